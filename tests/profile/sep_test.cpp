@@ -144,6 +144,30 @@ TEST(Sep, LinksItsEntries) {
     EXPECT_EQ(size.data, sample.symbol("textures"));
 }
 
+TEST(Sep, ListsTheValuesThatTheDriverPutsIntoTheDefaultBlock) {
+    SepSample sample;
+    NUR_Symbol *block, *address, *size = sample.symbol("size");
+    ASSERT_EQ(NUR_Shader_GetDefaultUBO(sample.shader.get(), 1, &block, &address), TZC_OK);
+    block->uniformBlock->dataSize = 64;
+    address->flags |= NUR_UNIFLAG_USED;
+    address->uniform->hwReg = 7;
+    size->flags |= NUR_UNIFLAG_MOVED_TO_DUBO;
+    size->uniform->hwReg = -1;
+    size->uniform->offset = 32;
+    OwnedSep sep;
+    ASSERT_EQ(sample.generate(&sep), TZC_OK);
+    const TZC_DEFAULT_UBO_MAPPING_TABLE& table = sep.defaultUboMapping;
+    EXPECT_EQ(table.dubSize, 64u);
+    ASSERT_EQ(privConstsOf(sep).size(), 2u);
+    const TZC_PRIV_CONST_MAPPING& place = privConstsOf(sep)[table.dubAddressEntryIndex];
+    EXPECT_EQ(place.privConstKind, TZC_PRIV_CONST_DEFAULT_UBO_ADDRESS);
+    EXPECT_EQ(place.location.subArray->hwFirstConstLoc.hwRegNo, 7u);
+    ASSERT_EQ(table.countOfDubMembers, 1u);
+    EXPECT_EQ(table.dubMembers[0].memberOffset, 32u);
+    EXPECT_EQ(privConstsOf(sep)[table.dubMembers[0].privConstIndex].privConstKind,
+              TZC_PRIV_CONST_SAMPLER_LEVEL_BASE_SIZE);
+}
+
 TEST(Sep, SaysWhatKindsOfInstructionsTheShaderHas) {
     constexpr TZC_HINT kHints[] = {TZC_HINT_shaderHintA, TZC_HINT_shaderHintB,
                                    TZC_HINT_shaderHintC, TZC_HINT_shaderHintD,
