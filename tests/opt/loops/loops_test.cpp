@@ -97,6 +97,8 @@ TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
     EXPECT_GT(code.find("MUL"), code.find("LABEL top"));
     // Copies compute it once, but for a product that each adds to something.
     EXPECT_EQ(occurrences(optimized(loop, "opts:6:licm:4"), "MUL"), 4u);
+    const std::string difference = fourRounds("MUL v, a, b; SUB s, s, v");
+    EXPECT_EQ(occurrences(optimized(difference, "opts:6:licm:4"), "MUL"), 4u);
     const std::string other = fourRounds("MUL v, a, b; MAX s, s, v");
     EXPECT_EQ(occurrences(optimized(other, "opts:6:licm:4"), "MUL"), 1u);
 }
