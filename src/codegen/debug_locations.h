@@ -14,4 +14,6 @@ void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation
 bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION location);
 /* Registers from `reg` on get a software location of their own, behind this one. Likewise false. */
 bool tzcDICutSWLoc(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg);
+/* The same for all but these of its channels. */
+bool tzcDICutSWLocChannels(TZC_DI_CONTEXT* context, uint16_t index, uint16_t channels);
 }

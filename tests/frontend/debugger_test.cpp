@@ -303,7 +303,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.99f}, {kUnoptimised, 0, 0.999f}, {"", TZC_DRIVER_INLINE, 0.965f}};
+    } cases[] = {{"", 0, 0.995f}, {kUnoptimised, 0, 0.999f}, {"", TZC_DRIVER_INLINE, 0.998f}};
     constexpr uint32_t kRuns = 4;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;
@@ -336,6 +336,33 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
     EXPECT_GT(legacyViews.share(), 0.985f);
+}
+
+// A vector may come back from a call with its components in another order, and some of them changed
+// only under a condition.
+TEST(Debugger, FindsAVectorWhoseComponentsChangePlaces) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
+        layout(location = 0) in vec4 pos;
+        layout(location = 0) out vec4 color;
+        void turn(inout vec4 v) {
+            if (v.x > 2.0) v.zx = v.xy * 2.0;
+        }
+        void main() {
+            vec4 a = pos + 1.0;
+            turn(a.wzyx);
+            color = a * a.x;
+            turn(a);
+            color += a;
+        })");
+    for (const char* options : {"", kUnoptimised}) {
+        DebuggerViews views;
+        EXPECT_EQ(
+            debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .options = options}, &views),
+            "");
+        EXPECT_GT(views.found, 0u);
+        EXPECT_EQ(views.missed, 0u) << options;
+    }
 }
 
 TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {

@@ -34,7 +34,7 @@ class Assignments {
     // put a newer one of the same component in front.
     template <class Visit>
     void passLost(const NUR_Inst* inst, const Visit& visit) {
-        blockNumber_ += inst->opcode == NUR_OP_LABEL;
+        blockNumber_ += inst->opcode == NUR_OP_LABEL || !inst->prev;
         forEachLost(inst, [&](const Assignment& assignment, uint32_t order) {
             if (comesLast({blockNumber_, order, inst}, assignment.component)) visit(assignment);
         });

@@ -283,12 +283,13 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     const uint32_t copy = names_.copyOf(inst), call = callOf(copy);
     uint32_t& last = components[componentCount()];
     if (!copy || last == (kCall | call)) return;
-    const uint32_t before = std::exchange(last, kCall | call);
     bool isBack = !call;
-    if (before & kCall && before != kBefore)
-        for (uint32_t i = before & ~kCall; i && !isBack; i = callOf(names_.copyAt(i).outer))
+    if (last & kCall && last != kBefore)
+        for (uint32_t i = last & ~kCall; i && !isBack; i = callOf(names_.copyAt(i).outer))
             isBack = i == call;
+    // The scheduler may have put some of the outer code there, and the call goes on behind it.
     if (isBack) return;
+    last = kCall | call;
     const auto [outer, callee, location] = names_.copyAt(call);
     const auto* function =
         std::ranges::find(values_.callees, callee, &DebugValues::Callee::symbolId);
@@ -316,6 +317,21 @@ bool HeldValues::isMergedAt(const void* place, uint32_t number) const {
     return index < numbers_.size() && numbers_.begin()[index].key.origin == place;
 }
 
+// On some way the place still has what it had when the function began.
+bool HeldValues::keepsOld(uint32_t value) const {
+    const uint32_t index = value - makers_.size();
+    return value == kBefore ||
+           (index < numbers_.size() && numbers_.begin()[index].key.index & kKeepsOld);
+}
+
+// The number of all places whose values merge in the same way.
+uint32_t HeldValues::mergedAt(const void* place, Ways ways, uint32_t index, bool keepsOld) {
+    if (const uint32_t* known = merged_.find(ways)) return *known;
+    const uint32_t number = numberOf(place, index | (keepsOld ? kKeepsOld : 0));
+    if (!err_) err_ = merged_.set(ways, number);
+    return number;
+}
+
 // Places that have had the same value as each other on each way have one where the ways meet, too.
 bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place) {
     bool isChanged = false;
@@ -325,10 +341,8 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
         uint32_t joined = 0;
         if (before == kUnreached || (before == now && !isMergedAt(place, now))) {
             joined = now;
-        } else if (before && now && before != kBefore && now != kBefore) {
-            const uint32_t* known = merged_.find({before, now});
-            joined = known ? *known : numberOf(place, i);
-            if (!known && !err_) err_ = merged_.set({before, now}, joined);
+        } else if (before && now) {
+            joined = mergedAt(place, {before, now}, i, keepsOld(before) || keepsOld(now));
         }
         isChanged |= joined != before;
         into[i] = joined;
@@ -336,15 +350,16 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
     return isChanged;
 }
 
-// The same holds for what a call has written.
+// The same holds for what a call has written. Places that it may have left alone are equal if they
+// were so before, too.
 void HeldValues::leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state) {
     merged_.clear();
     for (uint32_t i = 0; i < state.size(); ++i) {
         const uint32_t inside = effect[i];
         if (inside == kBefore) continue;
-        const uint32_t* known = merged_.find({inside, 0});
-        state[i] = known ? *known : inside && inside != kUnreached ? numberOf(call, i) : 0;
-        if (!known && !err_) err_ = merged_.set({inside, 0}, state[i]);
+        const uint32_t before = keepsOld(inside) ? state[i] : kUnreached;
+        const bool isKnown = inside && inside != kUnreached && before;
+        state[i] = isKnown ? mergedAt(call, {inside, before}, i, keepsOld(before)) : 0;
     }
 }
 
@@ -403,26 +418,32 @@ uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* 
     return place ? hint.place : NUR_NONE;
 }
 
-// A debugger is told of one register or slot at a time. So when the components of a variable lie
-// apart, but one place has copies of all, they are taken from there.
-void HeldValues::gather(std::span<Held> components, const uint32_t* state) {
-    for (const Held& model : components) {
-        if (model.place == NUR_NONE) continue;
-        const uint32_t start = model.place - model.place % NUR_CHANNEL_COUNT;
-        const uint32_t* const end = state + start + NUR_CHANNEL_COUNT;
-        uint32_t places[NUR_CHANNEL_COUNT] = {};
-        const uint32_t* next = state + start;
-        for (uint32_t i = 0; i < components.size() && next; ++i) {
-            places[i] = NUR_NONE;
-            if (components[i].place == NUR_NONE) continue;
-            const uint32_t* found = std::find(next, end, components[i].id);
-            places[i] = static_cast<uint32_t>(found - state);
-            next = found == end ? nullptr : found + 1;
-        }
-        if (!next) continue;
-        for (uint32_t i = 0; i < components.size(); ++i) components[i].place = places[i];
-        return;
+// One register or slot that has all components is better than another one for each: a debugger
+// takes it for the vector, and else is told of each by itself.
+void HeldValues::gather(const uint32_t* ids, uint32_t* places, const uint32_t* state) const {
+    const auto countAt = [&](uint32_t first) {
+        uint32_t count = 0;
+        for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
+            count += places[i] != NUR_NONE && state[first + i] == ids[i];
+        return count;
+    };
+    uint32_t wanted = 0, most = 0, best = 0, last = 0;
+    bool isInOrder = true;
+    for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+        if (places[i] == NUR_NONE) continue;
+        isInOrder &= !wanted++ || (places[i] > last && (places[i] ^ last) < NUR_CHANNEL_COUNT);
+        last = places[i];
     }
+    if (isInOrder) return;
+    for (uint32_t first = placeCount(); first && most < wanted;) {
+        first -= NUR_CHANNEL_COUNT;
+        const uint32_t count = countAt(first);
+        if (count <= most) continue;
+        most = count;
+        best = first;
+    }
+    for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
+        if (places[i] != NUR_NONE && state[best + i] == ids[i]) places[i] = best + i;
 }
 
 TZC_ERR HeldValues::findTold() {
@@ -470,25 +491,21 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
             lastCopy = copy;
         }
         for (uint32_t first = 0; first < wanted.size(); first += NUR_CHANNEL_COUNT) {
-            Held held[NUR_CHANNEL_COUNT];
-            for (uint32_t i = first; i < first + NUR_CHANNEL_COUNT; ++i) {
-                auto& [id, place] = held[i - first];
-                id = wanted[i];
-                place = id ? placeWith(id, i, state) : NUR_NONE;
-                if (place != NUR_NONE) continue;
-                id = latestAt(inst, i, state);
-                if (id) place = placeWith(id, i, state);
+            uint32_t ids[NUR_CHANNEL_COUNT], places[NUR_CHANNEL_COUNT];
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+                const uint32_t component = first + i;
+                ids[i] = wanted[component];
+                places[i] = ids[i] ? placeWith(ids[i], component, state) : NUR_NONE;
+                if (places[i] != NUR_NONE) continue;
+                const uint32_t latest = latestAt(inst, component, state);
+                if (latest) places[i] = placeWith(ids[i] = latest, component, state);
             }
-            gather(held, state);
-            const uint32_t slots = NUR_CHANNEL_COUNT * regCount_;
-            for (uint32_t i = first; i < first + NUR_CHANNEL_COUNT; ++i) {
-                const uint32_t place = held[i - first].place;
-                if (!wanted[i] && place == NUR_NONE) continue;
+            gather(ids, places, state);
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+                if (!wanted[first + i] && places[i] == NUR_NONE) continue;
                 for (uint32_t pc = 0; pc < inst->machineCodeCount; ++pc)
-                    found_[uint64_t{ctx->entries[inst->id].pc + pc} * wanted.size() + i] =
-                        place == NUR_NONE
-                            ? kNowhere
-                            : Place{place < slots, place < slots ? place : place - slots};
+                    found_[uint64_t{pcOf(inst) + pc} * wanted.size() + first + i] =
+                        placeAt(places[i]);
             }
         }
         return TZC_OK;

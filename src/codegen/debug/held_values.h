@@ -55,6 +55,9 @@ class HeldValues : public SureValue {
 
   private:
     using Name = ValueNames::Name;
+    struct Ways {
+        uint32_t before, now;
+    };
     // The instruction that gives the value, which has to be the only one. Of several in straight
     // code, which compute it in steps, it is the last.
     struct Maker {
@@ -77,15 +80,20 @@ class HeldValues : public SureValue {
     uint32_t givenBy(const Assignments::Assignment& assignment) const;
     uint32_t numberOf(const void* origin, uint64_t index);
     bool isMergedAt(const void* place, uint32_t number) const;
+    bool keepsOld(uint32_t value) const;
+    uint32_t mergedAt(const void* place, Ways ways, uint32_t index, bool keepsOld);
+    // What a place had before says nothing of one that gets a copy.
+    uint32_t copied(uint32_t value) const { return keepsOld(value) ? 0 : value; }
     uint32_t callOf(uint32_t copy) const;
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
-    // The value of a component, and a place that has it, or NUR_NONE.
-    struct Held {
-        uint32_t id, place;
-    };
-    static void gather(std::span<Held> components, const uint32_t* state);
+    void gather(const uint32_t* ids, uint32_t* places, const uint32_t* state) const;
+    Place placeAt(uint32_t place) const {
+        const uint32_t slots = NUR_CHANNEL_COUNT * regCount_;
+        if (place == NUR_NONE) return kNowhere;
+        return {place < slots, place < slots ? place : place - slots};
+    }
 
     bool isBase(const NUR_Operand* operand) const {
         return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == values_.baseReg;
@@ -108,9 +116,7 @@ class HeldValues : public SureValue {
     Map<Origin, uint32_t> numbers_;
     // By pc and component, whether the last assignment to it is one that the source allows there.
     Vector<uint8_t> isTold_;
-    struct Ways {
-        uint32_t before, now;
-    };
+    static constexpr uint64_t kKeepsOld = uint64_t{1} << 32;  // in an index
     Map<Ways, uint32_t> merged_;
     TZC_ERR err_ = TZC_OK;
     // By id, the place that had it last, and the stretch of code in which no place has it.

@@ -19,6 +19,7 @@ class ValueNames {
     struct Part {
         const NUR_Symbol* symbol;
         uint32_t component, location;
+        bool operator==(const Part&) const = default;
     };
     // A value that one copy of the code computes; 0 is none.
     struct Name {
@@ -108,7 +109,7 @@ class ValueNames {
     // What one channel's part has been is in another place now, for an instruction that may stand
     // elsewhere.
     void move(const Part& from, const Part& to, bool isSameCopy) {
-        if (!to.symbol && (from.symbol || from.component != to.component)) check(lent_.set(to));
+        if (!to.symbol && !(from == to)) check(lent_.set(to));
         assign(to, isSameCopy ? valueAt(from) : Value{});
     }
 
@@ -171,8 +172,12 @@ class ValueNames {
     };
 
     void check(TZC_ERR err) { hasFailed_ |= err != TZC_OK; }
+    bool isWithin(uint32_t copy, uint32_t outer) const {
+        while (copy && copy != outer) copy = copies_[copy].outer;
+        return copy == outer;
+    }
     uint32_t moved(uint32_t copy, uint32_t from, uint32_t around) {
-        if (from == around || from <= kOriginal || hasFailed_) return from ? copy : kNoCopy;
+        if (from <= kOriginal || hasFailed_ || isWithin(around, from)) return from ? copy : kNoCopy;
         if (const uint32_t* known = moved_.find({copy, from})) return *known;
         Copy inner = copies_[from];
         inner.outer = moved(copy, inner.outer, around);

@@ -92,10 +92,13 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {
+    // With a condition it may have left what was there.
+    const bool isCertain = !NUR_Inst_IsPartialDestWrite(inst) && inst->opcode != NUR_OP_SELECT &&
+                           inst->opcode != NUR_OP_CSELECT;
     if (CodeHistory* history = historyOf(functionOf(inst)->shader))
         noteLostIn(inst->next, inst, channels,
                    {.order = history->orderOf(inst),
-                    .location = inst->sourceLocation,
+                    .location = isCertain ? inst->sourceLocation : 0,
                     .copy = history->names.copyOf(inst)});
 }
 

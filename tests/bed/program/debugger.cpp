@@ -204,18 +204,22 @@ class Session {
                         : " has no place";
                 if (!text.empty())
                     error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
-                             name_ + "[" + std::to_string(i) + "]" + text;
+                             name_ + nameOf(known[i]) + text;
             }
         }
     }
 
-    // One of the registers of a variable, or a member of a block. Places are told of locations,
+    // A component of a variable's register, or a member of a block. Places are told of locations,
     // which may have several.
     struct Part {
         TZC_DI_SW_LOCATION source;
         size_t location;
         uint32_t index;  // in it
+        uint32_t channel;
         bool isFloat;
+        uint32_t component() const {
+            return NUR_CHANNEL_COUNT * (source.regFirst + index) + channel;
+        }
     };
     static std::vector<Part> partsOf(const TZC_DI_CONTEXT* info, const TZC_DIE& variable) {
         std::vector<Part> parts;
@@ -225,14 +229,14 @@ class Session {
             const bool isFloat = typeInfo(owner.typeWord1).flags & NUR_BUILTIN_FLOAT;
             for (const TZC_DI_SW_LOCATION& location : softwareLocations(info, owner)) {
                 const uint32_t last = location.isRegister ? location.regLast : location.regFirst;
+                const uint32_t channels = location.isRegister ? location.channelMask : 1;
                 for (uint32_t reg = location.regFirst; reg <= last; ++reg)
-                    parts.push_back({location, count, reg - location.regFirst, isFloat});
+                    for (const uint32_t channel : Channels(channels))
+                        parts.push_back(
+                            {location, count, reg - location.regFirst, channel, isFloat});
                 ++count;
             }
-            const auto registerOf = [](const Part& part) {
-                return part.source.regFirst + part.index;
-            };
-            std::ranges::stable_sort(parts.begin() + first, parts.end(), {}, registerOf);
+            std::ranges::stable_sort(parts.begin() + first, parts.end(), {}, &Part::component);
         };
         if (variable.typeWord0) {
             add(variable);
@@ -244,44 +248,40 @@ class Session {
         return parts;
     }
 
-    static uint32_t channelOf(uint32_t mask, uint32_t component) {
-        while (component--) mask &= mask - 1;
+    // As many channels as the location has components hold these in their order, fewer those of the
+    // same name.
+    static uint32_t channelOf(const Part& told, const TZC_DI_VARIABLE_LOCATION& place) {
+        const uint32_t components = told.source.channelMask;
+        if (std::popcount(place.channelMask) != std::popcount(components)) return told.channel;
+        uint32_t mask = place.channelMask;
+        for (uint32_t before = components & ((1u << told.channel) - 1); before;
+             before &= before - 1)
+            mask &= mask - 1;
         return std::countr_zero(mask);
     }
 
     std::string compare(const Part& known, const Part& told, const TZC_DI_VARIABLE_LOCATION& place,
                         uint32_t line, const McMachine& thread, const McMachine& group) {
-        const TZC_DI_SW_LOCATION& source = known.source;
-        if (!source.isRegister) return compareMember(source, place, thread, group);
-        if (source.isUniform) return "";
-        const uint32_t reg = source.regFirst + known.index;
-        const uint32_t count = std::popcount(source.channelMask);
-        // As many channels as components hold these in their order, fewer those of the same name.
-        const bool isWhole = std::popcount(place.channelMask) == static_cast<int>(count);
-        for (uint32_t i = 0; i < count; ++i) {
-            const uint32_t channel =
-                channelOf(isWhole ? place.channelMask : told.source.channelMask, i);
-            const bool isFound = place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
-            const uint32_t component = NUR_CHANNEL_COUNT * reg + channelOf(source.channelMask, i);
-            const auto past = run_->past.find({line, component});
-            if (past == run_->past.end() || !past->second.begin()->isDefined) continue;
-            const auto isAny = [&](const auto& values, uint32_t now) {
-                return std::ranges::any_of(
-                    values, [&](const EvalWord& value) { return isSame(value, now); });
-            };
-            const auto needed = run_->needs.needed.find({line, component});
-            if (views_ && needed != run_->needs.needed.end())
-                machineNeeds_.see(component, isFound, needed->second,
-                                  [&](uint32_t now) { return isAny(needed->second, now); });
-            if (!isFound) continue;
-            const uint32_t now = wordAt(place, told.index, channel, thread, group);
-            if (isAny(past->second, now)) continue;
-            std::string text = std::string(".") + "xyzw"[i] + " has " + show(now) + " in " +
-                               nameOf(place) + " and is";
-            for (const EvalWord& value : past->second) text += " " + show(value.bits);
-            return text;
-        }
-        return "";
+        if (!known.source.isRegister) return compareMember(known.source, place, thread, group);
+        if (known.source.isUniform) return "";
+        const uint32_t channel = channelOf(told, place);
+        const bool isFound = place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
+        const auto past = run_->past.find({line, known.component()});
+        if (past == run_->past.end() || !past->second.begin()->isDefined) return "";
+        const auto isAny = [&](const auto& values, uint32_t now) {
+            return std::ranges::any_of(values,
+                                       [&](const EvalWord& value) { return isSame(value, now); });
+        };
+        const auto needed = run_->needs.needed.find({line, known.component()});
+        if (views_ && needed != run_->needs.needed.end())
+            machineNeeds_.see(known.component(), isFound, needed->second,
+                              [&](uint32_t now) { return isAny(needed->second, now); });
+        if (!isFound) return "";
+        const uint32_t now = wordAt(place, told.index, channel, thread, group);
+        if (isAny(past->second, now)) return "";
+        std::string text = " has " + show(now) + " in " + nameOf(place) + " and is";
+        for (const EvalWord& value : past->second) text += " " + show(value.bits);
+        return text;
     }
 
     // The first word. That of a storage block may change, but not where the block begins.
@@ -321,6 +321,10 @@ class Session {
                         : std::to_string(static_cast<int32_t>(bits));
     }
 
+    static std::string nameOf(const Part& part) {
+        return " in register " + std::to_string(part.source.regFirst + part.index) + "." +
+               "xyzw"[part.channel];
+    }
     static std::string nameOf(const TZC_DI_VARIABLE_LOCATION& place) {
         const std::string reg = (place.isConstant ? "c" : "r") + std::to_string(place.regFirst);
         return place.isRegister ? reg : reg + "+" + std::to_string(place.offsetStart);
