@@ -13,8 +13,8 @@ TZC_BEGIN_DECLS
 /* ---- dual-16 mode, in which one instruction runs two 16-bit threads */
 
 /* Whether the instruction has to run for one thread after the other. *outNotSupported becomes 1 for
- * an operand that dual-16 mode cannot handle at all. With trace bit 0x4 in the options the reasons
- * go to the dumper. */
+ * an operand that dual-16 mode cannot handle at all. Immediates that fit 16 bits get medium
+ * precision. With trace bit 0x4 in the options the reasons go to the dumper. */
 TZC_API TZC_ERR NUR_Inst_NeedsSingleT(NUR_Inst* inst, uint32_t* outNeedsSingleT,
                                       uint32_t* outNotSupported, void* ignored,
                                       const struct TZC_PASS_OPTIONS* traceOptions,

@@ -39,7 +39,8 @@ TZC_API void NUR_Symbol_ClearFlag(NUR_Symbol* symbol, uint32_t bits);
 TZC_API NUR_FieldInfo* NUR_Symbol_SetFieldOffsets(NUR_Symbol* field, uint32_t byteOffset,
                                                   uint32_t regOffset);
 TZC_API uint32_t NUR_Symbol_IsFuncStatic(const NUR_Shader* shader, const NUR_Symbol* symbol);
-/* Whether the value lives in virtual registers. */
+/* Whether only the code gives it values: it is no uniform, and no input but those that the code
+ * itself computes. */
 TZC_API uint32_t NUR_Symbol_IsVirRegBacked(const NUR_Symbol* symbol);
 TZC_API uint32_t NUR_Symbol_GetRegComponentCount(const NUR_Symbol* symbol);
 /* The components that the symbol takes of its location: from *outStart up to, not including,
