@@ -53,12 +53,15 @@ std::vector<uint32_t> wordsAt(const TZC_DI_VARIABLE_LOCATION& place, const McMac
     return {at, at + 4};
 }
 
+bool isFound(const std::vector<TZC_DI_VARIABLE_LOCATION>& places) {
+    return std::ranges::any_of(places,
+                               [](const auto& place) { return place.regFirst != TZC_DI_NONE; });
+}
+
 bool isEverFound(const TZC_DI_CONTEXT& info, const char* name) {
-    TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
-    uint32_t count = 0;
     for (uint32_t pc = 0; pc < info.lineCount; ++pc)
-        (void)tzcDIGetVaribleLocByNameAndPC(&info, pc, name, &place, &count);
-    return place.regFirst != TZC_DI_NONE;
+        if (isFound(placesOf(&info, pc, name))) return true;
+    return false;
 }
 
 TEST(Debugger, FindsLinesAndVariables) {
@@ -75,11 +78,9 @@ TEST(Debugger, FindsLinesAndVariables) {
         ASSERT_TRUE(tzcDIGetSrcLineByPC(shader.debugInfo.get(), pc, &line));
         lines.insert(line);
         for (const char* name : {"a", "b", "h", "sums"}) {
-            TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
-            uint32_t count = 0;
-            ASSERT_TRUE(
-                tzcDIGetVaribleLocByNameAndPC(shader.debugInfo.get(), pc, name, &place, &count));
-            if (place.regFirst != TZC_DI_NONE) linesWith[name].insert(line);
+            const auto places = placesOf(shader.debugInfo.get(), pc, name);
+            ASSERT_FALSE(places.empty());
+            if (isFound(places)) linesWith[name].insert(line);
         }
     }
     using testing::ElementsAre;
@@ -118,12 +119,10 @@ TEST(Debugger, KnowsTheLinesAndVariablesOfALegacyShader) {
     std::set<uint32_t> lines;
     std::set<std::string> found;
     for (uint32_t pc = 0; pc < info->lineCount; ++pc) {
-        uint32_t line = 0, count;
+        uint32_t line = 0;
         if (tzcDIGetSrcLineByPC(info, pc, &line)) lines.insert(line);
         for (const char* name : {"a", "b", "sums"}) {
-            std::vector<TZC_DI_VARIABLE_LOCATION> places(8, {.regFirst = TZC_DI_NONE});
-            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, places.data(), &count);
-            if (places[0].regFirst != TZC_DI_NONE) found.insert(name);
+            if (isFound(placesOf(info, pc, name))) found.insert(name);
         }
     }
     EXPECT_THAT(lines, testing::IsSupersetOf({5, 9, 12, 13, 14, 15, 16}));
@@ -159,9 +158,8 @@ TEST(Debugger, FindsTheUniformsOfALegacyShader) {
     currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine&) {
         ++stops;
         for (const auto& [name, location, words] : uniforms) {
-            TZC_DI_VARIABLE_LOCATION places[2] = {{.regFirst = TZC_DI_NONE}};
-            uint32_t count = 0;
-            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, places, &count);
+            const auto places = placesOf(info, pc, name);
+            ASSERT_GT(places.size(), location) << name;
             const TZC_DI_VARIABLE_LOCATION& place = places[location];
             ASSERT_NE(place.regFirst, TZC_DI_NONE) << name;
             ASSERT_TRUE(place.isConstant) << name;
@@ -218,11 +216,9 @@ TEST(Debugger, FindsTheInputsAndOutputsOfALegacyShader) {
     currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
         std::erase_if(missing, [&](const Variable& variable) {
             if (variable.stage != currentWatch.stage) return false;
-            TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
-            uint32_t count = 0;
             const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(program.pointers()[variable.stage]);
-            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, variable.name, &place, &count);
-            return place.regFirst != TZC_DI_NONE && wordsAt(place, thread, group) == variable.words;
+            const auto places = placesOf(info, pc, variable.name);
+            return isFound(places) && wordsAt(places[0], thread, group) == variable.words;
         });
     };
     const EvalInput input = {.values = {{"place", evalFloats({1, 2, 3, 4})}}};

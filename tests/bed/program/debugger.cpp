@@ -185,10 +185,7 @@ class Session {
         const auto sources = variablesAt(info_, line);
         for (const auto& [name, entry] : variablesAt(told_, line)) {
             name_ = name;
-            uint32_t count = 0;
-            (void)tzcDIGetVaribleLocByNameAndPC(told_, pc, name.c_str(), nullptr, &count);
-            std::vector<TZC_DI_VARIABLE_LOCATION> places(count, {.regFirst = TZC_DI_NONE});
-            (void)tzcDIGetVaribleLocByNameAndPC(told_, pc, name.c_str(), places.data(), &count);
+            const auto places = placesOf(told_, pc, name.c_str());
             const auto source = sources.find(name);
             if (source == sources.end()) {
                 error_ = name + " is not in the source";
@@ -355,6 +352,15 @@ class Session {
 };
 
 }  // namespace
+
+std::vector<TZC_DI_VARIABLE_LOCATION> placesOf(const TZC_DI_CONTEXT* info, uint32_t pc,
+                                               const char* name) {
+    uint32_t count = 0;
+    (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, nullptr, &count);
+    std::vector<TZC_DI_VARIABLE_LOCATION> places(count, {.regFirst = TZC_DI_NONE});
+    (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, places.data(), &count);
+    return places;
+}
 
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup, DebuggerViews* views) {
     const CompiledStage stage(source, setup);

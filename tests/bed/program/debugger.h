@@ -9,6 +9,7 @@
 
 #include "bed/legacy/program.h"
 #include "bed/program/linked.h"
+#include "tzc/debuginfo.h"
 
 // Of the values that a debugger ought to find, as live_values.h says.
 struct DebuggerViews {
@@ -17,6 +18,10 @@ struct DebuggerViews {
     uint32_t found = 0;
     uint32_t missed = 0;
 };
+
+// One for each location of the variable; regFirst is TZC_DI_NONE where it has no place at the pc.
+std::vector<TZC_DI_VARIABLE_LOCATION> placesOf(const TZC_DI_CONTEXT* info, uint32_t pc,
+                                               const char* name);
 
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup,
                          DebuggerViews* views = nullptr);

@@ -6,6 +6,7 @@
 
 #include "bed/legacy/text.h"
 #include "bed/option_word.h"
+#include "bed/program/debugger.h"
 #include "bed/program/stage.h"
 #include "legacy/convert/converted.h"
 #include "profile/debuginfo/sample.h"
@@ -57,13 +58,13 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     std::map<std::string, std::set<uint32_t>> linesWith;
     std::set<uint32_t> lines;
     for (uint32_t pc = 0; pc < stage.sep.instCount; ++pc) {
-        uint32_t line, count;
+        uint32_t line;
         ASSERT_TRUE(tzcDIGetSrcLineByPC(info.get(), pc, &line));
         lines.insert(line);
         for (const char* name : {"product", "sine"}) {
-            TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
-            ASSERT_TRUE(tzcDIGetVaribleLocByNameAndPC(info.get(), pc, name, &place, &count));
-            if (place.regFirst != TZC_DI_NONE) linesWith[name].insert(line);
+            const auto places = placesOf(info.get(), pc, name);
+            ASSERT_FALSE(places.empty());
+            if (places[0].regFirst != TZC_DI_NONE) linesWith[name].insert(line);
         }
     }
     EXPECT_THAT(lines, testing::ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9, 10));
@@ -93,11 +94,10 @@ TEST(DebugInfoOfUniforms, HasTheirComponentsAndLeavesOutSamplers) {
     const CompiledStage stage(converted.nur, {.chip = chip});
     ASSERT_EQ(stage.complaint, "");
     for (const auto& [name, channels] : cases) {
-        TZC_DI_VARIABLE_LOCATION place = {};
-        uint32_t count;
-        ASSERT_TRUE(tzcDIGetVaribleLocByNameAndPC(info.get(), 0, name, &place, &count));
-        EXPECT_EQ(place.isConstant, channels != 0) << name;
-        EXPECT_EQ(place.channelMask, channels) << name;
+        const auto places = placesOf(info.get(), 0, name);
+        ASSERT_EQ(places.size(), 1u) << name;
+        EXPECT_EQ(places[0].isConstant, channels != 0) << name;
+        EXPECT_EQ(places[0].channelMask, channels) << name;
     }
 }
 
