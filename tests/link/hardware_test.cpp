@@ -337,18 +337,25 @@ std::vector<uint32_t> valuesAt(const TZC_HW_PIPELINE_SHADERS_STATES& states, uin
 
 // Only triangles have a way round, which Vulkan sees from the other side.
 TEST(States, TheTessellatorIsToldWhatToMake) {
-    for (const auto& [made, told] : {std::pair{0u, 0u}, {1u, 1u}, {2u, 3u}, {3u, 2u}}) {
+    for (const auto& [client, made, told] : {std::tuple{TZC_SEP_CLIENT_VK, 0u, 0u},
+                                             {TZC_SEP_CLIENT_VK, 1u, 1u},
+                                             {TZC_SEP_CLIENT_VK, 2u, 3u},
+                                             {TZC_SEP_CLIENT_VK, 3u, 2u},
+                                             {TZC_SEP_CLIENT_GL, 2u, 2u},
+                                             {TZC_SEP_CLIENT_GL, 3u, 3u}}) {
         Pipeline pipeline("full");
         pipeline.add(TZC_SEP_STAGE_VS, 1, 1);
         Sep& control = pipeline.add(TZC_SEP_STAGE_HS, 1, 1);
         tzcSetHint(&control.exeHints, TZC_HINT_inputCtrlPointCount, 3);
         tzcSetHint(&control.exeHints, TZC_HINT_outputCtrlPointCount, 3);
         Sep& evaluation = pipeline.add(TZC_SEP_STAGE_DS, 1, 1);
+        evaluation.shVersion = client << 24 | TZC_SEP_STAGE_DS << 16;
         tzcSetHint(&evaluation.exeHints, TZC_HINT_tessOutputPrim, made);
         pipeline.add(TZC_SEP_STAGE_PS, 1, 1);
         TZC_HW_PIPELINE_SHADERS_STATES states;
         ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
-        EXPECT_EQ(valuesAt(states, STATE_TESSELLATOR, 1)[0] >> 8 & 3, told) << made;
+        EXPECT_EQ(valuesAt(states, STATE_TESSELLATOR, 1)[0] >> 8 & 3, told)
+            << client << " " << made;
         EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
     }
 }

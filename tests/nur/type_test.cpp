@@ -221,7 +221,7 @@ TEST(TypeLayout, MatrixVectorsNeverOverlap) {
                                                   &offset, &size, &stride, &alignment),
                           0u);
                 EXPECT_GE(stride, length * componentSize);
-                EXPECT_LE(stride, 16u);
+                EXPECT_LE(stride, 4 * componentSize);
                 EXPECT_EQ(size, stride * count);
                 if (rules == NUR_LAYOUT_PACKED) {
                     EXPECT_EQ(offset, 1u);

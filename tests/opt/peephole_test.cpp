@@ -142,6 +142,14 @@ TEST(Peephole, WorkGroupMemory) {
                                "q.x, m.x, 4u, 1u; LOAD_L q.y, m.x, 8u; LOAD on.x, q.y, 0u",
                                "uint uniform #sh_local_address;"},
                           });
+    // Some chips keep what atomic operations change in a buffer.
+    for (const std::string atomic : {"", "; ATOMADD q.x, m.x, 4u, 1u"}) {
+        const ShaderPtr shader =
+            smallShader("MOV m.x, #sh_local_address; LOAD on, m.x, 8u" + atomic,
+                        "uint uniform #sh_local_address;");
+        EXPECT_EQ(judge(shader.get(), trial), "");
+        EXPECT_EQ(!(shader->flags & NUR_SHADERFLAG_LOCAL_ATOMICS), atomic.empty());
+    }
     trial.prepare = [](NUR_Shader* shader) {
         shader->localMemorySize = useChip().caps.localMemorySize + 1;
     };
