@@ -22,6 +22,7 @@ class Assignments {
           history_(history),
           last_(mm),
           moved_(mm),
+          early_(mm),
           steps_(mm),
           block_(mm),
           events_(mm),
@@ -35,7 +36,8 @@ class Assignments {
     template <class Visit>
     void passLost(const NUR_Inst* inst, const Visit& visit) {
         blockNumber_ += inst->opcode == NUR_OP_LABEL || !inst->prev;
-        forEachLost(inst, [&](const Assignment& assignment, uint32_t order) {
+        forEachLost(inst, [&](Assignment assignment, uint32_t order) {
+            if (early_.contains({inst, assignment.component})) assignment.copied = NUR_NONE;
             if (comesLast({blockNumber_, order, inst}, assignment.component)) visit(assignment);
         });
     }
@@ -81,6 +83,7 @@ class Assignments {
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR noteMoved();
+    TZC_ERR noteEarly(const Event& copy);
     TZC_ERR noteSteps();
     // Before scheduling. What is lost in front of an instruction comes between it and the last one.
     uint32_t orderOf(const NUR_Inst* inst) const { return 2 * history_.orderOf(inst) + 1; }
@@ -96,6 +99,7 @@ class Assignments {
     Vector<Last> last_;  // by component, the last one that the walk has met
     uint32_t blockNumber_ = 0;
     Map<Sight, Assignment> moved_;
+    Set<Sight> early_;  // lost copies of what another component has got too late, or already anew
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
     Vector<const NUR_Inst*> block_;
     Vector<Event> events_;  // in it
@@ -192,6 +196,8 @@ inline TZC_ERR Assignments::noteMoved() {
         });
     }
     TZC_TRY(err);
+    for (const Event& event : events_)
+        if (event.assignment.copied != NUR_NONE) TZC_TRY(noteEarly(event));
     std::ranges::sort(events_, {}, [](const Event& event) {
         return std::tuple(event.assignment.component, event.order, event.position);
     });
@@ -211,6 +217,19 @@ inline TZC_ERR Assignments::noteMoved() {
         }
     }
     return TZC_OK;
+}
+
+// The events are still as the walk through the code meets them.
+inline TZC_ERR Assignments::noteEarly(const Event& copy) {
+    const Event *wanted = nullptr, *seen = nullptr;
+    for (const Event& event : events_) {
+        if (event.assignment.component != copy.assignment.copied) continue;
+        const auto isNewer = [&](const Event* last) { return !last || last->order <= event.order; };
+        if (event.order < copy.order && isNewer(wanted)) wanted = &event;
+        if (&event < &copy && isNewer(seen)) seen = &event;
+    }
+    const Sight sight = {block_[copy.position / 2], copy.assignment.component};
+    return wanted == seen ? TZC_OK : early_.set(sight);
 }
 
 // The last of several instructions that write a component for the same line completes its value.

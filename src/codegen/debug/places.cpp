@@ -110,10 +110,15 @@ class Homes : public AnyValue {
                 for (const uint32_t channel : Channels(inst->dest->swizzle))
                     state[NUR_CHANNEL_COUNT * other + channel] = kUnknown;
             });
-            const bool isOthers = storesAnother(inst, home);
+            const bool isAnother = storesAnother(inst, home);
+            const auto isOthers = [&](uint32_t channel) {
+                return isAnother ||
+                       history_.names.isLent({nullptr, NUR_CHANNEL_COUNT * all_[home].reg + channel,
+                                              inst->sourceLocation});
+            };
             for (const uint32_t channel : Channels(inst->dest->swizzle))
                 mark(state[NUR_CHANNEL_COUNT * home + channel],
-                     isOthers
+                     isOthers(channel)
                          ? kUnknown
                          : originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
                      isCertain);

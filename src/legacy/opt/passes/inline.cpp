@@ -282,8 +282,10 @@ class Inliner {
 
     // ------------------------------------------------------------ temps of a copy
 
-    // Whether all copies of the function work on the same temps.
+    // Whether all copies of the function work on the same temps. A debugger, which goes by the
+    // lines of the function, finds its variables in no others.
     bool keepsItsTemps(const ztOPT_FUNCTION* function) const {
+        if (optimizer_->shader->debugInfo) return true;
         if (!(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_OWN_TEMPS_FOR_COPIES))
             return true;
         if (!optimizer_->compareFunctionWorkaround ||
