@@ -49,6 +49,8 @@ struct DebugValues {
     bool isTrue(uint32_t component, uint32_t line, Origins origins) const {
         const bool isWritten = origins & ~kUnwritten && !(origins & kUnknown);
         const Origins* allowed = known.find({component, line});
+        // A line that assigns to the variable, and stands in a loop, may come before all values.
+        if (origins & kUnwritten && lines.contains({component, line})) return false;
         return isWritten && allowed && !(origins & ~*allowed);
     }
 

@@ -1,8 +1,8 @@
 // The pass that gives one shader's uniforms their constant registers, and its samplers their slots.
 // Each uniform that is read goes into the lowest register that has room. But if the driver brings a
-// resource layout, all that this lists has its full place, since the driver writes whole bindings.
-// A block that was never given a binding has no memory then: what is loaded from it is 0, and what
-// is stored to it is dropped.
+// resource layout, all that this lists has its full place as long as there is room, since the
+// driver writes whole bindings. A block that was never given a binding has no memory then: what is
+// loaded from it is 0, and what is stored to it is dropped.
 #include "analysis/def_use/def_use.h"
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"
@@ -94,7 +94,8 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & TZC_RA_OPT_CONST_REGISTERS;
     // A link may have placed the uniforms of all stages together.
     if (!isWanted || shader->isUniformsAllocated) return TZC_OK;
-    // All stages have agreed on the places, and only the checks of addresses have come since.
+    // All stages have agreed on the places, and only the checks of addresses have come since. Their
+    // numbers become uniforms now, in the room that was kept for them.
     if (shader->isUnifiedUniforms && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
         return refuseIfShort(_tzcUA_PlaceLateNumbers(shader, hwConfigOf(worker), worker->mm),
                              shader);

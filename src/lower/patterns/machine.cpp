@@ -191,7 +191,7 @@ constexpr TZC_PATTERN kNormalize[] = {
       emit(NUR_OP_MUL, o1, o2, t2)}},
 };
 
-// SELECT passes a denormal number on. In a kernel the sum with 0 makes it 0.
+// kMax and kMin: SELECT passes a denormal number on. In a kernel the sum with 0 makes it 0.
 constexpr TZC_PATTERN kMax[] = {
     {{match(NUR_OP_MAX, o1, o2, o3)
           .whenAny(unless<inKernel>, destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
@@ -274,7 +274,7 @@ constexpr TZC_PATTERN kAbs[] = {
      {emit(NUR_OP_MOV, kSame, o1, o2)}},
 };
 
-// The chip negates a float by a modifier of MOV. An integer takes a subtraction.
+// A float NEG is encoded as a MOV that negates its source. An integer takes a subtraction.
 constexpr TZC_PATTERN kNeg[] = {
     {{match(NUR_OP_NEG, o1, o2).when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
      {emit(NUR_OP_SUB, kSame, o1, kInt<0>, o2)}},

@@ -37,6 +37,7 @@ struct Variable {
     uint32_t count;            // of components
     uint32_t line = 0;
     bool isUniform = false;  // an argument that the kernel does not change
+    bool isShared = false;   // by several calls, whose values are not told apart
 
     std::string type() const { return count == 1 ? scalar : scalar + std::to_string(count); }
     bool isFloat() const { return scalar == "float"; }
@@ -93,6 +94,8 @@ class KernelWriter {
             line(see() + read(place) + "[" + std::to_string(i) + "] = " + value("int") + ";");
         }
         line("}");
+        const size_t function = text_.find("f0("), call = text_.find("f0(", function + 1);
+        for (uint32_t id = 0; id < out; ++id) variables[id].isShared = call != text_.rfind("f0(");
     }
 
     std::string text() const { return textWith(0); }
@@ -423,8 +426,9 @@ class Session {
             });
         };
         if (const auto needed = past.needed.find(where); needed != past.needed.end()) {
-            needs_.see(where.second, now.has_value(), needed->second,
-                       [&](uint32_t word) { return isAny(needed->second, word); });
+            if (!variable.isShared)
+                needs_.see(where.second, now.has_value(), needed->second,
+                           [&](uint32_t word) { return isAny(needed->second, word); });
             if (variable.isUniform && !now) return " is not found";
         }
         if (!now || isAny(past.values.at(where), *now)) return "";
@@ -469,42 +473,48 @@ std::vector<KernelArgument> argumentsOf(uint32_t seed) {
             std::vector{int64_t{number()} << 32 | number()}};
 }
 
-TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
+void expectTrueValues(uint32_t seed, DebuggerViews& views) {
     constexpr uint32_t kRuns = 3;
     constexpr KernelRange kRange = {{kItems, 1, 1}, {kItems, 1, 1}};
     frontend::legacy::installCompilers();
-    DebuggerViews views;
-    for (const uint32_t seed : seeds(6)) {
-        constexpr const char* kChips[] = {"full", "unified"};
-        useChip(kChips[seed % std::size(kChips)]);
-        const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
-        const KernelWriter source(seed);
-        SCOPED_TRACE(testing::Message() << "seed " << seed);
-        Kernel twin(
-            frontend::translateOpenCl(
-                frontend::compileOpenCl(source.twin(), "-D LOG_WORDS=" + std::to_string(kLogWords)))
-                .get(),
-            "run");
-        ASSERT_EQ(twin.link(flags), ztSTATUS_OK) << source.text();
+    constexpr const char* kChips[] = {"full", "unified"};
+    useChip(kChips[seed % std::size(kChips)]);
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    const KernelWriter source(seed);
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    Kernel twin(
+        frontend::translateOpenCl(
+            frontend::compileOpenCl(source.twin(), "-D LOG_WORDS=" + std::to_string(kLogWords)))
+            .get(),
+        "run");
+    ASSERT_EQ(twin.link(flags), ztSTATUS_OK) << source.text();
 
-        const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-        Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(source.text())).get(),
-                      "run");
-        ASSERT_EQ(kernel.link(flags), ztSTATUS_OK) << source.text();
-        Session session(source, kernel, views);
-        for (uint32_t run = 0; run < kRuns; ++run) {
-            std::vector<KernelArgument> arguments = argumentsOf(seed + run), logged = arguments;
-            logged.push_back(std::vector<uint32_t>(kItems * kLogWords));
-            twin.run(logged, kRange);
-            const std::vector<uint32_t> log = logged.back().as<uint32_t>();
-            ASSERT_EQ(session.compare(log, arguments, kRange), "")
-                << source.text() << kernel.listing();
-            ASSERT_EQ(arguments[0].as<int32_t>(), logged[0].as<int32_t>()) << source.text();
-        }
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(source.text())).get(), "run");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK) << source.text();
+    Session session(source, kernel, views);
+    for (uint32_t run = 0; run < kRuns; ++run) {
+        std::vector<KernelArgument> arguments = argumentsOf(seed + run), logged = arguments;
+        logged.push_back(std::vector<uint32_t>(kItems * kLogWords));
+        twin.run(logged, kRange);
+        const std::vector<uint32_t> log = logged.back().as<uint32_t>();
+        ASSERT_EQ(session.compare(log, arguments, kRange), "") << source.text() << kernel.listing();
+        ASSERT_EQ(arguments[0].as<int32_t>(), logged[0].as<int32_t>()) << source.text();
     }
+}
+
+TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
+    DebuggerViews views;
+    for (const uint32_t seed : seeds(6)) expectTrueValues(seed, views);
     if (areSeedsUsual()) {
-        EXPECT_GT(views.share(), 0.9f);
+        EXPECT_GT(views.share(), 0.92f);
     }
+}
+
+// The kernel declares one in a loop, which spills it.
+TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
+    DebuggerViews views;
+    expectTrueValues(1014, views);
 }
 
 }  // namespace

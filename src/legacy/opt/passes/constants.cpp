@@ -275,6 +275,7 @@ ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
                 TZC_TRY(ztOpt_AddCodeBefore(
                     optimizer, function->firstCode,
                     instruction(ztSL_MOV, to, constant(known.bits, known.format))));
+                // The argument gets its components back if the code is not written back.
                 TZC_TRY(optimizer->narrowedArguments.push({&argument, argument.enable}));
                 argument.enable &= ~to.enable;
                 hasChanged = true;
