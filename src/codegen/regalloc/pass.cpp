@@ -273,7 +273,8 @@ TZC_ERR TZC_RA_Perform(TZC_PASS_WORKER* worker) {
     }
     const TZC_ERR err = allocate(&ctx);
     if (isShortage(err)) {
-        // The pipeline may try again with a smaller work group.
+        // The pipeline may try again with a smaller work group, in which each thread does the work
+        // of several invocations.
         auto* canShrink = static_cast<uint32_t*>(worker->passData);
         if (canShrink) *canShrink = NUR_Shader_CheckEvenWorkGroupSize(shader, ctx.hw);
         if (canShrink && *canShrink) return err;

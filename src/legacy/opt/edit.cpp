@@ -188,6 +188,7 @@ void ztOpt_MoveCodeListAfter(ztOPT_FUNCTION* function, ztOPT_CODE* destination) 
     function->firstCode = function->lastCode = nullptr;
 }
 
+// The RET at the end comes along; the inliner deletes it.
 ztSTATUS ztOpt_CopyCodeListAfter(ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function,
                                  ztOPT_CODE* last) {
     for (ztOPT_CODE* code : Chain(function->firstCode)) {

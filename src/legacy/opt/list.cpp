@@ -170,6 +170,7 @@ void ztOpt_DeleteIndexFromList(ztOPTIMIZER* optimizer, ztOPT_LIST* list, ztOPT_S
     erase(optimizer, &list->head, {.index = index});
 }
 
+// The list keeps what it has.
 ztSTATUS ztOpt_CopyList(ztOPTIMIZER* optimizer, ztOPT_LIST* list, ztOPT_LIST source) {
     for (const Node* node : Chain(source.head)) TZC_TRY(insert(optimizer, &list->head, *node));
     return ztSTATUS_OK;

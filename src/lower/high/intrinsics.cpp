@@ -217,7 +217,8 @@ constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
      emit(NUR_OP_AND_BITWISE, t2, a0, t1),
      emit(NUR_OP_AND_BITWISE, t3, a1, a2),
      emit(NUR_OP_OR_BITWISE, o1, t2, t3)}}};
-// The condition says nothing: the machine form of MADSAT has none.
+// The product is kept in range before a2 is added, and the sum again. The condition says nothing:
+// the machine form of MADSAT has none.
 constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
     {emit(NUR_OP_MADSAT, NUR_COND_NZ, o1, a0, a1, a2)}}};
 

@@ -123,8 +123,8 @@ constexpr TZC_PATTERN kCompare[] = {
       match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o5)},
      {emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o2, o3, o5)}},
     // A condition that also holds when o2 or o3 is not a number, which NAN asks: the destination
-    // gets its mask where any of the three holds. On the other chips this is done on the way to the
-    // machine level.
+    // gets its mask where any of the three holds. The feature only tells chips apart here: those that
+    // have it get the same rows on the way to the machine level.
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(isUnordered, unless<chipHas<TZC_HW_KEEP_JMP_OVER_JMP>>)},
      {emit(NUR_OP_COMPARE, NUR_COND_NAN, t1(asBool), o2),

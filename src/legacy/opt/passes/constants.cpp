@@ -230,6 +230,7 @@ class Propagation {
 };
 
 // What all calls pass in this component of the argument at this position among those that come in.
+// A CALL reads them in this order.
 Known passedConstant(const ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function,
                      uint32_t position, uint32_t component) {
     Known common{};
