@@ -9,6 +9,7 @@
 #include "bed/legacy/random.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
+#include "legacy/shader/operand.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/views.h"
 
@@ -176,6 +177,20 @@ TEST(MergeShader, AMemberIsOneOnlyInOneStructure) {
         [](ztSHADER& last) { last.uniforms[1]->name[0] = 's'; });
     ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
     EXPECT_EQ(merge.result->uniformCount, 4);
+}
+
+// In the second shader `b` lies at 16, and its second word is wanted.
+TEST(MergeShader, AnOffsetIntoASharedVariableFollowsIt) {
+    const Merge merge(
+        {"compute flags(0x800000)\nstorageblock S size(16) shared { int4 b offset(0) }\n"
+         "function f()\nMOV i2.x, S.x\nADD i3.x, i2.x, 0\nCALL f",
+         "compute\nstorageblock S size(32) shared { int4 a offset(0)  int4 b offset(16) }\n"
+         "MOV i2.x, S.x\nADD i3.x, i2.x, 20\nfunction f() {\nSTORE i4.x, i3.x, 0\nRET\n}"});
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    std::vector<uint32_t> offsets;
+    for (const ztSL_INSTRUCTION& inst : codeOf(merge.result))
+        if (inst.opcode == ztSL_ADD) offsets.push_back(sl::sourceOf(inst, 1).bits());
+    EXPECT_THAT(offsets, testing::UnorderedElementsAre(0, 4));
 }
 
 TEST(MergeShader, TakesArgumentsAlongThatLieOutsideTheTempsOfTheirFunction) {

@@ -441,17 +441,19 @@ ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP*
 void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object) {
     const ztSTORAGE_BLOCK *shared = sharedBlockOf(shader), *theirs = sharedBlockOf(object);
     if (!shared || !theirs) return;
+    // An offset may also lead into a variable.
     const auto placeOf = [&](uint32_t offset) {
+        const ztVARIABLE* holder = nullptr;
         for (const ztVARIABLE* variable :
-             Siblings(variablesOf(object), theirs->description.firstMember)) {
-            const ztVARIABLE* twin = variablesOf(shader).find([&](const ztVARIABLE* other) {
-                return other->varIndexHalf == shared->index && other->parent == -1 &&
-                       nameOf(other) == nameOf(variable);
-            });
-            if (twin && static_cast<uint32_t>(variable->varWord) == offset)
-                return static_cast<uint32_t>(twin->varWord);
-        }
-        return offset;
+             Siblings(variablesOf(object), theirs->description.firstMember))
+            if (static_cast<uint32_t>(variable->varWord) <= offset &&
+                (!holder || holder->varWord < variable->varWord))
+                holder = variable;
+        const ztVARIABLE* twin = !holder ? nullptr : variablesOf(shader).find([&](auto* other) {
+            return other->varIndexHalf == shared->index && other->parent == -1 &&
+                   nameOf(other) == nameOf(holder);
+        });
+        return twin ? offset + twin->varWord - holder->varWord : offset;
     };
     const ztSL_INSTRUCTION* first = nullptr;
     for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
