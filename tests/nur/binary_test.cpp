@@ -528,6 +528,13 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
          [](NUR_Shader* shader) {
              lastRegister(shader)->variableId = findSymbol(shader, "tex")->id;
          }},
+        {"a local register of no function",
+         [](NUR_Shader* shader) {
+             NUR_Symbol* reg = lastRegister(shader);
+             reg->flags |= NUR_SYMFLAG_LOCAL;
+             reg->ownerFunction = nullptr;
+             reg->variableId = NUR_ID_LOCAL;
+         }},
         {"a call with an argument too few",
          [](NUR_Shader* shader) {
              for (NUR_Inst* inst : instsOf(findFunction(shader, "main")))

@@ -288,9 +288,10 @@ TZC_ERR tzcNUR_LoadShader(TZC_NUR_SHADER_IO* context, NUR_Shader* shader, uint32
         if (io.error()) return;
         findForeignSymbols(shader, context->pendingOperands);
         io.fail(tzcNUR_LoadFixupFuncScopeSymbols(shader, &context->pendingSymbols));
+        if (io.error()) return;
         freeLostRegisters(shader);
         findSpecialFunctions(shader);
-        if (!io.error()) io.fail(checkLoadedShader(shader));
+        io.fail(checkLoadedShader(shader));
     });
 }
 
@@ -309,7 +310,10 @@ TZC_ERR tzcNUR_LoadFixupFuncScopeSymbols(NUR_Shader* shader, TZC_UNI_LIST* pendi
         NUR_Symbol* owner =
             symbolAt(shader, isLocal ? fromWord<uint32_t>(symbol->ownerFunction) : 0);
         symbol->ownerFunction = nullptr;
-        if (!owner || owner->kind != NUR_SYM_FUNCTION) continue;
+        if (!owner || owner->kind != NUR_SYM_FUNCTION) {
+            err = kDamaged;
+            continue;
+        }
         if (!owner->function && !err) {
             NUR_Function* unlinked;
             err = NUR_Function_Initialize(shader, owner, &unlinked, false);

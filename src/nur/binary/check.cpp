@@ -211,9 +211,8 @@ bool areSymbolsSound(NUR_Shader* shader, const TypeCheck& types, NUR_Function* f
     uint32_t id = function ? NUR_ID_LOCAL : 0;
     for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&table)) {
         if (symbol.id != id++) return false;
-        const NUR_Function* owner =
-            symbol.flags & NUR_SYMFLAG_LOCAL ? symbol.ownerFunction : nullptr;
-        if (function ? owner != function : symbol.flags & NUR_SYMFLAG_LOCAL && !owner) return false;
+        const bool isLocal = symbol.flags & NUR_SYMFLAG_LOCAL;
+        if (function && (!isLocal || symbol.ownerFunction != function)) return false;
         if (!isSymbolSound(shader, types, symbol)) return false;
     }
     return true;
