@@ -1,55 +1,16 @@
-// What running a program cannot judge: the shares that the stages get of the chip, and the form of
-// the state buffer. The profiles are made by hand.
+// What running a program cannot judge: the shares that the stages get of the chip, and what
+// does not fit together. The profiles are made by hand.
 #include <gmock/gmock.h>
 
 #include <random>
 
-#include "bed/chip.h"
 #include "bed/seeds.h"
-#include "hep_test.h"
-#include "link/hw/link.h"
-#include "link/states/addresses.h"
-#include "link/states/context.h"
-#include "profile/sep_sample.h"
+#include "link/pipeline.h"
 
 using namespace tzc;
 using testing::ElementsAre;
 
 namespace {
-
-struct Pipeline {
-    explicit Pipeline(const char* chipName) : chip(useChip(chipName)) {}
-
-    // With so many vec4 values in and out.
-    Sep& add(TZC_SEP_STAGE stage, uint32_t inputs = 0, uint32_t outputs = 0, uint32_t length = 1) {
-        constexpr uint32_t kSlots[] = {0, 0, 4, 3, 1, 2, 0};
-        Sep& sep = *(request.stages[kSlots[stage]] = &seps[kSlots[stage]]);
-        sep.shVersion = TZC_SEP_CLIENT_VK << 24 | stage << 16;
-        sep.machineCode = allocateOwned<TZC_MC_INST>(sep.instCount = length);
-        sep.endPC = length - 1;
-        fill(sep.inputMapping.perVertex, inputs);
-        fill(sep.outputMapping.perVertex, outputs);
-        return sep;
-    }
-    ztSTATUS link() { return tzcLinkHwShaders(&request, records, 0); }
-
-    static void fill(TZC_IO_MAPPING_TABLE& table, uint32_t count) {
-        table.ioRegMappings = allocateOwned<TZC_IO_REG_MAPPING>(table.countOfIoRegMapping = count);
-        table.ioIndexMask = (uint64_t{1} << count) - 1;
-        for (uint32_t i = 0; i < count; ++i) {
-            table.ioRegMappings[i].validChannelMask = NUR_ENABLE_XYZW;
-            for (auto& channel : table.ioRegMappings[i].ioChannelMapping) {
-                channel = {TZC_IO_CHANNEL_USED, TZC_IO_USAGE_GENERIC, 0, i};
-            }
-        }
-    }
-
-    TZC_HW_CONFIG chip;
-    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
-    OwnedSep seps[TZC_HW_STAGE_COUNT];
-    TZC_HW_LINK_REQUEST request = {&context, {}};
-    TZC_HW_STAGE_RECORD records[TZC_HW_STAGE_COUNT];
-};
 
 TEST(HardwareLink, PlacesCodeConstantsAndSamplers) {
     Pipeline pipeline("unified");
@@ -138,6 +99,115 @@ TEST(HardwareLink, RefusesWhatDoesNotFitTogether) {
     unwritten.add(TZC_SEP_STAGE_VS, 1, 2);
     unwritten.add(TZC_SEP_STAGE_PS, 3, 1);
     EXPECT_EQ(unwritten.link(), ztSTATUS_FAILED);
+}
+
+void carry(TZC_IO_MAPPING_TABLE& table, TZC_IO_USAGE usage, uint32_t index) {
+    table.usageMappings[usage].ioIndexMask = uint64_t{1} << index;
+    table.usageMappings[usage].mainIoIndex = index;
+    if (index >= table.countOfIoRegMapping) return;
+    for (auto& channel : table.ioRegMappings[index].ioChannelMapping) channel.ioUsage = usage;
+}
+
+void setClient(Sep& sep, uint32_t client) {
+    sep.shVersion = client << 24 | (sep.shVersion & 0xffffff);
+}
+
+// Each row changes a pair that fits: two values, of which the first may be the position.
+TEST(HardwareLink, TakesOnlyStagesThatAgree) {
+    struct Row {
+        const char* what;
+        TZC_SEP_STAGE next;
+        void (*change)(Sep& first, TZC_IO_MAPPING_TABLE& outputs, TZC_IO_MAPPING_TABLE& inputs);
+        ztSTATUS status;
+    };
+    constexpr TZC_SEP_STAGE kFragment = TZC_SEP_STAGE_PS, kGeometry = TZC_SEP_STAGE_GS;
+    for (const Row& row : {
+             Row{"nothing", kFragment, [](Sep&, auto&, auto&) {}, ztSTATUS_OK},
+             {"no client", kFragment, [](Sep&first, auto&, auto&) { setClient(first, 0); },
+              ztSTATUS_OK},
+             {"GL", kFragment, [](Sep&first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_GL); },
+              ztSTATUS_OK},
+             {"GLES", kFragment,
+              [](Sep&first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_GLES); }, ztSTATUS_OK},
+             {"DX", kFragment, [](Sep&first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_DX); },
+              ztSTATUS_FAILED},
+             {"a position alone", kFragment,
+              [](Sep&, auto&outputs, auto&inputs) {
+                  carry(outputs, TZC_IO_USAGE_POSITION, 0);
+                  carry(inputs, TZC_IO_USAGE_POSITION, 0);
+              },
+              ztSTATUS_OK},
+             {"a position beside something else", kFragment,
+              [](Sep&, auto&outputs, auto&) {
+                  carry(outputs, TZC_IO_USAGE_POSITION, 0);
+                  outputs.ioRegMappings[0].ioChannelMapping[3].ioUsage = TZC_IO_USAGE_FOG;
+              },
+              ztSTATUS_FAILED},
+             {"two positions", kFragment,
+              [](Sep&, auto&outputs, auto&) {
+                  carry(outputs, TZC_IO_USAGE_POSITION, 0);
+                  outputs.ioRegMappings[0].ioChannelMapping[3].usageIndex = 1;
+              },
+              ztSTATUS_FAILED},
+             {"a point size that is not there", kFragment,
+              [](Sep&, auto&outputs, auto&) { carry(outputs, TZC_IO_USAGE_PSIZE, 7); },
+              ztSTATUS_OK},
+             {"a layer that nobody hands on", kFragment,
+              [](Sep&, auto&outputs, auto&) {
+                  carry(outputs, TZC_IO_USAGE_RENDERTARGETARRAYINDEX, 1);
+              },
+              ztSTATUS_INTERFACE_MISMATCH},
+             {"a vertex without a point size", kGeometry,
+              [](Sep&, auto&outputs, auto&inputs) {
+                  carry(inputs, TZC_IO_USAGE_PSIZE, 1);
+                  outputs.ioIndexMask = 1;
+              },
+              ztSTATUS_OK},
+             {"values in one place of memory", kGeometry,
+              [](Sep&, auto&outputs, auto&inputs) {
+                  outputs.ioRegMappings[1].inMemory = inputs.ioRegMappings[1].inMemory = 1;
+              },
+              ztSTATUS_OK},
+             {"values in two places of memory", kGeometry,
+              [](Sep&, auto&outputs, auto&inputs) {
+                  outputs.ioRegMappings[1].inMemory = inputs.ioRegMappings[1].inMemory = 1;
+                  inputs.ioRegMappings[1].ioChannelMapping[0].hwRegNo = 4;
+              },
+              ztSTATUS_INTERFACE_MISMATCH},
+             {"more values than links", kFragment,
+              [](Sep&first, auto&, auto&) {
+                  first.inputMapping.perPrim.countOfIoRegMapping = kMaxIoIndices + 1;
+              },
+              ztSTATUS_FAILED},
+         }) {
+        Pipeline pipeline("full");
+        Sep& first = pipeline.add(TZC_SEP_STAGE_VS, 1, 2);
+        Sep& next = pipeline.add(row.next, 2, 1);
+        tzcSetHint(&next.exeHints, TZC_HINT_inputVtxCountPerPrim, 3);
+        row.change(first, first.outputMapping.perVertex, next.inputMapping.perVertex);
+        EXPECT_EQ(pipeline.link(), row.status) << row.what;
+        first.inputMapping.perPrim.countOfIoRegMapping = 0;
+    }
+}
+
+// What the chip supplies has no slot, or that of its register.
+TEST(HardwareLink, AFirstStageCountsOnlyItsOwnInputs) {
+    Pipeline pipeline("full");
+    TZC_IO_MAPPING_TABLE& inputs = pipeline.add(TZC_SEP_STAGE_PS, 6).inputMapping.perVertex;
+    const std::pair<TZC_IO_USAGE, uint32_t> given[] = {
+        {TZC_IO_USAGE_GENERIC, 0},      {TZC_IO_USAGE_VERTEXID, 9},
+        {TZC_IO_USAGE_CLIPDISTANCE, 2}, {TZC_IO_USAGE_INSTANCINGID, 7},
+        {TZC_IO_USAGE_GENERIC, 4},      {TZC_IO_USAGE_SAMPLEMASK, TZC_HW_REG_SPECIAL}};
+    for (uint32_t i = 0; i < std::size(given); ++i) {
+        for (auto& channel : inputs.ioRegMappings[i].ioChannelMapping)
+            std::tie(channel.ioUsage, channel.hwRegNo) = given[i];
+    }
+    ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
+    const TZC_HW_STAGE_RECORD& record = pipeline.records[TZC_PEP_STAGE_FRAGMENT];
+    std::vector<uint32_t> slots;
+    for (uint32_t i = 0; i < std::size(given); ++i) slots.push_back(record.inputLinks[i].slot);
+    EXPECT_THAT(slots, ElementsAre(0, 9, 1, 7, 2, UINT32_MAX));
+    EXPECT_EQ(record.vsAttributeCount, 10u);
 }
 
 TEST(HardwareLink, NoStageTakesMoreInputsThanTheChipHas) {
@@ -243,190 +313,6 @@ TEST(VertexBuffer, GivesEveryStageAThreadAndNoMoreThanThereIs) {
             << seed;
     }
     EXPECT_GE(linked, seeds(400).size() / 3);
-}
-
-TEST(States, LongCodeIsCutIntoCommands) {
-    Pipeline pipeline("reference");
-    pipeline.add(TZC_SEP_STAGE_GPS, 0, 0, 600);
-    TZC_HW_PIPELINE_SHADERS_STATES states;
-    ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
-    const std::span words(states.stateBuffer, states.stateBufferSize / 4);
-    EXPECT_THAT(words.first(2), ElementsAre(0x08010202, 0x101));
-    const auto code = words.last(2 * 1026 + 354);
-    EXPECT_THAT((std::vector{code[0], code[1025], code[1026], code[2052], code.back()}),
-                ElementsAre(0x08008000, 0xDEADBEEF, 0x08008400, 0x09608800, 0xDEADBEEF));
-    EXPECT_THAT(std::span(states.stateDelta, 4), ElementsAre(0x202, 1, 0x101, 0xFEEFFEEF));
-    EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
-}
-
-// The vertex stage has 10 constant registers and 4 samplers, the fragment stage 20 and 2.
-TEST(States, TheDriverIsToldWhatTheStagesUseOfWhatTheyShare) {
-    constexpr uint32_t kNone = UINT32_MAX;
-    const struct {
-        TZC_ALLOC_MODE constants, samplers;
-        std::vector<uint32_t> expected;
-    } rows[] = {
-        {TZC_ALLOC_UNIFIED, TZC_ALLOC_UNIFIED, {kNone, kNone, kNone, kNone, 32, 0}},
-        {TZC_ALLOC_FIXED, TZC_ALLOC_FIXED, {30, 6, kNone, kNone, 32, 0}},
-        // Of the vertex stage the highest register is told, and both lie at the end.
-        {TZC_ALLOC_PACK_FLOAT,
-         TZC_ALLOC_GPIPE_TOP_PS_BOTTOM,
-         {kNone, kNone, 9, 512 - 20, 32 - 4, 1}},
-        {TZC_ALLOC_GPIPE_BOTTOM_PS_TOP,
-         TZC_ALLOC_GPIPE_BOTTOM_PS_TOP,
-         {20, 4, kNone, kNone, 32, 0}},
-    };
-    for (const auto& [constants, samplers, expected] : rows) {
-        Pipeline pipeline("unified");
-        pipeline.chip.caps.samplerCount = 32;
-        for (const auto& [stage, registers, slots] :
-             {std::tuple{TZC_SEP_STAGE_VS, 10, 4}, {TZC_SEP_STAGE_PS, 20, 2}}) {
-            Sep& sep = pipeline.add(stage, 1, 1);
-            sep.constMapping.hwConstRegCount = registers;
-            sep.constMapping.maxHwConstRegIndex = registers - 1;
-            sep.samplerMapping.samplerCount = slots;
-            sep.samplerMapping.maxHwSamplerSlot = slots - 1;
-            tzcSetHint(&sep.exeHints, TZC_HINT_allocCrByUnifiedMode, constants);
-            tzcSetHint(&sep.exeHints, TZC_HINT_allocSrByUnifiedMode, samplers);
-        }
-        TZC_HW_PIPELINE_SHADERS_STATES states;
-        ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
-        const ztHINTS& hints = states.hints;
-        EXPECT_EQ(
-            (std::vector{hints.constRegUsage, hints.samplerUsage, hints.packedConstRegCount,
-                         hints.packedPsConstBase, hints.gpipeSamplerBase, hints.psSamplerEnd}),
-            expected)
-            << constants;
-        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
-    }
-}
-
-TEST(States, TheDriverGetsTheHintsOfEachStage) {
-    constexpr TZC_HINT kHints[] = {TZC_HINT_shaderHintA, TZC_HINT_shaderHintB,
-                                   TZC_HINT_shaderHintC, TZC_HINT_shaderHintD,
-                                   TZC_HINT_shaderHintE, TZC_HINT_shaderHintF};
-    for (uint32_t given = 0; given < std::size(kHints); ++given) {
-        Pipeline pipeline("full");
-        pipeline.add(TZC_SEP_STAGE_VS, 1, 1);
-        tzcSetHint(&pipeline.add(TZC_SEP_STAGE_PS, 1, 1).exeHints, kHints[given], 1);
-        TZC_HW_PIPELINE_SHADERS_STATES states;
-        ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
-        const ztHINTS& hints = states.hints;
-        const uint32_t* const told[] = {hints.stageHintA, hints.stageHintB, hints.stageHintC,
-                                        hints.stageHintD, hints.stageHintE, hints.stageHintF};
-        for (uint32_t i = 0; i < std::size(kHints); ++i) {
-            EXPECT_EQ(told[i][ztHINTS_STAGE_FRAGMENT], i == given) << i;
-            EXPECT_EQ(told[i][ztHINTS_STAGE_VERTEX], 0u) << i;
-        }
-        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
-    }
-}
-
-// The values that the delta list gives the states from `first` on.
-std::vector<uint32_t> valuesAt(const TZC_HW_PIPELINE_SHADERS_STATES& states, uint32_t first,
-                               uint32_t count) {
-    std::vector<uint32_t> values(count);
-    for (const uint32_t* record = states.stateDelta;
-         record < states.stateDelta + states.stateDeltaSize / 4; record += record[1] + 3) {
-        for (uint32_t i = 0; i < record[1]; ++i) {
-            if (record[0] + i - first < count) values[record[0] + i - first] = record[2 + i];
-        }
-    }
-    return values;
-}
-
-// Only triangles have a way round, which Vulkan sees from the other side.
-TEST(States, TheTessellatorIsToldWhatToMake) {
-    for (const auto& [client, made, told] : {std::tuple{TZC_SEP_CLIENT_VK, 0u, 0u},
-                                             {TZC_SEP_CLIENT_VK, 1u, 1u},
-                                             {TZC_SEP_CLIENT_VK, 2u, 3u},
-                                             {TZC_SEP_CLIENT_VK, 3u, 2u},
-                                             {TZC_SEP_CLIENT_GL, 2u, 2u},
-                                             {TZC_SEP_CLIENT_GL, 3u, 3u}}) {
-        Pipeline pipeline("full");
-        pipeline.add(TZC_SEP_STAGE_VS, 1, 1);
-        Sep& control = pipeline.add(TZC_SEP_STAGE_HS, 1, 1);
-        tzcSetHint(&control.exeHints, TZC_HINT_inputCtrlPointCount, 3);
-        tzcSetHint(&control.exeHints, TZC_HINT_outputCtrlPointCount, 3);
-        Sep& evaluation = pipeline.add(TZC_SEP_STAGE_DS, 1, 1);
-        evaluation.shVersion = client << 24 | TZC_SEP_STAGE_DS << 16;
-        tzcSetHint(&evaluation.exeHints, TZC_HINT_tessOutputPrim, made);
-        pipeline.add(TZC_SEP_STAGE_PS, 1, 1);
-        TZC_HW_PIPELINE_SHADERS_STATES states;
-        ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
-        EXPECT_EQ(valuesAt(states, STATE_TESSELLATOR, 1)[0] >> 8 & 3, told)
-            << client << " " << made;
-        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
-    }
-}
-
-// Whoever spreads the groups over several chips also provides that of spilled registers.
-TEST(States, SomeDriversProvideTheMemoryOfTheGroupsThemselves) {
-    for (const auto& [client, spansChips, isOurs] : {std::tuple{TZC_SEP_CLIENT_VK, 0u, 1u},
-                                                     {TZC_SEP_CLIENT_CL, 0u, 1u},
-                                                     {TZC_SEP_CLIENT_CL, 1u, 0u},
-                                                     {TZC_SEP_CLIENT_GL, 0u, 0u}}) {
-        Pipeline pipeline("full");
-        Sep& sep = pipeline.add(TZC_SEP_STAGE_GPS);
-        sep.shVersion = client << 24 | TZC_SEP_STAGE_GPS << 16;
-        tzcSetHint(&sep.exeHints, TZC_HINT_localMemorySize, 64);
-        tzcSetHint(&sep.exeHints, TZC_HINT_computeHintA, 4);
-        tzcSetHint(&sep.exeHints, TZC_HINT_shaderFlags2Bit2, spansChips);
-        tzcSetHint(&sep.exeHints, TZC_HINT_gprSpilled, 1);
-        TZC_CONST_HW_LOCATION location = {.validChannelMask = NUR_ENABLE_X};
-        TZC_UAV_MAPPING memory = {.addrSourceKind = TZC_UAV_ADDR_LOCATION, .uavSize = 64};
-        memory.addr.location = &location;
-        auto& table = sep.staticPrivMapping;
-        table.privMemMappings =
-            allocateOwned<TZC_PRIV_MEM_MAPPING>(table.countOfPrivMemMapping = 2);
-        table.privMemMappings[0].privMemKind = TZC_PRIV_MEM_ADDRESS_IN_UNIFORM;
-        table.privMemMappings[1].privMemKind = TZC_PRIV_MEM_TEMP_REG_SPILL;
-        table.privMemMappings[0].uav = table.privMemMappings[1].uav = &memory;
-        TZC_HW_PIPELINE_SHADERS_STATES states;
-        ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
-        EXPECT_EQ(states.hints.sharedMemInConst, isOurs) << client;
-        EXPECT_EQ(states.hints.tempSpillNode[ztHINTS_MEMORY_FRAGMENT] == nullptr, spansChips);
-        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
-    }
-}
-
-TEST(States, SpilledValuesGetMemoryAndTheDriverItsPatches) {
-    SepSample sample;
-    sample.shader->flags |= NUR_SHADERFLAG_POST_PASS;
-    sample.shader->flags2 |= NUR_SHADERFLAG2_ROBUST_ADDRESSES;
-    sample.symbol("spillAddress")->uniform->hwReg = 11;
-    sample.symbol("spillAddress")->uniform->swizzle = NUR_SWIZZLE(1, 2, 3, 3);
-    Pipeline pipeline("reference");
-    pipeline.add(TZC_SEP_STAGE_VS);
-    ASSERT_EQ(sample.generate(pipeline.request.stages[4] = &pipeline.seps[4]), TZC_OK);
-    TZC_HW_PIPELINE_SHADERS_STATES states;
-    ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 1), ztSTATUS_OK);
-
-    const uint32_t patch = TZC_HW_PATCH_TEMP_SPILL + +ztHINTS_MEMORY_FRAGMENT;
-    const uint32_t address = states.stateBuffer[states.patchOffsets.stateBufferOffsets[patch]];
-    EXPECT_EQ(states.stateDelta[states.patchOffsets.stateDeltaOffsets[patch]], address);
-    EXPECT_THAT(valuesAt(states, states.hints.psConstAddress[0] / 4 + 4 * 11, 4),
-                ElementsAre(0, address, address, address + 4095));
-
-    void* memory;
-    ASSERT_EQ(ztoSURF_LockNode(states.hints.immSpillNode[ztHINTS_MEMORY_FRAGMENT], 0, &memory),
-              ztSTATUS_OK);
-    EXPECT_THAT(std::span(static_cast<const float*>(memory), 10),
-                ElementsAre(0, 0, 0, 0, 0, 1, 2, 10, 11, 12));
-
-    // Eight instructions at the top of 2048, of which the main function has two.
-    EXPECT_THAT(states.hints.psEndPatch,
-                ElementsAre(0x407, 2040 | 2042 << 16, 2040 | 2043 << 16, 0xA000 + 4 * 2042));
-    EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
-
-    // A block that holds uniforms as well is the driver's to fill.
-    uint32_t& uniformCount = privMemoriesOf(pipeline.seps[4])[1].countOfSubArrayPointers;
-    uniformCount = 1;
-    ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 1), ztSTATUS_OK);
-    EXPECT_FALSE(states.hints.immSpillNode[ztHINTS_MEMORY_FRAGMENT]);
-    EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
-    uniformCount = 0;
-    EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
 }
 
 }  // namespace
