@@ -33,10 +33,6 @@ bool isPerVertex(const NUR_Symbol* variable) {
     return variable && !isUniformLike(variable) && variable->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX;
 }
 
-bool hasStorage(const NUR_Symbol* variable, uint32_t storageClass) {
-    return variable->storageClass == storageClass || variable->storageClass == NUR_STORAGE_INOUT;
-}
-
 // Whether the stage can access inputs or outputs of other vertices.
 bool mayReachOtherVertices(const NUR_Shader* shader) {
     return shader->kind != NUR_SHADER_VERTEX && shader->kind != NUR_SHADER_FRAGMENT &&
@@ -80,7 +76,7 @@ class AccessLowering {
 };
 
 Access AccessLowering::accessOf(const NUR_Operand* operand, bool isArrayOfInst) const {
-    const bool isValue = operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_VIRREG;
+    const bool isValue = operand->kind == NUR_OPND_SYMBOL;
     if (isValue && !isArrayOfInst && reachesOtherVertices_) {
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
         if (isPerVertex(variable)) return Access::PerVertex;
@@ -90,7 +86,8 @@ Access AccessLowering::accessOf(const NUR_Operand* operand, bool isArrayOfInst) 
     return mayHaveIndex && isIndexedByRegister(operand) ? Access::Array : Access::Direct;
 }
 
-// The operand's index as a value of its own. The register within an element stays with the operand.
+// The operand's index as a value of its own. Beside an index register, the offset stays with the
+// operand.
 Value AccessLowering::takeIndex(NUR_Operand* operand) const {
     Value index;
     if (isIndexedByRegister(operand)) {
@@ -98,12 +95,8 @@ Value AccessLowering::takeIndex(NUR_Operand* operand) const {
         index = Value(reg, typeInfo(elementType(shader_, reg->typeId)).componentTypeId)
                     .withSwizzle((operand->indexMode - NUR_INDEX_X) * NUR_SWIZZLE_YYYY);
     } else {
-        int32_t number = operand->isImmediateIndex ? operand->index : 0;
-        if (typeInfo(elementType(shader_, operand->typeId)).regCount <= 1) {
-            number += operand->subIndex;
-            operand->subIndex = 0;
-        }
-        index = number;
+        index = constantOffsetOf(operand);
+        operand->subIndex = 0;
     }
     operand->isImmediateIndex = 0;
     operand->indexMode = NUR_INDEX_NONE;
@@ -111,14 +104,12 @@ Value AccessLowering::takeIndex(NUR_Operand* operand) const {
     return index;
 }
 
-// A new register for one element; of a matrix, the operand means one column.
+// A new register for one element.
 TZC_ERR AccessLowering::addValueRegister(const NUR_Operand* operand, uint32_t precision,
                                          NUR_Symbol** outReg) {
-    uint32_t typeId = elementType(shader_, operand->typeId);
-    if (typeInfo(typeId).kind == NUR_TYPEKIND_MATRIX) typeId = typeInfo(typeId).rowTypeId;
     hasChanged_ = true;
     TZC_TRY(addRegister(shader_, NUR_TYPE_UNKNOWN, precision, outReg));
-    return finishTemporary(shader_, *outReg, typeId);
+    return finishTemporary(shader_, *outReg, elementType(shader_, operand->typeId));
 }
 
 // Calls move(element, value) for each piece of the value that one instruction moves. Later
@@ -187,7 +178,7 @@ TZC_ERR AccessLowering::lowerSource(NUR_Inst* inst, NUR_Operand* source) {
 
 void clampTessLevel(Emitter& code, const NUR_Symbol* variable, const NUR_Operand* value) {
     const uint32_t limit = ztGetOptimizerOption()[ztOPTION_TESS_LEVEL];
-    if (limit == ztOPTION_TESS_LEVEL_UNSET || !variable) return;
+    if (limit == ztOPTION_TESS_LEVEL_UNSET) return;
     if (isNamed(variable, NUR_NAME_GL_TESS_LEVEL_OUTER) ||
         isNamed(variable, NUR_NAME_GL_TESS_LEVEL_INNER)) {
         const auto highest = static_cast<float>(limit);
@@ -214,7 +205,8 @@ TZC_ERR AccessLowering::lowerDest(NUR_Inst* inst) {
         TZC_TRY(code.finish());
     }
     Emitter code = Emitter::after(inst);
-    clampTessLevel(code, NUR_Operand_GetUnderlyingSymbol(&place), dest);
+    if (access == Access::PerPatch)
+        clampTessLevel(code, NUR_Operand_GetUnderlyingSymbol(&place), dest);
     store(code, access, &place, reg);
     return code.finish();
 }
@@ -237,7 +229,7 @@ void AccessLowering::completeAttributeAccess(NUR_Inst* inst) {
 void AccessLowering::noteAttributeRead(const NUR_Inst* load) {
     const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(load->src[0]);
     if (!variable) return;
-    const bool isInput = hasStorage(variable, NUR_STORAGE_IN);
+    const bool isInput = variable->storageClass == NUR_STORAGE_IN;
     const NUR_Operand* vertex = load->src[1];
     const uint32_t vertexCount = isInput && isImmediate(vertex) ? vertex->immediate + 1 : 0;
     if (shader_->kind == NUR_SHADER_GEOMETRY) {
@@ -248,7 +240,7 @@ void AccessLowering::noteAttributeRead(const NUR_Inst* load) {
         if (!(shader_->flags & NUR_SHADERFLAG_PER_PATCH_LAYOUT)) {
             layout.inputVertexCount = std::max(layout.inputVertexCount, vertexCount);
         }
-        if (isPerVertex(variable) && hasStorage(variable, NUR_STORAGE_OUT)) {
+        if (isPerVertex(variable) && variable->storageClass == NUR_STORAGE_OUT) {
             layout.isOutputVerticesRead = true;
         }
     }
@@ -257,10 +249,7 @@ void AccessLowering::noteAttributeRead(const NUR_Inst* load) {
 // A strip of lines or triangles goes on until it is restarted, which the hardware must know. Points
 // form no strips.
 void AccessLowering::noteRestart() {
-    if (shader_->kind != NUR_SHADER_GEOMETRY ||
-        shader_->layout.geometry.outputPrimitive == NUR_GEOMETRY_POINTS) {
-        return;
-    }
+    if (shader_->layout.geometry.outputPrimitive == NUR_GEOMETRY_POINTS) return;
     hasChanged_ |= !(shader_->flags & NUR_SHADERFLAG_RESTARTS_STRIPS);
     shader_->flags |= NUR_SHADERFLAG_RESTARTS_STRIPS;
 }

@@ -13,28 +13,22 @@ namespace {
 
 // NUR_NONE for an operand that names none.
 uint32_t registerNamedBy(const NUR_Operand* operand) {
-    if (operand->kind != NUR_OPND_SYMBOL && operand->kind != NUR_OPND_VIRREG) return NUR_NONE;
+    if (operand->kind != NUR_OPND_SYMBOL) return NUR_NONE;
     const uint32_t first = firstRegOf(operand->symbol);
     if (first == NUR_NONE) return NUR_NONE;
     return first + constantOffsetOf(operand);
 }
 
-// The symbol of a register. A new one belongs where `neighbour` does.
-TZC_ERR findOrAddRegister(NUR_Shader* shader, uint32_t number, const NUR_Symbol* neighbour,
-                          uint32_t typeId, NUR_Symbol** outSymbol) {
+// The symbol of a register. All those of a variable have theirs.
+TZC_ERR findOrAddRegister(NUR_Shader* shader, uint32_t number, uint32_t precision, uint32_t typeId,
+                          NUR_Symbol** outSymbol) {
     *outSymbol = NUR_Shader_FindVirRegSymbol(shader, number);
     if (*outSymbol) return TZC_OK;
     uint32_t id;
     TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, number, typeAt(shader, typeId),
                                  NUR_STORAGE_NONE, &id));
-    NUR_Symbol* symbol = *outSymbol = symbolAt(shader, id);
-    symbol->precision = neighbour->precision;
-    if (neighbour->kind == NUR_SYM_VIRREG && variableOf(neighbour)) {
-        symbol->variableId = neighbour->variableId;
-        symbol->functionId = neighbour->functionId;
-        symbol->regOffset = neighbour->regOffset + number - neighbour->regNumber;
-        symbol->endVirReg = neighbour->endVirReg;
-    }
+    *outSymbol = symbolAt(shader, id);
+    (*outSymbol)->precision = precision;
     return TZC_OK;
 }
 
@@ -49,7 +43,6 @@ uint32_t elementType(const NUR_Shader* shader, uint32_t typeId) {
 }
 
 bool shareRegister(const NUR_Operand* a, const NUR_Operand* b) {
-    if (!a || !b) return false;
     if (NUR_Operand_IsSameSymbol(a, b)) return true;
     const uint32_t firstA = registerNamedBy(a), firstB = registerNamedBy(b);
     if (firstA == NUR_NONE || firstB == NUR_NONE) return false;
@@ -62,7 +55,7 @@ TZC_ERR finishTemporary(NUR_Shader* shader, NUR_Symbol* temporary, uint32_t type
     const NUR_BuiltinTypeInfo& type = typeInfo(typeId);
     for (uint32_t i = 1; i < type.regCount; ++i) {
         NUR_Symbol* further;
-        TZC_TRY(findOrAddRegister(shader, NUR_Shader_AllocVirRegs(shader, 1), temporary,
+        TZC_TRY(findOrAddRegister(shader, NUR_Shader_AllocVirRegs(shader, 1), temporary->precision,
                                   type.rowTypeId, &further));
         temporary->endVirReg = further->regNumber + 1;
     }
@@ -85,7 +78,8 @@ TZC_ERR advanceRegister(NUR_Shader* shader, NUR_Operand* operand, uint32_t offse
         return TZC_OK;
     }
     NUR_Symbol* symbol;
-    TZC_TRY(findOrAddRegister(shader, number + offset, operand->symbol, operand->typeId, &symbol));
+    TZC_TRY(findOrAddRegister(shader, number + offset, operand->symbol->precision, operand->typeId,
+                              &symbol));
     pointAt(operand, symbol);
     return TZC_OK;
 }

@@ -218,6 +218,14 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  function @f(void)() { RET } function @g(void)() { RET } "
          "function @main(void)() { PARM @f, []\n CALL @g\n RET }",
          ztSTATUS_INVALID_DATA, "'f' has no CALL"},
+        {"group_size 1 1 1  function @f(void)() { RET } function @main(void)() { PARM @f, [] }",
+         ztSTATUS_INVALID_DATA, "'f' has no CALL"},
+        {"group_size 1 1 1  function @f(void)(float inparm a) { RET } "
+         "function @main(void)() { PARM @f, []\n CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "'f' has 0 arguments, and needs 1"},
+        {"group_size 1 1 1  uint buffer shared s size 16; uint buffer shared t size 16; "
+         "function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "'s' and 't' are both shared memory"},
         {"group_size 1 1 1  int global i;  function @f(void)(float inparm a) { RET } "
          "function @main(void)() { PARM @f, [i]\n CALL @f\n RET }",
          ztSTATUS_INVALID_DATA, "PARM .* types float and int"},

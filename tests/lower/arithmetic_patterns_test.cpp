@@ -24,6 +24,7 @@ TEST(Patterns, Arithmetic) {
                             {"MAX b.xy, a.zw, 0.0; MIN d.yz, b.yx, 1.0"},
                             {"MAX a, a, 0.0; MIN d, a, 1.0"},
                             {"MAX b, a, 0.5; MIN d, b, 1.0"},
+                            {"MAX b, a, 0.0; MIN d, b, 1.0.neg"},
                             {"MAX b, a, vec4(0.0, 0.0, 0.0, 0.0); "
                              "MIN d, b, vec4(1.0, 1.0, 1.0, 1.0)"},
                             {"MAX b, a, vec4(0.0, 0.0, 0.5, 0.0); "
@@ -112,6 +113,10 @@ TEST(Patterns, IntegerDivision) {
     }
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ w, u, 4294967295u; $ v, u, 2147483649u"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"OR_BITWISE w, u, 4294967280u; $ v, w, 4294967290u"}));
+    EXPECT_RIGHT(
+        judge, each("DIV MOD", {"$ r, s, t", "uvec4 lp r; uvec4 lp s; uvec4 lp t", Values::Small}));
+    EXPECT_RIGHT(judge,
+                 each("DIV MOD", {"$ r, s, 65543u", "uvec4 mp r; uvec4 mp s", Values::Small}));
     // A result of medium precision says nothing of what is divided.
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ r, u, v", "uvec4 mp r"}));
     EXPECT_EQ(judge.patternsNeverMatched(), "");

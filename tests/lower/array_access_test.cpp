@@ -64,7 +64,8 @@ TEST(ArrayAccess, AGeometryShaderReadsItsVertices) {
 ShaderPtr controlShader(const std::string& code) {
     return shaderWith(
         "output_vertices 3\nvec4 in per_vertex a ==> temp(0); vec4 out per_vertex b ==> temp(1);"
-        "vec4[2] patch out p; float[4] patch out gl_TessLevelOuter; int global i;",
+        "vec4[2] patch out p; float[4] patch out gl_TessLevelOuter;"
+        "float[2] patch out gl_TessLevelInner; int global i;",
         "MOV i, 1\n" + code, "VK:TC");
 }
 
@@ -82,16 +83,33 @@ TEST(ArrayAccess, AControlShaderWritesVerticesAndThePatch) {
     EXPECT_FALSE(fixed->layout.tess.isOutputVerticesRead);
 }
 
+// An earlier level leaves out the last source. What is given for a patch is the element.
+TEST(ArrayAccess, IncompleteAccessesToThePatchAreCompleted) {
+    const ShaderPtr shader = controlShader("ATTR_ST p, 2.0, 1 \n ATTR_LD vec4 temp(9), p, 1");
+    EXPECT_EQ(tzcLOWER_LowerAttrAndArrayAccess(shader.get(), nullptr, nullptr), TZC_OK);
+    const NUR_Inst* store = instsOfMain(shader.get(), NUR_OP_ATTR_ST).at(0);
+    const NUR_Inst* load = instsOfMain(shader.get(), NUR_OP_ATTR_LD).at(0);
+    for (const NUR_Inst* access : {store, load}) {
+        const uint32_t first = access == load;
+        EXPECT_EQ(access->src[first]->immediate, 0u);
+        EXPECT_EQ(access->src[first + 1]->immediate, 1u);
+    }
+    EXPECT_EQ(store->src[2]->immediateFloat, 2.0f);
+}
+
 TEST(ArrayAccess, AnOptionLimitsTheTessellationLevels) {
-    const ShaderPtr shader =
-        controlShader("MOV gl_TessLevelOuter[0], 100.0 \n MOV gl_TessLevelOuter[i.x], 3.0");
+    const ShaderPtr shader = controlShader(
+        "MOV gl_TessLevelOuter[0], 100.0 \n MOV gl_TessLevelOuter[i.x], 3.0 \n"
+        "MOV gl_TessLevelInner[0], 100.0 \n MOV p[0], 100.0");
     uint32_t& limit = ztGetOptimizerOption()[ztOPTION_TESS_LEVEL];
     limit = 64;
     EXPECT_EQ(tzcLOWER_LowerAttrAndArrayAccess(shader.get(), nullptr, nullptr), TZC_OK);
     limit = ztOPTION_TESS_LEVEL_UNSET;
-    const auto levels = evaluate(shader.get()).outputs.at("gl_TessLevelOuter");
-    EXPECT_EQ(levels[0].asFloat(), 64);
-    EXPECT_EQ(levels[4].asFloat(), 3);
+    const auto outputs = evaluate(shader.get()).outputs;
+    EXPECT_EQ(outputs.at("gl_TessLevelOuter")[0].asFloat(), 64);
+    EXPECT_EQ(outputs.at("gl_TessLevelOuter")[4].asFloat(), 3);
+    EXPECT_EQ(outputs.at("gl_TessLevelInner")[0].asFloat(), 64);
+    EXPECT_EQ(outputs.at("p")[0].asFloat(), 100);
 }
 
 }  // namespace

@@ -40,6 +40,7 @@ TEST(Patterns, Conversions) {
                  conversions("char_P4 ushort_P4 ivec4 cvec4 vec4", "uchar_P4 short_P4", ".sat"));
     EXPECT_RIGHT(judge, conversions("char_P4 ushort_P4", "uvec4 svec4 vec4 lvec4", ""));
     EXPECT_RIGHT(judge, conversions("half_P2", "short_P2", ""));
+    EXPECT_RIGHT(judge, inKernel({{"CONVERT t, uchar_P8 t", "ushort_P8 t"}}));
     EXPECT_RIGHT(judge, conversions("lvec4", "char_P4", ""));
     EXPECT_RIGHT(judge,
                  inKernel({{"CONVERT d.yw, s", "char_P2 s"}, {"CONVERT i.xzw, s", "short_P3 s"}}));

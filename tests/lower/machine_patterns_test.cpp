@@ -48,6 +48,7 @@ TEST(Patterns, MachineForms) {
                             {"COMPARE.lt d, a, b; COMPARE.nz p, i"},
                             {"SET.eq p.x, gl_HelperInvocation, true", "bool in gl_HelperInvocation",
                              Values::NotRun},
+                            {"SET.eq p.x, gl_FrontFacing, true", "bool in gl_FrontFacing"},
                             {"CONVERT j, i; CONVERT u, i; CONVERT d, u"},
                             {"CONVERT i, a; CONVERT j.rte, a", "", Values::Extreme},
                             {"CONVERT s, i; CONVERT h, a; CONVERT d.sat, i", "cvec4 s; hvec4 h"},
@@ -69,6 +70,8 @@ TEST(Patterns, MachineForms) {
         judge,
         inKernel({
             {"ADD l.xy, n.xy, 16; ADD m.xy, l.xy, ivec2(-16,16); IMG_LOAD d, img, m.xy", image},
+            {"ADD l.xy, n.xy, 17; ADD m.xy, l.xy, ivec2(-17,-16); IMG_LOAD d, img, m.xy", image},
+            {"ADD l.xy, n.xy, m.xy; IMG_LOAD d, img, l.xy", image},
             {"IMG_LOAD n, img, n.zy, 0u", "iimage_2d uniform img"},
             {"IMG_LOAD d, img, nf.zy, 0u", image + "; vec4 nf"},
         }));

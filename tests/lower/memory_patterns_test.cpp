@@ -24,8 +24,8 @@ TEST(Patterns, Memory) {
              "ATOMOR v.x, mem_BaseAddr.x, 0, w.y"},
         });
     EXPECT_RIGHT(judge,
-                 inKernel(each("char_P2 uchar_P3 char_P4 char_P8 uchar_P16 short_P2 short_P3 "
-                               "ushort_P4 short_P8 ushort_P16 half_P16",
+                 inKernel(each("char_P2 uchar_P2 uchar_P3 char_P4 char_P8 uchar_P16 short_P2 "
+                               "short_P3 ushort_P4 short_P8 ushort_P16 half_P2 half_P3 half_P16",
                                {"STORE $ temp(900), mem_BaseAddr.x, 32, s;"
                                 "LOAD t, mem_BaseAddr.x, 16",
                                 "$ s; $ t"})));

@@ -21,8 +21,8 @@ TEST(Patterns, Moves) {
                         });
     EXPECT_RIGHT(judge, each("p.x p.xy p.xyz p", {"ANY q.y, $; ALL q.z, $"}));
     EXPECT_RIGHT(judge,
-                 inKernel(each("int ivec3 ivec8 ivec16 char_P2 char_P3 char_P4 char_P16 "
-                               "short_P3 short_P8 short_P16",
+                 inKernel(each("int ivec3 ivec8 ivec16 char_P2 uchar_P2 char_P3 uchar_P3 char_P4 "
+                               "char_P16 short_P3 ushort_P3 short_P8 short_P16",
                                {"ANY j.y, s; ALL j.z, s; NOT_BITWISE t, s; OR_BITWISE t, t, s;"
                                 "ALL j.x, t; NOT_BITWISE t, t; ANY j.w, t",
                                 "$ s; $ t"})));
@@ -34,6 +34,8 @@ TEST(Patterns, Moves) {
             {"SWIZZLE t, s, uvec2(0x76012345, 0x33445566), 0xff0c3fff", "short_P8 s; short_P16 t"},
             {"SWIZZLE t, s, uvec2(0x0f1e2d3c, 0x89ab4567), 0xfff0ffcf", "short_P16 s; short_P16 t"},
             {"SWIZZLE s, s, uvec2(0x89abcdef, 0x01234567), 0xffffffff", "short_P16 s"},
+            {"AND_BITWISE u, u, 0x77777777; SWIZZLE t, s, u.xy, 0xff0c3fff",
+             "short_P8 s; short_P16 t"},
             {"SWIZZLE t, s, uvec2(0x0f1e2d3c, 0x89ab4567), 0xffff", "char_P16 s; char_P16 t"},
         }));
     EXPECT_EQ(judge.patternsNeverMatched(movePatterns), "");
@@ -47,6 +49,8 @@ TEST(Patterns, WideVectorsAreDoneInHalves) {
                             {"SUB r, 5, s; MUL s, s, int s.y", "ivec8 r; ivec8 s"},
                             {"ADD r, s, ivec8(1, 2, 3, 4, 5, 6, 7, 8)", "ivec8 r; ivec8 s"},
                             {"XOR_BITWISE r, r, s", "lvec8 r; lvec8 s"},
+                            {"ADD ivec8 r[1], ivec8 r, s", "ivec16 r; ivec8 s"},
+                            {"ADD ivec8 r, ivec8 r[1], s", "ivec16 r; ivec8 s"},
                         }));
     // Only a source that the first half would overwrite is saved.
     for (const auto& [code, opcodes] :
@@ -124,6 +128,10 @@ TEST(Patterns, ComparisonsAndBranches) {
                                     ifElse("JMPC.$ a.x, b.y", "d.xy, 0.0", "d.xy, 1.0")}) {
         EXPECT_RIGHT(judge, inKernel(each(conditions, {code, "", Values::Extreme})));
     }
+    // What is compared says how much a selection moves, and a selection does not saturate.
+    EXPECT_RIGHT(judge, inKernel({{ifElse("JMPC.lt h.x, 0.5", "d, b", "d, c"), "hvec4 h"},
+                                  {ifElse("JMPC.lt s.x, s.y", "k, i", "k, l"), "svec4 s"}}));
+    EXPECT_RIGHT(judge, each("lt", {"JMPC.$ end, a.x, b.y; MOV d.sat, c; LABEL end:"}));
     // One instruction would move the low words alone.
     EXPECT_RIGHT(
         judge, inKernel({{ifElse("JMPC.lt i.x, 0", "r, s", "r, t"), "int64 r; int64 s; int64 t"}}));

@@ -71,6 +71,7 @@ TEST(Lowering, GivesTheShortForms) {
          "SET"},
         {"TEXLD d, tex, a.xy, [lod, b.x]", "TEXLD_LOD"},
         {"COPY temp(20), temp(30), 80", "MOV MOV MOV MOV MOV"},
+        {"MOV d, a \n JMPC.lt end, a.x, b.x \n LABEL end:", "MOV JMPC LABEL"},
     };
     for (const auto& [code, opcodes] : kCases) {
         const ShaderPtr shader = shaderWith(kVectors, code);

@@ -52,7 +52,7 @@ class Spelling {
   private:
     static bool isPlain(const NUR_Operand* operand) {
         return operand->kind == NUR_OPND_SYMBOL
-                   ? !isIndexedByRegister(operand) && typeInfo(operand).regCount == 1
+                   ? typeInfo(operand).regCount == 1
                    : isLiteral(operand) || operand->kind == NUR_OPND_UNDEF;
     }
     static bool isPlain(const NUR_Inst* inst) {
@@ -88,8 +88,7 @@ class Spelling {
 
 TZC_ERR keepChains(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* first) {
     Spelling spelling(first, context->matched);
-    constexpr uint32_t kChangesMatched = TZC_PATTERN_SPARES_OPERANDS | TZC_PATTERN_SAVES_SOURCES;
-    if (pattern.match.size() != 1 || pattern.flags & kChangesMatched || !spelling.isPlain()) {
+    if (pattern.match.size() != 1 || !spelling.isPlain()) {
         context->chains = nullptr;
         return TZC_OK;
     }

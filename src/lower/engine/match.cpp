@@ -13,51 +13,32 @@ namespace {
 
 // ---- two mentions of one operand
 
-// Whether the operand reads 32 bits as they are. Registers have no type of their own, so an int and
-// a bool in the same register are the same operand.
-bool isWholeWord(const NUR_Operand* operand) {
-    return isInt32(operand) || isBool(operand);
-}
-
+// Registers have no type of their own, so an int and a uint in the same register are the same.
 bool haveSameComponents(const NUR_Operand* a, const NUR_Operand* b) {
-    if (!isBuiltinType(a->typeId) || !isBuiltinType(b->typeId)) return a->typeId == b->typeId;
-    return componentOf(a) == componentOf(b) || (isWholeWord(a) && isWholeWord(b));
+    return componentOf(a) == componentOf(b) || (isInt32(a) && isInt32(b));
 }
 
 // A source is the same as a destination when it reads each written channel in its place.
-bool haveSameChannels(const NUR_Operand* a, const NUR_Operand* b) {
-    if (a->isDest == b->isDest) return a->swizzle == b->swizzle;
-    const NUR_Operand* dest = a->isDest ? a : b;
-    const NUR_Operand* source = a->isDest ? b : a;
-    return NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) == NUR_SWIZZLE_XYZW;
+bool haveSameChannels(const NUR_Operand* operand, const NUR_Operand* first) {
+    if (operand->isDest == first->isDest) return operand->swizzle == first->swizzle;
+    return NUR_Swizzle_KeepEnabledChannels(first->swizzle, operand->swizzle) == NUR_SWIZZLE_XYZW;
 }
 
 bool haveSameModifiers(const NUR_Operand* a, const NUR_Operand* b) {
-    if (a->rounding != b->rounding || a->leftShift != b->leftShift) return false;
+    if (a->rounding != b->rounding) return false;
     if (a->isDest != b->isDest) return !a->modifier && !b->modifier;
     return a->modifier == b->modifier && a->modifierOrder == b->modifierOrder;
 }
 
-bool areEqual(const NUR_Operand* a, const NUR_Operand* b) {
-    if (a == b) return true;
-    if (a->kind != b->kind) return false;
-    switch (a->kind) {
-        case NUR_OPND_NONE:
-        case NUR_OPND_UNDEF:
-        case NUR_OPND_UNUSED:
-            return true;
-        case NUR_OPND_IMMEDIATE:
-            return a->typeId == b->typeId && a->immediate == b->immediate &&
-                   (!isInt64(a) || a->immediateHigh == b->immediateHigh) && haveSameModifiers(a, b);
-        case NUR_OPND_NAME:
-            return a->nameId == b->nameId;
-        case NUR_OPND_SYMBOL:
-        case NUR_OPND_SAMPLER_INDEXING:
-            return NUR_Operand_IsSameSymbolAndIndexing(a, b) && haveSameComponents(a, b) &&
-                   haveSameChannels(a, b) && haveSameModifiers(a, b);
-        default:
-            return false;
-    }
+// Whether the operand is the one that was mentioned first.
+bool isSame(const NUR_Operand* operand, const NUR_Operand* first) {
+    if (operand->kind != first->kind) return false;
+    if (isImmediate(operand))
+        return operand->typeId == first->typeId && operand->immediate == first->immediate &&
+               operand->immediateHigh == first->immediateHigh && haveSameModifiers(operand, first);
+    return namesSymbol(operand->kind) && NUR_Operand_IsSameSymbolAndIndexing(operand, first) &&
+           haveSameComponents(operand, first) && haveSameChannels(operand, first) &&
+           haveSameModifiers(operand, first);
 }
 
 // ---- one pattern
@@ -95,8 +76,7 @@ class SlotReader {
     NUR_Operand* slots_[kPatternSlotCount];
 };
 
-// Binds each reference to its operand. One that is bound already must be the same operand, unless a
-// 0 stands before it in the row.
+// Binds each reference to its operand. One that is bound already must be the same operand.
 bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row,
                   std::span<NUR_Operand* const, kPatternSlotCount> operands) {
     bool compares = true;
@@ -110,7 +90,7 @@ bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& ro
             compares = false;
         } else if (!bound) {
             bound = operand;
-        } else if (compares && !areEqual(operand, bound)) {
+        } else if (!isSame(operand, bound)) {
             return false;
         }
     }
@@ -156,10 +136,6 @@ TZC_ERR replace(TZC_PATTERN_CONTEXT* context, NUR_Function* function, const TZC_
     NUR_Inst* inst = context->matched;
     for (size_t i = 0; i < pattern.match.size(); ++i) {
         NUR_Inst* next = inst->next;
-        if (pattern.flags & TZC_PATTERN_SPARES_OPERANDS) {
-            inst->dest = nullptr;
-            std::ranges::fill(inst->src, nullptr);
-        }
         TZC_TRY(NUR_Function_DeleteInstruction(function, inst));
         inst = next;
     }

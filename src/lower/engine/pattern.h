@@ -45,7 +45,6 @@ enum PatternTypeWord : uint32_t {
     kTypeKeepsRounding = 0x800,
     kTypeHasChannels = 0x80000000,  // like the matched destination, with these channels:
     kTypeChannelMask = 0xf,
-    kTypeLeftOpen = 0x10,  // with kTypeHasChannels: the row's actions give the type
 };
 
 }  // namespace tzc
@@ -74,7 +73,6 @@ struct TZC_PATTERN_REPLACE_INST : TZC_PATTERN_INST {
 };
 
 enum TZC_PATTERN_FLAG : uint32_t {
-    TZC_PATTERN_SPARES_OPERANDS = 0x1,     // those of the matched instructions are not released
     TZC_PATTERN_PER_CHANNEL = 0x2,         // once for each written channel, unless all are alike
     TZC_PATTERN_NARROWS = 0x10,            // each time with the operands of that channel alone
     TZC_PATTERN_UNTYPED_TEMPS = 0x40,      // the actions give temporaries their types

@@ -94,13 +94,10 @@ void narrow(const NUR_Shader* shader, NUR_Operand* operand, uint32_t channel) {
 void typeTemporary(const TZC_PATTERN_CONTEXT* context, const Application& application,
                    uint32_t word, NUR_Operand* dest) {
     const bool hasChannels = word & kTypeHasChannels;
-    if (application.flags & TZC_PATTERN_UNTYPED_TEMPS || (hasChannels && word & kTypeLeftOpen)) {
-        return;
-    }
+    if (application.flags & TZC_PATTERN_UNTYPED_TEMPS) return;
     const uint32_t reference = hasChannels ? 0 : word & kTypeReferenceMask;
     const NUR_Operand* model = reference ? _tzcPATN_FindRefOperand(context, reference)
                                          : matchedInst(context, application.matchCount - 1)->dest;
-    if (!model) return;
     dest->typeId = model->typeId;
     // A temporary made from a source holds what that reads in its first channels, whatever the
     // swizzle.
@@ -135,13 +132,13 @@ TZC_ERR writeTemporary(TZC_PATTERN_CONTEXT* context, const Application& applicat
 TZC_ERR typeSymbol(NUR_Shader* shader, NUR_Symbol* symbol, const NUR_Operand* dest, bool isNew) {
     uint32_t typeId = dest->typeId;
     const NUR_BuiltinTypeInfo& type = typeInfo(typeId);
-    if (type.regCount == 1 && type.flags & NUR_BUILTIN_HAS_DATA && !isPacked(dest)) {
+    if (type.regCount == 1 && !isPacked(dest)) {
         const auto reach = static_cast<uint32_t>(std::bit_width(uint32_t{dest->swizzle}));
         typeId = vectorType(type.componentTypeId,
                             std::max({reach, type.channels, typeInfo(symbol->typeId).channels}));
     }
     if (isNew) return finishTemporary(shader, symbol, typeId);
-    if (typeInfo(symbol->typeId).regCount <= 1) symbol->typeId = typeId;
+    symbol->typeId = typeId;
     return TZC_OK;
 }
 

@@ -58,17 +58,14 @@ inline bool holdsStructs(const NUR_Shader* shader, uint32_t typeId) {
     return type && type->kind == NUR_TYPEKIND_STRUCT;
 }
 inline bool isArrayOrStruct(const NUR_Type* type) {
-    return type && (type->kind == NUR_TYPEKIND_ARRAY || type->kind == NUR_TYPEKIND_STRUCT);
+    return type->kind == NUR_TYPEKIND_ARRAY || type->kind == NUR_TYPEKIND_STRUCT;
 }
 
 // The number of registers that an ATTR_LD or ATTR_ST adds to this operand; null for all others.
 inline NUR_Operand* attributeOffsetOf(const NUR_Inst* inst, const NUR_Operand* operand) {
     NUR_Operand* offset = nullptr;
     if (inst->opcode == NUR_OP_ATTR_LD && operand == inst->src[0]) offset = inst->src[2];
-    if (inst->opcode == NUR_OP_ATTR_ST && operand == inst->dest &&
-        inst->src[2]->kind != NUR_OPND_UNDEF) {
-        offset = inst->src[1];
-    }
+    if (inst->opcode == NUR_OP_ATTR_ST && operand == inst->dest) offset = inst->src[1];
     return offset && offset->kind != NUR_OPND_UNDEF ? offset : nullptr;
 }
 

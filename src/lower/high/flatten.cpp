@@ -51,8 +51,8 @@ TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* n
 
 uint32_t leafKind(const NUR_Shader* shader, uint32_t typeId, uint32_t otherwise) {
     const NUR_Type* type = typeInsideArrays(shader, typeId);
-    if (otherwise != NUR_SYM_UNIFORM || !isBuiltinType(type->typeId)) return otherwise;
-    const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
+    if (otherwise != NUR_SYM_UNIFORM) return otherwise;
+    const NUR_BuiltinTypeInfo& info = typeInfo(type->typeId);
     if (info.flags & NUR_BUILTIN_ANY_IMAGE) return NUR_SYM_IMAGE;
     return info.kind == NUR_TYPEKIND_SAMPLER ? uint32_t{NUR_SYM_SAMPLER} : otherwise;
 }
@@ -112,7 +112,6 @@ TZC_ERR _tzcHLEXPAND_FlattenStruct(Flattening& leaves, const FlatMember& parent)
     NUR_Shader* shader = leaves.shader;
     for (uint32_t id : fieldsOf(typeAt(shader, parent.typeId))) {
         const NUR_Symbol* field = symbolAt(shader, id);
-        if (!field || !field->fieldInfo) return TZC_ERR_INVALID_DATA;
         int32_t ownLocation;
         FlatMember member = wholeOf(field, &ownLocation);
         TZC_TRY(addFormattedString(shader, &member.nameId, "%s.%s", textAt(shader, parent.nameId),
@@ -157,18 +156,16 @@ FlatMember wholeOf(const NUR_Symbol* symbol, int32_t* location) {
 }
 
 TZC_ERR flatten(Flattening& leaves, const FlatMember& member) {
-    const NUR_Type* type = typeAt(leaves.shader, member.typeId);
-    if (!type) return TZC_ERR_INVALID_DATA;
     if (!holdsStructs(leaves.shader, member.typeId)) {
         return _tzcHLEXPAND_AddFlatSymbol(leaves, member);
     }
+    const NUR_Type* type = typeAt(leaves.shader, member.typeId);
     return type->kind == NUR_TYPEKIND_ARRAY ? _tzcHLEXPAND_FlattenArray(leaves, member)
                                             : _tzcHLEXPAND_FlattenStruct(leaves, member);
 }
 
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
     const NUR_Type* type = typeAt(shader, variable->typeId);
-    if (!type) return TZC_ERR_INVALID_DATA;
     const uint32_t count = NUR_Type_GetVirRegCount(shader, type, kOwnLength);
     if (count >= kIndexLimit || shader->nextVirReg + count >= kIndexLimit) {
         return TZC_ERR_OUT_OF_RESOURCES;

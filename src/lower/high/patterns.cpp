@@ -23,8 +23,8 @@ bool hasScalarGradients(PatternContext*, NUR_Inst* inst) {
     return gradient && typeInfo(gradient).componentCount == 1;
 }
 
-bool isScalar(PatternContext* context, NUR_Inst* inst) {
-    return typeInfo(_tzcLOWER_GetBaseTypeId(context->shader, inst->src[0])).componentCount == 1;
+bool isScalar(PatternContext*, NUR_Inst* inst) {
+    return typeInfo(inst->src[0]).componentCount == 1;
 }
 
 // The divisor of a projection, and the reference of a comparison.
@@ -58,7 +58,7 @@ constexpr TZC_PATTERN kLength[] = {
 
 constexpr TZC_PATTERN kLoad[] = {
     // In memory any word but 0 is true.
-    {{match(NUR_OP_LOAD, kNone, o1, o2, o3).when(destHolds<NUR_BUILTIN_BOOL>)},
+    {{match(NUR_OP_LOAD, kNone, o1, o2, o3).when(destIs<isBool>)},
      {emit(NUR_OP_LOAD, o1, o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o1, kBool<true>, kBool<false>)}},
     // Moved as a 16-bit integer, a half keeps its bits. So it does when it is stored. Only the

@@ -42,7 +42,6 @@ class Splitter {
 
     void copy() {
         const NUR_Operand* source = inst_->src[0];
-        if (source->kind == NUR_OPND_UNDEF) return;
         const NUR_Type* type = typeAt(shader_, inst_->dest->typeId);
         if (type->kind == NUR_TYPEKIND_MATRIX && (!namesSymbol(source->kind) || source->modifier)) {
             return byColumns();
@@ -273,7 +272,7 @@ class Splitter {
         const NUR_Type* element = typeAt(shader_, array->baseTypeId);
         const uint32_t stride = array->arrayStride ? array->arrayStride : layout.arrayStride;
         const uint32_t regs = NUR_Type_GetDataRegCount(shader_, element, false);
-        if (element && element->kind == NUR_TYPEKIND_ARRAY) {
+        if (element->kind == NUR_TYPEKIND_ARRAY) {
             layout.arrayStride = stride / std::max(arrayLengthOf(element), 1u);
         }
         for (uint32_t i = 0; i < arrayLengthOf(array); ++i) {

@@ -22,7 +22,7 @@ TZC_ERR expandEach(const NUR_Shader* shader, const NUR_IdList& list, Expand expa
     for (uint32_t i = 0, count = list.count; i < count; ++i) {
         NUR_Symbol* symbol = function ? NUR_Function_GetSymFromId(function, list.ids[i])
                                       : symbolAt(shader, list.ids[i]);
-        if (symbol && symbol->flags & NUR_SYMFLAG_NEEDS_EXPANSION) TZC_TRY(expand(symbol));
+        if (symbol->flags & NUR_SYMFLAG_NEEDS_EXPANSION) TZC_TRY(expand(symbol));
     }
     return TZC_OK;
 }
@@ -39,7 +39,7 @@ void eraseIf(NUR_IdList& list, Predicate predicate) {
 TZC_ERR flattenUniforms(NUR_Shader* shader) {
     for (uint32_t i = 0, count = shader->uniforms.count; i < count; ++i) {
         NUR_Symbol* uniform = symbolAt(shader, shader->uniforms.ids[i]);
-        if (!uniform || !holdsStructs(shader, uniform->typeId)) continue;
+        if (!holdsStructs(shader, uniform->typeId)) continue;
         const bool isPushed = uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT;
         Flattening leaves = {
             .shader = shader,
@@ -135,9 +135,8 @@ void keepIntegersFlat(const NUR_Shader* shader) {
     if (shader->kind != NUR_SHADER_FRAGMENT) return;
     for (const uint32_t id : idsOf(shader->attributes)) {
         NUR_Symbol* input = symbolAt(shader, id);
-        const NUR_Type* type = input ? typeInsideArrays(shader, input->typeId) : nullptr;
-        if (type && input->location != -1 &&
-            typeFlagsOf(type->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL)
+        const NUR_Type* type = typeInsideArrays(shader, input->typeId);
+        if (input->location != -1 && typeFlagsOf(type->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL)
             input->flags |= NUR_SYMFLAG_FLAT;
     }
 }
@@ -238,8 +237,7 @@ const char* blockNameOf(const NUR_Shader* shader, const NUR_Symbol* block) {
 }
 
 bool isArray(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    const NUR_Type* type = symbol ? typeAt(shader, symbol->typeId) : nullptr;
-    return type && type->kind == NUR_TYPEKIND_ARRAY;
+    return typeAt(shader, symbol->typeId)->kind == NUR_TYPEKIND_ARRAY;
 }
 
 void takeBinding(NUR_Symbol* symbol, const NUR_Symbol* block) {
@@ -309,7 +307,6 @@ TZC_ERR _tzcHLEXPAND_ExpandBlock(NUR_Shader* shader, NUR_Symbol* block) {
 TZC_ERR addMembers(Flattening& leaves, const NUR_Symbol* block) {
     NUR_Shader* shader = leaves.shader;
     const NUR_Type* type = typeAt(shader, block->typeId);
-    if (!type) return TZC_ERR_INVALID_DATA;
     const bool hasElements = type->kind == NUR_TYPEKIND_ARRAY;
     int32_t location;
     FlatMember element = wholeOf(block, &location);
@@ -419,8 +416,7 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
         TZC_TRY(expandEach(shader, function->parameters, variable, function));
         TZC_TRY(expandEach(shader, function->localVariables, variable, function));
         eraseIf(function->parameters, [&](uint32_t id) {
-            const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
-            return parameter && holdsStructs(shader, parameter->typeId);
+            return holdsStructs(shader, NUR_Function_GetSymFromId(function, id)->typeId);
         });
     }
     return TZC_OK;
@@ -442,8 +438,7 @@ static TZC_ERR captureLeavesOf(const NUR_Symbol* whole, NUR_IdList* captured,
 TZC_ERR captureLeaves(NUR_Shader* shader) {
     NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
     const auto isStruct = [&](uint32_t id) {
-        const NUR_Symbol* varying = symbolAt(shader, id);
-        return varying && holdsStructs(shader, varying->typeId);
+        return holdsStructs(shader, symbolAt(shader, id)->typeId);
     };
     if (!feedback.varyings || std::ranges::none_of(idsOf(*feedback.varyings), isStruct))
         return TZC_OK;
@@ -467,10 +462,8 @@ TZC_ERR captureLeaves(NUR_Shader* shader) {
 TZC_ERR dropFlattenedSymbols(NUR_Shader* shader) {
     for (NUR_IdList* list : {&shader->outputs, &shader->perPatchOutputs, &shader->attributes,
                              &shader->perPatchInputs, &shader->uniforms}) {
-        eraseIf(*list, [&](uint32_t id) {
-            const NUR_Symbol* symbol = symbolAt(shader, id);
-            return symbol && holdsStructs(shader, symbol->typeId);
-        });
+        eraseIf(*list,
+                [&](uint32_t id) { return holdsStructs(shader, symbolAt(shader, id)->typeId); });
     }
     return NUR_Shader_ReindexSymbolList(shader, &shader->uniforms);
 }

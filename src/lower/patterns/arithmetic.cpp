@@ -90,9 +90,9 @@ constexpr TZC_PATTERN kCeil[] = {
 // The second of the three selections makes -0.0 a 0. Of integers it changes nothing.
 constexpr TZC_PATTERN kSign[] = {
     {{match(NUR_OP_SIGN, o1, o2)
-          .when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>, destHolds<NUR_BUILTIN_FLOAT>)},
+          .when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>, destIs<isFloat>)},
      {}, TZC_PATTERN_KEEP},
-    {{match(NUR_OP_SIGN, o1, o2).when(destHolds<NUR_BUILTIN_FLOAT>)},
+    {{match(NUR_OP_SIGN, o1, o2).when(destIs<isFloat>)},
      {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, kFloat<1.0f>, o2),
       emit(NUR_OP_SELECT, NUR_COND_EQ, t2, o2, kFloat<0.0f>, t1),
       emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, kFloat<-1.0f>, t2)}},

@@ -21,9 +21,9 @@ bool jumpSkips(PatternContext*, NUR_Inst* jump) {
     return behind && behind == NUR_Inst_GetBranchTargetInst(jump);
 }
 
+// Of a label that a jump before it names.
 bool isReachedByOneJump(PatternContext*, NUR_Inst* inst) {
-    const NUR_Link* jumps = inst->dest->label->referrers;
-    return jumps && !jumps->next;
+    return !inst->dest->label->referrers->next;
 }
 
 // In OpenCL an order of floats is not: when one of them is no number, its opposite fails as well.
@@ -39,8 +39,7 @@ bool comparesTwoValues(PatternContext*, NUR_Inst* inst) {
 
 bool isOneValue(const NUR_Operand* source) {
     const uint32_t kind = typeInfo(source).kind;
-    return (kind == NUR_TYPEKIND_SCALAR || kind == NUR_TYPEKIND_VECTOR) && isDefined(source) &&
-           isReplicated(source);
+    return (kind == NUR_TYPEKIND_SCALAR || kind == NUR_TYPEKIND_VECTOR) && isReplicated(source);
 }
 bool isNotFloat(const NUR_Operand* operand) {
     return !isFloat(operand);
@@ -59,7 +58,7 @@ bool isPlainMove(PatternContext*, NUR_Inst* move) {
 // A selection has the type of the value that it compares. As an integer it moves any bits, as a
 // float only floats.
 bool suitsSource(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t index) {
-    return isIntOrBool(inst->src[index]) || (isFloat(operand) && isFloat(inst->src[index]));
+    return isIntOrBool(inst->src[index]) || isFloat(operand);
 }
 // Whether the destination suits this source of the first instruction.
 template <uint32_t index>
@@ -104,8 +103,7 @@ void swapCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
 // Whether a comparison with 0 means the same when the 0 is left out: beside an int, a uint is
 // compared as a signed number, and alone as an unsigned one.
 bool comparesAlike(PatternContext*, NUR_Inst* inst) {
-    return isSigned(inst->src[0]) == isSigned(inst->src[1]) || inst->condition == NUR_COND_EQ ||
-           inst->condition == NUR_COND_NE;
+    return isSigned(inst->src[0]) == isSigned(inst->src[1]);
 }
 
 constexpr auto isScalarJump = allOf<chipHas<TZC_HW_TORVE0>, allSourcesAre<isOneValue>>;

@@ -29,11 +29,11 @@ using OperandTest = bool (*)(const NUR_Operand*);
 
 template <OperandTest... tests>
 bool destIs(PatternContext*, NUR_Inst* inst) {
-    return inst->dest && (tests(inst->dest) && ...);
+    return (tests(inst->dest) && ...);
 }
 template <uint32_t index, OperandTest... tests>
 bool sourceIs(PatternContext*, NUR_Inst* inst) {
-    return index < inst->srcCount && (tests(inst->src[index]) && ...);
+    return (tests(inst->src[index]) && ...);
 }
 template <OperandTest test>
 bool allSourcesAre(PatternContext*, NUR_Inst* inst) {

@@ -9,22 +9,14 @@ namespace tzc {
 
 // ---------------------------------------------------------------- operations for other callbacks
 
-uint32_t _tzcLOWER_GetBaseTypeId(const NUR_Shader* shader, const NUR_Operand* operand) {
-    if (!operand) return NUR_TYPE_UNKNOWN;
-    if (isBuiltinType(operand->typeId)) return operand->typeId;
-    const NUR_Type* type = typeAt(shader, operand->typeId);
-    return type ? type->baseTypeId : NUR_TYPE_UNKNOWN + 0u;
-}
-
-void _tzcLOWER_SetComponentType(const NUR_Shader* shader, NUR_Operand* operand,
-                                uint32_t componentTypeId) {
-    const NUR_BuiltinTypeInfo& type = typeInfo(_tzcLOWER_GetBaseTypeId(shader, operand));
+void _tzcLOWER_SetComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     const uint32_t count = type.flags & NUR_BUILTIN_PACKED ? type.channels : type.componentCount;
     operand->typeId = vectorType(componentTypeId, std::max(count, 1u));
 }
 
 uint32_t _tzcLOWER_GetTexldModifierFlags(const NUR_Operand* operand) {
-    return operand && operand->kind == NUR_OPND_TEXLD ? operand->texldFlags : 0;
+    return operand->kind == NUR_OPND_TEXLD ? operand->texldFlags : 0;
 }
 
 bool _tzcLOWER_IsFloatIntMixInFS(const PatternContext* context, const NUR_Operand* a,
@@ -39,9 +31,8 @@ void copyShape(const NUR_Operand* from, NUR_Operand* to) {
     to->swizzle = leadingChannels(typeInfo(from).channels);
 }
 
-void linkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand, int32_t distance) {
-    for (; distance > 0; --distance) inst = inst->next;
-    for (; distance < 0; ++distance) inst = inst->prev;
+void linkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand, uint32_t rowsBack) {
+    while (rowsBack--) inst = inst->prev;
     succeeds(context, linkJump(functionOf(inst), inst, operand->label));
 }
 
@@ -62,15 +53,11 @@ bool hasFullLinker(PatternContext* context, NUR_Inst*) {
 }
 
 bool hasTexldModifier(PatternContext*, NUR_Inst* inst) {
-    const std::span<NUR_Operand*> operands =
-        inst->opcode == NUR_OP_INTRINSIC ? argsOf(inst->src[1]->parameters) : sourcesOf(inst);
-    return operands.size() > 2 && operands[2] && operands[2]->kind == NUR_OPND_TEXLD;
+    return inst->src[2]->kind == NUR_OPND_TEXLD;
 }
 
-bool isBetweenInts(PatternContext* context, NUR_Inst* inst) {
-    const uint32_t source = _tzcLOWER_GetBaseTypeId(context->shader, inst->src[0]);
-    return destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>(context, inst) &&
-           typeInfo(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
+bool isBetweenInts(PatternContext*, NUR_Inst* inst) {
+    return isIntOrBool(inst->dest) && isIntOrBool(inst->src[0]);
 }
 
 static bool changesValue(const NUR_Inst* inst) {
@@ -139,9 +126,7 @@ void precisionLikeSource0(PatternContext*, NUR_Inst* inst, NUR_Operand* operand)
 }
 
 void makeHighp(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    if (operand->kind >= NUR_OPND_SYMBOL && operand->kind <= NUR_OPND_SAMPLER_INDEXING) {
-        operand->symbol->precision = NUR_PRECISION_HIGH;
-    }
+    if (operand->kind == NUR_OPND_SYMBOL) operand->symbol->precision = NUR_PRECISION_HIGH;
     operand->precision = NUR_PRECISION_HIGH;
 }
 

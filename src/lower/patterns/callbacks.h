@@ -8,11 +8,8 @@ namespace tzc {
 
 // ---------------------------------------------------------------- operations for other callbacks
 
-// The type itself, or for an array or a pointer the type of what it holds.
-uint32_t _tzcLOWER_GetBaseTypeId(const NUR_Shader* shader, const NUR_Operand* operand);
 // The operand keeps its number of components, but a packed one gets as many as it has channels.
-void _tzcLOWER_SetComponentType(const NUR_Shader* shader, NUR_Operand* operand,
-                                uint32_t componentTypeId);
+void _tzcLOWER_SetComponentType(NUR_Operand* operand, uint32_t componentTypeId);
 // NUR_TexldFlag; 0 when the operand is no modifier.
 uint32_t _tzcLOWER_GetTexldModifierFlags(const NUR_Operand* operand);
 bool _tzcLOWER_IsFloatIntMixInFS(const PatternContext* context, const NUR_Operand* a,
@@ -20,17 +17,12 @@ bool _tzcLOWER_IsFloatIntMixInFS(const PatternContext* context, const NUR_Operan
 // Gives `to` the type and channels of `from`, or of its first argument when that is an argument
 // list.
 void copyShape(const NUR_Operand* from, NUR_Operand* to);
-// Makes the label that `operand` names the target of the jump `distance` instructions from `inst`.
-void linkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand, int32_t distance);
+// Makes the label that `operand` names the target of the jump that stands so far before `inst`.
+void linkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand, uint32_t rowsBack);
 
-// Whether the destination, or what it holds or points to, is of such a type.
-template <uint32_t typeFlags>
-bool destHolds(PatternContext* context, NUR_Inst* inst) {
-    return typeInfo(_tzcLOWER_GetBaseTypeId(context->shader, inst->dest)).flags & typeFlags;
-}
 template <uint32_t componentTypeId>
-void setComponent(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    _tzcLOWER_SetComponentType(context->shader, operand, componentTypeId);
+void setComponent(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    _tzcLOWER_SetComponentType(operand, componentTypeId);
 }
 inline constexpr auto asUint = setComponent<NUR_TYPE_UINT>;
 inline constexpr auto asInt = setComponent<NUR_TYPE_INT>;
@@ -41,13 +33,13 @@ inline constexpr auto asBool = setComponent<NUR_TYPE_BOOL>;
 
 template <uint32_t index>
 void shapeLikeSource(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    if (index < inst->srcCount) copyShape(inst->src[index], operand);
+    copyShape(inst->src[index], operand);
 }
 // At the destination of a LABEL row: makes this label the target of the jumps that stand so many
 // rows before it.
-template <int32_t... rows>
+template <uint32_t... rows>
 void linkJumpsBack(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    (linkJumpAt(context, inst, operand, -rows), ...);
+    (linkJumpAt(context, inst, operand, rows), ...);
 }
 
 void toNextRegister(PatternContext*, NUR_Inst*, NUR_Operand*);

@@ -42,7 +42,7 @@ void markFullWrite(PatternContext*, NUR_Inst*, NUR_Operand*);
 template <uint32_t typeId>
 void setWholeType(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = typeId;
-    if (operand->isDest) operand->swizzle = NUR_ENABLE_XYZW;
+    operand->swizzle = NUR_ENABLE_XYZW;
 }
 
 // The instruction's condition no longer holds when a compared value is not a number.

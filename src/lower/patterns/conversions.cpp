@@ -57,7 +57,7 @@ uint32_t wordOf(const NUR_Operand* operand) {
 
 void widenSmallInt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     if (isSmallInt(operand) && !isPacked(operand) && extendsSmallInts(context, inst)) {
-        _tzcLOWER_SetComponentType(context->shader, operand, wordOf(operand));
+        _tzcLOWER_SetComponentType(operand, wordOf(operand));
     }
 }
 
@@ -168,7 +168,6 @@ bool widensPacked(PatternContext*, NUR_Inst* inst) {
 bool widensOverZeros(const NUR_Inst* conversion) {
     const NUR_Operand* source = conversion->src[0];
     return bytesTaken(conversion->dest) > bytesTaken(source) && isUnsigned(source) &&
-           !isIndexedByRegister(source) && !isIndexedByRegister(conversion->dest) &&
            !shareRegister(conversion->dest, source);
 }
 bool widensByShift(PatternContext* context, NUR_Inst* inst) {
@@ -245,7 +244,7 @@ void setExtendingMask(PatternContext* context, NUR_Inst*, NUR_Operand* operand) 
 void toSignedLowPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     const uint32_t word = wordOf(operand);
     toLowPart(context, inst, operand);
-    _tzcLOWER_SetComponentType(context->shader, operand, word);
+    _tzcLOWER_SetComponentType(operand, word);
 }
 
 // ---- the bits of halves and floats

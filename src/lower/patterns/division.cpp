@@ -132,11 +132,11 @@ constexpr TZC_PATTERN kDivAndMod[] = {
     // What is not packed. Integers are left to the later sets, and so are floats where the chip
     // has a division.
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(chipHas<TZC_HW_DIV_TRIG_PI>, destHolds<NUR_BUILTIN_FLOAT>,
+          .when(chipHas<TZC_HW_DIV_TRIG_PI>, destIs<isFloat>,
                 sourceIs<0, isFloatValue<1.0f>>)},
      {emit(NUR_OP_RCP, o1, o3)}},
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .whenAny(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>, chipHas<TZC_HW_DIV_TRIG_PI>)},
+          .whenAny(destIs<isIntOrBool>, chipHas<TZC_HW_DIV_TRIG_PI>)},
      {}, TZC_PATTERN_KEEP},
     // a / b = a * (1 / b). The legacy code generator has its own form.
     {{match(NUR_OP_DIV, o1, o2, o3).when(hasFullLinker, sourceIs<1, isReplicated>)},

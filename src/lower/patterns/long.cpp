@@ -24,7 +24,6 @@ uint32_t signFill(const NUR_Operand* operand, uint32_t value) {
 
 TZC_ERR takeConstantWords(NUR_Shader* shader, NUR_Operand* operand, Word word) {
     const NUR_Const* whole = constantAt(shader, operand->constId);
-    if (!whole) return TZC_ERR_NOT_FOUND;
     const uint32_t count = typeInfo(whole->typeId).channels;
     NUR_Const part = {};
     for (uint32_t i = 0; i < count; ++i) {

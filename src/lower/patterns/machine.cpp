@@ -30,7 +30,7 @@ bool lacksFma(PatternContext*, NUR_Inst*) {
 }
 
 bool isNotSaturated(PatternContext*, NUR_Inst* inst) {
-    return inst->dest->kind != NUR_OPND_SYMBOL || inst->dest->modifier != NUR_DSTMOD_SAT;
+    return inst->dest->modifier != NUR_DSTMOD_SAT;
 }
 
 bool truncates(const NUR_Operand* dest) {
@@ -39,9 +39,7 @@ bool truncates(const NUR_Operand* dest) {
 
 bool isHelperInvocation(const NUR_Operand* operand) {
     const NUR_Symbol* input = NUR_Operand_GetUnderlyingSymbol(operand);
-    return input && (input->kind == NUR_SYM_VARIABLE || input->kind == NUR_SYM_FIELD) &&
-           (input->storageClass == NUR_STORAGE_IN || input->storageClass == NUR_STORAGE_INOUT) &&
-           isNamed(input, NUR_NAME_GL_HELPER_INVOCATION);
+    return input && isNamed(input, NUR_NAME_GL_HELPER_INVOCATION);
 }
 
 template <uint32_t swizzle>
@@ -91,8 +89,7 @@ void nameDestType(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
 
 // The subtraction is a sum with the negated source, and the negative of an immediate may not fit.
 void moveToUniform(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    if (!isBuiltinType(operand->typeId)) return;
-    uint32_t word = isIntOrBool(operand) ? operand->immediate : 0;
+    uint32_t word = operand->immediate;
     if (isPacked(operand) && isInt8(operand)) word = (word & 0xff) * 0x01010101;
     if (isPacked(operand) && isInt16(operand)) word = (word & 0xffff) * 0x00010001;
     const NUR_Operand before = *operand;
@@ -194,7 +191,7 @@ constexpr TZC_PATTERN kNormalize[] = {
 // kMax and kMin: SELECT passes a denormal number on. In a kernel the sum with 0 makes it 0.
 constexpr TZC_PATTERN kMax[] = {
     {{match(NUR_OP_MAX, o1, o2, o3)
-          .whenAny(unless<inKernel>, destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
+          .whenAny(unless<inKernel>, destIs<isIntOrBool>)},
      {emit(NUR_OP_SELECT, NUR_COND_LT, o1, o2, o3, o2)}},
     {{match(NUR_OP_MAX, o1, o2, o3)},
      {emit(NUR_OP_SELECT, NUR_COND_LT, t1, o2, o3, o2),
@@ -203,7 +200,7 @@ constexpr TZC_PATTERN kMax[] = {
 
 constexpr TZC_PATTERN kMin[] = {
     {{match(NUR_OP_MIN, o1, o2, o3)
-          .whenAny(unless<inKernel>, destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
+          .whenAny(unless<inKernel>, destIs<isIntOrBool>)},
      {emit(NUR_OP_SELECT, NUR_COND_GT, o1, o2, o3, o2)}},
     {{match(NUR_OP_MIN, o1, o2, o3)},
      {emit(NUR_OP_SELECT, NUR_COND_GT, t1, o2, o3, o2),
@@ -214,19 +211,19 @@ constexpr TZC_PATTERN kMin[] = {
 // z and w.
 constexpr TZC_PATTERN kMad[] = {
     {{match(NUR_OP_MAD, o1, o2, o3, o4)
-          .when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>, destIs<isInt16>,
+          .when(destIs<isIntOrBool>, destIs<isInt16>,
                 unless<chipHas<TZC_HW_EXTENDED_INSTS>>)},
      {emit(NUR_OP_IMADLO0, o1, o2, o3, o4),
       emit(NUR_OP_IMADLO1, o1, o2, o3, o4)},
      TZC_PATTERN_SAVES_SOURCES},
-    {{match(NUR_OP_MAD, o1, o2, o3, o4).when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
+    {{match(NUR_OP_MAD, o1, o2, o3, o4).when(destIs<isIntOrBool>)},
      {emit(NUR_OP_IMADLO0, o1, o2, o3, o4)}},
 };
 
 // ---- set B: the machine's own form of each instruction
 
 constexpr TZC_PATTERN kCompare[] = {
-    {{match(NUR_OP_COMPARE, o1, o2, o3).when(destHolds<NUR_BUILTIN_FLOAT>)},
+    {{match(NUR_OP_COMPARE, o1, o2, o3).when(destIs<isFloat>)},
      {emit(NUR_OP_CMP, kSame, o1, o2, o3, kFloat<1.0f>)}},
     {{match(NUR_OP_COMPARE, o1, o2, o3)},
      {emit(NUR_OP_CMP, kSame, o1, o2, o3, kInt<-1>)}},
@@ -238,9 +235,9 @@ constexpr TZC_PATTERN kSet[] = {
      {emit(NUR_OP_SET, NUR_COND_HELPER, o1, o2, o3)}},
     // The chip's SET gives the 1 of the type that it compares, which need not be the destination's.
     {{match(NUR_OP_SET, o1, o2, o3)
-          .when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>, sourceIs<0, isFloat>)},
+          .when(destIs<isIntOrBool>, sourceIs<0, isFloat>)},
      {emit(NUR_OP_CMP, kSame, o1, o2, o3, kInt<1>)}},
-    {{match(NUR_OP_SET, o1, o2, o3).when(destHolds<NUR_BUILTIN_FLOAT>, sourceIs<0, isIntOrBool>)},
+    {{match(NUR_OP_SET, o1, o2, o3).when(destIs<isFloat>, sourceIs<0, isIntOrBool>)},
      {emit(NUR_OP_CMP, kSame, o1, o2, o3, kFloat<1.0f>)}},
 };
 
@@ -268,7 +265,7 @@ constexpr TZC_PATTERN kConvert[] = {
 
 // The chip takes |a| as a modifier of a source, so 0 + |a| gives it.
 constexpr TZC_PATTERN kAbs[] = {
-    {{match(NUR_OP_ABS, o1, o2).when(destHolds<NUR_BUILTIN_FLOAT>)},
+    {{match(NUR_OP_ABS, o1, o2).when(destIs<isFloat>)},
      {emit(NUR_OP_ADD, kSame, o1, kFloat<0.0f>, o2(addAbsModifier))}},
     {{match(NUR_OP_ABS, o1, o2).when(sourceIs<0, isUnsigned>)},
      {emit(NUR_OP_MOV, kSame, o1, o2)}},
@@ -276,7 +273,7 @@ constexpr TZC_PATTERN kAbs[] = {
 
 // A float NEG is encoded as a MOV that negates its source. An integer takes a subtraction.
 constexpr TZC_PATTERN kNeg[] = {
-    {{match(NUR_OP_NEG, o1, o2).when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
+    {{match(NUR_OP_NEG, o1, o2).when(destIs<isIntOrBool>)},
      {emit(NUR_OP_SUB, kSame, o1, kInt<0>, o2)}},
 };
 
@@ -337,7 +334,7 @@ constexpr TZC_PATTERN kProductByChannel[] = {
 constexpr TZC_PATTERN kProductAndSumByChannel[] = {
     // Only where this set runs alone: set A leaves no MAD of integers.
     {{match(NUR_OP_MAD, o1, o2, o3, o4)
-          .when(unless<writesChannels<1>>, destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
+          .when(unless<writesChannels<1>>, destIs<isIntOrBool>)},
      {emit(NUR_OP_MAD, o1, o2, o3, o4)},
      TZC_PATTERN_SCALAR},
     {{match(kAnyOpcode, o1, o2, o3, o4).when(unless<writesChannels<1>>, destIs<isInt32>)},

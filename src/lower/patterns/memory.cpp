@@ -17,13 +17,12 @@ namespace {
 
 // ---- containers
 
-// Three integers go one to a channel, and a SWIZZLE packs or unpacks them.
+// Three components go one to a channel, and a SWIZZLE packs or unpacks them. It moves bits, so that
+// halves are as good as integers.
 uint32_t containerOf(const NUR_Operand* operand) {
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
-    if (!isPacked(operand)) return operand->typeId;
-    if (type.componentCount == 3) {
-        return isFloat(operand) ? operand->typeId : vectorType(type.componentTypeId, 3);
-    }
+    if (type.componentCount == 3)
+        return vectorType(isFloat(operand) ? NUR_TYPE_USHORT + 0u : type.componentTypeId, 3);
     if (type.byteSize < kChannelBytes) return isSigned(operand) ? NUR_TYPE_SHORT : NUR_TYPE_USHORT;
     const uint32_t word = isFloat(operand)    ? NUR_TYPE_FLOAT
                           : isSigned(operand) ? NUR_TYPE_INT
@@ -139,7 +138,7 @@ constexpr auto unpackThreeShorts = setInt<0x20100>;
 constexpr auto intoShortOfEachChannel = inTurn<setInt<0x333>, markFullWrite>;
 
 constexpr auto isCharP3 = hasType<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>;
-constexpr auto isShortP3 = hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>;
+constexpr auto isShortP3 = hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3, NUR_TYPE_HALF_P3>;
 constexpr auto writesLongsOfBothPairs = allOf<writesLong, destIs<takesTwoRegisters, hasBothPairs>>;
 constexpr auto writesLongsOfOnePair =
     allOf<writesLong, destIs<takesTwoRegisters>, unless<destIs<hasBothPairs>>>;

@@ -65,9 +65,6 @@ void select(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
 bool isKnown(const NUR_Operand* operand) {
     return NUR_Operand_IsConstOrInitUniform(operand);
 }
-bool isTwoRegistersOfShorts(const NUR_Operand* operand) {
-    return componentBytes(operand) == kShortBytes && typeInfo(operand).regCount == 2;
-}
 
 void markAsMatched(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     inst->isFullDef = context->matched->isFullDef;
@@ -114,20 +111,14 @@ constexpr uint32_t kAllBytesOfTwoChannels = 0xff;
 
 // ---- shifts and bit fields
 
-bool isPlainInt32(const NUR_Operand* operand) {
-    return isInt32(operand) && isUnmodified(operand);
-}
-
 void setPowerOfTwo(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     becomeNumber(operand, NUR_TYPE_UINT, 1u << (operand->immediate & 31));
 }
 
 // Which register a component comes from must be known here.
 constexpr auto readsTwoRegisters =
-    allOf<sourceIs<0, isPacked, isWide>, sourceIs<0, isTwoRegistersOfShorts>, sourceIs<1, isKnown>,
-          sourceIs<2, isImmediate>>;
-constexpr auto writesTwoRegisters =
-    allOf<destIs<isPacked, isWide>, destIs<isTwoRegistersOfShorts>, sourceIs<2, isImmediate>>;
+    allOf<sourceIs<0, isPacked, isWide>, sourceIs<1, isKnown>, sourceIs<2, isImmediate>>;
+constexpr auto writesTwoRegisters = allOf<destIs<isPacked, isWide>, sourceIs<2, isImmediate>>;
 
 // clang-format off
 constexpr TZC_PATTERN kMov[] = {
@@ -234,14 +225,14 @@ constexpr TZC_PATTERN kAll[] = {
 constexpr TZC_PATTERN kLeftShift[] = {
     {{match(NUR_OP_LSHIFT, o1, o2, o3)
           .when(sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, keepsFirstSources,
-                destIs<isPlainInt32>),
-      match(NUR_OP_ADD, o4, o1, o5).when(destIs<isPlainInt32>, canRecomputeFirst)},
+                destIs<isInt32>),
+      match(NUR_OP_ADD, o4, o1, o5).when(destIs<isInt32>, canRecomputeFirst)},
      {emit(NUR_OP_LSHIFT, o1, o2, o3),
       emit(NUR_OP_MAD, o4, o2, o3(setPowerOfTwo), o5)}},
     {{match(NUR_OP_LSHIFT, o1, o2, o3)
           .when(sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, keepsFirstSources,
-                destIs<isPlainInt32>),
-      match(NUR_OP_ADD, o4, o5, o1).when(destIs<isPlainInt32>, canRecomputeFirst)},
+                destIs<isInt32>),
+      match(NUR_OP_ADD, o4, o5, o1).when(destIs<isInt32>, canRecomputeFirst)},
      {emit(NUR_OP_LSHIFT, o1, o2, o3),
       emit(NUR_OP_MAD, o4, o2, o3(setPowerOfTwo), o5)}},
 };

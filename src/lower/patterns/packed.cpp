@@ -16,10 +16,9 @@ uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount) {
     return NUR_TypeId_ComposePackedType(componentTypeId, std::bit_ceil(channelCount) * perChannel);
 }
 
-uint32_t countComponents(const NUR_Operand* operand) {
-    if (isPacked(operand)) return typeInfo(operand).componentCount;
-    const uint32_t channels = operand->isDest ? operand->swizzle : channelsSelected(operand);
-    return channelCount(channels);
+uint32_t countComponents(const NUR_Operand* dest) {
+    if (isPacked(dest)) return typeInfo(dest).componentCount;
+    return enabledCount(dest);
 }
 
 void markFullWriteIfAll(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {

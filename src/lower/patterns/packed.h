@@ -46,8 +46,8 @@ void setByteMask(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) 
 
 // The packed vector of this component that fills so many channels.
 uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount);
-// The components of a packed vector; of any other operand, the channels that it reads or writes.
-uint32_t countComponents(const NUR_Operand* operand);
+// The components of a packed vector; of any other destination, the channels that it writes.
+uint32_t countComponents(const NUR_Operand* dest);
 
 // At the mask of a SWIZZLE: notes that the whole destination is written, if the mask says so.
 void markFullWriteIfAll(PatternContext*, NUR_Inst*, NUR_Operand*);

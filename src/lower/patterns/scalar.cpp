@@ -193,10 +193,10 @@ constexpr TZC_PATTERN kDiv[] = {
     {{match(NUR_OP_DIV, o1, o2, o3).when(sourceIs<1, isFloat, isLiteral>)},
      {emit(NUR_OP_MUL, o1, o2, o3(invert))}},
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(chipHas<TZC_HW_DIV_TRIG_PI>, destHolds<NUR_BUILTIN_FLOAT>)},
+          .when(chipHas<TZC_HW_DIV_TRIG_PI>, destIs<isFloat>)},
      {emit(NUR_OP_PRE_DIV, t1(makeHighpForNext), o2, o3).only(NUR_ENABLE_XY),
       emit(NUR_OP_MUL, o1, t1(readX), t1(readY))}},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(destHolds<NUR_BUILTIN_FLOAT>)},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(destIs<isFloat>)},
      {emit(NUR_OP_RCP, t1(makeHighpForNext), o3),
       emit(NUR_OP_MUL, o1, o2, t1)}},
     // The division of signed integers that is made of other instructions later needs all 32 bits.

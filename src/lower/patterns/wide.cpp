@@ -27,7 +27,6 @@ uint32_t halfType(const NUR_BuiltinTypeInfo& type) {
 
 TZC_ERR halveConstant(NUR_Shader* shader, NUR_Operand* operand, Half half) {
     const NUR_Const* whole = constantAt(shader, operand->constId);
-    if (!whole) return TZC_ERR_NOT_FOUND;
     const uint32_t wordCount = typeInfo(operand).regCount * NUR_CHANNEL_COUNT;
     NUR_Const part = {};
     std::copy_n(whole->value.u32 + half * wordCount, wordCount, part.value.u32);
@@ -45,14 +44,13 @@ void halveChannels(NUR_Operand* operand, uint32_t channelCount, Half half) {
 TZC_ERR takeHalf(NUR_Shader* shader, NUR_Operand* operand, Half half) {
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     if (!isWide(operand)) {
-        if (isPacked(operand) && type.channels > 1) {
+        if (isPacked(operand)) {
             halveChannels(operand, type.channels, half);
             operand->typeId = halfType(type);
         }
         return TZC_OK;
     }
     operand->typeId = halfType(type);
-    if (isImmediate(operand)) return TZC_OK;
     if (operand->kind == NUR_OPND_CONST) return halveConstant(shader, operand, half);
     return half == kHigh ? advanceRegister(shader, operand, type.regCount / 2) : TZC_OK;
 }
@@ -90,7 +88,7 @@ TZC_ERR findUpperOffset(NUR_Inst* access, Value* outOffset) {
 
 bool isWide(const NUR_Operand* operand) {
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
-    return type.kind != NUR_TYPEKIND_MATRIX && type.regCount > (isInt64(operand) ? 2 : 1);
+    return type.regCount > (isInt64(operand) ? 2 : 1);
 }
 
 bool isSameEverywhere(const NUR_Operand* operand) {
@@ -117,11 +115,10 @@ TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
     context->hasChanged = true;
     for (NUR_Operand* source : sourcesOf(inst)) {
         if (isImageSymbol(source)) source->typeId = inst->dest->typeId;
-        // Only a source of the destination's own shape has each half read before it is written.
-        if (shareRegister(inst->dest, source) &&
-            typeInfo(source).regCount != typeInfo(inst->dest).regCount) {
-            TZC_TRY(saveSource(context, source));
-        }
+        // Only of a source in the destination's own place each half is read before it is written.
+        const bool isInPlace = NUR_Operand_IsSameSymbolAndIndexing(source, inst->dest) &&
+                               typeInfo(source).regCount == typeInfo(inst->dest).regCount;
+        if (!isInPlace && shareRegister(inst->dest, source)) TZC_TRY(saveSource(context, source));
     }
     Value upperOffset;
     if (accessedDataOf(inst)) TZC_TRY(findUpperOffset(inst, &upperOffset));

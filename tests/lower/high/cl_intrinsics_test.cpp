@@ -20,21 +20,24 @@ ShaderPtr kernelWith(const std::string& code) {
 }
 
 TEST(ClIntrinsics, MergesChainsThatCrossOtherCalls) {
-    const ShaderPtr shader = kernelWith(R"(
+    // The list comes first, wherever it stands.
+    for (const std::string link : {"int temp(1), 3", "3, int temp(1)"}) {
+        const ShaderPtr shader = kernelWith(R"(
         PARAM_CHAIN int temp(1), 1, 2
         PARAM_CHAIN int temp(5), 7, 8
         INTRINSIC int temp(9), any, 9
-        PARAM_CHAIN int temp(2), int temp(1), 3
         INTRINSIC int temp(6), ldexp, int temp(5)
+        PARAM_CHAIN int temp(2), )" + link + R"(
         INTRINSIC int temp(3), madsat, int temp(2))");
-    ASSERT_EQ(tzcLOWER_ConvertCLIntrinsicCalls(shader.get()), TZC_OK);
-    EXPECT_THAT(checkShader(shader.get()), testing::IsEmpty());
-    const NUR_Inst* inst = firstInst(shader->mainFunction);
-    EXPECT_EQ(inst->opcode, NUR_OP_ANY);
-    EXPECT_EQ(inst->next->src[1]->parameters->count, 2u);
-    inst = inst->next->next;
-    ASSERT_EQ(inst->opcode, NUR_OP_MADSAT);
-    for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(inst->src[i]->immediate, i + 1);
+        ASSERT_EQ(tzcLOWER_ConvertCLIntrinsicCalls(shader.get()), TZC_OK);
+        EXPECT_THAT(checkShader(shader.get()), testing::IsEmpty());
+        const NUR_Inst* inst = firstInst(shader->mainFunction);
+        EXPECT_EQ(inst->opcode, NUR_OP_ANY);
+        EXPECT_EQ(inst->next->src[1]->parameters->count, 2u);
+        inst = inst->next->next;
+        ASSERT_EQ(inst->opcode, NUR_OP_MADSAT);
+        for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(inst->src[i]->immediate, i + 1);
+    }
 
     EXPECT_EQ(tzcLOWER_ConvertCLIntrinsicCalls(kernelWith("PARAM_CHAIN int temp(1), 1, 2").get()),
               TZC_ERR_INVALID_DATA);
@@ -80,11 +83,12 @@ TEST(ClIntrinsics, OnlyAZeroTakesTheTypeOfTheOtherSummands) {
 }
 
 TEST(ClIntrinsics, SaysWhatTheChipCannotDo) {
-    useChip();
+    TZC_HW_CONFIG chip = useChip();
     const struct {
         const char* call;
         TZC_ERR code;
         const char* message;
+        bool isVx2 = false;
     } cases[] = {
         {"zemi_bi_linear, [0, 0, 0, 0x600]", TZC_OK, ""},
         {"zemi_bi_linear, [0, 0, 0, 0x700]", TZC_ERR_INVALID_ARGUMENT,
@@ -94,8 +98,22 @@ TEST(ClIntrinsics, SaysWhatTheChipCannotDo) {
         {"zemi_index_add, [0, 0, 0, 0]", TZC_ERR_INVALID_ARGUMENT,
          "Error: VX2 opcode VX_INDEXADD is not supported in non-VX2 chip.\n"},
         {"zemi_error, [1]", TZC_ERR_INVALID_ARGUMENT, "Error: VXC_IAdd() is not supported.\n"},
+        {"zemi_lerp, [0, 0, 0, 0x700]", TZC_OK, ""},
+        {"zemi_lerp, [0, 0, 0, 0x700]", TZC_ERR_INVALID_ARGUMENT,
+         "Error: VX_LERP [StartBin:0, EndBin:7] using more than 7 bins is not supported in VX2.\n",
+         true},
+        {"zemi_iacc_sq, [0, 0, 0, 0x800]", TZC_OK, ""},
+        {"zemi_iacc_sq, [0, 0, 0, 0x800]", TZC_ERR_INVALID_ARGUMENT,
+         "Error: VX_IACCSQ [StartBin:0, EndBin:8] using more than 8 bins is not supported in "
+         "VX2.\n",
+         true},
+        {"zemi_select_add, [0, 0, 0, 0x800]", TZC_ERR_INVALID_ARGUMENT,
+         "Error: VX_SELECTADD [StartBin:0, EndBin:8] using more than 8 bins is not supported.\n"},
+        {"zemi_dp2x16, [0, 0, 0, 0]", TZC_ERR_INVALID_ARGUMENT,
+         "Error: opcode VX_DP2X16 is not supported in VX2.\n", true},
     };
-    for (const auto& [call, code, message] : cases) {
+    for (const auto& [call, code, message, isVx2] : cases) {
+        setChipFeature(chip, TZC_HW_VX2, isVx2);
         const ShaderPtr shader = kernelWith(std::string("INTRINSIC int temp(1), ") + call);
         testing::internal::CaptureStderr();
         EXPECT_EQ(tzcLOWER_ConvertCLIntrinsicCalls(shader.get()), code) << call;

@@ -89,7 +89,7 @@ TEST(Expand, MultipliesMatricesAlsoIntoTheirOwnSources) {
           "MUL n, v, vec2 v.yx", "MUL m, a, 2.0", "ADD m, a, u", "MUL w, b, vec2 s.xyzw",
           "MUL w, vec2 s.xyzw, c", "MUL n, v, vec2 s.xyzw", "MOV m, a\n MUL m, m, u\n MUL m, a, m",
           "MOV m, a\n MUL m, m, float m[0].y", "MOV m, u\n MUL m, vec3 m[1], vec3 m[0]",
-          "MOV w, v\n MUL w, w, a\n MUL w, a, w"}) {
+          "MOV w, v\n MUL w, w, a\n MUL w, a, w", "MUL w, v, vec2(3.0, 0.3).y"}) {
         SCOPED_TRACE(code);
         // The evaluator adds no matrices, so that one is only looked at.
         const ShaderPtr shader = readShader(inMain(declarations, code));
@@ -131,7 +131,7 @@ TEST(Expand, SplitsConstantAndNegatedMatrices) {
 
 const std::string kStructs = R"(
     struct Inner { vec2 p; float[2] q; }
-    struct Outer { int n; mat2X3 layout(row_major) m; struct Inner[2] inner; mat3 k; })";
+    struct Outer { int n; mat2X3 layout(row_major) m; struct Inner[2] inner; mat3 k; vec2[2][3] g; })";
 
 TEST(Expand, LoadsAndStoresWholeStructsByTheirLayout) {
     for (const std::string layout : {"std140", "std430"}) {
@@ -171,6 +171,7 @@ TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
         MOV struct Inner list[index.x], struct Inner passed[6]
         MOV first, struct Inner list[index.y]
         MOV second, struct Inner stand_in[index.y]
+        MOV struct Inner list[3 + index.x], struct Inner stand_in[3]
         MOV third, struct Inner passed[index.x]
         MOV one, float stand_in[5])"),
                                               "given");
@@ -205,11 +206,25 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"MOV w, v.xyzz"},
         {"MOV w, vec4 v.xyzw", "component behind the last one of 'v'"},
         {"MOV w.xyz, vec4 v.xyzw"},
+        {"ADD m, 1.0, m"},
+        {"MOV w, tex", "value from the texture 'tex'"},
+        {"MOV tex, w", "writes to 'tex'"},
+        {"MOV u, w", "writes to 'u'"},
+        {"STORE w, block, 0u, a", "writes to 'block'"},
+        {"TEXLD w, u, v.xy", "TEXLD .* no texture to read, but values"},
+        {"TEXLD w, tex, i.xy", "TEXLD .* and ivec2"},
+        {"TEXLD w, tex, v.x", "TEXLD .* and float"},
+        {"CMOV w, a, w, a", "CMOV .* no condition"},
+        {"KILL v.x, 0.0", "KILL .* no condition"},
     };
     for (const auto& [code, reason] : rows) {
         const ShaderPtr shader = readShader(inMain(R"(
             vec4 in layout(location=0) a;
             ivec4 in flat layout(location=1) i;
+            struct Block { vec4 a; }
+            struct Block uniform layout(std140 set=0 binding=0) block;
+            sampler2D uniform layout(set=0 binding=1) tex;
+            vec4 uniform u;
             mat3 global m;
             mat2 global n;
             vec3 global v;
@@ -234,10 +249,12 @@ TEST(Expand, CopiesArgumentsInAndBack) {
             ADD v, v.yx, vec2 kept[0]
             MOV to, kept
         }
+        function @nothing(void)() {}
         function @main(void)() {
             MOV result, color
             PARM @turn, [vec2 result.wy, given, taken]
             CALL @turn
+            CALL @nothing
         })");
 }
 
@@ -286,8 +303,10 @@ void makeIoBlock(NUR_Shader* shader, const char* standInName, const char* name, 
                  int32_t instanceNameLength = 0) {
     const NUR_Symbol* standIn = findSymbol(shader, standInName);
     uint32_t id;
+    // The storage class may stand in the block's record alone.
+    const uint32_t storage = direction == NUR_STORAGE_OUT ? direction : uint32_t{NUR_STORAGE_NONE};
     ASSERT_EQ(NUR_Shader_AddSymbolWithName(shader, NUR_SYM_IOBLOCK, name,
-                                           typeAt(shader, standIn->typeId), direction, &id),
+                                           typeAt(shader, standIn->typeId), storage, &id),
               TZC_OK);
     NUR_Symbol* block = symbolAt(shader, id);
     block->flags |= NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_NEEDS_EXPANSION;
@@ -332,12 +351,72 @@ TEST(Expand, ABlockOfInputsOrOutputsActsAsAStructureDoes) {
     EXPECT_TRUE(last->flags & NUR_SYMFLAG_INSTANCE_MEMBER);
     EXPECT_FALSE(findSymbol(shader.get(), "From.c")->flags & NUR_SYMFLAG_INSTANCE_MEMBER);
     EXPECT_EQ(last->location, 3);
+
+    const ShaderPtr arrays =
+        readShader(text("struct Data global x; struct Data[2] global y;", "x", "y"));
+    makeIoBlock(arrays.get(), "x", "From", NUR_STORAGE_IN);
+    makeIoBlock(arrays.get(), "y", "To", NUR_STORAGE_OUT);
+    ASSERT_EQ(Compiler(arrays.get()).compileTo(2), "");
+    EXPECT_EQ(findSymbol(arrays.get(), "To[1].c")->location, 7);
+    EXPECT_EQ(findSymbol(arrays.get(), "To[1].a")->firstVirReg,
+              findSymbol(arrays.get(), "To.a")->firstVirReg + 4);
+}
+
+// Arrays of blocks leave the list for their elements, which come last.
+TEST(Expand, TheDefaultAndTheConstantBlockAreFoundAgain) {
+    const ShaderPtr shader = readShader(R"(VK:vertex
+        struct Block { vec4 a; }
+        struct Block[2] uniform layout(std140 set=0 binding=0) many;
+        struct Block uniform layout(std140 set=0 binding=2) defaults;
+        struct Block uniform layout(std140 set=0 binding=3) constants;
+        function @main(void)() { RET })");
+    shader->defaultUboIndex = 1;
+    shader->constUboIndex = 2;
+    ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+    const std::span<uint32_t> blocks = idsOf(shader->uniformBlocks);
+    EXPECT_EQ(blocks[shader->defaultUboIndex], findSymbol(shader.get(), "defaults")->id);
+    EXPECT_EQ(blocks[shader->constUboIndex], findSymbol(shader.get(), "constants")->id);
+}
+
+TEST(Expand, LeavesOfAPushedStructureKeepTheirPlacesInMemory) {
+    const ShaderPtr shader = withLooseUniform(R"(VK:vertex
+        struct Light { vec4 color; float size; }
+        struct Light[2] global stand_in;
+        struct Light uniform layout(std140 set=0 binding=0) block;
+        vec4 out layout(location=0) result;
+        function @main(void)() { MOV result, vec4 stand_in[2] })",
+                                              "lights");
+    NUR_Symbol* lights = findSymbol(shader.get(), "lights");
+    lights->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
+    nurSymbolSetOffset(lights, 16);
+    ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+    EXPECT_EQ(findSymbol(shader.get(), "lights[0].color")->offset, 16);
+    EXPECT_EQ(findSymbol(shader.get(), "lights[0].size")->offset, 32);
+    EXPECT_TRUE(findSymbol(shader.get(), "lights[1].size")->flags & NUR_UNIFLAG_USED);
+}
+
+// Where the front end has made a function of its own for that.
+TEST(Expand, TheMainFunctionBeginsWithTheGlobalVariables) {
+    const auto make = [](const std::string& call) {
+        return readShader(R"(VK:vertex
+            vec4 global kept;
+            vec4 out layout(location=0) result;
+            function @empty(void)() {}
+            function @start(void)() { MOV kept, vec4(1.0, 2.0, 3.0, 4.0) }
+            function @main(void)() {)" +
+                          call + "\nMOV result, kept }");
+    };
+    const ShaderPtr expected = make("CALL @start"), shader = make("");
+    for (NUR_Function* function : functionsOf(shader.get())) function->flags |= NUR_FUNCFLAG_ENTRY;
+    for (NUR_Shader* each : {expected.get(), shader.get()})
+        ASSERT_EQ(Compiler(each).compileTo(2), "");
+    EXPECT_EQ(sameBehaviour(expected.get(), shader.get()), "");
 }
 
 TEST(Expand, NamesLeavesAndBlocks) {
     const ShaderPtr shader = withLooseUniform(R"(VK:vertex
-        struct PerVertex { vec4 gl_Position; float gl_PointSize; }
-        struct Material { sampler2D map; float[2] gloss; vec4 tint; }
+        struct PerVertex { vec4 gl_Position; float gl_PointSize; vec4 own; }
+        struct Material { sampler2D map; image_2d sheet; float[2] gloss; vec4 tint; }
         struct Particle { vec4 place; }
         struct Swarm { struct Particle[65536] all; }
         struct PerVertex out gl_PerVertex;
@@ -362,11 +441,13 @@ TEST(Expand, NamesLeavesAndBlocks) {
         return names;
     };
     using testing::ElementsAre;
-    EXPECT_THAT(namesIn(shader->outputs), ElementsAre("gl_Position", "gl_PointSize"));
+    EXPECT_THAT(namesIn(shader->outputs), ElementsAre("gl_Position", "gl_PointSize", "own"));
     EXPECT_THAT(namesIn(shader->uniforms),
-                ElementsAre("material.map", "material.gloss", "material.tint", "swarm_BaseAddr"));
+                ElementsAre("material.map", "material.sheet", "material.gloss", "material.tint",
+                            "swarm_BaseAddr"));
     EXPECT_THAT(namesIn(shader->storageBlocks), ElementsAre("swarm[0]", "swarm[1]"));
     EXPECT_EQ(findSymbol(shader.get(), "material.map")->kind, NUR_SYM_SAMPLER);
+    EXPECT_EQ(findSymbol(shader.get(), "material.sheet")->kind, NUR_SYM_IMAGE);
     EXPECT_EQ(firstInst(shader->mainFunction)->src[0]->symbol,
               findSymbol(shader.get(), "material.tint"));
     EXPECT_TRUE(findSymbol(shader.get(), "swarm_BaseAddr")->flags2 & NUR_SYMFLAG2_FUNC_STATIC);

@@ -7,7 +7,7 @@
 #include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
 #include "bed/seeds.h"
-#include "lower/passes.h"
+#include "lower/lowering.h"
 #include "nur/views.h"
 
 using testing::HasSubstr;
@@ -97,6 +97,15 @@ TEST(ToMiddle, FunctionsOfVectorsKeepTheirMeaning) {
     }
 }
 
+TEST(ToMiddle, RefusesACallWithoutItsArguments) {
+    for (const char* code : {"INTRINSIC result, sin, a", "INTRINSIC result, pow, [a]"}) {
+        const ShaderPtr shader = withCode(code);
+        Compiler compiler(shader.get());
+        ASSERT_EQ(compiler.compileTo(2), "");
+        EXPECT_NE(compiler.run(TZC_PASS(TZC_HL2ML)), "") << code;
+    }
+}
+
 // Front ends may write these either way.
 TEST(ToMiddle, FunctionsThatHaveAnInstructionBecomeIt) {
     std::vector<std::string> calls = {"min, [a, b.x]", "max, [a, b]", "step, [a.y, b]",
@@ -125,6 +134,7 @@ TEST(ToMiddle, ReadsLinesAsPlanes) {
         {"TEXLD result, line, 0.25", "TEXLD result, line, vec2(0.25, 0.0)"},
         {"TEXLD result, line, 0.25, [dpdx, 0.5] [dpdy, 0.125]",
          "TEXLD result, line, vec2(0.25, 0.0), [dpdx, vec2(0.5, 0.0)] [dpdy, vec2(0.125, 0.0)]"},
+        {"TEXLD result, line, 0.25, [lod, 1.0]", "TEXLD result, line, vec2(0.25, 0.0), [lod, 1.0]"},
         {"TEXLDPROJ result, line, vec2(2.0, 1.0).yx", "TEXLD result, line, vec2(0.5, 0.0)"},
         {"TEXLDPROJ result, line, vec4(1.0, 7.0, 8.0, 2.0)", "TEXLD result, line, vec2(0.5, 0.0)"},
         {"TEXLDPCF result, shadow, vec3(0.25, 7.0, 0.9)",
@@ -209,10 +219,33 @@ TEST(ToMiddle, TidiesJumpsWithoutChangingThePath) {
             if (random() % 3 == 0)
                 code += "JMPC.gt " + later() + ", a." + "xyzw"[random() % 4] + ", 0.0\n";
             if (random() % 3) code += "JMP " + later() + "\n";
+            if (random() % 4 == 0) code += "NOP\n";
         }
         SCOPED_TRACE(code);
         expectSameWhenLowered(withCode(code + "LABEL l8:\nRET").get());
     }
+}
+
+// A shader that comes from a file may end with a label, and begin with what is unreachable.
+TEST(ToMiddle, TakesCodeWithoutAnEnd) {
+    for (const char* code : {"MOV result, a\n JMP end\n LABEL end:",
+                             "JMP end\n NOP\n LABEL end:\n NOP", "UNREACHABLE\n MOV result, a"}) {
+        const ShaderPtr shader = shaderWith("vec4 in a; vec4 out result;", code);
+        shader->level = NUR_LEVEL_HIGH_EXPANDED;
+        EXPECT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_HL2ML)), "") << code;
+    }
+}
+
+TEST(ToMiddle, AnEndedFragmentReachesNothingBehind) {
+    const std::string code = expectSameWhenLowered(withCode(R"(
+        MOV result, a
+        JMPC.gt gone, a.x, 0.0
+        RET
+        LABEL gone:
+        KILL
+        UNREACHABLE)")
+                                                       .get());
+    EXPECT_THAT(code, HasSubstr("KILL"));
 }
 
 TEST(ToMiddle, DropsUnreachableBlocksAndKeepsEndlessLoops) {
