@@ -121,65 +121,69 @@ TEST(HardwareLink, TakesOnlyStagesThatAgree) {
         ztSTATUS status;
     };
     constexpr TZC_SEP_STAGE kFragment = TZC_SEP_STAGE_PS, kGeometry = TZC_SEP_STAGE_GS;
-    for (const Row& row : {
-             Row{"nothing", kFragment, [](Sep&, auto&, auto&) {}, ztSTATUS_OK},
-             {"no client", kFragment, [](Sep&first, auto&, auto&) { setClient(first, 0); },
-              ztSTATUS_OK},
-             {"GL", kFragment, [](Sep&first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_GL); },
-              ztSTATUS_OK},
-             {"GLES", kFragment,
-              [](Sep&first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_GLES); }, ztSTATUS_OK},
-             {"DX", kFragment, [](Sep&first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_DX); },
-              ztSTATUS_FAILED},
-             {"a position alone", kFragment,
-              [](Sep&, auto&outputs, auto&inputs) {
-                  carry(outputs, TZC_IO_USAGE_POSITION, 0);
-                  carry(inputs, TZC_IO_USAGE_POSITION, 0);
-              },
-              ztSTATUS_OK},
-             {"a position beside something else", kFragment,
-              [](Sep&, auto&outputs, auto&) {
-                  carry(outputs, TZC_IO_USAGE_POSITION, 0);
-                  outputs.ioRegMappings[0].ioChannelMapping[3].ioUsage = TZC_IO_USAGE_FOG;
-              },
-              ztSTATUS_FAILED},
-             {"two positions", kFragment,
-              [](Sep&, auto&outputs, auto&) {
-                  carry(outputs, TZC_IO_USAGE_POSITION, 0);
-                  outputs.ioRegMappings[0].ioChannelMapping[3].usageIndex = 1;
-              },
-              ztSTATUS_FAILED},
-             {"a point size that is not there", kFragment,
-              [](Sep&, auto&outputs, auto&) { carry(outputs, TZC_IO_USAGE_PSIZE, 7); },
-              ztSTATUS_OK},
-             {"a layer that nobody hands on", kFragment,
-              [](Sep&, auto&outputs, auto&) {
-                  carry(outputs, TZC_IO_USAGE_RENDERTARGETARRAYINDEX, 1);
-              },
-              ztSTATUS_INTERFACE_MISMATCH},
-             {"a vertex without a point size", kGeometry,
-              [](Sep&, auto&outputs, auto&inputs) {
-                  carry(inputs, TZC_IO_USAGE_PSIZE, 1);
-                  outputs.ioIndexMask = 1;
-              },
-              ztSTATUS_OK},
-             {"values in one place of memory", kGeometry,
-              [](Sep&, auto&outputs, auto&inputs) {
-                  outputs.ioRegMappings[1].inMemory = inputs.ioRegMappings[1].inMemory = 1;
-              },
-              ztSTATUS_OK},
-             {"values in two places of memory", kGeometry,
-              [](Sep&, auto&outputs, auto&inputs) {
-                  outputs.ioRegMappings[1].inMemory = inputs.ioRegMappings[1].inMemory = 1;
-                  inputs.ioRegMappings[1].ioChannelMapping[0].hwRegNo = 4;
-              },
-              ztSTATUS_INTERFACE_MISMATCH},
-             {"more values than links", kFragment,
-              [](Sep&first, auto&, auto&) {
-                  first.inputMapping.perPrim.countOfIoRegMapping = kMaxIoIndices + 1;
-              },
-              ztSTATUS_FAILED},
-         }) {
+    const Row rows[] = {
+        {"nothing", kFragment, [](Sep&, auto&, auto&) {}, ztSTATUS_OK},
+        {"no client", kFragment, [](Sep& first, auto&, auto&) { setClient(first, 0); },
+         ztSTATUS_OK},
+        {"GL", kFragment, [](Sep& first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_GL); },
+         ztSTATUS_OK},
+        {"GLES", kFragment, [](Sep& first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_GLES); },
+         ztSTATUS_OK},
+        {"DX", kFragment, [](Sep& first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_DX); },
+         ztSTATUS_FAILED},
+        {"a position alone", kFragment,
+         [](Sep&, auto& outputs, auto& inputs) {
+             carry(outputs, TZC_IO_USAGE_POSITION, 0);
+             carry(inputs, TZC_IO_USAGE_POSITION, 0);
+         },
+         ztSTATUS_OK},
+        {"a position beside something else", kFragment,
+         [](Sep&, auto& outputs, auto&) {
+             carry(outputs, TZC_IO_USAGE_POSITION, 0);
+             outputs.ioRegMappings[0].ioChannelMapping[3].ioUsage = TZC_IO_USAGE_FOG;
+         },
+         ztSTATUS_FAILED},
+        {"two positions", kFragment,
+         [](Sep&, auto& outputs, auto&) {
+             carry(outputs, TZC_IO_USAGE_POSITION, 0);
+             outputs.ioRegMappings[0].ioChannelMapping[3].usageIndex = 1;
+         },
+         ztSTATUS_FAILED},
+        {"a point size that is not there", kFragment,
+         [](Sep&, auto& outputs, auto&) { carry(outputs, TZC_IO_USAGE_PSIZE, 7); }, ztSTATUS_OK},
+        {"a facing beside something else", kFragment,
+         [](Sep&, auto&, auto& inputs) {
+             carry(inputs, TZC_IO_USAGE_ISFRONTFACE, 0);
+             inputs.ioRegMappings[0].ioChannelMapping[3].ioUsage = TZC_IO_USAGE_FOG;
+         },
+         ztSTATUS_FAILED},
+        {"a layer that nobody hands on", kFragment,
+         [](Sep&, auto& outputs, auto&) { carry(outputs, TZC_IO_USAGE_RENDERTARGETARRAYINDEX, 1); },
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"a vertex without a point size", kGeometry,
+         [](Sep&, auto& outputs, auto& inputs) {
+             carry(inputs, TZC_IO_USAGE_PSIZE, 1);
+             outputs.ioIndexMask = 1;
+         },
+         ztSTATUS_OK},
+        {"values in one place of memory", kGeometry,
+         [](Sep&, auto& outputs, auto& inputs) {
+             outputs.ioRegMappings[1].inMemory = inputs.ioRegMappings[1].inMemory = 1;
+         },
+         ztSTATUS_OK},
+        {"values in two places of memory", kGeometry,
+         [](Sep&, auto& outputs, auto& inputs) {
+             outputs.ioRegMappings[1].inMemory = inputs.ioRegMappings[1].inMemory = 1;
+             inputs.ioRegMappings[1].ioChannelMapping[0].hwRegNo = 4;
+         },
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"more values than links", kFragment,
+         [](Sep& first, auto&, auto&) {
+             first.inputMapping.perPrim.countOfIoRegMapping = kMaxIoIndices + 1;
+         },
+         ztSTATUS_FAILED},
+    };
+    for (const Row& row : rows) {
         Pipeline pipeline("full");
         Sep& first = pipeline.add(TZC_SEP_STAGE_VS, 1, 2);
         Sep& next = pipeline.add(row.next, 2, 1);
@@ -187,6 +191,83 @@ TEST(HardwareLink, TakesOnlyStagesThatAgree) {
         row.change(first, first.outputMapping.perVertex, next.inputMapping.perVertex);
         EXPECT_EQ(pipeline.link(), row.status) << row.what;
         first.inputMapping.perPrim.countOfIoRegMapping = 0;
+    }
+}
+
+std::vector<std::pair<uint32_t, uint32_t>> slotsAndFlags(const TZC_HW_IO_LINK* links,
+                                                         uint32_t count) {
+    std::vector<std::pair<uint32_t, uint32_t>> all;
+    for (const TZC_HW_IO_LINK& link : std::span(links, count))
+        all.push_back({link.slot, link.flags});
+    return all;
+}
+
+// The position comes first. The point size follows the varyings, or stands behind what is only
+// captured where the chip has no room for more.
+TEST(HardwareLink, TellsWhichChannelsMeetInWhichSlot) {
+    for (const uint32_t room : {3, 2}) {
+        Pipeline pipeline("full");
+        pipeline.chip.caps.maxVaryingSlot = room;
+        TZC_IO_MAPPING_TABLE& outputs =
+            pipeline.add(TZC_SEP_STAGE_VS, 1, 4).outputMapping.perVertex;
+        carry(outputs, TZC_IO_USAGE_POSITION, 0);
+        carry(outputs, TZC_IO_USAGE_PSIZE, 2);
+        outputs.soIoIndexMask = 1 << 3;
+        TZC_IO_MAPPING_TABLE& inputs = pipeline.add(TZC_SEP_STAGE_PS, 2).inputMapping.perVertex;
+        inputs.ioIndexMask = 2;
+        for (const uint32_t c : {2, 3}) inputs.ioRegMappings[1].ioChannelMapping[c].flags = 0;
+        hepTestCaptureConsole();
+        ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
+        hepTestTakeConsole();
+        constexpr uint32_t kAll = 0x55, kXy = 0x5, kCaptured = TZC_HW_IO_LINK_STREAM_OUT_ONLY;
+        const uint32_t pointSize = room == 3 ? 2 : 3;
+        EXPECT_THAT(slotsAndFlags(pipeline.records[0].outputLinks, 4),
+                    ElementsAre(std::pair(0, kAll), std::pair(1, kXy), std::pair(pointSize, kAll),
+                                std::pair(5 - pointSize, kAll | kCaptured)));
+        EXPECT_EQ(pipeline.records[4].inputLinks[1].flags, kXy);
+        EXPECT_EQ(pipeline.records[0].outputSlotCount, 4u);
+    }
+}
+
+// Nobody reads them, but the code stores them.
+TEST(HardwareLink, TheLastVerticesInMemoryHaveRoomForAllTheirValues) {
+    Pipeline pipeline("full");
+    TZC_IO_MAPPING_TABLE& outputs = pipeline.add(TZC_SEP_STAGE_VS, 1, 2).outputMapping.perVertex;
+    outputs.ioMemAccessed = 1;
+    for (const uint32_t i : {0, 1}) {
+        outputs.ioRegMappings[i].inMemory = 1;
+        outputs.ioRegMappings[i].ioChannelMapping[0].hwRegNo = 8 * i;
+    }
+    ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
+    EXPECT_EQ(pipeline.records[0].outputSlotCount, 3u);
+}
+
+// The levels have the first two slots of a patch to themselves.
+TEST(HardwareLink, LevelsComeFirstInAPatch) {
+    for (const bool isShared : {false, true}) {
+        for (const bool isRead : {false, true}) {
+            Pipeline pipeline("full");
+            pipeline.add(TZC_SEP_STAGE_VS, 1, 1);
+            Sep& control = pipeline.add(TZC_SEP_STAGE_HS, 1, 1);
+            Sep& evaluation = pipeline.add(TZC_SEP_STAGE_DS, 1, 1);
+            for (const TZC_HINT hint :
+                 {TZC_HINT_inputCtrlPointCount, TZC_HINT_outputCtrlPointCount})
+                tzcSetHint(&control.exeHints, hint, 3);
+            TZC_IO_MAPPING_TABLE &outputs = control.outputMapping.perPrim,
+                                 &inputs = evaluation.inputMapping.perPrim;
+            for (TZC_IO_MAPPING_TABLE* table : {&outputs, &inputs}) {
+                Pipeline::fill(*table, 3);
+                carry(*table, TZC_IO_USAGE_TESSFACTOR, 2);
+                carry(*table, TZC_IO_USAGE_INSIDETESSFACTOR, 0);
+            }
+            if (isShared)
+                (isRead ? inputs : outputs).ioRegMappings[2].ioChannelMapping[3].ioUsage =
+                    TZC_IO_USAGE_FOG;
+            ASSERT_EQ(pipeline.link(), isShared ? ztSTATUS_FAILED : ztSTATUS_OK) << isRead;
+            if (isShared) continue;
+            EXPECT_THAT(slotsAndFlags(pipeline.records[1].perPrimOutputLinks, 3),
+                        ElementsAre(std::pair(1, 0x55), std::pair(2, 0x55), std::pair(0, 0x55)));
+        }
     }
 }
 

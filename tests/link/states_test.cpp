@@ -2,7 +2,9 @@
 // are made by hand.
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <map>
+#include <sstream>
 
 #include "link/pipeline.h"
 #include "link/states/addresses.h"
@@ -280,6 +282,141 @@ TEST(States, AProfileIsToldInFull) {
     for (const Change& row : rows) EXPECT_EQ(strayOf(row), "") << "row " << &row - rows;
 }
 
+// Inputs of a first stage: the usage of each, and its register.
+using Inputs = std::vector<std::pair<TZC_IO_USAGE, uint32_t>>;
+
+Sep& addFirst(Pipeline& pipeline, TZC_SEP_STAGE stage, const Inputs& inputs,
+              uint32_t channels = NUR_ENABLE_XYZW) {
+    Sep& sep = pipeline.add(stage, inputs.size());
+    TZC_IO_MAPPING_TABLE& table = sep.inputMapping.perVertex;
+    for (uint32_t i = 0; i < inputs.size(); ++i) {
+        table.usageMappings[inputs[i].first].ioIndexMask |= uint64_t{1} << i;
+        table.ioRegMappings[i].validChannelMask = channels;
+        for (auto& channel : table.ioRegMappings[i].ioChannelMapping)
+            std::tie(channel.ioUsage, channel.hwRegNo) = inputs[i];
+    }
+    return sep;
+}
+
+TEST(States, EachChipIsToldOfTheInputsInItsOwnWay) {
+    constexpr TZC_SEP_STAGE kVs = TZC_SEP_STAGE_VS, kPs = TZC_SEP_STAGE_PS,
+                            kGps = TZC_SEP_STAGE_GPS;
+    constexpr TZC_IO_USAGE kPlain = TZC_IO_USAGE_GENERIC, kId = TZC_IO_USAGE_VERTEXID,
+                           kFace = TZC_IO_USAGE_ISFRONTFACE, kPoint = TZC_IO_USAGE_POINTCOORD,
+                           kTexture = TZC_IO_USAGE_TEXCOORD;
+    const Inputs ids = {{TZC_IO_USAGE_THREADID, 0},
+                        {TZC_IO_USAGE_THREADGROUPID, 1},
+                        {TZC_IO_USAGE_THREADIDINGROUP, 2}};
+    const struct {
+        const char* chip;
+        TZC_SEP_STAGE stage;
+        Inputs inputs;
+        std::map<uint32_t, uint32_t> states;
+        uint32_t channels = NUR_ENABLE_XYZW;
+    } rows[] = {
+        // How many, in how many steps, and whether ids are among them: some chips keep a register
+        // for an attribute that is not there.
+        {"full", kVs, {}, {{0x202, 0x101}}},
+        {"full+135", kVs, {}, {{0x202, 0x80000101}}},
+        {"full", kVs, {{kPlain, 0}, {kId, 1}}, {{0x202, 0x80000102}}},
+        {"full", kVs, {{kId, 1}}, {{0x202, 0x80000102}}},
+        {"full+135", kVs, {{kId, 1}}, {{0x202, 0x80000101}}},
+        {"full", kVs, {{kId, 16}}, {{0x202, 0x80100511}}},
+
+        {"full+137", kPs, {{kPlain, 1}, {kTexture, 2}}, {{0x290, 0x200}, {0x291, 0x2F1}}},
+        {"reference", kPs, {{kPoint, 1}, {kPlain, 2}}, {{0xE08, 0x22}, {0xE0A, 2 | 3 << 2}}, 3},
+        {"full", kPs, {{kPlain, 1}}, {{0x380, 1}}},
+        {"full", kPs, {{kFace, 1}}, {{0x380, 1}}},
+        {"full", kPs, {{kFace, 1}}, {{0x380, 3}}, NUR_ENABLE_X},
+
+        {"reference+130", kGps, ids, {{0xE08, 0x22}, {0xE0D, 0}}},
+        {"full", kGps, ids, {{0x2A4, 0x22}, {0x420, 0x22}}},
+    };
+    for (const auto& [chip, stage, inputs, expected, channels] : rows) {
+        Pipeline pipeline(chip);
+        addFirst(pipeline, stage, inputs, channels);
+        const std::map<uint32_t, uint32_t> states = toldOf(pipeline).states;
+        for (const auto& [state, value] : expected) {
+            ASSERT_TRUE(states.contains(state)) << chip << " " << state;
+            EXPECT_EQ(states.at(state), value) << std::hex << state << " for " << chip;
+        }
+    }
+}
+
+TEST(States, NoStageHasMoreThanTheChip) {
+    constexpr uint32_t kMost = 16, kMostColours = 8;
+    const struct {
+        TZC_SEP_STAGE stage;
+        uint32_t inputs, colours;
+        ztSTATUS status;
+    } rows[] = {
+        {TZC_SEP_STAGE_VS, kMost, 0, ztSTATUS_OK},
+        {TZC_SEP_STAGE_VS, kMost + 1, 0, ztSTATUS_TOO_MANY_INPUTS},
+        {TZC_SEP_STAGE_PS, kMost, kMostColours, ztSTATUS_OK},
+        {TZC_SEP_STAGE_PS, kMost + 1, kMostColours, ztSTATUS_VERTEX_BUFFER_FULL},
+        {TZC_SEP_STAGE_PS, kMost, kMostColours + 1, ztSTATUS_INVALID_DATA},
+        {TZC_SEP_STAGE_GPS, kMost, 0, ztSTATUS_OK},
+        {TZC_SEP_STAGE_GPS, kMost + 1, 0, ztSTATUS_VERTEX_BUFFER_FULL},
+    };
+    for (const auto& [stage, inputs, colours, status] : rows) {
+        Pipeline pipeline("full");
+        pipeline.add(stage, inputs, colours)
+            .outputMapping.perVertex.usageMappings[TZC_IO_USAGE_COLOR]
+            .ioIndexMask = (1u << colours) - 1;
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        EXPECT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), status)
+            << stage << " " << inputs << " " << colours;
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
+// Some chips count what leaves the vertex stage in components.
+TEST(States, TheDriverBalancesTheVertexStageByItsOutputs) {
+    for (const auto& [chip, size] : {std::pair{"full", 8}, {"full+136", 7}}) {
+        Pipeline pipeline(chip);
+        pipeline.chip.caps.vsRateWordA = 1000;
+        pipeline.chip.caps.vsRateWordB = 10;
+        pipeline.add(TZC_SEP_STAGE_VS, 1, 6);
+        pipeline.add(TZC_SEP_STAGE_PS, 6, 1);
+        ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
+        const ztHINTS hints = toldOf(pipeline).hints;
+        EXPECT_EQ(hints.vsOutputRate, (20480 / (1000 - 10 * size) + 9) / 10) << chip;
+        EXPECT_EQ(hints.vsOutputBatch, 2048 / (pipeline.records[0].vtxBufferUnits * size)) << chip;
+    }
+}
+
+// A command for each channel, unless it has all four.
+TEST(States, LiteralsAreLoadedForEachStage) {
+    constexpr uint32_t kMemorySlots[] = {0, 2, 3, 4, 5, 1};
+    for (uint32_t stage = 0; stage < std::size(kMemorySlots); ++stage) {
+        const bool isCompute = stage == ztHINTS_STAGE_COMPUTE;
+        Pipeline pipeline("full");
+        addStages(pipeline, isCompute);
+        Told expected = toldOf(pipeline);
+        Sep& sep = pipeline.seps[isCompute ? 0 : stage];
+        TZC_CONST_VAL_MAPPING* literals = tzcSEP_AddConstValMappings(&sep.constMapping, 2);
+        const uint32_t* addresses[] = {
+            &expected.hints.vsConstAddress, &expected.hints.hsConstAddress,
+            &expected.hints.dsConstAddress, &expected.hints.gsConstAddress,
+            expected.hints.psConstAddress,  expected.hints.psConstAddress};
+        const uint32_t first = *addresses[stage] / 4;
+        for (const uint32_t i : {0, 1}) {
+            tzcSEP_InitializeConstValMapping(&literals[i]);
+            literals[i].hwConstLoc.hwAccessMode = TZC_CONST_ACCESS_REGISTER;
+            literals[i].hwConstLoc.hwRegNo = 3 + i;
+            literals[i].hwConstLoc.validChannelMask = i ? 5 : 15;
+            for (uint32_t c = 0; c < 4; ++c) {
+                literals[i].constValue[c] = 10 * i + c;
+                if (!i || c % 2 == 0) expected.states[first + 4 * (3 + i) + c] = 10 * i + c;
+            }
+        }
+        expected.hints.hasConstValues[kMemorySlots[stage]] = 1;
+        const Told told = toldOf(pipeline);
+        EXPECT_EQ(told.states, expected.states) << stage;
+        EXPECT_EQ(std::memcmp(&told.hints, &expected.hints, ztHINTS_SAVED_SIZE), 0) << stage;
+    }
+}
+
 // In some of them a kernel counts as a compute stage.
 TEST(States, TheDriverGetsTheHintsOfEachStage) {
     constexpr std::pair<TZC_HINT, uint32_t(ztHINTS::*)[ztHINTS_STAGE_SLOT_COUNT]> kTold[] = {
@@ -400,15 +537,20 @@ TEST(States, SpilledValuesGetMemoryAndTheDriverItsPatches) {
     EXPECT_THAT(valuesAt(states, states.hints.psConstAddress[0] / 4 + 4 * 11, 4),
                 ElementsAre(0, address, address, address + 4095));
 
+    void* const block = states.hints.immSpillNode[ztHINTS_MEMORY_FRAGMENT];
+    EXPECT_EQ(valuesAt(states, states.hints.psConstAddress[0] / 4 + 4 * 9 + 1, 1)[0],
+              static_cast<HepVideoMemory*>(block)->gpuAddress);
     void* memory;
-    ASSERT_EQ(ztoSURF_LockNode(states.hints.immSpillNode[ztHINTS_MEMORY_FRAGMENT], 0, &memory),
-              ztSTATUS_OK);
+    ASSERT_EQ(ztoSURF_LockNode(block, 0, &memory), ztSTATUS_OK);
     EXPECT_THAT(std::span(static_cast<const float*>(memory), 10),
                 ElementsAre(0, 0, 0, 0, 0, 1, 2, 10, 11, 12));
 
     // Eight instructions at the top of 2048, of which the main function has two.
     EXPECT_THAT(states.hints.psEndPatch,
                 ElementsAre(0x407, 2040 | 2042 << 16, 2040 | 2043 << 16, 0xA000 + 4 * 2042));
+    const TZC_MC_INST* added = &pipeline.seps[4].machineCode[2];
+    EXPECT_TRUE(std::ranges::equal(states.hints.psExtraInst1, std::span(added[0].word, 3)));
+    EXPECT_TRUE(std::ranges::equal(states.hints.psExtraInst2, std::span(added[1].word, 3)));
     EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
 
     // A block that holds uniforms as well is the driver's to fill.
