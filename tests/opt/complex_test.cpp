@@ -17,7 +17,8 @@ TEST(ComplexNumbers, ConjugationMovesIntoReadersOfTheWholeNumber) {
 
 TEST(ComplexNumbers, SourcesFollowAResultIntoTheUpperChannels) {
     expectRewrites({TZC_PASS(TZC_CPP)}, {{"ADD t, a, b; CMUL s.xy, t, b.zw; MOV o.zw, s.xyxy",
-                                          "ADD t, a, b; CMUL o.zw, t.xyxy, b.zwzw"}});
+                                          "ADD t, a, b; CMUL o.zw, t.xyxy, b.zwzw"},
+                                         {"CMUL s.xy, a, b; MOV o.yz, s.xxyy"}});
 }
 
 TEST(ComplexNumbers, NoneLosesAChannel) {

@@ -40,7 +40,50 @@ TEST(Constants, Folding) {
              "MOV t.yzw, a.yzw; MOV t.x, 0.0; SET.lt o, t, b"},
             {"LSHIFT oi, 5, 33; RSHIFT on, 240u, 36u", "MOV oi, 10; MOV on, 15u"},
             {"RSHIFT char k.x, char 100, char 9; MOV oi.x, k.x"},
+            {"RSHIFT on, -8, 1"},
+            {"ABS on, 3000000000u; CMP.ne oi, 1, 2, i", "MOV on, 3000000000u; CMP.ne oi, 1, 2, i"},
+            {"CONVERT on, true; CONVERT char k.x, 300.0; MOV oi.x, k.x"},
+            {"ADD o, 1.0, 2; NEG p, 5"},
+            {"MOV o, 2.0.neg.abs"},
+            {"MOV t, a; CMOV.lt t.sat, 3, 5, 2.0; MOV o, t"},
+            {"MOV t, a; CMOV.anymsb t, uvec4(0x80000000, 0, 0, 0), 1.0, 2.0; MOV o, t"},
+            {"MOV t.x, 2.0; CMUL o.xy, b, t.neg.x"},
         });
+}
+
+// A value that is read in another form than it was written has other bits.
+TEST(Constants, HalvesAndNarrowIntegers) {
+    expectRewrites({kPass, kSweep},
+                   {
+                       {"MOV half t.x, half 1.0; ADD o.x, a.x, t.x"},
+                       {"MOV half t.x, 1.0; ADD half o.x, half t.x, half 1.0"},
+                       {"AND_BITWISE half o.x, 1, 3; MOV half t.x, half 1.0; AND_BITWISE oi.x, "
+                        "65535, half t.x"},
+                       {"MOV k.x, 300; ADD oi.x, i.x, char k.x"},
+                       {"MOV char k.x, 300; ADD oi.x, i.x, char k.x"},
+                       {"MOV char k.x, char -128; MOV oi.x, char k.neg.x"},
+                       {"MOV k, i; CMOV.lt char k.x, 3, 5, 300; MOV oi, k"},
+                       {"MOV t, a; CMOV.lt half t.x, 3, 5, 1.0; MOV o, t"},
+                   });
+    for (const std::string type : {"char", "uchar", "short", "ushort"}) {
+        const std::string add = "ADD " + type + " ";
+        const std::string end = type[0] == 'u' ? "u" : "";
+        expectRewrites(
+            {kPass, kSweep},
+            {{add + "k.x, " + type + " 1, " + type + " 1; " + add + "k.y, " + type + " 1, " + type +
+                  " 2; " + add + "l.xy, k, " + type + " 1; MAX oi.xy, i, l",
+              "MOV l.xy, (3" + end + " 4" + end + "); MAX oi.xy, i.xy, l.xy"}});
+    }
+}
+
+TEST(Constants, VisionInstructionsTakeOnlyModifiersAsNumbers) {
+    expectRewrites({.passes = {kPass}, .isRun = false},
+                   {{"MOV k, 5; VX_ABSDIFF oi, k, i, k.x", "MOV k, 5; VX_ABSDIFF oi, k, i, ?"}});
+}
+
+TEST(Constants, WhatTheChipComputesInAnotherWayStays) {
+    expectRewrites({.passes = {kPass}, .isRun = false},
+                   {{"FLOOR oi, 5; MULHI on, 1.0, 2.0"}, {"MOV t, 2.0; ADD o, t.x3, a"}});
 }
 
 TEST(Constants, KeepsTheChains) {
@@ -83,13 +126,15 @@ TEST(Constants, Arrays) {
              "MOV arr[1], 1.0; AND_BITWISE k.x, i.x, 1; STARR arr, k.x, a; MOV o, arr[1]"},
             {"LDARR o, columns, 5", "MOV o, columns[5]", "mat4[2] uniform columns;"},
         });
-    expectRewrites({.passes = {kPass}, .isRun = false},
-                   {
-                       {"LDARR o, table, 4", "MOV o, table"},
-                       {"LDARR o, table, -1"},
-                       {"MOV after, 1.0; STARR arr, 4, 2.0; MOV o, after",
-                        "MOV after, 1.0; MOV arr, 2.0; MOV o, 1.0", "vec4 global after;"},
-                   });
+    expectRewrites(
+        {.passes = {kPass}, .isRun = false},
+        {
+            {"LDARR o, table, 4", "MOV o, table"},
+            {"LDARR o, table, -1"},
+            {"MOV temp(15), 1.0; COPY brr, arr, 64u", Rewrite::kUnchanged, "vec4[4] global brr;"},
+            {"MOV after, 1.0; STARR arr, 4, 2.0; MOV o, after",
+             "MOV after, 1.0; MOV arr, 2.0; MOV o, 1.0", "vec4 global after;"},
+        });
 }
 
 TEST(Constants, RandomShaders) {

@@ -39,7 +39,8 @@ TEST(ControlFlow, KeepsTheChains) {
 TEST(ControlFlow, ReversesOnlyWhatChipAndLanguageAllow) {
     expectRewrites({{kPass}, "", {TZC_HW_EXTENDED_INSTS}},
                    {{"MOV o, a; JMPC.lt x, i, i.yzwx; JMP y; LABEL x:; MOV o, b; LABEL y:"},
-                    {"MOV o, a; JMPC.lt x, i, i.y; JMP y; LABEL x:; MOV o, b; LABEL y:"}});
+                    {"MOV o, a; JMPC.lt x, i, i.y; JMP y; LABEL x:; MOV o, b; LABEL y:"},
+                    {"MOV o, a; JMPC.lt x, i.xx, i.yz; JMP y; LABEL x:; MOV o, b; LABEL y:"}});
     const Rewrite floats = {"MOV o, a; JMPC.lt x, a.x, 0.5; JMP y; LABEL x:; MOV o, b; LABEL y:"};
     expectRewrites({{kPass}, "", {TZC_HW_KEEP_JMP_OVER_JMP}}, {floats});
     expectRewrites(

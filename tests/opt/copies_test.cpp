@@ -23,6 +23,10 @@ TEST(BlockCopies, Rewrites) {
             {"ADD s.sat.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, t.x",
              "ADD s.sat.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, s.x"},
             {"MOV o, a; MOV t, o; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
+            {"MOV half t.x, a.x; ADD o.x, t.x, b.x"},
+            {"ADD s.x, corners[1].x, b.x; MOV t.x, s.x; MUL o, s.x, t.x",
+             "ADD s.x, corners[1].x, b.x; MOV t.x, s.x; MUL o, s.x, s.x",
+             std::string(kGeometry) + "\nvec4[3] in per_vertex layout(location=9) corners;"},
         });
 }
 
@@ -53,11 +57,45 @@ TEST(Copies, Forward) {
             {"MUL s, a, a; MOV k.x, 0; LABEL x:; MOV t, s; JMPC.lt y, i.x, 0; MOV p, b; LABEL y:; "
              "ADD s, s, b; ADD o, t, s; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3"},
             {"MOV o, a; MOV t, o; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
-            {"MUL s, a, a; MOV temp(13), s; LDARR o, arr, 2", Rewrite::kUnchanged, ""},
+            {"MUL s, a, a; MOV temp(15), s; LDARR o, arr, 0"},
+            {"MOV temp(15), 2.0; LDARR o, arr, 0"},
             // a copy from an earlier call of the same function
             {"MOV s, a; MOV k.x, 1; CALL @f; MOV s, b; MOV k.x, 0; CALL @f", Rewrite::kUnchanged,
              "function @f(void)() {\nJMPC.eq x, k.x, 0\nMOV t, s\nLABEL x:\nADD o, t, 1.0\nRET\n}"},
+            {"MUL s, a, a; MOV k.x, 0; LABEL x:; ADD o, t, b; MOV t, s; ADD s, s, a; ADD k.x, k.x, "
+             "1; JMPC.lt x, k.x, 3"},
+            {"MOV half t.x, a.x; ADD o.x, t.x, b.x"},
+            {"MOV h, a; ADD oi, h, i", Rewrite::kUnchanged, "ivec4 mp global h;"},
+            {"MOV k, given; SUBSAT oi, i, k", Rewrite::kUnchanged, "ivec4 uniform given;"},
         });
+}
+
+// Between the move and its reader the index may change, and the element with it.
+TEST(Copies, ElementOfAnIndexIsReadOnceAndNearby) {
+    expectRewrites({{kPass}, "-CPP:opts:1"},
+                   {
+                       {"AND_BITWISE k.x, i.x, 3; MOV t, table[k.x]; ADD o, t, b",
+                        "AND_BITWISE k.x, i.x, 3; ADD o, table, b"},
+                       {"AND_BITWISE k.x, i.x, 3; MOV t, table[k.x]; MOV k.x, 0; ADD o, t, b"},
+                       {"AND_BITWISE k.x, i.x, 3; MOV t, table[k.x]; JMPC.lt x, i.x, 0; MOV k.x, "
+                        "0; ADD o, t, b; LABEL x:"},
+                       {"AND_BITWISE k.x, i.x, 3; MOV t, table[k.x]; ADD o, t, b; ADD p, t, a"},
+                   });
+}
+
+// An instruction of the chip has little room for a number, and takes it in one type.
+TEST(Copies, NumbersMustFitTheChipsInstructions) {
+    expectRewrites({{kPass}, "-CPP:opts:1"},
+                   {
+                       {"MOV k, -5; ADD oi, i, k", "ADD oi, i, -5"},
+                       {"MOV m, 500000u; ADD on, n, m", "ADD on, n, 500000u"},
+                       {"MOV m, 600000u; ADD on, n, m"},
+                       {"MOV k, 5; SUBSAT oi, i, k"},
+                       {"MOV t, 1.5; ADD oi, i, ivec4 t"},
+                       {"MOV k, 1; ADD o, a, vec4 k"},
+                       {"MOV t, vec4(1.0, 2.0, 3.0, 4.0); ADD o, t, a"},
+                   },
+                   NUR_LEVEL_LOW_LOWERED);
 }
 
 TEST(Copies, StoresTakeConstantsAsNumbers) {
@@ -69,10 +107,31 @@ TEST(Copies, CopyOfUniformsIsReadInPlace) {
         {.passes = {kPass}, .isRun = false},
         {{"COPY arr, table, 64u; AND_BITWISE k.x, i.x, 3; LDARR o, arr, k.x; ADD p, temp(17), a",
           "AND_BITWISE k.x, i.x, 3; LDARR o, table, k.x; ADD p, table[2], a"},
-         {"COPY arr, brr, 64u; LDARR o, arr, i.x", Rewrite::kUnchanged, "vec4[4] global brr;"}});
+         {"COPY arr, brr, 64u; LDARR o, arr, i.x", Rewrite::kUnchanged, "vec4[4] global brr;"},
+         {"COPY arr, table, 64u; COPY brr, arr, 64u; LDARR o, brr, i.x", "LDARR o, table, i.x",
+          "vec4[4] global brr;"}});
+    for (const tzc::Pass& pass : {kInBlocks, kPass})
+        expectRewrites({.passes = {pass}, .isRun = false},
+                       {{"MOV temp(15), a; COPY brr, arr, 64u; LDARR o, brr, i.x",
+                         Rewrite::kUnchanged, "vec4[4] global brr;"},
+                        {"MOV k, __undef; LDARR o, arr, k.x"}});
+    expectRewrites({{kPass}, "-CPP:opts:2", {}, nullptr, false},
+                   {{"COPY arr, table, 64u; MOV o, temp(17)"}});
+}
+
+TEST(Copies, VisionInstructionsTakeWhatTheyCanRead) {
     for (const tzc::Pass& pass : {kInBlocks, kPass})
         expectRewrites({.passes = {pass}, .isRun = false},
                        {{"MOV k, i.yxzw; VX_ABSDIFF oi, k, i"}});
+    expectRewrites({.passes = {kPass}, .isRun = false},
+                   {
+                       {"MOV k, i.xxxx; VX_ABSDIFF oi, k, i", "VX_ABSDIFF oi, i.x, i"},
+                       {"MOV k, i.xyzz; VX_ABSDIFF oi, k, i", "VX_ABSDIFF oi, i.xyz, i"},
+                       {"MOV k, i; VX_ABSDIFF oi, k<T256Hi>, i<T256Lo>"},
+                       {"MOV k, 3; VX_ABSDIFF oi, k, i"},
+                       {"MOV k.x, 3; VX_ABSDIFF oi, i, i, k.x", "VX_ABSDIFF oi, i, i, ?"},
+                       {"VX_ABSDIFF k, i, i; MOV oi, k"},
+                   });
 }
 
 TEST(Copies, Backward) {
@@ -88,6 +147,8 @@ TEST(Copies, Backward) {
             {"MOV s, a.neg; ADD t, a, b; MUL p, s, s; MOV s, t; MUL o, s, s"},
             {"MOV t, a.neg; CMOV.lt t, a, b, b; MOV o, t"},
             {"MOV o, a; ADD t, a, b; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
+            {"ADD t.x, a, b; MOV s.xy, u; MOV s.x, t.x; MOV o.xy, s"},
+            {"MOV h, a; MOV oi, h", Rewrite::kUnchanged, "ivec4 mp global h;"},
         });
 }
 
@@ -109,6 +170,11 @@ TEST(Temporaries, Rewrites) {
             {"ADD t, a, b; MOV o, t.yxzw"},
             {"LOAD q, $, 16u; MOV on, q"},
             {"ADD t, a, b; MOV o.sat, t"},
+            {"ADD t.sat, a, b; MOV o, t"},
+            {"MOV half t.x, a.x; ADD o.x, t.x, b.x"},
+            {"MOV h, a; MOV oi, h", Rewrite::kUnchanged, "ivec4 mp global h;"},
+            {"LOAD h, $, 16u; MOV m, h; ADD on, m, m", "LOAD h, $, 16u; ADD on, h, h",
+             "uvec4 mp global h;"},
         },
         4);
 }

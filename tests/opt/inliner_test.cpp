@@ -89,6 +89,8 @@ TEST(Inliner, CopiesShareAParameterThatOthersRead) {
          {"MOV temp(40), temp(42); CALL @f; ADD o, temp(41), temp(42)", "ADD o, temp(40), temp(42)",
           "MOV o, a; JMPC.lt x, i.x, 0; ADD o, temp(41), temp(42); LABEL x:; MOV p, temp(42)",
           "ADD temp(42), temp(42), 1.0; MOV o, temp(42)",
+          "MOV o, a; MOV temp(40), a; MOV temp(40), b; CALL @f; MOV p, temp(42)",
+          "MOV o, a; CMOV.lt temp(40), a, b, u; CALL @f; MOV p, temp(42)",
           "MOV temp(41).xy, a; MOV o, temp(41); CALL @f; MOV p, temp(41)"}) {
         EXPECT_EQ(judge(smallShader(call + rest, kCallee, 4).get(), {kPass}), "") << rest;
     }
@@ -189,6 +191,43 @@ TEST(Inliner, CutsDeepChainsOfCalls) {
     const ShaderPtr shader = smallShader("CALL @f1", chain);
     ASSERT_EQ(judge(shader.get(), {{kPass}, "-IL:heuristics:1"}), "");
     EXPECT_EQ(functionNames(shader.get()), "f3 f2 f1 main ");
+    const ShaderPtr whole = smallShader("CALL @f1", chain);
+    ASSERT_EQ(judge(whole.get(), {{kPass}, "-IL:heuristics:0"}), "");
+    EXPECT_EQ(functionNames(whole.get()), "f5 f4 f3 f2 f1 main ");
+}
+
+// What a driver links later may call it.
+TEST(Inliner, KeepsWhatNobodyCallsYet) {
+    for (const auto prepare :
+         {+[](NUR_Shader* part) { part->flags |= NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS; },
+          +[](NUR_Shader* library) { library->isLibrary = 1; },
+          +[](NUR_Shader* library) { library->kind = NUR_SHADER_LIBRARY; }}) {
+        const ShaderPtr shader = smallShader("MOV o, a", kChangesS, 4);
+        EXPECT_EQ(judge(shader.get(), {.passes = {kPass}, .isRun = false, .prepare = prepare}), "");
+        EXPECT_EQ(functionNames(shader.get()), "f main ");
+    }
+}
+
+// In a function that is copied, an index or an argument of the library may be a local variable.
+TEST(Inliner, ACopyHasItsOwnIndexesAndArguments) {
+    const char* head =
+        "sampler2D[2] uniform layout(set=0 binding=1) tex;\n"
+        "image_2d uniform layout(set=0 binding=7) image;\n";
+    const std::string f =
+        "function @f(void)(int inparm x ==> temp(40), vec4 outparm r ==> "
+        "temp(41)) {\n";
+    EXPECT_EQ(judge(smallShader("AND_BITWISE temp(40).x, i.x, 1; CALL @f; MOV o, temp(41); "
+                                "AND_BITWISE temp(40).x, i.y, 1; CALL @f; MOV p, temp(41)",
+                                head + f + "TEXLD r, tex[x.x], vec2(0.25, 0.5)\nRET\n}", 4)
+                        .get(),
+                    {kPass}),
+              "");
+    expectRewrites({.passes = {kPass, TZC_PASS(TZC_CFO)}, .isRun = false},
+                   {{"MOV int temp(40).x, i.x; CALL @f; MOV o, temp(41)",
+                     "MOV 45-42-x-0-0.x, i.x; INTRINSIC 45-42-r-0-0, ?, image, 45-42-x-0-0.x; "
+                     "MOV o, 45-42-r-0-0",
+                     head + f + "INTRINSIC r, image_load, [image, x]\nRET\n}"}},
+                   4);
 }
 
 TEST(Inliner, ArgumentsByReference) {
@@ -206,8 +245,21 @@ TEST(Inliner, ArgumentsByReference) {
     for (const char* code : {"MOV o, a; MOV temp(40), o; CALL @f; MOV o, temp(41)",
                              "MOV temp(40), a.y; CALL @f; MOV o, temp(41).wzyx",
                              "MOV temp(40), a.neg; CALL @f; MOV o, temp(41)",
-                             "MOV temp(40), 2.0; CALL @f; MOV o, temp(41)"}) {
-        EXPECT_EQ(judge(smallShader(code, callee).get(), trial), "");
+                             "MOV temp(40), 2.0; CALL @f; MOV o, temp(41)",
+                             "MOV temp(40), table[2]; CALL @f; MOV o, temp(41)",
+                             "MOV temp(40).x, a; MOV temp(40).yzw, b; CALL @f; MOV o, temp(41)",
+                             "MOV temp(40), a; CALL @f; MOV o, temp(41); MOV p, temp(41)",
+                             "MOV s, a; MOV temp(40), s; ADD s, s, b; CALL @f; MOV o, temp(41)"}) {
+        EXPECT_EQ(judge(smallShader(code, callee).get(), trial), "") << code;
+    }
+    for (const char* changes : {"ADD x, x, b\nMOV o, x", "CALL @g\nMOV o, x"}) {
+        const ShaderPtr shader = smallShader(
+            "ADD s, a, b; MOV temp(40), s; CALL @f; MOV p, s",
+            std::string("function @g(void)() {\nADD s, s, 1.0\nRET\n}\nfunction @f(void)(vec4 "
+                        "inparm x ==> temp(40)) {\n") +
+                changes + "\nRET\n}");
+        findFunction(shader.get(), "g")->flags |= NUR_FUNCFLAG_NOINLINE;
+        EXPECT_EQ(judge(shader.get(), trial), "") << changes;
     }
     // The argument is an element of an array that the callee writes.
     const ShaderPtr shader = smallShader(

@@ -8,12 +8,10 @@ using namespace tzc;
 
 namespace {
 
-// Whether the instruction does no more than give its register a value, which only operands read.
+// Whether an instruction that writes a register does no more than give it a value, which only
+// operands read.
 bool onlyGivesValue(const HiddenRegs& hidden, const NUR_Inst* inst) {
-    const uint32_t opcode = inst->opcode;
-    return hasRegNumber(inst->dest) && opcodeInfo(opcode).definesValue && !inst->isKept &&
-           !writesMemory(opcode) && !isVision(inst) && !mayTouchArray(inst) &&
-           opcode != NUR_OP_INTRINSIC && opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART &&
+    return !writesMemory(inst->opcode) && !isVision(inst) && !mayTouchArray(inst) &&
            isPrivate(inst->dest) && !hidden.has(inst->dest);
 }
 

@@ -239,10 +239,7 @@ std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
 MaybeConstant applyModifiers(const NUR_Operand* source, TZC_CPF_CONST constant) {
     if (!isModifiedOrShifted(source)) return constant;
     auto& [bits, typeId] = constant;
-    if (source->modifier & NUR_SRCMOD_X3 || source->rounding ||
-        (source->leftShift && (source->modifier || isFloatType(typeId)))) {
-        return std::nullopt;
-    }
+    if (source->modifier & NUR_SRCMOD_X3) return std::nullopt;
     const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
     if (isAbsolute) bits = absolute(bits, typeId);
     if (source->modifier & NUR_SRCMOD_NEG &&

@@ -76,10 +76,10 @@ TZC_ERR rewriteSource(TZC_SCPP& scpp, NUR_Inst* inst, NUR_Operand* source) {
     const NUR_Operand* original = copy->channels[firstChannel(channels)].original;
     for (const uint32_t channel : Channels(channels)) {
         const TZC_SCPP_COPY::Channel& entry = copy->channels[channel];
-        if (!entry.inst || entry.original->symbol != original->symbol) return TZC_OK;
+        if (!entry.inst) return TZC_OK;
     }
     const uint32_t swizzle = NUR_Swizzle_FillDisabledFromPrevious(
-        lanesOf(inst, source), NUR_Swizzle_Merge(source->swizzle, copy->swizzle));
+        lanesOf(inst), NUR_Swizzle_Merge(source->swizzle, copy->swizzle));
     // Vision instructions take few swizzles. The index of a STARR is left alone.
     if (!takesSwizzle(inst, swizzle) || (inst->opcode == NUR_OP_STARR && source == inst->src[0])) {
         return TZC_OK;
@@ -121,7 +121,6 @@ void forgetAll(TZC_SCPP& scpp) {
 }
 
 void forgetOverwritten(TZC_SCPP& scpp, NUR_Inst* inst) {
-    if (isCall(inst)) return forgetAll(scpp);
     forgetCopies(scpp, inst, regsWritten(inst));
     if (!isEmit(inst)) return;  // an EMIT leaves all outputs undefined
     for (const uint32_t reg : arrayOf<uint32_t>(scpp.chains.du->outputRegs)) {
@@ -159,14 +158,13 @@ bool isPlainCopy(const TZC_SCPP& scpp, NUR_Inst* move) {
             return false;
         }
     }
-    return hasRegNumber(move->dest) && copiesBits(move) && !namesOutput(move->dest) &&
-           scpp.chains.isUsed(move);
+    return copiesBits(move) && !namesOutput(move->dest) && scpp.chains.isUsed(move);
 }
 
 // Whether the instruction before the move has computed what it moves: one scalar, by simple
-// arithmetic.
-bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
-    NUR_Inst* previous = move->prev;
+// arithmetic that loads no attribute.
+bool canRepeatPrevious(const TZC_SCPP& scpp, const NUR_Inst* move) {
+    const NUR_Inst* previous = move->prev;
     if (move == move->block->first) return false;
     const uint32_t opcode = previous->opcode;
     if (opcode != NUR_OP_ADD && opcode != NUR_OP_SUB && opcode != NUR_OP_MUL &&
@@ -175,7 +173,7 @@ bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
     }
     const NUR_Operand* result = previous->dest;
     const uint32_t reg = regOf(result);
-    return reg != NUR_NONE && reg == regOf(move->src[0]) && !isModifiedOrShifted(result) &&
+    return reg == regOf(move->src[0]) && !isModifiedOrShifted(result) &&
            move->src[0]->swizzle == NUR_SWIZZLE_XXXX && result->swizzle == NUR_ENABLE_X &&
            move->dest->swizzle == NUR_ENABLE_X && !previous->isPacked &&
            scalarTypeOf(result->typeId) == scalarTypeOf(move->dest->typeId) &&

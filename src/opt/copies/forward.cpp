@@ -41,12 +41,10 @@ bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
 
 // One half of a pair stays where it is: a vision instruction reads both, T256, as one value of 256
 // bits.
-bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* use,
-                   uint32_t index) {
-    return hasRegNumber(use) && !use->modifier && !use->rounding &&
+bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Operand* use) {
+    return hasRegNumber(use) && !use->modifier &&
            !(use->flags & (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO)) &&
-           !(inst->opcode == NUR_OP_VX_SELECTADD && index == 4) && !cpp.chains.hidden.has(use) &&
-           !isResultOfEarlyCall(cpp, use);
+           !cpp.chains.hidden.has(use) && !isResultOfEarlyCall(cpp, use);
 }
 
 // ---- constants
@@ -72,7 +70,7 @@ bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
 bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
     const uint32_t readType = wordTypeOf(f.use->typeId);
     const uint32_t writtenType = wordTypeOf(f.original->typeId);
-    if (!readType || !writtenType || !fitsOneRegister(f.original->typeId) || f.inst->isPacked ||
+    if (!readType || !writtenType || f.inst->isPacked ||
         (readType == NUR_TYPE_HALF) != (writtenType == NUR_TYPE_HALF)) {
         return false;
     }
@@ -87,7 +85,7 @@ bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
 TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     NUR_Operand* use = f.use;
     const uint32_t typeId = use->typeId;
-    const uint32_t lanes = lanesOf(f.inst, use);
+    const uint32_t lanes = lanesOf(f.inst);
     forgetUsage(cpp.chains.du, f.inst, use);
     readThrough(f.inst, use, f.move, 0);
     const LaneValues values = literalValues(cpp.shader, use);
@@ -119,7 +117,6 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
 bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* inst) {
     ++cpp.search;
     cpp.pending.clear();
-    if (move->block->flowKind == TZC_FLOW_CALL) return true;
     for (const TZC_BASIC_BLOCK* block = inst->block;; block = cpp.pending.pop()) {
         if (block->flowKind == TZC_FLOW_CALL || block->flowKind == TZC_FLOW_ENTRY) return true;
         for (const TZC_BASIC_BLOCK* before : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
@@ -242,16 +239,12 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     if (move->opcode == NUR_OP_COPY && (!namesUniform(original) || hasRunTimeIndex(original))) {
         return refuse(cpp, "[FW] ==> bail out: copy's src is not uniform");
     }
-    if (NUR_Operand_IsPerPatch(move->dest))
-        return refuse(cpp, "[FW] ==> bail out: mov's dest is per patch output");
     if (!doTypesAgree(cpp.shader, f))
         return refuse(cpp, "[FW] ==> bail out because of not same type");
-    if (move->dest->kind != NUR_OPND_SYMBOL || original->kind != NUR_OPND_SYMBOL) {
+    if (original->kind != NUR_OPND_SYMBOL)
         return refuse(cpp, "[FW] ==> bail out because of not symbol");
-    }
     if (!(cpp.data.flags & TZC_CPP_FROM_OUTPUT_PARAMETERS) && hasRegNumber(original) &&
-        (isOutParameter(original->symbol) ||
-         isOutParameter(NUR_Operand_GetUnderlyingSymbol(original)))) {
+        isOutParameter(original->symbol)) {
         return false;
     }
     if (f.use->kind == NUR_OPND_SAMPLER_INDEXING && !hasRegNumber(original) &&
@@ -308,13 +301,11 @@ bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
     }
     if (isModifiedOrShifted(f.move->dest) || isModifiedOrShifted(original))
         return refuse(cpp, "[FW] ==> bail out because of modifier");
-    constexpr uint32_t kBound =
-        NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG;
-    return copiesBits(f.move) && !(original->flags & kBound);
+    return copiesBits(f.move);
 }
 
 TZC_ERR TZC_CPP_RemoveDeadMov(TZC_CPP& cpp, NUR_Inst* move) {
-    if (cpp.chains.isUsed(move) || cpp.chains.hidden.has(regsWritten(move))) return TZC_OK;
+    if (cpp.chains.isUsed(move)) return TZC_OK;
     cpp.trace.show(kTraceForward, "[FW] ==> removed instruction\n", move);
     noteLostValue(move);
     return cpp.chains.remove(move);
@@ -323,10 +314,9 @@ TZC_ERR TZC_CPP_RemoveDeadMov(TZC_CPP& cpp, NUR_Inst* move) {
 }  // namespace
 
 TZC_ERR TZC_CPP_ForwardOperand(TZC_CPP& cpp, NUR_Inst* inst, NUR_Operand* use, uint32_t index) {
-    if (use->kind == NUR_OPND_TEXLD || !mayBeReplaced(cpp, inst, use, index)) return TZC_OK;
+    if (use->kind == NUR_OPND_TEXLD || !mayBeReplaced(cpp, use)) return TZC_OK;
     NUR_Inst* move = cpp.chains.onlyDefOf(inst, use);
-    if (!move || move == inst || (move->opcode != NUR_OP_MOV && move->opcode != NUR_OP_COPY))
-        return TZC_OK;
+    if (!move || (move->opcode != NUR_OP_MOV && move->opcode != NUR_OP_COPY)) return TZC_OK;
     cpp.trace.show(kTraceForward, "\n[FW] instruction:\n", inst, "[FW] def Instruction:\n", move);
 
     const Forwarding f = {inst, use, index, move, move->src[0]};

@@ -16,22 +16,17 @@ using namespace tzc;
 
 namespace {
 
-// A register as it is: no element chosen by an index, no half of a value of 256 bits (T256), and
-// not bound to a register of the chip.
+// A register as it is, and no element chosen by an index.
 bool isPlain(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(operand) &&
-           !isIndexed(operand) &&
-           !(operand->flags &
-             (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG)) &&
-           hasPlainType(operand);
+           !isIndexed(operand) && hasPlainType(operand);
 }
 
-// Whether the instruction only computes its result from its sources. SUBSAT and MOVA are left to
-// copy propagation.
+// Whether the instruction only computes its result from its sources. SUBSAT is left to copy
+// propagation.
 bool isArithmetic(const NUR_Inst* inst) {
-    return hasRegNumber(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
-           !readsMemory(inst->opcode) && !writesMemory(inst->opcode) &&
-           inst->opcode != NUR_OP_SUBSAT && inst->opcode != NUR_OP_MOVA &&
+    return hasRegNumber(inst->dest) && !mayTouchArray(inst) && !readsMemory(inst->opcode) &&
+           !writesMemory(inst->opcode) && inst->opcode != NUR_OP_SUBSAT &&
            !NUR_Inst_IsPartialDestWrite(inst) &&
            (worksByChannel(inst) || isDotProduct(inst->opcode));
 }
@@ -83,8 +78,8 @@ class Sweep {
     // The record of a register that one instruction writes; null for any other operand.
     Reg* temporaryOf(const NUR_Operand* operand) {
         const uint32_t reg = regOf(operand);
-        const bool isTemporary = reg < regs_.size() && regs_[reg].writes == 1 && isPlain(operand) &&
-                                 !hidden_.has(reg) && isPrivate(operand);
+        const bool isTemporary =
+            reg < regs_.size() && regs_[reg].writes == 1 && isPlain(operand) && isPrivate(operand);
         return isTemporary ? &regs_[reg] : nullptr;
     }
 
@@ -100,7 +95,7 @@ class Sweep {
     }
 
     bool isSimpleMove(const NUR_Inst* inst) const {
-        if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
+        if (inst->opcode != NUR_OP_MOV) return false;
         const NUR_Operand* source = inst->src[0];
         return isPlain(inst->dest) && isPlain(source) && copiesBits(inst) &&
                areSameClass(inst->dest->typeId, source->typeId) && !hidden_.has(inst->dest) &&
@@ -115,7 +110,7 @@ class Sweep {
             isArithmetic(inst)) {
             for (NUR_Operand* source : sourcesOf(inst)) TZC_TRY(readOriginal(inst, source));
         }
-        if (opts_ & TZC_CPP_OPT_FORWARD && inst->opcode == NUR_OP_STORE && inst->srcCount == 3)
+        if (opts_ & TZC_CPP_OPT_FORWARD && inst->opcode == NUR_OP_STORE)
             TZC_TRY(readOriginal(inst, inst->src[2]));  // what it stores
         const bool isMove = isSimpleMove(inst);
         for (Reg& reg : recordsOf(regsWritten(inst))) {
@@ -135,7 +130,6 @@ class Sweep {
         const uint32_t original = regOf(move->src[0]);
         const bool isInRegister = original < regs_.size();
         if ((isInRegister && regs_[original].writtenAt >= temporary->writtenAt) ||
-            channelsRead(inst, source) & ~move->dest->swizzle ||
             !areSameClass(source->typeId, move->dest->typeId)) {
             return TZC_OK;
         }
@@ -150,8 +144,8 @@ class Sweep {
     }
 
     static bool loadsFor(const NUR_Inst* def, const NUR_Inst* move) {
-        return def->opcode == NUR_OP_LOAD && !def->isKept && !def->isPacked &&
-               isPrivate(move->dest) && isHighp(def->dest) == isHighp(move->dest);
+        return def->opcode == NUR_OP_LOAD && isPrivate(move->dest) &&
+               isHighp(def->dest) == isHighp(move->dest);
     }
 
     // If the instruction just before has computed what the move alone reads, it writes the move's

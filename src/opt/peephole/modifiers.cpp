@@ -25,7 +25,7 @@ bool refuse(const TZC_PH_CONTEXT& context, const Things&... things) {
 bool takesSaturation(const NUR_Inst* def) {
     const uint32_t opcode = def->opcode;
     return isFloatType(def->dest->typeId) && !readsMemory(opcode) && !writesMemory(opcode) &&
-           opcode != NUR_OP_LODQ && !mayTouchArray(def) && !isVision(def) && !def->isKept &&
+           opcode != NUR_OP_LODQ && !mayTouchArray(def) && !isVision(def) &&
            !NUR_Inst_IsPartialDestWrite(def);
 }
 

@@ -71,9 +71,12 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
          true},
     };
     for (const auto& [body, watched, moves] : rows) {
-        const std::string code =
-            optimized(fourRounds(body) + "; LABEL done:; MOV p, t", "opts:2", kGivenAndF);
-        EXPECT_EQ(code.find(watched) < code.find("LABEL top"), moves) << code;
+        const std::string loop = fourRounds(body) + "; LABEL done:; MOV p, t";
+        // With a value from before the loop, `m` is no register whose readers are known at once.
+        for (const std::string& code : {loop, "MOV m, n; " + loop + "; MOV on, m"}) {
+            const std::string after = optimized(code, "opts:2", kGivenAndF);
+            EXPECT_EQ(after.find(watched) < after.find("LABEL top"), moves) << after;
+        }
     }
 }
 
