@@ -81,13 +81,21 @@ TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
         const TZC_PROG_ATTRIBUTE_ENTRY& corners = profile->attributes[0];
         EXPECT_STREQ(corners.name, "corners");
         EXPECT_EQ(corners.componentFlags, TZC_COMPONENT_SIGNED);
+        EXPECT_EQ(corners.type, NUR_TYPE_INT_X2);
+        EXPECT_EQ(corners.arrayLength, 2u);
+        EXPECT_EQ(corners.validLocationMask, 0x3u);
+        EXPECT_EQ(profile->attributes[1].ordinal, 1u);
         EXPECT_THAT(std::span(corners.locations, corners.countOfLocations), ElementsAre(3, 4));
 
         ASSERT_EQ(profile->vk.countOfDescriptorSets, 3u);
         const TZC_PROG_VK_DESCRIPTOR_SET& set = profile->vk.descriptorSets[2];
         EXPECT_EQ(set.uniformBuffers[0].entry.stageMask, 0x11u);
         EXPECT_EQ(set.uniformBuffers[0].entry.activeStageMask, 0x1u);
+        EXPECT_EQ(set.storages[0].uavs[4].uavKind, TZC_UAV_SIZED_STORAGE_BUFFER);
         EXPECT_EQ(set.storages[0].uavs[4].uavSize, 16u);
+        // The stored form has no stride.
+        EXPECT_EQ(set.storages[0].uavs[4].uavKindWord, profile == &pep ? 16u : 0u);
+        EXPECT_EQ(set.combined[0].sampledTextures[4], UINT32_MAX);
         EXPECT_EQ(set.combined[0].resOpMasks[0], 0u);
         EXPECT_EQ(set.combined[0].resOpMasks[1] & 0x2, 0x2u);
         EXPECT_EQ(set.texelBuffers[0].stages[4].texture.mode, TZC_TEXEL_BUFFER_IN_SAMPLER);
@@ -96,6 +104,7 @@ TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
         EXPECT_EQ(set.texelBuffers[1].texelFormat, 16u);  // four unsigned words
         EXPECT_EQ(set.inputAttachments[0].stages[4].uav.addr.location->hwRegRange, 1u);
         EXPECT_EQ(profile->vk.pushConstants[0].activeStageMask, 0x1u);
+        EXPECT_EQ(profile->vk.pushConstants[0].size, 16u);
 
         ASSERT_EQ(profile->vk.countOfPairs, 1u);
         const TZC_PROG_VK_SAMPLER_TEXTURE_PAIR& pair = profile->vk.pairs[0];

@@ -32,12 +32,20 @@ static void require(const void* place, const NUR_Symbol* uniform) {
                       textAt(shaderOf(uniform), uniform->nameId)};
 }
 
+// The registers with the address of a whole block.
+static const TZC_CONST_HW_LOCATION* addressOf(const TZC_CONST_HW_LOCATION& block) {
+    const bool isInMemory = block.hwAccessMode == TZC_CONST_ACCESS_MEMORY &&
+                            block.memKind == TZC_CONST_MEM_LOCATION &&
+                            block.validChannelMask == NUR_ENABLE_XYZW;
+    return isInMemory ? block.memBase.location : nullptr;
+}
+
 // The registers get the address of the range's first byte.
 const TZC_CONST_HW_LOCATION* ConstantPlaces::ofPushConstants(const NUR_Symbol* address) const {
     const TZC_CONST_HW_LOCATION* place = nullptr;
     for (const auto& range : std::span(pep_.vk.pushConstants, pep_.vk.countOfPushConstants)) {
-        if (range.activeStageMask >> stage_ & 1 && range.offset == address->offset)
-            place = range.locations[stage_].memBase.location;
+        if (range.activeStageMask >> stage_ & 1 && range.offset == address->offset && range.size)
+            place = addressOf(range.locations[stage_]);
     }
     require(place, address);
     return place;
@@ -53,7 +61,7 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::ofBinding(const NUR_Symbol* resourc
     };
     const TZC_CONST_HW_LOCATION* place = nullptr;
     for (const auto& buffer : std::span(set.uniformBuffers, set.countOfUniformBuffers))
-        if (isIts(buffer.entry)) place = buffer.locations[stage_].memBase.location;
+        if (isIts(buffer.entry)) place = addressOf(buffer.locations[stage_]);
     for (const auto& storage : std::span(set.storages, set.countOfStorages))
         if (isIts(storage.entry)) place = storage.uavs[stage_].addr.location;
     for (const auto& texture : std::span(set.sampledTextures, set.countOfSampledTextures))
@@ -80,9 +88,10 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::ofCompanion(const NUR_Symbol* image
         if (companion->kind == NUR_SYM_IMAGE) {
             if (!layer) return;
             place = layer->uav->addr.location;
-            if (layer->privMemIndex != uint32_t(image->firstUavIndex))
+            if (layer->privMemIndex != uint32_t(image->firstUavIndex) ||
+                !belongsTo(*layer, entry.ordinal))
                 throw McError{"an extra layer of another image"};
-        } else if (size) {
+        } else if (size && belongsTo(*size, entry.ordinal)) {
             place = &size->location.subArray->hwFirstConstLoc;
         }
     };

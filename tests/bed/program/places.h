@@ -3,6 +3,13 @@
 
 #include "tzc/program_profile.h"
 
+// Whether a private entry names the descriptor with this ordinal as its own.
+template <class Entry>
+bool belongsTo(const Entry& entry, uint32_t ordinal) {
+    return entry.data && !entry.dataIsBorrowed &&
+           *static_cast<const uint32_t*>(entry.data) == ordinal;
+}
+
 class ConstantPlaces {
   public:
     ConstantPlaces(const TZC_PROGRAM_EXECUTABLE_PROFILE& pep, uint32_t stage)

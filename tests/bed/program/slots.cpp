@@ -1,10 +1,12 @@
 #include "bed/program/slots.h"
 
+#include <algorithm>
 #include <set>
 #include <span>
 
 #include "bed/machine/machine.h"
 #include "bed/nur/eval/state.h"
+#include "bed/program/places.h"
 
 namespace {
 
@@ -21,6 +23,7 @@ class Slots {
             bindWholes(set);
         for (const auto& pair : std::span(pep_.vk.pairs, pep_.vk.countOfPairs)) bindPair(pair);
         requireConstants();
+        requireOrdinals();
         for (auto& [slot, texture] : read) {
             if (!slots_.contains(slot))
                 throw McError{"nobody says what slot " + std::to_string(slot) + " holds"};
@@ -108,22 +111,59 @@ class Slots {
     }
 
     bool isNamed(const TZC_PRIV_CONST_MAPPING* constant) const {
-        const auto names = [&](const auto& both) {
-            return both[0] == constant || both[1] == constant;
+        const auto names = [&](const auto& both, const TZC_PROG_VK_ENTRY& owner) {
+            return (both[0] == constant || both[1] == constant) &&
+                   belongsTo(*constant, owner.ordinal);
         };
-        const auto hasIt = [&](const TZC_PROG_VK_TEXTURE_CONSTS& all) {
-            return names(all.levelBaseSize[stage_]) || names(all.lodMinMax[stage_]) ||
-                   names(all.levelsSamples[stage_]);
+        const auto hasIt = [&](const auto& entry) {
+            const TZC_PROG_VK_TEXTURE_CONSTS& all = entry.consts;
+            return names(all.levelBaseSize[stage_], entry.entry) ||
+                   names(all.lodMinMax[stage_], entry.entry) ||
+                   names(all.levelsSamples[stage_], entry.entry);
         };
         for (const auto& set : std::span(pep_.vk.descriptorSets, pep_.vk.countOfDescriptorSets)) {
             for (const auto& entry : std::span(set.combined, set.countOfCombined))
-                if (hasIt(entry.consts)) return true;
+                if (hasIt(entry)) return true;
             for (const auto& entry : std::span(set.inputAttachments, set.countOfInputAttachments))
-                if (hasIt(entry.consts)) return true;
+                if (hasIt(entry)) return true;
             for (const auto& entry : std::span(set.texelBuffers, set.countOfTexelBuffers))
-                if (names(entry.levelBaseSize[stage_])) return true;
+                if (names(entry.levelBaseSize[stage_], entry.entry)) return true;
         }
         return false;
+    }
+
+    // By which tables and private entries name each other.
+    void requireOrdinals() const {
+        const auto require = [](bool isRight) {
+            if (!isRight) throw McError{"an entry that has another's number"};
+        };
+        const auto count = [&](const auto* entries, uint32_t size) {
+            for (uint32_t i = 0; i < size; ++i) {
+                require(entries[i].entry.ordinal == i);
+                require(!(entries[i].entry.activeStageMask & ~entries[i].entry.stageMask));
+            }
+        };
+        for (const auto& set : std::span(pep_.vk.descriptorSets, pep_.vk.countOfDescriptorSets)) {
+            count(set.combined, set.countOfCombined);
+            count(set.samplers, set.countOfSamplers);
+            count(set.sampledTextures, set.countOfSampledTextures);
+            count(set.texelBuffers, set.countOfTexelBuffers);
+            count(set.inputAttachments, set.countOfInputAttachments);
+            count(set.storages, set.countOfStorages);
+            count(set.uniformBuffers, set.countOfUniformBuffers);
+        }
+        const auto lists = [](const auto* entry, uint32_t ordinal) {
+            return !entry ||
+                   (entry->isPaired && std::ranges::any_of(entry->stages, [&](const auto& stage) {
+                        const std::span all(stage.pairs.ordinals, stage.pairs.count);
+                        return std::ranges::count(all, ordinal) != 0;
+                    }));
+        };
+        for (uint32_t i = 0; i < pep_.vk.countOfPairs; ++i) {
+            const TZC_PROG_VK_SAMPLER_TEXTURE_PAIR& pair = pep_.vk.pairs[i];
+            require(pair.ordinal == i && pair.isUsed);
+            require(lists(pair.texture.entry, i) && lists(pair.sampler.entry, i));
+        }
     }
 
     const Pep& pep_;
