@@ -119,6 +119,30 @@ TEST(Sep, LinksItsEntries) {
     EXPECT_EQ(sep.inputMapping.perVertex.ioRegMappings[3].ioChannelMapping[1].flags,
               TZC_IO_CHANNEL_USED | TZC_IO_CHANNEL_FLAT);
 
+    EXPECT_EQ(sep.chip, sample.chip.caps.chipModel);
+    EXPECT_EQ(sep.chipRevision, sample.chip.caps.chipRevision);
+    EXPECT_EQ(sep.constMapping.maxHwConstRegIndex, 10);
+    EXPECT_EQ(sep.constMapping.constUsageFlags, TZC_CONST_ARRAY_EXISTS);
+    for (const TZC_CONST_VAL_MAPPING& literal : literalsOf(sep)) {
+        EXPECT_EQ(literal.hwConstLoc.firstValidChannel, 0u);
+        EXPECT_EQ(literal.hwConstLoc.hwRegRange, literal.hwConstLoc.hwAccessMode ? 0u : 1u);
+    }
+    // Each uniform follows the one before.
+    const TZC_CONST_ARRAY_MAPPING& uniforms = *sep.constMapping.constArrayMappings;
+    EXPECT_EQ(uniforms.constKind, 3u);
+    uint32_t next = 0;
+    for (const TZC_CONST_SUB_ARRAY_MAPPING& uniform :
+         std::span(uniforms.subArrayMappings, uniforms.countOfSubArrayMapping)) {
+        EXPECT_EQ(uniform.startIdx, std::exchange(next, next + uniform.subArraySize));
+        EXPECT_EQ(uniform.subArraySize, 1u);
+    }
+    EXPECT_EQ(uniforms.totalRegCount, next);
+    EXPECT_EQ(subArrayOf(sep, sample.symbol("spillAddress"), 0)->validChannelMask, 0x1u);
+    for (uint32_t i = 0; i < sep.samplerMapping.countOfSamplerMapping; ++i) {
+        EXPECT_EQ(sep.samplerMapping.samplerMappings[i].samplerIndex, i);
+        EXPECT_EQ(sep.samplerMapping.samplerMappings[i].hwSamplerSlot, 5 + i);
+    }
+
     const TZC_CONST_SUB_ARRAY_MAPPING* homeless = subArrayOf(sep, sample.symbol("homeless"), 0);
     ASSERT_TRUE(homeless);
     EXPECT_EQ(homeless->hwFirstConstLoc.hwRegNo, UINT32_MAX);
@@ -128,6 +152,9 @@ TEST(Sep, LinksItsEntries) {
     const uint32_t addresses[4][2] = {{5, 0xf}, {6, 0xf}, {9, 0x1}, {9, 0x2}};
     for (uint32_t i = 0; i < 4; ++i) {
         const TZC_UAV_MAPPING& uav = sep.uavMapping.uavMappings[i];
+        EXPECT_EQ(uav.uavIndex, i);
+        EXPECT_EQ(uav.uavKind, i < 2 ? TZC_UAV_IMAGE : TZC_UAV_BLOCK);
+        EXPECT_EQ(uav.uavFlag, i < 2 ? 0u : 1u);
         ASSERT_EQ(uav.addrSourceKind, TZC_UAV_ADDR_LOCATION);
         EXPECT_EQ(uav.addr.location->hwRegNo, addresses[i][0]);
         EXPECT_EQ(uav.addr.location->validChannelMask, addresses[i][1]);
@@ -180,6 +207,114 @@ TEST(Sep, SaysWhatKindsOfInstructionsTheShaderHas) {
         ASSERT_EQ(sample.generate(&sep), TZC_OK);
         for (uint32_t i = 0; i < std::size(kHints); ++i)
             EXPECT_EQ(hintOf(sep, kHints[i]), i == used) << i;
+    }
+}
+
+// What the hints say of a shader after a change, and did not say before it.
+struct HintRow {
+    const char* head;
+    void (*change)(NUR_Shader& shader);
+    std::vector<std::pair<TZC_HINT, uint32_t>> said;
+};
+
+TEST(Sep, SaysInItsHintsWhatThePassesFoundOut) {
+    constexpr const char *kTc = "VK:TC", *kTe = "VK:TE", *kGs = "VK:geometry", *kPs = "VK:fragment",
+                         *kGps = "VK:compute\ngroup_size 1 1 1",
+                         *kCl = "CL:compute\ngroup_size 1 1 1";
+    const HintRow rows[] = {
+        {kPs,
+         [](auto& s) { s.flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM; },
+         {{TZC_HINT_shaderFlagsBit2, 1}}},
+        {kPs, [](auto& s) { s.dual16Mode = 1; }, {{TZC_HINT_executeOnDual16, 1}}},
+        {kPs,
+         [](auto& s) { s.isUnifiedUniforms = 1; },
+         {{TZC_HINT_allocCrByUnifiedMode, TZC_ALLOC_GPIPE_BOTTOM_PS_TOP},
+          {TZC_HINT_allocSrByUnifiedMode, TZC_ALLOC_GPIPE_BOTTOM_PS_TOP}}},
+        {kPs, [](auto& s) { s.isRegSpilled = 1; }, {{TZC_HINT_gprSpilled, 1}}},
+        {kPs, [](auto& s) { s.spillSize = 64; }, {{TZC_HINT_gprSpillSize, 64}}},
+        {kPs, [](auto& s) { s.isConstSpilled = 1; }, {{TZC_HINT_crSpilled, 1}}},
+        {kGs, [](auto& s) { s.stageInfoReg = 2; }, {{TZC_HINT_stageInfoRegNo, 2}}},
+        {kGs, [](auto& s) { s.stageInfoChannel = 2; }, {{TZC_HINT_stageInfoChannel, 2}}},
+        {kGps,
+         [](auto& s) { s.flags2 |= NUR_SHADERFLAG2_GROUP_ID_OFFSET; },
+         {{TZC_HINT_shaderFlags2Bit2, 1}}},
+        {kGps,
+         [](auto& s) { s.flags2 |= NUR_SHADERFLAG2_ROBUST_ADDRESSES; },
+         {{TZC_HINT_shaderFlags2Bit5, 1}}},
+
+        {kTc,
+         [](auto& s) { s.layout.tess.inputVertexCount = 5; },
+         {{TZC_HINT_inputCtrlPointCount, 5}}},
+        {kTc,
+         [](auto& s) { s.layout.tess.outputVertexCount = 5; },
+         {{TZC_HINT_outputCtrlPointCount, 5}}},
+        {kTc, [](auto& s) { s.layout.tess.isOutputVerticesRead = 1; }, {{TZC_HINT_hsHintA, 1}}},
+        {kTc,
+         [](auto& s) { s.flags |= NUR_SHADERFLAG_COMPACT_PATCH_IO; },
+         {{TZC_HINT_hsCompactPatchIo, 1}}},
+        {kTe,
+         [](auto& s) { s.layout.tess.inputVertexCount = 5; },
+         {{TZC_HINT_inputCtrlPointCount, 5}}},
+
+        {kGs, [](auto& s) { s.layout.geometry.invocations = 5; }, {{TZC_HINT_instanceCount, 5}}},
+        {kGs,
+         [](auto& s) { s.layout.geometry.maxVertices = 5; },
+         {{TZC_HINT_maxOutputVtxCount, 5}}},
+        {kGs,
+         [](auto& s) { s.layout.geometry.inputPrimitive = 3; },
+         {{TZC_HINT_inputPrim, TZC_GS_INPUT_TRIANGLE}, {TZC_HINT_inputVtxCountPerPrim, 3}}},
+        {kGs,
+         [](auto& s) { s.layout.geometry.outputPrimitive = NUR_GEOMETRY_LINE_STRIP; },
+         {{TZC_HINT_outputPrim, TZC_GS_OUTPUT_LINE_STRIP}}},
+        {kGs, [](auto& s) { s.flags |= NUR_SHADERFLAG_RESTARTS_STRIPS; }, {{TZC_HINT_gsFlag14, 1}}},
+
+        {kPs, [](auto& s) { s.isEarlyFragTest = 1; }, {{TZC_HINT_earlyPixelTestInRa, 1}}},
+        {kPs, [](auto& s) { s.hasKill = 1; }, {{TZC_HINT_hasKill, 1}}},
+        {kPs, [](auto& s) { s.usesDsx = 1; }, {{TZC_HINT_usesDsx, 1}}},
+        {kPs, [](auto& s) { s.usesDsy = 1; }, {{TZC_HINT_usesDsy, 1}}},
+        {kPs, [](auto& s) { s.flags2 |= NUR_SHADERFLAG2_USES_DSY; }, {{TZC_HINT_psFlags2Bit4, 1}}},
+        {kPs, [](auto& s) { s.specialInputReg = 5; }, {{TZC_HINT_psSpecialInputRegNo, 5}}},
+        {kPs, [](auto& s) { s.specialInputChannel = 3; }, {{TZC_HINT_psSpecialInputChannel, 3}}},
+        {kPs,
+         [](auto& s) { s.flags |= NUR_SHADERFLAG_SAMPLE_RATE; },
+         {{TZC_HINT_executeOnSampleFreq, 1}}},
+        {kPs, [](auto& s) { s.lastFragData = 1; }, {{TZC_HINT_psHintA, 1}}},
+        {kPs, [](auto& s) { s.positionUsage[2] = 7; }, {{TZC_HINT_psInputMaskA, 4}}},
+        {kPs, [](auto& s) { s.pointCoordUsage[1] = 7; }, {{TZC_HINT_psInputMaskB, 2}}},
+        {kPs, [](auto& s) { s.fragOutUsage = 2; }, {{TZC_HINT_fragOutUsage, 2}}},
+
+        {kGps, [](auto& s) { s.concurrentGroups = 5; }, {{TZC_HINT_computeHintA, 5}}},
+        {kGps, [](auto& s) { s.groupsPerCore = 5; }, {{TZC_HINT_computeHintB, 5}}},
+        {kGps, [](auto& s) { s.hasBarrier = 1; }, {{TZC_HINT_useBarrier, 1}}},
+        {kGps,
+         [](auto& s) { s.flags |= NUR_SHADERFLAG_EMULATED_SHARED; },
+         {{TZC_HINT_computeFlag22, 1}}},
+        {kGps,
+         [](auto& s) {
+             std::ranges::copy(std::array{2, 3, 4}, s.layout.compute.groupSize);
+         },
+         {{TZC_HINT_workGroupSizeX, 2},
+          {TZC_HINT_workGroupSizeY, 3},
+          {TZC_HINT_workGroupSizeZ, 4},
+          {TZC_HINT_workGroupSize, 24}}},
+        {kGps,
+         [](auto& s) {
+             std::ranges::copy(std::array{5, 6, 7}, s.layout.compute.cutFactors);
+         },
+         {{TZC_HINT_computeHalfA, 5}, {TZC_HINT_computeHalfB, 6}, {TZC_HINT_computeHalfC, 7}}},
+        {kCl, [](auto& s) { s.privateMemorySize = 64; }, {{TZC_HINT_privateMemorySize, 64}}},
+        {kCl, [](auto& s) { s.state->concurrentItems = 5; }, {{TZC_HINT_clHintB, 5}}},
+    };
+    const TZC_HW_CONFIG chip = useChip();
+    for (const HintRow& row : rows) {
+        const ShaderPtr shader =
+            readShader(std::string(row.head) + "\nfunction @main(void)() {\nRET\n}\n");
+        TZC_EXE_HINTS expected = {}, hints = {};
+        fillHints(shader.get(), &chip, &expected);
+        for (const auto& [hint, value] : row.said) tzcSetHint(&expected, hint, value);
+        row.change(*shader);
+        fillHints(shader.get(), &chip, &hints);
+        EXPECT_TRUE(std::ranges::equal(hints.words, expected.words)) << "row " << &row - rows;
     }
 }
 
