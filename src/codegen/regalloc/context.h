@@ -240,7 +240,7 @@ inline TZC_RA_LR* tzcRA_GetLR(const TZC_RA_CONTEXT* ctx, uint32_t index) {
 inline TZC_RA_LR* tzcRA_GetMasterLR(const TZC_RA_CONTEXT* ctx, uint32_t index) {
     return tzcRA_GetLR(ctx, tzcRA_GetLR(ctx, index)->master);
 }
-// The master of the operand's or definition's range; null when it has none.
+// The master of the definition's range, or of the operand's; null when the operand has none.
 TZC_RA_LR* tzcRA_GetLRByDef(const TZC_RA_CONTEXT* ctx, const TZC_DU_DEF* def);
 // The operand may also be a destination. It must have been in the code when the table was made.
 TZC_RA_LR* tzcRA_GetLRByUse(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
@@ -270,7 +270,8 @@ void tzcRA_ComputeLRWeights(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function
 
 // ---- registers.cpp
 
-uint32_t tzcRA_GetRegBudget(TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t reserve);
+// Of general registers, beside the reserve; 0 when there are too few.
+uint32_t tzcRA_GetRegBudget(TZC_RA_CONTEXT* ctx);
 // How many registers stand behind all others for the values of a sample.
 uint32_t tzcRA_GetSampleRegCount(const TZC_RA_CONTEXT* ctx);
 // Special registers are never marked, and always free.
@@ -278,11 +279,7 @@ void tzcRA_MarkRegUsed(TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t reg, uin
 void tzcRA_MarkRegFree(TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t reg, uint32_t channels);
 inline bool tzcRA_IsRegUsed(const TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t reg,
                             uint32_t channels) {
-    return reg < NUR_HWREG_FIRST_SPECIAL && ctx->usage[regClass].usedChannels[reg] & channels;
-}
-inline bool tzcRA_AreChannelsFree(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint32_t channels,
-                                  uint32_t regClass) {
-    return channels <= NUR_ENABLE_XYZW && !tzcRA_IsRegUsed(ctx, regClass, reg, channels);
+    return ctx->usage[regClass].usedChannels[reg] & channels;
 }
 void tzcRA_HoldColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 void tzcRA_ReleaseColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
@@ -430,7 +427,7 @@ template <class Visit>
 void forEachOutputReg(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, const NUR_Symbol* output,
                       Visit visit) {
     const uint32_t first = firstRegOf(output);
-    const uint32_t count = first == NUR_NONE ? 0 : NUR_Symbol_GetVirRegCount(ctx->shader, output);
+    const uint32_t count = NUR_Symbol_GetVirRegCount(ctx->shader, output);
     const TZC_RA_LR* whole = nullptr;
     for (uint32_t reg = first; reg < first + count; ++reg) {
         const TZC_RA_LR* lr = tzcRA_GetOutputLR(ctx, inst, reg);

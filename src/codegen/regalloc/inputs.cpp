@@ -25,7 +25,7 @@ NUR_Symbol* findUsed(const NUR_Shader* shader, const NUR_IdList& list, uint32_t 
 
 uint32_t readChannelsOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
     uint32_t channels = 0;
-    if (!input || firstRegOf(input) == NUR_NONE) return channels;
+    if (!input) return channels;
     for (const TZC_DU_DEF* def : defsOfReg(ctx->du, firstRegOf(input))) {
         const auto usages = usagesOf(ctx->du, def);
         if (def->inst == INPUT_DEF_INST && usages.begin() != usages.end())
@@ -301,7 +301,7 @@ void bindOutputs(TZC_RA_CONTEXT* ctx) {
         if (!color.isValid() || output->flags & NUR_SYMFLAG_UNUSED) continue;
         for (const TZC_DU_DEF* def : defsOfReg(ctx->du, firstRegOf(output))) {
             TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
-            if (lr && !lr->color.isValid()) bind(ctx, lr, color);
+            if (!lr->color.isValid()) bind(ctx, lr, color);
         }
     }
 }
@@ -322,13 +322,12 @@ uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Put put) {
     for (const uint32_t id : idsOf(ctx->shader->outputs)) {
         const NUR_Symbol* output = symbolAt(ctx->shader, id);
         const uint32_t first = firstRegOf(output);
-        const uint32_t count =
-            first == NUR_NONE ? 0 : NUR_Symbol_GetVirRegCount(ctx->shader, output);
+        const uint32_t count = NUR_Symbol_GetVirRegCount(ctx->shader, output);
         uint32_t place = NUR_NONE;
         for (uint32_t reg = first; reg < first + count; ++reg) {
             for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
                 TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
-                if (!lr || (lr->flags & (kWanted | TZC_LR_OF_ATTEMPT)) != kWanted) continue;
+                if ((lr->flags & (kWanted | TZC_LR_OF_ATTEMPT)) != kWanted) continue;
                 // The members of an array of structs are outputs each, and one range together.
                 const bool isInside =
                     lr->firstReg >= first && lr->firstReg + lr->regCount <= first + count;
@@ -355,12 +354,7 @@ void reserveOutputRegs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
 // Lets outputs wait in memory until the shader ends. Then the registers of the inputs and those of
 // the spill code are free for them.
 void spillOutputs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
-    uint32_t first = ctx->usage[TZC_RA_GENERAL].firstReg;
-    for (const TZC_RA_LR& lr : ctx->ranges) {
-        if (lr.flags & TZC_LR_OUTPUT && lr.color.reg < NUR_HWREG_FIRST_SPECIAL) {
-            first = std::max(first, lr.color.reg + lr.regCount);
-        }
-    }
+    const uint32_t first = ctx->usage[TZC_RA_GENERAL].firstReg;
     const uint32_t end = lineUpOutputs(ctx, first, [ctx](TZC_RA_LR* lr, uint32_t reg) {
         lr->finalReg = reg;
         tzcRA_AssignColor(ctx, lr, {});
@@ -372,7 +366,7 @@ void spillOutputs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
 const TZC_RA_LR* emittedRange(const TZC_RA_CONTEXT* ctx, uint32_t reg) {
     for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
         const TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
-        if (lr && lr->flags & TZC_LR_OUTPUT) return lr;
+        if (lr->flags & TZC_LR_OUTPUT) return lr;
     }
     return nullptr;
 }
@@ -497,7 +491,7 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
         reserveOutputRegs(ctx, &next);
     }
     usage.highestReg = std::max(next, 1u) - 1;
-    const bool fits = next <= tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve);
+    const bool fits = next <= tzcRA_GetRegBudget(ctx);
     if (fits && !isLastRegisterContested(ctx)) return TZC_OK;
     // One thread's inputs take half the room, and its sample values another channel.
     return shader->dual16Mode ? TZC_ERR_REGISTERS_SHORT : TZC_ERR_NO_REGISTER;

@@ -226,7 +226,6 @@ class LifetimeFinder {
     // when the first has written.
     bool readsLate(const TZC_RA_INST& entry) const {
         const NUR_Inst* inst = entry.inst;
-        if (inst->opcode >= NUR_OP_SIN && inst->opcode <= NUR_OP_ATAN) return true;
         return ctx_->shader->dual16Mode &&
                (inst->threadMode == NUR_THREAD_T0T1 || isArrayAccess(inst) || entry.mayRunTwice);
     }
@@ -336,11 +335,7 @@ class LifetimeFinder {
             written_ |= access.lanes;
             floor_ = std::min(floor_, earliestGap(piece, access.point));
             if (access.kind == Access::kWrite) piece.killed |= access.lanes;
-            if (piece.function == kMain) continue;
-            markWriter(piece.function);
-            // An input has to stay in the chip's register. So it is alive everywhere, lest a caller
-            // puts another value there.
-            if (isIncoming) passThrough(kMain);
+            if (piece.function != kMain) markWriter(piece.function);
         }
     }
 

@@ -56,11 +56,6 @@ bool isShortage(TZC_ERR err) {
     return err == TZC_ERR_REGISTERS_SHORT || err == TZC_ERR_NO_REGISTER;
 }
 
-// The registers that the ranges may have beside the reserve; 0 when there are too few.
-uint32_t budgetOf(TZC_RA_CONTEXT* ctx) {
-    return tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve);
-}
-
 TZC_ERR traceLiveness(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     say(ctx->dumper, "\nCFG with Liveness Information:\t[%s]\n", nameOf(function));
     TZC_LV_INFO lv = {};
@@ -82,7 +77,7 @@ TZC_ERR attemptColoring(TZC_RA_CONTEXT* ctx) {
         tzcRA_ComputeLRWeights(ctx, &function);       // the lighter of two is spilled
         TZC_TRY(tzcRA_AssignColors(ctx, &function));  // the scan
     }
-    return budgetOf(ctx) ? TZC_OK : TZC_ERR_REGISTERS_SHORT;
+    return tzcRA_GetRegBudget(ctx) ? TZC_OK : TZC_ERR_REGISTERS_SHORT;
 }
 
 // A kernel that leaves the size of its work group open gets more registers from a smaller one.
@@ -93,11 +88,11 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
         NUR_Shader_IsWorkGroupSizeFixed(shader)) {
         return false;
     }
-    const uint32_t before = budgetOf(ctx);
+    const uint32_t before = tzcRA_GetRegBudget(ctx);
     const NUR_StageLayout layout = shader->layout;
     while (NUR_Shader_AdjustWorkGroupSize(shader, ctx->hw, /*decrease=*/1, kStep)) {
         ctx->budget = NUR_NONE;  // to be computed anew
-        if (budgetOf(ctx) > before) return true;
+        if (tzcRA_GetRegBudget(ctx) > before) return true;
     }
     shader->layout = layout;
     return false;
@@ -138,7 +133,7 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
             // From now on registers stay taken for less long behind loads and stores.
             ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
         } else if (!shrinkWorkGroup(ctx)) {
-            if (!budgetOf(ctx)) return TZC_ERR_REGISTERS_SHORT;
+            if (!tzcRA_GetRegBudget(ctx)) return TZC_ERR_REGISTERS_SHORT;
             if (err == TZC_ERR_NO_REGISTER) {
                 // Outputs give way neither to each other nor to inputs. Without them the scan
                 // cannot fail.
@@ -148,7 +143,7 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
             if (traces(ctx, TZC_RA_TRACE_COLORS)) {
                 say(ctx->dumper,
                     "\n!!!%d registers is not enough!!! restart the coloring with spills.\n",
-                    budgetOf(ctx));
+                    tzcRA_GetRegBudget(ctx));
             }
             ++reserve;
         }

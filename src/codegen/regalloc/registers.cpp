@@ -20,15 +20,14 @@ uint32_t tzcRA_GetSampleRegCount(const TZC_RA_CONTEXT* ctx) {
     return shader->dual16Mode ? 2 : 1;
 }
 
-uint32_t tzcRA_GetRegBudget(TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t reserve) {
-    uint32_t count = ctx->usage[regClass].regCount;
-    if (regClass != TZC_RA_GENERAL) return count;
+uint32_t tzcRA_GetRegBudget(TZC_RA_CONTEXT* ctx) {
     if (ctx->budget != NUR_NONE) return ctx->budget;
+    uint32_t count = ctx->usage[TZC_RA_GENERAL].regCount;
     if (NUR_Shader_IsRegCountLimitedByWorkGroup(ctx->shader)) {
         count = std::min(count, NUR_Shader_GetMaxRegCountForWorkGroup(ctx->shader, ctx->hw));
     }
     // Spill code needs one more register, for the address of the memory.
-    const uint32_t heldBack = tzcRA_GetSampleRegCount(ctx) + (reserve ? reserve + 1 : 0);
+    const uint32_t heldBack = tzcRA_GetSampleRegCount(ctx) + (ctx->reserve ? ctx->reserve + 1 : 0);
     ctx->budget = count > heldBack ? count - heldBack : 0;
     return ctx->budget;
 }
@@ -95,7 +94,7 @@ uint32_t fit(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t shape, uin
 // The first registers in a row that all have room for the range at one shift.
 TZC_RA_COLOR findRow(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t startReg) {
     const uint8_t* used = ctx->usage[TZC_RA_GENERAL].usedChannels;
-    const uint32_t budget = tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve);
+    const uint32_t budget = tzcRA_GetRegBudget(ctx);
     const uint32_t shape = shapeOf(ctx, lr);
     for (uint32_t reg = startReg; reg + lr->regCount <= budget; ++reg) {
         if (used[reg] == NUR_ENABLE_XYZW || (lr->flags & TZC_LR_PAIR_LOW && reg % 2)) continue;
@@ -116,14 +115,11 @@ TZC_RA_COLOR preferredColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t s
     if (lr->copyOf == NUR_NONE || lr->regCount != 1) return {};
     const TZC_RA_LR* source = tzcRA_GetMasterLR(ctx, lr->copyOf);
     const uint32_t mask = tzcRA_GetLRChannelMask(ctx, source);
-    if (source->regClass != TZC_RA_GENERAL || source->regCount != 1 ||
-        tzcRA_GetLRChannelMask(ctx, lr) & ~mask) {
-        return {};
-    }
+    if (source->regCount != 1 || tzcRA_GetLRChannelMask(ctx, lr) & ~mask) return {};
     const auto suits = [&](uint32_t reg, uint32_t shift) {
-        return reg >= startReg && reg < tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve) &&
+        return reg >= startReg && reg < tzcRA_GetRegBudget(ctx) &&
                (!shift || !(lr->flags & TZC_LR_RESTRICTED)) &&
-               tzcRA_AreChannelsFree(ctx, reg, mask << shift, TZC_RA_GENERAL);
+               !tzcRA_IsRegUsed(ctx, TZC_RA_GENERAL, reg, mask << shift);
     };
     const TZC_RA_COLOR color = source->color;
     if (!suits(color.reg, color.shift)) return {};

@@ -116,7 +116,7 @@ bool isFree(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_COLOR color) {
     }
     const uint32_t channels = tzcRA_GetLRChannelMask(ctx, lr) << color.shift;
     for (uint32_t reg = color.reg; reg < color.reg + lr->regCount; ++reg) {
-        if (!tzcRA_AreChannelsFree(ctx, reg, channels, TZC_RA_GENERAL)) return false;
+        if (tzcRA_IsRegUsed(ctx, TZC_RA_GENERAL, reg, channels)) return false;
     }
     return true;
 }
@@ -146,7 +146,7 @@ TZC_RA_COLOR clearPlace(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     };
     forEachMovable([&](const TZC_RA_LR* other) { tzcRA_ReleaseColor(ctx, other); });
     TZC_RA_COLOR color;
-    const uint32_t budget = tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve);
+    const uint32_t budget = tzcRA_GetRegBudget(ctx);
     for (uint32_t reg = ctx->usage[TZC_RA_GENERAL].firstReg;
          reg + lr->regCount <= budget && !color.isValid(); ++reg) {
         if (isFree(ctx, lr, {reg})) color = {reg};
@@ -208,8 +208,7 @@ TZC_ERR tzcRA_AddToActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     forEachPlace(ctx, lr, [&](uint32_t reg, uint32_t) {
         if (reg < NUR_HWREG_FIRST_SPECIAL) highest = std::max(highest, reg);
     });
-    return highest < tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve) ? TZC_OK
-                                                                           : TZC_ERR_NO_REGISTER;
+    return TZC_OK;
 }
 
 void tzcRA_RemoveFromActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {

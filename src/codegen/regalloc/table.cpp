@@ -27,7 +27,7 @@ static TZC_RA_LR* masterOrNull(const TZC_RA_CONTEXT* ctx, uint32_t web) {
 }
 
 TZC_RA_LR* tzcRA_GetLRByDef(const TZC_RA_CONTEXT* ctx, const TZC_DU_DEF* def) {
-    return masterOrNull(ctx, def->web);
+    return tzcRA_GetMasterLR(ctx, def->web);
 }
 
 TZC_RA_LR* tzcRA_GetLRByUse(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
@@ -49,9 +49,9 @@ static const TZC_DU_DEF* findDefOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* 
                                    IsWanted isWanted) {
     const uint32_t first = firstRegOf(variable);
     const uint32_t count = NUR_Symbol_GetVirRegCount(ctx->shader, variable);
-    for (uint32_t reg = first; first != NUR_NONE && reg < first + count; ++reg) {
+    for (uint32_t reg = first; reg < first + count; ++reg) {
         for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
-            if (def->web != NUR_NONE && isWanted(def)) return def;
+            if (isWanted(def)) return def;
         }
     }
     return nullptr;
@@ -189,7 +189,7 @@ class TableMaker {
     void readDefs() const {
         for (uint32_t i = 0; i < defCount(du_); ++i) {
             const TZC_DU_DEF* def = defAt(du_, i);
-            if (!def->inst || def->web == NUR_NONE) continue;
+            if (!def->inst) continue;
             TZC_RA_LR* lr = masterOf(def->web);
             cover(lr, def->reg, 1);
             lr->channelMask |= 1 << def->channel;

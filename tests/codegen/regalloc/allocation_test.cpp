@@ -1,5 +1,7 @@
 // Written cases: where values go, and that the shader computes the same however few registers it
 // gets.
+#include <regex>
+
 #include "bed/program/stage.h"
 #include "codegen/regalloc/allocated.h"
 #include "hep_test.h"
@@ -137,6 +139,79 @@ function @main(void)() {
     MOV     argument, b.wzyx
     CALL    @outer
     MAD     result, c, b, answer
+    RET
+})");
+}
+
+// The first function that is coloured knows `a` alone, and gives it the register of an input that
+// is dead by then. Where both are alive, `a` has to leave and the input to stay. The sum changes
+// its register too; it can go to memory unless it is the output itself.
+TEST(Allocation, PartsValuesThatFunctionsHavePutIntoOneRegister) {
+    const std::string text = R"(VK:vertex
+level 6
+vec4 in layout(location=0) v;
+vec4 uniform w;
+vec4 out layout(location=0) result;
+int global k; vec4 global a; vec4 global b; vec4 global total; vec4 global t;
+function @takeA(void)() {
+    ADD     SUM, SUM, a
+    RET
+}
+function @takeB(void)() {
+    MAD     SUM, SUM, 0.5, b
+    RET
+}
+function @both(void)() {
+    JMPC.ne known, k, 0
+    MUL     a, v, 2.0
+    LABEL   known:
+    MUL     t, v, v
+    ADD     b, v.wzyx, t
+    CALL    @takeA
+    CALL    @takeB
+    ADD     SUM, SUM, v
+    RET
+}
+function @onlyA(void)() {
+    MUL     a, w, 3.0
+    CALL    @takeA
+    RET
+}
+function @onlyB(void)() {
+    ADD     b, w, 2.0
+    CALL    @takeB
+    RET
+}
+function @main(void)() {
+    MOV     k, 0
+    MOV     SUM, v
+    CALL    @both
+    CALL    @onlyA
+    CALL    @onlyB
+    MOV     result, SUM
+    RET
+})";
+    for (const char* sum : {"result", "total"})
+        EXPECT_LE(expectRightWithAnyBudget(std::regex_replace(text, std::regex("SUM"), sum)), 4u);
+}
+
+TEST(Allocation, LeavesAnInputsPlaceToAFunctionThatWritesTheInput) {
+    expectRightWithAnyBudget(R"(VK:vertex
+level 6
+vec4 in layout(location=0) v;
+vec4 out layout(location=0) result;
+vec4 out layout(location=1) other;
+vec4 global t; vec4 global u;
+function @overwrite(void)() {
+    MOV     v, 3.0
+    MOV     other, v
+    RET
+}
+function @main(void)() {
+    ADD     t, v, 1.0
+    MUL     u, t, t
+    CALL    @overwrite
+    MAD     result, u, t, 0.5
     RET
 })");
 }
