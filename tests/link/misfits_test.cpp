@@ -79,6 +79,42 @@ TEST(Misfits, NoRequest) {
     expectRefusal(tzcFinalizeHwPipelineShadersStates(nullptr, &states), "no systemContext");
 }
 
+TEST(Misfits, RequestsThatContradictThemselves) {
+    static TZC_PROGRAM_DESCRIPTOR_SET set;
+    static TZC_PROGRAM_RESOURCE_LAYOUT layout;
+    set = {};
+    layout = {};
+    const struct {
+        void (*change)(TZC_PROGRAM_LINK_PARAM& request);
+        ztSTATUS status;
+        const char* reason;
+    } mistakes[] = {
+        {[](auto&) {}, ztSTATUS_OK, ""},
+        {[](auto&) { layout = {.setCount = 1}; }, ztSTATUS_INVALID_ARGUMENT, "sets"},
+        {[](auto&) { layout = {.pushConstCount = 1}; }, ztSTATUS_INVALID_ARGUMENT, "pushConsts"},
+        {[](auto&) {
+             set.bindingCount = 1;
+             layout = {.setCount = 1, .sets = &set};
+         },
+         ztSTATUS_INVALID_ARGUMENT, "bindings"},
+        {[](auto& request) { request.shaders[3] = std::exchange(request.shaders[4], nullptr); },
+         ztSTATUS_INVALID_ARGUMENT, "a fragment stage stands in place 3"},
+        {[](auto& request) { request.compileFlags &= ~TZC_COMPILE_CODEGEN; },
+         ztSTATUS_INVALID_ARGUMENT, "TZC_COMPILE_CODEGEN"},
+        {[](auto& request) { request.compileFlags &= ~TZC_COMPILE_TO_MACHINE; },
+         ztSTATUS_INVALID_ARGUMENT, "TZC_COMPILE_"},
+    };
+    for (const auto& [change, status, reason] : mistakes) {
+        LinkRequest request(useChip("full"), {vertexText(), fragmentText()});
+        layout = {};
+        request.param.resourceLayout = &layout;
+        change(request.param);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << reason;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+    }
+}
+
 TEST(Misfits, WithoutPositionIsNoticed) {
     for (const auto& [vertex, isNoticed] :
          {std::pair{vertexText(), false}, {stageText("VK:vertex", "", ""), true}}) {
@@ -323,6 +359,8 @@ TEST(Misfits, MoreThanTheChipHas) {
             {"just enough samplers", sampling("10"), ztSTATUS_OK, "", TZC_COMPILE_SAMPLER_BUDGET},
             {"samplers", sampling("11"), ztSTATUS_NOT_FOUND, "22 textures, of at most 20",
              TZC_COMPILE_SAMPLER_BUDGET},
+            {"samplers of a stage", sampling("17"), ztSTATUS_NOT_FOUND,
+             "vertex stage has 17 textures, of at most 16", TZC_COMPILE_SAMPLER_BUDGET},
             {"the end of a line", readingVertex("1"), ztSTATUS_OK},
             {"behind the end of a line", readingVertex("2"), ztSTATUS_INVALID_INDEX, "vertex 2"},
         },

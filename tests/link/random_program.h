@@ -34,7 +34,10 @@ class RandomInterfaces {
   public:
     // Half of the interfaces take all slots that the chip has, but for those of built-ins.
     RandomInterfaces(uint32_t seed, bool hasTessellation, bool hasGeometry, uint32_t slotCount = 16)
-        : random_(seed), isVulkan_(chance(60)), slotCount_(slotCount) {
+        : random_(seed),
+          isVulkan_(chance(60)),
+          controlCutsPatches_(seed % 3 == 0),
+          slotCount_(slotCount) {
         std::vector<uint32_t> kinds = {NUR_SHADER_VERTEX};
         if (hasTessellation) kinds.insert(kinds.end(), {NUR_SHADER_TC, NUR_SHADER_TE});
         if (hasGeometry) kinds.push_back(NUR_SHADER_GEOMETRY);
@@ -204,6 +207,7 @@ class RandomInterfaces {
     }
 
     std::string header(uint32_t kind) {
+        constexpr const char* kPatches = "tess triangles equal cw\n";
         // Only Vulkan leaves it to the compiler to give the variables their registers.
         const auto stage = [&](const std::string& name) {
             return isVulkan_ ? "VK:" + name + "\n" : "ES32:" + name + "\nlevel 2\n";
@@ -212,11 +216,13 @@ class RandomInterfaces {
             case NUR_SHADER_VERTEX:
                 return stage("vertex");
             case NUR_SHADER_TC:
-                return stage("TC") + "input_vertices " + std::to_string(inputPoints_) +
-                       "\noutput_vertices " + std::to_string(outputPoints_) +
+                return stage("TC") + (controlCutsPatches_ ? kPatches : "") + "input_vertices " +
+                       std::to_string(inputPoints_) + "\noutput_vertices " +
+                       std::to_string(outputPoints_) +
                        "\nint in gl_InvocationID;\nfloat[4] patch out gl_TessLevelOuter;\n";
             case NUR_SHADER_TE:
-                return stage("TE") + "tess triangles equal cw\nvec3 in gl_TessCoord;\n";
+                return stage("TE") + (controlCutsPatches_ ? "" : kPatches) +
+                       "vec3 in gl_TessCoord;\n";
             case NUR_SHADER_GEOMETRY:
                 return stage("geometry") + "geometry invocations 1 max_vertices 3 in 3 out 6\n";
             default:
@@ -314,6 +320,7 @@ class RandomInterfaces {
 
     std::mt19937 random_;
     bool isVulkan_;
+    bool controlCutsPatches_;  // or the evaluation stage says how
     uint32_t slotCount_;
     uint32_t inputPoints_, outputPoints_;
 };

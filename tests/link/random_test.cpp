@@ -90,7 +90,7 @@ TEST(RandomPrograms, PairsWithRandomCode) {
         const Shaders shaders(randomPairText(seed, options));
         if (seed / 4 % 2)
             setup.flags |= TZC_COMPILE_SAMPLER_BUDGET | TZC_COMPILE_NO_UNIFIED_UNIFORMS;
-        if (seed / 8 % 2) {
+        if (seed / 2 % 2) {
             setChipFeature(setup.chip, TZC_HW_FIXED_CONST_ALLOC, true);
             setChipFeature(setup.chip, TZC_HW_SAMPLERS_FROM_BOTTOM, true);
         }
@@ -144,10 +144,11 @@ TEST(RandomPrograms, StagesShareOutTheSamplersOfEveryChip) {
             TEXLD color, maps[2], vec2(0.5, 0.5)
         })"});
     for (const char* chip : kChips) {
-        EXPECT_EQ(
-            linksRight(shaders.all, {.chip = useChip(chip), .flags = TZC_COMPILE_SAMPLER_BUDGET}),
-            "")
-            << chip;
+        for (const bool isFromBottom : {false, true}) {
+            CompileSetup setup = {.chip = useChip(chip), .flags = TZC_COMPILE_SAMPLER_BUDGET};
+            setChipFeature(setup.chip, TZC_HW_SAMPLERS_FROM_BOTTOM, isFromBottom);
+            EXPECT_EQ(linksRight(shaders.all, setup), "") << chip << isFromBottom;
+        }
     }
 }
 
