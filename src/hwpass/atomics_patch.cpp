@@ -1,5 +1,6 @@
 // On some chips the atomics of a work group disturb each other when their addresses differ. These
 // become calls of library functions, which let the invocations take turns.
+#include <bit>
 #include <cstring>
 
 #include "config/patch_ids.h"
@@ -35,8 +36,7 @@ struct Place {
 };
 
 Place placeOf(NUR_Inst* atomic) {
-    const NUR_Operand* third = sourceAt(atomic, 2);
-    if (third && third->kind != NUR_OPND_UNDEF) return {atomic, true};
+    if (atomic->src[2]->kind != NUR_OPND_UNDEF) return {atomic, true};
     NUR_Inst* load = atomic->prev;
     const bool followsLoad = load && load->opcode == NUR_OP_LOAD && symbolIn(load->dest) &&
                              load->dest->symbol == symbolIn(atomic->src[0]);
@@ -106,9 +106,9 @@ uint32_t TZC_ATOMPATCH_NeedRun(TZC_PASS_WORKER* worker) {
     const uint32_t cores = hw->caps.threadBudget;
     // The library has functions for chips whose atomics give a result, with these numbers of cores.
     return tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) &&
-           !tzcHW_HasFeature(hw, TZC_HW_NO_ATOMICS_PATCH) &&
-           (cores == 1 || cores == 2 || cores == 4 || cores == 8) &&
-           isAskedFor(worker->compileParam) && anyInst(shaderOf(worker), hasLibraryFunction);
+           !tzcHW_HasFeature(hw, TZC_HW_NO_ATOMICS_PATCH) && std::has_single_bit(cores) &&
+           cores <= 8 && isAskedFor(worker->compileParam) &&
+           anyInst(shaderOf(worker), hasLibraryFunction);
 }
 
 TZC_ERR TZC_ATOMPATCH_Perform(TZC_PASS_WORKER* worker) {

@@ -21,6 +21,12 @@ uint32_t stageFor(uint32_t seed) {
     return kStages[seed % 3];
 }
 
+// Without the instructions, images would need formats and a library.
+bool hasImages(const TZC_HW_CONFIG& chip, uint32_t stage) {
+    return stage != NUR_SHADER_VERTEX &&
+           NUR_Shader_HwSupportsImageInst(nullptr, &chip, stage != NUR_SHADER_COMPUTE);
+}
+
 // In another rhythm than the stages.
 std::string chipFor(uint32_t seed) {
     return anyChip(seed / 3);
@@ -65,13 +71,16 @@ TEST(RandomShaders, FromTheHighLevel) {
 
 TEST(RandomShaders, WithRobustAccess) {
     for (const uint32_t seed : seeds(12)) {
+        const std::string chip = chipFor(2 * seed + 1);
+        const bool isHigh = seed % 2 == 0;
         expectRight(seed,
-                    {.level = seed % 2 ? 4u : 1u,
+                    {.level = isHigh ? 1u : 4u,
                      .stage = stageFor(seed),
                      .strays = true,
-                     .copies = 1 + seed / 4 % 3},
-                    chipFor(2 * seed + 1),
-                    {.flags = TZC_COMPILE_ROBUST_ACCESS, .input = {.isRobust = true}});
+                     .copies = 1 + seed / 4 % 3,
+                     .images = isHigh && hasImages(useChip(chip), stageFor(seed)),
+                     .workGroup = isHigh && stageFor(seed) == NUR_SHADER_COMPUTE},
+                    chip, {.flags = TZC_COMPILE_ROBUST_ACCESS, .input = {.isRobust = true}});
     }
 }
 
@@ -123,18 +132,15 @@ TEST(RandomShaders, WithoutOptimising) {
 TEST(RandomShaders, WithResourcesAndMathematics) {
     for (const uint32_t seed : seeds(12)) {
         const uint32_t stage = stageFor(seed);
-        const TZC_HW_CONFIG chip = useChip(chipFor(3 * seed));
-        // Without the instructions, images would need formats and a library.
-        const bool hasImages =
-            NUR_Shader_HwSupportsImageInst(nullptr, &chip, stage != NUR_SHADER_COMPUTE);
+        const std::string chip = chipFor(3 * seed);
         expectRight(seed,
                     {.stage = stage,
                      .copies = 1 + seed / 4 % 3,
                      .textures = true,
-                     .images = hasImages && stage != NUR_SHADER_VERTEX,
+                     .images = hasImages(useChip(chip), stage),
                      .math = true,
                      .workGroup = stage == NUR_SHADER_COMPUTE},
-                    chipFor(3 * seed));
+                    chip);
     }
 }
 

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "bed/nur/random/shader.h"
+#include "bed/option_word.h"
 #include "bed/seeds.h"
 #include "hwpass/fixture.h"
 #include "tzc/nur/api.h"
@@ -213,6 +214,8 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
     } cases[] = {
         {"ADD p, base, gl_LocalInvocationID.x\nATOMADD r, p, 1", 4, "_atomadd_int_uint_int_core4"},
         {"ATOMADD u, base, gl_LocalInvocationID.x, 1u", 8, "_atomadd_uint_uint_uint_core8"},
+        {"LOAD p, base, gl_LocalInvocationID.x\nATOMADD r, p, 1", 2, "_atomadd_int_uint_int_core2"},
+        {"LOAD p, base, 0u\nATOMADD r, p, 1", 4, ""},
         {"LOAD p, base, 0u\nMOV p, p\nATOMCMPXCHG r, p, ivec2(1, 2)", 1,
          "_atomcmpxchg_int_uint_int2_core1"},
         {"MOV p, gl_WorkGroupID.x\nLABEL again:\nADD p, p, base\nATOMADD r, p, 1\nJMPC.lt again, "
@@ -220,6 +223,7 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
          4, ""},
         {"ATOMMIN r, gl_LocalInvocationID.x, 1", 4, ""},
         {"ATOMADD r, gl_LocalInvocationID.x, 1", 3, ""},
+        {"ATOMADD r, gl_LocalInvocationID.x, 1", 16, ""},
     };
     setenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE", "1", 1);
     for (const auto& [code, cores, call] : cases) {
@@ -233,7 +237,7 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
         if (calls.empty()) continue;
         const auto args = argsOf(calls[0]->src[1]->parameters);
         EXPECT_TRUE(args.size() == 2 && symbolIn(args[0]) && !uniformIn(args[0]) &&
-                    !symbolIn(args[1]));
+                    args[1]->kind != NUR_OPND_UNDEF);
     }
     unsetenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE");
 }
@@ -248,19 +252,24 @@ TEST(LastCleanup, SixteenBitValuesGetTheirTypes) {
         ushort global hp small;
         int global mp i;
         int global mp j;
-        int uniform mp k;)",
+        int uniform mp k;
+        uint global mp u;
+        short global mp s;)",
                              R"(
         MOV h, h
         MOV f, h
         STORE_ATTR small, i, 0, small
         CONV j, i, 2
-        CONV j, k, 2)"));
+        CONV j, k, 2
+        CONV f, u, 2
+        I2I i, u, 0
+        I2I i, s, 0)"));
     subject.shader->dual16Mode = 1;
     for (NUR_Inst* inst : subject.insts()) {
-        if (inst->opcode != NUR_OP_CONV) inst->threadMode = NUR_THREAD_T0T1;
+        if (inst->id < 3) inst->threadMode = NUR_THREAD_T0T1;
     }
     ASSERT_EQ(subject.run(TZC_PASS(TZC_CGCLEANUP)), "");
-    ASSERT_EQ(subject.opcodes(), "CONV CONV MOV MOV STORE_ATTR STORE_ATTR CONV CONV");
+    ASSERT_EQ(subject.opcodes(), "CONV CONV MOV MOV STORE_ATTR STORE_ATTR CONV CONV CONV I2I MOV");
     const auto insts = subject.insts();
     EXPECT_EQ(insts[1]->threadMode, NUR_THREAD_T1);
     EXPECT_EQ(insts[1]->src[1]->immediate, 1u);
@@ -269,6 +278,9 @@ TEST(LastCleanup, SixteenBitValuesGetTheirTypes) {
     EXPECT_EQ(insts[6]->src[1]->immediate, 3u);
     EXPECT_EQ(insts[6]->dest->typeId, NUR_TYPE_SHORT);
     EXPECT_EQ(insts[7]->src[1]->immediate, 2u);  // a constant register has all 32 bits
+    EXPECT_EQ(insts[8]->src[1]->immediate, 6u);
+    EXPECT_EQ(insts[8]->dest->typeId, NUR_TYPE_FLOAT);
+    EXPECT_EQ(insts[9]->src[1]->immediate, 3u << 4);
 }
 
 TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
@@ -284,6 +296,8 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         uint global p;
         vec4 out r;)",
                              R"(
+        LABEL top:
+        LABEL second:
         TEXLD r, direct[1], 0.5
         GET_SAMPLER_IDX int temp(20), first, n
         GET_SAMPLER_IDX int temp(21), second, 0
@@ -295,11 +309,14 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         LDARR int temp(25), third, n
         TEXLD r, int temp(25), 0.5
         IMG_ADDR p, picture, n
+        LABEL unused:
         LABEL again:
         ADD uint temp(22), p, 4u
         MOV p, uint temp(22)
         LOAD r, p, 0u
         JMPC.lt again, r.x, 0.0
+        JMPC.lt top, r.x, 0.5
+        JMPC.lt second, r.x, 0.7
         JMPC.gt over, r.x, 1.0
         KILL
         LABEL over:)"),
@@ -319,6 +336,24 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
     EXPECT_THAT(masksOf("picture"), testing::ElementsAre(1 << NUR_RESOP_LOAD_STORE));
     for (const NUR_Inst* inst : subject.insts()) {
         EXPECT_EQ(inst->isEndOfBlock, inst->opcode == NUR_OP_IMG_ADDR);
+    }
+}
+
+TEST(LastCleanup, AccessesAreMarkedAsUnalignedOnRequest) {
+    for (const uint32_t features : {0u, uint32_t{ztFEATURE_MEMORY_IMAGE_PASS}}) {
+        const OptionWord option(ztOPTION_FEATURES, features);
+        Subject subject(
+            withMain(R"(VK:fragment
+            level 8
+            image_2d uniform picture;
+            ivec2 in n;
+            uint global p;
+            vec4 out r;)",
+                     "LOAD r, p, 0u\nSTORE r, p, 4u, r\nIMG_LOAD r, picture, n\nMOV p, 0u"),
+            chipWith({TZC_HW_UNALIGNED_FLAG}));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_CGCLEANUP)), "");
+        for (const NUR_Inst* inst : subject.insts())
+            EXPECT_EQ(inst->isUnaligned, features && inst->opcode != NUR_OP_MOV);
     }
 }
 

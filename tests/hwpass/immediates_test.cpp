@@ -119,6 +119,7 @@ TEST(ReadPort, CopiesAllButOneRegister) {
         {"ADD rf, a[0], a[1]", "MOV ADD"},
         {"CMP.ge mask, a[0], a[1], i\nMOV ri, mask", "MOV CMP MOV"},
         {"AND_BITWISE int temp(50).x, i.x, 3\nADD rf, a[0], a[temp(50).x]", "AND_BITWISE MOV ADD"},
+        {"AND_BITWISE int temp(50).x, i.x, 3\nADD rf, a[temp(50).x], a[0]", "AND_BITWISE MOV ADD"},
     };
     for (const auto& [code, opcodes] : cases) {
         Subject subject(withMain(kUniforms, code));

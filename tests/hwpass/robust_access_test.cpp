@@ -17,6 +17,7 @@ const std::string kHead = R"(VK:fragment
     uvec2 storage block_addr layout(set=0 binding=0) small_BaseAddr;
     uvec2 storage block_addr layout(set=0 binding=1) large_BaseAddr;
     uvec2[2] storage block_addr layout(set=0 binding=2) pair_BaseAddr;
+    iimage_2d[2] uniform layout(set=1 binding=0) pictures;
     uint uniform eight;
     uint in flat layout(location=0) at;
     uint in flat layout(location=1) choice;
@@ -50,12 +51,16 @@ const struct {
     {"direct", "LOAD r.x, small_BaseAddr.x, at", {{12, 0, 103}, {16, 0, 0}, {0u - 4, 0, 0}}},
     {"last byte", "LOAD r, small_BaseAddr.x, at", {{8, 0, 102}, {12, 0, 0}}},
     {"scaled offset", "LSHIFT p, at, 2u\nLOAD r.x, small_BaseAddr.x, p", {{3, 0, 103}, {4, 0, 0}}},
+    {"tripled offset", "LOAD r.x, small_BaseAddr.x, at.x3", {{4, 0, 103}, {8, 0, 0}}},
     {"computed, and an ordinary number first",
      "MAD p, at, 4u, large_BaseAddr.x\nADD p, choice, p\nLOAD r.x, p, 4u",
      {{13, 4, 215}, {14, 4, 0}}},
     {"the offset first",
      "ADD p, at, small_BaseAddr.x\nLOAD r.x, p, 0u",
      {{12, 0, 103}, {16, 0, 0}}},
+    {"the offset first, and the address in a register",
+     "MAD q, choice, 4u, small_BaseAddr.x\nADD p, at, q\nLOAD r.x, p, 0u",
+     {{8, 1, 103}, {12, 1, 0}}},
     {"a uniform offset first", "ADD p, eight, small_BaseAddr.x\nLOAD r.x, p, 0u", {{0, 0, 102}}},
     {"atomic", "ATOMADD r.x, small_BaseAddr.x, at, 5u", {{12, 0, 103}, {16, 0, 0}}},
     {"atomic that fills a register",
@@ -71,9 +76,23 @@ const struct {
     {"chosen by CMOV",
      "MOV p, small_BaseAddr.x\nCMOV.gt p, choice, 0u, large_BaseAddr.x\nLOAD r.x, p, at",
      {{12, 0, 103}, {16, 0, 0}, {16, 1, 204}, {64, 1, 0}}},
+    {"chosen by a comparison with one of them",
+     "ADD q, small_BaseAddr.x, 4u\nCSELECT.gt p, q, small_BaseAddr.x, large_BaseAddr.x\n"
+     "LOAD r.x, p, at",
+     {{12, 0, 103}, {16, 0, 0}}},
+    {"chosen by any of two sign bits",
+     "MOV v.x, 0u\nMOV v.y, choice.xx\nCSELECT.anymsb p, v, large_BaseAddr.x, small_BaseAddr.x\n"
+     "LOAD r.x, p, at",
+     {{12, 0, 103}, {16, 0, 0}, {16, -1u, 204}, {64, -1u, 0}}},
     {"or none, by CSELECT",
      "CSELECT.nz p, choice, small_BaseAddr.x, 0u\nLOAD r.x, p, at",
      {{12, 1, 103}, {16, 1, 0}, {16, 0, 0}}},
+    {"or none, by a branch",
+     "MOV p, 0u\nJMPC.eq go, choice, 0u\nMOV p, small_BaseAddr.x\nLABEL go:\nLOAD r.x, p, at",
+     {{12, 1, 103}, {16, 1, 0}, {16, 0, 0}}},
+    {"of unknown origin, with all channels",
+     "MUL p, large_BaseAddr.x, choice\nLOAD r.x, p.xyzz, at",
+     {{16, 1, 204}}},
     {"or one from memory",
      "STORE q, small_BaseAddr.x, 0u, large_BaseAddr.x\nMOV p, small_BaseAddr.x\nJMPC.eq go, "
      "choice, 0u\n"
@@ -90,10 +109,35 @@ const struct {
      "ADD p, small_BaseAddr.x, at\nSUB q, p, small_BaseAddr.x\nMUL p, large_BaseAddr.x, choice\n"
      "LOAD r.x, p, q",
      {{16, 1, 204}}},
+    {"or such a distance",
+     "MOV p, small_BaseAddr.x\nJMPC.eq go, choice, 0u\nADD q, small_BaseAddr.x, at\n"
+     "SUB p, q, small_BaseAddr.x\nLABEL go:\nMUL q, large_BaseAddr.x, choice\nLOAD r.x, p, q",
+     {{0, 0, 100}, {16, 1, 204}}},
     {"back by such a distance",
      "ADD p, small_BaseAddr.x, at\nSUB q, p, small_BaseAddr.x\nADD p, large_BaseAddr.x, 16u\n"
      "SUB p, p, q\nLOAD r.x, p, 0u",
      {{8, 0, 202}, {20, 0, 0}}},
+    {"a number made from another address",
+     "AND_BITWISE q, small_BaseAddr.x, choice\nADD p, large_BaseAddr.x, q\nLOAD r.x, p, at",
+     {{16, 0, 204}}},
+    {"with the size of another",
+     "ADD p, large_BaseAddr.x, small_BaseAddr.y\nLOAD r.x, p, at",
+     {{0, 0, 204}, {48, 0, 0}}},
+    {"and scaled, beside an address of unknown origin",
+     "MUL p, large_BaseAddr.x, choice\nAND_BITWISE q, small_BaseAddr.x, choice\n"
+     "LOAD v.x, p, q.x3\nLOAD v.y, p, q.ls2\nADD r.x, v.x, v.y",
+     {{0, 1, 400}}},
+    {"and as the base",
+     "AND_BITWISE q, small_BaseAddr.x, choice\nADD p, large_BaseAddr.x, at\nLOAD r.x, q, p",
+     {{16, 0, 204}}},
+    {"a number that says whether there is an address",
+     "COMPARE.ne q, small_BaseAddr.x, choice\nAND_BITWISE q, q, 4u\nADD p, large_BaseAddr.x, q\n"
+     "LOAD r.x, p, at",
+     {{56, 0, 215}, {60, 0, 0}}},
+    {"an input or an address",
+     "SUB q, 1u, choice\nMUL q, large_BaseAddr.x, q\nJMPC.eq go, choice, 0u\n"
+     "MOV at, small_BaseAddr.x\nLABEL go:\nLOAD r.x, at, q",
+     {{0, 1, 100}, {16, 0, 204}}},
     {"two in one register",
      "MOV v.x, small_BaseAddr.x\nMOV v.y, large_BaseAddr.xx\nADD v, v, at.xx\nLOAD p, v.x, 0u\n"
      "LOAD q, v.y, 0u\nADD r.x, p, q",
@@ -118,6 +162,15 @@ const struct {
     {"indexed block array",
      "LDARR v, pair_BaseAddr, choice\nLOAD r.x, v.x, at",
      {{12, 0, 303}, {12, 1, 403}, {16, 0, 0}, {16, 1, 0}}},
+    {"texel of an image",
+     "IMG_WRITE ivec4 temp(90), pictures[1], at.xx, 7\nIMG_ADDR p, pictures[1], at.xx\n"
+     "ATOMADD r.x, p, 0u, 5u",
+     {{1, 0, 7}, {64, 0, 0}}},
+    {"texel of one image or another",
+     "IMG_WRITE ivec4 temp(90), pictures[choice], at.xx, choice\nIMG_ADDR v.y, pictures[choice], "
+     "at.xx\nATOMADD r.x, v.y, 0u, 5u",
+     {{1, 1, 1}, {64, 0, 0}, {64, 1, 0}}},
+    {"a constant first", "ADD p, 8u, small_BaseAddr.x\nLOAD r.x, p, at", {{4, 0, 103}, {8, 0, 0}}},
     {"length", "MOV r.x, large_BaseAddr.y", {{0, 0, 64}}},
 };
 
@@ -176,7 +229,8 @@ TEST(RobustAccess, ChangesNothingInside) {
 TEST(RobustAccess, AChipThatChecksGetsBoundsAndNoJumps) {
     Subject subject(
         withMain(kHead,
-                 "LOAD p, small_BaseAddr.x, at\nADD p, p, large_BaseAddr.x\nLOAD r.x, p, 0u"),
+                 "LOAD p, small_BaseAddr.x, at\nADD p, p, large_BaseAddr.x\nLOAD r.x, p, 0u\n"
+                 "MAD p, choice, 16u, large_BaseAddr.x\nLOAD r.y, p, at"),
         chipWith({TZC_HW_BOUNDS_CHECK}), TZC_COMPILE_ROBUST_ACCESS);
     for (const NUR_Inst* load : subject.insts(NUR_OP_LOAD)) load->src[0]->isBigEndian = 1;
     ASSERT_EQ(subject.compiler.compileToCode(), "");

@@ -16,6 +16,7 @@ struct Data { uint[256] words; }
 struct Data buffer layout(std430 set=0 binding=0) data;
 uvec3 in gl_LocalInvocationID;
 uvec3 in gl_GlobalInvocationID;
+uint in base;
 uint uniform rounds;
 uint global own; uint global other; uint global t; uint global i; uint global unused;
 uint[2] global pair;
@@ -77,6 +78,15 @@ TEST(WorkGroupCut, DividesTheFirstEvenSize) {
     EXPECT_EQ(sizes("7 6 4", 1), "7/0 3/2 4/0 ");
     EXPECT_EQ(sizes("7 3 1", 1), "7/0 3/0 1/0 ");
     EXPECT_EQ(sizes("8 1 1", 1, "CALL @helper"), "8/0 1/0 1/0 ");
+    const ShaderPtr usesPrivateMemory = readShader(kernel("8 1 1", ""));
+    usesPrivateMemory->privateMemorySize = 16;
+    EXPECT_EQ(cut(usesPrivateMemory.get(), 1), "8/0 1/0 1/0 ");
+    const ShaderPtr isOpen = readShader(kernel("8 1 1", ""));
+    auto& layout = isOpen->layout.compute;
+    layout.groupSize[0] = layout.groupSize[1] = layout.groupSize[2] = 0;
+    layout.defaultGroupSize = 64;
+    EXPECT_EQ(cut(isOpen.get(), 1), "0/4 0/0 0/0 ");
+    EXPECT_EQ(layout.defaultGroupSize, 16u);
 }
 
 TEST(WorkGroupCut, KeepsWhatTheGroupComputes) {
@@ -92,6 +102,8 @@ TEST(WorkGroupCut, KeepsWhatTheGroupComputes) {
         "MAD t, t, 3u, i\nSTORE unused, data, own, t\nADD i, i, 1u\nJMP loop\nLABEL end:",
         // one that ends early does not take the others along
         exchange + "JMPC.gt on, own, 4u\nRET\nLABEL on:\nSTORE unused, data, own, 77u",
+        // an input that all share, until each changes it
+        "ADD t, t, base\nADD base, base, own\n" + exchange + "STORE unused, data, own, base",
         // each has its own array
         "MOV pair[0], t\nMOV pair[1], own\n" + exchange +
             "AND_BITWISE i, t, 1u\nLDARR t, pair, i\nSTORE unused, data, own, t",

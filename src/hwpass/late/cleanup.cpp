@@ -141,8 +141,8 @@ void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
 }
 
 TZC_ERR _tzcCGC_SplitSingleTInst(const NUR_Shader* shader, NUR_Inst* inst) {
-    // The two threads go the same way. Jumps that would need 32 bits have been changed before.
-    if (isJump(inst) || inst->opcode == NUR_OP_LABEL) return TZC_ERR_INVALID_DATA;
+    // No jump comes here: the two threads go the same way. What would need 32 bits has been
+    // changed.
     NUR_Inst* second;
     TZC_TRY(NUR_Function_AddCopiedInstructionAfter(functionOf(inst), inst, inst,
                                                    /*keepBlockBounds=*/true, &second));

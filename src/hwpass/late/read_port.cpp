@@ -18,11 +18,12 @@ namespace {
 
 constexpr uint32_t kHasVisionCode = 0x1000000;  // that flag of the shader
 
+// The first is a uniform.
 bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
     const auto registerOf = [](const NUR_Operand* source) {
         return source->symbol->uniform->hwReg + constantOffsetOf(source);
     };
-    return uniformIn(a) && uniformIn(b) && !hasRunTimeIndex(a) && !hasRunTimeIndex(b) &&
+    return uniformIn(b) && !hasRunTimeIndex(a) && !hasRunTimeIndex(b) &&
            registerOf(a) == registerOf(b);
 }
 

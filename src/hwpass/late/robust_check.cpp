@@ -20,10 +20,8 @@ using namespace tzc;
 namespace {
 
 // TZC_OOBCHECK, which has added the bounds, marks such an address by the swizzle xyzz.
-// It leaves inputs and outputs alone, so there the swizzle is no mark.
 bool hasBounds(const NUR_Inst* inst) {
-    return takesAddress(inst->opcode) && inst->src[0]->swizzle == NUR_SWIZZLE_XYZZ &&
-           symbolIn(inst->src[0]) && !isInputOrOutput(variableIn(inst->src[0]));
+    return takesAddress(inst->opcode) && inst->src[0]->swizzle == NUR_SWIZZLE_XYZZ;
 }
 
 // From the first byte that is read or written to the last, channels in between that are not enabled

@@ -62,10 +62,7 @@ struct TZC_CUTWGSIZE_CONTEXT {
 // that is called, which has one set of registers, nor with private memory, of which a thread has
 // one part.
 bool canCut(const NUR_Shader* shader) {
-    if (shader->kind != NUR_SHADER_COMPUTE || !shader->mainFunction || shader->privateMemorySize ||
-        shader->state->isPrivateMemoryUsed) {
-        return false;
-    }
+    if (shader->privateMemorySize || shader->state->isPrivateMemoryUsed) return false;
     for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (inst->opcode == NUR_OP_CALL) return false;
     }
@@ -107,8 +104,7 @@ TZC_ERR findOwnRegisters(TZC_CUTWGSIZE_CONTEXT* ctx) {
             const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
             const bool isInput = variable && variable->storageClass == NUR_STORAGE_IN;
             if (isInput && !operand->isDest && !isInvocationId(variable)) return;
-            const uint32_t reg = firstRegOf(operand->symbol);
-            if (reg < ctx->regCount) ctx->isOwn[reg] = true;
+            ctx->isOwn[firstRegOf(operand->symbol)] = true;
         });
     }
     // The numbers for the registers of the other copies; their symbols are made as they are needed.
@@ -139,7 +135,7 @@ TZC_ERR findDuplicate(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Symbol* symbol, uint32_t c
                       NUR_Symbol** outDuplicate) {
     const uint32_t reg = firstRegOf(symbol);
     *outDuplicate = symbol;
-    if (!copy || reg >= ctx->regCount || !ctx->isOwn[reg]) return TZC_OK;
+    if (!copy || !ctx->isOwn[reg]) return TZC_OK;
     const uint32_t distance = copy * ctx->regCount;
     if (symbol->kind == NUR_SYM_VARIABLE) {
         symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
@@ -166,12 +162,6 @@ TZC_ERR findDuplicate(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Symbol* symbol, uint32_t c
 
 TZC_ERR _tzcHWP_DuplicateOperandSymbol(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Operand* operand,
                                        uint32_t copy) {
-    if (!namesSymbol(operand->kind)) return TZC_OK;
-    if (isIndexedByRegister(operand)) {
-        NUR_Symbol* index;
-        TZC_TRY(findDuplicate(ctx, symbolAt(ctx->shader, indexSymbolId(operand)), copy, &index));
-        NUR_Operand_SetRelIndexing(operand, index->id);
-    }
     return namesRegister(operand) ? findDuplicate(ctx, operand->symbol, copy, &operand->symbol)
                                   : TZC_OK;
 }
@@ -184,7 +174,7 @@ TZC_ERR setUpInputs(TZC_CUTWGSIZE_CONTEXT* ctx) {
     for (const uint32_t id : idsOf(ctx->shader->attributes)) {
         const NUR_Symbol* input = symbolAt(ctx->shader, id);
         const uint32_t reg = firstRegOf(input);
-        if (input->flags & NUR_SYMFLAG_UNUSED || reg >= ctx->regCount || !ctx->isOwn[reg]) continue;
+        if (reg >= ctx->regCount || !ctx->isOwn[reg]) continue;
         NUR_Symbol* first = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
         if (!first) continue;
         const Value all(first, NUR_TYPE_UINT_X4);

@@ -31,17 +31,16 @@ namespace {
 // register allocation may replace the address, but could not replace the bounds.
 bool hasNoBounds(const NUR_Symbol* uniform) {
     const char* name = textAt(shaderOf(uniform), uniform->nameId);
-    return uniform->flags & NUR_UNIFLAG_INITIALIZED || !std::strcmp(name, "#sh_sharedVar") ||
-           !std::strcmp(name, "#sh_local_address");
+    return !std::strcmp(name, "#sh_sharedVar") || !std::strcmp(name, "#sh_local_address");
 }
 
-bool holdsAddress(const NUR_Symbol* uniform) {
+bool holdsBounds(const NUR_Symbol* uniform) {
     const uint32_t kind = uniform->storageClass;
     const bool isAddress =
         kind == NUR_UNIFORM_UNIFORM_BLOCK_ADDR || kind == NUR_UNIFORM_STORAGE_BLOCK_ADDR ||
         kind == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS || uniform->uniform->isPointer ||
         uniform->flags & NUR_UNIFLAG_ATOMIC_COUNTER;
-    return isImage(uniform) || (isAddress && !hasNoBounds(uniform));
+    return isAddress && !hasNoBounds(uniform);
 }
 
 // Makes the uniform's type one with room for the bounds. An atomic counter has those of its buffer.
@@ -93,7 +92,6 @@ std::span<NUR_Operand*> carriersOf(NUR_Inst* inst) {
             return sources.last(1);
         case NUR_OP_CSELECT:
             return sources.last(2);
-        case NUR_OP_SUB:
         case NUR_OP_LDARR:
         case NUR_OP_IMG_ADDR:
         case NUR_OP_IMG_ADDR_3D:
@@ -105,6 +103,11 @@ std::span<NUR_Operand*> carriersOf(NUR_Inst* inst) {
         default:  // what is not computed by channel gives no addresses
             return NUR_Inst_IsComponentwise(inst) ? sources : sources.first(0);
     }
+}
+
+// The channel that gives a channel of the result. The address of an image lies in x.
+uint32_t channelRead(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel) {
+    return nurSwizzleChannel(source->swizzle, takesImage(inst->opcode) ? +NUR_CHANNEL_X : channel);
 }
 
 class BoundsTracer {
@@ -132,10 +135,8 @@ class BoundsTracer {
     template <class Visit>
     void forEachDef(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel,
                     Visit visit) const {
-        if (!du_ || isArrayOfLoad(inst, source)) return;
         for (uint32_t index : defsReaching(du_, inst, source)) {
-            if (defAt(du_, index)->channel == nurSwizzleChannel(source->swizzle, channel))
-                visit(index);
+            if (defAt(du_, index)->channel == channelRead(inst, source, channel)) visit(index);
         }
     }
     bool isForeign(uint32_t def) const;
@@ -148,7 +149,7 @@ class BoundsTracer {
     TZC_ERR _tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def);
 
     NUR_Shader* shader_;
-    TZC_DU_INFO* du_;  // null when all addresses are uniforms
+    TZC_DU_INFO* du_;  // null when all addresses are uniforms with bounds
     TZC_MM* mm_;
     Vector<Origin> origins_;                 // by definition
     Set<uint32_t> distances_;                // definitions that subtract one address from another
@@ -178,11 +179,9 @@ Origin BoundsTracer::originOf(const NUR_Inst* inst, const NUR_Operand* source,
         });
         return origin && isMixed ? Origin{.isVarious = true} : origin;
     }
-    // The address lies in x. An image operation finds it by itself.
-    const bool readsAddress =
-        takesImage(inst->opcode) || nurSwizzleChannel(source->swizzle, channel) == NUR_CHANNEL_X;
-    if (!readsAddress || !holdsAddress(uniform)) return {};
-    if (hasRunTimeIndex(source) || isArrayOfLoad(inst, source)) return {.isVarious = true};
+    if (channelRead(inst, source, channel) != NUR_CHANNEL_X) return {};
+    if (!isImage(uniform) && !holdsBounds(uniform)) return {};
+    if (isArrayOfLoad(inst, source)) return {.isVarious = true};
     return {uniform, constantOffsetOf(source)};
 }
 
@@ -261,17 +260,19 @@ Value allOfMemory(Emitter& code) {
     return code.constant(NUR_TYPE_UINT_X2, kBounds);
 }
 
-Value BoundsTracer::_tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform) {
-    if (!isImage(uniform.symbol())) {
-        code.check(_tzcOOB_SetAddrUniformVec4Type(shader_, uniform.symbol()));
-        return withoutModifiers(uniform).as(NUR_TYPE_UINT_X2).withSwizzle(NUR_SWIZZLE(1, 2, 2, 2));
-    }
-    // The uniform of an image gives its start, but not its end.
+// An image has its start in x, and nowhere its end.
+Value boundsOfImage(Emitter& code, const Value& image) {
     const Value bounds = code.newRegister(NUR_TYPE_UINT_X2);
-    const Value start = uniform.as(NUR_TYPE_UINT).withSwizzle(NUR_SWIZZLE_XXXX);
-    code.into(bounds.x().as(NUR_TYPE_UINT)).mov(start);
+    code.into(bounds.x().as(NUR_TYPE_UINT))
+        .mov(image.as(NUR_TYPE_UINT).withSwizzle(NUR_SWIZZLE_XXXX));
     code.into(bounds.y().as(NUR_TYPE_UINT)).mov(UINT32_MAX);
     return bounds;
+}
+
+Value BoundsTracer::_tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform) {
+    if (isImage(uniform.symbol())) return boundsOfImage(code, uniform);
+    code.check(_tzcOOB_SetAddrUniformVec4Type(shader_, uniform.symbol()));
+    return withoutModifiers(uniform).as(NUR_TYPE_UINT_X2).withSwizzle(NUR_SWIZZLE(1, 2, 2, 2));
 }
 
 Value BoundsTracer::companionOf(Emitter& code, const TZC_DU_DEF* def) {
@@ -329,8 +330,10 @@ Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t chann
     }
     if (!carrier) return allOfMemory(code);
     if (inst->opcode != NUR_OP_LDARR) return code.mov(NUR_TYPE_UINT_X2, boundsOf(carrier));
-    // The bounds of images are computed for one at a time, and form no array to load from.
-    if (isImage(carrier->symbol)) return allOfMemory(code);
+    if (isImage(carrier->symbol)) {
+        return boundsOfImage(code,
+                             code.op(NUR_OP_LDARR, inst->dest->typeId, {carrier, inst->src[1]}));
+    }
     return code.op(NUR_OP_LDARR, NUR_TYPE_UINT_X2, {boundsOf(carrier), inst->src[1]});
 }
 
@@ -343,8 +346,7 @@ TZC_ERR BoundsTracer::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
         return code.finish();
     }
     Emitter before = Emitter::before(inst);
-    const bool isDistance = distances_.contains(findDef(du_, inst, def->reg, def->channel));
-    Value bounds = isDistance ? allOfMemory(before) : boundsOfResult(before, inst, def->channel);
+    Value bounds = boundsOfResult(before, inst, def->channel);
     if (inst->opcode == NUR_OP_CMOV) {  // may leave the old address
         const Value kept = before.mov(NUR_TYPE_UINT_X2, companionOf(before, def));
         const auto tested = [&](uint32_t index) {
@@ -366,8 +368,9 @@ TZC_ERR BoundsTracer::writeCompanions() {
 // ---- the accesses
 
 bool hasComputedAddress(const NUR_Inst* inst) {
-    if (!takesAddress(inst->opcode) || !symbolIn(inst->src[0])) return false;
-    return !uniformIn(inst->src[0]) || !holdsAddress(uniformIn(inst->src[0]));
+    if (!takesAddress(inst->opcode)) return false;
+    const NUR_Symbol* uniform = uniformIn(inst->src[0]);
+    return !uniform || !holdsBounds(uniform);
 }
 
 // Whether the offset holds the address: the optimiser splits any sum into base and offset, in the
@@ -386,11 +389,8 @@ TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst)
         isInDoubt = false;
     }
     NUR_Operand* address = inst->src[0];
-    // An input gives no bounds with an address.
-    if (isInputOrOutput(variableIn(address))) return TZC_OK;
     NUR_Symbol* uniform = uniformIn(address);
-    if (uniform && !isImage(uniform) && !hasNoBounds(uniform) &&
-        nurSwizzleChannel(address->swizzle, NUR_CHANNEL_X) == NUR_CHANNEL_X) {
+    if (uniform && holdsBounds(uniform)) {
         address->typeId = NUR_TYPE_UINT_X3;
         address->swizzle = NUR_SWIZZLE_XYZZ;  // tells TZC_ROBUSTCHECK of the bounds
         return _tzcOOB_SetAddrUniformVec4Type(shaderOf(worker), uniform);

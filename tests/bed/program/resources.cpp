@@ -105,12 +105,13 @@ void Resources::writeUniforms(NUR_Shader* compiled, const TZC_SHADER_EXECUTABLE_
         const TZC_CONST_HW_LOCATION* place = locate ? locate(symbol) : own;
         if (!place) continue;
         const std::vector<EvalRegister> value = valueOf(symbol);
-        // Each element of an array of images has an entry of its own.
-        const size_t count =
-            symbol->kind == NUR_SYM_IMAGE && place == own ? value.size() : place->hwRegRange;
+        // Each element of an array of images that is used has an entry of its own.
+        const uint32_t count = symbol->kind == NUR_SYM_IMAGE && place == own
+                                   ? static_cast<uint32_t>(symbol->uniform->usedCount)
+                                   : place->hwRegRange;
         const uint32_t channels =
             builtinType(evalInnermostType(compiled, symbol->typeId)->typeId).channels;
-        for (uint32_t reg = 0; reg < std::min(count, value.size()); ++reg) {
+        for (uint32_t reg = 0; reg < std::min<size_t>(count, value.size()); ++reg) {
             uint32_t mask = place->validChannelMask;
             for (uint32_t i = 0; mask && i < channels; ++i, mask &= mask - 1) {
                 const EvalWord word = value[reg][i];

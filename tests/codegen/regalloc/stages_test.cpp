@@ -353,8 +353,10 @@ function @main(void)() {
     STORE   t, results, 0u, t
     RET
 })";
-    for (const char* chip : {"full", "full-22", "full+88", "full+88-22", "full+88+90-22"})
-        EXPECT_EQ(compilesRight(text, {.chip = useChip(chip)}), "") << chip;
+    for (const char* chip : {"full", "full-22", "full+88", "full+88-22", "full+88+90-22"}) {
+        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}})
+            EXPECT_EQ(compilesRight(text, {.chip = useChip(chip), .flags = flags}), "") << chip;
+    }
 }
 
 }  // namespace

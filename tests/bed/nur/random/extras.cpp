@@ -26,7 +26,7 @@ sampler_2d_shadow uniform layout(set=1 binding=3) shadow;
     }
     if (options_.images) {
         declarations_ += R"(image_2d uniform layout(set=2 binding=0) picture;
-iimage_2d uniform layout(set=2 binding=1) counts;
+iimage_2d[2] uniform layout(set=2 binding=1) counts;
 )";
     }
     declareCopies();
@@ -147,8 +147,18 @@ void RandomCode::writeTextureRead() {
 
 void RandomCode::writeImageAccess() {
     const Kind kind = chance(50) ? Kind::Float : Kind::Int;
-    const std::string image = copyOf(kImages[static_cast<size_t>(kind)]);
+    std::string image = copyOf(kImages[static_cast<size_t>(kind)]);
+    if (kind == Kind::Int)
+        image += "[" + (chance(50) ? indexBelow(2) + ".x" : std::to_string(below(2))) + "]";
     const std::string place = integerValue(Kind::Int, 2, 3);
+    if (kind == Kind::Int && options_.atomics && !options_.workGroup && chance(30)) {
+        const std::string address = newTarget(Kind::Uint, 1).name;
+        emit("IMG_ADDR " + address + ", " + image + ", " + place);
+        const std::string operand = integerValue(kind, 1, 0xffff);
+        const Target old = newTarget(kind, 1);
+        emit("ATOMADD " + old.name + ", " + address + ", 0u, " + operand);
+        return finish(old);
+    }
     const Target result = newTarget(kind, 4);
     if (options_.workGroup || chance(60)) {
         emit("IMG_READ " + result.name + ", " + image + ", " + place);
