@@ -13,13 +13,16 @@ class Assignments {
   public:
     struct Assignment {
         uint32_t component;
-        uint32_t location, copy;     // 0 when it is not known which one it is
-        uint32_t copied = NUR_NONE;  // the component that it copies, if that is known
+        uint32_t location, copy;  // 0 when it is not known which one it is
+        ValueNames::Part part = {};
+        uint32_t copied = NUR_NONE;     // the component that it copies, if that is known
+        ValueNames::Part uniform = {};  // or that of a uniform
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
         : values_(values),
           history_(history),
+          others_(mm),
           last_(mm),
           moved_(mm),
           early_(mm),
@@ -30,6 +33,15 @@ class Assignments {
 
     // Before the code is walked through.
     TZC_ERR prepare(const NUR_Shader* shader);
+    // Of the variables' components, and of those of other registers, from which a variable had a
+    // value that it lost.
+    uint32_t count() const { return NUR_CHANNEL_COUNT * (values_.regs.size() + others_.size()); }
+    // That of the register's first channel, or NUR_NONE.
+    uint32_t componentOf(uint32_t reg) const {
+        if (const uint32_t* known = values_.regs.find(reg)) return NUR_CHANNEL_COUNT * *known;
+        const uint32_t* other = others_.find(reg);
+        return other ? NUR_CHANNEL_COUNT * (values_.regs.size() + *other) : NUR_NONE;
+    }
     // For each instruction, in the order of the code: what is lost in front of it, then what it
     // assigns to. Calls visit(assignment) and visit(assignment, channel), unless the scheduler has
     // put a newer one of the same component in front.
@@ -82,6 +94,7 @@ class Assignments {
     void forEachLost(const NUR_Inst* inst, const Visit& visit) const;
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
+    TZC_ERR findOthers(const NUR_Shader* shader);
     TZC_ERR noteMoved();
     TZC_ERR noteEarly(const Event& copy);
     TZC_ERR noteSteps();
@@ -96,7 +109,8 @@ class Assignments {
 
     const DebugValues& values_;
     const CodeHistory& history_;
-    Vector<Last> last_;  // by component, the last one that the walk has met
+    Map<uint32_t, uint32_t> others_;  // the numbers of registers that belong to no variable
+    Vector<Last> last_;               // by component, the last one that the walk has met
     uint32_t blockNumber_ = 0;
     Map<Sight, Assignment> moved_;
     Set<Sight> early_;  // lost copies of what another component has got too late, or already anew
@@ -117,17 +131,20 @@ void Assignments::forEachLost(const NUR_Inst* inst, const Visit& visit) const {
     history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
         const uint32_t order =
             lost.order == NUR_NONE ? orderOf(inst) - 1 : 2 * lost.order + !lost.isInFront;
-        const uint32_t* copied =
-            lost.copiedReg == lost.firstReg ? nullptr : values_.regs.find(lost.copiedReg);
-        for (uint32_t reg = lost.firstReg; reg < lost.firstReg + lost.regCount; ++reg) {
-            const uint32_t* number = values_.regs.find(reg);
-            for (const uint32_t channel : Channels(number ? lost.channels : 0))
-                visit(Assignment{NUR_CHANNEL_COUNT * *number + channel, lost.location, lost.copy,
-                                 copied && lost.regCount == 1
-                                     ? NUR_CHANNEL_COUNT * *copied +
-                                           nurSwizzleChannel(lost.swizzle, channel)
-                                     : NUR_NONE},
-                      order);
+        const bool isOne = lost.regCount == 1 && lost.copiedReg != lost.firstReg;
+        const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
+        for (uint32_t i = 0; i < lost.regCount; ++i) {
+            const uint32_t first = componentOf(lost.firstReg + i);
+            for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels)) {
+                const uint32_t from = nurSwizzleChannel(lost.swizzle, channel);
+                Assignment assignment = {first + channel, lost.location, lost.copy, lost.part};
+                assignment.part.component += NUR_CHANNEL_COUNT * i + channel;
+                assignment.part.location = lost.location;
+                if (copied != NUR_NONE) assignment.copied = copied + from;
+                if (isOne) assignment.uniform = lost.uniform;
+                assignment.uniform.component += from;
+                visit(assignment, order);
+            }
         }
     });
 }
@@ -150,29 +167,46 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     if (!namesRegister(dest) || inst->opcode == NUR_OP_LOAD_S ||
         (storedDataOf(inst) && !isArrayStore))
         return;
-    const auto visitPart = [&](const ValueNames::Part& part, uint32_t channel) {
-        if (part.symbol) return;  // no variable's
-        const uint32_t number = values_.regs.get(part.component / NUR_CHANNEL_COUNT);
-        visit(Assignment{NUR_CHANNEL_COUNT * number + part.component % NUR_CHANNEL_COUNT,
+    const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
+        const uint32_t first = componentOf(part.symbol ? reg : part.component / NUR_CHANNEL_COUNT);
+        if (first == NUR_NONE) return;
+        visit(Assignment{first + part.component % NUR_CHANNEL_COUNT,
                          history_.names.isLent(part) ? 0 : part.location,
-                         history_.names.copyOf(inst)},
+                         history_.names.copyOf(inst), part},
               channel);
     };
     if (!isArrayStore && !hasRunTimeIndex(dest) && !mayTouchArray(inst) &&
         !isForArrayInMemory(inst)) {
         for (const uint32_t channel : Channels(dest->swizzle))
-            visitPart(history_.names.partOf(inst, channel), channel);
+            visitPart(history_.names.partOf(inst, channel),
+                      regOf(dest) + static_cast<uint32_t>(constantOffsetOf(dest)), channel);
         return;
     }
     // Some element gets it.
     const NUR_Symbol* variable = variableOf(dest->symbol);
     for (uint32_t i = 0; variable && i < variable->endVirReg - variable->firstVirReg; ++i)
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
-            visitPart(history_.names.partOf(variable, i, channel, 0), channel);
+            visitPart(history_.names.partOf(variable, i, channel, 0), variable->firstVirReg + i,
+                      channel);
+}
+
+inline TZC_ERR Assignments::findOthers(const NUR_Shader* shader) {
+    TZC_ERR err = TZC_OK;
+    for (uint32_t known = UINT32_MAX; known != others_.size() && !err;) {
+        known = others_.size();
+        for (const NUR_Inst* inst : AllInsts(shader))
+            history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
+                if (lost.copiedReg != NUR_NONE && componentOf(lost.firstReg) != NUR_NONE &&
+                    componentOf(lost.copiedReg) == NUR_NONE && !err)
+                    err = others_.set(lost.copiedReg, others_.size());
+            });
+    }
+    return err;
 }
 
 inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
-    TZC_TRY(last_.resize(NUR_CHANNEL_COUNT * uint64_t{values_.regs.size()}));
+    TZC_TRY(findOthers(shader));
+    TZC_TRY(last_.resize(count()));
     for (const NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(block_.push(inst));
         if (inst->next && inst->next->opcode != NUR_OP_LABEL && !jumpTarget(inst)) continue;

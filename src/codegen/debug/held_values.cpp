@@ -45,6 +45,13 @@ bool isPlainCopy(const NUR_Inst* inst) {
            source->hwRegister < NUR_HWREG_FIRST_SPECIAL;
 }
 
+bool copiesUniform(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
+    const NUR_Operand* source = inst->src[0];
+    return isUniform(source) && !isModifiedOrShifted(source) && !inst->dest->modifier &&
+           !hasRunTimeIndex(source);
+}
+
 // The lines that may have assigned to each component last. When one of them is none that the source
 // allows, a pass has taken an assignment away.
 class LastLines : public AnyValue {
@@ -144,7 +151,8 @@ HeldValues::Name HeldValues::nameOf(const NUR_Inst* inst, uint32_t channel) cons
 TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
     constexpr uint32_t kElsewhere =
         NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT;
-    TZC_TRY(given_.resize(placeCount()));
+    TZC_TRY(given_.resize(stateSize(), kBefore));
+    std::fill_n(given_.begin(), placeCount(), 0);
     for (const uint32_t id : idsOf(shader->attributes)) {
         const NUR_Symbol* input = symbolAt(shader, id);
         if (input->flags & kElsewhere || input->hwRegister >= regCount_ || isFlagInput(input))
@@ -158,6 +166,10 @@ TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
                        : values_.equals.inputs.get({input, i, 0});
             if (!value || reg >= regCount_ || channel >= NUR_CHANNEL_COUNT) continue;
             given_[NUR_CHANNEL_COUNT * reg + channel] = makers_.size();
+            const uint32_t first =
+                assignments_.componentOf(input->firstVirReg + i / NUR_CHANNEL_COUNT);
+            if (first != NUR_NONE)
+                given_[placeCount() + first + i % NUR_CHANNEL_COUNT] = makers_.size();
             TZC_TRY(ids_.set({value, ValueNames::kOriginal}, makers_.size()));
             TZC_TRY(makers_.push({}));
         }
@@ -172,7 +184,7 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
     uint32_t block = 0;
     for (const NUR_Inst* inst : AllInsts(shader)) {
         block += inst->opcode == NUR_OP_LABEL;
-        if (namesRegister(inst->dest) && isPlainCopy(inst) == areCopies) {
+        if (namesRegister(inst->dest) && isPlainCopy(inst) == areCopies && !copiesUniform(inst)) {
             for (const uint32_t channel : Channels(inst->dest->swizzle)) {
                 const Name name = nameOf(inst, channel);
                 if (!name.value) continue;
@@ -189,6 +201,27 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
         block += isJump(inst) || inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_CALL;
     }
     return TZC_OK;
+}
+
+// Once all others have numbers.
+TZC_ERR HeldValues::findUniforms(const NUR_Shader* shader) {
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        if (!namesRegister(inst->dest) || !copiesUniform(inst)) continue;
+        for (const uint32_t channel : Channels(inst->dest->swizzle)) {
+            const Name name = nameOf(inst, channel);
+            const uint32_t* known = ids_.find(name);
+            if (!name.value || (known && *known < makers_.size())) continue;
+            const uint32_t number = uniformIn(inst, channel);
+            TZC_TRY(ids_.set(name, known && *known != number ? 0 : number));
+        }
+    }
+    return err_;
+}
+
+uint32_t HeldValues::uniformIn(const NUR_Inst* move, uint32_t channel) {
+    const NUR_Operand* source = move->src[0];
+    return numberOf(names_.partOf(source->symbol, static_cast<uint32_t>(constantOffsetOf(source)),
+                                  nurSwizzleChannel(source->swizzle, channel), 0));
 }
 
 void HeldValues::measure(const NUR_Shader* shader) {
@@ -213,6 +246,11 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                ((channel + operand->hwChannel) & (NUR_CHANNEL_COUNT - 1));
     };
     const auto valueIn = [&](uint32_t place) { return copied(state[place]); };
+    // Where another round of a loop has left it, it is an older one.
+    const auto makeAnew = [&](uint32_t value) {
+        std::replace(state, state + stateSize(), value, 0u);
+        return value;
+    };
     if (isSlotAccess(inst)) {
         const bool isKnown = isBase(inst->src[0]) && inst->src[1]->kind == NUR_OPND_IMMEDIATE;
         const uint32_t slot = regCount_ + inst->src[1]->immediate / kSlotSize;
@@ -225,20 +263,23 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     } else if (namesRegister(dest)) {
         for (const uint32_t channel : Channels(dest->swizzle)) {
             const uint32_t place = placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1);
-            if (isPlainCopy(inst))
+            if (copiesUniform(inst))
+                now[place] = uniformIn(inst, channel);
+            else if (isPlainCopy(inst))
                 now[place] = valueIn(
                     placeOf(inst->src[0], nurSwizzleChannel(inst->src[0]->swizzle, channel)));
             const uint32_t id = now[place] ? 0 : ids_.get(nameOf(inst, channel));
-            if (id && makers_[id].inst == inst) now[place] = id;
+            if (id && id < makers_.size() && makers_[id].inst == inst) now[place] = makeAnew(id);
         }
     }
     assignments_.passWritten(
         inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
-            const auto [component, location, copy, copied] = assignment;
+            const auto [component, location, copy, part, copied, uniform] = assignment;
             uint32_t value = 0;
-            if (location && values_.lines.contains({component, location})) {
+            if (location &&
+                (component >= componentCount() || values_.lines.contains({component, location}))) {
                 uint32_t& held = now[placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1)];
-                value = held = held ? held : numberOf(inst, channel);
+                value = held = held ? held : makeAnew(numberOf(inst, channel));
             }
             state[placeCount() + component] = value;
         });
@@ -251,16 +292,17 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 }
 
 uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
-    const auto [component, location, copy, copied] = assignment;
+    const auto [component, location, copy, part, copied, uniform] = assignment;
     if (!location) return 0;
-    const uint32_t reg = values_.regs.begin()[component / NUR_CHANNEL_COUNT].key;
-    const ValueNames::Part part = {nullptr, NUR_CHANNEL_COUNT * reg + component % NUR_CHANNEL_COUNT,
-                                   location};
     // A pass may have put another value there, for the same line.
     const uint32_t* assigned = values_.equals.assigned.find({component, location});
     const uint32_t value =
         names_.hasValue(part) || !assigned ? names_.valueAt(part).number : *assigned;
     return !assigned || value == *assigned ? resolve(value, copy) : 0;
+}
+
+uint32_t HeldValues::numberOf(const ValueNames::Part& uniform) {
+    return numberOf(uniform.symbol, uniform.component);
 }
 
 uint32_t HeldValues::numberOf(const void* origin, uint64_t index) {
@@ -281,7 +323,7 @@ uint32_t HeldValues::callOf(uint32_t copy) const {
 void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     constexpr uint32_t kCall = 1u << 31;
     const uint32_t copy = names_.copyOf(inst), call = callOf(copy);
-    uint32_t& last = components[componentCount()];
+    uint32_t& last = components[assignments_.count()];
     if (!copy || last == (kCall | call)) return;
     bool isBack = !call;
     if (last & kCall && last != kBefore)
@@ -308,6 +350,8 @@ void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
         uint32_t value = givenBy(assignment);
         if (!value && assignment.location && assignment.copied != NUR_NONE)
             value = copied(components[assignment.copied]);
+        if (!value && assignment.location && assignment.uniform.symbol)
+            value = numberOf(assignment.uniform);
         components[assignment.component] = value;
     });
 }
@@ -354,6 +398,8 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
 // were so before, too.
 void HeldValues::leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state) {
     merged_.clear();
+    for (uint32_t& value : state)
+        if (isMergedAt(call, value)) value = 0;  // of the call before, in a loop
     for (uint32_t i = 0; i < state.size(); ++i) {
         const uint32_t inside = effect[i];
         if (inside == kBefore) continue;
@@ -454,7 +500,7 @@ TZC_ERR HeldValues::findTold() {
             isTold_[uint64_t{pcOf(inst)} * componentCount() + i] = lines.isTrue(inst, i, state);
         return TZC_OK;
     };
-    return ValueFlow<LastLines>(mm_, componentCount(), lines)
+    return ValueFlow<LastLines>(mm_, assignments_.count(), lines)
         .follow(ctx_->shader->mainFunction, note);
 }
 
@@ -465,11 +511,12 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     if (names_.hasFailed() || ctx->shader->dual16Mode || size > kMaxFound) return TZC_OK;
     measure(ctx->shader);
     TZC_TRY(makers_.push({}));
-    TZC_TRY(findInputs(ctx->shader));
     TZC_TRY(assignments_.prepare(ctx->shader));
+    TZC_TRY(findInputs(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(hints_.resize(makers_.size()));
+    TZC_TRY(findUniforms(ctx->shader));
     TZC_TRY(found_.resize(size, kUnknown));
     Vector<uint32_t> wanted(mm_);  // by component
     TZC_TRY(wanted.resize(componentCount()));
@@ -510,8 +557,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         }
         return TZC_OK;
     };
-    const TZC_ERR err = ValueFlow<HeldValues>(mm_, placeCount() + componentCount() + 1, *this)
-                            .follow(ctx->shader->mainFunction, look);
+    const TZC_ERR err =
+        ValueFlow<HeldValues>(mm_, stateSize(), *this).follow(ctx->shader->mainFunction, look);
     if (!err && !err_) return TZC_OK;
     found_.clear();
     return err == TZC_ERR_OUT_OF_RESOURCES ? err_ : err ? err : err_;

@@ -67,6 +67,7 @@ class HeldValues : public SureValue {
 
     uint32_t pcOf(const NUR_Inst* inst) const { return ctx_->entries[inst->id].pc; }
     uint32_t componentCount() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
+    uint32_t stateSize() const { return placeCount() + assignments_.count() + 1; }
     uint32_t placeCount() const { return NUR_CHANNEL_COUNT * (regCount_ + slotCount_); }
     Name nameOf(const NUR_Inst* inst, uint32_t channel) const;
     template <class Visit>
@@ -75,6 +76,9 @@ class HeldValues : public SureValue {
     TZC_ERR findTold();
     TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
+    TZC_ERR findUniforms(const NUR_Shader* shader);
+    uint32_t uniformIn(const NUR_Inst* move, uint32_t channel);
+    uint32_t numberOf(const ValueNames::Part& uniform);
     std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
     uint32_t resolve(uint32_t value, uint32_t copy) const;
     uint32_t givenBy(const Assignments::Assignment& assignment) const;
@@ -106,7 +110,7 @@ class HeldValues : public SureValue {
     const TZC_MC_GEN_CONTEXT* ctx_ = nullptr;
     Map<Name, uint32_t> ids_;
     Vector<Maker> makers_;    // by id
-    Vector<uint32_t> given_;  // by place, the id of what arrives there
+    Vector<uint32_t> given_;  // the state at the beginning, with the ids of inputs
     // Other values have numbers behind these ids: the channel that an instruction writes, or what a
     // place and all that equal it have got where ways meet.
     struct Origin {

@@ -82,8 +82,10 @@ TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
             }
             if (!inst->dest || !namesSymbol(inst->dest->kind)) continue;
             const uint32_t first = firstRegisterOf(inst->dest->symbol);
-            for (uint32_t reg = first; first != NUR_NONE && reg < inst->dest->symbol->endVirReg;
-                 ++reg) {
+            if (first == NUR_NONE) continue;
+            // Legacy code names a register, not the variable.
+            const uint32_t end = std::max(inst->dest->symbol->endVirReg, first + 1);
+            for (uint32_t reg = first; reg < end; ++reg) {
                 const uint32_t* known = values.regs.find(reg);
                 if (!known) continue;
                 // The only function that assigns to the variable, if there is but one.

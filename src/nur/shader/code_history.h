@@ -19,8 +19,12 @@ class CodeHistory {
         // The line that assigned, and the copy of the code; 0 when it may have been another one, or
         // none on some way.
         uint32_t location = 0, copy = 0;
-        // A variable's register that it copied, if any, and what went into each channel.
+        // What it wrote: the first channel of the first register.
+        ValueNames::Part part = {};
+        // The register or the part of a uniform that it copied, if any, and what went into each
+        // channel.
         uint32_t copiedReg = NUR_NONE, swizzle = 0;
+        ValueNames::Part uniform = {};
         bool isInFront = false;    // of the instruction with this order
         uint32_t next = NUR_NONE;  // of the same instruction
     };

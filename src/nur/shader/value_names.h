@@ -110,7 +110,8 @@ class ValueNames {
     // elsewhere.
     void move(const Part& from, const Part& to, bool isSameCopy) {
         if (!to.symbol && !(from == to)) check(lent_.set(to));
-        assign(to, isSameCopy ? valueAt(from) : Value{});
+        // A copy gives no value of its own.
+        if (hasValue(from) || hasValue(to)) assign(to, isSameCopy ? valueAt(from) : Value{});
     }
 
     // Whether the line gives this component of a variable something that is not the variable's.

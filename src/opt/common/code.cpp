@@ -97,18 +97,25 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     lost.firstReg = regs.first;
     lost.regCount = regs.count;
     lost.channels = regs.channels & channels;
+    lost.part = history->names.partOf(inst->dest->symbol, regs.first - regOf(inst->dest), 0, 0);
     const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
-    if (namesRegister(source) && !isModifiedOrShifted(source) && !hasRunTimeIndex(source)) {
-        const ValueNames::Part copied = history->names.partOf(
-            source->symbol, static_cast<uint32_t>(constantOffsetOf(source)), 0, 0);
-        if (!copied.symbol) lost.copiedReg = copied.component / NUR_CHANNEL_COUNT;
+    if (source && (namesRegister(source) || isUniform(source)) && !isModifiedOrShifted(source) &&
+        !hasRunTimeIndex(source)) {
+        const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
+        const ValueNames::Part copied = history->names.partOf(source->symbol, offset, 0, 0);
+        if (isUniform(source)) {
+            lost.uniform = copied;
+        } else {
+            lost.copiedReg = copied.symbol ? firstRegOf(source->symbol) + offset
+                                           : copied.component / NUR_CHANNEL_COUNT;
+        }
         lost.swizzle = source->swizzle;
     }
     history->add(place, lost);
     // A debugger knows the variable of an inlined function by its first registers.
     const NUR_Symbol* variable = underlyingSymbol(inst->dest);
     const NUR_Symbol* original = variable ? history->names.originalOf(variable) : nullptr;
-    if (original == variable) return;
+    if (original == variable || lost.part.symbol) return;
     lost.firstReg += original->firstVirReg - variable->firstVirReg;
     history->add(place, lost);
 }

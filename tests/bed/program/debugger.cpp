@@ -9,6 +9,7 @@
 #include "bed/machine/machine.h"
 #include "bed/program/live_values.h"
 #include "bed/program/resources.h"
+#include "bed/program/variable_parts.h"
 #include "bed/watch.h"
 #include "nur/code/questions.h"
 #include "profile/debuginfo/debuginfo.h"
@@ -156,29 +157,6 @@ class Session {
         }
     }
 
-    // Of the scopes that hold the line, an inner one hides what the outer ones have.
-    static std::map<std::string, const TZC_DIE*> variablesAt(const TZC_DI_CONTEXT* info,
-                                                             uint32_t line) {
-        std::map<std::string, const TZC_DIE*> variables;
-        const TZC_DIE* scope = tzcDIGetDIE(info, info->cuDie);
-        while (scope) {
-            const TZC_DIE* inner = nullptr;
-            std::set<std::string> own;
-            for (const TZC_DIE* entry = tzcDIGetDIE(info, scope->firstChild); entry;
-                 entry = tzcDIGetDIE(info, entry->nextSibling)) {
-                if (isVariable(*entry)) {
-                    const char* name = tzcDIGetString(info, entry->name);
-                    if (own.insert(name).second) variables[name] = entry;
-                } else if (!inner && isScope(*entry) && entry->line <= line &&
-                           line <= entry->endLine) {
-                    inner = entry;
-                }
-            }
-            scope = inner;
-        }
-        return variables;
-    }
-
     void look(uint32_t pc, const McMachine& thread, const McMachine& group) {
         uint32_t line = 0;
         if (machineNeeds_.isReturn(pc) || !tzcDIGetSrcLineByPC(told_, pc, &line)) return;
@@ -191,8 +169,8 @@ class Session {
                 error_ = name + " is not in the source";
                 return;
             }
-            const std::vector<Part> known = partsOf(info_, *source->second);
-            const std::vector<Part> told = partsOf(told_, *entry);
+            const std::vector<VariablePart> known = partsOf(info_, *source->second);
+            const std::vector<VariablePart> told = partsOf(told_, *entry);
             for (size_t i = 0; i < std::min(known.size(), told.size()) && error_.empty(); ++i) {
                 isFloat_ = known[i].isFloat;
                 const std::string text =
@@ -206,59 +184,9 @@ class Session {
         }
     }
 
-    // A component of a variable's register, or a member of a block. Places are told of locations,
-    // which may have several.
-    struct Part {
-        TZC_DI_SW_LOCATION source;
-        size_t location;
-        uint32_t index;  // in it
-        uint32_t channel;
-        bool isFloat;
-        uint32_t component() const {
-            return NUR_CHANNEL_COUNT * (source.regFirst + index) + channel;
-        }
-    };
-    static std::vector<Part> partsOf(const TZC_DI_CONTEXT* info, const TZC_DIE& variable) {
-        std::vector<Part> parts;
-        size_t count = 0;
-        const auto add = [&](const TZC_DIE& owner) {
-            const size_t first = parts.size();
-            const bool isFloat = typeInfo(owner.typeWord1).flags & NUR_BUILTIN_FLOAT;
-            for (const TZC_DI_SW_LOCATION& location : softwareLocations(info, owner)) {
-                const uint32_t last = location.isRegister ? location.regLast : location.regFirst;
-                const uint32_t channels = location.isRegister ? location.channelMask : 1;
-                for (uint32_t reg = location.regFirst; reg <= last; ++reg)
-                    for (const uint32_t channel : Channels(channels))
-                        parts.push_back(
-                            {location, count, reg - location.regFirst, channel, isFloat});
-                ++count;
-            }
-            std::ranges::stable_sort(parts.begin() + first, parts.end(), {}, &Part::component);
-        };
-        if (variable.typeWord0) {
-            add(variable);
-            return parts;
-        }
-        for (const TZC_DIE* member = tzcDIGetDIE(info, variable.firstChild); member;
-             member = tzcDIGetDIE(info, member->nextSibling))
-            add(*member);
-        return parts;
-    }
-
-    // As many channels as the location has components hold these in their order, fewer those of the
-    // same name.
-    static uint32_t channelOf(const Part& told, const TZC_DI_VARIABLE_LOCATION& place) {
-        const uint32_t components = told.source.channelMask;
-        if (std::popcount(place.channelMask) != std::popcount(components)) return told.channel;
-        uint32_t mask = place.channelMask;
-        for (uint32_t before = components & ((1u << told.channel) - 1); before;
-             before &= before - 1)
-            mask &= mask - 1;
-        return std::countr_zero(mask);
-    }
-
-    std::string compare(const Part& known, const Part& told, const TZC_DI_VARIABLE_LOCATION& place,
-                        uint32_t line, const McMachine& thread, const McMachine& group) {
+    std::string compare(const VariablePart& known, const VariablePart& told,
+                        const TZC_DI_VARIABLE_LOCATION& place, uint32_t line,
+                        const McMachine& thread, const McMachine& group) {
         if (!known.source.isRegister) return compareMember(known.source, place, thread, group);
         if (known.source.isUniform) return "";
         const uint32_t channel = channelOf(told, place);
@@ -318,7 +246,7 @@ class Session {
                         : std::to_string(static_cast<int32_t>(bits));
     }
 
-    static std::string nameOf(const Part& part) {
+    static std::string nameOf(const VariablePart& part) {
         return " in register " + std::to_string(part.source.regFirst + part.index) + "." +
                "xyzw"[part.channel];
     }

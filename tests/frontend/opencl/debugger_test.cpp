@@ -15,9 +15,12 @@
 #include "bed/option_word.h"
 #include "bed/program/debugger.h"
 #include "bed/program/live_values.h"
+#include "bed/program/variable_parts.h"
 #include "bed/seeds.h"
 #include "bed/watch.h"
 #include "opencl.h"
+
+using namespace tzc;
 
 namespace {
 
@@ -392,25 +395,25 @@ class Session {
         std::map<std::string, uint32_t> visible;
         for (uint32_t id = 0; id < source_.variables.size(); ++id)
             if (past.values.contains({line, 16 * id})) visible[source_.variables[id].name] = id;
+        const auto entries = variablesAt(info_, line);
         for (const auto& [name, id] : visible) {
             const Variable& variable = source_.variables[id];
-            const std::string owner = variable.owner();
-            uint32_t count = 0;
-            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, owner.c_str(), nullptr, &count);
-            std::vector<TZC_DI_VARIABLE_LOCATION> places(std::max(count, 2u),
-                                                         {.regFirst = TZC_DI_NONE});
-            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, owner.c_str(), places.data(), &count);
+            const auto entry = entries.find(variable.owner());
+            if (entry == entries.end()) continue;
+            const auto places = placesOf(info_, pc, variable.owner().c_str());
+            const std::vector<VariablePart> parts = partsOf(info_, *entry->second);
             for (uint32_t i = 0; i < variable.count * variable.words(); ++i) {
-                // High words and elements have registers of their own, and perhaps places.
-                const uint32_t reg = variable.place() + i % variable.words();
-                const uint32_t at =
-                    variable.isMember() ? reg : std::min(reg, std::max(count, 1u) - 1);
-                const uint32_t mask = places[at].channelMask, part = i / variable.words();
-                const bool isWhole = std::popcount(mask) == static_cast<int>(variable.count);
-                const uint32_t channel = isWhole ? channelOf(mask, part) : part;
+                // The low words come first.
+                const uint32_t part = i / variable.words();
+                const uint32_t index =
+                    variable.place() + i % variable.words() * variable.count + part;
                 std::optional<uint32_t> now;
-                if (places[at].regFirst != TZC_DI_NONE && mask >> channel & 1)
-                    now = wordAt(places[at], reg - at, channel, thread, group);
+                if (index < parts.size() && parts[index].location < places.size()) {
+                    const TZC_DI_VARIABLE_LOCATION& place = places[parts[index].location];
+                    const uint32_t channel = channelOf(parts[index], place);
+                    if (place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1)
+                        now = wordAt(place, parts[index].index, channel, thread, group);
+                }
                 const std::string text = compare(variable, {line, 16 * id + i}, past, now);
                 if (!text.empty())
                     error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
@@ -441,10 +444,6 @@ class Session {
         for (const EvalWord& value : past.values.at(where))
             text += " " + show(variable, value.bits);
         return text;
-    }
-    static uint32_t channelOf(uint32_t mask, uint32_t component) {
-        while (component--) mask &= mask - 1;
-        return std::countr_zero(mask);
     }
     static std::string show(const Variable& variable, uint32_t bits) {
         return variable.isFloat() ? std::to_string(std::bit_cast<float>(bits))
