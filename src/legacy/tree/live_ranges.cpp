@@ -272,6 +272,7 @@ class Liveness {
   public:
     Liveness(ztLINKTREE* tree, Order& order) : tree_(tree), order_(order) {}
 
+    // The place is left as it is where nothing that runs names the value.
     ztSTATUS ofTemp(ztLINKTREE_TEMP& temp, uint32_t* lastPlace) {
         accesses_.truncate(0);
         for (ztLINKTREE_ITEM* list : {temp.definitions, temp.users}) {
@@ -283,7 +284,6 @@ class Liveness {
                 if (access.place != kNowhere) TZC_TRY(accesses_.push(access));
             }
         }
-        *lastPlace = kNowhere;
         if (!accesses_.size()) return ztSTATUS_OK;
         std::ranges::sort(accesses_, {}, &Access::place);
         // Where no write can have come, nothing is to be kept. The chip writes the ids.
@@ -300,7 +300,6 @@ class Liveness {
             if (place == kNowhere) continue;
             TZC_TRY(accesses_.push({place, ztSL_ENABLE_X, 0}));
         }
-        *lastPlace = kNowhere;
         if (!accesses_.size()) return ztSTATUS_OK;
         std::ranges::sort(accesses_, {}, &Access::place);
         TZC_TRY(spread(nullptr, 0));
@@ -460,7 +459,7 @@ ztSTATUS findLastUse(ztLINKTREE* tree, const Order& order, Liveness& liveness,
     int64_t last = -1;
     bool isOutput = false;
     for (ztLINKTREE_TEMP& temp : run) {
-        uint32_t place;
+        uint32_t place = kNowhere;
         TZC_TRY(liveness.ofTemp(temp, &place));
         if (place != kNowhere) last = std::max<int64_t>(last, place);
         isOutput |= temp.isOutput;

@@ -158,7 +158,6 @@ ztSTATUS ztLINKTREE_AddAttributeUse(ztLINKTREE* tree, const sl::Source& source, 
 ztSTATUS addUses(ztLINKTREE* tree) {
     for (uint32_t index = 0; index < tree->codeCount; ++index) {
         const ztSL_INSTRUCTION& inst = tree->shader->code[index];
-        if (inst.opcode == ztSL_NOP) continue;
         tree->hasKill |= inst.opcode == ztSL_KILL;
         for (const sl::TempUse& use : sl::tempsOf(inst))
             TZC_TRY(ztLINKTREE_AddTempUse(tree, use, index));

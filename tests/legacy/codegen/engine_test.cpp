@@ -74,6 +74,9 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "uniform samplerCubeArray s \n MOV t2.x, v.x \n TEXBIAS s, t2.x \n TEXLD t1, s, a",
         "uniform sampler2D s \n attribute float3 c \n ADD t3.x, a.x, b.x \n MOV t2.x, v.x \n"
         "TEXBIAS s, t2.x \n TEXLD t1, s, c.xyyy \n MOV t1.y, t3.x",
+        // The length of a single component is its size, and two of a temp are two indices.
+        "MOV t1, a \n NORM t1.x, b",
+        "MOV i2.x, 1 \n MOV i2.y, 2 \n MOV t3, u[i2.x] \n ADD t1, t3, u[i2.y]",
         // Both writes may hit, since their indices differ.
         "variable float4 list[2] = t4 \n MOV i2.x, 0 \n MOV i3.x, 1 \n SET.Z t4[i2.x], a \n"
         "SET.NZ t4[i3.x], a \n ADD t1, t4, t5",
@@ -103,8 +106,9 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
 TEST(Engine, ATempWithANarrowConstantIsReadAsItsMoveLeftIt) {
     for (const char* chip : {"small", "unified"}) {
         use(chip);
-        for (const char* code : {"MOV t2.half, half(1.5) \n CONV t1, t2.half, half",
-                                 "MOV t2.char, char(255) \n I2F t1, t2.char"})
+        for (const char* code :
+             {"I2F t1, |char(255)|", "MOV t2.half, half(1.5) \n CONV t1, t2.half, half",
+              "MOV t2.char, char(255) \n I2F t1, t2.char"})
             EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(code)).get()), "") << chip;
     }
 }

@@ -105,6 +105,7 @@ TEST(LegacyStates, SayWhereEverythingLies) {
     EXPECT_EQ(hints.psInstStart + hints.psInstCount, 1024u);
     EXPECT_EQ(hints.psRtOutputs[0], 5u);
     EXPECT_EQ(hints.programmedStages, 0x11u);
+    EXPECT_EQ(hints.fragmentShaderId, program.shaders[4]->id);
     EXPECT_TRUE(hints.psizeOut && hints.psDepthOut && hints.psKill && hints.psKill2 &&
                 hints.psHintsLowByte && hints.psFlatMode && hints.stageHintC[ztHINTS_STAGE_VERTEX]);
 }
@@ -270,7 +271,8 @@ TEST(LegacyStates, AreDumpedOnceWhenAsked) {
     const std::string text = hepTestTakeConsole();
     for (const char* line :
          {"Linked vertex shader", "    Linked to fragment index 0 (attribute 0)",
-          "Final vertex shader IR.", "Attribute(1) assigned to register r0 - r1",
+          "Final vertex shader IR.",
+          "VS: inputCount=", "FS: varying mapping:", "Attribute(1) assigned to register r0 - r1",
           "name heights physical 16", "VS: Attribute(2) a ==> r2", "VS: outputCount=3 (pointSize)",
           "(2_1_1), o2 <- r", "= 0.100000 (0x3DCCCCCD)", "FS: packing=3,0,0,",
           "FS: output second ==> r", "***** [ Generated Shader Code ] *****", "texkill"})

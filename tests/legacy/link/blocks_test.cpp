@@ -92,6 +92,15 @@ TEST(LegacyBlocks, TheStagesShareOneDefaultBlock) {
 
     EXPECT_EQ(link(parseLegacy(vertexText), parseLegacy("fragment\n uniform int3 a")),
               ztSTATUS_UNIFORM_MISMATCH);
+
+    ztHW_SetFeature(ztGetHWCaps(), TZC_HW_UNIFORM_BLOCKS, false);
+    const LegacyShaderPtr plain[] = {parseLegacy(vertexText),
+                                     parseLegacy("fragment\n uniform int3 a")};
+    plain[0]->defaultUBO = plain[1]->defaultUBO = 1;
+    uint32_t uploadMode;
+    EXPECT_EQ(_ztLinkDefaultUniformBlocks(plain[0].get(), plain[1].get(), &uploadMode),
+              ztSTATUS_OK);
+    EXPECT_EQ(uploadMode + plain[0]->uniformBlockCount, 0u);
 }
 
 TEST(LegacyBlocks, MembersGetRegistersWhileTheBudgetLasts) {
@@ -169,7 +178,7 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"MOV i4.x, 0\n JMP.NE on, i2.y, 0\n MOV i4.x, 16\n on:\n LOAD t1, B, i4.x", false},
         // The function is entered from elsewhere than it stands.
         {"variable int gl_VertexID = i9\n CALL f\n MOV t1, t10\n MOV i9.x, 16\n"
-         "function f(out t10) {\n LOAD t10, B, i9.x\n RET\n }",
+         "function f(out t10) {\n MOV t11, 1.0\n LOAD t10, B, i9.x\n RET\n }",
          false},
         // A step leads from row to row, and registers hold columns.
         {"MUL i3.x, i2.y, 16\n ADD i4.x, i3.x, 64\n LOAD t1.x, B, i4.x", false, true},

@@ -49,11 +49,16 @@ TEST(ProgramBinary, TheSaverSaysHowMuchRoomItNeeds) {
 
 TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
     useChip();
-    LegacyProgram drawing, computing;
+    LegacyProgram drawing, computing, foreign;
     fillSampleProgram(drawing, ztSHADER_TYPE_VERTEX);
     drawing.shaders[ztHINTS_STAGE_GEOMETRY] = parseLegacy("geometry");
     uint32_t size = 0;
     EXPECT_EQ(drawing.save(nullptr, &size), ztSTATUS_INVALID_ARGUMENT);
+    // Another language.
+    fillSampleProgram(foreign, ztSHADER_TYPE_VERTEX);
+    std::string bytes = foreign.binary();
+    bytes.replace(bytes.find("ES"), 2, "CL");
+    EXPECT_EQ(LegacyProgram().load(ztSHADER_TYPE_VERTEX, bytes), ztSTATUS_INVALID_DATA);
     // Nobody says where the address of the code goes.
     fillSampleProgram(computing, ztSHADER_TYPE_COMPUTE);
     EXPECT_EQ(LegacyProgram().load(ztSHADER_TYPE_COMPUTE, computing.binary()),

@@ -47,6 +47,11 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
          "ADD t1, t2, 1.0\nend:",
          "MUL* MUL ADD*"},
         {"LOAD t2, B, 16\nSIN t1, t2", ""},
+        {"I2F t2.x, n\nADD t1, t2.x, a", "I2F*"},
+        {"F2I i2.x, u.x\nI2F t3.x, i2.x\nADD t1, t3.x, a", "F2I I2F*"},
+        {"AND_BITWISE i2.x, n, 3\nI2F t3.x, i2.x\nADD t1, t3.x, a", "AND_BITWISE I2F*"},
+        // The evaluator takes the length of the first components.
+        {"NORM t2.yz, u\nADD t1, t2.y, a", ""},
         {"uniformblock C size(16) { float4 c flags(0x20) offset(0) }\nSIN t2, c\nADD t1, t2, a",
          ""},
         {"uniformblock C size(16) { float4 c offset(0) }\nSIN t2, c\nADD t1, t2, a", "SIN*"},
@@ -184,6 +189,10 @@ TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
         const ztSTATUS status = ztOPT_DoConstantFoldingLTC(shader.get(), 0, nullptr, nullptr,
                                                            nullptr, false, &result, &table);
         EXPECT_EQ(failed(status) ? std::nullopt : std::optional(table.value[0].bits), wanted)
+            << code;
+        const ztSL_INSTRUCTION& inst = shader->code[0];
+        EXPECT_TRUE(failed(status) ||
+                    result.format == (sl::isJump(inst) ? uint32_t{ztSL_BOOL} : inst.target.format))
             << code;
     }
 }

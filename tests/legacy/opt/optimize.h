@@ -47,6 +47,10 @@ inline void runLegacyPass(ztSHADER* shader, LegacyPass pass) {
     ztOPTIMIZER optimizer;
     ASSERT_EQ(ztOpt_ConstructOptimizer(shader, &optimizer), ztSTATUS_OK);
     ASSERT_EQ(ztOpt_BuildDataFlow(&optimizer), ztSTATUS_OK);  // takes out NOPs that jumps lead to
+    // The pass has to build what it asks for.
+    ztOpt_DestroyDataFlow(&optimizer);
+    std::destroy_at(&optimizer.flow);
+    std::construct_at(&optimizer.flow);
     const std::string before = bytesOfCode(optimizer);
     const ztSTATUS status = pass(&optimizer);
     ASSERT_GE(status, 0);

@@ -52,6 +52,15 @@ const Case kCases[] = {
      "SIN t2, a\nMOV t3, t2\nSTORE t2, data, 0\nCOS t2, b\nADD t1, t3, t2", nullptr},
     {ztOpt_OptimizeMOVInstructions, "SIN t2, a\nMOV t3, t2\nSTORE t3.x, data, 0\nADD t1, t3, t2",
      "SIN t2, a\nMOV t3.x, t2.x\nSTORE t3.x, data, 0\nADD t1, t2, t2"},
+    // What the second MOV brings back is no longer there.
+    {ztOpt_OptimizeMOVInstructions,
+     "SIN t1, a\nSTORE t1, data, 16\nMOV t2, t1\nCOS t1, b\nSTORE t1, data, 0\nMOV t1, t2",
+     nullptr},
+    // The sine would read the t5 that the cosine writes.
+    {ztOpt_OptimizeMOVInstructions,
+     "COS t5, a\nSIN t4, t5\nCOS t5, b\nMOV t2, t4\nCALL f\nMOV t1, t3\n"
+     "function f(in t2, out t3) {\nADD t3, t2, t5\nRET\n}",
+     nullptr},
     {ztOpt_RemoveDeadCode, "uniform sampler2D s\nTEXBIAS s, a.x\nTEXLD t2, s, a\nMOV t1, a",
      "uniform sampler2D s\nMOV t1, a"},
     {ztOpt_RemoveDeadCode, "SET.Z t1, a.x, b\nSET.NZ t1, a.x, k\nJMP end\nMOV t1, a\nend:",
@@ -76,6 +85,16 @@ const Case kCases[] = {
      "MOV i2.x, -4\nMOV i3.x, -1\nMOV i4.x, -2147483648\nMOV t1, a"},
     {ztOpt_PropagateConstants, "ADD u2.x, |4294967295u|, 2u\nMOV t1, a", "MOV u2.x, 1u\nMOV t1, a"},
     {ztOpt_PropagateConstants, "MOV i2.x, 2\nMOV t1, k[i2.x]", "MOV i2.x, 2\nMOV t1, k[2]"},
+    {ztOpt_PropagateConstants, "MOV t2.x, 2.0\nMOV t1, k[t2.x]", "MOV t2.x, 2.0\nMOV t1, k[2]"},
+    {ztOpt_PropagateConstants,
+     "POW t2.x, a.x, 0.0\nPOW t3.x, a.x, 1.0\nDIV t4.x, a.x, 1.0\nDIV t5.x, 0.0, a.x\n"
+     "POW t6.x, 0.0, a.x\nMOV t1, a",
+     "MOV t2.x, 1.0\nMOV t3.x, a.x\nMOV t4.x, a.x\nMOV t5.x, 0.0\nMOV t6.x, 0.0\nMOV t1, a"},
+    {ztOpt_PropagateConstants, "I2F t2.x, 4000000000u\nDIV i3.x, 7, 0\nMOV t1, a",
+     "MOV t2.x, 4000000000.0\nMOV i3.x, 0\nMOV t1, a"},
+    {ztOpt_PropagateArgumentConstants,
+     "MOV t2.x, 1.0\nCALL kex_intrinsic_x\nMOV t1, a\nfunction kex_intrinsic_x(in t2.x) {\nRET\n}",
+     nullptr},
     {ztOpt_PropagateArgumentConstants,
      "MOV t2.x, 1.0\nCALL f\nMOV t1, t3\nfunction f(in t2.x, out t3) {\nADD t3, a, t2.x\nRET\n}",
      "MOV t2.x, 1.0\nCALL f\nMOV t1, t3\nfunction f(out t3) {\nMOV t2.x, 1.0\nADD t3, a, "
@@ -94,6 +113,14 @@ const Case kCases[] = {
      nullptr},
     {ztOpt_OptimizeConstantAssignment,
      "MOV t2.x, 1.0\nMOV t2.y, 2.0\nMOV t1.xy, t2.xy\nADD t1.z, a.x, t2.x", nullptr},
+    // The target is read in between, the copy may not run, and one MOV writes more.
+    {ztOpt_OptimizeConstantAssignment,
+     "MOV t1, a\nMOV t2.x, 1.0\nMOV t2.y, 2.0\nSTORE t1.x, data, 0\nMOV t1.xy, t2.xy", nullptr},
+    {ztOpt_OptimizeConstantAssignment,
+     "MOV t1, a\nMOV t2.x, 1.0\nMOV t2.y, 2.0\nJMP.L end, a.x, 0.5\nMOV t1.xy, t2.xy\nend:",
+     nullptr},
+    {ztOpt_OptimizeConstantAssignment, "MOV t1, a\nMOV t2.xz, 1.0\nMOV t2.y, 2.0\nMOV t1.xy, t2.xy",
+     nullptr},
     {ztOpt_InlineFunctions,
      "MOV t2, a\nCALL f\nMOV t1, t3\nfunction f(in t2, out t3) {\nMUL t3, t2, b\nRET\n}",
      "MOV t2, a\nMUL t3, t2, b\nMOV t1, t3"},
@@ -102,6 +129,8 @@ const Case kCases[] = {
     {ztOpt_OptimizeMADD, "MUL t2, a, b\nSIN t3, a\nADD t1, t2, t3",
      "SIN t3, a\nMUL t2, a, b\nADD t1, t2, t3"},
     {ztOpt_OptimizeMADD, "MOV t3, a\nMUL t2, t3, b\nSIN t3, a\nADD t1, t2, t3", nullptr},
+    {ztOpt_OptimizeMADD, "MOV t4, a\nMUL t2, t4, b\nSIN t3, t4\nADD t1, t2, t3",
+     "MOV t4, a\nSIN t3, t4\nMUL t2, t4, b\nADD t1, t2, t3"},
     {ztOpt_MergeVectorInstructions, "MOV t1.x, a.w\nSIN t1.z, b\nMOV t2.x, a.x\nMOV t2.y, a.y",
      "MOV t1.x, a.w\nSIN t1.z, b\nMOV t2.xy, a.xyxx"},
     {ztOpt_MoveDefinitionBeforeUser,
@@ -123,6 +152,12 @@ const Case kCases[] = {
      "LOAD i2.x, data, 0\nI2F t1.x, i2.x\nLOAD i3.x, data, 4\nI2F t1.y, i3.x"},
     {ztOpt_MoveLoadUsers,
      "LOAD i2.x, data, 0\nCMP.Z t1.x, i2.x, 0\nLOAD i3.x, data, 4\nCMP.NZ t1.y, i2.x, 0", nullptr},
+    {ztOpt_MoveLoadUsers,
+     "LOAD i2.x, data, 0\nLOAD i3.x, data, 4\nSTORE i2.x, data, 4\nI2F t1, i3.x", nullptr},
+    // All users of a LOAD or none.
+    {ztOpt_MoveLoadUsers,
+     "LOAD i2.x, data, 0\nLOAD i3.x, data, 4\nI2F t1.x, i2.x\nADD i4.x, i2.x, i3.x\nI2F t1.y, i4.x",
+     nullptr},
     {ztOpt_RemoveRedundantChecks,
      "MOV t1, a\nJMP.L end, 1u, 4294967295u\nMOV t1, b\nend:", "MOV t1, a"},
     {ztOpt_RemoveRedundantChecks,
@@ -131,6 +166,14 @@ const Case kCases[] = {
      "MOV t1, a\nJMP.EQ end, a.x, b.x\nJMP.EQ end, a.y, b.y\nMOV t1, b\nend:", nullptr},
     {ztOpt_MergeBranches, "MOV t1, a\nJMP.L end, a.x, b.x\nJMP.L end, a.y, b.z\nMOV t1, b\nend:",
      "MOV t1, a\nJMP.GE on, a.xy, b.xz\nJMP end\non:\nMOV t1, b\nend:"},
+    // Four at most. A vector jumps only when all its components agree.
+    {ztOpt_MergeBranches,
+     "MOV t1, a\nJMP.L end, a.x, b.x\nJMP.L end, a.y, b.z\nJMP.L end, a.z, b.y\nJMP.L end, a.w, "
+     "b.w\n"
+     "JMP.L end, a.x, b.w\nMOV t1, b\nend:",
+     "MOV t1, a\nJMP.GE on, a, b.xzyw\nJMP end\non:\nJMP.L end, a.x, b.w\nMOV t1, b\nend:"},
+    {ztOpt_MergeBranches,
+     "MOV t1, a\nJMP.L end, a.x, b\nJMP.L end, a.y, b\nMOV t1, b\nend:", nullptr},
     {ztOpt_ZeroUninitializedVariables, "JMP.L on, a.x, 0.5\nMOV t2.x, b\non:\nADD t1, t2.x, t3",
      "MOV t2.x, 0.0\nJMP.L on, a.x, 0.5\nMOV t2.x, b\non:\nADD t1, t2.x, 0.0"},
     // The samplers are numbered from 64.
@@ -149,6 +192,8 @@ const Case kCases[] = {
      "TEXLD t4, sampler(0+temp(3).x), a\nI2F t5, i40000.x\nADD t1, t4, t5",
      nullptr},
     {ztOpt_PropagateConstants, "DIV t3.x, 3.0, 2.0\nMOV t1, a", "MOV t3.x, 1.5\nMOV t1, a"},
+    {ztOpt_PropagateConstants, "ADD.SAT t3.x, 3.0, 2.0\nMUL t1, a, t3.x",
+     "MOV t3.x, 1.0\nMOV t1, a"},
     {ztOpt_MergeBranches,
      "MOV t1, a\nJMP.L else, a.x, 0.5\nJMP on\non:\nJMP end\nelse:\nMOV t1, b\nend:",
      "MOV t1, a\nJMP.L else, a.x, 0.5\nJMP end\nelse:\nMOV t1, b\nend:"},
@@ -164,6 +209,10 @@ const Case kCases[] = {
     // The second half of the select raises the first.
     {ztOpt_UpdatePrecision, "CMP.Z t1.dp, k, a.mp\nCMP.NZ t1.dp, k, b\nSIGN t2.dp, a",
      "CMP.Z t1, k, a.mp\nCMP.NZ t1, k, b\nSIGN t2.lp, a"},
+    {ztOpt_UpdatePrecision,
+     "MOV t2.dp, a.mp\nCALL f\nMOV t1.dp, t3.dp\nfunction f(in t2.dp, out t3.dp) {\nSIN t3.dp, "
+     "t2.dp\nRET\n}",
+     "MOV t2, a.mp\nCALL f\nMOV t1, t3\nfunction f(in t2, out t3) {\nSIN t3, t2\nRET\n}"},
     {ztOpt_UpdatePrecision, "MUL t2.dp, a.mp, 0.5\nADD t1.dp, t2.dp, k",
      "MUL t2.mp, a.mp, 0.5\nADD t1, t2.mp, k"},
     {ztOpt_UpdatePrecision, "MUL t2.mp, a.mp, 0.5\nSTORE t2.dp, data, 0\nSTORE t2, data, 16",
@@ -492,6 +541,29 @@ TEST_F(LegacyPasses, LongRunsOfLoadsBecomeLoops) {
     }
 }
 
+// The twelfth round differs, or what it computes is read again at the end.
+TEST_F(LegacyPasses, ARunWithAnOddRoundStaysAsItIs) {
+    const std::pair<const char*, const char*> odd[] = {
+        {"LOAD i13.x, data, 100\nSUB i112.x, i13.x, i111.x\n", ""},
+        {"LOAD i13.x, data, 172\nSUB i112.x, i111.x, i13.x\n", ""},
+        {nullptr, "STORE i112.x, data, 0\n"},
+        {nullptr, "STORE i13.x, data, 0\n"}};
+    for (const auto& [round, end] : odd) {
+        std::string code = "MOV i100.x, 3\n";
+        for (int i = 0; i < 24; ++i) {
+            const std::string loaded = "i" + std::to_string(2 + i) + ".x, ";
+            code += i == 11 && round ? round
+                                     : "LOAD " + loaded + "data, " + std::to_string(128 + 4 * i) +
+                                           "\nSUB i" + std::to_string(101 + i) + ".x, " + loaded +
+                                           "i" + std::to_string(100 + i) + ".x\n";
+        }
+        const LegacyShaderPtr shader = parse(code + end + "I2F t1, i124.x");
+        const auto reroll = [&] { runLegacyPass(shader.get(), ztOpt_RerollLoops); };
+        EXPECT_EQ(keepsBehaviour(shader.get(), reroll), "");
+        EXPECT_GT(shader->codeCount, 48u) << (round ? round : end);
+    }
+}
+
 TEST_F(LegacyPasses, EachPassThatChangesSomethingIsDumped) {
     options[ztOPTION_DUMP_OPTIMIZER_VERBOSE] = options[ztOPTION_PACK_REGISTERS] = 1;
     const LegacyShaderPtr shader = parse(
@@ -513,14 +585,26 @@ TEST_F(LegacyPasses, EachPassThatChangesSomethingIsDumped) {
 TEST_F(LegacyPasses, DumpsShowTheDataFlow) {
     const LegacyShaderPtr shader =
         parse("MOV t2, a\nJMP.L on, a.x, 0.5\nMOV t2, b\non:\nADD t1, t2, t3");
-    hepTestCaptureConsole();
-    runLegacyPass(shader.get(), [](ztOPTIMIZER* optimizer) {
-        dbg_dumpOptimizer(optimizer);
-        return ztSTATUS_OK;
-    });
-    EXPECT_THAT(
-        hepTestTakeConsole(),
-        HasSubstr("     3: Users: output\n        Src 0: 0, 2\n        Src 1: undefined\n"));
+    ztOPTIMIZER optimizer;
+    ASSERT_EQ(ztOpt_ConstructOptimizer(shader.get(), &optimizer), ztSTATUS_OK);
+    std::string dumps[2];
+    for (std::string& text : dumps) {
+        hepTestCaptureConsole();
+        dbg_dumpOptimizer(&optimizer);
+        text = hepTestTakeConsole();
+        ztOpt_DestroyDataFlow(&optimizer);
+    }
+    EXPECT_THAT(dumps[0], HasSubstr("     3: Users: output\n        Src 0: 0, 2\n"
+                                    "        Src 1: undefined\n     4: \n"));
+    EXPECT_EQ(dumps[0], dumps[1]);
+}
+
+TEST_F(LegacyPasses, TheDriverLearnsWhichCodeReadsALoadLast) {
+    const LegacyShaderPtr shader =
+        parse("LOAD i2.x, data, 0\nLOAD i3.x, data, 4\nI2F t1.x, i2.x\nI2F t1.y, i3.x");
+    runLegacyPass(shader.get(), ztOpt_MoveLoadUsers);
+    ASSERT_TRUE(shader->instructionMoveMap);
+    EXPECT_THAT(std::span(shader->instructionMoveMap, 4), testing::ElementsAre(1, -1, -1, -1));
 }
 
 // By the best of two runs; quadratic work would give 16.

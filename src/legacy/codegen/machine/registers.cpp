@@ -119,7 +119,6 @@ ztSTATUS _ztCG_AssignTempRegister(ztCODEGEN* codegen, ztLINKTREE_TEMP& temp, ztC
 namespace tzc::cg {
 
 ztSTATUS preserve(ztCODEGEN* codegen, const ztLINKTREE_TEMP& temp) {
-    if (temp.reg >= 0) return ztSTATUS_OK;
     if (!codegen->firstPreserver.size())
         TZC_TRY(codegen->firstPreserver.grow(codegen->tree->tempCount));
     uint32_t& first = codegen->firstPreserver[temp.runStart];

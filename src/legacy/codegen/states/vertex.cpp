@@ -180,10 +180,8 @@ void tzc::cg::programVertexPipe(StageStates& stage) {
     if (codegen->isKernel) {
         stage.hints.psInputSlots = std::max(inputs, 1u);
         stage.hints.psTempCount = registers;
-        stage.hints.stageInputCount = stage.hints.plainOutputSlots = 0;
         programIdSizes(stage);
     }
-    stage.hints.shaderControl = 0;
     programControl(stage, 0);
     stage.hints.vsInstEnd = codegen->endPC - 1;
     programConstantBase(stage);

@@ -23,7 +23,7 @@ void _tzcConv_TakeDestType(PatternContext*, NUR_Inst* inst, NUR_Operand* operand
 
 void _tzcConv_FillStoreSwizzle(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     NUR_Operand* value = inst->src[2];
-    if (value->kind == NUR_OPND_SYMBOL && value->symbol->kind == NUR_SYM_VIRREG)
+    if (value->kind == NUR_OPND_SYMBOL)
         value->swizzle = NUR_Swizzle_FillDisabledFromPrevious(inst->dest->swizzle, value->swizzle);
 }
 

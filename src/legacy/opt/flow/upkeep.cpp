@@ -107,7 +107,7 @@ ztSTATUS opt::endUpkeep(ztOPTIMIZER* optimizer) {
         code->flow.hasOtherUsers = false;
         if (code->instruction.opcode != ztSL_NOP) continue;
         for (Value& value : valuesOf(optimizer, code)) dropValue(value);
-        code->flow.readCount = code->flow.valueCount = 0;
+        code->flow.readCount = 0;
     }
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
     if (!optimizer->hasFlow) return ztSTATUS_OK;

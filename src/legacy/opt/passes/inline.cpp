@@ -107,8 +107,7 @@ class Inliner {
         : optimizer_(optimizer), temps_(optimizer->tempArray) {}
 
     ztSTATUS prepare() {
-        // A data flow that was kept up has the cells of older temp records.
-        if (optimizer_->flow.isKeptUp) ztOpt_DestroyDataFlow(optimizer_);
+        ztOpt_DestroyDataFlow(optimizer_);  // it may have the cells of older temp records
         TZC_TRY(ztOpt_RemoveNOPs(optimizer_));
         TZC_TRY(ztOpt_RebuildTempArray(optimizer_));
         level_ = ztGetOptimizerOption()[ztOPTION_INLINE_LEVEL];
@@ -230,7 +229,6 @@ class Inliner {
     ztSTATUS ztOpt_InlineFunction(ztOPT_FUNCTION* function) {
         if ((room_ -= growthOf(function)) < 0) return ztSTATUS_TOO_MANY_INSTRUCTIONS;
         hasInlined_ = true;
-        ztOpt_DestroyDataFlow(optimizer_);
         uint32_t callsLeft = countCalls(function);
         const bool sharesTemps = keepsItsTemps(function);
         for (ztOPT_CODE* call = function->calls; call; call = call->nextCall) {

@@ -126,11 +126,11 @@ class Retargeting {
             if (!first->joinsPrevious) break;
         }
         // A lone comparison might find a partner.
-        const auto compares = [&](const ztOPT_CODE* other) {
-            return other && other->instruction.opcode == inst.opcode &&
-                   other->instruction.target.index == temp;
-        };
-        return isSelect && (compares(first->prev) || compares(last->next)) ? nullptr : first;
+        const ztOPT_CODE* before = first->prev;
+        return isSelect && before && before->instruction.opcode == inst.opcode &&
+                       before->instruction.target.index == temp
+                   ? nullptr
+                   : first;
     }
 
     // Gives the code that has computed the value until now, or null when the MOV stays.

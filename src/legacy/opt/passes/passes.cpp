@@ -17,7 +17,7 @@ bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
             if (isInGroup(code) && source.isIndexed() && source.indexReg == temp) return false;
         }
         member = member->next;
-    } while (member && member->joinsPrevious);
+    } while (member->joinsPrevious);
 
     setSource(changed, which, source);
     if (which == 0 && (changed.opcode == ztSL_SET || changed.opcode == ztSL_CMP)) {

@@ -81,7 +81,7 @@ ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
     for (const uint32_t which : {0, 1}) {
         const Source source = sourceOf(code->instruction, which);
         const Read* read = readAt(optimizer, code, placeOfSource(which));
-        if (!read || !source.isTemp() || !hasPlainRegisters(code->instruction)) continue;
+        if (!read || !hasPlainRegisters(code->instruction)) continue;
         const ztOPT_TEMP& temp = optimizer->tempArray[read->cell];
         // Arguments and results are moved right beside their call, and stay as they are.
         const bool isPassed = temp.argument && temp.function != code->function;

@@ -47,9 +47,7 @@ ztOPT_CODE* ztOpt_IsFusableMUL(const ztOPTIMIZER* optimizer, const History& hist
         product->flow.onlyUser() == sum && inst.target.enable == sum->instruction.target.enable &&
         ztOpt_IsIdentitySwizzle(sum->instruction.source[which].swizzle, inst.target.enable) &&
         history.ztOpt_IsInSameStraightLine(product, sum) &&
-        !history.ztOpt_IsOperandRedefined(inst, product) &&
-        !history.isTouchedAfter(inst.target.index, product) &&
-        !isMediumQuotient(optimizer, product);
+        !history.ztOpt_IsOperandRedefined(inst, product) && !isMediumQuotient(optimizer, product);
     return isFusable ? product : nullptr;
 }
 
@@ -83,8 +81,8 @@ struct Load {
     bool isStuck;  // one of its users cannot stand before the next
 };
 
-// Finds for each LOAD whether all its users can stand before the next LOAD. A user rises for one
-// LOAD at most. Its scratch is that LOAD.
+// Finds for each LOAD whether all its users can stand before the next LOAD. The scratch of a user
+// is the LOAD for which it can rise: of several only the last, since it reads them all.
 ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
     History history(optimizer);
     TZC_TRY(history.prepare());
@@ -104,8 +102,7 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
                                 roleOf(code->instruction) == Role::Jump || opcode == ztSL_MULSAT;
                 if (!load.next || load.isStuck) continue;
                 // A lone comparison might find a partner up there.
-                if ((code->scratch && code->scratch != definer) ||
-                    code->instruction.target.condition ||
+                if (code->instruction.target.condition ||
                     !canRise(optimizer, history, code, load.next->prev))
                     load.isStuck = true;
                 else
