@@ -9,6 +9,7 @@
 #include "lower/patterns/lists.h"
 #include "nur/dump/trace.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "tzc/nur/function.h"
 #include "tzc/options.h"
 
@@ -35,13 +36,15 @@ TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
     return NUR_Function_DeleteInstruction(functionOf(copy), copy);
 }
 
-// Whether the chip has the instruction, but would do only a part of this value.
-bool wouldLosePart(const NUR_Inst* inst) {
-    if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64)) return true;
-    if (inst->opcode == NUR_OP_SWIZZLE) {
-        return typeInfo(inst->dest).regCount > 1 || typeInfo(inst->src[0]).regCount > 1;
-    }
-    return inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD && inst->src[2]->texldFlags;
+// What the chip's own form of the instruction would do only in part; null if there is nothing.
+const char* beyondTheChip(const NUR_Inst* inst) {
+    if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64))
+        return "64-bit integers";
+    if (inst->opcode == NUR_OP_SWIZZLE &&
+        (typeInfo(inst->dest).regCount > 1 || typeInfo(inst->src[0]).regCount > 1))
+        return "vectors of several registers";
+    const bool isTextureRead = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
+    return isTextureRead && inst->src[2]->texldFlags ? "all that is asked of the texture" : nullptr;
 }
 
 // Expands copies, refuses what the chip cannot do, and notes for the driver that the shader takes
@@ -57,8 +60,10 @@ TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
                 context->hasAnySetChanged = true;
                 context->chains = nullptr;  // which do not know the new moves
                 TZC_TRY(expandCopy(shader, inst));
-            } else if (wouldLosePart(inst)) {
-                return TZC_ERR_INVALID_DATA;
+            } else if (const char* what = beyondTheChip(inst)) {
+                return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                                  "the chip has no instruction for %s in the %s stage with %s",
+                                  NUR_OpcodeNames[inst->opcode], stageName(shader), what);
             }
         }
     }

@@ -1,6 +1,8 @@
 // The lowering passes as a whole: random shaders, what they refuse, and what they report.
 #include "bed/nur/random/shader.h"
+#include "bed/refusal.h"
 #include "bed/seeds.h"
+#include "hep_test.h"
 #include "lower/lowering.h"
 #include "opt/judge.h"
 #include "tzc/options.h"
@@ -116,13 +118,20 @@ TEST(Lowering, RefusesWhatItCannotLower) {
                              "TEXLD a, tex, a.xy, [lod, 1.0] [offset, ivec2(1, 2)]"}) {
         const ShaderPtr shader = shaderWith(declarations, code, "CL:compute");
         Compiler compiler(shader.get(), useChip("opencl"));
+        hepTestCaptureConsole();
         EXPECT_NE(lowerToMachine(compiler), "") << code;
         EXPECT_EQ(compiler.err, TZC_ERR_INVALID_DATA) << code;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                                "no instruction for [A-Z]+ in the compute stage with "),
+                  "")
+            << code;
     }
     ztGetOptimizerOption()[ztOPTION_CL_INT64_IN_NUR] = 0;
     const ShaderPtr shader = shaderWith(declarations, "MOV r, s", "CL:compute");
     Compiler compiler(shader.get(), useChip("opencl"));
+    hepTestCaptureConsole();
     EXPECT_NE(lowerToMachine(compiler), "");
+    hepTestTakeConsole();
 }
 
 uint32_t allocationsLeft;

@@ -62,6 +62,7 @@ TZC_ERR convertArgument(Conversion& c, NUR_Function* function,
         reg->storageClass = storage;
     // An array keeps its registers, since an index may run through them.
     if (hasOwner) return TZC_OK;
+    parameter->endVirReg = argument.temp + 1;
     reg->variableId = id;
     reg->regOffset = 0;
     reg->functionId = function->symbolId;

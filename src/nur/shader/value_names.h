@@ -100,9 +100,11 @@ class ValueNames {
             Value value = valueAt(part);
             if (!value.number && isCopy)
                 value = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
-            if (copyOf(inst) != copyOf(other)) value = {};
+            const bool isSameCopy = copyOf(inst) == copyOf(other);
+            // A line that only copies the value still assigns the same one.
+            if (isSameCopy && !value.number && inst->sourceLocation == part.location) continue;
             part.location = inst->sourceLocation;
-            assign(part, {value.number, false});
+            assign(part, {isSameCopy ? value.number : 0, false});
         }
     }
 
