@@ -82,6 +82,9 @@ class MixedPair {
             "CSELECT.nz f, gl_FrontFacing.xxxx, 1.5, -2.0\nADD fsum, fsum, f",
             "COMPARE.gt n, gl_Position, 0.0\nADD isum, isum, n",
             "ADD fsum.xy, fsum.xy, gl_PointCoord",
+            "ADD fsum.zw, fsum.xy, gl_SamplePosition.xxyx",
+            "ADD isum, isum, gl_SampleID.x",
+            "AND_BITWISE n, gl_SampleMaskIn.x, 3\nSUB isum, isum, n",
             "AND_BITWISE u, uvec4 isum, 7u\nCSELECT.gz u, fsum, u.wzyx, 5u\nCONVERT f, u\n"
             "ADD fsum, fsum, f",
             "MAX f, fsum, 0.0\nCONVERT u, f\nCSELECT.lz u, isum, 3u, u\nAND_BITWISE u, u, 7u\n"
@@ -100,6 +103,9 @@ class MixedPair {
         declareIfNamed("bool in mp ", "gl_FrontFacing");
         declareIfNamed("vec4 in hp ", "gl_Position");
         declareIfNamed("vec2 in mp ", "gl_PointCoord");
+        declareIfNamed("vec2 in mp ", "gl_SamplePosition");
+        declareIfNamed("int in mp ", "gl_SampleID");
+        declareIfNamed("int in mp ", "gl_SampleMaskIn");
     }
 
     void addOutputs() {

@@ -492,9 +492,7 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     }
     usage.highestReg = std::max(next, 1u) - 1;
     const bool fits = next <= tzcRA_GetRegBudget(ctx);
-    if (fits && !isLastRegisterContested(ctx)) return TZC_OK;
-    // One thread's inputs take half the room, and its sample values another channel.
-    return shader->dual16Mode ? TZC_ERR_REGISTERS_SHORT : TZC_ERR_NO_REGISTER;
+    return fits && !isLastRegisterContested(ctx) ? TZC_OK : TZC_ERR_NO_REGISTER;
 }
 
 void tzcRA_RecordFragPosUsage(TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {

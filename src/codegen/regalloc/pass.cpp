@@ -132,6 +132,9 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
         } else if (!ctx->isSpilling && ctx->haveBubblesGrown) {
             // From now on registers stay taken for less long behind loads and stores.
             ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
+        } else if (std::exchange(ctx->shader->dual16Mode, 0)) {
+            // One thread takes less room, and its sample values another channel.
+            continue;
         } else if (!shrinkWorkGroup(ctx)) {
             if (!tzcRA_GetRegBudget(ctx)) return TZC_ERR_REGISTERS_SHORT;
             if (err == TZC_ERR_NO_REGISTER) {

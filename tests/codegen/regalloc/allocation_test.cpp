@@ -107,6 +107,32 @@ TEST(Allocation, LendsARegisterWhileItsValueIsDead) {
     EXPECT_EQ(allocated.placeOf("t"), allocated.placeOf("sum"));
 }
 
+// Those count in no map of what is taken, and lend nothing.
+TEST(Allocation, StoresAndKeepsValuesOfTheChipsOwnRegisters) {
+    expectRightWithAnyBudget(R"(VK:vertex
+level 6
+vec4 in layout(location=0) v; int in gl_VertexID; int in gl_InstanceID;
+struct Data { int i; }
+struct Data buffer layout(std430 set=0 binding=0) data;
+vec4 out layout(location=0) result;
+float global a; float global b; int global unused;
+function @main(void)() {
+    STORE   unused, data, 0u, gl_VertexID
+    MOV     result, v
+    JMPC.gt other, v.x, 0.0
+    ADD     a, v.x, 1.0
+    MUL     b, a, v.y
+    ADD     result, result, b.x
+    ADD     result, result, a.x
+    JMP     end
+    LABEL   other:
+    I2F     result, gl_InstanceID.x
+    LABEL   end:
+    RET
+})",
+                             useChip("all-stages"));
+}
+
 TEST(Allocation, KeepsValuesAcrossCallsAndBetweenThem) {
     expectRightWithAnyBudget(R"(VK:vertex
 level 6
@@ -342,13 +368,27 @@ function @main(void)() {
     expectRightWithAnyBudget(text);
 }
 
+// Where memory takes its index from a constant register, and the address may need one too.
+TEST(Allocation, IndexesByAUniform) {
+    const std::string text = vertexShader(
+        "vec4[4] global a; ivec4 uniform k = ivec4(2, 1, 0, 3); vec4 global t;",
+        "MOV a[0], v\nADD a[1], v, 1.0\nADD a[2], v, 2.0\nADD a[3], v, 3.0\n"
+        "LDARR t, a, k.x\nSTARR a, k.y, v.wzyx\nLDARR result, a, k.y\nADD result, result, t");
+    expectRightWithAnyBudget(text);
+    for (const char* chip : {"full", "no-immediates"}) {
+        EXPECT_EQ(
+            compilesRight(text, {.chip = useChip(chip), .options = "-RA:regs:5 -O:0 -CPP:off"}), "")
+            << chip;
+    }
+}
+
 // The optimiser leaves none of these, but it may be switched off.
 TEST(Allocation, TakesConstantIndexesAndMovedSamplersAndEvictsAnIndexWhoseElementIsStillRead) {
     const std::string head = R"(VK:fragment
 level 6
 vec4 in layout(location=0) v; ivec4 in flat layout(location=1) n; vec4 out layout(location=0) r;
 sampler2D[4] uniform layout(set=0 binding=0) textures; sampler2D global s; sampler2D global copy;
-vec4[4] global a; ivec4 global i; vec4 global t; vec4 global u;
+vec4[4] global a; ivec4 global i; vec4 global t; vec4 global u; vec4[4] global unwritten;
 function @main(void)() {)";
     std::string crowded = "MOVA int temp(50), i.x\nLDARR t, a, int temp(50)\n";
     std::string reads = "ADD r, t, v\n";
@@ -357,7 +397,9 @@ function @main(void)() {)";
         crowded += "XOR_BITWISE i, i.yzwx, 2\nMOVA " + address + ", i.x\n";
         reads += "LDARR u, a, " + address + "\nMAD r, r, 0.5, u\n";
     }
-    const std::string cases[] = {"LDARR r, a[1], 2", "STARR a, 1, v.wzyx\nMOV r, a[1]",
+    const std::string cases[] = {"LDARR r, a[1], 2",
+                                 "STARR a, 1, v.wzyx\nMOV r, a[1]",
+                                 "MOV t, unwritten[2]\nMOV r, v.wzyx",
                                  "LDARR s, textures, 2\nTEXLD r, s, v.xy",
                                  "MOV s, sampler2D textures[1]\nMOV copy, s\nTEXLD r, copy, v.xy",
                                  crowded + reads};
@@ -515,6 +557,7 @@ TEST(Allocation, FollowsItsOptions) {
     EXPECT_EQ(Allocated(text, "-RA:wm:20").shader->hwRegCount, 20u);
     EXPECT_EQ(Allocated(text, "-RA:wm:200").shader->hwRegCount, 10u);
     EXPECT_EQ(Allocated(text, "-RA:regs:6:as:100000").shader->hwRegCount, 10u);
+    EXPECT_TRUE(Allocated(crowdedShader(130), "-RA:regs:500").shader->isRegSpilled);
     EXPECT_FALSE(Allocated(text, "-RA:opts:0").shader->isRegsAllocated);
 
     hepTestCaptureConsole();

@@ -1,5 +1,7 @@
 // The registers that the chip dictates to each stage, and the stages' way to attribute memory.
 #include "bed/chip_with.h"
+#include "bed/nur/passes.h"
+#include "bed/option_word.h"
 #include "bed/program/linked.h"
 #include "codegen/regalloc/allocated.h"
 
@@ -99,6 +101,17 @@ TEST(StageRegisters, SampleValuesTakeThePositionsWOnlyWhenItIsFree) {
                 HasSubstr("r136.y"));
 }
 
+TEST(StageRegisters, EachValueOfTheSampleBringsTheLastRegister) {
+    for (const std::string input :
+         {"int in gl_SampleID", "vec2 in gl_SamplePosition", "int in gl_SampleMaskIn"}) {
+        const std::string name = input.substr(input.rfind(' ') + 1) + ".x";
+        const Allocated allocated(reading("VK:fragment", input + "; vec4 in gl_Position;",
+                                          {name.c_str(), "gl_Position.w"}));
+        EXPECT_EQ(allocated.complaint, "");
+        EXPECT_EQ(allocated.shader->specialInputReg, allocated.shader->hwRegCount - 1) << input;
+    }
+}
+
 TEST(StageRegisters, DepthGoesToItsChannelAlsoFromAnInstructionThatCannotMove) {
     const Allocated allocated(R"(VK:fragment
 level 6
@@ -115,18 +128,27 @@ TEST(StageRegisters, HighPrecisionTakesAPlaceForEachThread) {
 level 6
 vec4 hp in a; vec2 hp in b; vec4 mp in c;
 vec4 mp out result;
-vec2 hp global t;
+vec2 hp global t; vec2 hp global copy;
 function @main(void)() {
     ADD t, a.xy, b
-    MAD result, t.xyxy, a, c
+    MOV copy, t
+    MAD result, copy.xyxy, a, c
 })";
     const auto inDual16 = [](NUR_Shader* shader) { shader->dual16Mode = 1; };
     const Allocated wide(text, "", useChip(kChip), inDual16);
-    expectPlaces(wide, {{"a", "r1.x"}, {"b", "r3.x"}, {"c", "r5.x"}, {"t", "r3.x"}});
+    expectPlaces(wide, {{"a", "r1.x"}, {"b", "r3.x"}, {"c", "r5.x"}});
     EXPECT_EQ(findSymbol(wide.shader.get(), "a")->hwHighRegister, 2u);
-    EXPECT_EQ(findSymbol(wide.shader.get(), "t")->hwHighChannel, NUR_CHANNEL_Z);
+    for (const char* name : {"t", "copy"}) {
+        EXPECT_EQ(wide.placeOf(name), "r3.x");
+        EXPECT_EQ(findSymbol(wide.shader.get(), name)->hwHighChannel, NUR_CHANNEL_Z);
+    }
     expectPlaces(Allocated(text, "", chipWith({TZC_HW_DUAL16_NARROW_IO}, kChip), inDual16),
                  {{"c", "r4.x"}});
+    // One thread finds room where two do not, and spills nothing.
+    const Allocated narrow(text, "-RA:regs:5", useChip(kChip), inDual16);
+    EXPECT_EQ(narrow.complaint, "");
+    EXPECT_FALSE(narrow.shader->dual16Mode || narrow.shader->isRegSpilled);
+    EXPECT_EQ(sameBehaviour(readShader(text).get(), narrow.shader.get()), "");
 }
 
 TEST(StageRegisters, MapsAndIdsComeBeforeAllElse) {
@@ -291,9 +313,60 @@ function @main(void)() {
     MOV     color, 1.0
     RET
 })";
+        const OptionWord traced(ztOPTION_FEATURES, count == "12" ? ztFEATURE_EXTRA_RA_STEP + 0 : 0);
         EXPECT_EQ(linksRight({vertex, control, evaluation, fragment}, {.chip = useChip("full")}),
                   "")
             << count;
+    }
+}
+
+// An EMIT0 reads the outputs while all else goes on, so they cannot wait in memory.
+TEST(AttributeAccess, AGeometryStageKeepsItsOutputsInRegistersWhenAllElseIsSpilled) {
+    const char* vertex = R"(VK:vertex
+vec4 in layout(location=0) place;
+vec4 out gl_Position;
+vec4 out layout(location=0) tint;
+function @main(void)() {
+    ADD     gl_Position, place, 1.0
+    MUL     tint, place, place.yzwx
+    RET
+})";
+    const char* geometry = R"(VK:geometry
+geometry invocations 1 max_vertices 3 in 3 out 6
+vec4 in per_vertex "gl_in.gl_Position";
+vec4 in per_vertex layout(location=0) tint;
+vec4 out gl_Position;
+vec4 out layout(location=0) sum;
+vec4 out layout(location=1) product;
+int global i; vec4 global a; vec4 global b; vec4 global c; vec4 global d;
+function @main(void)() {
+    MOV     i, 0
+    ATTR_LD a, tint, 0, 0
+    ATTR_LD b, tint, 1, 0
+    ATTR_LD c, tint, 2, 0
+    LABEL   next:
+    ATTR_LD d, "gl_in.gl_Position", i, 0
+    MOV     gl_Position, d
+    MAD     sum, a, b, c
+    MAD     product, d, b, sum
+    EMIT0
+    MAD     a, a, 0.5, d
+    ADD     c, c, a
+    ADD     i, i, 1
+    JMPC.lt next, i, 3
+    RET
+})";
+    const char* fragment = R"(VK:fragment
+vec4 in layout(location=0) sum;
+vec4 in layout(location=1) product;
+vec4 out layout(location=0) color;
+function @main(void)() {
+    ADD     color, sum, product
+    RET
+})";
+    for (uint32_t regs = 14; regs >= 9; --regs) {
+        const PassOptionText options("-RA:regs:" + std::to_string(regs));
+        EXPECT_EQ(linksRight({vertex, geometry, fragment}, {.chip = useChip("full")}), "") << regs;
     }
 }
 
