@@ -90,7 +90,7 @@ Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
         return Reversal::kNone;
     }
     const NUR_Operand* a = jump->src[0];
-    const NUR_Operand* b = jump->src[1]->kind != NUR_OPND_UNDEF ? jump->src[1] : a;
+    const NUR_Operand* b = jump->src[1];
     const auto isScalar = [](const NUR_Operand* source) {
         return scalarTypeOf(source->typeId) == source->typeId;
     };
@@ -98,7 +98,7 @@ Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
         return source->kind == NUR_OPND_IMMEDIATE || channelCount(channelsRead(jump, source)) == 1;
     };
     // Tests of vectors of floats keep their condition.
-    if (isFloatType(a->typeId) && !(isScalar(a) && isScalar(b))) return Reversal::kNone;
+    if (isFloatType(a->typeId) && !isScalar(a)) return Reversal::kNone;
     if (!isScalar(a) && tzcHW_HasFeature(context.hw, TZC_HW_EXTENDED_INSTS))
         return Reversal::kVector;
     return readsOneChannel(a) && readsOneChannel(b) ? Reversal::kScalar : Reversal::kNone;

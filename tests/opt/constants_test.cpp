@@ -46,7 +46,6 @@ TEST(Constants, Folding) {
             {"ADD o, 1.0, 2; NEG p, 5"},
             {"MOV o, 2.0.neg.abs"},
             {"MOV t, a; CMOV.lt t.sat, 3, 5, 2.0; MOV o, t"},
-            {"MOV t, a; CMOV.anymsb t, uvec4(0x80000000, 0, 0, 0), 1.0, 2.0; MOV o, t"},
             {"MOV t.x, 2.0; CMUL o.xy, b, t.neg.x"},
         });
 }
@@ -66,24 +65,27 @@ TEST(Constants, HalvesAndNarrowIntegers) {
                        {"MOV t, a; CMOV.lt half t.x, 3, 5, 1.0; MOV o, t"},
                    });
     for (const std::string type : {"char", "uchar", "short", "ushort"}) {
-        const std::string add = "ADD " + type + " ";
-        const std::string end = type[0] == 'u' ? "u" : "";
-        expectRewrites(
-            {kPass, kSweep},
-            {{add + "k.x, " + type + " 1, " + type + " 1; " + add + "k.y, " + type + " 1, " + type +
-                  " 2; " + add + "l.xy, k, " + type + " 1; MAX oi.xy, i, l",
-              "MOV l.xy, (3" + end + " 4" + end + "); MAX oi.xy, i.xy, l.xy"}});
+        const std::string add = "ADD " + type + " ", one = ", " + type + " 1";
+        const ShaderPtr shader =
+            smallShader(add + "k.x" + one + one + "; " + add + "k.y" + one + ", " + type + " 2; " +
+                        add + "l.xy, k" + one + "; MAX oi.xy, i, l");
+        EXPECT_EQ(judge(shader.get(), {kPass, kSweep}), "");
+        EXPECT_EQ(codeOf(shader.get()), type[0] == 'u' ? "MOV l.xy, (3u 4u); MAX oi.xy, i.xy, l.xy"
+                                                       : "MOV l.xy, (3 4); MAX oi.xy, i.xy, l.xy");
+        // The constant table has whole words.
+        const uint32_t typeId = tzc::firstInst(shader->mainFunction)->src[0]->typeId;
+        EXPECT_EQ(tzc::builtinType(tzc::scalarTypeOf(typeId)).byteSize, 4u);
     }
 }
 
 TEST(Constants, VisionInstructionsTakeOnlyModifiersAsNumbers) {
-    expectRewrites({.passes = {kPass}, .isRun = false},
-                   {{"MOV k, 5; VX_ABSDIFF oi, k, i, k.x", "MOV k, 5; VX_ABSDIFF oi, k, i, ?"}});
+    expectRewrites({.passes = {kPass}, .isRun = false}, {{"MOV k.x, 5; VX_ABSDIFF oi, k.x, i, k.x",
+                                                          "MOV k.x, 5; VX_ABSDIFF oi, k.x, i, ?"}});
 }
 
 TEST(Constants, WhatTheChipComputesInAnotherWayStays) {
     expectRewrites({.passes = {kPass}, .isRun = false},
-                   {{"FLOOR oi, 5; MULHI on, 1.0, 2.0"}, {"MOV t, 2.0; ADD o, t.x3, a"}});
+                   {{"FLOOR oi, 5; MULHI on, 1.0, 2.0"}, {"MOV t, 2.0; ADD o, t.x3.x, a"}});
 }
 
 TEST(Constants, KeepsTheChains) {
@@ -98,6 +100,7 @@ TEST(Constants, Flow) {
             {"MOV t, 1.0; JMPC.lt x, i.x, 0; MOV t, 1.0; LABEL x:; MOV o, t",
              "MOV t, 1.0; JMPC.lt x, i.x, 0; MOV t, 1.0; LABEL x:; MOV o, 1.0"},
             {"MOV t, 1.0; JMPC.lt x, i.x, 0; MOV t, 2.0; LABEL x:; MOV o, t"},
+            {"MOV t, 1.0; CMOV.anymsb t, uvec4(0x80000000, 0, 0, 0), 1.0, 2.0; MAX o, t.y, a"},
             {"MOV t, 1.0; JMPC.lt x, 0, 1; MOV t, 2.0; LABEL x:; MOV o, t",
              "MOV t, 1.0; JMP x; MOV t, 2.0; LABEL x:; MOV o, 1.0"},
             {"MOV t, 1.0; JMPC.lt x, 1, 0; LABEL x:; MOV o, t",
@@ -126,15 +129,17 @@ TEST(Constants, Arrays) {
              "MOV arr[1], 1.0; AND_BITWISE k.x, i.x, 1; STARR arr, k.x, a; MOV o, arr[1]"},
             {"LDARR o, columns, 5", "MOV o, columns[5]", "mat4[2] uniform columns;"},
         });
-    expectRewrites(
-        {.passes = {kPass}, .isRun = false},
-        {
-            {"LDARR o, table, 4", "MOV o, table"},
-            {"LDARR o, table, -1"},
-            {"MOV temp(15), 1.0; COPY brr, arr, 64u", Rewrite::kUnchanged, "vec4[4] global brr;"},
-            {"MOV after, 1.0; STARR arr, 4, 2.0; MOV o, after",
-             "MOV after, 1.0; MOV arr, 2.0; MOV o, 1.0", "vec4 global after;"},
-        });
+    expectRewrites({.passes = {kPass}, .isRun = false},
+                   {
+                       {"LDARR o, table, 4", "MOV o, table"},
+                       {"LDARR o, table, -1"},
+                       {"MOV int temp(60).x, 1; COPY after, before, 16u", Rewrite::kUnchanged,
+                        "int[4] global before ==> temp(60);\nint[4] global after;"},
+                       {"MOV o, known[k.x]", Rewrite::kUnchanged,
+                        "vec4 uniform known = vec4(1.0, 1.0, 1.0, 1.0);"},
+                       {"MOV after, 1.0; STARR arr, 4, 2.0; MOV o, after",
+                        "MOV after, 1.0; MOV arr, 2.0; MOV o, 1.0", "vec4 global after;"},
+                   });
 }
 
 TEST(Constants, RandomShaders) {

@@ -59,6 +59,7 @@ TEST(Copies, Forward) {
             {"MOV o, a; MOV t, o; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
             {"MUL s, a, a; MOV temp(15), s; LDARR o, arr, 0"},
             {"MOV temp(15), 2.0; LDARR o, arr, 0"},
+            {"MOV temp(15), a; MOV k, 0; LDARR o, arr, ivec4 k", "MOV arr, a; LDARR o, arr, 0"},
             // a copy from an earlier call of the same function
             {"MOV s, a; MOV k.x, 1; CALL @f; MOV s, b; MOV k.x, 0; CALL @f", Rewrite::kUnchanged,
              "function @f(void)() {\nJMPC.eq x, k.x, 0\nMOV t, s\nLABEL x:\nADD o, t, 1.0\nRET\n}"},
@@ -114,13 +115,17 @@ TEST(Copies, CopyOfUniformsIsReadInPlace) {
         expectRewrites({.passes = {pass}, .isRun = false},
                        {{"MOV temp(15), a; COPY brr, arr, 64u; LDARR o, brr, i.x",
                          Rewrite::kUnchanged, "vec4[4] global brr;"},
-                        {"MOV k, __undef; LDARR o, arr, k.x"}});
+                        {"MOV temp(15), 2.0; COPY brr, arr, 64u; LDARR o, brr, i.x",
+                         Rewrite::kUnchanged, "vec4[4] global brr;"},
+                        {"MOV k, __undef; LDARR o, arr, k.x"},
+                        {"COPY arr, table[k.x], 64u; LDARR o, arr, i.x"}});
     expectRewrites({{kPass}, "-CPP:opts:2", {}, nullptr, false},
-                   {{"COPY arr, table, 64u; MOV o, temp(17)"}});
+                   {{"COPY m4, given, 64u; MOV o, temp(61)", Rewrite::kUnchanged,
+                     "mat4 global m4 ==> temp(60);\nmat4 uniform given;"}});
 }
 
 TEST(Copies, VisionInstructionsTakeWhatTheyCanRead) {
-    for (const tzc::Pass& pass : {kInBlocks, kPass})
+    for (const tzc::Pass& pass : {kInBlocks, kPass, TZC_PASS(TZC_TEMPFOLD)})
         expectRewrites({.passes = {pass}, .isRun = false},
                        {{"MOV k, i.yxzw; VX_ABSDIFF oi, k, i"}});
     expectRewrites({.passes = {kPass}, .isRun = false},
@@ -130,8 +135,20 @@ TEST(Copies, VisionInstructionsTakeWhatTheyCanRead) {
                        {"MOV k, i; VX_ABSDIFF oi, k<T256Hi>, i<T256Lo>"},
                        {"MOV k, 3; VX_ABSDIFF oi, k, i"},
                        {"MOV k.x, 3; VX_ABSDIFF oi, i, i, k.x", "VX_ABSDIFF oi, i, i, ?"},
+                       {"MOV k, 3; VX_MULSHIFT oi, i, i, i, k", "VX_MULSHIFT oi, i, i, i, ?"},
                        {"VX_ABSDIFF k, i, i; MOV oi, k"},
                    });
+}
+
+// Their operands lie side by side in a channel, and their numbers too.
+TEST(Copies, PackedOperationsKeepTheirForm) {
+    const char* bytes = "uchar_P4 global c;\nuchar_P4 global d;\nuchar_P4 global e;";
+    expectRewrites(
+        {.passes = {kInBlocks}, .isRun = false},
+        {{"ADD.pack d, c, c; MOV e, d; LABEL x:; CONVERT on, e", Rewrite::kUnchanged, bytes}});
+    expectRewrites(
+        {.passes = {kPass}, .isRun = false},
+        {{"MOV m.x, 3u; ADD.pack d, c, m.x; CONVERT on, d", Rewrite::kUnchanged, bytes}});
 }
 
 TEST(Copies, Backward) {

@@ -91,8 +91,16 @@ TEST(Inliner, CopiesShareAParameterThatOthersRead) {
           "ADD temp(42), temp(42), 1.0; MOV o, temp(42)",
           "MOV o, a; MOV temp(40), a; MOV temp(40), b; CALL @f; MOV p, temp(42)",
           "MOV o, a; CMOV.lt temp(40), a, b, u; CALL @f; MOV p, temp(42)",
+          "TEXLD o, tex, vec2(0.25, 0.5), [bias, temp(42).x]",
           "MOV temp(41).xy, a; MOV o, temp(41); CALL @f; MOV p, temp(41)"}) {
-        EXPECT_EQ(judge(smallShader(call + rest, kCallee, 4).get(), {kPass}), "") << rest;
+        EXPECT_EQ(
+            judge(smallShader(
+                      call + rest,
+                      std::string("sampler2D uniform layout(set=0 binding=1) tex;") + kCallee, 4)
+                      .get(),
+                  {kPass}),
+            "")
+            << rest;
     }
 }
 
@@ -120,6 +128,7 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
             })");
         const ShaderPtr shader = readShader(head + R"(
             function @look(void)(image_2d inparm picture, sampler inparm filter, vec4 outparm texel) {
+                TEXLD texel, both, vec2(0.75, 0.5)
                 TEXLD texel, both, vec2(0.25, 0.5)
             }
             function @outer(void)(image_2d inparm i, sampler inparm s, vec4 outparm t) {
@@ -186,7 +195,7 @@ TEST(Inliner, CutsDeepChainsOfCalls) {
     std::string chain = "function @f5(void)() {\nADD o, a, b\nRET\n}\n";
     for (char i = '4'; i > '0'; --i) {
         chain += std::string("function @f") + i + "(void)() {\nCALL @f" + static_cast<char>(i + 1) +
-                 "\nADD o, o, a\nRET\n}\n";
+                 (i == '3' ? "\nCALL @f5" : "") + "\nADD o, o, a\nRET\n}\n";
     }
     const ShaderPtr shader = smallShader("CALL @f1", chain);
     ASSERT_EQ(judge(shader.get(), {{kPass}, "-IL:heuristics:1"}), "");
@@ -248,13 +257,15 @@ TEST(Inliner, ArgumentsByReference) {
                              "MOV temp(40), 2.0; CALL @f; MOV o, temp(41)",
                              "MOV temp(40), table[2]; CALL @f; MOV o, temp(41)",
                              "MOV temp(40).x, a; MOV temp(40).yzw, b; CALL @f; MOV o, temp(41)",
-                             "MOV temp(40), a; CALL @f; MOV o, temp(41); MOV p, temp(41)",
+                             "MOV temp(40), a; CALL @f; MOV o, a",
+                             "MOV temp(40), a; CALL @f; MOV o, temp(41); ADD o, o, a; MOV p, "
+                             "temp(41)",
                              "MOV s, a; MOV temp(40), s; ADD s, s, b; CALL @f; MOV o, temp(41)"}) {
         EXPECT_EQ(judge(smallShader(code, callee).get(), trial), "") << code;
     }
     for (const char* changes : {"ADD x, x, b\nMOV o, x", "CALL @g\nMOV o, x"}) {
         const ShaderPtr shader = smallShader(
-            "ADD s, a, b; MOV temp(40), s; CALL @f; MOV p, s",
+            "ADD s, a, b; MOV temp(40), s; CALL @f; ADD p, s, b",
             std::string("function @g(void)() {\nADD s, s, 1.0\nRET\n}\nfunction @f(void)(vec4 "
                         "inparm x ==> temp(40)) {\n") +
                 changes + "\nRET\n}");

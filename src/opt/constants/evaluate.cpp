@@ -192,7 +192,7 @@ bool writesPacked(const NUR_Inst* inst) {
 }
 
 void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return;
+    if (inst->opcode == NUR_OP_COPY) return;
     const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
     for (uint32_t i = isPlainStore(inst->opcode) ? 1 : 0; i < inst->srcCount; ++i) {
         NUR_Operand* source = inst->src[i];
@@ -303,7 +303,7 @@ bool isInUniformArray(const NUR_Shader* shader, const NUR_Operand* base, uint32_
 
 // An index outside the array gives the element that the operand names itself.
 bool nameElement(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* base, uint32_t element) {
-    if (namesUniform(base) && !hasRunTimeIndex(base)) {
+    if (namesUniform(base)) {
         if (isInUniformArray(cpf.shader, base, element))
             NUR_Operand_SetRelIndexingImmed(base, base->index + static_cast<int32_t>(element));
         return true;

@@ -207,7 +207,6 @@ bool isFoldable(const NUR_Inst* inst) {
 }
 
 std::optional<bool> foldCondition(const NUR_Inst* inst, std::span<const MaybeConstant, 3> sources) {
-    if (inst->condition == NUR_COND_NONE) return true;
     const MaybeConstant& a = sources[0];
     const MaybeConstant& b = sources[isOneOperandCondition(inst->condition) ? 0 : 1];
     if (!a || !b) return std::nullopt;

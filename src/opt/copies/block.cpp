@@ -212,8 +212,7 @@ TZC_ERR TZC_SCPP_PerformOnBB(TZC_SCPP& scpp, const TZC_BASIC_BLOCK* block) {
     scpp.trace.show(kTraceBlockInput, "bb before scpp from mov:\n", block);
     for (NUR_Inst* inst : instsOf(block)) {
         if (!scpp.copies.empty()) {
-            const bool takesCopies =
-                inst->opcode != NUR_OP_LDARR && inst->opcode != NUR_OP_COPY && !isEmit(inst);
+            const bool takesCopies = inst->opcode != NUR_OP_LDARR && !isEmit(inst);
             for (NUR_Operand* source : sourcesOf(inst)) {
                 if (takesCopies) TZC_TRY(rewriteSource(scpp, inst, source));
             }

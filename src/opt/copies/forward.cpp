@@ -78,8 +78,7 @@ bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
         (!f.index || f.index != nurOpcodeVxModifierSource(&opcodeInfo(f.inst->opcode)))) {
         return false;
     }
-    return f.move->opcode == NUR_OP_MOV && f.inst->opcode != NUR_OP_COPY &&
-           f.use->kind == NUR_OPND_SYMBOL && !f.isArrayBase() && staysEncodable(cpp, f);
+    return f.use->kind == NUR_OPND_SYMBOL && staysEncodable(cpp, f);
 }
 
 TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
@@ -210,15 +209,13 @@ bool fitsArrayAccess(const TZC_CPP& cpp, const Forwarding& f) {
     const Regs read = regsRead(f.inst, f.use);
     if (f.isArrayBase() || read.count > 1) {
         const Regs copied = regsWritten(f.move);
-        if (f.move->opcode != NUR_OP_COPY || read.first < copied.first ||
-            read.first + read.count > copied.first + copied.count || cpp.chains.hidden.has(read)) {
+        if (read.first < copied.first || read.first + read.count > copied.first + copied.count)
             return false;
-        }
     }
     if (f.inst->opcode == NUR_OP_LDARR && namesInput(f.original)) {
         return refuse(cpp, "[FW] ==> bail out because movSrc is input");
     }
-    if (f.isArrayIndex() && (f.original->symbol->kind != NUR_SYM_VIRREG || isIndexed(f.original))) {
+    if (f.isArrayIndex() && f.original->symbol->kind != NUR_SYM_VIRREG) {
         return refuse(cpp, "[FW] ==> bail out because LDARR index has to be temp ");
     }
     return true;
@@ -288,16 +285,11 @@ bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
     if (isResultOfEarlyCall(cpp, original)) {
         return refuse(cpp, "[FW] ==> bail out: output parameter not copied before lowlevel");
     }
-    if (hasRunTimeIndex(original)) {
-        if (hasRunTimeIndex(f.use)) {
-            return refuse(
-                cpp, "[FW] ==> bail out: movSrc and being replaced src are relindexing access");
-        }
-        if (!tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
-            return refuse(cpp,
-                          "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no "
-                          "good for propagation");
-        }
+    if (hasRunTimeIndex(original) &&
+        !tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
+        return refuse(cpp,
+                      "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no good "
+                      "for propagation");
     }
     if (isModifiedOrShifted(f.move->dest) || isModifiedOrShifted(original))
         return refuse(cpp, "[FW] ==> bail out because of modifier");

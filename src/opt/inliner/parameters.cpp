@@ -82,8 +82,7 @@ class ParameterWalk {
 
     void write(const NUR_Inst* inst) {
         if (Reg* reg = find(inst, inst->dest)) {
-            reg->isShared |=
-                reg->written & inst->dest->swizzle || NUR_Inst_IsPartialDestWrite(inst);
+            reg->isShared |= NUR_Inst_IsPartialDestWrite(inst);
             reg->written |= inst->dest->swizzle;
         }
     }

@@ -107,6 +107,9 @@ TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
 }
 
 TEST(Loops, LoseWhatIsOnlyReadToChangeIt) {
+    expectRewrites({{TZC_PASS(TZC_LOOP)}, "-LOOP:opts:2", {}, nullptr, false},
+                   {{"MOV k, 0; LABEL x:; VX_ABSDIFF l, k, i; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3; "
+                     "MOV oi, k"}});
     const std::string code =
         optimized(fourRounds("MOV v, b; MOV q, v; ADD v, v, 1.0; ADD s, s, a"), "opts:2");
     EXPECT_EQ(occurrences(code, "ADD"), 2u) << code;
