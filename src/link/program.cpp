@@ -196,7 +196,6 @@ TZC_ERR ProgramLinker::prepareStages() {
         if (!shader) continue;
         Stage* stage = stages_[slot] = alloc<Stage>(context_.mm);
         if (!stage) return TZC_ERR_OUT_OF_MEMORY;
-        *stage = {};
         std::memcpy(&stage->request, request_, offsetof(TZC_COMPILE_PARAM, shader));
         stage->request.shader = shader;
         TZC_TRY(shareLayout(slot, stage));
@@ -314,7 +313,6 @@ bool ProgramLinker::wantsProgramPasses() const {
 }
 
 TZC_ERR ProgramLinker::runProgramPasses() {
-    tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_MACHINE);
     const NUR_Shader* geometry = request_->shaders[TZC_PEP_STAGE_GEOMETRY];
     const uint32_t vertexCount =
         geometry ? verticesPerPrimitive(geometry->layout.geometry.inputPrimitive) : 0;
@@ -334,7 +332,6 @@ TZC_ERR ProgramLinker::runProgramPasses() {
 TZC_ERR ProgramLinker::runSeparatePasses() {
     // The pipeline of legacy stages moves no uniform to memory, and would not find those there.
     if (shaders().back()->clientKind == NUR_CLIENT_VK) {
-        tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_MACHINE);
         TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun,
                                      0, nullptr));
     }
@@ -354,7 +351,6 @@ TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {
         TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, sep, isStandalone));
     }
     if (isStandalone) return TZC_OK;
-    tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_CODEGEN);
     TZC_PEPGEN_PASS_DATA data = {
         pep, shaders().back()->clientKind == NUR_CLIENT_VK || request_->clientApi == NUR_CLIENT_VK
                  ? TZC_PEP_CLIENT_VK

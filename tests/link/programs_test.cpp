@@ -318,6 +318,25 @@ TEST(Programs, OtherRequestsGiveTheSameStates) {
     }
 }
 
+// Only stages that are compiled apart learn of each other as late as that.
+TEST(Programs, TheStatesOfAWholeProgramLeaveItsCodeAsItIs) {
+    LinkRequest request(useChip("full"), RandomInterfaces(1, true, true).texts);
+    hepTestCaptureConsole();
+    ASSERT_EQ(tzcLinkProgram(&request.param, &request.pep, nullptr), ztSTATUS_OK);
+    TZC_HW_LINK_REQUEST stages = {&request.context, {}};
+    std::vector<TZC_MC_INST> before, after;
+    const auto append = [&](std::vector<TZC_MC_INST>& code) {
+        for (const auto* sep : stages.stages)
+            code.insert(code.end(), sep->machineCode, sep->machineCode + sep->instCount);
+    };
+    for (uint32_t i = 0; i < TZC_HW_STAGE_COUNT; ++i) stages.stages[i] = &request.pep.stages[i];
+    append(before);
+    ASSERT_EQ(tzcProgramHwShaderStages(&stages, &request.states, 0), ztSTATUS_OK);
+    hepTestTakeConsole();
+    append(after);
+    EXPECT_EQ(std::memcmp(before.data(), after.data(), before.size() * sizeof before[0]), 0);
+}
+
 // They know nothing of each other until their profiles are linked.
 std::string meetRight(std::initializer_list<std::string_view> texts) {
     return linksRight(texts, {.chip = useChip("full"), .flags = TZC_COMPILE_SEPARATE_STAGES});

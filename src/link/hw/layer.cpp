@@ -73,6 +73,7 @@ uint32_t nextInputRegister(const TZC_IO_MAPPING_TABLE& inputs) {
     return next;
 }
 
+// With no more than the link and the states ask for.
 TZC_ERR addLayerInput(uint32_t index, uint32_t reg, TZC_IO_MAPPING_TABLE* inputs) {
     while (inputs->countOfIoRegMapping <= index) {
         TZC_IO_REG_MAPPING* entry = appendOwned(inputs->ioRegMappings, inputs->countOfIoRegMapping);
@@ -80,7 +81,6 @@ TZC_ERR addLayerInput(uint32_t index, uint32_t reg, TZC_IO_MAPPING_TABLE* inputs
         tzcSEP_InitializeIoRegMapping(entry);
     }
     TZC_IO_REG_MAPPING& entry = inputs->ioRegMappings[index];
-    entry.ioIndex = index;
     entry.firstValidIoChannel = NUR_CHANNEL_X;
     entry.validChannelMask = NUR_ENABLE_X;
     TZC_IO_CHANNEL_MAPPING& channel = entry.ioChannelMapping[NUR_CHANNEL_X];
@@ -88,11 +88,7 @@ TZC_ERR addLayerInput(uint32_t index, uint32_t reg, TZC_IO_MAPPING_TABLE* inputs
     channel.ioUsage = kLayer;
     channel.hwRegNo = reg;
     inputs->ioIndexMask |= uint64_t{1} << index;
-    TZC_IO_USAGE_MAPPING& usage = inputs->usageMappings[kLayer];
-    usage.ioIndexMask = uint64_t{1} << index;
-    usage.mainIoIndex = index;
-    usage.mainChannelMask = NUR_ENABLE_X;
-    usage.mainFirstChannel = NUR_CHANNEL_X;
+    inputs->usageMappings[kLayer].ioIndexMask = uint64_t{1} << index;
     return TZC_OK;
 }
 

@@ -203,6 +203,7 @@ Hardware LinkedProgram::load() const {
 // The addresses of the linker's own memory are in the states already.
 void LinkedProgram::bind(Hardware& hardware, Resources& resources) const {
     const std::map<uint32_t, uint32_t> linkers = hardware.states;
+    std::map<uint32_t, std::string> textures;  // by the chip's own slots, which all stages share
     for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {
         if (!shaders[stage]) continue;
         const auto pipe =
@@ -218,6 +219,14 @@ void LinkedProgram::bind(Hardware& hardware, Resources& resources) const {
         hardware.textures[pipe] = Resources::texturesOf(shaders[stage].get());
         if (shaders[stage]->resAlloc)
             bindTextures(pep, stage, sources_[stage].get(), hardware.textures[pipe]);
+        const uint32_t first = ztHW_HasFeature(&setup_.chip.caps, TZC_HW_SAMPLER_BASE_STATES)
+                                   ? states.hints.samplerBaseOffsets[stage]
+                                   : 0;
+        for (const auto& [slot, texture] : hardware.textures[pipe]) {
+            const std::string& held =
+                textures.try_emplace(first + slot, texture.name).first->second;
+            if (held != texture.name) throw McError{held + " and " + texture.name + " in one slot"};
+        }
     }
     resources.upload(hardware.memory, states.hints.computeHintACopy);
 }
