@@ -177,6 +177,13 @@ const struct {
 TEST(RobustAccess, ReadsZeroOutsideTheBuffer) {
     for (const auto& [what, code, runs] : kCases) {
         const ShaderPtr source = readShader(withMain(kHead, code));
+        // Without the checks the same access is one outside.
+        const CompiledStage plain(source.get());
+        ASSERT_EQ(plain.complaint, "") << what;
+        for (const Probe& run : runs) {
+            if (run.result) continue;
+            EXPECT_NE(plain.run(inputWith(run.at, run.choice)).error, "") << what;
+        }
         const std::pair<const char*, const char*> setups[] = {
             {"reference", ""},     {"reference", "-O:0"}, {"reference", "-RA:regs:7"},
             {"no-immediates", ""}, {"reference+43", ""},  {"no-immediates+43", ""}};
@@ -185,18 +192,13 @@ TEST(RobustAccess, ReadsZeroOutsideTheBuffer) {
             const CompiledStage robust(
                 source.get(),
                 {.chip = chip, .flags = TZC_COMPILE_ROBUST_ACCESS, .options = options});
-            const CompiledStage plain(source.get(), {.chip = chip, .options = options});
-            ASSERT_EQ(robust.complaint + plain.complaint, "") << what;
+            ASSERT_EQ(robust.complaint, "") << what;
             for (const Probe& run : runs) {
                 const EvalInput input = inputWith(run.at, run.choice);
                 const EvalResult result = robust.run(input);
                 ASSERT_EQ(result.error, "") << what << run.at << dumpShader(robust.shader);
                 EXPECT_EQ(result.outputs.at("r")[0].bits, run.result)
                     << what << " at " << run.at << dumpShader(robust.shader);
-                // Without the checks the same access is one outside.
-                if (!run.result) {
-                    EXPECT_NE(plain.run(input).error, "") << what;
-                }
             }
         }
     }

@@ -5,6 +5,7 @@
 #include "bed/nur/text/shader_text.h"
 #include "bed/program/stage.h"
 #include "hwpass/passes.h"
+#include "nur/code/questions.h"
 #include "nur/views.h"
 #include "tzc/image.h"
 
@@ -223,6 +224,43 @@ TEST(Images, GetAVariantForEachSamplerAndALibraryCallWhereTheChipFails) {
     desc.dataType = TZC_IMAGE_SIGNED_INT16;
     ASSERT_EQ(Compiler(shader.get(), chip).run(TZC_PASS(TZC_COMBSAMPLER)), "");
     EXPECT_THAT(dumpShader(shader.get()), HasSubstr("int16_2d_R"));
+}
+
+// A sampler is used with both kinds of coordinates, so its name alone does not tell the variants
+// apart.
+TEST(Images, AreNamedAfterTheSamplersOfAKernel) {
+    const ShaderPtr shader = readShader(R"(CL:compute
+        level 3
+        image_2d uniform picture;
+        sampler_t uniform smooth;
+        sampler_t uniform sharp;
+        function @main(void)() {
+            IMG_READ vec4 temp(1), picture, vec2(0.5, 0.5), smooth
+            IMG_READ vec4 temp(2), picture, vec2(0.5, 0.5), sharp
+            IMG_READ vec4 temp(3), picture, ivec2(1, 2), sharp
+            IMG_READ vec4 temp(4), picture, vec2(0.1, 0.5), sharp
+        })");
+    auto& desc = findSymbol(shader.get(), "picture")->uniform->image.desc;
+    desc.known = 1;
+    desc.order = TZC_IMAGE_ORDER_R;
+    desc.dataType = TZC_IMAGE_SIGNED_INT16;
+    findSymbol(shader.get(), "smooth")->uniform->sampler.boundValue = 1;
+    findSymbol(shader.get(), "sharp")->uniform->sampler.boundValue = 0x10;
+    ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_COMBSAMPLER)), "");
+    std::vector<std::string> images;
+    const auto nameOf = [&](const NUR_Symbol* symbol) {
+        return std::string(textAt(shader.get(), symbol->nameId));
+    };
+    for (const uint32_t id : idsOf(shader->uniforms)) {
+        const NUR_Symbol* symbol = symbolAt(shader.get(), id);
+        if (!isImage(symbol)) continue;
+        const auto& record = symbol->uniform->image;
+        EXPECT_EQ(record.firstImageId, findSymbol(shader.get(), "picture")->id);
+        EXPECT_EQ(record.desc.order, TZC_IMAGE_ORDER_R);
+        images.push_back(nameOf(symbol) + " " + nameOf(symbolAt(shader.get(), record.samplerId)));
+    }
+    EXPECT_THAT(images, testing::ElementsAre("picture smooth", "picture$sharp$glImage sharp",
+                                             "picture$1000010$glImage sharp"));
 }
 
 TEST(Images, DriversLearnWhichCasesShareTheirCode) {
