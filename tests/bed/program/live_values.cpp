@@ -197,7 +197,7 @@ void MachineNeeds::pass(const McMachine& thread) {
 MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs) {
     Count count;
     for (auto& [where, sight] : sights_) {
-        if (!sight.varies) continue;
+        if (!sight.varies || sight.isOnlySign) continue;
         const bool isOutput = outputs.contains(where.second);
         const auto isRead = [isOutput, &read = sight.read](uint32_t place) {
             return isOutput || read.contains(place);

@@ -8,7 +8,8 @@
 //
 // So a value does not count that is folded to a constant, computed anew where it is needed, or read
 // by dropped code alone. Several inputs tell it from others that happen to be the same number; one
-// that is the same for all inputs does not count either, found or not.
+// that is the same for all inputs does not count either, found or not. Nor does one that is only
+// ever 0 or -1, as the high word of a small number is: other numbers' signs are the same.
 #pragma once
 
 #include <map>
@@ -74,6 +75,7 @@ class MachineNeeds {
         Sight& sight = sights_[{pc_, component}];
         const uint32_t first = values.begin()->bits;
         sight.varies |= sight.visits && sight.first != first;
+        sight.isOnlySign &= first + 1 < 2;  // 0 or -1
         sight.first = first;
         if (!sight.visits++) {
             for (uint32_t place = 0; place < words_.size(); ++place)
@@ -102,6 +104,7 @@ class MachineNeeds {
         std::set<uint32_t> read;    // of these, later
         uint32_t visits = 0, first = 0;
         bool varies = false;
+        bool isOnlySign = true;
         bool isFound = false;
     };
     using Waiting = std::unordered_map<uint32_t, std::vector<Sight*>>;

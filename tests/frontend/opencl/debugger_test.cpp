@@ -462,7 +462,7 @@ class Session {
 
 std::vector<KernelArgument> argumentsOf(uint32_t seed) {
     std::mt19937 random(seed);
-    const auto number = [&] { return static_cast<int32_t>(random() % 100) - 20; };
+    const auto number = [&] { return static_cast<int32_t>(random() % 200) - 100; };
     return {std::vector<int32_t>(kItems * kOutputs),
             std::vector{number()},
             std::vector{static_cast<float>(number()) / 4},
@@ -506,7 +506,7 @@ TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
     DebuggerViews views;
     for (const uint32_t seed : seeds(6)) expectTrueValues(seed, views);
     if (areSeedsUsual()) {
-        EXPECT_GT(views.share(), 0.92f);
+        EXPECT_GT(views.share(), 0.96f);
     }
 }
 
