@@ -475,6 +475,8 @@ NUR_Symbol* lastRegister(NUR_Shader* shader) {
     return NUR_Shader_FindVirRegSymbol(shader, shader->nextVirReg - 1);
 }
 
+constexpr uint32_t kNoId = 0xfffff;
+
 // Whoever compiles a loaded shader relies on all that holds between two passes.
 TEST_F(Binary, RefusesWhatNoPassCanTake) {
     const std::map<const char*, void (*)(NUR_Shader*)> cases = {
@@ -539,6 +541,46 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
          [](NUR_Shader* shader) {
              for (NUR_Inst* inst : instsOf(findFunction(shader, "main")))
                  if (inst->opcode == NUR_OP_PARM) --inst->src[0]->parameters->count;
+         }},
+        {"a call without its arguments",
+         [](NUR_Shader* shader) {
+             for (NUR_Inst* inst : instsOf(findFunction(shader, "main")))
+                 if (inst->opcode == NUR_OP_PARM) inst->srcCount = 0;
+         }},
+        {"a function as a value",
+         [](NUR_Shader* shader) {
+             source(shader, 0)->kind = NUR_OPND_FUNCTION;
+             source(shader, 0)->function = findFunction(shader, "main");
+         }},
+        {"an intrinsic's name in a move",
+         [](NUR_Shader* shader) {
+             source(shader, 0)->kind = NUR_OPND_INTRINSIC;
+             source(shader, 0)->intrinsic = NUR_INTRIN_LAST;
+         }},
+        {"a result as a value", [](NUR_Shader* shader) { source(shader, 0)->isDest = 1; }},
+        {"a value of no type", [](NUR_Shader* shader) { source(shader, 0)->typeId = kNoId; }},
+        {"an instruction of no type",
+         [](NUR_Shader* shader) { lastInst(findFunction(shader, "main"))->typeId = kNoId; }},
+        {"a name that is not there",
+         [](NUR_Shader* shader) { findSymbol(shader, "t")->nameId = kNoId; }},
+        {"a local variable that is not there",
+         [](NUR_Shader* shader) {
+             NUR_Function* main = findFunction(shader, "main");
+             (void)NUR_IdList_Add(&main->localVariables, NUR_ID_LOCAL | kNoId);
+         }},
+        {"an output's register that is not there",
+         [](NUR_Shader* shader) { (void)NUR_IdList_Add(&shader->outputRegs, kNoId); }},
+        {"a patch output's register that is not there",
+         [](NUR_Shader* shader) { (void)NUR_IdList_Add(&shader->perPatchOutputRegs, kNoId); }},
+        {"a shared variable that is not there",
+         [](NUR_Shader* shader) { (void)NUR_IdList_Add(&shader->sharedVariables, kNoId); }},
+        {"an output among the storage blocks",
+         [](NUR_Shader* shader) {
+             (void)NUR_IdList_Add(&shader->storageBlocks, shader->outputs.ids[0]);
+         }},
+        {"an output among the interface blocks",
+         [](NUR_Shader* shader) {
+             (void)NUR_IdList_Add(&shader->ioBlocks, shader->outputs.ids[0]);
          }},
         {"any number of registers", [](NUR_Shader* shader) { shader->nextVirReg = 0x30000000; }},
     };

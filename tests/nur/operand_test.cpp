@@ -91,6 +91,15 @@ TEST_F(OperandTest, IdenticalValues) {
     b->swizzle = NUR_SWIZZLE_XYYY;
     EXPECT_FALSE(NUR_Operand_Identical(a, b, &shader_));
 
+    // The bits of another type, and a long number's upper half.
+    for (const auto& [typeA, typeB, high] :
+         {std::tuple{NUR_TYPE_INT, NUR_TYPE_UINT, 0}, {NUR_TYPE_INT64, NUR_TYPE_INT64, 1}}) {
+        NUR_Operand_SetImmediate(a, typeA, 1);
+        NUR_Operand_SetImmediate(b, typeB, 1);
+        b->immediateHigh = high;
+        EXPECT_FALSE(NUR_Operand_Identical(a, b, &shader_)) << typeA;
+    }
+
     const NUR_Symbol* v = variable("v", NUR_TYPE_FLOAT_X4);
     setSymbol(a, v);
     setSymbol(b, v);
@@ -165,6 +174,40 @@ TEST_F(OperandTest, IdenticalInstructions) {
     EXPECT_TRUE(NUR_Inst_Identical(sum, rounded, &shader_, 0, 0));
     rounded->dest->rounding = NUR_ROUND_RTZ;
     EXPECT_FALSE(NUR_Inst_Identical(sum, rounded, &shader_, 0, 0));
+
+    const std::pair<const char*, void (*)(NUR_Inst*)> differences[] = {
+        {"opcode", [](NUR_Inst* inst) { inst->opcode = NUR_OP_MUL; }},
+        {"condition", [](NUR_Inst* inst) { inst->condition = NUR_COND_LT; }},
+        {"packing", [](NUR_Inst* inst) { inst->isPacked = 1; }},
+        {"number of sources", [](NUR_Inst* inst) { inst->srcCount = 1; }},
+        {"saturation", [](NUR_Inst* inst) { inst->dest->modifier = NUR_DSTMOD_SAT; }},
+        {"type of the result", [](NUR_Inst* inst) { inst->dest->typeId = NUR_TYPE_INT_X4; }},
+        {"type of a source", [](NUR_Inst* inst) { inst->src[1]->typeId = NUR_TYPE_INT_X4; }},
+        {"sign", [](NUR_Inst* inst) { inst->src[0]->modifier = NUR_SRCMOD_NEG; }},
+        {"channels", [](NUR_Inst* inst) { inst->src[0]->swizzle = NUR_SWIZZLE_XXXX; }},
+        {"element", [](NUR_Inst* inst) { NUR_Operand_SetRelIndexingImmed(inst->src[0], 1); }},
+        {"column", [](NUR_Inst* inst) { inst->src[0]->subIndex = 1; }},
+        {"way to index", [](NUR_Inst* inst) { inst->src[0]->indexMode = NUR_INDEX_X; }},
+    };
+    for (const auto& [what, change] : differences) {
+        NUR_Inst* other = make(NUR_OP_ADD, v, w);
+        EXPECT_TRUE(NUR_Inst_Identical(sum, other, &shader_, 1, 1));
+        change(other);
+        EXPECT_FALSE(NUR_Inst_Identical(sum, other, &shader_, 1, 1)) << what;
+    }
+    // Only factors change places.
+    const auto fused = [&](const NUR_Symbol* x, const NUR_Symbol* y, const NUR_Symbol* z) {
+        NUR_Inst* inst = make(NUR_OP_MAD, x, y);
+        setSymbol(inst->src[2], z);
+        return inst;
+    };
+    EXPECT_TRUE(NUR_Inst_Identical(fused(v, w, v), fused(w, v, v), &shader_, 0, 1));
+    EXPECT_FALSE(NUR_Inst_Identical(fused(v, w, v), fused(w, v, w), &shader_, 0, 1));
+    EXPECT_FALSE(NUR_Inst_Identical(fused(v, v, w), fused(v, v, v), &shader_, 0, 1));
+    // Each atomic operation counts.
+    NUR_Inst* atomics[] = {fused(v, w, w), fused(v, w, w)};
+    for (NUR_Inst* inst : atomics) inst->opcode = NUR_OP_ATOMADD_L;
+    EXPECT_FALSE(NUR_Inst_Identical(atomics[0], atomics[1], &shader_, 0, 0));
 }
 
 // What a result goes through on its way into a register is done when the register is read.
