@@ -25,6 +25,8 @@ TEST(Patterns, Arithmetic) {
                             {"MAX a, a, 0.0; MIN d, a, 1.0"},
                             {"MAX b, a, 0.5; MIN d, b, 1.0"},
                             {"MAX b, a, 0.0; MIN d, b, 1.0.neg"},
+                            {"MAX b, a, 0.0; MIN d, b, vec4(1.0, 1.0, 1.0, 1.0).neg"},
+                            {"MAX j, i, ivec4(0, 0, 0, 0); MIN k, j, ivec4(1, 1, 1, 1)"},
                             {"MAX b, a, vec4(0.0, 0.0, 0.0, 0.0); "
                              "MIN d, b, vec4(1.0, 1.0, 1.0, 1.0)"},
                             {"MAX b, a, vec4(0.0, 0.0, 0.5, 0.0); "
@@ -102,6 +104,7 @@ TEST(Patterns, IntegerDivision) {
     PatternJudge judge(_tzcLOWER_GetM2LDivModPatterns, NUR_LEVEL_MIDDLE_LOWERED);
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ k, i, j"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ w, u, v"}));
+    EXPECT_RIGHT(judge, each("DIV MOD", {"$ k, i, 7.neg"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ r, s, 7u", "uvec4 mp r; uvec4 mp s", Values::Small}));
     // Powers of two, and reciprocals of each size
     const std::string numbers = "1 2 3 4 5 7 10 641 1073741824 2147483647";

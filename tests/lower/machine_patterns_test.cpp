@@ -50,6 +50,7 @@ TEST(Patterns, MachineForms) {
                              Values::NotRun},
                             {"SET.eq p.x, gl_FrontFacing, true", "bool in gl_FrontFacing"},
                             {"CONVERT j, i; CONVERT u, i; CONVERT d, u"},
+                            {"CONVERT e, a.neg; CONVERT d.sat, a"},
                             {"CONVERT i, a; CONVERT j.rte, a", "", Values::Extreme},
                             {"CONVERT s, i; CONVERT h, a; CONVERT d.sat, i", "cvec4 s; hvec4 h"},
                             {"ABS d, a; ABS v, u; ABS j, i"},

@@ -22,7 +22,7 @@ TEST(Patterns, Moves) {
     EXPECT_RIGHT(judge, each("p.x p.xy p.xyz p", {"ANY q.y, $; ALL q.z, $"}));
     EXPECT_RIGHT(judge,
                  inKernel(each("int ivec3 ivec8 ivec16 char_P2 uchar_P2 char_P3 uchar_P3 char_P4 "
-                               "char_P16 short_P3 ushort_P3 short_P8 short_P16",
+                               "char_P16 short_P3 ushort_P3 short_P8 short_P16 cvec2 ucvec3",
                                {"ANY j.y, s; ALL j.z, s; NOT_BITWISE t, s; OR_BITWISE t, t, s;"
                                 "ALL j.x, t; NOT_BITWISE t, t; ANY j.w, t",
                                 "$ s; $ t"})));
@@ -31,6 +31,7 @@ TEST(Patterns, Moves) {
         inKernel({
             {"MOV t, s", "lvec4 s; lvec4 t"},
             {"SWIZZLE t, s, 0x1f80, 0xf3", "short_P16 s; short_P8 t"},
+            {"SWIZZLE t, s, 0x3210, 0x0f", "char_P8 s; char_P8 t"},
             {"SWIZZLE t, s, uvec2(0x76012345, 0x33445566), 0xff0c3fff", "short_P8 s; short_P16 t"},
             {"SWIZZLE t, s, uvec2(0x0f1e2d3c, 0x89ab4567), 0xfff0ffcf", "short_P16 s; short_P16 t"},
             {"SWIZZLE s, s, uvec2(0x89abcdef, 0x01234567), 0xffffffff", "short_P16 s"},

@@ -54,7 +54,9 @@ TEST(Lowering, SpellsInstructionsOutWithoutLosingTheChains) {
         EXPECT_TRUE(isDuValid(&compiler.pm.analyses.duInfo)) << code;
         EXPECT_EQ(checkUpkeep(compiler.pm.analyses, true), "") << code;
     }
-    expectOnRandomShaders({TZC_PASS(TZC_DCE), TZC_PASS(TZC_LL2MC)}, 100);
+    // 64-bit numbers have been taken apart before.
+    expectOnRandomShaders(
+        {.passes = {TZC_PASS(TZC_DCE), TZC_PASS(TZC_LL2MC)}, .isForKernels = false}, 100);
 }
 
 // Meaning alone would also be kept by doing nothing.

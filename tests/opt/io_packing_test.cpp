@@ -87,6 +87,78 @@ TEST(IoPacking, GroupsThatCannotBePacked) {
     EXPECT_EQ(codeOf(alone.shader.get()), "MOV y+.zw, a.xy");
 }
 
+TEST(IoPacking, SymbolsThatMayShareARegister) {
+    constexpr uint32_t kMember = NUR_SYMFLAG_IOBLOCK_MEMBER;
+    const struct {
+        const char* a;
+        const char* b;
+        bool fits;
+        uint32_t flagsOfA = 0;
+        uint32_t flagsOfB = 0;
+        uint32_t blockOfB = 0;
+    } rows[] = {
+        {"vec2 out x", "vec2 out y", true},
+        {"vec2 out x", "vec2 in y", false},
+        {"vec2 out x", "vec2 mp out y", false},
+        {"vec2 out x", "float out y", true},
+        {"vec2 out x", "ivec2 out y", false},
+        {"short_P2 out x", "short_P2 out y", false},
+        {"vec2 out x", "vec2 out flat y", false},
+        {"vec2 out x", "vec2 out noperspective y", false},
+        {"vec2 out x", "vec2 out centroid y", false},
+        {"vec2[2] out x", "float out y", true},
+        {"vec2[2] out x", "float out y", false, kMember, kMember},
+        {"vec2[2] out x", "float[2] out y", true},
+        {"vec2[2] out x", "float[3] out y", false},
+        {"vec2[2] global x", "float global y", false},
+        {"mat2 global x", "vec2 global y", false},
+        {"vec2 global x", "float global y", true},
+        {"vec2 out one.x", "vec2 out one.y", true},
+        {"vec2 out one.x", "vec2 out two.y", false},
+        {"vec2 out x", "vec2 out y", false, kMember},
+        {"vec2 out x", "vec2 out y", true, kMember, kMember},
+        {"vec2 out x", "vec2 out y", false, kMember, kMember, 1},
+        {"vec2 out x", "vec2 out y", false, NUR_SYMFLAG_UNDEFINED},
+    };
+    for (const auto& [a, b, fits, flagsOfA, flagsOfB, blockOfB] : rows) {
+        const std::string declarations = std::string(a) + ";\n" + b + ";";
+        const ShaderPtr shader = smallShader("NOP", declarations, 4);
+        NUR_Symbol* first = findSymbol(shader.get(), std::strrchr(a, ' ') + 1);
+        NUR_Symbol* second = findSymbol(shader.get(), std::strrchr(b, ' ') + 1);
+        first->flags |= flagsOfA;
+        second->flags |= flagsOfB;
+        first->ioBlockId = 0;
+        second->ioBlockId = blockOfB;
+        EXPECT_EQ(tzcVEC_AreIoSymbolsCompatible(shader.get(), first, second), fits) << declarations;
+    }
+}
+
+TEST(IoPacking, MembersOfAnInstanceKeepItsName) {
+    for (const std::string instance : {"block.", ""}) {
+        Packed packed("vec2 out layout(location=8) " + instance +
+                          "x;\nvec2 out layout(location=8 "
+                          "component=2) " +
+                          instance + "y;",
+                      "NOP", {(instance + "x").c_str(), (instance + "y").c_str()});
+        for (NUR_Symbol* member : {packed.group.members[0], packed.group.members[1]})
+            member->flags |= NUR_SYMFLAG_IOBLOCK_MEMBER | NUR_SYMFLAG_INSTANCE_MEMBER;
+        ASSERT_EQ(packed.pack(), TZC_OK);
+        const std::string name = (instance.empty() ? "." : instance) + "x+y";
+        EXPECT_NE(findSymbol(packed.shader.get(), name.c_str()), nullptr);
+    }
+}
+
+TEST(IoPacking, AnIndexMovesToItsChannel) {
+    Packed packed(
+        "int in flat layout(location=8) x;\nint in flat layout(location=8 component=1) y;",
+        "MOV o, table[y.x]", {"x", "y"});
+    ASSERT_EQ(packed.pack(), TZC_OK);
+    const NUR_Operand* source = tzc::firstInst(packed.shader->mainFunction)->src[0];
+    const NUR_Symbol* index = tzc::symbolAt(packed.shader.get(), tzc::indexSymbolId(source));
+    EXPECT_EQ(tzc::variableOf(index), findSymbol(packed.shader.get(), "x+y"));
+    EXPECT_EQ(source->indexMode, NUR_INDEX_Y);
+}
+
 // Also when the packed variable is packed again.
 TEST(IoPacking, CapturedMembersSayWhereTheyLie) {
     Packed packed(

@@ -35,6 +35,7 @@ struct Trial {
     void* passData = nullptr;
     bool isRun = true;  // false for code that the evaluator does not know
     bool areChainsExact = true;
+    bool isForKernels = true;
     std::function<void(NUR_Shader*)> prepare;
 };
 
@@ -234,16 +235,24 @@ inline constexpr char kChangesS[] = "function @f(void)() {\nADD s, s, 1.0\nRET\n
 
 // ---- random shaders
 
-// Of several shapes, from one long block to many short ones. Some of the usual ones must change;
-// a soak may draw none that a rare rewrite fits.
+// Of several shapes, from one long block to many short ones. Every third is a kernel with values of
+// all sizes; those that lowering takes apart are gone from the low level. Some of the usual ones
+// must change; a soak may draw none that a rare rewrite fits.
 inline void expectOnRandomShaders(const Trial& trial, uint32_t count, uint32_t level = 6) {
     uint32_t changed = 0;
     const std::vector<uint32_t> all = seeds(count);
     for (const uint32_t seed : all) {
-        const ShaderPtr shader = makeRandomShader(seed, {.instCount = 30 + seed % 5 * 25,
-                                                         .instsPerBranch = 5u << seed % 4,
-                                                         .level = level,
-                                                         .kills = seed % 7 == 0});
+        const bool isKernel = seed % 3 == 2 && trial.isForKernels;
+        const ShaderPtr shader = makeRandomShader(
+            seed, {.instCount = 30 + seed % 5 * 25,
+                   .instsPerBranch = 5u << seed % 4,
+                   .level = level,
+                   .stage = isKernel ? NUR_SHADER_COMPUTE + 0u : NUR_SHADER_FRAGMENT + 0u,
+                   .kills = seed % 7 == 0 && !isKernel,
+                   .isKernel = isKernel,
+                   .narrow = isKernel,
+                   .packed = isKernel && level < NUR_LEVEL_LOW,
+                   .longs = isKernel && level < NUR_LEVEL_LOW});
         const std::string before = codeOf(shader.get());
         ASSERT_EQ(judge(shader.get(), trial), "") << "seed " << seed;
         changed += codeOf(shader.get()) != before;

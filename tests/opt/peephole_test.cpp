@@ -26,6 +26,12 @@ TEST(Peephole, SaturationMovesIntoTheWriters) {
             {"MOV o, b; ADD t, a, b; MOV p, o; SAT o, t"},
             {"ADD t, a, b; SAT o, t.neg"},
             {"ADD t.x, a, b; SAT o.xy, t.x"},
+            {"ADD t.sat, a, b; SAT o, t"},
+            {"ADD p, a, b; SAT o, p"},
+            {"MOV t, a; CMOV.lt t, a, b, u; SAT o, t"},
+            {"STARR arr, 0, a; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR t, vec4 arr, k.x; "
+             "SAT o, t"},
+            {"AND_BITWISE k.x, i.x, 3; ADD t, a, b; SAT temp(16), t; MOV p, arr[k.x]"},
         });
 }
 
@@ -41,6 +47,9 @@ TEST(Peephole, SignsMoveIntoTheReaders) {
                        {"MOV s, a; NEG t, s; MOV s, b; ADD o, t, s"},
                        {"MOV s, a; NEG t, s; CALL @f; ADD o, t, s", Rewrite::kUnchanged, kChangesS},
                        {"MOV t, b; NEG t.x, a; ADD o, t, b"},
+                       {"AND_BITWISE k.x, i.x, 3; NEG temp(16), a; ADD o, temp(16), b; MOV p, "
+                        "arr[k.x]"},
+                       {"NEG t, a; KILL.lt t.x, b.x; MOV o, a", "KILL.lt a.neg.x, b.x; MOV o, a"},
                    });
 }
 
@@ -61,6 +70,8 @@ TEST(Peephole, ProductsAndRoots) {
                        {"MOV s, a; MUL t, s, b; MOV s.y, u; ADD o, t, s"},
                        {"MOV t, a; MUL t, t, b; ADD o, t, u", "MOV t, a; MAD o, t, b, u"},
                        {"MUL k, i, i; ADD o, vec4 k, u"},
+                       {"MUL k, i, i; ADD ucvec4 l, k, i; MOV oi, l"},
+                       {"MUL t, a, b; ADD o.rtz, t, u"},
                        {"SQRT t.x, a.abs.y; RCP o.z, t.x", "RSQ o.z, a.abs.y"},
                        {"SQRT t.x, a.abs.y; RCP o.z, t.x; MOV p, t.x"},
                        {"ADD s.x, a.abs, 1.0; SQRT t.x, s.x; MOV s.x, b; RCP o.x, t.x"},
@@ -103,6 +114,11 @@ TEST(Peephole, Addresses) {
              "AND_BITWISE m.y, n.x, 1u; LOAD on.x, $, m.ls7.y"},
             {index + "MUL q.x, m.y, 12u; LOAD on.x, $, q.x"},
             {"AND_BITWISE m.y, n.x, 0u; MUL q.x, m.y, 4u.neg; LOAD on.x, $, q.x"},
+            {"AND_BITWISE m.y, n.x, 0u; LSHIFT q.x, m.neg.y, 2; LOAD on.x, $, q.x"},
+            {"AND_BITWISE m.y, n.x, 0u; LSHIFT q.x, m.y, 2; LOAD on.x, $, q.neg.x"},
+            {"LSHIFT q.x, 3u, 2; LOAD on.x, $, q.x"},
+            {"AND_BITWISE m.y, n.x, 0u; MAD q.x, m.neg.y, 16u, $; LOAD on, q.x, 0u"},
+            {"AND_BITWISE m.y, n.x, 0u; MAD q.x, m.y, 16u.neg, $; LOAD on, q.x, 0u"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 0u; LOAD oi, q.x, 0u",
              index + "LOAD on, $, m.ls4.y; LOAD oi, $, m.ls4.y"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 4u"},
@@ -124,6 +140,7 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE q.y, n.x, 0u; ADD m.x, $, q.neg.y; LOAD on.x, m.x, 0u"},
             {"ADD m.x, $, 16u; STORE on.x, $, 4u, m.x; MOV oi.x, 1"},
             {"ADD m.x, 16u, $; LOAD on.x, m.x, 0u"},
+            {"ADD m.x, $, 16u; LOAD on.x, m.x, 4u.neg"},
             {"MOV m.x, $; JMPC.lt skip, a.x, 0.0; ADD m.x, m.x, 16u; LABEL skip:; LOAD on.x, m.x, "
              "0u"},
         });
@@ -135,13 +152,17 @@ TEST(Peephole, WorkGroupMemory) {
     trial.prepare = [](NUR_Shader* shader) {
         shader->localMemorySize = useChip().caps.localMemorySize;
     };
-    expectRewrites(trial, {
-                              {"MOV m.x, #sh_local_address; STORE q, m.x, 0u, n; ATOMADD q.x, m.x, "
-                               "4u, 1u; LOAD q.y, m.x, 8u; LOAD on.x, q.y, 0u",
-                               "MOV m.x, #sh_local_address.x; STORE_L q, m.x, 0u, n; ATOMADD_L "
-                               "q.x, m.x, 4u, 1u; LOAD_L q.y, m.x, 8u; LOAD on.x, q.y, 0u",
-                               "uint uniform #sh_local_address;"},
-                          });
+    expectRewrites(trial,
+                   {
+                       {"MOV m.x, #sh_local_address; STORE q, m.x, 0u, n; ATOMADD q.x, m.x, "
+                        "4u, 1u; LOAD q.y, m.x, 8u; LOAD on.x, q.y, 0u",
+                        "MOV m.x, #sh_local_address.x; STORE_L q, m.x, 0u, n; ATOMADD_L "
+                        "q.x, m.x, 4u, 1u; LOAD_L q.y, m.x, 8u; LOAD on.x, q.y, 0u",
+                        "uint uniform #sh_local_address;"},
+                       {"LOAD q, #sh_local_address, 8u; ADD on.x, #sh_local_address, q.x",
+                        "LOAD_L q, #sh_local_address.x, 8u; ADD on.x, #sh_local_address.x, q.x",
+                        "uint uniform #sh_local_address;"},
+                   });
     // Some chips keep what atomic operations change in a buffer.
     for (const std::string atomic : {"", "; ATOMADD q.x, m.x, 4u, 1u"}) {
         const ShaderPtr shader =
@@ -176,6 +197,24 @@ TEST(Peephole, Scalings) {
              x},
             {"MOV k, i; MUL l.x, k.x, i.z; MUL x, k.y, i.z; ADD oi, l.x, x", Rewrite::kUnchanged,
              x},
+            {"MOV k, i; MUL l.x, k.x, 4.neg; MUL x, k.y, 4; ADD oi, l.x, x", Rewrite::kUnchanged,
+             x},
+            {"MOV k, i; MUL l.x, k.neg.x, 4; MUL x, k.y, 4; ADD oi, l.x, x", Rewrite::kUnchanged,
+             x},
+            {"MOV k, i; MUL m.x, k.x, 4; MUL x, k.y, 4; ADD oi, int m.x, x", Rewrite::kUnchanged,
+             x},
+            {"MOV k, i; MUL l.x, uint k.x, 4; MUL x, k.y, 4; ADD oi, l.x, x", Rewrite::kUnchanged,
+             x},
+            {"MOV k, i; MUL l.x, k.x, 4; MUL x, k.y, 4; ADD oi, l.x, x", Rewrite::kUnchanged,
+             "int mp global x;"},
+            {"MOV k, i; MUL int arr[1].x, k.x, 4; MUL x, k.y, 4; ADD oi, int arr[1].x, x",
+             Rewrite::kUnchanged, x},
+            {"MOV k, i; MOV oi, i; MOV x, i.w; JMPC.lt end, k.x, 3; MUL l.x, k.x, 4; MUL x, k.y, "
+             "4; MOV oi.y, l.x; LABEL end:; MOV oi.x, x",
+             Rewrite::kUnchanged, x},
+            {"MOV m.x, 0u; LABEL next:; MUL l.x, k.x, 4; ADD k.xy, i, int m.x; MUL x, k.y, 4; ADD "
+             "m.x, m.x, 1u; JMPC.lt next, m.x, 3u; ADD oi, l.x, x",
+             Rewrite::kUnchanged, x},
             {"MOV k, i; MUL l.x, k.x, 15; MUL x, k.y, 15; ADD oi, l.x, x",
              "MOV k, i; MUL l.xy, k.xy, 15; ADD oi, l.x, l.y", x},
             {"MOV k, i; MUL l.x, k.x, 16; MUL x, k.y, 16; ADD oi, l.x, x", Rewrite::kUnchanged, x},

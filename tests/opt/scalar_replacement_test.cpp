@@ -12,6 +12,12 @@ TEST(ScalarReplacement, SplitsWhatNoIndexReaches) {
              "MOV arr$2, a; MOV arr$0, b; ADD o, arr$0, arr$2"},
             {"MOV arr[0], a; MOV arr[1], b; AND_BITWISE k.x, i.x, 1; LDARR o, arr, k.x"},
             {"MOV arr[0], a; MOV arr[1], b; AND_BITWISE k.x, i.x, 1; MOV o, arr[k.x]"},
+            {"MOV more[1], a; STARR arr, 0, more[1]; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; "
+             "LDARR "
+             "o, arr, k.x",
+             "MOV more$1, a; STARR arr, 0, more$1; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR "
+             "o, arr, k.x",
+             "vec4[2] global more;"},
             {"MOV outs[1], table[1]", Rewrite::kUnchanged, "vec4[2] out layout(location=5) outs;"},
             {"MOV large[64], a; MOV o, large[64]", Rewrite::kUnchanged, "vec4[70] global large;"},
         });

@@ -38,16 +38,32 @@ TEST(Simplify, Identities) {
              "MOV o.sat, a; MOV oi, i; MOV on, n"},
             {"AND_BITWISE oi, i, 255"},
             {"ADD oi.isat, i, 0"},
+            {"ADD oi.isat, 1, 2"},
+            {"ADD oi, i.abs, 0"},
+            {"ADD on, n.ls2, 0u"},
+            {"DIV o, a, 1.0.neg"},
+            {"DIV on, n, 8u.neg"},
+            {"MUL o, a, 1.0.neg"},
+            {"MOV o, a; CMOV.nz o, 1, __undef, b", "MOV o, a; MOV o, b"},
             {"ADD ucvec4 k, i, 0; MOV oi, k"},  // the chip's move cuts nothing off
         });
     expectRewrites({{kPass}, "", {TZC_HW_DIV_TRIG_PI}},
                    {{"PRE_DIV t.xy, a.z, -1.0; MUL o.x, t.y, t.x", "NOP; MOV o.x, a.neg.z"},
-                    {"PRE_DIV t.xy, a.z, -1.0; MUL o.x, b.y, t.x"}});
+                    {"PRE_DIV t.xy, a.z, -1.0; MUL o.x, b.y, t.x"},
+                    {"PRE_DIV t.xy, a.z, 1.0; MUL o.x, t.y, b.x"},
+                    {"PRE_DIV t.xy, a.z, 1.0; MUL o.x, t.y, t.neg.x"},
+                    {"PRE_DIV t.xy, a.z, 1.0; MUL o.x, t.y, t.y"},
+                    {"PRE_DIV t.xy, a.z, 1.0; ADD o.x, t.y, t.x"}});
     expectRewrites({.passes = {kPass}, .isRun = false},
                    {
                        {"MUL o.sat1, a, 1.0", "MOV o.sat, a"},
                        {"AND_BITWISE uchar m.x, uchar n.x, 0xff", "MOV m.x, n.x"},
                        {"AND_BITWISE uint m.x, uchar n.x, 0xff"},
+                       {"AND_BITWISE ushort m.x, ushort n.x, 0xffff", "MOV m.x, n.x"},
+                       {"AND_BITWISE uint m.x, ushort n.x, 0xffff"},
+                       {"SWIZZLE uchar_P4 m.x, uchar_P4 n.x, 0x3210, 0", "NOP"},
+                       {"SWIZZLE uchar_P4 m.x, uchar_P4 n.x, 0x3210, 3"},
+                       {"SWIZZLE uchar_P4 m.x, uchar_P4 n.x, 0x3210, i.x"},
                        {"AND_BITWISE uchar_P4 m.x, uchar_P4 n.x, 0xff"},
                    });
 }

@@ -33,6 +33,10 @@ TEST(Subexpressions, Arithmetic) {
              "k.x"},
             {"AND_BITWISE k.x, i.x, 3; ADD temp(16), a, b; MOV arr[k.x], u; ADD o, a, b"},
             {"ADD o, a, b; EMIT0; ADD o, a, b; EMIT0", Rewrite::kUnchanged, kGeometry},
+            {"AND_BITWISE k.x, i.x, 1; ADD s, table[k.x], a; SUB k.x, 1, k.x; ADD t, table[k.x], "
+             "a; "
+             "MUL o, s, t"},
+            {"MOV s, a; MOV t, b; CMOV.lt s, a, b, u; CMOV.lt t, a, b, u; ADD o, s, t"},
             {"AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; MOVA int m.x, k.x; "
              "LDARR p, table, int m.x",
              "AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; LDARR p, table, l.x"},
@@ -55,9 +59,22 @@ TEST(Subexpressions, Loads) {
              Rewrite::kUnchanged,
              "struct Words buffer layout(std430 set=0 binding=0) other;\n"
              "uint storage block_addr other_BaseAddr;\n"},
+            {"LOAD m.x, $, 4u; STORE q.x, other_BaseAddr, 4u, n.x; LOAD on.x, $, 4u",
+             "LOAD m.x, $, 4u; STORE q.x, other_BaseAddr.x, 4u, n.x; MOV on.x, m.x",
+             "struct Words buffer layout(std430 set=1 binding=0) other;\n"
+             "uint storage block_addr other_BaseAddr;\n"},
             {"LOAD m.x, alive_BaseAddr, 4u; LOAD on.x, alive_BaseAddr, 4u", Rewrite::kUnchanged,
              "struct Words buffer layout(std430 set=0 binding=1) alive;\n"
              "uint storage block_addr volatile alive_BaseAddr;\n"},
+        });
+}
+
+TEST(Subexpressions, LoadsBesideStoresThatMayReachThem) {
+    expectRewrites(
+        {.passes = {kPass}, .isRun = false},
+        {
+            {"LOAD m.x, $, 32u; STORE uvec8 temp(300), $, 16u, uvec8 temp(310); LOAD on.x, $, 32u"},
+            {"LOAD m.x, $, 4u; STORE q, $, 32u.neg, n; LOAD on.x, $, 4u"},
         });
 }
 

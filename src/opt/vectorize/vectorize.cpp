@@ -165,7 +165,7 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
         NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
         !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, /*checkOperand=*/1, &use.inst, &use.operand,
                                    nullptr) ||
-        use.isOutput() || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
+        vec.chains.onlyDefOf(use.inst, use.operand) != a) {
         return TZC_OK;
     }
     NUR_Symbol* fresh;

@@ -215,6 +215,10 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"TEXLD w, tex, i.xy", "TEXLD .* and ivec2"},
         {"TEXLD w, tex, v.x", "TEXLD .* and float"},
         {"CMOV w, a, w, a", "CMOV .* no condition"},
+        {"MUL w, tex, a", "value from the texture 'tex'"},
+        {"MUL w, a, tex", "value from the texture 'tex'"},
+        {"CMOV.lt w, tex, a, a", "value from the texture 'tex'"},
+        {"CMOV.lt w, a, tex, a", "value from the texture 'tex'"},
         {"KILL v.x, 0.0", "KILL .* no condition"},
     };
     for (const auto& [code, reason] : rows) {
@@ -393,6 +397,34 @@ TEST(Expand, LeavesOfAPushedStructureKeepTheirPlacesInMemory) {
     EXPECT_EQ(findSymbol(shader.get(), "lights[0].color")->offset, 16);
     EXPECT_EQ(findSymbol(shader.get(), "lights[0].size")->offset, 32);
     EXPECT_TRUE(findSymbol(shader.get(), "lights[1].size")->flags & NUR_UNIFLAG_USED);
+}
+
+// The address leads to the range. A block that begins later in it counts from there.
+TEST(Expand, APushedBlockIsReadWhereItLiesInItsRange) {
+    const ShaderPtr shader = readShader(R"(VK:vertex
+        struct Pushed { vec4 a; vec4 b; }
+        struct Pushed push_constant layout(std430 offset=16) block;
+        vec4 global x;
+        vec4 global y;
+        uint global offset;
+        function @main(void)() {
+            MOV offset, 16u
+            LOAD x, block, 16u
+            LOAD y, block, offset
+        })");
+    const TZC_PUSH_CONST_RANGE range = {.offset = 0, .size = 48};
+    TZC_SHADER_RESOURCE_LAYOUT layout = {.pushConstCount = 1, .pushConsts = &range};
+    Compiler compiler(shader.get());
+    compiler.request.resourceLayout = &layout;
+    ASSERT_EQ(compiler.compileTo(2), "");
+    std::vector<std::string> added;
+    for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
+        if (inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_LOAD)
+            added.push_back(inst->src[1]->kind == NUR_OPND_IMMEDIATE
+                                ? std::to_string(inst->src[1]->immediate)
+                                : "offset");
+    }
+    EXPECT_THAT(added, testing::ElementsAre("32", "16", "offset"));
 }
 
 // Where the front end has made a function of its own for that.

@@ -196,6 +196,20 @@ TEST(Loops, CountTheirRounds) {
          "lt top, k.x, 9", 1, true},
         {"s.x, 0.0", "CALL @f; ADD s.x, s.x, 1.0", "lt top, s.x, 4.0", 1, true},
         {"k.x, 0", "CALL @f; ADD k.x, k.x, 1", "lt top, k.x, 4", 1, true},
+        {"ushort m.x, 0", "ADD ushort m.x, ushort m.x, 1", "lt top, ushort m.x, 4", 1, true},
+        {"k.x, 0", "ADD k.isat.x, k.x, 1", "lt top, k.x, 4", 1, true},
+        {"k.x, 4", "ADD k.x, k.x, 1.neg", "gt top, k.x, 0", 1, true},
+        {"m.x, 64u", "RSHIFT m.x, int m.x, 2u", "gt top, m.x, 0u", 1, true},
+        {"t.x, 4.0", "SUB t.x, t.x, 1.0", "gt top, t.x, 0.0", 4},
+        {"k.x, 0", "ADD k.x, k.x, 1; COMPARE.lt l.x, k.x, 3; CSELECT.selmsb l.x, l.x, 1, 0",
+         "ne top, l.x, 1", 1, true},
+        {"k.x, 0", "ADD k.x, k.x, 1; COMPARE.lt l.x, k.x, 3; CSELECT.selmsb l.x, l.x, 0, 1",
+         "ne top, l.x, 0", 1, true},
+        {"k.x, 0; MOV k.y, 8", "ADD k.x, k.x, 1; SUB k.y, k.y, 1", "lt top, k.x, k.y", 1, true},
+        {"k.x, 0; MOV k.y, 2", "ADD k.x, k.x, 1", "lt top, ivec2 k.xy, 4", 1, true},
+        {"s.x, 0.0; CALL @f", "ADD s.x, s.x, 1.0", "lt top, s.x, 4.0", 1, true},
+        {"k.x, 0; CALL @f", "ADD k.x, k.x, 1", "lt top, k.x, 4", 4},
+        {"t.sat.x, 0.0", "ADD t.x, t.x, 0.25", "ne top, t.x, 1.0", 1, true},
     };
     for (const auto& [start, update, test, copies, stays] : rows) {
         const std::string code = optimized(std::string("MOV s, a; MOV v, a; MOV ") + start +
@@ -223,6 +237,7 @@ TEST(Loops, LoseWhatNobodyReads) {
         {"MUL v, a, b; ADD s, s, v", 4},
         {"MUL t, t, b", 4},  // read behind the loop
         {"ADD s, s, v; MUL v, a, b", 4},
+        {"BARRIER; MUL s, s, b", 1},
     };
     for (const auto& [body, copies] : rows) {
         const std::string code = optimized(fourRounds(body), "opts:4");
@@ -286,6 +301,7 @@ TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
     for (const auto& [start, update, test] : std::vector<std::array<std::string, 3>>{
              {"k.x, 0; MOV l.x, 9", "SUB l.x, l.x, k.x; ADD k.x, k.x, 1", "lt top, k.x, l.x"},
              {"k.x, 1; MOV l.x, 99", "MUL k.x, k.x, 3", "lt top, k.x, l.x"},
+             {"m.x, 0u; MOV l.x, 9", "ADD m.x, m.x, 1u", "lt top, m.x, l.x"},
              {"s.x, 0.0; MOV s.y, 4.5", "ADD s.x, s.x, 1.0", "lt top, s.x, s.y"}}) {
         const std::string code =
             optimized("MOV on, n; MOV " + start + "; LABEL top:; LOAD q, $, 16u; ADD on, on, q; " +
