@@ -61,7 +61,7 @@ static bool movesNothing(const NUR_Inst* inst, const TZC_MC_DECODED_INST& decode
     const bool mayGo = decoded.opcode == MC_OP_MOV && !inst->isEndOfBlock && !control.keep &&
                        !control.condition &&
                        !(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_EXTRA_RA_STEP);
-    if (!mayGo || !decoded.hasDest) return false;
+    if (!mayGo) return false;
     if (!decoded.sourceCount) return true;
 
     const TZC_MC_SRC& src = decoded.sources[decoded.sourceCount - 1];

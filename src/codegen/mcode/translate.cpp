@@ -83,7 +83,7 @@ static bool saturates(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
            !(valueType(ctx->shader, inst->src[2]).flags & NUR_BUILTIN_FLOAT);
 }
 
-static uint32_t memoryFlagsOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
+static uint32_t memoryFlagsOf(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     uint32_t flags = 0;
     const bool allLocal = ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_MEMORY_INST_FLAG;
@@ -92,10 +92,7 @@ static uint32_t memoryFlagsOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* ins
         flags |= MC_MEM_LOCAL;
     }
     const bool knowsByteOrder = isAtomic(opcode) || mcIsAny(opcode, NUR_OP_LOAD, NUR_OP_STORE);
-    if (knowsByteOrder && inst->src[0]->isBigEndian &&
-        tzcHW_HasFeature(ctx->hwConfig, TZC_HW_BIG_ENDIAN_FLAG)) {
-        flags |= MC_MEM_BIG_ENDIAN;
-    }
+    if (knowsByteOrder && inst->src[0]->isBigEndian) flags |= MC_MEM_BIG_ENDIAN;
     if (inst->isUnaligned) flags |= MC_MEM_UNALIGNED;
     if (isVisionImageAccess(opcode)) flags |= MC_MEM_ZEMI;
     return flags;
@@ -158,7 +155,7 @@ uint32_t _tzcGEN_GenControl(const TZC_MC_GEN_CONTEXT* ctx, NUR_Inst* inst, uint3
     control->endOfBlock = inst->isEndOfBlock;
     control->keep = inst->isKept;
 
-    if (mcIsMemoryAccess(opcode)) control->memoryFlags = memoryFlagsOf(ctx, inst);
+    if (mcIsMemoryAccess(opcode)) control->memoryFlags = memoryFlagsOf(inst);
     if (isAttributeAccess(inst->opcode)) setAttributeWords(ctx->shader, inst->opcode, control);
     if (isLoadOrStore(inst->opcode) && inst->srcCount > 1 && inst->src[1]) {
         control->offsetShift = inst->src[1]->leftShift;
@@ -231,22 +228,24 @@ static uint32_t repeatXy(uint32_t swizzle) {
     return xy | xy << 4;
 }
 
-static void takeAbsolute(TZC_MC_SRC* src) {
+static void takeAbsolute(TZC_MC_SRC* src, const NUR_Operand* operand) {
     if (src->type != MC_SRC_IMMEDIATE) {
         src->absolute = 1;
         src->negate = 0;
     } else if (src->immediateKind == MC_IMM_FLOAT) {
         src->value &= ~kMcFloatSign;
-    } else if (src->immediateKind == MC_IMM_PACKED16) {
-        src->value &= kMcPacked16Mask & ~kMcPacked16Sign;
-    } else if (src->immediateKind == MC_IMM_SIGNED && static_cast<int32_t>(src->value) < 0) {
-        src->value = 0 - src->value;
+    } else if (isFloat(operand)) {
+        src->value &= ~kMcPacked16Sign;  // the bits of a half
+    } else if (src->immediateKind == MC_IMM_PACKED16
+                   ? src->value & kMcPacked16Sign
+                   : src->immediateKind == MC_IMM_SIGNED && static_cast<int32_t>(src->value) < 0) {
+        _tzcGEN_NegateSrc(src, operand);
     }
 }
 
 static void applyModifiers(const NUR_Inst* inst, const NUR_Operand* operand, TZC_MC_SRC* src) {
     const bool isAbsolute = operand->modifier & NUR_SRCMOD_ABS;
-    if (isAbsolute) takeAbsolute(src);
+    if (isAbsolute) takeAbsolute(src, operand);
     // |-x| is |x|, but on complex numbers the bit conjugates, and the sign stays.
     const bool isNegationLost = isAbsolute && operand->modifierOrder == NUR_MODORDER_NEG_FIRST &&
                                 !nurOpcodeIsComplex(inst->opcode);
@@ -351,12 +350,6 @@ static TZC_MC_SRC immediateSource(uint32_t kind, uint32_t value) {
     return src;
 }
 
-static void negate(const NUR_Inst* inst, uint32_t index, TZC_MC_DECODED_INST* decoded) {
-    if (index < decoded->sourceCount) {
-        _tzcGEN_NegateSrc(&decoded->sources[index], inst->src[index]);
-    }
-}
-
 // -x is 0 - x for integers.
 static void negateInteger(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
                           TZC_MC_DECODED_INST* decoded) {
@@ -395,17 +388,17 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
     switch (inst->opcode) {
         case NUR_OP_SUB:
         case NUR_OP_SUBSAT:
-            negate(inst, 1, decoded);
+            _tzcGEN_NegateSrc(&sources[1], inst->src[1]);
             return 1;
         case NUR_OP_ATOMSUB:
         case NUR_OP_ATOMSUB_L:
-            negate(inst, 2, decoded);
+            _tzcGEN_NegateSrc(&sources[2], inst->src[2]);
             return 1;
         case NUR_OP_ABS:
-            if (isFloat && decoded->sourceCount) takeAbsolute(&sources[0]);
+            if (isFloat) takeAbsolute(&sources[0], inst->src[0]);
             return 1;
         case NUR_OP_NEG:
-            negate(inst, 0, decoded);
+            _tzcGEN_NegateSrc(&sources[0], inst->src[0]);
             if (!isFloat) negateInteger(ctx, inst, decoded);
             return 1;
         case NUR_OP_DP2:  // the other two channels must not matter

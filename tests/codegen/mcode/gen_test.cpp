@@ -30,6 +30,7 @@ TEST_F(McGen, TranslatesInstructions) {
         {"CMP.le r1, r2, r3, 1.0", "cmp.le.denorm r1.x, r2.x, r3.x, 1.000000"},
         {"SET.eq r1, int r2, int r3", "set.eq.s32 r1.x, r2.x, r3.x"},
         {"STEP r1, r2, r3", "set.le r1.x, r2.x, r3.x"},
+        {"STEP.gt r1, r2, r3", "set.gt r1.x, r2.x, r3.x"},
         {"MOVA int temp(9).x{a0.<1}, int r1", "movai.s32 a0.y, r1.x"},
         {"MOVA temp(9).x{a0.<0}, r1", "movaf.f32 a0.x, r1.x"},
         // arithmetic, which differs for integers
@@ -51,6 +52,10 @@ TEST_F(McGen, TranslatesInstructions) {
         {"MAD uint r1, uint r2, uint r3, 7u", "imadlo0.u32 r1.x, r2.x, r3.x, 7"},
         {"DIV int r1, int r2, int r3", "idiv0.s32 r1.x, r2.x, r3.x"},
         {"DIV r1, r2, r3", "div r1.x, r2.x, r3.x"},
+        {"SUB int r1.isat, int r2, int r3", "iaddsat.s32 r1.x, r2.x, -r3.x"},
+        {"MUL uint r1.isat, uint r2, uint r3", "imullosat0.u32 r1.x, r2.x, r3.x"},
+        {"MAD int r1.isat, int r2, int r3, int r4", "imadlosat0.s32 r1.x, r2.x, r3.x, r4.x"},
+        {"IMADHI1 int r1.isat, int r2, int r3, int r4", "imadhisat1.s32 r1.x, r2.x, r3.x, r4.x"},
         {"DP2 r1, vec2 r2, vec2 r3.yx", "dp2 r1.x, r2.xyxy, r3.yxyx"},
         {"DSX r1, r2", "dsx r1.x, r2.x, r2.x"},
         {"CONV int r1.rtz, r2, 0u", "conv.rtz.s32 r1.x, r2.x, 0"},
@@ -58,6 +63,26 @@ TEST_F(McGen, TranslatesInstructions) {
         {"MUL r1, r2.abs.neg, -2.0", "mul r1.x, -|r2.x|, -2.000000"},
         {"MUL r1, r2.neg.abs, r3", "mul r1.x, |r2.x|, r3.x"},
         {"CMUL vec2 r1, vec2 r2.neg.abs, vec2 r3", "cmul r1.xy, -|r2.xy|, r3.xy"},
+        // numbers in place: each type has its own way to lose a sign
+        {"MUL int r1, int r2, int -5.abs", "imullo0.s32 r1.x, r2.x, 5"},
+        {"MUL int r1, int r2, int 5.abs", "imullo0.s32 r1.x, r2.x, 5"},
+        {"ADD short_P8 r1, short_P8 r2, short_P8 -5.abs", "add.s16 r1, r2, 0x5"},
+        {"SUB short_P8 r1, short_P8 r2, short_P8 5", "add.s16 r1, r2, 0xFFFB"},
+        {"ADD char_P16 r1, char_P16 r2, char_P16 -5.abs", "add.s8 r1, r2, 0x505"},
+        {"SUB uchar_P16 r1, uchar_P16 r2, uchar_P16 5", "add.u8 r1, r2, 0xFBFB"},
+        {"STORE half r5, uint memory, 0u, half -1.5.abs",
+         "store.skpHp.denorm.f16.x c9.x, 0, 15872"},
+        {"STORE half_P8 r5, uint memory, 0u, half_P8 1.5.neg",
+         "storep.skpHp.denorm.f16 c9.x, 0, 0xBE00"},
+        {"STORE bool_P2 r5, uint memory, 0u, bool_P2 true",
+         "storep.skpHp.denorm.s8.xy c9.x, 0, 257"},
+        // types that are only passed on
+        {"MOV int64 r1, int64 r2", "mov.s32 r1.x, r2.x"},
+        {"MOV uint64 r1, uint64 r2", "mov.u32 r1.x, r2.x"},
+        {"MOV snorm16 r1, snorm16 r2", "mov.s16 r1.x, r2.x"},
+        {"MOV snorm8 r1, snorm8 r2", "mov.s8 r1.x, r2.x"},
+        {"MOV unorm16 r1, unorm16 r2", "mov.u16 r1.x, r2.x"},
+        {"MOV unorm8 r1, unorm8 r2", "mov.u8 r1.x, r2.x"},
         // places: a value may start at any channel, and what goes into it moves along
         {"MUL vec2 r1<2, vec2 r2<1, pair", "mul r1.zw, r2.yyyz, c5.zzzw"},
         {"DP3 r1<3, vec3 r2<1, vec3 r3", "dp3 r1.w, r2.yzw, r3.xyz"},
@@ -70,6 +95,7 @@ TEST_F(McGen, TranslatesInstructions) {
          "store.skpHp.denorm.f32.xy c9.x, 16, r2.xy"},
         {"STORE vec2 r5<2, uint memory, 16u, vec2 r2",
          "store.skpHp.denorm.f32.zw c9.x, 16, r2.xxxy"},
+        {"LOAD uchar_P4 r1, uint memory, uint r2", "loadp.denorm.u8 r1.x, c9.x, r2.x"},
         {"LOAD_L uint r1, uint r2, 4u", "load.denorm.local.u32 r1.x, r2.x, 4"},
         {"ATOMSUB int r1, uint memory, 0u, int r3", "atom_add.skpHp.s32 r1.x, c9.x, 0, -r3.x"},
         {"IMG_LOAD vec4 r1, floats, ivec2 r2, offset: <1, -2>, __undef",
@@ -83,6 +109,8 @@ TEST_F(McGen, TranslatesInstructions) {
         {"TEXLD_PCF r1, tex, vec2 r2", "texld r1.x, s2, r2.xy"},
         {"TEXLD_U_F_B vec4 r1, tex, vec2 r2, 1.0, 0x2001",
          "texld_u_f_b_bias r1, s2, r2.xy, 1.000000, 8193"},
+        {"GET_SAMPLER_IDX int r1, tex[1], int r2", "add.s32 r1.x, 3, r2.x"},
+        {"GET_SAMPLER_IDX r1, tex[1], r2", "add r1.x, 3.000000, r2.x"},
         {"LODQ vec2 r1, tex, vec2 r2", "lodq r1.xy, s2, r2.xy"},
         // the others
         {"KILL", "texkill"},
@@ -154,6 +182,37 @@ TEST_F(McGen, FitsTheChipAndTheStage) {
     EXPECT_EQ(translate("MOVA int temp(9).x{b0.<0}<Uniform_Index>, int r1"),
               "movbix.s32 b0.x, r1.x, 0");
     EXPECT_EQ(translate("MOV vec4 r1, list[i.x]"), "mov r1, c20[b0]");
+}
+
+TEST_F(McGen, SaysHowMemoryIsReadWhereTheChipCanBeTold) {
+    const std::string plain = "load.denorm r1.x, c9.x, r2.x";
+    EXPECT_EQ(translate("LOAD r1, uint memory, uint r2"), plain);
+    ztOPT_SetFeature(ztFEATURE_MEMORY_INST_FLAG);
+    EXPECT_EQ(translateLast(), "load.denorm.local r1.x, c9.x, r2.x");
+    ztOPT_ResetFeature(ztFEATURE_MEMORY_INST_FLAG);
+    NUR_Inst* load = lastInst(shader_->mainFunction);
+    load->isUnaligned = load->src[0]->isBigEndian = 1;
+    EXPECT_EQ(translateLast(), plain);
+    setChipFeature(chip_, TZC_HW_BIG_ENDIAN_FLAG, true);
+    setChipFeature(chip_, TZC_HW_UNALIGNED_FLAG, true);
+    EXPECT_EQ(translateLast(), "load.denorm.UA.BE r1.x, c9.x, r2.x");
+}
+
+// A plain branch wants its condition to hold in all channels.
+TEST_F(McGen, BranchesWhenSomeChannelDiffersOrHasItsTopBit) {
+    const auto branch = [&](const std::string& condition) {
+        translate("JMPC." + condition + "\nLABEL end:\nRET");
+        const std::string text = textOf(firstInst(shader_->mainFunction));
+        return text.substr(0, text.find(' '));
+    };
+    for (const bool hasStates : {false, true}) {
+        setChipFeature(chip_, TZC_HW_INST_STATES_V2, hasStates);
+        const std::string any = hasStates ? "branch_any" : "branch";
+        EXPECT_EQ(branch("ne end, ivec2 r1, ivec2 r2"), any + ".ne.s32");
+        EXPECT_EQ(branch("anymsb end, ivec2 r1"), any + ".anymsb.s32");
+        EXPECT_EQ(branch("ne end, int r1, int r2"), "branch.ne.s32");
+        EXPECT_EQ(branch("lt end, ivec2 r1, ivec2 r2"), "branch.lt.s32");
+    }
 }
 
 TEST_F(McGen, ReadsInputsThatAreNoRegisters) {
@@ -239,6 +298,8 @@ TEST_F(McGen, PacksImmediatesAndRoundsInDual16Code) {
     EXPECT_EQ(dual16("SUB a{r1.<0}, a{r2.<0}, 1.5"), "add.rtz r1.x, r2.x, 0xBE00");
     EXPECT_EQ(dual16("ADD n{r1.<0}, n{r2.<0}, -2"), "add.rtz.s32 r1.x, r2.x, 0xFFFE");
     EXPECT_EQ(dual16("ADD n{r1.<0}, n{r2.<0}, 70000"), "error 1");
+    EXPECT_EQ(dual16("NEG n{r1.<0}, n{r2.<0}"), "add.rtz.s32 r1.x, 0x0, -r2.x");
+    EXPECT_EQ(dual16("MUL n{r1.<0}, n{r2.<0}, -2.abs"), "imullo0.rtz.s32 r1.x, r2.x, 0x2");
     EXPECT_EQ(dual16("ADD r7.hp, r8.hp, 1.5", NUR_THREAD_T1), "add.t1 r7.hp.x, r8.hp.x, 1.500000");
     compileFlags_ = TZC_COMPILE_NO_DUAL16_ROUNDING;
     EXPECT_EQ(dual16("ADD a{r1.<0}, a{r2.<0}, 1.5"), "add r1.x, r2.x, 0x3E00");

@@ -526,27 +526,32 @@ TEST(Allocation, KeepsAllValuesInMemoryForADebugger) {
     EXPECT_EQ(sameBehaviour(readShader(crowdedShader(3)).get(), allocated.shader.get()), "");
 }
 
-TEST(Allocation, ShrinksAWorkGroupOfOpenSizeBeforeItSpills) {
-    std::string code = "MOV vec4 temp(9), v\n";
-    for (uint32_t i = 10; i < 40; ++i)
-        code += "ADD vec4 temp(" + std::to_string(i) + "), v, " + std::to_string(i) + ".5\n";
-    for (uint32_t i = 10; i < 40; ++i)
-        code += "MUL vec4 temp(9), vec4 temp(9), vec4 temp(" + std::to_string(i) + ")\n";
+TEST(Allocation, ShrinksAWorkGroupOfOpenSizeWhileThatHelpsBeforeItSpills) {
     const TZC_HW_CONFIG chip = useChip();
     const uint32_t largest = chip.caps.maxWorkGroupSize;
-    const Allocated allocated(
-        "CL:compute\nlevel 6\nvec4 uniform v;\nfunction @main(void)() {\n" + code + "}", "", chip,
-        [&](NUR_Shader* shader) {
-            shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
-            shader->layout.compute.isGroupSizeDeclared = 0;
-            shader->layout.compute.isGroupSizeAdjusted = 1;
-            shader->layout.compute.defaultGroupSize = largest;
-        });
-    ASSERT_EQ(allocated.complaint, "");
-    NUR_Shader* shader = allocated.shader.get();
-    EXPECT_FALSE(shader->isRegSpilled);
-    EXPECT_LT(shader->layout.compute.defaultGroupSize, largest);
-    EXPECT_LE(shader->hwRegCount, NUR_Shader_GetMaxRegCountForWorkGroup(shader, &chip));
+    for (const uint32_t count : {30, 130}) {
+        std::string code = "MOV vec4 temp(9), v\n";
+        for (uint32_t i = 10; i < 10 + count; ++i)
+            code += "ADD vec4 temp(" + std::to_string(i) + "), v, " + std::to_string(i) + ".5\n";
+        for (uint32_t i = 10; i < 10 + count; ++i)
+            code += "MUL vec4 temp(9), vec4 temp(9), vec4 temp(" + std::to_string(i) + ")\n";
+        const Allocated allocated(
+            "CL:compute\nlevel 6\nvec4 uniform v;\nfunction @main(void)() {\n" + code + "}", "",
+            chip, [&](NUR_Shader* shader) {
+                shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
+                shader->layout.compute.isGroupSizeDeclared = 0;
+                shader->layout.compute.isGroupSizeAdjusted = 1;
+                shader->layout.compute.defaultGroupSize = largest;
+            });
+        ASSERT_EQ(allocated.complaint, "");
+        NUR_Shader* shader = allocated.shader.get();
+        EXPECT_EQ(shader->isRegSpilled, count > 100);
+        EXPECT_LT(shader->layout.compute.defaultGroupSize, largest);
+        const uint32_t most = NUR_Shader_GetMaxRegCountForWorkGroup(shader, &chip);
+        EXPECT_LE(shader->hwRegCount, most);
+        shader->layout.compute.defaultGroupSize += 8;
+        EXPECT_LT(NUR_Shader_GetMaxRegCountForWorkGroup(shader, &chip), most);
+    }
 }
 
 // ---- options and failures
