@@ -104,6 +104,16 @@ TEST(Inliner, CopiesShareAParameterThatOthersRead) {
     }
 }
 
+TEST(Inliner, CopiesShareAnArrayThatIsWrittenByIndex) {
+    const ShaderPtr shader = smallShader(
+        "MOV temp(60), a; MOV temp(61), a; AND_BITWISE k.x, i.x, 1; STARR vec4 temp(60), k.x, b; "
+        "CALL @f; MOV o, temp(62)",
+        "function @f(void)(vec4[2] inparm x ==> temp(60), vec4 outparm r ==> temp(62)) {\n"
+        "MUL r, temp(60), temp(61).wzyx\nRET\n}",
+        4);
+    EXPECT_EQ(judge(shader.get(), {kPass}), "");
+}
+
 TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
     const std::string head = R"(VK:fragment
         vec4 out layout(location=0) first;

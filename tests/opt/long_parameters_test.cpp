@@ -14,7 +14,8 @@ std::string callee(uint32_t length, const std::string& more = "") {
     return "function @f(void)(vec4[" + std::to_string(length) +
            "] inparm x ==> temp(100), int inparm at ==> temp(50), vec4 outparm r ==> temp(51)) "
            "{\n" +
-           more + "LDARR r, vec4 x, at\nADD r, r.wzyx, temp(102)\nRET\n}";
+           more +
+           "LDARR r, vec4 x, at\nADD r, r.wzyx, temp(102)\nLDARR v, vec4 x, 4\nADD r, r, v\nRET\n}";
 }
 
 // With elements that are computed, copied, and written in parts.
@@ -23,7 +24,7 @@ std::string call(uint32_t length, const std::string& from, const std::string& to
     for (uint32_t i = 0; i < length; ++i) {
         const std::string element = "temp(" + std::to_string(kFirstReg + i) + ")";
         code += i % 3 == 0   ? "ADD " + element + ", " + from + ", " + std::to_string(i) + ".0;"
-                : i % 3 == 1 ? "MOV " + element + ", " + from + ".yzwx;"
+                : i % 3 == 1 ? "MOV " + element + (i == 4 ? ".sat, " : ", ") + from + ".yzwx;"
                              : "MOV " + element + ".xzw, " + from + "; MUL " + element + ".y, " +
                                    from + ".w, 2.0;";
     }
@@ -61,6 +62,13 @@ TEST(LongParameters, ShortOrWrittenOnesStay) {
             {"MOV temp(103), a; CMOV.lt temp(103), a, b, b;" + call(70, "a", "o"),
              Rewrite::kUnchanged, callee(70)},
         });
+}
+
+TEST(LongParameters, CopiedOnesStay) {
+    expectRewrites(
+        {.passes = {kPass}, .isRun = false},
+        {{"COPY vec4 temp(103), u, 16u;" + call(70, "a", "o"), Rewrite::kUnchanged, callee(70)},
+         {call(70, "a", "o"), Rewrite::kUnchanged, callee(70, "COPY t, vec4 temp(103), 16u\n")}});
 }
 
 // Only the register allocator gives each thread memory of its own, and a library has none yet.
