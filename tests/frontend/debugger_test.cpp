@@ -389,6 +389,17 @@ TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
     EXPECT_EQ(debuggerErrs(shader.nur.get(), program, input, 1), "");
 }
 
+// Of a compute shader that has come through the legacy door.
+std::string legacyErrs(const std::string& text, EvalInput input, uint32_t runs) {
+    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, {{frontend::Stage::Compute, text}});
+    EXPECT_EQ(program.link(flags), ztSTATUS_OK);
+    return debuggerErrs(shader.nur.get(), program, std::move(input), runs);
+}
+
 // The legacy linker must not drop an assignment to an element for nobody reading it, and keep
 // others that an index may bring there.
 TEST(Debugger, ShowsNoElementThatLacksAnAssignment) {
@@ -403,15 +414,68 @@ TEST(Debugger, ShowsNoElementThatLacksAnAssignment) {
             int x = a[0].y;
             result = a[0] + a[2] * x;
         })";
-    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
-    useChip("full");
-    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
-    LegacyProgram program;
-    addGlsl(program, {{frontend::Stage::Compute, text}});
-    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
-    EXPECT_EQ(
-        debuggerErrs(shader.nur.get(), program, {.memory = {{"Data", numberedWords(8, 10)}}}, 1),
-        "");
+    EXPECT_EQ(legacyErrs(text, {.memory = {{"Data", numberedWords(8, 10)}}}, 1), "");
+}
+
+TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const std::string texts[] = {
+        // The last line lends its instruction, which writes v, a part of the first value.
+        R"(void main() {
+            ivec4 v = given;
+            for (int i = 0; i < (given.y & 3); i++)
+                if (given.z > 1) {
+                    v = -ivec4(2, 1, -1, 7);
+                    v[given.x & 3] = abs(v.y >> 1);
+                    v.zx = ivec4(2, 1, -1, 7).xy;
+                }
+            result = v;
+        })",
+        // Nobody reads what turn() gives to a, and the sum comes later than the place of that.
+        R"(int total;
+        void turn(int a, inout ivec4 v) {
+            total ^= a;
+            for (int i = 0; i < 3; i++) {
+                total += i;
+                a = total;
+                v = max(ivec4(given.x, v.wy, 1), v);
+            }
+        }
+        int count(inout ivec4 v) {
+            int n = 0;
+            do {
+                turn(given.y, v);
+                if (any(greaterThan(v, v.wxyz)))
+                    if ((total & 1) == 0) return 2;
+            } while (n-- > 0);
+            return 3;
+        }
+        void main() {
+            ivec4 v = given;
+            total = 0;
+            result = v * count(v);
+        })",
+        // The calls are too deep for the chip, so last() is copied to where it is called.
+        R"(
+        #define TWICE(f, g) int f(int a) { int b = g(a) * 3; if (b > given.x) b += g(b); return b * a; }
+        int low(int a) { int b = a * 3; if (b > given.x) b += 2; return b; }
+        TWICE(first, low)
+        TWICE(second, first)
+        TWICE(third, second)
+        int last(int a) {
+            int h = third(a) * 3;
+            if (h > given.x)
+                h += third(h);
+            return h * a;
+        }
+        void main() {
+            int x = last(given.w);
+            result = ivec4(x ^ last(given.z));
+        })"};
+    for (const std::string& code : texts) {
+        const std::string text = "buffer Data { ivec4 given, result; };\n" + code;
+        EXPECT_EQ(legacyErrs(text, {.seed = 7}, 3), "") << text;
+    }
 }
 
 TEST(Debugger, FindsBuiltInVariables) {

@@ -55,7 +55,7 @@ struct EvalInput {
     // Inputs that the stage before has made, and perhaps left unwritten. They hold over `values`.
     EvalValues passed;
     uint32_t seed = 0;
-    uint32_t maxSteps = 1'000'000;
+    uint32_t maxSteps = 2'000'000;
     // With a seed, what has medium precision becomes a number that 16 bits may keep of it.
     std::optional<uint32_t> halfSeed = {};
     std::map<std::string, ImageSize> imageSizes;
