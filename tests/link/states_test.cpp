@@ -94,10 +94,10 @@ Told toldOf(Pipeline& pipeline) {
 // patches and primitives of three vertices, of which a geometry stage makes three at most, three
 // times.
 void addStages(Pipeline& pipeline, bool isCompute) {
-    const std::initializer_list<TZC_SEP_STAGE> graphics = {
-        TZC_SEP_STAGE_VS, TZC_SEP_STAGE_HS, TZC_SEP_STAGE_DS, TZC_SEP_STAGE_GS, TZC_SEP_STAGE_PS};
+    constexpr TZC_SEP_STAGE kStages[] = {TZC_SEP_STAGE_VS, TZC_SEP_STAGE_HS, TZC_SEP_STAGE_DS,
+                                         TZC_SEP_STAGE_GS, TZC_SEP_STAGE_PS, TZC_SEP_STAGE_GPS};
     for (const TZC_SEP_STAGE stage :
-         isCompute ? std::initializer_list{TZC_SEP_STAGE_GPS} : graphics) {
+         isCompute ? std::span(kStages).last(1) : std::span(kStages).first(5)) {
         Sep& sep = pipeline.add(stage, 1, 1, 4);
         sep.tempRegCount = 3;
         if (stage == TZC_SEP_STAGE_HS || stage == TZC_SEP_STAGE_GS) {

@@ -109,6 +109,8 @@ o1.z       ------>    vci0 (depth)
 
 TEST(Sep, LinksItsEntries) {
     SepSample sample;
+    sample.chip.caps.productId = 7;
+    sample.chip.caps.customerId = 8;
     OwnedSep sep;
     ASSERT_EQ(sample.generate(&sep), TZC_OK);
     EXPECT_EQ(sep.constMapping.hwConstRegCount, 11u);
@@ -121,6 +123,8 @@ TEST(Sep, LinksItsEntries) {
 
     EXPECT_EQ(sep.chip, sample.chip.caps.chipModel);
     EXPECT_EQ(sep.chipRevision, sample.chip.caps.chipRevision);
+    EXPECT_EQ(sep.productID, sample.chip.caps.productId);
+    EXPECT_EQ(sep.customerID, sample.chip.caps.customerId);
     EXPECT_EQ(sep.constMapping.maxHwConstRegIndex, 10);
     EXPECT_EQ(sep.constMapping.constUsageFlags, TZC_CONST_ARRAY_EXISTS);
     for (const TZC_CONST_VAL_MAPPING& literal : literalsOf(sep)) {
@@ -255,6 +259,12 @@ TEST(Sep, SaysInItsHintsWhatThePassesFoundOut) {
         {kTe,
          [](auto& s) { s.layout.tess.inputVertexCount = 5; },
          {{TZC_HINT_inputCtrlPointCount, 5}}},
+        {kTe,
+         [](auto& s) { s.layout.tess.code = (s.layout.tess.code & ~0x7f) | 1 | 1 << 4; },
+         {{TZC_HINT_tessDomainType, TZC_TESS_DOMAIN_QUAD},
+          {TZC_HINT_tessPartitionType, TZC_TESS_PARTITION_FRACTIONAL_EVEN},
+          {TZC_HINT_tessOutputPrim, TZC_TESS_OUTPUT_TRIANGLE_CCW},
+          {TZC_HINT_maxTessFactor, 64}}},
 
         {kGs, [](auto& s) { s.layout.geometry.invocations = 5; }, {{TZC_HINT_instanceCount, 5}}},
         {kGs,
