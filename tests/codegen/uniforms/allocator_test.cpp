@@ -296,6 +296,29 @@ TEST(LayoutUniforms, APushedBlockBelongsToTheRangeThatItBeginsWith) {
     EXPECT_TRUE(subject.shader->resAlloc->pushConsts[1].isUsed);
 }
 
+// The short ones come first.
+TEST(LayoutUniforms, VariablesOfOneBindingShareThePlaceOfTheLongest) {
+    Subject subject(reading("fragment", R"(
+        uint uniform block_addr layout(set=0 binding=0) one;
+        uint[3] uniform block_addr layout(set=0 binding=0) blocks;
+        sampler2D uniform layout(set=1 binding=0) t;
+        sampler2D[2] uniform layout(set=1 binding=0) ts;
+        vec2 uniform layout(offset=0) early;
+        vec2 uniform layout(offset=20) late;)",
+                            {"one", "blocks[2]", "t", "ts[1]", "early", "late"}));
+    for (const char* name : {"early", "late"})
+        subject.symbol(name)->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
+    const TZC_PROG_VK_BINDING bindings[] = {{TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 0, 3},
+                                            {TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 1, 0, 2}};
+    const TZC_PUSH_CONST_RANGE ranges[] = {{0, 16}, {20, 8}};
+    TZC_SHADER_RESOURCE_LAYOUT layout = {2, bindings, 2, ranges};
+    subject.compiler.request.resourceLayout = &layout;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+    EXPECT_EQ(placesOf(subject.shader.get()), "c0.x c0.x s0 s0 c3.xy c0.zw");
+    EXPECT_EQ(subject.shader->resAlloc->bindings[0].hwRegCount, 3u);
+    EXPECT_EQ(subject.shader->resAlloc->bindings[1].hwRegCount, 2u);
+}
+
 // So many that a stage could not hold those that it does not read.
 TEST(LayoutUniforms, UnreadBindingsGiveWay) {
     Subject subject(
