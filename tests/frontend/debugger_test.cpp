@@ -331,7 +331,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.99f);
+    EXPECT_GT(legacyViews.share(), 0.998f);
 }
 
 // A vector may come back from a call with its components in another order, and some of them changed

@@ -246,9 +246,10 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                ((channel + operand->hwChannel) & (NUR_CHANNEL_COUNT - 1));
     };
     const auto valueIn = [&](uint32_t place) { return copied(state[place]); };
-    // Where another round of a loop has left it, it is an older one.
+    // What another round of a loop has left is an older one. Else only a variable can have it, to
+    // which it was assigned before the compiler's code computes it.
     const auto makeAnew = [&](uint32_t value) {
-        std::replace(state, state + stateSize(), value, 0u);
+        if (runsAgain_[pcOf(inst)]) std::replace(state, state + stateSize(), value, 0u);
         return value;
     };
     if (isSlotAccess(inst)) {
@@ -504,6 +505,19 @@ TZC_ERR HeldValues::findTold() {
         .follow(ctx_->shader->mainFunction, note);
 }
 
+// Code up to which a later jump leads back, and functions, as there may be several calls.
+TZC_ERR HeldValues::findRepeated(const NUR_Shader* shader) {
+    TZC_TRY(runsAgain_.resize(ctx_->pc + 1));
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        const uint32_t pc = pcOf(inst);
+        if (functionOf(inst) != shader->mainFunction) runsAgain_[pc] = true;
+        const NUR_Label* label = jumpTarget(inst);
+        for (uint32_t i = label ? pcOf(label->definition) : pc + 1; i <= pc; ++i)
+            runsAgain_[i] = true;
+    }
+    return TZC_OK;
+}
+
 TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     constexpr uint64_t kMaxFound = 1 << 24;
     ctx_ = ctx;
@@ -513,6 +527,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(makers_.push({}));
     TZC_TRY(assignments_.prepare(ctx->shader));
     TZC_TRY(findInputs(ctx->shader));
+    TZC_TRY(findRepeated(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(hints_.resize(makers_.size()));

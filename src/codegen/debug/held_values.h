@@ -28,6 +28,7 @@ class HeldValues : public SureValue {
           given_(mm),
           numbers_(mm),
           isTold_(mm),
+          runsAgain_(mm),
           merged_(mm),
           hints_(mm),
           homes_(mm),
@@ -76,6 +77,7 @@ class HeldValues : public SureValue {
     TZC_ERR findTold();
     TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
+    TZC_ERR findRepeated(const NUR_Shader* shader);
     TZC_ERR findUniforms(const NUR_Shader* shader);
     uint32_t uniformIn(const NUR_Inst* move, uint32_t channel);
     uint32_t numberOf(const ValueNames::Part& uniform);
@@ -120,6 +122,7 @@ class HeldValues : public SureValue {
     Map<Origin, uint32_t> numbers_;
     // By pc and component, whether the last assignment to it is one that the source allows there.
     Vector<uint8_t> isTold_;
+    Vector<uint8_t> runsAgain_;  // by pc, whether the code may run more than once
     static constexpr uint64_t kKeepsOld = uint64_t{1} << 32;  // in an index
     Map<Ways, uint32_t> merged_;
     TZC_ERR err_ = TZC_OK;

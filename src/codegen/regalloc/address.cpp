@@ -40,7 +40,7 @@ TZC_RA_COLOR findChannels(const TZC_RA_CONTEXT* ctx, TZC_RA_CLASS regClass, uint
     for (uint32_t shift = 0; shift + highOffset + width <= room; ++shift) {
         TZC_RA_COLOR color = {0, shift};
         if (ctx->shader->dual16Mode) color = {0, shift, 0, shift + highOffset};
-        if (!tzcRA_IsRegUsed(ctx, regClass, 0, channelsOf(color, mask))) return color;
+        if (tzcRA_AreChannelsFree(ctx, 0, channelsOf(color, mask), regClass)) return color;
     }
     return {};
 }

@@ -281,6 +281,10 @@ inline bool tzcRA_IsRegUsed(const TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32
                             uint32_t channels) {
     return ctx->usage[regClass].usedChannels[reg] & channels;
 }
+inline bool tzcRA_AreChannelsFree(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint32_t channels,
+                                  uint32_t regClass) {
+    return !tzcRA_IsRegUsed(ctx, regClass, reg, channels);
+}
 void tzcRA_HoldColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 void tzcRA_ReleaseColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 // The first free place for the range from `startReg` on.

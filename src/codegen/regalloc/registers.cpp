@@ -119,7 +119,7 @@ TZC_RA_COLOR preferredColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t s
     const auto suits = [&](uint32_t reg, uint32_t shift) {
         return reg >= startReg && reg < tzcRA_GetRegBudget(ctx) &&
                (!shift || !(lr->flags & TZC_LR_RESTRICTED)) &&
-               !tzcRA_IsRegUsed(ctx, TZC_RA_GENERAL, reg, mask << shift);
+               tzcRA_AreChannelsFree(ctx, reg, mask << shift, TZC_RA_GENERAL);
     };
     const TZC_RA_COLOR color = source->color;
     if (!suits(color.reg, color.shift)) return {};

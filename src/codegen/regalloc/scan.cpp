@@ -116,7 +116,7 @@ bool isFree(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_COLOR color) {
     }
     const uint32_t channels = tzcRA_GetLRChannelMask(ctx, lr) << color.shift;
     for (uint32_t reg = color.reg; reg < color.reg + lr->regCount; ++reg) {
-        if (tzcRA_IsRegUsed(ctx, TZC_RA_GENERAL, reg, channels)) return false;
+        if (!tzcRA_AreChannelsFree(ctx, reg, channels, TZC_RA_GENERAL)) return false;
     }
     return true;
 }
