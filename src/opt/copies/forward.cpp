@@ -78,7 +78,7 @@ bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
         (!f.index || f.index != nurOpcodeVxModifierSource(&opcodeInfo(f.inst->opcode)))) {
         return false;
     }
-    return f.use->kind == NUR_OPND_SYMBOL && staysEncodable(cpp, f);
+    return f.use->kind == NUR_OPND_SYMBOL && !f.isArrayBase() && staysEncodable(cpp, f);
 }
 
 TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
@@ -209,8 +209,10 @@ bool fitsArrayAccess(const TZC_CPP& cpp, const Forwarding& f) {
     const Regs read = regsRead(f.inst, f.use);
     if (f.isArrayBase() || read.count > 1) {
         const Regs copied = regsWritten(f.move);
-        if (read.first < copied.first || read.first + read.count > copied.first + copied.count)
+        if (f.move->opcode != NUR_OP_COPY || read.first < copied.first ||
+            read.first + read.count > copied.first + copied.count) {
             return false;
+        }
     }
     if (f.inst->opcode == NUR_OP_LDARR && namesInput(f.original)) {
         return refuse(cpp, "[FW] ==> bail out because movSrc is input");
