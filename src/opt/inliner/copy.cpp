@@ -146,7 +146,7 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
     if (CodeHistory* history = historyOf(site.shader)) history->names.addImage(image, variable);
     for (uint32_t i = 0; i < count; ++i) {
         const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, variable->firstVirReg + i);
-        if (!reg) continue;
+        if (!reg || site.images().contains(reg)) continue;
         NUR_Symbol* regImage;
         TZC_TRY(addRegSymbol(image, i, reg->typeId, &regImage));
         regImage->precision = reg->precision;
