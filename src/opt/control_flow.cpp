@@ -90,15 +90,17 @@ Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
         return Reversal::kNone;
     }
     const NUR_Operand* a = jump->src[0];
-    const NUR_Operand* b = jump->src[1];
+    const NUR_Operand* b =
+        jump->srcCount > 1 && jump->src[1]->kind != NUR_OPND_UNDEF ? jump->src[1] : a;
     const auto isScalar = [](const NUR_Operand* source) {
         return scalarTypeOf(source->typeId) == source->typeId;
     };
     const auto readsOneChannel = [jump](const NUR_Operand* source) {
         return source->kind == NUR_OPND_IMMEDIATE || channelCount(channelsRead(jump, source)) == 1;
     };
+    if (!areSameClass(a->typeId, b->typeId)) return Reversal::kNone;
     // Tests of vectors of floats keep their condition.
-    if (isFloatType(a->typeId) && !isScalar(a)) return Reversal::kNone;
+    if (isFloatType(a->typeId) && !(isScalar(a) && isScalar(b))) return Reversal::kNone;
     if (!isScalar(a) && tzcHW_HasFeature(context.hw, TZC_HW_EXTENDED_INSTS))
         return Reversal::kVector;
     return readsOneChannel(a) && readsOneChannel(b) ? Reversal::kScalar : Reversal::kNone;
@@ -177,6 +179,7 @@ TZC_ERR tzcCFO_TransformPatterns(Context& context, NUR_Function* function, bool*
 }
 
 TZC_ERR tzcCFO_OptimizeFunction(Context& context, NUR_Function* function) {
+    if (!context.opts) return TZC_OK;
     context.trace.show(kTraceFunctionInput, "CFO start for function\n", function);
     for (bool isChanged = context.opts & TZC_CFO_OPT_PATTERNS; isChanged;) {
         TZC_TRY(tzcCFO_TransformPatterns(context, function, &isChanged));

@@ -94,15 +94,22 @@ void tzcDCE_DumpInst(const Context& context, uint32_t bits, const char* title,
     context.trace.show(bits, "}");
 }
 
-// How many leading lanes of its sources an instruction reads that does not work channel by channel.
-uint32_t tzcDCE_GetReadChannelCount(const NUR_Inst* inst) {
-    return static_cast<uint32_t>(std::bit_width(lanesOf(inst)));
+// How many leading lanes of a source an instruction reads that does not work channel by channel.
+uint32_t tzcDCE_GetReadChannelCount(const NUR_Inst* inst, const NUR_Operand* source) {
+    return static_cast<uint32_t>(std::bit_width(lanesOf(inst, source)));
+}
+
+// Whether just those lanes of the source are needed whose channels are written.
+bool followsDest(const NUR_Inst* inst, const NUR_Operand* source) {
+    return isComponentwise(inst) && !(source->flags & NUR_OPNDFLAG_FULL_READ);
 }
 
 // The channels of the source's register that the live ones of the result come from.
 uint32_t neededChannels(const NUR_Inst* inst, const NUR_Operand* source, uint32_t liveMask) {
-    const uint32_t lanes = isComponentwise(inst) ? liveMask & inst->dest->swizzle
-                                                 : (1u << tzcDCE_GetReadChannelCount(inst)) - 1;
+    if (!liveMask) return 0;
+    const uint32_t lanes = followsDest(inst, source)
+                               ? liveMask & inst->dest->swizzle
+                               : (1u << tzcDCE_GetReadChannelCount(inst, source)) - 1;
     return NUR_Swizzle_GetUsedChannels(lanes, source->swizzle);
 }
 
@@ -144,15 +151,16 @@ uint32_t channelsThatLeave(const Context& context, NUR_Inst* inst) {
     if (variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT)) return 0;
     const NUR_Type* type = typeInsideArrays(context.shader, variable->typeId);
     const uint32_t declared =
-        isBuiltinType(type->typeId) ? NUR_TypeId_Conv2Enable(type->typeId) : kAllLive;
+        type && isBuiltinType(type->typeId) ? NUR_TypeId_Conv2Enable(type->typeId) : kAllLive;
 
     const TZC_DU_INFO* du = context.chains.du;
     const Regs regs = regsWritten(inst);
     uint32_t leaving = 0;
     for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
         for (const uint32_t channel : Channels(regs.channels & declared & ~leaving)) {
-            const TZC_DU_DEF* def = defAt(du, findDef(du, inst, reg, channel));
-            for (const TZC_DU_USAGE* usage : usagesOf(du, def)) {
+            const uint32_t def = findDef(du, inst, reg, channel);
+            if (def == NUR_NONE) continue;
+            for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, def))) {
                 if (isOutputUsage(usage)) leaving |= 1u << channel;
             }
         }
@@ -167,7 +175,9 @@ TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     if (isJump(inst) && context.stateOf(inst->block).areJumpsPending) return TZC_OK;
     // A function of the library that is yet to be linked may do anything.
     const bool isPure = hasRegNumber(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
-                        opcode != NUR_OP_INTRINSIC;
+                        opcode != NUR_OP_INTRINSIC &&
+                        (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
+                        opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART && !inst->isKept;
     if (!isPure || context.chains.hidden.has(regsWritten(inst)))
         return tzcDCE_MarkCritical(context, inst);
     return namesOutput(inst->dest) ? markChannels(context, inst, channelsThatLeave(context, inst))
@@ -308,6 +318,10 @@ TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     if (jump->opcode == NUR_OP_JMP && goal == NUR_Inst_GetBranchTargetBB(jump)) return TZC_OK;
     NUR_Function* function = functionOf(jump);
     NUR_Inst* target = goal->first;  // none in the exit: it lies behind all code
+    if (!target && jump == lastInst(function)) {
+        context.chains.spoilGraph();
+        return NUR_Function_DeleteInstruction(function, jump);
+    }
     if (!target) TZC_TRY(endLabelOf(function, &target));
     if (jump->opcode == NUR_OP_JMP && target == NUR_Inst_GetBranchTargetInst(jump)) return TZC_OK;
     context.chains.spoilGraph();
@@ -328,7 +342,7 @@ void tzcDCE_DropSourceUsages(const Context& context, NUR_Inst* inst, NUR_Operand
 void narrow(const Context& context, NUR_Inst* inst, uint32_t liveMask) {
     const Regs regs = regsWritten(inst);
     for (NUR_Operand* source : sourcesOf(inst)) {
-        if (!isComponentwise(inst)) continue;
+        if (source->kind == NUR_OPND_TEXLD || !followsDest(inst, source)) continue;
         tzcDCE_DropSourceUsages(context, inst, source, liveMask);
         if (source->kind == NUR_OPND_IMMEDIATE) continue;
         source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(liveMask, source->swizzle);

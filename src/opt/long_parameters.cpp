@@ -101,7 +101,8 @@ TZC_PAOPT_PARAM tzcPAOPT_FindArgumentRange(NUR_Function* function, const Set<uin
         const NUR_Symbol* parameter =
             NUR_Function_GetSymFromId(function, function->parameters.ids[next]);
         const bool isInput =
-            parameter->storageClass == NUR_STORAGE_INPARM &&
+            parameter->kind == NUR_SYM_VARIABLE && parameter->storageClass == NUR_STORAGE_INPARM &&
+            ownRegCount(parameter) &&
             !tzcPAOPT_IsRangeWritten(written, parameter->firstVirReg, ownRegCount(parameter));
         if (range.count && (!isInput || parameter->firstVirReg != range.first + range.count)) break;
         if (!isInput) continue;
@@ -115,7 +116,7 @@ bool hasLongParameters(const NUR_Function* function, uint32_t threshold) {
     uint32_t count = 0;
     for (const uint32_t id : idsOf(function->parameters))
         count += ownRegCount(NUR_Function_GetSymFromId(function, id));
-    return count && count >= threshold;
+    return count && count >= threshold && function != function->shader->mainFunction;
 }
 
 // Lists the function's runs that are long enough, and that nobody touches unseen.
@@ -337,9 +338,10 @@ TZC_ERR load(TZC_PAOPT_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
         offset = code.mad(NUR_TYPE_UINT, index, kRegisterBytes, offset);
         context.trace.show(kTraceSteps, "\n[PAOPT]Added one MAD inst:\n", code.last());
     }
-    const uint32_t typeId = typeCovering(
-        NUR_TYPE_UINT, NUR_Swizzle_GetUsedChannels(isElement ? inst->dest->swizzle : lanesOf(inst),
-                                                   source->swizzle));
+    const uint32_t typeId =
+        typeCovering(NUR_TYPE_UINT,
+                     NUR_Swizzle_GetUsedChannels(
+                         isElement ? inst->dest->swizzle : lanesOf(inst, source), source->swizzle));
     const Value loaded = code.op(NUR_OP_LOAD_S, typeId, {candidate.address, offset});
     context.trace.show(kTraceSteps, "\n[PAOPT]Added one LOAD_S inst:\n", code.last());
     TZC_TRY(code.finish());

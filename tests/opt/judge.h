@@ -118,7 +118,7 @@ class CodePrinter {
     static std::string channels(const NUR_Inst* inst, const NUR_Operand* operand) {
         std::string letters;
         for (const uint32_t i :
-             tzc::Channels(operand->isDest ? operand->swizzle : tzc::lanesOf(inst))) {
+             tzc::Channels(operand->isDest ? operand->swizzle : tzc::lanesOf(inst, operand))) {
             letters += "xyzw"[operand->isDest ? i : nurSwizzleChannel(operand->swizzle, i)];
         }
         while (letters.size() > 1 && letters.back() == letters.end()[-2]) letters.pop_back();
@@ -136,7 +136,7 @@ class CodePrinter {
             text = number(operand->immediate, operand->typeId);
         } else if (operand->kind == NUR_OPND_CONST) {
             const tzc::LaneValues values = tzc::literalValues(shader_, operand);
-            for (const uint32_t lane : tzc::Channels(tzc::lanesOf(inst))) {
+            for (const uint32_t lane : tzc::Channels(tzc::lanesOf(inst, operand))) {
                 text += (text.empty() ? "(" : " ") + number(values[lane], operand->typeId);
             }
             text += ")";

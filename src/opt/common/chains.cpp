@@ -69,7 +69,7 @@ struct Chains::Search {
     bool isEmitted;
 
     bool isAccessedBy(NUR_Inst* inst) const {
-        if (isEmitted && isEmit(inst)) return true;
+        if (isCall(inst) || (isEmitted && isEmit(inst))) return true;
         if (access == Access::kWrite) return regsWritten(inst).overlaps(regs);
         bool isRead = false;
         forEachSource(
@@ -107,10 +107,11 @@ NUR_Inst* Chains::accessBetween(NUR_Inst* from, NUR_Inst* to, const Regs& regs,
     constexpr uint32_t kDefsPerInst = 4;
     if (!regs) return nullptr;
     const Search search = {du, from, to, regs, access, isEmitted(regs)};
+    const bool areDefsEnough = !search.isEmitted && from->block->flowKind != TZC_FLOW_CALL;
     NUR_Inst* inst = from->next;
     if (inst == to) return nullptr;
     for (uint32_t steps = 2;; steps *= 2) {
-        if (!search.isEmitted) {
+        if (areDefsEnough) {
             if (const auto found = search.throughDefs(steps * kDefsPerInst)) return *found;
         }
         for (uint32_t i = 0; i < steps; ++i, inst = inst->next) {
@@ -123,7 +124,7 @@ NUR_Inst* Chains::accessBetween(NUR_Inst* from, NUR_Inst* to, const Regs& regs,
 NUR_Inst* Chains::changerBetween(NUR_Inst* from, NUR_Inst* to, NUR_Inst* inst,
                                  NUR_Operand* source) const {
     const Regs regs = regsRead(inst, source);
-    const bool isUnknown = hidden.has(source) || hasRunTimeIndex(source);
+    const bool isUnknown = hidden.has(source) || hidden.has(regs) || hasRunTimeIndex(source);
     if (isUnknown) return from->next == to ? nullptr : from->next;
     return writerBetween(from, to, regs);
 }
@@ -186,8 +187,10 @@ bool TZC_VEC_MovaIndexesUniform(const Chains& chains, NUR_Inst* mova) {
     if (mova->dest->flags & NUR_OPNDFLAG_UNIFORM_INDEX) return true;
     const NUR_Symbol* array = nullptr;
     chains.allUses(mova, [&](Use use) {
-        array = NUR_Operand_GetUnderlyingSymbol(use.inst->opcode == NUR_OP_LDARR ? use.inst->src[0]
-                                                                                 : use.inst->dest);
+        if (use.isOutput()) return true;
+        const NUR_Operand* base =
+            use.inst->opcode == NUR_OP_LDARR ? use.inst->src[0] : use.inst->dest;
+        array = base ? NUR_Operand_GetUnderlyingSymbol(base) : nullptr;
         return !array;
     });
     return array && array->kind == NUR_SYM_UNIFORM;

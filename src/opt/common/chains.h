@@ -75,7 +75,7 @@ class Chains {
     TZC_ERR collectUses(NUR_Inst* inst, Vector<Use>& uses) const;
 
     // ---- what stands between two instructions of a block, the first before the second; null when
-    // there is none. An EMIT reads and writes all outputs; a call has a block of its own.
+    // there is none. A call reads and writes everything, an EMIT all outputs.
 
     NUR_Inst* writerBetween(NUR_Inst* from, NUR_Inst* to, const Regs& regs) const {
         return accessBetween(from, to, regs, Access::kWrite);

@@ -6,6 +6,7 @@
 
 #include "config/patch_ids.h"
 #include "nur/constant/fold.h"
+#include "nur/emitter.h"
 #include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
@@ -51,8 +52,10 @@ bool namesOutput(const NUR_Operand* operand) {
            storage == NUR_STORAGE_INOUT;
 }
 
-uint32_t lanesOf(const NUR_Inst* inst) {
-    if (isComponentwise(inst)) return inst->dest->swizzle;
+uint32_t lanesOf(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (isComponentwise(inst) && inst->dest && !(source->flags & NUR_OPNDFLAG_FULL_READ)) {
+        return inst->dest->swizzle;
+    }
     switch (inst->opcode) {
         case NUR_OP_DP2:
         case NUR_OP_NORM_DP2:
@@ -77,6 +80,15 @@ Regs regsOfArrayAccess(NUR_Inst* inst, NUR_Operand* operand, uint32_t channels) 
     NUR_OperandInfo info;
     NUR_Operand_GetOperandInfo(inst, operand, &info);
     return {info.first, info.count, channels};
+}
+
+TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg) {
+    TZC_TRY(addRegister(shader, other->typeId, other->precision, outReg));
+    const uint32_t storage = other->storageClass;
+    if (storage == NUR_STORAGE_LOCAL || storage == NUR_STORAGE_GLOBAL ||
+        storage == NUR_STORAGE_REGISTER)
+        (*outReg)->storageClass = storage;
+    return TZC_OK;
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {
@@ -171,7 +183,7 @@ void readThrough(const NUR_Inst* inst, NUR_Operand* source, const NUR_Inst* inne
     const uint32_t feeding =
         NUR_Swizzle_FillDisabledFromPrevious(inner->dest->swizzle, from->swizzle);
     const uint32_t swizzle = NUR_Swizzle_Merge(source->swizzle, feeding);
-    source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(lanesOf(inst), swizzle);
+    source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(lanesOf(inst, source), swizzle);
     nameSamePlace(source, from);
     if (from->kind != NUR_OPND_IMMEDIATE) return;
     source->swizzle = NUR_SWIZZLE_XXXX;
@@ -240,7 +252,10 @@ bool worksByChannel(const NUR_Inst* inst) {
     const bool isInPieces =
         opcodeInfo(opcode).flags & NUR_OPF_SCALAR && channelCount(inst->dest->swizzle) > 1;
     return isComponentwise(inst) && !isVision(inst) && !isInPieces && opcode != NUR_OP_COPY &&
-           opcode != NUR_OP_MOV_LONG;
+           opcode != NUR_OP_MOV_LONG && opcode != NUR_OP_NORM_MUL &&
+           std::ranges::none_of(sourcesOf(inst), [](const NUR_Operand* source) {
+               return source->flags & NUR_OPNDFLAG_FULL_READ;
+           });
 }
 
 void widenOperandType(NUR_Operand* operand, uint32_t channels) {

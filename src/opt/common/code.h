@@ -101,8 +101,8 @@ bool isPrivate(const NUR_Operand* operand);
 bool namesInput(const NUR_Operand* operand);
 bool namesOutput(const NUR_Operand* operand);
 
-// The lanes of its sources that the instruction uses.
-uint32_t lanesOf(const NUR_Inst* inst);
+// The lanes of a source that its instruction uses.
+uint32_t lanesOf(const NUR_Inst* inst, const NUR_Operand* source);
 // Whether the instruction learns from the source's type how many components there are, so that a
 // scalar cannot stand in for it.
 bool isWidthTakenFromType(const NUR_Inst* inst, const NUR_Operand* source);
@@ -113,7 +113,7 @@ struct Regs {
     uint32_t count = 0;
     uint32_t channels = 0;
 
-    explicit operator bool() const { return count; }
+    explicit operator bool() const { return count && channels; }
     bool overlaps(const Regs& other) const {
         return channels & other.channels && first < other.first + other.count &&
                other.first < first + count;
@@ -123,7 +123,8 @@ struct Regs {
 // ---- instructions
 
 inline bool isCall(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_CALL || inst->opcode == NUR_OP_EXTCALL;
+    return inst->opcode == NUR_OP_CALL || inst->opcode == NUR_OP_ICALL ||
+           inst->opcode == NUR_OP_EXTCALL;
 }
 inline bool mayTouchArray(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_LDARR || inst->opcode == NUR_OP_STARR ||
@@ -148,6 +149,8 @@ inline Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
     const uint32_t channels = channelsRead(inst, source);
     return mayTouchArray(inst) ? regsOfArrayAccess(inst, source, channels) : Regs{reg, 1, channels};
 }
+// A new register for what the other has held.
+TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg);
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);

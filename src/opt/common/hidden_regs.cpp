@@ -35,8 +35,9 @@ inline bool isSurelySeen(const NUR_Operand* operand) {
         return !namesSymbol(operand->kind) && !(kHoldOthers >> operand->kind & 1);
     if (operand->indexWord) return false;
     const uint32_t kind = operand->symbol->kind;
-    return kind == NUR_SYM_UNIFORM || (kind == NUR_SYM_VIRREG && isBuiltinType(operand->typeId) &&
-                                       builtinType(operand->typeId).regCount <= 1);
+    return kind == NUR_SYM_UNIFORM ||
+           (kind == NUR_SYM_VIRREG && !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) &&
+            isBuiltinType(operand->typeId) && builtinType(operand->typeId).regCount <= 1);
 }
 
 inline bool isSurelySeen(const NUR_Inst* inst) {
@@ -86,7 +87,10 @@ void HiddenRegs::look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operan
     if (first == NUR_NONE) return;
     const uint32_t count =
         standsForArray(inst, operand) ? 1 : regCountOfType(shader, operand->typeId);
-    if (count <= 1 && !isIndexed(operand) && !isSharedWithOthers(shader, operand)) return;
+    if (count <= 1 && hasRegNumber(operand) && !isIndexed(operand) &&
+        !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) && !isSharedWithOthers(shader, operand)) {
+        return;
+    }
     hideVariable(operand->symbol);
     const uint32_t index = operand->isImmediateIndex ? static_cast<uint32_t>(operand->index) : 0;
     hide(first + index + operand->subIndex, count);
@@ -100,7 +104,7 @@ void HiddenRegs::hide(uint32_t first, uint32_t count) {
 
 // All registers of the variable that the symbol is, or is a register of.
 void HiddenRegs::hideVariable(const NUR_Symbol* symbol) {
-    if (symbol->kind == NUR_SYM_VIRREG) {
+    if (symbol && symbol->kind == NUR_SYM_VIRREG) {
         hide(symbol->regNumber, 1);
         symbol = variableOf(symbol);
     }
@@ -113,7 +117,10 @@ void HiddenRegs::hideInterface(const NUR_Shader* shader) {
             hideVariable(NUR_Function_GetSymFromId(function, id));
         }
     }
-    for (const uint32_t id : idsOf(shader->globals)) hideVariable(symbolAt(shader, id));
+    for (const uint32_t id : idsOf(shader->globals)) {
+        const NUR_Symbol* variable = symbolAt(shader, id);
+        if (variable && variable->storageClass == NUR_STORAGE_GLOBAL) hideVariable(variable);
+    }
 }
 
 }  // namespace tzc

@@ -1,6 +1,6 @@
 // Registers with accesses that the analyses do not see, which the optimiser therefore leaves alone:
 // indexes, arrays and matrices that an operand indexes or takes as a whole, what other invocations
-// share, and what a library shares with callers to come.
+// share, what is bound to a hardware register, and what a library shares with callers to come.
 //
 // Every other register is read and written only by operands that name it, and by LDARR, STARR and
 // COPY.
@@ -24,7 +24,12 @@ class HiddenRegs {
 
     bool has(uint32_t reg) const { return reg < isHidden_.size() && isHidden_[reg]; }
     bool has(const Regs& regs) const;
-    bool has(const NUR_Operand* operand) const { return has(regOf(operand)); }
+    // Also when it names its registers in a way that regOf() does not know.
+    bool has(const NUR_Operand* operand) const {
+        if (!namesSymbol(operand->kind)) return false;
+        return operand->kind == NUR_OPND_VIRREG || operand->symbol->kind == NUR_SYM_FIELD ||
+               has(regOf(operand));
+    }
 
   private:
     void look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand* operand);

@@ -8,10 +8,12 @@ using namespace tzc;
 
 namespace {
 
-// Whether an instruction that writes a register does no more than give it a value, which only
-// operands read.
+// Whether the instruction does no more than give its register a value, which only operands read.
 bool onlyGivesValue(const HiddenRegs& hidden, const NUR_Inst* inst) {
-    return !writesMemory(inst->opcode) && !isVision(inst) && !mayTouchArray(inst) &&
+    const uint32_t opcode = inst->opcode;
+    return hasRegNumber(inst->dest) && opcodeInfo(opcode).definesValue && !inst->isKept &&
+           !writesMemory(opcode) && !isVision(inst) && !mayTouchArray(inst) &&
+           opcode != NUR_OP_INTRINSIC && opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART &&
            isPrivate(inst->dest) && !hidden.has(inst->dest);
 }
 

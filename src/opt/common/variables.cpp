@@ -12,7 +12,7 @@ namespace tzc {
 
 uint32_t ownRegCount(const NUR_Symbol* variable) {
     const uint32_t first = firstRegOf(variable);
-    if (first == NUR_NONE) return 0;
+    if (first == NUR_NONE || variable->flags & NUR_SYMFLAG_NO_VIRREG) return 0;
     if (variable->endVirReg > first) return variable->endVirReg - first;
     return std::max(NUR_Symbol_GetVirRegCount(shaderOf(variable), variable), 1u);
 }

@@ -56,6 +56,7 @@ struct Flow {
           facts(cpf.mm),
           workList(cpf.mm),
           heads(cpf.mm),
+          loopEnds(cpf.mm),
           homes(cpf.mm) {}
 
     std::span<Fact> factsOf(Facts run) const { return {facts.data() + run.first, run.count}; }
@@ -63,8 +64,9 @@ struct Flow {
     TZC_CPF& cpf;
     Vector<TZC_CPF_BB_FLOW> blocks;  // by node id
     Vector<Fact> facts;
-    Vector<uint32_t> workList;  // a heap: blocks are looked at in the order of the code
-    Vector<uint32_t> heads;     // of loops, to look at again when all else has been seen
+    Vector<uint32_t> workList;  // a heap: loops settle before what follows them is looked at
+    Vector<uint32_t> heads;     // of loops, to look at again when their whole nest has been seen
+    Vector<uint32_t> loopEnds;  // by block: the last one of the nest that it is in
     Vector<uint32_t> homes;     // by register: the one block that names it
 };
 
@@ -177,7 +179,8 @@ TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block, uint32_t from) {
     const auto facts = flow.factsOf(state.in);
     const auto lost = std::remove_if(facts.begin(), facts.end(), [&](const Fact& fact) {
         const MaybeConstant now = flow.cpf.constants.get(fact.key);
-        return !now || now->bits != fact.constant.bits;
+        return !now || now->bits != fact.constant.bits ||
+               (now->typeId == NUR_TYPE_HALF) != (fact.constant.typeId == NUR_TYPE_HALF);
     });
     const auto lostCount = static_cast<uint32_t>(facts.end() - lost);
     state.in.count -= lostCount;
@@ -208,8 +211,8 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
     const bool isTraced = flow.cpf.trace.has(kTraceConstants);
     const TZC_BASIC_BLOCK* next = tzcCFG_GetFirstSuccBB(block);
     // Nothing follows that could use what is known at its end.
-    const bool isLast =
-        !next || (next->flowKind == TZC_FLOW_EXIT && !tzcCFG_GetSecondSuccBB(block));
+    const bool isLast = !next || (next->flowKind == TZC_FLOW_EXIT && !next->first &&
+                                  !tzcCFG_GetSecondSuccBB(block));
     if (isLast && !isTraced) return TZC_OK;
     tzcCPF_DumpBBFlow(flow, "before walk through bb\n", id);
     TZC_TRY(walk(flow, block, CpfMode::kAnalyze));
@@ -222,10 +225,28 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
     return TZC_OK;
 }
 
-// Hands the heads that wait to the work list, once that is empty. If inner loops settled first,
-// they would be gone through again for each loop around them.
+// Blocks are numbered in the order in which their code stood when the graph was built. An edge to a
+// lower number is taken for the end of a loop.
+TZC_ERR findLoopEnds(Flow& flow, const TZC_CFG* cfg) {
+    TZC_TRY(flow.loopEnds.resize(flow.blocks.size()));
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        for (const auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
+            if (next->node.id > block->node.id) continue;
+            uint32_t& end = flow.loopEnds[next->node.id];
+            end = std::max(end, block->node.id);
+        }
+    }
+    uint32_t last = 0;
+    for (uint32_t& end : flow.loopEnds) end = last = std::max(last, end);
+    return TZC_OK;
+}
+
+// Hands the heads that wait to the work list, once all blocks of their loop nest have settled. If
+// inner loops settled first, they would be gone through again for each loop around them.
 TZC_ERR turnBack(Flow& flow) {
-    if (!flow.workList.empty()) return TZC_OK;
+    if (flow.heads.empty() ||
+        (!flow.workList.empty() && flow.workList[0] <= flow.loopEnds[flow.heads[0]]))
+        return TZC_OK;
     for (const uint32_t head : flow.heads) {
         TZC_TRY(flow.workList.push(head));
         std::ranges::push_heap(flow.workList, std::greater());
@@ -242,6 +263,7 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
         return TZC_OK;
     TZC_TRY(findHomes(flow, cfg));
     flow.cpf.constants.forgetAll();
+    TZC_TRY(findLoopEnds(flow, cfg));
     TZC_TRY(reach(flow, entryBlock(cfg), 0));
     TZC_TRY(turnBack(flow));
     while (!flow.workList.empty()) {
@@ -264,7 +286,8 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
 
 // The limit is lower for some applications, which the driver names by a patch id.
 bool isSmallEnough(const NUR_Function* function) {
-    return instCountOf(function) <= propagationLimit(function->shader->compileParam->patchId);
+    const TZC_COMPILE_PARAM* request = function->shader->compileParam;
+    return instCountOf(function) <= propagationLimit(request ? request->patchId : 0);
 }
 
 // Where no instruction makes the first one, there is nothing to find.
@@ -352,7 +375,7 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(decideJumps(function, &areJumpsChanged));
     if (areJumpsChanged) report(worker, TZC_PASS_SPOILS_CFG);
     // What only told constants is no longer read.
-    if (cpf.changeCount > kManyChanges)
+    if (cpf.changeCount > kManyChanges && cpf.shader->mainFunction)
         TZC_TRY(removeUnread(worker, hidden, /*chains=*/nullptr, isSmallEnough));
     cpf.trace.dump(kTraceOutput, "Shader after Constant Propagation and Folding");
     return TZC_OK;

@@ -24,7 +24,8 @@ uint32_t tzcCPF_GetTempIndex(const TZC_CPF& cpf, const NUR_Operand* operand) {
 
 MaybeConstant uniformValue(NUR_Shader* shader, const NUR_Operand* source, uint32_t lane,
                            uint32_t element) {
-    if (hasRunTimeIndex(source)) return std::nullopt;
+    if (!(source->symbol->flags & NUR_UNIFLAG_INITIALIZED) || hasRunTimeIndex(source))
+        return std::nullopt;
     NUR_Operand plain = *source;
     plain.modifier = plain.rounding = plain.leftShift = 0;
     NUR_Operand_SetRelIndexingImmed(&plain, source->index + static_cast<int32_t>(element));
@@ -77,12 +78,12 @@ bool mayBeKnown(const TZC_CPF& cpf, const NUR_Inst* inst) {
     const NUR_Operand* a = inst->src[0];
     if (isSelection(opcode) || opcode == NUR_OP_COMPARE || opcode == NUR_OP_SET ||
         opcode == NUR_OP_CMP)
-        return !isUnknown(cpf, a);
+        return inst->condition == NUR_COND_NONE || !isUnknown(cpf, a);
     if (inst->srcCount < 2) return !isUnknown(cpf, a);
     const NUR_Operand* b = inst->src[1];
     const auto mayBeZero = [&](const NUR_Operand* source) {
-        return !isUnknown(cpf, source) &&
-               (source->kind != NUR_OPND_IMMEDIATE || !source->immediate);
+        return !isUnknown(cpf, source) && (source->kind != NUR_OPND_IMMEDIATE ||
+                                           !source->immediate || isModifiedOrShifted(source));
     };
     const bool isProduct = opcode == NUR_OP_MUL || opcode == NUR_OP_MULHI;
     return (!isUnknown(cpf, a) && !isUnknown(cpf, b)) ||
@@ -147,7 +148,7 @@ uint32_t widened(uint32_t typeId) {
 // so that stays one.
 TZC_ERR tzcCPF_FoldInst(TZC_CPF& cpf, NUR_Inst* inst, const Lanes& results) {
     const bool isMove = inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA;
-    if (isMove && isLiteral(inst->src[0])) return TZC_OK;
+    if ((isMove && isLiteral(inst->src[0])) || inst->isKept) return TZC_OK;
     const uint32_t enable = inst->dest->swizzle;
     LaneValues values = {};
     for (const uint32_t channel : Channels(enable)) values[channel] = results[channel]->bits;
@@ -168,7 +169,7 @@ TZC_ERR tzcCPF_FoldInst(TZC_CPF& cpf, NUR_Inst* inst, const Lanes& results) {
 bool tzcCPF_PropagateConst(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     if (source->kind != NUR_OPND_SYMBOL || tzcCPF_GetTempIndex(cpf, source) == NUR_NONE)
         return true;
-    const uint32_t lanes = lanesOf(inst);
+    const uint32_t lanes = lanesOf(inst, source);
     const MaybeConstant constant =
         tzcCPF_GetSrcChannelConst(cpf, source, firstChannel(lanes) % NUR_CHANNEL_COUNT);
     if (!constant) return false;
@@ -192,9 +193,10 @@ bool writesPacked(const NUR_Inst* inst) {
 }
 
 void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_COPY) return;
+    if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return;
     const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
-    for (uint32_t i = isPlainStore(inst->opcode) ? 1 : 0; i < inst->srcCount; ++i) {
+    const bool beginsWithPlace = isPlainStore(inst->opcode) || inst->opcode == NUR_OP_LDARR;
+    for (uint32_t i = beginsWithPlace ? 1 : 0; i < inst->srcCount; ++i) {
         NUR_Operand* source = inst->src[i];
         if (isVision(inst) && (!i || i != modifierSource)) continue;
         if (source->kind != NUR_OPND_TEXLD) {
@@ -218,9 +220,11 @@ void becomeMoveOfChoice(TZC_CPF& cpf, NUR_Inst* inst) {
         if (!holds || takesFirst.value_or(*holds) != *holds) return;
         takesFirst = holds;
     }
+    if (!takesFirst || inst->isKept) return;
     const uint32_t chosen = *takesFirst ? 1 : 2;
     const NUR_Operand* source = inst->src[chosen];
-    if (isModifiedOrShifted(source) ||
+    if (isModifiedOrShifted(inst->dest) || isModifiedOrShifted(source) ||
+        !fitsOneRegister(source->typeId) ||
         scalarTypeOf(source->typeId) != scalarTypeOf(inst->dest->typeId))
         return;
     cpf.trace.show(kTraceConstants, "[CPF] Known choice\n", inst);
@@ -280,7 +284,8 @@ std::optional<uint32_t> constantIndex(const TZC_CPF& cpf, const NUR_Operand* ind
     if (!constant) return std::nullopt;
     if (!isFloatType(constant->typeId))
         return constant->bits <= INT32_MAX ? std::optional(constant->bits) : std::nullopt;
-    return truncateToInteger(std::bit_cast<float>(constant->bits), true);
+    const float value = std::bit_cast<float>(constant->bits);
+    return value >= 0 ? std::optional(truncateToInteger(value, true)) : std::nullopt;
 }
 
 // Whether the register so far behind the operand's belongs to its array.
@@ -294,7 +299,7 @@ bool isInUniformArray(const NUR_Shader* shader, const NUR_Operand* base, uint32_
     const NUR_Symbol* symbol = base->symbol;
     const NUR_Type* type = typeAt(shader, symbol->typeId);
     // The members of a struct, and all samplers, are reached from the first.
-    if (symbol->flags & NUR_SYMFLAG_FIELD || symbol->id == shader->baseSamplerId)
+    if (!type || symbol->flags & NUR_SYMFLAG_FIELD || symbol->id == shader->baseSamplerId)
         return element < kLargestIndex;
     const uint32_t count = std::max(NUR_Type_GetVirRegCount(shader, type, UINT32_MAX),
                                     NUR_Type_GetLeafCount(shader, type));
@@ -303,7 +308,7 @@ bool isInUniformArray(const NUR_Shader* shader, const NUR_Operand* base, uint32_
 
 // An index outside the array gives the element that the operand names itself.
 bool nameElement(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* base, uint32_t element) {
-    if (namesUniform(base)) {
+    if (namesUniform(base) && !hasRunTimeIndex(base)) {
         if (isInUniformArray(cpf.shader, base, element))
             NUR_Operand_SetRelIndexingImmed(base, base->index + static_cast<int32_t>(element));
         return true;
@@ -332,8 +337,9 @@ TZC_ERR evaluateArrayLoad(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     NUR_Operand* base = inst->src[0];
     const std::optional<uint32_t> element = constantIndex(cpf, inst->src[1]);
     const bool isInside =
-        element && (hasRegNumber(base) ? isInRegisterArray(inst, base, *element)
-                                       : isInUniformArray(cpf.shader, base, *element));
+        element &&
+        (hasRegNumber(base) ? isInRegisterArray(inst, base, *element)
+                            : namesUniform(base) && isInUniformArray(cpf.shader, base, *element));
     Lanes results;
     for (const uint32_t channel : Channels(isInside ? inst->dest->swizzle : 0)) {
         results[channel] = moved(inst, tzcCPF_GetSrcChannelConst(cpf, base, channel, *element));
@@ -369,17 +375,26 @@ bool makesConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
 }
 
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
-    if (writesPacked(inst)) {
+    const bool isFollowed = tzcCPF_GetTempIndex(cpf, inst->dest) != NUR_NONE;
+    if (isFollowed && writesPacked(inst)) {
         tzcCPF_SetDestChannelNonConst(cpf, inst, NUR_ENABLE_XYZW);
         return TZC_OK;
     }
-    if (isFoldable(inst)) return evaluateFoldable(cpf, inst, mode);
-    if (inst->opcode == NUR_OP_LDARR) return evaluateArrayLoad(cpf, inst, mode);
-    if (inst->opcode == NUR_OP_STARR) return evaluateArrayStore(cpf, inst, mode);
-    if (inst->opcode == NUR_OP_CMOV && isComponentwise(inst))
-        return evaluateConditionalMove(cpf, inst, mode);
+    if (isFoldable(inst)) return isFollowed ? evaluateFoldable(cpf, inst, mode) : TZC_OK;
+    switch (inst->opcode) {
+        case NUR_OP_LDARR:
+            return isFollowed ? evaluateArrayLoad(cpf, inst, mode) : TZC_OK;
+        case NUR_OP_STARR:
+            return isFollowed ? evaluateArrayStore(cpf, inst, mode) : TZC_OK;
+        case NUR_OP_CMOV:
+            if (isFollowed && isComponentwise(inst))
+                return evaluateConditionalMove(cpf, inst, mode);
+            break;
+        default:
+            break;
+    }
     if (mode == CpfMode::kRewrite) propagateIntoSources(cpf, inst);
-    if (inst->dest) tzcCPF_SetDestChannelNonConst(cpf, inst, inst->dest->swizzle);
+    if (isFollowed) tzcCPF_SetDestChannelNonConst(cpf, inst, inst->dest->swizzle);
     if (isCall(inst)) cpf.constants.forgetAll();
     return TZC_OK;
 }

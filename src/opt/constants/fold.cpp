@@ -207,6 +207,7 @@ bool isFoldable(const NUR_Inst* inst) {
 }
 
 std::optional<bool> foldCondition(const NUR_Inst* inst, std::span<const MaybeConstant, 3> sources) {
+    if (inst->condition == NUR_COND_NONE) return true;
     const MaybeConstant& a = sources[0];
     const MaybeConstant& b = sources[isOneOperandCondition(inst->condition) ? 0 : 1];
     if (!a || !b) return std::nullopt;
@@ -238,7 +239,10 @@ std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
 MaybeConstant applyModifiers(const NUR_Operand* source, TZC_CPF_CONST constant) {
     if (!isModifiedOrShifted(source)) return constant;
     auto& [bits, typeId] = constant;
-    if (source->modifier & NUR_SRCMOD_X3) return std::nullopt;
+    if (source->modifier & NUR_SRCMOD_X3 || source->rounding ||
+        (source->leftShift && (source->modifier || isFloatType(typeId)))) {
+        return std::nullopt;
+    }
     const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
     if (isAbsolute) bits = absolute(bits, typeId);
     if (source->modifier & NUR_SRCMOD_NEG &&

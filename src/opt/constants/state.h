@@ -55,7 +55,8 @@ class ConstantChannels {
         Reg& reg = regs_[key.reg];
         if (reg.age != age_) reg = {age_, 0, 0};
         const uint32_t bit = 1u << key.channel;
-        reg.constant |= bit;
+        reg.constant =
+            static_cast<uint8_t>(constant.typeId ? reg.constant | bit : reg.constant & ~bit);
         valueOf(key) = constant;
         if (reg.listed & bit) return TZC_OK;
         reg.listed |= bit;

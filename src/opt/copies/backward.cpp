@@ -29,10 +29,15 @@ bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
         return refuse(cpp, "[BW] ==> bail out because its dest has modifier or round.\n");
     if (isModifiedOrShifted(source))
         return refuse(cpp, "[BW] ==> bail out because its src0 has modifier or round.\n");
+    if (NUR_Operand_IsPerPatch(dest))
+        return refuse(cpp, "[BW] ==> bail out because its dest is per patch output.\n");
     if (isLiteral(source))
         return refuse(cpp, "[BW] ==> bail out because its src0 is a constant.\n");
     if (namesInput(source) || namesOutput(source)) {
         return refuse(cpp, "[BW] ==> bail out because its src0 is an input or output.\n");
+    }
+    if (!isBuiltinType(source->typeId) || !isBuiltinType(dest->typeId)) {
+        return refuse(cpp, "[BW] ==> bail out because of non-primitive types.\n");
     }
     if (!areSameClass(source->typeId, dest->typeId) &&
         !(source->typeId == dest->typeId && isOpaqueType(dest->typeId))) {
@@ -47,13 +52,16 @@ bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
         return refuse(cpp,
                       "[BW] ==> bail out because of its multiple def instructions overlapping\n");
     }
-    return copiesBits(move) && !cpp.chains.hidden.has(source) && !cpp.chains.hidden.has(dest);
+    return copiesBits(move) && source->kind == NUR_OPND_SYMBOL && !cpp.chains.hidden.has(source) &&
+           !cpp.chains.hidden.has(dest);
 }
 
 bool writesAnyRegister(NUR_Inst* def) {
     const uint32_t opcode = def->opcode;
-    return !(opcode >= NUR_OP_TEXLD && opcode <= NUR_OP_TEXLD_FETCH_MS) && opcode != NUR_OP_STARR &&
-           opcode != NUR_OP_COPY && !isVision(def) && !NUR_Inst_IsPartialDestWrite(def);
+    return !(opcode >= NUR_OP_TEXLD && opcode <= NUR_OP_TEXLD_FETCH_MS) &&
+           !(opcode >= NUR_OP_SURLD && opcode <= NUR_OP_SURRED) && opcode != NUR_OP_STARR &&
+           opcode != NUR_OP_COPY && opcode != NUR_OP_MOVA && !isVision(def) && !def->isKept &&
+           !NUR_Inst_IsPartialDestWrite(def) && (!writesMemory(opcode) || isAtomic(opcode));
 }
 
 constexpr uint32_t kFirstNumberTwice =
@@ -147,6 +155,12 @@ TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move) {
     uint32_t covered = 0;
     for (NUR_Inst* def : cpp.defs) {
         if (!canWriteDest(cpp, def, move, covered)) return TZC_OK;
+    }
+    if (covered != move->dest->swizzle) {
+        cpp.trace.show(kTraceBackward,
+                       "[BW] ==> bail out because of def_enable not fully covered\n",
+                       cpp.defs.back());
+        return TZC_OK;
     }
     if (isTooEntangled(cpp, move)) return TZC_OK;
 

@@ -76,10 +76,10 @@ TZC_ERR rewriteSource(TZC_SCPP& scpp, NUR_Inst* inst, NUR_Operand* source) {
     const NUR_Operand* original = copy->channels[firstChannel(channels)].original;
     for (const uint32_t channel : Channels(channels)) {
         const TZC_SCPP_COPY::Channel& entry = copy->channels[channel];
-        if (!entry.inst) return TZC_OK;
+        if (!entry.inst || entry.original->symbol != original->symbol) return TZC_OK;
     }
     const uint32_t swizzle = NUR_Swizzle_FillDisabledFromPrevious(
-        lanesOf(inst), NUR_Swizzle_Merge(source->swizzle, copy->swizzle));
+        lanesOf(inst, source), NUR_Swizzle_Merge(source->swizzle, copy->swizzle));
     // Vision instructions take few swizzles. The index of a STARR is left alone.
     if (!takesSwizzle(inst, swizzle) || (inst->opcode == NUR_OP_STARR && source == inst->src[0])) {
         return TZC_OK;
@@ -121,6 +121,7 @@ void forgetAll(TZC_SCPP& scpp) {
 }
 
 void forgetOverwritten(TZC_SCPP& scpp, NUR_Inst* inst) {
+    if (isCall(inst)) return forgetAll(scpp);
     forgetCopies(scpp, inst, regsWritten(inst));
     if (!isEmit(inst)) return;  // an EMIT leaves all outputs undefined
     for (const uint32_t reg : arrayOf<uint32_t>(scpp.chains.du->outputRegs)) {
@@ -158,13 +159,14 @@ bool isPlainCopy(const TZC_SCPP& scpp, NUR_Inst* move) {
             return false;
         }
     }
-    return copiesBits(move) && !namesOutput(move->dest) && scpp.chains.isUsed(move);
+    return hasRegNumber(move->dest) && copiesBits(move) && !namesOutput(move->dest) &&
+           scpp.chains.isUsed(move);
 }
 
 // Whether the instruction before the move has computed what it moves: one scalar, by simple
-// arithmetic that loads no attribute.
-bool canRepeatPrevious(const TZC_SCPP& scpp, const NUR_Inst* move) {
-    const NUR_Inst* previous = move->prev;
+// arithmetic.
+bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
+    NUR_Inst* previous = move->prev;
     if (move == move->block->first) return false;
     const uint32_t opcode = previous->opcode;
     if (opcode != NUR_OP_ADD && opcode != NUR_OP_SUB && opcode != NUR_OP_MUL &&
@@ -173,7 +175,7 @@ bool canRepeatPrevious(const TZC_SCPP& scpp, const NUR_Inst* move) {
     }
     const NUR_Operand* result = previous->dest;
     const uint32_t reg = regOf(result);
-    return reg == regOf(move->src[0]) && !isModifiedOrShifted(result) &&
+    return reg != NUR_NONE && reg == regOf(move->src[0]) && !isModifiedOrShifted(result) &&
            move->src[0]->swizzle == NUR_SWIZZLE_XXXX && result->swizzle == NUR_ENABLE_X &&
            move->dest->swizzle == NUR_ENABLE_X && !previous->isPacked &&
            scalarTypeOf(result->typeId) == scalarTypeOf(move->dest->typeId) &&
@@ -212,7 +214,8 @@ TZC_ERR TZC_SCPP_PerformOnBB(TZC_SCPP& scpp, const TZC_BASIC_BLOCK* block) {
     scpp.trace.show(kTraceBlockInput, "bb before scpp from mov:\n", block);
     for (NUR_Inst* inst : instsOf(block)) {
         if (!scpp.copies.empty()) {
-            const bool takesCopies = inst->opcode != NUR_OP_LDARR && !isEmit(inst);
+            const bool takesCopies =
+                inst->opcode != NUR_OP_LDARR && inst->opcode != NUR_OP_COPY && !isEmit(inst);
             for (NUR_Operand* source : sourcesOf(inst)) {
                 if (takesCopies) TZC_TRY(rewriteSource(scpp, inst, source));
             }

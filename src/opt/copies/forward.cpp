@@ -41,10 +41,12 @@ bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
 
 // One half of a pair stays where it is: a vision instruction reads both, T256, as one value of 256
 // bits.
-bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Operand* use) {
-    return hasRegNumber(use) && !use->modifier &&
+bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* use,
+                   uint32_t index) {
+    return hasRegNumber(use) && !use->modifier && !use->rounding &&
            !(use->flags & (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO)) &&
-           !cpp.chains.hidden.has(use) && !isResultOfEarlyCall(cpp, use);
+           !(inst->opcode == NUR_OP_VX_SELECTADD && index == 4) && !cpp.chains.hidden.has(use) &&
+           !isResultOfEarlyCall(cpp, use);
 }
 
 // ---- constants
@@ -70,7 +72,7 @@ bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
 bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
     const uint32_t readType = wordTypeOf(f.use->typeId);
     const uint32_t writtenType = wordTypeOf(f.original->typeId);
-    if (!readType || !writtenType || f.inst->isPacked ||
+    if (!readType || !writtenType || !fitsOneRegister(f.original->typeId) || f.inst->isPacked ||
         (readType == NUR_TYPE_HALF) != (writtenType == NUR_TYPE_HALF)) {
         return false;
     }
@@ -78,13 +80,14 @@ bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
         (!f.index || f.index != nurOpcodeVxModifierSource(&opcodeInfo(f.inst->opcode)))) {
         return false;
     }
-    return f.use->kind == NUR_OPND_SYMBOL && !f.isArrayBase() && staysEncodable(cpp, f);
+    return f.move->opcode == NUR_OP_MOV && f.inst->opcode != NUR_OP_COPY &&
+           f.use->kind == NUR_OPND_SYMBOL && !f.isArrayBase() && staysEncodable(cpp, f);
 }
 
 TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     NUR_Operand* use = f.use;
     const uint32_t typeId = use->typeId;
-    const uint32_t lanes = lanesOf(f.inst);
+    const uint32_t lanes = lanesOf(f.inst, use);
     forgetUsage(cpp.chains.du, f.inst, use);
     readThrough(f.inst, use, f.move, 0);
     const LaneValues values = literalValues(cpp.shader, use);
@@ -116,6 +119,7 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
 bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* inst) {
     ++cpp.search;
     cpp.pending.clear();
+    if (move->block->flowKind == TZC_FLOW_CALL) return true;
     for (const TZC_BASIC_BLOCK* block = inst->block;; block = cpp.pending.pop()) {
         if (block->flowKind == TZC_FLOW_CALL || block->flowKind == TZC_FLOW_ENTRY) return true;
         for (const TZC_BASIC_BLOCK* before : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
@@ -210,14 +214,14 @@ bool fitsArrayAccess(const TZC_CPP& cpp, const Forwarding& f) {
     if (f.isArrayBase() || read.count > 1) {
         const Regs copied = regsWritten(f.move);
         if (f.move->opcode != NUR_OP_COPY || read.first < copied.first ||
-            read.first + read.count > copied.first + copied.count) {
+            read.first + read.count > copied.first + copied.count || cpp.chains.hidden.has(read)) {
             return false;
         }
     }
     if (f.inst->opcode == NUR_OP_LDARR && namesInput(f.original)) {
         return refuse(cpp, "[FW] ==> bail out because movSrc is input");
     }
-    if (f.isArrayIndex() && f.original->symbol->kind != NUR_SYM_VIRREG) {
+    if (f.isArrayIndex() && (f.original->symbol->kind != NUR_SYM_VIRREG || isIndexed(f.original))) {
         return refuse(cpp, "[FW] ==> bail out because LDARR index has to be temp ");
     }
     return true;
@@ -238,12 +242,16 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     if (move->opcode == NUR_OP_COPY && (!namesUniform(original) || hasRunTimeIndex(original))) {
         return refuse(cpp, "[FW] ==> bail out: copy's src is not uniform");
     }
+    if (NUR_Operand_IsPerPatch(move->dest))
+        return refuse(cpp, "[FW] ==> bail out: mov's dest is per patch output");
     if (!doTypesAgree(cpp.shader, f))
         return refuse(cpp, "[FW] ==> bail out because of not same type");
-    if (original->kind != NUR_OPND_SYMBOL)
+    if (move->dest->kind != NUR_OPND_SYMBOL || original->kind != NUR_OPND_SYMBOL) {
         return refuse(cpp, "[FW] ==> bail out because of not symbol");
+    }
     if (!(cpp.data.flags & TZC_CPP_FROM_OUTPUT_PARAMETERS) && hasRegNumber(original) &&
-        isOutParameter(original->symbol)) {
+        (isOutParameter(original->symbol) ||
+         isOutParameter(NUR_Operand_GetUnderlyingSymbol(original)))) {
         return false;
     }
     if (f.use->kind == NUR_OPND_SAMPLER_INDEXING && !hasRegNumber(original) &&
@@ -287,19 +295,26 @@ bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
     if (isResultOfEarlyCall(cpp, original)) {
         return refuse(cpp, "[FW] ==> bail out: output parameter not copied before lowlevel");
     }
-    if (hasRunTimeIndex(original) &&
-        !tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
-        return refuse(cpp,
-                      "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no good "
-                      "for propagation");
+    if (hasRunTimeIndex(original)) {
+        if (hasRunTimeIndex(f.use)) {
+            return refuse(
+                cpp, "[FW] ==> bail out: movSrc and being replaced src are relindexing access");
+        }
+        if (!tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
+            return refuse(cpp,
+                          "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no "
+                          "good for propagation");
+        }
     }
     if (isModifiedOrShifted(f.move->dest) || isModifiedOrShifted(original))
         return refuse(cpp, "[FW] ==> bail out because of modifier");
-    return copiesBits(f.move);
+    constexpr uint32_t kBound =
+        NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG;
+    return copiesBits(f.move) && !(original->flags & kBound);
 }
 
 TZC_ERR TZC_CPP_RemoveDeadMov(TZC_CPP& cpp, NUR_Inst* move) {
-    if (cpp.chains.isUsed(move)) return TZC_OK;
+    if (cpp.chains.isUsed(move) || cpp.chains.hidden.has(regsWritten(move))) return TZC_OK;
     cpp.trace.show(kTraceForward, "[FW] ==> removed instruction\n", move);
     noteLostValue(move);
     return cpp.chains.remove(move);
@@ -308,9 +323,10 @@ TZC_ERR TZC_CPP_RemoveDeadMov(TZC_CPP& cpp, NUR_Inst* move) {
 }  // namespace
 
 TZC_ERR TZC_CPP_ForwardOperand(TZC_CPP& cpp, NUR_Inst* inst, NUR_Operand* use, uint32_t index) {
-    if (use->kind == NUR_OPND_TEXLD || !mayBeReplaced(cpp, use)) return TZC_OK;
+    if (use->kind == NUR_OPND_TEXLD || !mayBeReplaced(cpp, inst, use, index)) return TZC_OK;
     NUR_Inst* move = cpp.chains.onlyDefOf(inst, use);
-    if (!move || (move->opcode != NUR_OP_MOV && move->opcode != NUR_OP_COPY)) return TZC_OK;
+    if (!move || move == inst || (move->opcode != NUR_OP_MOV && move->opcode != NUR_OP_COPY))
+        return TZC_OK;
     cpp.trace.show(kTraceForward, "\n[FW] instruction:\n", inst, "[FW] def Instruction:\n", move);
 
     const Forwarding f = {inst, use, index, move, move->src[0]};

@@ -44,7 +44,8 @@ TZC_ERR forwardSources(TZC_CPP& cpp, NUR_Inst* inst) {
 TZC_ERR propagate(TZC_CPP& cpp, const NUR_Function* function, uint32_t opts) {
     // Going forward deletes moves anywhere, but never the instruction at hand.
     for (NUR_Inst* inst = firstInst(function); inst;) {
-        if (opts & TZC_CPP_OPT_FORWARD && inst->dest) TZC_TRY(forwardSources(cpp, inst));
+        if (opts & TZC_CPP_OPT_FORWARD && inst->dest && !isEmit(inst))
+            TZC_TRY(forwardSources(cpp, inst));
         NUR_Inst* next = inst->next;
         if (opts & TZC_CPP_OPT_BACKWARD && inst->opcode == NUR_OP_MOV)
             TZC_TRY(propagateBackward(cpp, inst));

@@ -17,7 +17,8 @@ inline bool copiesBits(const NUR_Inst* move) {
     const uint32_t to = move->dest->typeId;
     const uint32_t from = move->src[0]->typeId;
     return !((typeFlagsOf(to) ^ typeFlagsOf(from)) & NUR_BUILTIN_PACKED) &&
-           (scalarTypeOf(to) == NUR_TYPE_HALF) == (scalarTypeOf(from) == NUR_TYPE_HALF);
+           (scalarTypeOf(to) == NUR_TYPE_HALF) == (scalarTypeOf(from) == NUR_TYPE_HALF) &&
+           !move->isKept;
 }
 
 // Whether it hands on a float's bits as an integer, or the other way. They are others once its

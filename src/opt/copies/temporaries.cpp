@@ -16,17 +16,22 @@ using namespace tzc;
 
 namespace {
 
-// A register as it is, and no element chosen by an index.
+// A register as it is: no element chosen by an index, no half of a value of 256 bits (T256), and
+// not bound to a register of the chip.
 bool isPlain(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(operand) &&
-           !isIndexed(operand) && hasPlainType(operand);
+           !isIndexed(operand) &&
+           !(operand->flags &
+             (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG)) &&
+           hasPlainType(operand);
 }
 
-// Whether the instruction only computes its result from its sources. SUBSAT is left to copy
-// propagation.
+// Whether the instruction only computes its result from its sources. SUBSAT and MOVA are left to
+// copy propagation.
 bool isArithmetic(const NUR_Inst* inst) {
-    return hasRegNumber(inst->dest) && !mayTouchArray(inst) && !readsMemory(inst->opcode) &&
-           !writesMemory(inst->opcode) && inst->opcode != NUR_OP_SUBSAT &&
+    return hasRegNumber(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
+           !readsMemory(inst->opcode) && !writesMemory(inst->opcode) &&
+           inst->opcode != NUR_OP_SUBSAT && inst->opcode != NUR_OP_MOVA &&
            !NUR_Inst_IsPartialDestWrite(inst) &&
            (worksByChannel(inst) || isDotProduct(inst->opcode));
 }
@@ -78,8 +83,8 @@ class Sweep {
     // The record of a register that one instruction writes; null for any other operand.
     Reg* temporaryOf(const NUR_Operand* operand) {
         const uint32_t reg = regOf(operand);
-        const bool isTemporary =
-            reg < regs_.size() && regs_[reg].writes == 1 && isPlain(operand) && isPrivate(operand);
+        const bool isTemporary = reg < regs_.size() && regs_[reg].writes == 1 && isPlain(operand) &&
+                                 !hidden_.has(reg) && isPrivate(operand);
         return isTemporary ? &regs_[reg] : nullptr;
     }
 
@@ -95,7 +100,7 @@ class Sweep {
     }
 
     bool isSimpleMove(const NUR_Inst* inst) const {
-        if (inst->opcode != NUR_OP_MOV) return false;
+        if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
         const NUR_Operand* source = inst->src[0];
         return isPlain(inst->dest) && isPlain(source) && copiesBits(inst) &&
                areSameClass(inst->dest->typeId, source->typeId) && !hidden_.has(inst->dest) &&
@@ -110,7 +115,7 @@ class Sweep {
             isArithmetic(inst)) {
             for (NUR_Operand* source : sourcesOf(inst)) TZC_TRY(readOriginal(inst, source));
         }
-        if (opts_ & TZC_CPP_OPT_FORWARD && inst->opcode == NUR_OP_STORE)
+        if (opts_ & TZC_CPP_OPT_FORWARD && inst->opcode == NUR_OP_STORE && inst->srcCount == 3)
             TZC_TRY(readOriginal(inst, inst->src[2]));  // what it stores
         const bool isMove = isSimpleMove(inst);
         for (Reg& reg : recordsOf(regsWritten(inst))) {
@@ -130,6 +135,7 @@ class Sweep {
         const uint32_t original = regOf(move->src[0]);
         const bool isInRegister = original < regs_.size();
         if ((isInRegister && regs_[original].writtenAt >= temporary->writtenAt) ||
+            channelsRead(inst, source) & ~move->dest->swizzle ||
             !areSameClass(source->typeId, move->dest->typeId)) {
             return TZC_OK;
         }
@@ -144,8 +150,8 @@ class Sweep {
     }
 
     static bool loadsFor(const NUR_Inst* def, const NUR_Inst* move) {
-        return def->opcode == NUR_OP_LOAD && isPrivate(move->dest) &&
-               isHighp(def->dest) == isHighp(move->dest);
+        return def->opcode == NUR_OP_LOAD && !def->isKept && !def->isPacked &&
+               isPrivate(move->dest) && isHighp(def->dest) == isHighp(move->dest);
     }
 
     // If the instruction just before has computed what the move alone reads, it writes the move's

@@ -47,7 +47,7 @@ bool canStandIn(const NUR_Function* callee, const NUR_Symbol* reg, const NUR_Ope
         canDo &= !isCall(inst) && (outer->isDest || written != reg->regNumber);
         forEachOperand(inst, [&](NUR_Operand* operand) {
             const Regs touched = operand->isDest ? regsWritten(inst) : regsRead(inst, operand);
-            canDo &= !touched.overlaps(argument);
+            canDo &= !hasRunTimeIndex(operand) && !touched.overlaps(argument);
         });
     }
     return canDo;
@@ -66,7 +66,8 @@ NUR_Inst* findArgumentMove(const Site& site, const NUR_Symbol* reg, bool isInput
             return nullptr;
     }
     const uint32_t enable = move->dest->swizzle;
-    const bool isWhole = enable == NUR_TypeId_Conv2Enable(reg->typeId);
+    const uint32_t wanted = isBuiltinType(reg->typeId) ? NUR_TypeId_Conv2Enable(reg->typeId) : 0;
+    const bool isWhole = enable == (wanted ? wanted : enable);
     const bool isOnlyOne =
         isInput || !NUR_Inst_FindCallParamInst(site.callee, move, 0, reg, nullptr);
     return isWhole && isOnlyOne &&
@@ -132,7 +133,7 @@ TZC_ERR addImage(Site& site, const NUR_Symbol* variable, bool isLocal, NUR_Symbo
 }
 
 TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParameter) {
-    if (!ownRegCount(variable)) return TZC_OK;
+    if (!variable || variable->kind != NUR_SYM_VARIABLE || !ownRegCount(variable)) return TZC_OK;
     if (isParameter) variable = wholeOf(variable);
     bool isDone = site.images().contains(variable) || site.shared.contains(variable);
     if (!isDone && isParameter) TZC_TRY(useDirectly(site, variable, &isDone));
@@ -170,7 +171,7 @@ void remapHalf(Site& site, const NUR_Symbol* half, uint32_t& id, uint32_t& funct
     const NUR_Symbol* image = half ? site.images().get(half) : nullptr;
     if (!image) return;
     id = image->id;
-    functionId = NUR_NONE;
+    functionId = image->flags & NUR_SYMFLAG_LOCAL ? image->ownerFunction->symbolId : NUR_NONE;
 }
 
 // A sampled image whose halves are parameters pairs other ones in each copy.
@@ -336,6 +337,7 @@ TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_F
     context.isChanged = true;
     const auto* edge = reinterpret_cast<const TZC_CALL_EDGE*>(tzcDG_GetEdge(graph, from, to));
     for (NUR_Inst* call : arrayOf<NUR_Inst*>(edge->callSites)) {
+        if (calleeNode(call) != callee->callNode) continue;
         site.call = call;
         TZC_TRY(inlineCall(site));
         ++site.index;

@@ -193,10 +193,12 @@ TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
     context.trace.shader(kTraceInliner, "Shader before Inliner");
 
     // The pipeline may ask for less, or insist that chains of calls fit the chip's call stack.
-    if (context.data.fitsStack ||
-        (!context.data.onlyForced && options->heuristics & TZC_IL_CALL_DEPTH))
-        TZC_TRY(TZC_IL_OptimizeCallStackDepth(context));
-    if (options->heuristics & TZC_IL_TOP_DOWN) TZC_TRY(TZC_IL_TopDownInline(context));
+    if (tzcDG_GetNodeCount(&context.callGraph->graph)) {
+        if (context.data.fitsStack ||
+            (!context.data.onlyForced && options->heuristics & TZC_IL_CALL_DEPTH))
+            TZC_TRY(TZC_IL_OptimizeCallStackDepth(context));
+        if (options->heuristics & TZC_IL_TOP_DOWN) TZC_TRY(TZC_IL_TopDownInline(context));
+    }
     TZC_TRY(deleteUnusedLabels(worker));
     NUR_Shader_RenumberInstIds(shader);
     if (context.isChanged) report(worker, TZC_PASS_SPOILS_CALL_GRAPH);

@@ -49,7 +49,7 @@ class ParameterWalk {
     };
 
     TZC_ERR addRegs(const NUR_Symbol* parameter) {
-        for (uint32_t i = 0; i < ownRegCount(parameter); ++i) {
+        for (uint32_t i = 0; parameter && i < ownRegCount(parameter); ++i) {
             const NUR_Symbol* reg =
                 NUR_Shader_FindVirRegSymbol(callee_->shader, firstRegOf(parameter) + i);
             if (!reg) continue;
@@ -65,10 +65,15 @@ class ParameterWalk {
     // Null unless the operand names a register of a parameter.
     Reg* find(const NUR_Inst* inst, const NUR_Operand* operand) {
         if (!namesSymbol(operand->kind)) return nullptr;
+        if (isIndexedByRegister(operand)) {
+            Reg* index = regs_.find(firstRegOf(symbolAt(callee_->shader, indexSymbolId(operand))));
+            if (index) index->isShared = true;
+        }
         const uint32_t number = firstRegOf(operand->symbol);
         Reg* reg = number >= firstReg_ && number <= lastReg_ ? regs_.find(number) : nullptr;
         if (!reg) return nullptr;
-        reg->isShared |= isIndexed(operand) || mayTouchArray(inst);
+        reg->isShared |=
+            operand->symbol->kind != NUR_SYM_VIRREG || isIndexed(operand) || mayTouchArray(inst);
         isTouched_ = true;
         return reg;
     }
@@ -82,7 +87,8 @@ class ParameterWalk {
 
     void write(const NUR_Inst* inst) {
         if (Reg* reg = find(inst, inst->dest)) {
-            reg->isShared |= NUR_Inst_IsPartialDestWrite(inst);
+            reg->isShared |=
+                reg->written & inst->dest->swizzle || NUR_Inst_IsPartialDestWrite(inst);
             reg->written |= inst->dest->swizzle;
         }
     }
@@ -136,7 +142,8 @@ const NUR_Symbol* wholeOf(const NUR_Symbol* parameter) {
     NUR_Shader* shader = shaderOf(parameter);
     const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, firstRegOf(parameter));
     const NUR_Symbol* owner = reg ? variableOf(reg) : nullptr;
-    const bool isIndexable = owner && NUR_Symbol_SpansMultipleRegs(owner);
+    const bool isIndexable =
+        owner && owner->kind == NUR_SYM_VARIABLE && NUR_Symbol_SpansMultipleRegs(owner);
     return isIndexable ? owner : parameter;
 }
 

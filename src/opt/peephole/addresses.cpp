@@ -23,8 +23,10 @@ constexpr uint32_t kLargestShift = 7;
 // By how much the instruction shifts its first source to the left; more than the largest for any
 // other. The elements of an array are mostly counted by a product.
 uint32_t shiftBy(const NUR_Inst* inst) {
-    const NUR_Operand* number = inst->src[1];
-    if (number->kind != NUR_OPND_IMMEDIATE || isModifiedOrShifted(number)) return UINT32_MAX;
+    const NUR_Operand* number = inst->srcCount == 2 ? inst->src[1] : nullptr;
+    if (!number || number->kind != NUR_OPND_IMMEDIATE || isModifiedOrShifted(number) ||
+        !isWord(number))
+        return UINT32_MAX;
     if (inst->opcode == NUR_OP_LSHIFT) return number->immediate;
     return inst->opcode == NUR_OP_MUL && std::has_single_bit(number->immediate)
                ? std::countr_zero(number->immediate)
@@ -44,10 +46,13 @@ bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
         "not processed because of the following usage and lshift are not in the same bb:\n",
         "not processed because between lshift and use_inst:\n",
         "\nthis intruction redefs lshift_src0:\n"};
+    constexpr const char* kBecause = "not processed because of its usage in:\n";
     if (use.operand != use.inst->src[1]) return false;
+    if (use.inst->dest->rounding != shift->dest->rounding)
+        return context.trace.refuse(kTraceShifts, kBecause, use.inst,
+                                    "\nhas different rounding mode\n");
     if (isModifiedOrShifted(use.operand))
-        return context.trace.refuse(kTraceShifts, "not processed because of its usage in:\n",
-                                    use.inst, "\nhas modifier\n");
+        return context.trace.refuse(kTraceShifts, kBecause, use.inst, "\nhas modifier\n");
     return canReadThrough(context, shift, use, kTexts);
 }
 
@@ -66,7 +71,8 @@ bool isAddressOfElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
 }
 
 bool canFindElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
-    if (!isPlainAccess(use) || use.operand != use.inst->src[0]) return false;
+    if (!isPlainAccess(use) || use.operand != use.inst->src[0] || isModifiedOrShifted(use.operand))
+        return false;
     const NUR_Operand* offset = use.inst->src[1];
     return offset->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(offset) &&
            !offset->immediate && channelCount(channelsRead(use.inst, use.operand)) == 1 &&
@@ -101,7 +107,8 @@ TZC_ERR foldElementIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
 // ---- sums
 
 bool canAddItself(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
-    if (!isPlainAccess(use) || use.operand != use.inst->src[0]) return false;
+    if (!isPlainAccess(use) || use.operand != use.inst->src[0] || isModifiedOrShifted(use.operand))
+        return false;
     const NUR_Operand* offset = use.inst->src[1];
     // A base that comes with its bounds has more than one channel.
     return offset->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(offset) &&

@@ -58,7 +58,7 @@ bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
         "not processed because between mul and use_inst:\n",
         "\nthis intruction redefs mul_src0/mul_src1:\n"};
     const bool isSaturating = product->opcode == NUR_OP_MULSAT;
-    const uint32_t opcode = use.inst->opcode;
+    const uint32_t opcode = use.isOutput() ? uint32_t{NUR_OP_NOP} : use.inst->opcode;
     if (isSaturating ? opcode != NUR_OP_ADDSAT && opcode != NUR_OP_SUBSAT
                      : opcode != NUR_OP_ADD && opcode != NUR_OP_SUB) {
         return refuseUse(context, kTraceMad, use, "\nis neither an add nor a sub\n");
@@ -114,7 +114,8 @@ bool canBecomeRsq(const TZC_PH_CONTEXT& context, NUR_Inst* root, Use use) {
         "not processed because of the following usage and sqrt are not in the same bb:\n",
         "not processed because between sqrt and use_inst:\n",
         "\nthis intruction redefs sqrt_src0:\n"};
-    if (use.inst->opcode != NUR_OP_RCP) return refuseUse(context, kTraceRsq, use, "\nis not rcp\n");
+    if (use.isOutput() || use.inst->opcode != NUR_OP_RCP)
+        return refuseUse(context, kTraceRsq, use, "\nis not rcp\n");
     return takesAsItIs(context, kTraceRsq, root, use) && canReadThrough(context, root, use, kTexts);
 }
 
@@ -173,6 +174,8 @@ TZC_ERR TZC_PH_RedirectUsages(TZC_PH_CONTEXT& context, const UseTable& uses, NUR
 bool isScaling(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     constexpr uint32_t kSmallFactors = 16;
     const Trace& trace = context.trace;
+    if (inst->srcCount > 2)
+        return trace.refuse(kTracePhVectors, "==> bail out, because of src2.\n");
     if (inst->srcCount == 2) {
         const NUR_Operand* factor = inst->src[1];
         if (factor->kind != NUR_OPND_IMMEDIATE || factor->typeId != NUR_TYPE_INT ||
@@ -189,8 +192,8 @@ bool isScaling(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         return trace.refuse(kTracePhVectors, defCount ? "==> bail out, because multiple def.\n"
                                                       : "first inst: not redundant\n");
     return channelCount(inst->dest->swizzle) == 1 && hasPrivateResult(context, inst, 0) &&
-           !isModifiedOrShifted(source) && !context.chains.hidden.has(source) &&
-           regOf(source) != regOf(inst->dest) &&
+           !isModifiedOrShifted(inst->dest) && !isModifiedOrShifted(source) &&
+           !context.chains.hidden.has(source) && regOf(source) != regOf(inst->dest) &&
            !NUR_Symbol_SpansMultipleRegs(inst->dest->symbol) &&
            context.chains.isOnlyDefOfItsUses(inst);
 }
@@ -210,7 +213,8 @@ bool canJoin(const TZC_PH_CONTEXT& context, NUR_Inst* first, NUR_Inst* inst, uin
         (TZC_VEC_MovaIndexesUniform(chains, first) || TZC_VEC_MovaIndexesUniform(chains, inst))) {
         return false;
     }
-    return scalarTypeOf(first->dest->typeId) == scalarTypeOf(inst->dest->typeId) &&
+    return regOf(first->src[0]) == regOf(inst->src[0]) &&
+           scalarTypeOf(first->dest->typeId) == scalarTypeOf(inst->dest->typeId) &&
            scalarTypeOf(first->src[0]->typeId) == scalarTypeOf(inst->src[0]->typeId) &&
            NUR_Operand_GetPrecision(first->dest) == NUR_Operand_GetPrecision(inst->dest) &&
            !chains.writerBetween(first, inst, regsRead(inst, inst->src[0])) &&

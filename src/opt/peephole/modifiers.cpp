@@ -24,8 +24,9 @@ bool refuse(const TZC_PH_CONTEXT& context, const Things&... things) {
 
 bool takesSaturation(const NUR_Inst* def) {
     const uint32_t opcode = def->opcode;
-    return isFloatType(def->dest->typeId) && !readsMemory(opcode) && opcode != NUR_OP_LODQ &&
-           !mayTouchArray(def) && !isVision(def);
+    return isFloatType(def->dest->typeId) && !readsMemory(opcode) && !writesMemory(opcode) &&
+           opcode != NUR_OP_LODQ && !mayTouchArray(def) && !isVision(def) && !def->isKept &&
+           !NUR_Inst_IsPartialDestWrite(def);
 }
 
 bool takesSign(const NUR_Inst* inst, Use use) {
@@ -73,7 +74,8 @@ bool canWriteDest(const TZC_PH_CONTEXT& context, NUR_Inst* def, NUR_Inst* inst, 
                   const TZC_PH_MODIFIER_ENTRY& row) {
     constexpr const char* kPrevented = "prevented by its def instruction:\n";
     const Chains& chains = context.chains;
-    if (!isRealInst(def) || !row.fitsDest(def)) {
+    if (!isRealInst(def) || !row.fitsDest(def) ||
+        scalarTypeOf(def->dest->typeId) != scalarTypeOf(inst->dest->typeId)) {
         return refuse(context, kPrevented, def,
                       "because the op dose not support Lvalue modifier\n");
     }
@@ -121,15 +123,20 @@ TZC_ERR TZC_PH_GenerateLvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
     if (isModifiedOrShifted(inst->dest))
         return leave("not processed because its dest has modifier.\n");
     if (isModifiedOrShifted(source)) return leave("not processed because its src0 has modifier.\n");
-    if (namesInput(source)) return leave("not processed because its src0 is an input.\n");
+    if (namesInput(source) || namesOutput(source))
+        return leave("not processed because its src0 is an input or output.\n");
     // One definition for each channel.
     if (chains.defsOf(inst, source).size() != channelCount(inst->dest->swizzle))
         return leave("not processed because its src0 does not have a def.\n");
     TZC_TRY(chains.collectDefs(inst, source, context.defs));
+    uint32_t covered = 0;
     for (NUR_Inst* def : context.defs) {
         if (!canWriteDest(context, def, inst, places, row)) return TZC_OK;
+        covered |= def->dest->swizzle;
     }
-    if (chains.hidden.has(source) || chains.hidden.has(inst->dest)) return TZC_OK;
+    if (covered != channelsRead(inst, source) || chains.hidden.has(source) ||
+        chains.hidden.has(inst->dest))
+        return TZC_OK;
 
     for (NUR_Inst* def : context.defs) {
         context.trace.show(kTraceModifiers, "changed def instrucion from:\n", def);
@@ -161,10 +168,17 @@ bool canReadModified(const TZC_PH_CONTEXT& context, NUR_Inst* inst, Use use,
         "not processed because of the following usage and inst are not in the same bb:\n",
         "not processed because between inst and use_inst:\n",
         "\nthis intruction redefs inst_src0:\n"};
-    if (!row.fitsSource(inst, use)) return false;
-    if (row.opcode == NUR_OP_CONJ && !nurOpcodeIsComplex(use.inst->opcode)) {
+    if (use.isOutput() || !row.fitsSource(inst, use)) return false;
+    const uint32_t opcode = use.inst->opcode;
+    if (row.opcode == NUR_OP_CONJ && !nurOpcodeIsComplex(opcode)) {
         return refuse(context, "not processed because use instr is not a complex instruction:\n",
                       use.inst);
+    }
+    if (opcode >= NUR_OP_AND_BITWISE && opcode <= NUR_OP_NOT_BITWISE) {
+        return refuse(
+            context,
+            "not processed because of the following usage's op does not support Rvalue modifier:\n",
+            use.inst);
     }
     if (channelsRead(use.inst, use.operand) & ~inst->dest->swizzle) {
         return refuse(context, "prevented by its use instruction:\n", use.inst,
@@ -187,7 +201,7 @@ bool isFoldableIntoReaders(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         return refuse(context, "not processed because its src0 has modifier.\n");
     if (namesOutput(inst->dest))
         return refuse(context, "not processed because its dest is an output.\n");
-    return hasPrivateResult(context, inst, 0);
+    return hasPrivateResult(context, inst, 0) && source->kind == NUR_OPND_SYMBOL;
 }
 
 TZC_ERR TZC_PH_GenerateRvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
@@ -195,8 +209,9 @@ TZC_ERR TZC_PH_GenerateRvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
     if (!isFoldableIntoReaders(context, inst)) return TZC_OK;
     UseTable* uses;
     TZC_TRY(TZC_PH_CollectDestUsages(context, inst, &uses));
-    if (!std::ranges::all_of(*uses,
-                             [&](Use use) { return canReadModified(context, inst, use, row); }))
+    if (uses->empty() || !std::ranges::all_of(*uses, [&](Use use) {
+            return canReadModified(context, inst, use, row);
+        }))
         return TZC_OK;
     for (const Use use : *uses) {
         context.trace.show(kTraceModifiers, "changed instrucion from:\n", use.inst);

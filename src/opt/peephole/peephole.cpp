@@ -107,7 +107,7 @@ bool repeats(const TZC_PH_CONTEXT& context, NUR_Inst* move, NUR_Inst* earlier) {
     const NUR_Operand* a = earlier->dest;
     const NUR_Operand* b = move->dest;
     return a->swizzle == b->swizzle && a->typeId == b->typeId && a->modifier == b->modifier &&
-           a->rounding == b->rounding && !chains.hidden.has(b) &&
+           a->rounding == b->rounding && !move->isKept && !chains.hidden.has(b) &&
            NUR_Operand_Identical(earlier->src[0], move->src[0], context.shader) &&
            !regsRead(earlier, earlier->src[0]).overlaps(regsWritten(earlier)) &&
            !chains.writerBetween(earlier, move, regsWritten(move)) &&

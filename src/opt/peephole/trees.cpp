@@ -345,7 +345,7 @@ bool join(const Trace& trace, Result& joined, uint32_t first, const Result& resu
 
 TZC_ERR fillSource(TZC_PH_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
                    const ResultOperand& operand) {
-    const uint32_t lanes = lanesOf(inst);
+    const uint32_t lanes = lanesOf(inst, source);
     LaneValues values = {};
     for (const uint32_t lane : Channels(lanes)) values[lane] = operand.pieces[lane].value;
     const NUR_Operand* model = operand.pieces[0].source;

@@ -51,7 +51,7 @@ bool isConditionAlways(const NUR_Inst* inst, uint32_t outcome) {
 bool _TZC_SIMP_Func_IsIdentityMove(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Operand* dest = inst->dest;
     return source->kind == NUR_OPND_SYMBOL && NUR_Operand_IsSameSymbolAndIndexing(source, dest) &&
-           !isModifiedOrShifted(source) && !isModifiedOrShifted(dest) &&
+           !isModifiedOrShifted(source) && !isModifiedOrShifted(dest) && !inst->isKept &&
            NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) == NUR_SWIZZLE_XYZW;
 }
 bool _TZC_SIMP_Func_DestTypeIsSrc0Type(const NUR_Inst* inst, const NUR_Operand* source) {

@@ -35,6 +35,7 @@ struct TZC_SIMP_CONTEXT {
 // the same one, else of a constant with each number once, and a swizzle that hands them out.
 TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
     const uint32_t scalar = scalarTypeOf(inst->dest->typeId);
+    if (scalar == NUR_TYPE_BOOL) return TZC_OK;
     context.trace.show(kTraceChanges, "before SIMP:\n", inst);
     LaneValues results = {};
     NUR_Inst_EvaluateConstResult(inst, results.data());
@@ -102,13 +103,15 @@ TZC_ERR TZC_SIMP_PerformOnFunction(TZC_SIMP_CONTEXT& context, const NUR_Function
     const char* name = nameOfFunction(function);
     trace.print(kAnyTrace, "%s\nSimplification starts for function %s(%d)\n%s\n", kStars, name,
                 number, kStars);
+    const bool hasWork = instCountOf(function) > 1;
     if (!trace.has(kAnyTrace)) {
-        for (NUR_Inst* inst : instsOf(function)) TZC_TRY(TZC_SIMP_SimplifyInst(context, inst));
+        for (NUR_Inst* inst : instsOf(function))
+            if (hasWork) TZC_TRY(TZC_SIMP_SimplifyInst(context, inst));
         return TZC_OK;
     }
     trace.graph(kTraceInputGraph, "Simplification: input cfg of function", function);
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
-        if (block->first) TZC_TRY(TZC_SIMP_PerformOnBB(context, block));
+        if (block->first && hasWork) TZC_TRY(TZC_SIMP_PerformOnBB(context, block));
     }
     trace.print(kTraceOutputGraph, "%s\nSimplification: output cfg of function %s: \n%s\n", kStars,
                 name, kStars);

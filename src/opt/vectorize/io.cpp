@@ -126,7 +126,7 @@ namespace {
 
 // Whether the group is not passed over.
 bool canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
-    if (group.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT) return false;
+    if (!group.count || group.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT) return false;
     const auto mayShare = group.mixesKinds ? canShareRegister : canShareLocation;
     uint32_t channels = 0;
     const NUR_Symbol* previous = group.members[0];
@@ -215,16 +215,17 @@ void inheritQualities(NUR_Symbol* packed, const TZC_VEC_IO_GROUP& group) {
     packed->precision = NUR_PRECISION_HIGH;
 }
 
-TZC_ERR addRegs(NUR_Shader* shader, NUR_Symbol* packed) {
+TZC_ERR addRegs(NUR_Shader* shader, NUR_Symbol* packed, bool isOutputSide) {
     const uint32_t storage = packed->storageClass;
     NUR_IdList* list = storage == NUR_STORAGE_PATCH_OUT ? &shader->perPatchOutputRegs
-                       : storage == NUR_STORAGE_OUT     ? &shader->outputRegs
-                                                        : nullptr;
+                       : storage == NUR_STORAGE_OUT || storage == NUR_STORAGE_INOUT
+                           ? &shader->outputRegs
+                           : nullptr;
     allocateRegs(packed, NUR_Symbol_GetVirRegCount(shader, packed));
     for (uint32_t i = 0; i < ownRegCount(packed); ++i) {
         NUR_Symbol* reg;
         TZC_TRY(addRegSymbol(packed, i, baseTypeOf(shader, packed)->rowTypeId, &reg));
-        if (list) TZC_TRY(NUR_IdList_Add(list, reg->id));
+        if (list && isOutputSide) TZC_TRY(NUR_IdList_Add(list, reg->id));
     }
     return TZC_OK;
 }
@@ -244,7 +245,7 @@ TZC_ERR pack(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group, Packi
     packed->location = static_cast<int32_t>(layout.location);
     packed->layoutFlags = NUR_LAYOUT_HAS_LOCATION;
     inheritQualities(packed, group);
-    TZC_TRY(addRegs(shader, packed));
+    TZC_TRY(addRegs(shader, packed, group.isOutputSide));
     for (uint32_t i = 0; i < group.count; ++i) {
         layout.places[i].variable = packed;
         TZC_TRY(packing.set(group.members[i], layout.places[i]));

@@ -128,6 +128,7 @@ constexpr Row kHandlers[] = {
     {NUR_OPND_SYMBOL,
      NUR_OPND_SYMBOL,
      {TZC_VEC_CompareSymbols, TZC_VEC_CheckSymbols, TZC_VEC_MergeSymbols}},
+    {NUR_OPND_VIRREG, NUR_OPND_VIRREG, {TZC_VEC_CompareRegSymbols, nullptr, TZC_VEC_MergeSymbols}},
     {NUR_OPND_IMMEDIATE, NUR_OPND_IMMEDIATE, {TZC_VEC_CompareConsts, nullptr, TZC_VEC_MergeImmImm}},
     {NUR_OPND_IMMEDIATE, NUR_OPND_CONST, {TZC_VEC_CompareConsts, nullptr, TZC_VEC_MergeImmConst}},
     {NUR_OPND_CONST, NUR_OPND_IMMEDIATE, {TZC_VEC_CompareConsts, nullptr, TZC_VEC_MergeConstImm}},

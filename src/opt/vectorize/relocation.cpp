@@ -67,7 +67,8 @@ bool isSourceByChannel(const NUR_Inst* inst, uint32_t index) {
 // Whether the instruction can compute its channels `moved` in the channels `places`.
 bool canWriteElsewhere(const NUR_Inst* inst, uint32_t moved, uint32_t places) {
     const uint32_t opcode = inst->opcode;
-    if (!hasPlainType(inst->dest) || inst->isPacked || NUR_Inst_IsPartialDestWrite(inst))
+    if (!hasPlainType(inst->dest) || inst->isPacked || inst->isKept ||
+        NUR_Inst_IsPartialDestWrite(inst))
         return false;
     if (!isPlainLoad(opcode)) {
         return isDotProduct(opcode) ||

@@ -14,7 +14,6 @@
 #include "opt/vectorize/vectorize.h"
 
 #include "config/chip.h"
-#include "nur/emitter.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
 #include "tzc/nur/shader.h"
@@ -65,7 +64,7 @@ bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (!hasRegNumber(inst->dest) || inst->dest->swizzle == NUR_ENABLE_XYZW ||
         !inst->dest->swizzle || opcode == NUR_OP_MOD || opcodeInfo(opcode).flags & NUR_OPF_SCALAR ||
-        !(worksByChannel(inst) || opcode == NUR_OP_LDARR) || inst->isPacked) {
+        !(worksByChannel(inst) || opcode == NUR_OP_LDARR) || inst->isPacked || inst->isKept) {
         return false;
     }
     bool isPlain = true;
@@ -165,12 +164,11 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
         NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
         !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, /*checkOperand=*/1, &use.inst, &use.operand,
                                    nullptr) ||
-        vec.chains.onlyDefOf(use.inst, use.operand) != a) {
+        use.isOutput() || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
         return TZC_OK;
     }
     NUR_Symbol* fresh;
-    TZC_TRY(addRegister(vec.shader, dest->symbol->typeId, dest->symbol->precision, &fresh));
-    if (isPrivate(dest)) fresh->storageClass = dest->symbol->storageClass;
+    TZC_TRY(addRegisterLike(vec.shader, dest->symbol, &fresh));
     forgetUsage(vec.chains.du, use.inst, use.operand);
     noteLostValue(a);
     noteRelocated(a, dest->swizzle, a, fresh, NUR_SWIZZLE_XYZW);
