@@ -6,6 +6,7 @@
 #include "bed/program/stage.h"
 #include "hwpass/passes.h"
 #include "nur/views.h"
+#include "tzc/nur/operand.h"
 
 namespace {
 
@@ -87,6 +88,17 @@ TEST(WorkGroupCut, DividesTheFirstEvenSize) {
     layout.defaultGroupSize = 64;
     EXPECT_EQ(cut(isOpen.get(), 1), "0/4 0/0 0/0 ");
     EXPECT_EQ(layout.defaultGroupSize, 16u);
+}
+
+TEST(WorkGroupCut, StoresMayNameAVariableWithoutRegisters) {
+    const ShaderPtr shader = readShader(kernel("8 1 1", kExchange));
+    for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) {
+        if (inst->opcode != NUR_OP_STORE) continue;
+        NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
+        inst->dest->symbol = variable;
+        variable->firstVirReg = NUR_NONE;
+    }
+    EXPECT_EQ(cut(shader.get(), 1), "2/4 1/0 1/0 ");
 }
 
 TEST(WorkGroupCut, KeepsWhatTheGroupComputes) {

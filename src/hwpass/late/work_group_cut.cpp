@@ -104,7 +104,9 @@ TZC_ERR findOwnRegisters(TZC_CUTWGSIZE_CONTEXT* ctx) {
             const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
             const bool isInput = variable && variable->storageClass == NUR_STORAGE_IN;
             if (isInput && !operand->isDest && !isInvocationId(variable)) return;
-            ctx->isOwn[firstRegOf(operand->symbol)] = true;
+            // A store writes no register, and may name a variable that has none.
+            const uint32_t reg = firstRegOf(operand->symbol);
+            if (reg < ctx->regCount) ctx->isOwn[reg] = true;
         });
     }
     // The numbers for the registers of the other copies; their symbols are made as they are needed.
@@ -135,7 +137,7 @@ TZC_ERR findDuplicate(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Symbol* symbol, uint32_t c
                       NUR_Symbol** outDuplicate) {
     const uint32_t reg = firstRegOf(symbol);
     *outDuplicate = symbol;
-    if (!copy || !ctx->isOwn[reg]) return TZC_OK;
+    if (!copy || reg >= ctx->regCount || !ctx->isOwn[reg]) return TZC_OK;
     const uint32_t distance = copy * ctx->regCount;
     if (symbol->kind == NUR_SYM_VARIABLE) {
         symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
