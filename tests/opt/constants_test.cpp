@@ -56,6 +56,8 @@ TEST(Constants, HalvesAndNarrowIntegers) {
                    {
                        {"MOV half t.x, half 1.0; ADD o.x, a.x, t.x"},
                        {"MOV half t.x, 1.0; ADD half o.x, half t.x, half 1.0"},
+                       {"MOV half t.x, half 1.0; JMPC.lt x, i.x, 0; MOV t.x, 1.0; LABEL x:; "
+                        "ADD half o.x, half t.x, half 1.0"},
                        {"AND_BITWISE half o.x, 1, 3; MOV half t.x, half 1.0; AND_BITWISE oi.x, "
                         "65535, half t.x"},
                        {"MOV k.x, 300; ADD oi.x, i.x, char k.x"},
@@ -133,6 +135,7 @@ TEST(Constants, Arrays) {
                    {
                        {"LDARR o, table, 4", "MOV o, table"},
                        {"LDARR o, table, -1"},
+                       {"LDARR o, table[2], -1.0"},  // the element before the one named
                        {"MOV int temp(60).x, 1; COPY after, before, 16u", Rewrite::kUnchanged,
                         "int[4] global before ==> temp(60);\nint[4] global after;"},
                        {"MOV o, known[k.x]", Rewrite::kUnchanged,

@@ -30,6 +30,18 @@ TEST(ControlFlow, Patterns) {
         });
 }
 
+// A front end may give a comparison with 0 its one source alone.
+TEST(ControlFlow, ReversesJumpsWithOneSource) {
+    const auto dropSecondSource = [](NUR_Shader* shader) {
+        for (NUR_Inst* inst : tzc::AllInsts(shader)) {
+            if (inst->opcode == NUR_OP_JMPC) NUR_Inst_SetSrcNum(inst, 1);
+        }
+    };
+    expectRewrites({.passes = {kPass}, .prepare = dropSecondSource},
+                   {{"MOV o, a; JMPC.nz x, i.x; JMP y; LABEL x:; MOV o, b; LABEL y:",
+                     "MOV o, a; JMPC.not y, i.x; MOV o, b; LABEL y:"}});
+}
+
 TEST(ControlFlow, KeepsTheChains) {
     expectRewrites({TZC_PASS(TZC_LCSE), kPass},
                    {{"ADD k, i, 1; ADD l, i, 2; JMPC.lt x, k.x, l.x; LABEL x:; MOV oi, k",

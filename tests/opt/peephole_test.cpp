@@ -42,6 +42,7 @@ TEST(Peephole, SignsMoveIntoTheReaders) {
                         "ADD o, a.neg.zwyx, b; MUL p, a.neg.wzyx, a.neg.wzyx"},
                        {"ABS t, a; MOV o, t", "MOV o, a.abs"},
                        {"NEG t, a; AND_BITWISE on, uvec4 t, n"},
+                       {"NEG t, a; AND_BITWISE o, t, b"},
                        {"NEG t, a; ADD o, t.abs, b"},
                        {"NEG k, i; ADD oi, k, i"},
                        {"MOV s, a; NEG t, s; MOV s, b; ADD o, t, s"},
