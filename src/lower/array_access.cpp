@@ -76,7 +76,7 @@ class AccessLowering {
 };
 
 Access AccessLowering::accessOf(const NUR_Operand* operand, bool isArrayOfInst) const {
-    const bool isValue = operand->kind == NUR_OPND_SYMBOL;
+    const bool isValue = operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_VIRREG;
     if (isValue && !isArrayOfInst && reachesOtherVertices_) {
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
         if (isPerVertex(variable)) return Access::PerVertex;

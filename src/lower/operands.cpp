@@ -13,7 +13,7 @@ namespace {
 
 // NUR_NONE for an operand that names none.
 uint32_t registerNamedBy(const NUR_Operand* operand) {
-    if (operand->kind != NUR_OPND_SYMBOL) return NUR_NONE;
+    if (operand->kind != NUR_OPND_SYMBOL && operand->kind != NUR_OPND_VIRREG) return NUR_NONE;
     const uint32_t first = firstRegOf(operand->symbol);
     if (first == NUR_NONE) return NUR_NONE;
     return first + constantOffsetOf(operand);

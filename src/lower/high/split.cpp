@@ -42,6 +42,7 @@ class Splitter {
 
     void copy() {
         const NUR_Operand* source = inst_->src[0];
+        if (source->kind == NUR_OPND_UNDEF) return;
         const NUR_Type* type = typeAt(shader_, inst_->dest->typeId);
         if (type->kind == NUR_TYPEKIND_MATRIX && (!namesSymbol(source->kind) || source->modifier)) {
             return byColumns();
