@@ -22,6 +22,15 @@ Examples conversions(const std::string& from, const std::string& to, const std::
 TEST(Patterns, Conversions) {
     PatternJudge judge(_tzcLOWER_GetM2LPatternsA);
     const std::string integers = "ivec4 uvec4 svec4 usvec4 cvec4 ucvec4";
+    // What another type has written to the register
+    for (const auto& [written, read] : {std::pair{"ucvec4", "cvec4"},
+                                        {"cvec4", "ucvec4"},
+                                        {"usvec4", "svec4"},
+                                        {"ivec4", "usvec4"}}) {
+        for (const std::string to : {"ivec4", "usvec4", "svec4", "vec4"})
+            EXPECT_RIGHT(judge, inKernel({{"CONVERT t, " + std::string(read) + " s",
+                                           to + " t; " + written + " s"}}));
+    }
     EXPECT_RIGHT(judge, conversions(integers, integers, ""));
     EXPECT_RIGHT(judge, conversions(integers, integers, ".sat"));
     EXPECT_RIGHT(judge, conversions("ivec4 usvec4 cvec4 bvec4", "vec4", ""));

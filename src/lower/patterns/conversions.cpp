@@ -228,16 +228,22 @@ void setWideningShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) 
                  8 * (bytesTaken(conversion->dest) - bytesTaken(conversion->src[0])));
 }
 
-// ---- small integers that are kept extended
+// ---- small integers
+//
+// What lies above one in its register says nothing, as another type may have written it there.
 
-uint32_t destBits(const PatternContext* context) {
-    return 8 * componentBytes(context->matched->dest);
+const NUR_Operand* narrowerSide(PatternContext* context) {
+    NUR_Inst* conversion = context->matched;
+    return widens(context, conversion) ? conversion->src[0] : conversion->dest;
+}
+uint32_t narrowerBits(PatternContext* context) {
+    return 8 * componentBytes(narrowerSide(context));
 }
 void setExtendingShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    becomeNumber(operand, NUR_TYPE_UINT, 32 - destBits(context));
+    becomeNumber(operand, NUR_TYPE_UINT, 32 - narrowerBits(context));
 }
 void setExtendingMask(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    becomeNumber(operand, NUR_TYPE_UINT, (1u << destBits(context)) - 1);
+    becomeNumber(operand, NUR_TYPE_UINT, (1u << narrowerBits(context)) - 1);
 }
 
 // The low words of a 64-bit operand, with its sign.
@@ -342,8 +348,14 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, clearSaturation>), t2)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToInt)},
      {emit(NUR_OP_CONVERT, kSame, o1(onDest<widenSmallInt>), o2)}},
+    // A small integer is made a word first.
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .when(sourceIs<0, isSmallInt>, anyOf<writesLong, allOf<destIs<isFloat>, extendsSmallInts>>)},
+     {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
+      emit(NUR_OP_CONVERT, o1, t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_CONVERT, o1, o2).when(destIs<isFloat>, sourceIs<0, isIntOrBool>)},
-     {emit(NUR_OP_CONVERT, kSame, o1(onSource<0, widenSmallInt>), o2)}},
+     {}, TZC_PATTERN_KEEP},
     // Saturation between integers: clamp in the type of the source.
     {{match(NUR_OP_CONVERT, o1, o2).when(isSaturatedIntToInt, sourceIs<0, isSigned>, narrows)},
      {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeLikeConverted), _, o2),
@@ -380,10 +392,6 @@ constexpr TZC_PATTERN kConvert[] = {
            o2(inTurn<setByteMask<convertedElements>, markFullUnlessCleared>))}},
     // 64-bit integers are two words. A smaller one gets its upper word from its sign, or 0.
     // Saturated to an unsigned result, a negative one becomes 0; to a signed one, it has room.
-    {{match(NUR_OP_CONVERT, o1, o2).when(writesLong, sourceIs<0, isSmallInt>)},
-     {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
-      emit(NUR_OP_CONVERT, o1, t1)},
-     TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_CONVERT, o1, o2).when(isSignedIntToLong, destIs<isSaturating, isUnsigned>)},
      {emit(NUR_OP_CMP, NUR_COND_GT, t1, o2, o2(inTurn<onDest<asInt>, setInt<0>>), o2),
       emit(NUR_OP_MOV, o1, t1(onDest<toLowPart, dropModifiers>)),
@@ -411,28 +419,20 @@ constexpr TZC_PATTERN kConvert[] = {
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(chipHas<TZC_HW_IMMEDIATES>, destIs<isIntOrBool>, sourceIs<0, isIntOrBool>)},
      {}, TZC_PATTERN_KEEP},
-    {{match(NUR_OP_CONVERT, o1, o2).when(extendsSmallInts, destIs<isSmallInt, isSigned>)},
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .when(extendsSmallInts, widens, sourceIs<0, isSmallInt, isSigned>,
+                destIs<isSmallInt, isUnsigned>)},
+     {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
+      emit(NUR_OP_CONVERT, o1, t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .whenAny(allOf<destIs<isWordInt>, widens, sourceIs<0, isSmallInt, isSigned>>,
+                   allOf<destIs<isSmallInt, isSigned>, unless<widens>, extendsSmallInts>)},
      {emit(NUR_OP_LSHIFT, t1(by<setExtendingShift, asUint>), o2),
       emit(NUR_OP_RSHIFT, o1(shiftSignBack), t1)}},
-    {{match(NUR_OP_CONVERT, o1, o2).when(extendsSmallInts, destIs<isSmallInt, isUnsigned>)},
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .whenAny(destIs<isSmallInt>, allOf<destIs<isInt32>, sourceIs<0, isSmallInt>>)},
      {emit(NUR_OP_AND_BITWISE, o1(by<setExtendingMask, asUint>), o2)}},
-    {{match(NUR_OP_CONVERT, o1, o2).when(unless<extendsSmallInts>, destIs<isInt8>)},
-     {emit(NUR_OP_AND_BITWISE, o1(by<setUint<0xff>>), o2)}},
-    {{match(NUR_OP_CONVERT, o1, o2)
-          .when(unless<extendsSmallInts>, destIs<isInt16>, sourceIs<0, hasComponent<NUR_TYPE_CHAR>>)},
-     {emit(NUR_OP_LSHIFT, t1(by<setUint<8>, asShort>), o2),
-      emit(NUR_OP_RSHIFT, o1(by<setUint<8>, asShort>), t1)}},
-    {{match(NUR_OP_CONVERT, o1, o2).when(unless<extendsSmallInts>, destIs<isInt16>)},
-     {emit(NUR_OP_AND_BITWISE, o1(by<setUint<0xffff>>), o2)}},
-    {{match(NUR_OP_CONVERT, o1, o2)
-          .when(unless<extendsSmallInts>, destIs<isInt32>, sourceIs<0, hasComponent<NUR_TYPE_CHAR>>)},
-     {emit(NUR_OP_LSHIFT, t1(by<setUint<24>, asInt>), o2),
-      emit(NUR_OP_RSHIFT, o1(by<setUint<24>, asInt>), t1)}},
-    {{match(NUR_OP_CONVERT, o1, o2)
-          .when(unless<extendsSmallInts>, destIs<isInt32>,
-                sourceIs<0, hasComponent<NUR_TYPE_SHORT>>)},
-     {emit(NUR_OP_LSHIFT, t1(by<setUint<16>, asInt>), o2),
-      emit(NUR_OP_RSHIFT, o1(by<setUint<16>, asInt>), t1)}},
     // Halves, where the chip does not convert them
     {{match(NUR_OP_CONVERT, o1, o2).when(chipHas<TZC_HW_EXTENDED_INSTS>)},
      {}, TZC_PATTERN_KEEP},

@@ -1,4 +1,4 @@
-// The runner of OpenCL cases, and a case of our own.
+// The runner of OpenCL cases, and cases of our own.
 #include "conform/opencl/case.h"
 
 #include <gmock/gmock.h>
@@ -12,15 +12,21 @@ namespace {
 
 using conform::Outcome;
 
-TEST(KernelCases, OurOwnPassesAtEveryLevel) {
-    frontend::legacy::installCompilers();
-    std::ifstream file(projectRoot() / "tests/conform/opencl/language.cl");
+void expectPass(const std::string& name, const conform::Setup& setup) {
+    std::ifstream file(projectRoot() / ("tests/conform/opencl/" + name));
     const std::string text(std::istreambuf_iterator<char>(file), {});
-    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
-        const conform::Verdict verdict = conform::runKernelCase(text, {.level = level});
-        EXPECT_EQ(verdict.outcome, Outcome::Passed)
-            << level << ": " << verdict.reason << ": " << verdict.details;
-    }
+    const conform::Verdict verdict = conform::runKernelCase(text, setup);
+    EXPECT_EQ(verdict.outcome, Outcome::Passed)
+        << name << " at level " << setup.level.value_or(ztNURCG_FULL_LINKER) << ": "
+        << verdict.reason << ": " << verdict.details;
+}
+
+TEST(KernelCases, OurOwnPass) {
+    frontend::legacy::installCompilers();
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        expectPass("language.cl", {.level = level});
+    // A chip that does not convert integers
+    expectPass("narrow_integers.cl", {.chip = "full-22"});
 }
 
 TEST(KernelCases, PassOnlyWithTheRightNumbers) {
