@@ -211,12 +211,13 @@ constexpr TZC_PATTERN kRefract[] = {{{kCall},
 // For larger results the library has no select either; the same holds for madsat.
 constexpr TZC_PATTERN kSelect[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, a0, a1, a2)}}};
-// Each bit from a1 where a2 has a 1, else from a0
+// Each bit from a1 where a2 has a 1, else from a0. Only the move can saturate the result.
 constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
     {emit(NUR_OP_NOT_BITWISE, t1, a2),
      emit(NUR_OP_AND_BITWISE, t2, a0, t1),
      emit(NUR_OP_AND_BITWISE, t3, a1, a2),
-     emit(NUR_OP_OR_BITWISE, o1, t2, t3)}}};
+     emit(NUR_OP_OR_BITWISE, t4, t2, t3),
+     emit(NUR_OP_MOV, o1, t4)}}};
 // The product is kept in range before a2 is added, and the sum again. The condition says nothing:
 // the machine form of MADSAT has none.
 constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(destIs<isAtMostOneRegister>)},

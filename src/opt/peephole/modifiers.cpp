@@ -22,11 +22,17 @@ bool refuse(const TZC_PH_CONTEXT& context, const Things&... things) {
 
 // ---- who takes which
 
+// Also where its operands are called floats
+bool worksOnBits(uint32_t opcode) {
+    return (opcode >= NUR_OP_AND_BITWISE && opcode <= NUR_OP_ROTATE) ||
+           (opcode >= NUR_OP_BITSEL && opcode <= NUR_OP_BITEXTRACT);
+}
+
 bool takesSaturation(const NUR_Inst* def) {
     const uint32_t opcode = def->opcode;
     return isFloatType(def->dest->typeId) && !readsMemory(opcode) && !writesMemory(opcode) &&
-           opcode != NUR_OP_LODQ && !mayTouchArray(def) && !isVision(def) && !def->isKept &&
-           !NUR_Inst_IsPartialDestWrite(def);
+           opcode != NUR_OP_LODQ && !worksOnBits(opcode) && !mayTouchArray(def) && !isVision(def) &&
+           !def->isKept && !NUR_Inst_IsPartialDestWrite(def);
 }
 
 bool takesSign(const NUR_Inst* inst, Use use) {
@@ -174,7 +180,7 @@ bool canReadModified(const TZC_PH_CONTEXT& context, NUR_Inst* inst, Use use,
         return refuse(context, "not processed because use instr is not a complex instruction:\n",
                       use.inst);
     }
-    if (opcode >= NUR_OP_AND_BITWISE && opcode <= NUR_OP_NOT_BITWISE) {
+    if (worksOnBits(opcode)) {
         return refuse(
             context,
             "not processed because of the following usage's op does not support Rvalue modifier:\n",

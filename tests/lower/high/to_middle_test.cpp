@@ -90,10 +90,11 @@ TEST(ToMiddle, FunctionsOfVectorsKeepTheirMeaning) {
           "INTRINSIC result.xyz, faceforward, [a.xyz, b.xyz, c.xyz]",
           "INTRINSIC result.xyz, refract, [a.xyz, b.xyz, c.x]",
           "INTRINSIC result.xyz, cross, [a.xyz, b.xyz]",
+          "INTRINSIC result.sat, bitselect, [a, b, c]",
           "MOV result, a\n INTRINSIC result, mix, [result, result.yxwz, result.w]"}) {
         SCOPED_TRACE(code);
         EXPECT_THAT(expectSameWhenLowered(withCode(code).get()),
-                    Not(testing::ContainsRegex("INTRINSIC|LENGTH")));
+                    Not(testing::ContainsRegex("INTRINSIC|LENGTH|BITWISE[^\n]*sat")));
     }
 }
 
