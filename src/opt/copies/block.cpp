@@ -78,6 +78,8 @@ TZC_ERR rewriteSource(TZC_SCPP& scpp, NUR_Inst* inst, NUR_Operand* source) {
         const TZC_SCPP_COPY::Channel& entry = copy->channels[channel];
         if (!entry.inst || entry.original->symbol != original->symbol) return TZC_OK;
     }
+    // The bits of a float are others in another precision.
+    if (isHighp(source) != isHighp(original) && isFloat(source) != isFloat(original)) return TZC_OK;
     const uint32_t swizzle = NUR_Swizzle_FillDisabledFromPrevious(
         lanesOf(inst, source), NUR_Swizzle_Merge(source->swizzle, copy->swizzle));
     // Vision instructions take few swizzles. The index of a STARR is left alone.
