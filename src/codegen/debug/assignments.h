@@ -131,7 +131,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, const Visit& visit) const {
     history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
         const uint32_t order =
             lost.order == NUR_NONE ? orderOf(inst) - 1 : 2 * lost.order + !lost.isInFront;
-        const bool isOne = lost.regCount == 1 && lost.copiedReg != lost.firstReg;
+        const bool isOne = lost.regCount == 1;
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
             const uint32_t first = componentOf(lost.firstReg + i);
@@ -140,7 +140,9 @@ void Assignments::forEachLost(const NUR_Inst* inst, const Visit& visit) const {
                 Assignment assignment = {first + channel, lost.location, lost.copy, lost.part};
                 assignment.part.component += NUR_CHANNEL_COUNT * i + channel;
                 assignment.part.location = lost.location;
-                if (copied != NUR_NONE) assignment.copied = copied + from;
+                // Another channel of the same register may have changed before this one.
+                if (copied != NUR_NONE && (copied != first || from == channel))
+                    assignment.copied = copied + from;
                 if (isOne) assignment.uniform = lost.uniform;
                 assignment.uniform.component += from;
                 visit(assignment, order);

@@ -249,7 +249,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     // What another round of a loop has left is an older one. Else only a variable can have it, to
     // which it was assigned before the compiler's code computes it.
     const auto makeAnew = [&](uint32_t value) {
-        if (runsAgain_[pcOf(inst)]) std::replace(state, state + stateSize(), value, 0u);
+        if (runsAgain_[pcOf(inst)]) std::replace(state, state + stateSize() - 1, value, 0u);
         return value;
     };
     if (isSlotAccess(inst)) {
@@ -320,19 +320,23 @@ uint32_t HeldValues::callOf(uint32_t copy) const {
     return copy;
 }
 
+// The innermost inlined call that both lie in; 0 when none is.
+uint32_t HeldValues::commonCall(uint32_t call, uint32_t other) const {
+    if (call == kBefore || other == kBefore) return 0;
+    for (; call; call = callOf(names_.copyAt(call).outer))
+        for (uint32_t i = other; i; i = callOf(names_.copyAt(i).outer))
+            if (i == call) return call;
+    return 0;
+}
+
 // What a function's own variables have had in another call is gone, but for the arguments.
 void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
-    constexpr uint32_t kCall = 1u << 31;
     const uint32_t copy = names_.copyOf(inst), call = callOf(copy);
     uint32_t& last = components[assignments_.count()];
-    if (!copy || last == (kCall | call)) return;
-    bool isBack = !call;
-    if (last & kCall && last != kBefore)
-        for (uint32_t i = last & ~kCall; i && !isBack; i = callOf(names_.copyAt(i).outer))
-            isBack = i == call;
+    if (!copy || last == call) return;
     // The scheduler may have put some of the outer code there, and the call goes on behind it.
-    if (isBack) return;
-    last = kCall | call;
+    if (commonCall(last, call) == call) return;
+    last = call;
     const auto [outer, callee, location] = names_.copyAt(call);
     const auto* function =
         std::ranges::find(values_.callees, callee, &DebugValues::Callee::symbolId);
@@ -379,9 +383,12 @@ uint32_t HeldValues::mergedAt(const void* place, Ways ways, uint32_t index, bool
 
 // Places that have had the same value as each other on each way have one where the ways meet, too.
 bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place) {
-    bool isChanged = false;
+    const uint32_t last = from.size() - 1;
+    const uint32_t call =
+        into[last] == kUnreached ? from[last] : commonCall(into[last], from[last]);
+    bool isChanged = std::exchange(into[last], call) != call;
     merged_.clear();
-    for (uint32_t i = 0; i < from.size(); ++i) {
+    for (uint32_t i = 0; i < last; ++i) {
         const uint32_t before = into[i], now = from[i];
         uint32_t joined = 0;
         if (before == kUnreached || (before == now && !isMergedAt(place, now))) {
@@ -398,10 +405,11 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
 // The same holds for what a call has written. Places that it may have left alone are equal if they
 // were so before, too.
 void HeldValues::leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state) {
+    const std::span values(state.data(), state.size() - 1);
     merged_.clear();
-    for (uint32_t& value : state)
+    for (uint32_t& value : values)
         if (isMergedAt(call, value)) value = 0;  // of the call before, in a loop
-    for (uint32_t i = 0; i < state.size(); ++i) {
+    for (uint32_t i = 0; i < values.size(); ++i) {
         const uint32_t inside = effect[i];
         if (inside == kBefore) continue;
         const uint32_t before = keepsOld(inside) ? state[i] : kUnreached;

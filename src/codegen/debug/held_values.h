@@ -91,6 +91,7 @@ class HeldValues : public SureValue {
     // What a place had before says nothing of one that gets a copy.
     uint32_t copied(uint32_t value) const { return keepsOld(value) ? 0 : value; }
     uint32_t callOf(uint32_t copy) const;
+    uint32_t commonCall(uint32_t call, uint32_t other) const;
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);

@@ -166,6 +166,7 @@ TZC_ERR Chains::redirectDef(NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* he
     forgetDefs(du, def);
     noteLostValue(def);
     noteRedirected(def, heir, dest.swizzle);
+    if (def->sourceLocation != heir->sourceLocation) noteLostValue(heir, dest.swizzle);
     NUR_Operand_Copy(def->dest, &dest);
     TZC_TRY(recordDefs(du, def));
     return takeOverUsages(du, def, heir);

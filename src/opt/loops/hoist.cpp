@@ -154,6 +154,11 @@ TZC_ERR tzcLOOP_CreatePreHead(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK** outBlock) {
     const TZC_BASIC_BLOCK* fallsIn = tzcCFG_GetPrevBBByInstOrder(head);
     TZC_TRY(tzcCFG_InsertNewBBBefore(head, NUR_OP_LABEL, outBlock));
     TZC_BASIC_BLOCK* block = *outBlock;
+    // A label's line may be that of another statement.
+    const NUR_Inst* first = head->first;
+    while (first != head->last && (first->opcode == NUR_OP_LABEL || first->opcode == NUR_OP_NOP))
+        first = first->next;
+    block->first->sourceLocation = first->sourceLocation;
     Emitter code = Emitter::after(block->first);
     code.effect(NUR_OP_NOP);
     TZC_TRY(code.finish());
@@ -181,8 +186,11 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
         loop_->defTable.find(written.first)->counts[channel] = 0;
     ++opts_->hoistedCount;
     opts_->readers.noteMoved(inst);
-    inst->sourceLocation = preHead_->last->sourceLocation;  // a debugger does not jump ahead
-    return NUR_Function_MoveInstructionBefore(opts_->function, preHead_->last, inst);
+    NUR_Inst* place = preHead_->last;
+    noteLostValue(inst);
+    noteRelocated(inst, written.channels, place, inst->dest->symbol, NUR_SWIZZLE_XYZW);
+    inst->sourceLocation = place->sourceLocation;  // a debugger does not jump ahead
+    return NUR_Function_MoveInstructionBefore(opts_->function, place, inst);
 }
 
 // What reads a hoisted result may follow it, so the sweeps go on until one finds nothing.

@@ -120,6 +120,7 @@ TZC_ERR removeRepeatedMove(TZC_PH_CONTEXT& context, NUR_Inst* move) {
     if (!earlier || !repeats(context, move, earlier))
         return context.lastMoves.set(regOf(move->dest), move);
     TZC_TRY(takeOverUsages(context.chains.du, earlier, move));
+    noteLostValue(move);
     return context.chains.makeNop(move);
 }
 
