@@ -230,14 +230,12 @@ void setWideningShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) 
 
 // ---- small integers
 //
-// What lies above one in its register says nothing, as another type may have written it there.
+// Its register holds one extended as the type that has written it, and it may be read as another.
+// So only its own bits count.
 
-const NUR_Operand* narrowerSide(PatternContext* context) {
-    NUR_Inst* conversion = context->matched;
-    return widens(context, conversion) ? conversion->src[0] : conversion->dest;
-}
-uint32_t narrowerBits(PatternContext* context) {
-    return 8 * componentBytes(narrowerSide(context));
+uint32_t narrowerBits(const PatternContext* context) {
+    const NUR_Inst* conversion = context->matched;
+    return 8 * std::min(componentBytes(conversion->dest), componentBytes(conversion->src[0]));
 }
 void setExtendingShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     becomeNumber(operand, NUR_TYPE_UINT, 32 - narrowerBits(context));
