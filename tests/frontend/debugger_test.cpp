@@ -299,7 +299,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.995f}, {kUnoptimised, 0, 0.999f}, {"", TZC_DRIVER_INLINE, 0.998f}};
+    } cases[] = {{"", 0, 0.9995f}, {kUnoptimised, 0, 0.9999f}, {"", TZC_DRIVER_INLINE, 0.9995f}};
     constexpr uint32_t kRuns = 4;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;
@@ -331,7 +331,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.998f);
+    EXPECT_GT(legacyViews.share(), 0.999f);
 }
 
 // A vector may come back from a call with its components in another order, and some of them changed
@@ -359,6 +359,62 @@ TEST(Debugger, FindsAVectorWhoseComponentsChangePlaces) {
         EXPECT_GT(views.found, 0u);
         EXPECT_EQ(views.missed, 0u) << options;
     }
+}
+
+TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const std::string codes[] = {// The loop computes a part of its first statement in advance.
+                                 R"(void main() {
+            ivec4 v = given;
+            int table[4] = int[](v.x, v.y, v.z, v.w);
+            int n = v.y & 3;
+            do {
+                table[v.x & 3] = v.z * 3 + n;
+            } while (n-- > 0);
+            result = v + table[v.y & 3];
+        })",
+                                 // A copy of one function lies in that of another, in a loop.
+                                 R"(int less(int a, inout ivec4 v) {
+            for (int i = a & 3; i > 0; i--) v.zx = v.xy + i;
+            return v.x >> 1;
+        }
+        int twice(int a, inout ivec4 v) {
+            int n = a & 1;
+            do {
+                if (v.y > a) a += less(v.z, v);
+                v.w += a;
+            } while (n-- > 0);
+            return a * 2;
+        }
+        void main() {
+            ivec4 v = given;
+            for (int i = v.x & 3; i >= 0; i--) v.y += twice(i, v);
+            result = v;
+        })",
+                                 // Nothing is left of v = v.
+                                 R"(void main() {
+            ivec4 v = given;
+            for (int i = v.x & 3; i >= 0; i--) {
+                if ((v.y & 1) == 0) v[i] = v.z * 5;
+                v = v;
+                v.y += i;
+            }
+            result = v;
+        })"};
+    for (const std::string& code : codes)
+        for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+            const frontend::Shader shader = translated(
+                frontend::Stage::Compute, "buffer Data { ivec4 given, result; };\n" + code);
+            DebuggerViews views;
+            EXPECT_EQ(
+                debuggerErrs(shader.nur.get(),
+                             {.chip = useChip("full"), .runs = 6, .driverOptions = driverOptions},
+                             &views),
+                "")
+                << code;
+            EXPECT_GT(views.found, 0u);
+            EXPECT_EQ(views.missed, 0u) << driverOptions << code;
+        }
 }
 
 TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {

@@ -17,6 +17,7 @@ class Assignments {
         ValueNames::Part part = {};
         uint32_t copied = NUR_NONE;     // the component that it copies, if that is known
         ValueNames::Part uniform = {};  // or that of a uniform
+        bool isCertain = true;          // not one element of many, which an index chooses
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -42,13 +43,13 @@ class Assignments {
         const uint32_t* other = others_.find(reg);
         return other ? NUR_CHANNEL_COUNT * (values_.regs.size() + *other) : NUR_NONE;
     }
-    // For each instruction, in the order of the code: what is lost in front of it, then what it
-    // assigns to. Calls visit(assignment) and visit(assignment, channel), unless the scheduler has
-    // put a newer one of the same component in front.
+    // For each instruction, in the order of the code: what is lost in front of it, what it assigns
+    // to, and what is lost behind it. Calls visit(assignment) and visit(assignment, channel),
+    // unless the scheduler has put a newer one of the same component in front.
     template <class Visit>
-    void passLost(const NUR_Inst* inst, const Visit& visit) {
-        blockNumber_ += inst->opcode == NUR_OP_LABEL || !inst->prev;
-        forEachLost(inst, [&](Assignment assignment, uint32_t order) {
+    void passLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) {
+        blockNumber_ += !isBehind && (inst->opcode == NUR_OP_LABEL || !inst->prev);
+        forEachLost(inst, isBehind, [&](Assignment assignment, uint32_t order) {
             if (early_.contains({inst, assignment.component})) assignment.copied = NUR_NONE;
             if (comesLast({blockNumber_, order, inst}, assignment.component)) visit(assignment);
         });
@@ -82,6 +83,7 @@ class Assignments {
         const NUR_Inst* inst;
         uint64_t component;
     };
+    static constexpr uint32_t kPositions = 3;  // in front of an instruction, in it, and behind it
     struct Event {
         uint32_t order, position;
         Assignment assignment;
@@ -91,7 +93,7 @@ class Assignments {
     };
 
     template <class Visit>
-    void forEachLost(const NUR_Inst* inst, const Visit& visit) const;
+    void forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) const;
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
@@ -126,11 +128,12 @@ inline bool isIndexedSlot(const NUR_Inst* access) {
 
 // Calls visit(assignment, order).
 template <class Visit>
-void Assignments::forEachLost(const NUR_Inst* inst, const Visit& visit) const {
+void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) const {
     if (!history_.hasLost(inst)) return;
     history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
+        if (lost.isBehind != isBehind) return;
         const uint32_t order =
-            lost.order == NUR_NONE ? orderOf(inst) - 1 : 2 * lost.order + !lost.isInFront;
+            lost.order == NUR_NONE ? orderOf(inst) - !isBehind : 2 * lost.order + !lost.isInFront;
         const bool isOne = lost.regCount == 1;
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
@@ -169,27 +172,32 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     if (!namesRegister(dest) || inst->opcode == NUR_OP_LOAD_S ||
         (storedDataOf(inst) && !isArrayStore))
         return;
+    // The store behind it is the assignment.
+    if (isForArrayInMemory(inst)) return;
+    const bool isCertain = !isArrayStore && !hasRunTimeIndex(dest) && !mayTouchArray(inst);
     const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
         const uint32_t first = componentOf(part.symbol ? reg : part.component / NUR_CHANNEL_COUNT);
         if (first == NUR_NONE) return;
         visit(Assignment{first + part.component % NUR_CHANNEL_COUNT,
                          history_.names.isLent(part) ? 0 : part.location,
-                         history_.names.copyOf(inst), part},
+                         history_.names.copyOf(inst),
+                         part,
+                         NUR_NONE,
+                         {},
+                         isCertain},
               channel);
     };
-    if (!isArrayStore && !hasRunTimeIndex(dest) && !mayTouchArray(inst) &&
-        !isForArrayInMemory(inst)) {
+    if (isCertain) {
         for (const uint32_t channel : Channels(dest->swizzle))
             visitPart(history_.names.partOf(inst, channel),
                       regOf(dest) + static_cast<uint32_t>(constantOffsetOf(dest)), channel);
         return;
     }
-    // Some element gets it.
     const NUR_Symbol* variable = variableOf(dest->symbol);
     for (uint32_t i = 0; variable && i < variable->endVirReg - variable->firstVirReg; ++i)
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
-            visitPart(history_.names.partOf(variable, i, channel, 0), variable->firstVirReg + i,
-                      channel);
+            visitPart(history_.names.partOf(variable, i, channel, inst->sourceLocation),
+                      variable->firstVirReg + i, channel);
 }
 
 inline TZC_ERR Assignments::findOthers(const NUR_Shader* shader) {
@@ -224,12 +232,17 @@ inline TZC_ERR Assignments::noteMoved() {
     TZC_ERR err = TZC_OK;
     events_.clear();
     for (uint32_t i = 0; i < block_.size(); ++i) {
-        forEachLost(block_[i], [&](const Assignment& assignment, uint32_t order) {
-            if (!err) err = events_.push({order, 2 * i, assignment});
-        });
+        uint32_t position = kPositions * i;
+        const auto note = [&](const Assignment& assignment, uint32_t order) {
+            if (!err) err = events_.push({order, position, assignment});
+        };
+        forEachLost(block_[i], false, note);
+        ++position;
         forEachWritten(block_[i], [&](const Assignment& assignment, uint32_t) {
-            if (!err) err = events_.push({orderOf(block_[i]), 2 * i + 1, assignment});
+            note(assignment, orderOf(block_[i]));
         });
+        ++position;
+        forEachLost(block_[i], true, note);
     }
     TZC_TRY(err);
     for (const Event& event : events_)
@@ -244,10 +257,10 @@ inline TZC_ERR Assignments::noteMoved() {
             const Event *wanted = nullptr, *seen = nullptr;
             for (; event != events_.end() && event->assignment.component == component; ++event) {
                 if (event->order < own) wanted = event;
-                if (event->position <= 2 * i) seen = event;
+                if (event->position <= kPositions * i) seen = event;
             }
             if (wanted == seen) continue;
-            const bool isToCome = wanted && wanted->position > 2 * i;
+            const bool isToCome = wanted && wanted->position > kPositions * i;
             TZC_TRY(moved_.set({block_[i], component},
                                isToCome ? wanted->assignment : Assignment{component, 0, 0}));
         }
@@ -264,7 +277,7 @@ inline TZC_ERR Assignments::noteEarly(const Event& copy) {
         if (event.order < copy.order && isNewer(wanted)) wanted = &event;
         if (&event < &copy && isNewer(seen)) seen = &event;
     }
-    const Sight sight = {block_[copy.position / 2], copy.assignment.component};
+    const Sight sight = {block_[copy.position / kPositions], copy.assignment.component};
     return wanted == seen ? TZC_OK : early_.set(sight);
 }
 
@@ -275,7 +288,7 @@ inline TZC_ERR Assignments::noteSteps() {
     for (uint32_t i = block_.size(); i-- > 0;)
         forEachWritten(block_[i], [&](const Assignment& assignment, uint32_t) {
             const Line line = {assignment.component, assignment.location, assignment.copy};
-            if (err) return;
+            if (err || !assignment.isCertain) return;
             err = latest_.contains(line) ? steps_.set({block_[i], assignment.component})
                                          : latest_.set(line);
         });

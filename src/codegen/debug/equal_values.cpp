@@ -62,7 +62,10 @@ class Numbering : public SureValue {
             if (notes_ && part.known != NUR_NONE)
                 noteOnly(values_.equals.assigned, {part.known, inst->sourceLocation}, part.value);
             if (!notes_ || !part.isNew || !part.value) continue;
-            const bool isFirm = part.known == NUR_NONE && temporaries_.get(part.key).writers == 1;
+            // What the source itself chooses, as for a component with an index, is one value.
+            const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
+            const bool isFirm =
+                isChoice || (part.known == NUR_NONE && temporaries_.get(part.key).writers == 1);
             ValueNames::Part named =
                 names_.partOf(dest.symbol, part.offset, part.channel, inst->sourceLocation);
             names_.assign(named, {part.value, isFirm});

@@ -12,6 +12,7 @@ namespace tzc {
 struct PlainFlow {
     void begin(auto* /*state*/) const {}                             // what is there from the start
     void arrive(const NUR_Inst*, auto* /*state*/) const {}           // in front of an instruction
+    void depart(const NUR_Inst*, auto* /*state*/) const {}           // behind it, unless it jumps
     void pass(const NUR_Inst* /*call*/, auto*, bool /*isEntry*/) {}  // what arguments do
 };
 
@@ -186,6 +187,7 @@ class ValueFlow {
             TZC_TRY(visit(inst, state.data(), false));
             if (const NUR_Label* target = jumpTarget(inst)) TZC_TRY(reach(labels, target, state));
             if (inst->opcode == NUR_OP_RET) TZC_TRY(reach(labels, nullptr, state));
+            code_.depart(inst, state.data());
             isReached = inst->opcode != NUR_OP_JMP && inst->opcode != NUR_OP_RET &&
                         inst->opcode != NUR_OP_UNREACHABLE;
         }

@@ -61,14 +61,11 @@ class LastLines : public AnyValue {
     LastLines(const DebugValues& values, Assignments& assignments)
         : values_(values), assignments_(assignments) {}
 
-    void arrive(const NUR_Inst* inst, Origins* state) {
-        assignments_.passLost(inst, [&](const Assignment& assignment) {
-            state[assignment.component] = originOf(assignment);
-        });
-    }
+    void arrive(const NUR_Inst* inst, Origins* state) { lose(inst, false, state); }
+    void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
-            state[assignment.component] = originOf(assignment);
+            mark(state[assignment.component], originOf(assignment), assignment.isCertain);
         });
     }
     // Whether what the component has got last is what the source says.
@@ -79,6 +76,11 @@ class LastLines : public AnyValue {
     }
 
   private:
+    void lose(const NUR_Inst* inst, bool isBehind, Origins* state) {
+        assignments_.passLost(inst, isBehind, [&](const Assignment& assignment) {
+            state[assignment.component] = originOf(assignment);
+        });
+    }
     Origins originOf(const Assignment& assignment) const {
         const uint32_t* line = values_.lines.find({assignment.component, assignment.location});
         return assignment.location && line ? Origins{1} << *line : kUnknown;
@@ -275,7 +277,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     }
     assignments_.passWritten(
         inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
-            const auto [component, location, copy, part, copied, uniform] = assignment;
+            const auto [component, location, copy, part, copied, uniform, isCertain] = assignment;
+            if (!isCertain) return change(inst, component, location, state);
             uint32_t value = 0;
             if (location &&
                 (component >= componentCount() || values_.lines.contains({component, location}))) {
@@ -285,15 +288,34 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             state[placeCount() + component] = value;
         });
     forEachWritten(inst, [&](uint32_t place) {
-        const bool isCertain = !hasRunTimeIndex(dest) && !mayTouchArray(inst);
-        state[place] = isCertain ? now[place & (NUR_CHANNEL_COUNT - 1)] : 0;
+        const bool isCertain = !hasRunTimeIndex(dest) && !mayTouchArray(inst) &&
+                               !(inst->opcode == NUR_OP_STORE_S && isIndexedSlot(inst));
+        if (isCertain)
+            state[place] = now[place & (NUR_CHANNEL_COUNT - 1)];
+        else if (!isMergedAt(inst, state[place]))
+            state[place] = 0;
         Hint& hint = hints_[state[place]];
         if (state[hint.place] != state[place]) hint = {place, 0};
     });
 }
 
+// An index may have chosen the component, which then changes in its home, too.
+void HeldValues::change(const NUR_Inst* inst, uint32_t component, uint32_t location,
+                        uint32_t* state) {
+    uint32_t& value = state[placeCount() + component];
+    const uint32_t home = homeOf(component);
+    const bool isHome = home != NUR_NONE && location && value && state[home] == value;
+    // Both may be as the function found them, and yet differ.
+    const uint64_t oldness = keepsOld(value) ? kKeepsOld : 0;
+    const uint32_t number = numberOf(inst, (NUR_CHANNEL_COUNT + component) | oldness);
+    // Of the time before, in a loop.
+    if (runsAgain_[pcOf(inst)]) std::replace(state, state + stateSize() - 1, number, 0u);
+    value = isHome ? number : 0;
+    if (isHome) state[home] = number;
+}
+
 uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
-    const auto [component, location, copy, part, copied, uniform] = assignment;
+    const auto [component, location, copy, part, copied, uniform, isCertain] = assignment;
     if (!location) return 0;
     // A pass may have put another value there, for the same line.
     const uint32_t* assigned = values_.equals.assigned.find({component, location});
@@ -349,9 +371,14 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
 }
 
 void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
+    enterCall(inst, state + placeCount());
+    lose(inst, false, state);
+}
+
+void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
     uint32_t* components = state + placeCount();
-    enterCall(inst, components);
-    assignments_.passLost(inst, [&](const Assignments::Assignment& assignment) {
+    assignments_.passLost(inst, isBehind, [&](const Assignments::Assignment& assignment) {
+        if (assignment.copied == assignment.component) return;  // x = x
         uint32_t value = givenBy(assignment);
         if (!value && assignment.location && assignment.copied != NUR_NONE)
             value = copied(components[assignment.copied]);
@@ -457,12 +484,16 @@ TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place,
     return TZC_OK;
 }
 
+uint32_t HeldValues::homeOf(uint32_t component) const {
+    const Place* home = homes_.find(component);
+    if (!home) return NUR_NONE;
+    const uint32_t place = home->component + (home->isRegister ? 0 : NUR_CHANNEL_COUNT * regCount_);
+    return place < placeCount() ? place : NUR_NONE;
+}
+
 uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* state) {
-    if (const Place* home = homes_.find(component)) {
-        const uint32_t place =
-            home->component + (home->isRegister ? 0 : NUR_CHANNEL_COUNT * regCount_);
-        if (place < placeCount() && state[place] == id) return place;
-    }
+    const uint32_t home = homeOf(component);
+    if (home != NUR_NONE && state[home] == id) return home;
     Hint& hint = hints_[id];
     if (state[hint.place] == id) return hint.place;
     if (hint.missedIn == stretch_) return NUR_NONE;

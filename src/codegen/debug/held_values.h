@@ -50,6 +50,7 @@ class HeldValues : public SureValue {
     // inlined call the code belongs to.
     void begin(uint32_t* state) const { std::ranges::copy(given_, state); }
     void arrive(const NUR_Inst* inst, uint32_t* state);
+    void depart(const NUR_Inst* inst, uint32_t* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, uint32_t* state);
     bool join(Vector<uint32_t>& from, uint32_t* into, const void* place);
     void leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state);
@@ -92,8 +93,11 @@ class HeldValues : public SureValue {
     uint32_t copied(uint32_t value) const { return keepsOld(value) ? 0 : value; }
     uint32_t callOf(uint32_t copy) const;
     uint32_t commonCall(uint32_t call, uint32_t other) const;
+    void lose(const NUR_Inst* inst, bool isBehind, uint32_t* state);
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
+    void change(const NUR_Inst* inst, uint32_t component, uint32_t location, uint32_t* state);
+    uint32_t homeOf(uint32_t component) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
     void gather(const uint32_t* ids, uint32_t* places, const uint32_t* state) const;
     Place placeAt(uint32_t place) const {

@@ -96,9 +96,11 @@ class Homes : public AnyValue {
             history_.add(write->next, lost);
         });
     }
-    void arrive(const NUR_Inst* inst, Origins* state) const {
+    void arrive(const NUR_Inst* inst, Origins* state) const { lose(inst, false, state); }
+    void depart(const NUR_Inst* inst, Origins* state) const { lose(inst, true, state); }
+    void lose(const NUR_Inst* inst, bool isBehind, Origins* state) const {
         forEachLost(inst, [&](uint32_t home, const CodeHistory::Lost& lost) {
-            for (const uint32_t channel : Channels(lost.channels))
+            for (const uint32_t channel : Channels(lost.isBehind == isBehind ? lost.channels : 0))
                 state[NUR_CHANNEL_COUNT * home + channel] = kUnknown;
         });
     }

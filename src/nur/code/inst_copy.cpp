@@ -72,7 +72,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     to->sourceLocation = from->sourceLocation;
     if (CodeHistory* history = historyOf(function->shader)) {
         history->names.follow(to, from);
-        history->copyLost(from, to);
+        history->repeatLost(from, to);
     }
     to->flagA = from->flagA;
     to->flagB = from->flagB;

@@ -26,58 +26,83 @@ class CodeHistory {
         uint32_t copiedReg = NUR_NONE, swizzle = 0;
         ValueNames::Part uniform = {};
         bool isInFront = false;    // of the instruction with this order
+        bool isBehind = false;     // the instruction that it is noted at, else in front of that
+        bool isGuess = false;      // whether a copy of the instruction loses the same
         uint32_t next = NUR_NONE;  // of the same instruction
     };
 
-    explicit CodeHistory(TZC_MM* mm) : names(mm), firsts_(mm), all_(mm), order_(mm) {}
+    using Notes = Map<const NUR_Inst*, uint32_t>;  // the first one of an instruction
+
+    explicit CodeHistory(TZC_MM* mm) : names(mm), inFront_(mm), behind_(mm), all_(mm), order_(mm) {}
 
     // Notes that the registers lose an assignment in front of an instruction. At the end of a
     // function, where that is null, nobody needs to know.
     void add(const NUR_Inst* before, Lost lost) {
-        if (!before || hasFailed_) return;
-        if (before->opcode == NUR_OP_LABEL) lost.location = 0;  // other ways lead there, too
-        lost.next = firsts_.get(before, NUR_NONE);
-        hasFailed_ = all_.push(lost) || firsts_.set(before, all_.size() - 1);
+        const bool isBehind = before && isLabel(before);  // the one before that
+        const NUR_Inst* place = isBehind ? before->prev : before;
+        if (!place || hasFailed_) return;
+        Notes& notes = isBehind ? behind_ : inFront_;
+        lost.next = notes.get(place, NUR_NONE);
+        hasFailed_ = all_.push(lost) != TZC_OK;
+        if (!hasFailed_) set(notes, place, all_.size() - 1);
     }
-    // To be called before an instruction is taken out: what is noted of it goes to the next one.
+    // To be called before an instruction is taken out: what is noted of it goes to its neighbours.
     [[gnu::noinline]] void leave(const NUR_Inst* inst) {
         leaveOrder(inst);
+        const uint32_t inFront = take(inFront_, inst), behind = take(behind_, inst);
         names.forget(inst);
-        if (!firsts_.contains(inst)) return;
-        const uint32_t first = firsts_.get(inst);
-        firsts_.erase(inst);
-        if (!inst->next) return;
-        // In front of what is noted there, so that all stays in the order of the code.
-        uint32_t last = first;
-        for (;; last = all_[last].next) {
-            if (inst->next->opcode == NUR_OP_LABEL) all_[last].location = 0;
-            if (all_[last].next == NUR_NONE) break;
+        // Some ways may have led around it.
+        if (jumpTarget(inst)) {
+            doubt(behind);
+            if (!leadsOn(inst)) doubt(inFront);
         }
-        all_[last].next = firsts_.get(inst->next, NUR_NONE);
-        hasFailed_ |= firsts_.set(inst->next, first) != TZC_OK;
+        put(joined(inFront, behind), inst->prev, inst->next);
     }
     // `inst` was put in front of `before`, often to take its place, and gets what is noted of that.
     [[gnu::noinline]] void enter(const NUR_Inst* inst, const NUR_Inst* before) {
         names.follow(inst, before);
-        const uint32_t first = firsts_.get(before, NUR_NONE);
-        if (first == NUR_NONE) return;
-        firsts_.erase(before);
-        hasFailed_ |= firsts_.set(inst, first) != TZC_OK;
+        const uint32_t first = take(inFront_, before);
+        if (first != NUR_NONE) set(inFront_, inst, first);
     }
-    // What is lost in front of the instruction is lost in front of its copy, too.
-    [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* copy) {
+    // What is lost around the instruction may be lost in front of the place.
+    [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
             lost.location = 0;
-            add(copy, lost);
+            add(place, lost);
         });
     }
-    bool hasLost(const NUR_Inst* inst) const { return firsts_.contains(inst); }
+    // A copy of the instruction loses the same, if the code around it is copied, too.
+    [[gnu::noinline]] void repeatLost(const NUR_Inst* inst, const NUR_Inst* copy) {
+        forEach(inst, [&](Lost lost) {
+            lost.isGuess = true;
+            repeat(lost, inst, copy);
+        });
+    }
+    void trustCopy(const NUR_Inst* copy) {
+        for (const Notes* notes : {&inFront_, &behind_})
+            for (uint32_t i = notes->get(copy, NUR_NONE); i != NUR_NONE; i = all_[i].next)
+                all_[i].isGuess = false;
+    }
+    // Code is copied without this instruction, and the copy ends with `last` so far.
+    void repeatBehind(const NUR_Inst* inst, const NUR_Inst* last) {
+        forEach(inst, [&](Lost lost) {
+            lost.isBehind = true;
+            repeat(lost, inst, last);
+        });
+    }
+    bool hasLost(const NUR_Inst* inst) const {
+        return inFront_.contains(inst) || behind_.contains(inst);
+    }
     template <class Visit>
     void forEach(const NUR_Inst* inst, const Visit& visit) const {
-        for (uint32_t i = firsts_.get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next) {
-            const Lost lost = all_[i];
-            visit(lost);
-        }
+        for (const Notes* notes : {&inFront_, &behind_})
+            for (uint32_t i = notes->get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next) {
+                Lost lost = all_[i];
+                if (lost.isGuess) lost.location = 0;
+                if (lost.copy == kOwnCopy) lost.copy = names.copyOf(inst);
+                lost.isBehind = notes == &behind_;
+                visit(lost);
+            }
     }
     // To be called before instructions change places. Those that were added since the last time get
     // the places of their neighbours.
@@ -86,12 +111,13 @@ class CodeHistory {
         for (const NUR_Inst* inst : AllInsts(shader))
             if (isFirst || !order_.contains(inst))
                 TZC_TRY(order_.set(inst, isFirst ? order_.size() : orderOf(inst)));
-        for (const auto& [inst, first] : firsts_)
-            for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
-                if (all_[i].order == NUR_NONE) {
-                    all_[i].order = orderOf(inst);
-                    all_[i].isInFront = true;
-                }
+        for (const Notes* notes : {&inFront_, &behind_})
+            for (const auto& [inst, first] : *notes)
+                for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
+                    if (all_[i].order == NUR_NONE) {
+                        all_[i].order = orderOf(inst);
+                        all_[i].isInFront = notes == &inFront_;
+                    }
         return TZC_OK;
     }
     // An instruction that moves keeps its place in this order. Null for one that was added since.
@@ -112,6 +138,59 @@ class CodeHistory {
     ValueNames names;
 
   private:
+    // Of the instruction that a loss is noted at, wherever that is copied to.
+    static constexpr uint32_t kOwnCopy = UINT32_MAX;
+
+    static bool isLabel(const NUR_Inst* inst) { return inst->opcode == NUR_OP_LABEL; }
+    // Whether the jump leads where the code would go on without it.
+    static bool leadsOn(const NUR_Inst* jump) {
+        const NUR_Inst* next = jump->next;
+        return jump->opcode != NUR_OP_JMP ||
+               (next && isLabel(next) && next->dest->label == jumpTarget(jump));
+    }
+    uint32_t take(Notes& notes, const NUR_Inst* inst) {
+        const uint32_t first = notes.get(inst, NUR_NONE);
+        for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
+            if (all_[i].copy == kOwnCopy) all_[i].copy = names.copyOf(inst);
+        if (first != NUR_NONE) notes.erase(inst);
+        return first;
+    }
+    void doubt(uint32_t first) {
+        for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) all_[i].location = 0;
+    }
+    uint32_t joined(uint32_t first, uint32_t other) {
+        if (first == NUR_NONE) return other;
+        uint32_t last = first;
+        while (all_[last].next != NUR_NONE) last = all_[last].next;
+        all_[last].next = other;
+        return first;
+    }
+    void repeat(Lost lost, const NUR_Inst* inst, const NUR_Inst* copy) {
+        // The same value in another copy is another one.
+        lost.copy == names.copyOf(inst) ? lost.copy = names.copyOf(copy) : lost.location = 0;
+        lost.next = NUR_NONE;
+        hasFailed_ |= all_.push(lost) != TZC_OK;
+        if (!hasFailed_) append(lost.isBehind ? behind_ : inFront_, copy, all_.size() - 1);
+    }
+    void append(Notes& notes, const NUR_Inst* inst, uint32_t first) {
+        set(notes, inst, joined(notes.get(inst, NUR_NONE), first));
+    }
+    void set(Notes& notes, const NUR_Inst* inst, uint32_t first) {
+        for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
+            if (all_[i].copy && all_[i].copy == names.copyOf(inst)) all_[i].copy = kOwnCopy;
+        hasFailed_ |= notes.set(inst, first) != TZC_OK;
+    }
+    // Between two instructions. Other ways may lead to a label, so what is lost in front of one is
+    // noted behind the instruction before.
+    void put(uint32_t first, const NUR_Inst* previous, const NUR_Inst* next) {
+        if (first == NUR_NONE || !next) return;
+        if (!isLabel(next)) {
+            set(inFront_, next, joined(first, inFront_.get(next, NUR_NONE)));
+        } else if (previous) {
+            append(behind_, previous, first);
+        }
+    }
+
     // The loads and stores that serve the instruction stay in the code, and take over its place in
     // the order.
     void leaveOrder(const NUR_Inst* inst) {
@@ -124,7 +203,7 @@ class CodeHistory {
         order_.erase(inst);
     }
 
-    Map<const NUR_Inst*, uint32_t> firsts_;
+    Notes inFront_, behind_;
     Vector<Lost> all_;
     Map<const NUR_Inst*, uint32_t> order_;
     bool hasFailed_ = false;

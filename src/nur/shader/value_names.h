@@ -89,6 +89,11 @@ class ValueNames {
         return partOf(inst->dest->symbol, static_cast<uint32_t>(constantOffsetOf(inst->dest)),
                       channel, inst->sourceLocation);
     }
+    bool isFirm(const NUR_Inst* inst, uint32_t channels) const {
+        for (const uint32_t channel : Channels(channels & inst->dest->swizzle))
+            if (!valueAt(partOf(inst, channel)).isFirm) return false;
+        return true;
+    }
     // The instruction is about to write these channels, which the other one has made of its result
     // until now.
     [[gnu::noinline]] void replace(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {
@@ -97,14 +102,15 @@ class ValueNames {
         const bool isCopy = other->opcode == NUR_OP_MOV && !other->src[0]->modifier;
         for (const uint32_t channel : Channels(channels)) {
             Part part = partOf(other, channel);
-            Value value = valueAt(part);
-            if (!value.number && isCopy)
-                value = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
+            Value value = valueAt(part), own = {};
+            if (isCopy)
+                own = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
+            if (!value.number) value = own;
             const bool isSameCopy = copyOf(inst) == copyOf(other);
             // A line that only copies the value still assigns the same one.
             if (isSameCopy && !value.number && inst->sourceLocation == part.location) continue;
             part.location = inst->sourceLocation;
-            assign(part, {isSameCopy ? value.number : 0, false});
+            assign(part, {isSameCopy ? value.number : 0, own.isFirm});
         }
     }
 

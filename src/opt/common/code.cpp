@@ -92,14 +92,16 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {
+    CodeHistory* history = historyOf(functionOf(inst)->shader);
+    if (!history) return;
     // With a condition it may have left what was there.
-    const bool isCertain = !NUR_Inst_IsPartialDestWrite(inst) && inst->opcode != NUR_OP_SELECT &&
-                           inst->opcode != NUR_OP_CSELECT;
-    if (CodeHistory* history = historyOf(functionOf(inst)->shader))
-        noteLostIn(inst->next, inst, channels,
-                   {.order = history->orderOf(inst),
-                    .location = isCertain ? inst->sourceLocation : 0,
-                    .copy = history->names.copyOf(inst)});
+    const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
+    const bool isCertain =
+        !NUR_Inst_IsPartialDestWrite(inst) && (!isChoice || history->names.isFirm(inst, channels));
+    noteLostIn(inst->next, inst, channels,
+               {.order = history->orderOf(inst),
+                .location = isCertain ? inst->sourceLocation : 0,
+                .copy = history->names.copyOf(inst)});
 }
 
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {

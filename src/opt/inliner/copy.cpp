@@ -252,8 +252,9 @@ void setLocation(const Site& site, const NUR_Inst* inst, NUR_Inst* copy) {
     if (!history) return;
     if (inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_LABEL) {
         history->names.follow(copy, inst);
-        history->copyLost(inst, copy);
+        history->repeatLost(inst, copy);
     }
+    history->trustCopy(copy);
     history->names.moveInto(site.copy, copy, ValueNames::kOriginal);
 }
 

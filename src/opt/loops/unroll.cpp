@@ -266,12 +266,13 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
     copied_.clear();
     for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
         if (isIdle(inst)) {
-            // The next copy takes over what is noted here.
-            if (history) history->leave(inst);
+            // What is noted here happens in each copy.
+            if (history) history->repeatBehind(inst, *inOutLast);
             continue;
         }
         TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
         NUR_Inst* copy = *inOutLast;
+        if (history) history->trustCopy(copy);
         if (inst == plan.loop->upperBound.compare) *outCompare = copy;
         if (jumpTarget(copy)) TZC_TRY(copied_.push(copy));
         if (inst->opcode != NUR_OP_LABEL) continue;
