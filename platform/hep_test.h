@@ -19,11 +19,16 @@ void hepTestFailOneAllocationAfter(uint64_t successes);
 uint64_t hepTestAllocationCount();
 
 /* Video-memory nodes that nobody released yet. */
+/* Whether one was asked for. */
+bool hepTestMayFailAllocations();
 int64_t hepTestVideoMemoryNodeCount();
 
 /* Keeps the console's text until it is taken, instead of printing it. */
 void hepTestCaptureConsole();
 std::string hepTestTakeConsole();
+/* Of all lines that were ever printed or kept, in whatever order, but for places in the sources and
+ * numbers of shaders. */
+uint64_t hepTestConsoleHash();
 
 /* What ztoHAL_* answers. A query with a negative status leaves its outputs alone. */
 struct HepTestChip {

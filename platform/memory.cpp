@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 
 #include "hep_test.h"
 
@@ -20,6 +21,10 @@ void hepTestFailAllocationsAfter(uint64_t successes) {
 void hepTestFailOneAllocationAfter(uint64_t successes) {
     hepTestFailAllocationsAfter(successes);
     failsOnce = true;
+}
+
+bool hepTestMayFailAllocations() {
+    return failFrom != kHepNeverFail;
 }
 
 uint64_t hepTestAllocationCount() {
@@ -59,13 +64,17 @@ struct VideoNode {
 };
 }  // namespace
 
-/* GPU addresses are handed out upwards and never reused: the same program gets the same ones. */
+/* GPU addresses are handed out upwards, and from the first one again when nobody holds any: the
+ * same program gets the same ones. */
 static uint32_t takeGpuAddress(uint32_t size, uint32_t alignment) {
-    static std::atomic<uint32_t> next = 0x10000;
+    constexpr uint32_t kFirst = 0x10000;
+    static std::mutex mutex;
+    static uint32_t next;
+    const std::lock_guard lock(mutex);
+    if (videoNodeCount++ == 0) next = kFirst;
     const uint32_t mask = std::max(alignment, 1u) - 1;
-    uint32_t from = next, address;
-    do address = (from + mask) & ~mask;
-    while (!next.compare_exchange_weak(from, address + std::max(size, 1u)));
+    const uint32_t address = (next + mask) & ~mask;
+    next = address + std::max(size, 1u);
     return address;
 }
 
@@ -89,7 +98,6 @@ ztSTATUS ztoSHADER_AllocateVidMem(void* driver, uint32_t, const char*, uint32_t 
     const uint32_t address = takeGpuAddress(size, alignment);
     *node = new (made) VideoNode{{size, address}, memory, 0};
     if (gpuAddress) *gpuAddress = address;
-    videoNodeCount++;
     return ztSTATUS_OK;
 }
 

@@ -97,6 +97,18 @@ ztSTATUS ztoOS_StrToInt(const char* text, int32_t* value) {
 static std::mutex consoleMutex;
 static std::string captured;
 static bool isCapturing;
+static uint64_t hashOfLines;
+
+/* Lines of the sources come and go, and shaders are numbered as they come. */
+static uint64_t hashWithoutNumbers(std::string line) {
+    for (const std::string_view name : {".cpp:", "(id:"}) {
+        const size_t at = line.find(name);
+        if (at == std::string::npos) continue;
+        const size_t number = at + name.size();
+        line.erase(number, line.find_first_not_of("0123456789", number) - number);
+    }
+    return std::hash<std::string>()(line);
+}
 
 void hepTestCaptureConsole() {
     const std::lock_guard lock(consoleMutex);
@@ -108,6 +120,11 @@ std::string hepTestTakeConsole() {
     const std::lock_guard lock(consoleMutex);
     isCapturing = false;
     return std::exchange(captured, {});
+}
+
+uint64_t hepTestConsoleHash() {
+    const std::lock_guard lock(consoleMutex);
+    return hashOfLines;
 }
 
 void ztoOS_Print(const char* format, ...) {
@@ -122,6 +139,7 @@ void ztoOS_Print(const char* format, ...) {
     if (line.empty() || line.back() != '\n') line += '\n';
 
     const std::lock_guard lock(consoleMutex);
+    hashOfLines += hashWithoutNumbers(line);
     if (isCapturing)
         captured += line;
     else

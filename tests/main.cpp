@@ -3,8 +3,13 @@
 // them.
 #include <gmock/gmock.h>
 
+#include <fstream>
+#include <map>
 #include <string>
 
+#include "bed/results.h"
+#include "bed/seeds.h"
+#include "hep_test.h"
 #include "project.h"
 
 std::filesystem::path projectRoot() {
@@ -32,6 +37,47 @@ bool excludeOthers(const std::string& name, std::string& filter) {
     return found;
 }
 
+// Holds what the library makes and prints in each test to the number that tests/results.txt has of
+// it. With TZC_NEW_RESULTS the numbers go to a file in that folder.
+class ResultsKeeper final : public testing::EmptyTestEventListener {
+  public:
+    explicit ResultsKeeper(const std::string& testFile) : file_(testFile) {
+        std::ifstream file(projectRoot() / "tests/results.txt");
+        for (std::string name, number; file >> name >> number;) known_[name] = number;
+    }
+
+  private:
+    void OnTestStart(const testing::TestInfo&) override {
+        (void)takeResults();
+        printedBefore_ = hepTestConsoleHash();
+    }
+
+    void OnTestEnd(const testing::TestInfo& test) override {
+        const uint64_t made = takeResults() + hepTestConsoleHash() - printedBefore_;
+        if (test.result()->Failed()) return;
+        const std::string name = file_ + ":" + test.test_suite_name() + "." + test.name();
+        char number[17];
+        std::snprintf(number, sizeof number, "%016llx", static_cast<unsigned long long>(made));
+        if (const char* folder = std::getenv("TZC_NEW_RESULTS")) {
+            if (!made) return;
+            std::string path = file_;
+            std::ranges::replace(path, '/', '.');
+            std::ofstream(std::filesystem::path(folder) / path, std::ios::app)
+                << name << ' ' << number << '\n';
+        } else if (known_.contains(name)) {
+            EXPECT_EQ(known_[name], number) << kOtherResults;
+        }
+    }
+
+    static constexpr char kOtherResults[] =
+        "The library makes something else of this test's programs than it did. `./dev changes` "
+        "shows it, and if you mean it, `./dev results` writes it down.";
+
+    std::map<std::string, std::string> known_;
+    std::string file_;
+    uint64_t printedBefore_ = 0;
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -42,6 +88,9 @@ int main(int argc, char** argv) {
         return 1;
     }
     GTEST_FLAG_SET(filter, filter);
+    // What a test makes can depend on those before it.
+    if (argc > 1 && areSeedsUsual() && !std::getenv("TZC_OTHER_TRANSLATORS"))
+        testing::UnitTest::GetInstance()->listeners().Append(new ResultsKeeper(argv[1]));
     const int result = RUN_ALL_TESTS();
     return testing::UnitTest::GetInstance()->test_to_run_count() ? result : 1;
 }

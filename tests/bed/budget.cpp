@@ -8,9 +8,12 @@
 namespace {
 
 constexpr char kHead[] =
-    "# passed, instructions, waits for loads, registers; ./dev budget writes this file\n";
+    "# passed, instructions, waits for loads, registers, the code itself; ./dev budget writes this "
+    "file\n";
 constexpr const char* kNames[] = {"programs pass", "instructions are executed",
-                                  "instructions' time is waited", "registers are used"};
+                                  "instructions' time is waited", "registers are used",
+                                  "is the number of the code"};
+constexpr size_t kCode = std::size(kNames) - 1;
 using Figures = std::array<uint64_t, std::size(kNames)>;
 
 std::map<std::string, Figures> readBudget(const std::string& path) {
@@ -40,8 +43,8 @@ void writeBudget(const std::string& path, const std::map<std::string, Figures>& 
 }  // namespace
 
 bool keepsBudget(const std::string& path, const std::string& road, const Expense& expense) {
-    const auto& [passed, costs] = expense;
-    const Figures now = {passed, costs.instructions, costs.waits, costs.registers};
+    const auto& [passed, costs, results] = expense;
+    const Figures now = {passed, costs.instructions, costs.waits, costs.registers, results};
     std::map<std::string, Figures> budget = readBudget(path);
     if (std::getenv("TZC_RENEW_BUDGET")) {
         budget[road] = now;
@@ -52,11 +55,14 @@ bool keepsBudget(const std::string& path, const std::string& road, const Expense
     bool isKept = true;
     for (size_t i = 0; i < now.size(); ++i) {
         if (now[i] == before[i]) continue;
-        const bool isWorse = (now[i] > before[i]) == (i > 0);
+        if (i == kCode && std::getenv("TZC_OTHER_TRANSLATORS")) continue;
+        const bool isWorse = i == kCode || (now[i] > before[i]) == (i > 0);
         isKept = isKept && !isWorse;
         std::printf("%s, %s: %llu %s, and not %llu as in the budget\n",
-                    isWorse ? "WORSE" : "better", road.c_str(),
-                    static_cast<unsigned long long>(now[i]), kNames[i],
+                    i == kCode ? "OTHER"
+                    : isWorse  ? "WORSE"
+                               : "better",
+                    road.c_str(), static_cast<unsigned long long>(now[i]), kNames[i],
                     static_cast<unsigned long long>(before[i]));
     }
     if (!isKept) std::puts("If that is on purpose, ./dev budget writes it down.");

@@ -10,6 +10,7 @@
 struct Expense {
     uint64_t passed = 0;  // of the programs
     McCosts costs;
+    uint64_t results = 0;  // of bed/results.h
 };
 
 // Prints what is worse or better than in the file. False when anything is worse. A road without a

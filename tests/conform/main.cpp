@@ -12,6 +12,7 @@
 
 #include "bed/budget.h"
 #include "bed/chip.h"
+#include "bed/results.h"
 #include "conform/door.h"
 #include "conform/opencl/case.h"
 #include "hep_chips.h"
@@ -62,6 +63,7 @@ struct Result {
     pid_t worker;  // while the case runs
     Outcome outcome;
     McCosts costs;
+    uint64_t results;  // of bed/results.h
     char reason[120];
 };
 using Counter = std::atomic<size_t>;
@@ -177,6 +179,7 @@ class Run {
             if (results_[i].outcome != Outcome::Passed) continue;
             ++all.passed;
             all.costs += results_[i].costs;
+            all.results += results_[i].results;
         }
         return options_.budget.empty() || ::keepsBudget(options_.budget, options_.road, all);
     }
@@ -195,6 +198,7 @@ class Run {
             results_[index].worker = getpid();
             alarm(kSecondsForACase);
             mcCosts = {};
+            (void)takeResults();
             std::ifstream file(options_.cases[index]);
             const auto run = options_.cases[index].extension() == ".cl" ? runKernelCase : runCase;
             record(index, run({std::istreambuf_iterator<char>(file), {}}, options_.setup));
@@ -203,7 +207,8 @@ class Run {
     }
 
     void record(size_t index, const Verdict& verdict) {
-        Result& result = results_[index] = {.outcome = verdict.outcome, .costs = mcCosts};
+        Result& result = results_[index] = {
+            .outcome = verdict.outcome, .costs = mcCosts, .results = takeResults()};
         verdict.reason.copy(result.reason, sizeof result.reason - 1);
         const bool tellsAll = options_.setup.listsCode || results_.size() == 1;
         const Outcome least = tellsAll             ? Outcome::Passed

@@ -57,6 +57,9 @@ struct LegacyProgram {
     // By ztHINTS_STAGE_SLOT; a compute shader or a kernel takes the first place.
     LegacyShaderPtr shaders[ztGRAPHICS_STAGE_COUNT];
     ztPROGRAM_STATE state = {};
+
+  private:
+    void noteLinked();
 };
 
 // The chip in use with the program's states, and with all that the input names, or that its seed

@@ -5,6 +5,7 @@
 
 #include "bed/nur/checker.h"
 #include "bed/nur/text/shader_text.h"
+#include "bed/results.h"
 
 namespace {
 
@@ -79,6 +80,7 @@ Behaviour behaviourOf(NUR_Shader* shader, uint32_t runs) {
 }
 
 std::string difference(const Behaviour& before, NUR_Shader* after) {
+    noteResult(after);
     std::string text;
     for (const std::string& complaint : checkShader(after)) text += complaint + "\n";
     for (uint32_t seed = 0; seed < before.results.size() && text.empty(); ++seed) {

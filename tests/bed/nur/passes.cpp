@@ -9,6 +9,7 @@
 #include "bed/nur/flow_checker.h"
 #include "bed/nur/text/shader_text.h"
 #include "bed/nur/upkeep_checker.h"
+#include "bed/results.h"
 
 PassChecker::PassChecker()
     : outer_(std::exchange(tzc::passWatcher, static_cast<PassWatcher*>(this))) {}
@@ -71,6 +72,7 @@ std::string Compiler::checked(const std::function<TZC_ERR()>& step) {
     PassChecker checker;
     checker.alsoCheck = alsoCheck;
     err = step();
+    noteResult(request.shader);
     if (!err || !checker.complaint.empty()) return checker.complaint;
     return checker.failedPass + " failed with " + std::to_string(err);
 }

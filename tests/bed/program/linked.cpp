@@ -9,6 +9,7 @@
 #include "bed/program/places.h"
 #include "bed/program/resources.h"
 #include "bed/program/slots.h"
+#include "bed/results.h"
 #include "hep.h"
 #include "nur/res_alloc.h"
 #include "nur/views.h"
@@ -179,6 +180,12 @@ void LinkedProgram::link() {
         }
         status = tzcProgramHwShaderStages(&stages, &states, 0);
     }
+    for (const ShaderPtr& shader : shaders)
+        if (shader) noteResult(shader.get());
+    noteProfile(TZC_EP_PROGRAM, &pep);
+    noteResult({reinterpret_cast<char*>(states.stateBuffer), states.stateBufferSize});
+    noteResult({reinterpret_cast<char*>(states.stateDelta), states.stateDeltaSize});
+    noteResult({reinterpret_cast<char*>(&states.hints), offsetof(ztHINTS, instMemNode)});
     complaint = checker.complaint;
     if (status != ztSTATUS_OK && complaint.empty()) {
         complaint = "the link failed with status " + std::to_string(status) + " " +

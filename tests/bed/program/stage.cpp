@@ -8,6 +8,7 @@
 #include "bed/nur/passes.h"
 #include "bed/nur/text/shader_text.h"
 #include "bed/program/resources.h"
+#include "bed/results.h"
 #include "nur/views.h"
 #include "pipeline_layout.h"
 #include "tzc/shader_api.h"
@@ -266,6 +267,8 @@ CompiledStage::CompiledStage(const NUR_Shader* source, const CompileSetup& setup
     PassChecker checker;
     checker.alsoCheck = std::move(alsoCheck);
     status = tzcCompileShader(&request, &sep);
+    noteResult(shader);
+    noteProfile(TZC_EP_SHADER, &sep);
     complaint = checker.complaint;
     if (status != ztSTATUS_OK && complaint.empty()) {
         complaint = checker.failedPass + " failed, status " + std::to_string(status) + "\n" +

@@ -5,6 +5,7 @@
 
 #include "bed/legacy/checker.h"
 #include "bed/legacy/text.h"
+#include "bed/results.h"
 #include "hep_test.h"
 #include "legacy/shader/code/builder.h"
 #include "tzc/legacy/dump.h"
@@ -40,6 +41,7 @@ Behaviour behaviourOf(const ztSHADER* shader, uint32_t runs) {
 }
 
 std::string difference(const Behaviour& before, const ztSHADER* after) {
+    noteResult(after);
     std::string text;
     for (const std::string& complaint : checkShader(after)) text += complaint + "\n";
     for (uint32_t seed = 0; seed < before.results.size() && text.empty(); ++seed) {

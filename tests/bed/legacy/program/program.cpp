@@ -8,6 +8,8 @@
 #include "bed/nur/passes.h"
 #include "bed/program/comparison.h"
 #include "bed/program/resources.h"
+#include "bed/results.h"
+#include "hep_test.h"
 #include "tzc/legacy/merge.h"
 #include "tzc/nur/setters.h"
 
@@ -154,8 +156,22 @@ uint32_t LegacyProgram::type() const {
 }
 
 ztSTATUS LegacyProgram::link(uint32_t flags) {
-    if (type() == ztSHADER_TYPE_CL) return ztLinkKernel(shaders[0].get(), flags, &state);
-    return ztLinkProgram(ztGRAPHICS_STAGE_COUNT, pointers().data(), flags, nullptr, &state);
+    const ztSTATUS status =
+        type() == ztSHADER_TYPE_CL
+            ? ztLinkKernel(shaders[0].get(), flags, &state)
+            : ztLinkProgram(ztGRAPHICS_STAGE_COUNT, pointers().data(), flags, nullptr, &state);
+    if (status == ztSTATUS_OK) noteLinked();
+    return status;
+}
+
+// The shaders' ids say how many the process has made before.
+void LegacyProgram::noteLinked() {
+    if (!state.hints || hepTestMayFailAllocations()) return;
+    const ztHINTS hints = *state.hints;
+    state.hints->vertexShaderId = state.hints->fragmentShaderId = 0;
+    uint32_t size = 0;
+    if (save(nullptr, &size) == ztSTATUS_OK) noteResult(binary());
+    *state.hints = hints;
 }
 
 ztSTATUS LegacyProgram::linkAsPipeline(uint32_t flags) {

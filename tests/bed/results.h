@@ -1,0 +1,20 @@
+// What the library makes of the programs that tests give it, down to the last bit.
+// tests/results.txt has a number of it for each test, and tests/budget.txt for each road of `./dev
+// conform`: so a change that nobody meant is noticed even where no test looks at what it spoils.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+struct NUR_Shader;
+struct ztSHADER;
+
+// They must not depend on what the process has done before.
+void noteResult(std::string_view bytes);
+void noteResult(const NUR_Shader* shader);
+void noteResult(const ztSHADER* shader);
+// Of a TZC_EP_KIND.
+void noteProfile(uint32_t kind, const void* profile);
+
+// Of all that was noted since it was last asked for, in whatever order; 0 when nothing was.
+uint64_t takeResults();
