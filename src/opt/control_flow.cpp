@@ -139,6 +139,9 @@ TZC_ERR transform(Context& context, NUR_Inst* inst) {
                 return remove(context, inst, nullptr, "remove unused label instruction:\n");
             }
             if (!isLabel(next)) return TZC_OK;
+            // What is noted between them happens on the ways to the first one alone.
+            if (CodeHistory* history = historyOf(functionOf(inst)->shader))
+                if (next->dest->label->referrers) history->doubtBehind(inst);
             inheritJumps(inst->dest->label, next->dest->label);
             return remove(context, next, "found continuous labels:\n", kRemove);
         case NUR_OP_JMP:

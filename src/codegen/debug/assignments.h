@@ -9,6 +9,15 @@
 
 namespace tzc {
 
+// Whether an instruction of the line gives this component of a variable something else than the
+// line itself does.
+inline bool isLent(const DebugValues& values, const ValueNames& names, uint32_t component,
+                   const ValueNames::Part& part) {
+    const uint32_t assigned = values.equals.assigned.get({component, part.location});
+    return names.isLent(part) ||
+           (assigned && names.hasValue(part) && names.valueAt(part).number != assigned);
+}
+
 class Assignments {
   public:
     struct Assignment {
@@ -178,8 +187,9 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
         const uint32_t first = componentOf(part.symbol ? reg : part.component / NUR_CHANNEL_COUNT);
         if (first == NUR_NONE) return;
-        visit(Assignment{first + part.component % NUR_CHANNEL_COUNT,
-                         history_.names.isLent(part) ? 0 : part.location,
+        const uint32_t component = first + part.component % NUR_CHANNEL_COUNT;
+        visit(Assignment{component,
+                         isLent(values_, history_.names, component, part) ? 0 : part.location,
                          history_.names.copyOf(inst),
                          part,
                          NUR_NONE,

@@ -49,7 +49,8 @@ class Numbering : public SureValue {
         const bool isCopy = inst->opcode == NUR_OP_MOV && !inst->src[0]->modifier &&
                             !inst->dest->modifier && !inst->isPacked;
         for (Part& part : written_) {
-            part.value = isCopy ? valueOf(inst->src[0], dest, part, state) : 0;
+            const bool isLowWord = part.offset == dest.offset && becomesLowWord(inst);
+            part.value = isCopy || isLowWord ? valueOf(inst->src[0], dest, part, state) : 0;
             part.isNew = !part.value;
             if (part.isNew && dest.isCertain) part.value = newValue(inst, dest, part);
         }
@@ -61,14 +62,18 @@ class Numbering : public SureValue {
             }
             if (notes_ && part.known != NUR_NONE)
                 noteOnly(values_.equals.assigned, {part.known, inst->sourceLocation}, part.value);
-            if (!notes_ || !part.isNew || !part.value) continue;
+            if (!notes_) continue;
+            const ValueNames::Part named =
+                names_.partOf(dest.symbol, part.offset, part.channel, inst->sourceLocation);
             // What the source itself chooses, as for a component with an index, is one value.
             const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
             const bool isFirm =
                 isChoice || (part.known == NUR_NONE && temporaries_.get(part.key).writers == 1);
-            ValueNames::Part named =
-                names_.partOf(dest.symbol, part.offset, part.channel, inst->sourceLocation);
-            names_.assign(named, {part.value, isFirm});
+            if (!part.isNew) {
+                names_.addCopied(named);
+            } else if (part.value) {
+                names_.assign(named, {part.value, isFirm});
+            }
         }
     }
 
@@ -198,6 +203,16 @@ class Numbering : public SureValue {
                         check(values_.equals.inputs.set(part.key, nextNumber_));
                         check(temporaries_.set(part.key, {0, nextNumber_++}));
                     });
+    }
+
+    // Whether a word becomes that of a longer number, whose high words come in the next register.
+    static bool becomesLowWord(const NUR_Inst* inst) {
+        if (inst->opcode != NUR_OP_CONVERT || inst->src[0]->modifier || inst->dest->modifier ||
+            isWhole(inst->dest) || isWhole(inst->src[0]))
+            return false;
+        const uint32_t from = scalarTypeOf(inst->src[0]->typeId);
+        return hasLongComponents(typeInfo(inst->dest)) &&
+               (from == NUR_TYPE_INT || from == NUR_TYPE_UINT);
     }
 
     // A temporary with several writers has no value that is known everywhere.

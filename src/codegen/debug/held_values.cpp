@@ -3,6 +3,7 @@
 #include "codegen/debug/held_values.h"
 
 #include "codegen/debug_values.h"
+#include "codegen/uniforms/allocator.h"
 #include "nur/code/opcode_classes.h"
 #include "opt/common/code.h"
 
@@ -325,7 +326,20 @@ uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
 }
 
 uint32_t HeldValues::numberOf(const ValueNames::Part& uniform) {
-    return numberOf(uniform.symbol, uniform.component);
+    return numberOf(uniform.symbol, uniform.component | kOfUniform);
+}
+
+// The component of the constant registers that has this value, or NUR_NONE.
+uint32_t HeldValues::constantWith(uint32_t id) const {
+    const uint32_t index = id - makers_.size();
+    if (index >= numbers_.size()) return NUR_NONE;
+    const Origin& origin = numbers_.begin()[index].key;
+    if (!(origin.index & kOfUniform)) return NUR_NONE;
+    const auto component = static_cast<uint32_t>(origin.index);
+    const NUR_Uniform* uniform = static_cast<const NUR_Symbol*>(origin.origin)->uniform;
+    if (!uniform || !isPlaced(uniform)) return NUR_NONE;
+    return NUR_CHANNEL_COUNT * (uniform->hwReg + component / NUR_CHANNEL_COUNT) +
+           nurSwizzleChannel(uniform->swizzle, component % NUR_CHANNEL_COUNT);
 }
 
 uint32_t HeldValues::numberOf(const void* origin, uint64_t index) {
@@ -479,21 +493,25 @@ TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place,
         (index + (place.isRegister ? place.regFirst : place.offsetStart / kSlotSize));
     for (const uint32_t component : Channels(components))
         if (number)
-            TZC_TRY(homes_.set(NUR_CHANNEL_COUNT * *number + component,
-                               {place.isRegister, first + component + shift}));
+            TZC_TRY(
+                homes_.set(NUR_CHANNEL_COUNT * *number + component,
+                           {place.isRegister ? kRegister : kMemory, first + component + shift}));
     return TZC_OK;
 }
 
 uint32_t HeldValues::homeOf(uint32_t component) const {
     const Place* home = homes_.find(component);
     if (!home) return NUR_NONE;
-    const uint32_t place = home->component + (home->isRegister ? 0 : NUR_CHANNEL_COUNT * regCount_);
+    const uint32_t place =
+        home->component + (home->kind == kRegister ? 0 : NUR_CHANNEL_COUNT * regCount_);
     return place < placeCount() ? place : NUR_NONE;
 }
 
 uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* state) {
     const uint32_t home = homeOf(component);
     if (home != NUR_NONE && state[home] == id) return home;
+    if (const uint32_t constant = constantWith(id); constant != NUR_NONE)
+        return placeCount() + constant;
     Hint& hint = hints_[id];
     if (state[hint.place] == id) return hint.place;
     if (hint.missedIn == stretch_) return NUR_NONE;

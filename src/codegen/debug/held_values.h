@@ -9,14 +9,19 @@ namespace tzc {
 
 class HeldValues : public SureValue {
   public:
+    enum Kind : uint32_t {
+        kMemory,
+        kRegister,
+        kConstantRegister
+    };
     // A component: four to each hardware register or slot in memory.
     struct Place {
-        uint32_t isRegister : 1;
-        uint32_t component : 31;
+        uint32_t kind : 2;
+        uint32_t component : 30;
         bool operator==(const Place&) const = default;
     };
-    static constexpr Place kUnknown = {0, (1u << 31) - 1};
-    static constexpr Place kNowhere = {1, (1u << 31) - 1};  // or surely in none
+    static constexpr Place kUnknown = {kMemory, (1u << 30) - 1};
+    static constexpr Place kNowhere = {kRegister, (1u << 30) - 1};  // or surely in none
 
     HeldValues(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
         : values_(values),
@@ -82,6 +87,7 @@ class HeldValues : public SureValue {
     TZC_ERR findUniforms(const NUR_Shader* shader);
     uint32_t uniformIn(const NUR_Inst* move, uint32_t channel);
     uint32_t numberOf(const ValueNames::Part& uniform);
+    uint32_t constantWith(uint32_t id) const;
     std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
     uint32_t resolve(uint32_t value, uint32_t copy) const;
     uint32_t givenBy(const Assignments::Assignment& assignment) const;
@@ -103,7 +109,9 @@ class HeldValues : public SureValue {
     Place placeAt(uint32_t place) const {
         const uint32_t slots = NUR_CHANNEL_COUNT * regCount_;
         if (place == NUR_NONE) return kNowhere;
-        return {place < slots, place < slots ? place : place - slots};
+        if (place < slots) return {kRegister, place};
+        if (place < placeCount()) return {kMemory, place - slots};
+        return {kConstantRegister, place - placeCount()};
     }
 
     bool isBase(const NUR_Operand* operand) const {
@@ -129,6 +137,7 @@ class HeldValues : public SureValue {
     Vector<uint8_t> isTold_;
     Vector<uint8_t> runsAgain_;  // by pc, whether the code may run more than once
     static constexpr uint64_t kKeepsOld = uint64_t{1} << 32;  // in an index
+    static constexpr uint64_t kOfUniform = uint64_t{1} << 33;
     Map<Ways, uint32_t> merged_;
     TZC_ERR err_ = TZC_OK;
     // By id, the place that had it last, and the stretch of code in which no place has it.

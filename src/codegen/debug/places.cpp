@@ -114,9 +114,10 @@ class Homes : public AnyValue {
             });
             const bool isAnother = storesAnother(inst, home);
             const auto isOthers = [&](uint32_t channel) {
+                const uint32_t component = NUR_CHANNEL_COUNT * all_[home].reg + channel;
                 return isAnother ||
-                       history_.names.isLent({nullptr, NUR_CHANNEL_COUNT * all_[home].reg + channel,
-                                              inst->sourceLocation});
+                       isLent(values_, history_.names, NUR_CHANNEL_COUNT * number + channel,
+                              {nullptr, component, inst->sourceLocation});
             };
             for (const uint32_t channel : Channels(inst->dest->swizzle))
                 mark(state[NUR_CHANNEL_COUNT * home + channel],
@@ -357,8 +358,9 @@ uint32_t placedChannels(const TZC_DI_VARIABLE_LOCATION& place, uint32_t all, uin
 }
 
 bool isSamePlace(const TZC_DI_VARIABLE_LOCATION& a, const TZC_DI_VARIABLE_LOCATION& b) {
-    return a.isRegister == b.isRegister && a.regFirst == b.regFirst &&
-           a.offsetStart == b.offsetStart && a.channelMask == b.channelMask;
+    return a.isRegister == b.isRegister && a.isConstant == b.isConstant &&
+           a.regFirst == b.regFirst && a.offsetStart == b.offsetStart &&
+           a.channelMask == b.channelMask;
 }
 
 // Where a debugger finds as much as can be of a software location: where its register lies, as long
@@ -498,8 +500,7 @@ class Finder {
             for (const uint32_t other : Channels(all)) {
                 const HeldValues::Place there = held_.at(pc, first + other);
                 const uint32_t channel = there.component - start;
-                const bool isHere =
-                    there.isRegister == place.isRegister && channel < NUR_CHANNEL_COUNT;
+                const bool isHere = there.kind == place.kind && channel < NUR_CHANNEL_COUNT;
                 const uint32_t bit = isHere ? 1u << channel : 0;
                 isWhole &= bit > inOrder;
                 inOrder |= bit;
@@ -513,8 +514,9 @@ class Finder {
         if (!bestChannels) return {};
         const auto narrow = [](uint32_t value) { return static_cast<uint16_t>(value); };
         const uint32_t number = best.component / NUR_CHANNEL_COUNT;
-        if (best.isRegister)
+        if (best.kind != HeldValues::kMemory)
             return {.isRegister = 1,
+                    .isConstant = best.kind == HeldValues::kConstantRegister,
                     .regFirst = narrow(number),
                     .regLast = narrow(number),
                     .channelMask = narrow(bestChannels)};

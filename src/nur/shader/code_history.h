@@ -64,6 +64,8 @@ class CodeHistory {
         const uint32_t first = take(inFront_, before);
         if (first != NUR_NONE) set(inFront_, inst, first);
     }
+    // From now on some ways to what follows the instruction lead around what is lost behind it.
+    void doubtBehind(const NUR_Inst* inst) { doubt(behind_.get(inst, NUR_NONE)); }
     // What is lost around the instruction may be lost in front of the place.
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {

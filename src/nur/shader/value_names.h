@@ -39,6 +39,7 @@ class ValueNames {
 
     explicit ValueNames(TZC_MM* mm)
         : values_(mm),
+          copied_(mm),
           lent_(mm),
           knownRegs_(mm),
           images_(mm),
@@ -83,6 +84,7 @@ class ValueNames {
         if (const Value* old = values_.find(part); old && old->number != value.number) value = {};
         check(values_.set(part, value));
     }
+    void addCopied(const Part& part) { check(copied_.set(part)); }
     Value valueAt(const Part& part) const { return values_.get(part); }
     bool hasValue(const Part& part) const { return values_.contains(part); }
     Part partOf(const NUR_Inst* inst, uint32_t channel) const {
@@ -102,15 +104,26 @@ class ValueNames {
         const bool isCopy = other->opcode == NUR_OP_MOV && !other->src[0]->modifier;
         for (const uint32_t channel : Channels(channels)) {
             Part part = partOf(other, channel);
-            Value value = valueAt(part), own = {};
+            const bool isSameCopy = copyOf(inst) == copyOf(other);
+            Value own = {};
             if (isCopy)
                 own = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
-            if (!value.number) value = own;
-            const bool isSameCopy = copyOf(inst) == copyOf(other);
+            const uint32_t known = isSameCopy ? valueAt(part).number : 0;
+            const uint32_t number = known ? known : own.number;
             // A line that only copies the value still assigns the same one.
-            if (isSameCopy && !value.number && inst->sourceLocation == part.location) continue;
+            if (isSameCopy && !number && inst->sourceLocation == part.location) continue;
             part.location = inst->sourceLocation;
-            assign(part, {isSameCopy ? value.number : 0, own.isFirm});
+            assign(part, {number, own.isFirm});
+        }
+    }
+
+    // The move is about to compute by itself what it copies from the other one.
+    [[gnu::noinline]] void repeat(const NUR_Inst* move, const NUR_Inst* other) {
+        if (copyOf(move) != copyOf(other)) return;
+        for (const uint32_t channel : Channels(move->dest->swizzle)) {
+            const uint32_t from = nurSwizzleChannel(move->src[0]->swizzle, channel);
+            const Value value = {valueAt(partOf(other, from)).number, false};
+            if (value.number) assign(partOf(move, channel), value);
         }
     }
 
@@ -118,8 +131,10 @@ class ValueNames {
     // elsewhere.
     void move(const Part& from, const Part& to, bool isSameCopy) {
         if (!to.symbol && !(from == to)) check(lent_.set(to));
-        // A copy gives no value of its own.
-        if (hasValue(from) || hasValue(to)) assign(to, isSameCopy ? valueAt(from) : Value{});
+        // A copy gives no value of its own, and what the source copies to this place is another
+        // one.
+        const bool isOwn = isSameCopy && !copied_.contains(to);
+        if (hasValue(from) || hasValue(to)) assign(to, isOwn ? valueAt(from) : Value{});
     }
 
     // Whether the line gives this component of a variable something that is not the variable's.
@@ -197,6 +212,7 @@ class ValueNames {
     }
 
     Map<Part, Value> values_;
+    Set<Part> copied_;
     Set<Part> lent_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;

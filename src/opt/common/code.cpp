@@ -20,6 +20,17 @@ uint32_t storageOf(const NUR_Operand* operand) {
     return variable ? variable->storageClass : uint32_t{NUR_STORAGE_NONE};
 }
 
+// Whether the result can be read where the source lies. A shorter integer is the low bits of it.
+bool keepsLowBits(const NUR_Inst* inst) {
+    const bool isMove = inst->opcode == NUR_OP_MOV;
+    if (!isMove && (inst->opcode != NUR_OP_CONVERT || isModifiedOrShifted(inst->dest)))
+        return false;
+    const uint32_t to = inst->dest->typeId, from = inst->src[0]->typeId;
+    if (!isBuiltinType(to) || !isBuiltinType(from) || !isIntegerType(to) || !isIntegerType(from))
+        return isMove;
+    return builtinType(scalarTypeOf(to)).byteSize <= builtinType(scalarTypeOf(from)).byteSize;
+}
+
 // Clears the value of a literal, which lies in the fields where a symbol has its index.
 void forgetPlace(NUR_Operand* source) {
     source->payload = 0;
@@ -112,7 +123,7 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     lost.regCount = regs.count;
     lost.channels = regs.channels & channels;
     lost.part = history->names.partOf(inst->dest->symbol, regs.first - regOf(inst->dest), 0, 0);
-    const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
+    const NUR_Operand* source = keepsLowBits(inst) ? inst->src[0] : nullptr;
     if (source && (namesRegister(source) || isUniform(source)) && !isModifiedOrShifted(source) &&
         !hasRunTimeIndex(source)) {
         const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
@@ -149,6 +160,11 @@ void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writ
         names.move(names.partOf(inst, channel),
                    names.partOf(to, 0, nurSwizzleChannel(swizzle, channel), writer->sourceLocation),
                    isSameCopy);
+}
+
+void noteRepeated(const NUR_Inst* move) {
+    if (CodeHistory* history = historyOf(functionOf(move)->shader))
+        history->names.repeat(move, move->prev);
 }
 
 void noteCommon(const NUR_Inst* inst, const NUR_Inst* common) {

@@ -162,6 +162,8 @@ void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channe
 // `to`, and `writer` writes it.
 void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,
                    const NUR_Symbol* to, uint32_t swizzle);
+// Before the move, which copies the result of the instruction in front of it, computes that anew.
+void noteRepeated(const NUR_Inst* move);
 // When the instruction has become a move of what the other one computes.
 void noteCommon(const NUR_Inst* inst, const NUR_Inst* common);
 

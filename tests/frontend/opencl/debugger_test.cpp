@@ -506,7 +506,7 @@ TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
     DebuggerViews views;
     for (const uint32_t seed : seeds(6)) expectTrueValues(seed, views);
     if (areSeedsUsual()) {
-        EXPECT_GT(views.share(), 0.96f);
+        EXPECT_GT(views.share(), 0.98f);
     }
 }
 
@@ -514,6 +514,14 @@ TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
 TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
     DebuggerViews views;
     expectTrueValues(1014, views);
+}
+
+// The first kernel computes a value in front of a loop, on a line that gives the variable another
+// one. The second gives a temporary back to what a vector's component has been copied through. The
+// third assigns, on one of several ways to a line, what nobody reads.
+TEST(KernelDebugger, ShowsNoValueThatHasMoved) {
+    DebuggerViews views;
+    for (const uint32_t seed : {5148, 5217, 20053}) expectTrueValues(seed, views);
 }
 
 }  // namespace
