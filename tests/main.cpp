@@ -83,13 +83,14 @@ class ResultsKeeper final : public testing::EmptyTestEventListener {
 int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     std::string filter = GTEST_FLAG_GET(filter);
+    // What a test makes can depend on those before it.
+    const bool isWholeFile = argc > 1 && filter == "*";
     if (argc > 1 && !excludeOthers(argv[1], filter)) {
         fprintf(stderr, "no tests in tests/%s_test.cpp\n", argv[1]);
         return 1;
     }
     GTEST_FLAG_SET(filter, filter);
-    // What a test makes can depend on those before it.
-    if (argc > 1 && areSeedsUsual() && !std::getenv("TZC_OTHER_TRANSLATORS"))
+    if (isWholeFile && areSeedsUsual() && !std::getenv("TZC_OTHER_TRANSLATORS"))
         testing::UnitTest::GetInstance()->listeners().Append(new ResultsKeeper(argv[1]));
     const int result = RUN_ALL_TESTS();
     return testing::UnitTest::GetInstance()->test_to_run_count() ? result : 1;
