@@ -16,7 +16,9 @@
 #include "conform/door.h"
 #include "conform/opencl/case.h"
 #include "hep_chips.h"
+#include "hep_test.h"
 #include "legacy.h"
+#include "pass/options/table.h"
 
 using namespace conform;
 namespace fs = std::filesystem;
@@ -36,6 +38,7 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --medium     with fragments of medium precision, on a chip that runs two at a time
   --robust     with accesses that are checked against the bounds of their buffers
   --objects    through the legacy door, with each stage merged from two objects
+  --traced     with all that passes can tell of their work, which the budget holds to a number
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
   --budget=F   fail if every seventh case costs the chip more than the file F allows
@@ -47,13 +50,16 @@ constexpr const char* kOutcomeNames[] = {
     "passed", "not translated", "passed with more than 16 bits", "refused by the library",
     "wrong",  "crashed"};
 constexpr size_t kSampleStep = 7;
+// So many traced cases have a process of their own, always the same ones: what the library prints
+// depends on what the process has compiled before.
+constexpr size_t kTracedGroup = 40;
 constexpr unsigned kSecondsForACase = 120;
 
 struct Options {
     Setup setup;
     std::vector<fs::path> cases;
     unsigned jobs = std::max(std::thread::hardware_concurrency(), 1u);
-    bool isVerbose = false;
+    bool isVerbose = false, isTraced = false;
     std::string budget, road = "conform";  // the budget's name for the other options
     size_t budgetStep = 1;
 };
@@ -115,6 +121,8 @@ Options readOptions(std::span<char*> arguments) {
         } else if (argument == "--objects") {
             options.setup.door = linkAsOpenGl;
             options.setup.hasObjects = true;
+        } else if (argument == "--traced") {
+            options.isTraced = true;
         } else if (argument.starts_with("--budget=")) {
             options.budget = value;
         } else if (argument == "--verbose") {
@@ -135,23 +143,42 @@ Options readOptions(std::span<char*> arguments) {
     return options;
 }
 
+// Shaders between the passes, and what each pass finds, does and refuses
+void switchTracesOn() {
+    std::string passes;
+    for (const tzc::OptionName& pass : tzc::kOptionNames) {
+        for (const tzc::OptionField& field : tzc::optionKind(pass.kind).fields) {
+            if (field.key != std::string_view("trace:")) continue;
+            passes += pass.name;
+            if (passes.back() != ':') passes += ':';
+            passes += "trace:0xffffffff ";
+        }
+    }
+    setenv("TZC_OPTION", passes.c_str(), true);
+    setenv("KD_OPTION", "-DUMP:SRC:FE:IR:CGV:LOG:HTP:UNIFORM:LIB", true);
+}
+
 class Run {
   public:
     explicit Run(const Options& options)
         : options_(options), results_(shared<Result>(options.cases.size()), options.cases.size()) {}
 
     void runAll() {
-        for (size_t i = 0; i < std::min<size_t>(options_.jobs, results_.size()); ++i) startWorker();
+        for (size_t i = 0; i < std::min<size_t>(options_.jobs, results_.size()); ++i)
+            startWorker(nextGroup());
         int status;
         for (pid_t worker; (worker = wait(&status)) > 0;) {
-            if (status == 0) continue;
+            if (status == 0) {
+                if (options_.isTraced && *next_ < results_.size()) startWorker(nextGroup());
+                continue;
+            }
             const auto last = std::ranges::find(results_, worker, &Result::worker);
             if (last == results_.end()) throw std::runtime_error("a worker died between two cases");
             const char* reason = !WIFSIGNALED(status)          ? "an early exit"
                                  : WTERMSIG(status) == SIGALRM ? "it does not end"
                                                                : strsignal(WTERMSIG(status));
             record(last - results_.begin(), {Outcome::Crashed, reason});
-            startWorker();
+            startWorker(after(last - results_.begin()));
         }
     }
 
@@ -187,28 +214,35 @@ class Run {
   private:
     static const char* nameOf(Outcome outcome) { return kOutcomeNames[static_cast<int>(outcome)]; }
 
-    void startWorker() {
+    size_t nextGroup() { return next_->fetch_add(group_); }
+    size_t after(size_t index) { return ++index % group_ ? index : nextGroup(); }
+
+    void startWorker(size_t first) {
         const pid_t child = fork();
         if (child < 0) throw std::runtime_error("no process can be started");
-        if (child == 0) work();
+        if (child == 0) work(first);
     }
 
-    [[noreturn]] void work() noexcept {
-        for (size_t index; (index = (*next_)++) < results_.size();) {
+    [[noreturn]] void work(size_t index) noexcept {
+        for (; index < results_.size(); index = after(index)) {
             results_[index].worker = getpid();
             alarm(kSecondsForACase);
             mcCosts = {};
             (void)takeResults();
+            const uint64_t printed = hepTestConsoleHash();
+            if (options_.isTraced && !options_.setup.listsCode) hepTestCaptureConsole();
             std::ifstream file(options_.cases[index]);
             const auto run = options_.cases[index].extension() == ".cl" ? runKernelCase : runCase;
-            record(index, run({std::istreambuf_iterator<char>(file), {}}, options_.setup));
+            const Verdict verdict = run({std::istreambuf_iterator<char>(file), {}}, options_.setup);
+            record(index, verdict, takeResults() + hepTestConsoleHash() - printed);
+            if (options_.isTraced && (index + 1) % group_ == 0) break;
         }
         _exit(0);
     }
 
-    void record(size_t index, const Verdict& verdict) {
-        Result& result = results_[index] = {
-            .outcome = verdict.outcome, .costs = mcCosts, .results = takeResults()};
+    void record(size_t index, const Verdict& verdict, uint64_t results = 0) {
+        Result& result =
+            results_[index] = {.outcome = verdict.outcome, .costs = mcCosts, .results = results};
         verdict.reason.copy(result.reason, sizeof result.reason - 1);
         const bool tellsAll = options_.setup.listsCode || results_.size() == 1;
         const Outcome least = tellsAll             ? Outcome::Passed
@@ -224,6 +258,7 @@ class Run {
     }
 
     const Options& options_;
+    const size_t group_ = options_.isTraced ? kTracedGroup : 1;
     std::span<Result> results_;
     Counter* next_ = shared<Counter>(1);
 };
@@ -233,6 +268,7 @@ class Run {
 int main(int argc, char** argv) {
     try {
         const Options options = readOptions({argv + 1, argv + argc});
+        if (options.isTraced) switchTracesOn();
         frontend::legacy::installCompilers();
         Run run(options);
         run.runAll();

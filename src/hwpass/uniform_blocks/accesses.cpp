@@ -47,8 +47,8 @@ enum DumpedPart : uint32_t {
 
 using Accesses = std::span<const TZC_UBO_ACCESS>;
 
-void _tzcUF_DumpUBOAccess(const TZC_UBO_ACCESS& access, Accesses all, TZC_DUMPER* dumper,
-                          uint32_t parts) {
+void _tzcUF_DumpUBOAccess(const TZC_UBO_ACCESS& access, Accesses all, uint32_t parts) {
+    TZC_DUMPER* dumper = functionOf(access.inst)->shader->dumper;
     const auto dumpThose = [&](uint32_t part, const char* title, auto isOne) {
         if (!(parts & part) || std::ranges::none_of(all, isOne)) return;
         tzcDumper_PrintStrSafe(dumper, "%s", title);
@@ -72,14 +72,13 @@ void _tzcUF_DumpUBOAccess(const TZC_UBO_ACCESS& access, Accesses all, TZC_DUMPER
               [&](const TZC_UBO_ACCESS& other) { return &other == access.identical; });
     dumpThose(kFirstOfIndex, "sameIndexSameSwizzleSameStride:\n",
               [&](const TZC_UBO_ACCESS& other) { return &other == access.sameIndex; });
+    tzcDumper_PrintStrSafe(dumper, "\n");
+    tzcDumper_DumpBuffer(dumper);
 }
 
-void _tzcUF_DumpUBOAccessList(Accesses accesses, TZC_DUMPER* dumper) {
-    for (const TZC_UBO_ACCESS& access : accesses) {
-        _tzcUF_DumpUBOAccess(access, accesses, dumper, kEverything);
-        tzcDumper_PrintStrSafe(dumper, "\n");
-        tzcDumper_DumpBuffer(dumper);
-    }
+void _tzcUF_DumpUBOAccessList(Accesses accesses) {
+    for (const TZC_UBO_ACCESS& access : accesses)
+        _tzcUF_DumpUBOAccess(access, accesses, kEverything);
 }
 
 void traceGroups(const TZC_DUBO_STATE* state, Accesses accesses, const char* what,
@@ -88,7 +87,7 @@ void traceGroups(const TZC_DUBO_STATE* state, Accesses accesses, const char* wha
     const bool isFound = std::ranges::any_of(accesses, first);
     trace(state, TZC_DUBO_TRACE_GROUPS, isFound ? "after %s found out:\n" : "no %s found out.\n",
           what);
-    if (isFound) _tzcUF_DumpUBOAccessList(accesses, state->table->dumper);
+    if (isFound) _tzcUF_DumpUBOAccessList(accesses);
 }
 
 // Whether a read gives the same value again as long as nothing names the symbol as a destination.
@@ -205,7 +204,6 @@ TZC_ERR AccessFinder::find(NUR_Inst* first, NUR_Inst** outNext) {
     if (!state_->options->opt) return TZC_OK;
 
     trace(state_, TZC_DUBO_TRACE_READS, "after building up info list:\n");
-    if (isTraced(state_, TZC_DUBO_TRACE_READS))
-        _tzcUF_DumpUBOAccessList(accesses_, state_->table->dumper);
+    if (isTraced(state_, TZC_DUBO_TRACE_READS)) _tzcUF_DumpUBOAccessList(accesses_);
     return group();
 }

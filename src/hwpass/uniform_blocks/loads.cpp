@@ -97,7 +97,7 @@ void LoadWriter::show(const char* plainTitle, const char* groupedTitle,
     const char* title = isGrouped ? groupedTitle : plainTitle;
     if (!title || !isTraced(state_, traceBit)) return;
     trace(state_, traceBit, title);
-    (void)NUR_Inst_Dump(state_->table->dumper, inst);
+    (void)NUR_Inst_Dump(functionOf(inst)->shader->dumper, inst);
 }
 
 // A uniform that the driver sets to an address inside the default block. It finds them all in a

@@ -204,9 +204,8 @@ void TZC_TEMPFOLD_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->optionKind = TZC_OPTION_CPP;
 }
 
-// Whoever watches copy propagation is to see every move go.
-uint32_t TZC_TEMPFOLD_NeedRun(TZC_PASS_WORKER* worker) {
-    return !Trace(worker).isWatched();
+uint32_t TZC_TEMPFOLD_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
 }
 
 TZC_ERR TZC_TEMPFOLD_Perform(TZC_PASS_WORKER* worker) {
