@@ -57,7 +57,9 @@ class Emission {
     ztSTATUS _ztCG_EncodeSource(Row& row, uint32_t slot);
     bool saturatesHere() const;
     bool misconverts(const Row& row, uint32_t slot, uint32_t type) const;
-    bool comparesTooExactly(const Row& row, uint32_t slot) const;
+    bool compares(const Row& row, uint32_t slot) const;
+    bool subtractsFromCopy(const Row& row, uint32_t slot) const;
+    bool readsTooExactly(const Row& row, uint32_t slot) const;
     ztSTATUS applyForeignTypes(Row& row);
     ztSTATUS emitInThreads(const Row& row);
     ztSTATUS finish(Row& row, bool saturates);
@@ -270,19 +272,44 @@ bool Emission::misconverts(const Row& row, uint32_t slot, uint32_t type) const {
            (!operand.isConstant() || operand.bits());
 }
 
-// A constant register has all the bits of what its copy in a temp has lost, and is not equal to it.
-bool Emission::comparesTooExactly(const Row& row, uint32_t slot) const {
-    const TZC_MC_INST& inst = row.inst;
+// Whether what a temp holds may have come out of a uniform, or of a constant, by moves alone.
+bool isCopyOf(const ztLINKTREE* tree, uint32_t kind, const sl::Source& source, uint32_t moves) {
+    if (!source.isTemp() || !moves) return source.kind == kind;
+    for (const ztLINKTREE_ITEM* writer : Chain(tree->tempArray[source.number()].definitions)) {
+        const ztSL_INSTRUCTION& inst = tree->shader->code[writer->index];
+        if (inst.opcode == ztSL_MOV && isCopyOf(tree, kind, sl::sourceOf(inst, 0), moves - 1))
+            return true;
+    }
+    return false;
+}
+
+bool Emission::compares(const Row& row, uint32_t slot) const {
+    return slot < 2 &&
+           mcIsAny(opcodeOf(row.inst), MC_OP_SET, MC_OP_CMP, MC_OP_SELECT, MC_OP_BRANCH,
+                   MC_OP_BRANCH_ANY, MC_OP_TEXKILL) &&
+           !mcIsAny(row.last().opcode, ztSL_MIN, ztSL_MAX) &&
+           _tzcMC_CondOperandCount(mcGet(row.inst, kCondition)) > 1 &&
+           !reads(row.inst, 1 - slot, MC_SRC_HIGH_TEMP);
+}
+
+bool Emission::subtractsFromCopy(const Row& row, uint32_t slot) const {
+    constexpr uint32_t kMostMoves = 2;  // without an optimiser a front end leaves as many
+    if (opcodeOf(row.inst) != MC_OP_ADD || !reads(row.inst, 2 - slot, MC_SRC_TEMP)) return false;
+    return sourceIn(row.inst, slot).negate != sourceIn(row.inst, 2 - slot).negate &&
+           row.operands[2 - slot].isTemp() &&
+           isCopyOf(codegen_->tree, row.operands[slot].kind, row.operands[2 - slot], kMostMoves);
+}
+
+// A constant register has all the bits of what its copy in a temp has lost: the two are not equal,
+// and their difference is not zero.
+bool Emission::readsTooExactly(const Row& row, uint32_t slot) const {
     const sl::Source& operand = row.operands[slot];
-    const bool compares = mcIsAny(opcodeOf(inst), MC_OP_SET, MC_OP_CMP, MC_OP_SELECT, MC_OP_BRANCH,
-                                  MC_OP_BRANCH_ANY, MC_OP_TEXKILL) &&
-                          !mcIsAny(row.last().opcode, ztSL_MIN, ztSL_MAX) &&
-                          _tzcMC_CondOperandCount(mcGet(inst, kCondition)) > 1;
-    if (!codegen_->isDual16 || !compares || slot > 1 || typeOf(inst) != MC_TYPE_F32 ||
-        !reads(inst, slot, MC_SRC_UNIFORM) || reads(inst, 1 - slot, MC_SRC_HIGH_TEMP))
+    if (!codegen_->isDual16 || typeOf(row.inst) != MC_TYPE_F32 ||
+        !reads(row.inst, slot, MC_SRC_UNIFORM) ||
+        (operand.isConstant() ? tzcFloat32FitsFloat16(operand.bits())
+                              : operand.precision == ztPRECISION_HIGH))
         return false;
-    return operand.isConstant() ? !tzcFloat32FitsFloat16(operand.bits())
-                                : operand.precision != ztPRECISION_HIGH;
+    return compares(row, slot) || subtractsFromCopy(row, slot);
 }
 
 // An instruction negates by its own type. That of a select is the one that it compares.
@@ -297,8 +324,7 @@ ztSTATUS Emission::applyForeignTypes(Row& row) {
                                                : typeOf(row.inst);
         const bool isForeign =
             type != typeOf(row.inst) && (operand.hasModifier() || misconverts(row, slot, type));
-        if (!readsRegister(row.inst, slot) || (!isForeign && !comparesTooExactly(row, slot)))
-            continue;
+        if (!readsRegister(row.inst, slot) || (!isForeign && !readsTooExactly(row, slot))) continue;
         if (misconverts(row, slot, type) && codegen_->hasIsaExtensions) mcSet(row.inst, kDenorm, 1);
         TZC_MC_SRC source = sourceIn(row.inst, slot);
         const bool isNegatedAgain = source.negate != operand.negate;
