@@ -58,8 +58,31 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"MUL t2, u, v\nMOV t3, t2.yxzw\nSIN t4, t3\nADD t1, t4, a", "MUL MOV SIN*"},
         {"FRAC t2, u\nTAN t3.x, t2\nASIN t3.y, t2\nACOS t3.z, t2\nATAN t3.w, t2\nADD t1, t3, a",
          "FRAC TAN* ASIN* ACOS* ATAN*"},
+        // Other types, roundings and modifiers than the evaluator computes with.
+        {"MUL.RTZ t2, u, v\nADD t1, t2, a", ""},
+        {"MUL.SAT t2, u, v\nADD t1, t2, a", ""},
+        {"MUL t2, u, |v|\nADD t1, t2, a", ""},
+        {"F2I t2.short.x, u.x\nI2F t3.x, t2.short.x\nADD t1, t3.x, a", ""},
+        {"SET.L t2, u, v\nADD t1, t2, a", ""},
+        {"uniform float4 w[4]\nAND_BITWISE i2.x, n, 3\nSIN t3, w[i2.x]\nADD t1, t3, a",
+         "AND_BITWISE SIN*"},
+        // The register of the index holds a float at another place.
+        {"uniform float4 w[4]\nAND_BITWISE i2.x, n, 3\nSIN t3, w[i2.x]\nMOV t2.x, a\n"
+         "ADD t1, t3, t2.x",
+         "AND_BITWISE*"},
     };
     for (const auto& [code, wanted] : cases) EXPECT_EQ(collect(parse(code).get()), wanted) << code;
+}
+
+// Elsewhere it is a copy.
+TEST_F(LoadTimeConstants, OnlyAnEs2ShaderTruncatesAFloatToAFloat) {
+    for (const auto& [client, wanted] : {std::pair{"client(3)", "CONV*"}, {"client(4)", ""}})
+        EXPECT_EQ(collect(parseLegacy(std::string("fragment ") + client +
+                                      " version(1, 1)\nattribute float4 a\nuniform float4 u\n"
+                                      "output float4 o = t1\nCONV.RTZ t2, u, float\n"
+                                      "ADD t1, t2, a")
+                              .get()),
+                  wanted);
 }
 
 TEST_F(LoadTimeConstants, TheWorkaroundTakesLoadsAndBranchesWithLikeArms) {
@@ -71,6 +94,11 @@ TEST_F(LoadTimeConstants, TheWorkaroundTakesLoadsAndBranchesWithLikeArms) {
          "ADD JMP JMP SIN JMP COS MUL*"},
         {"JMP.L else, a.x, v.y\n" + arms, "SIN* COS*"},
         {"JMP.NE else, u, v\n" + arms, "SIN* COS*"},
+        {"JMP.L else, -u.x, v.y\n" + arms, "SIN* COS*"},
+        {"JMP.L else, u.x, n.x\n" + arms, "SIN* COS*"},
+        {"JMP.L else, u.x, v.y\nJMP.L else, a.x, v.y\n" + arms, "SIN* COS*"},
+        {"JMP.L in, a.x, 0.0\nJMP.L else, u.x, v.y\nin:\n" + arms, "SIN* COS*"},
+        {"JMP.L in, a.x, 0.0\nin:\nJMP.L else, u.x, v.y\n" + arms, "SIN* COS*"},
         {"MOV t4, a\nJMP.L else, u.x, v.y\nSIN t2, u\nMUL t4, a, u\nJMP join\nelse:\nCOS t2, v\n"
          "join:\nMUL t3, t2, t4\n",
          "SIN* COS*"},
@@ -94,7 +122,8 @@ TEST_F(LoadTimeConstants, TheLimitOfUniformsEndsThem) {
 
 TEST_F(LoadTimeConstants, ThoseWithoutUniformsDecideJumps) {
     for (const std::string known :
-         {"SQRT t3.x, 9.0", "SQRT t2.w, 9.0\nSET.Z t3.x, t2.w, 1.0\nSET.NZ t3.x, t2.w, 5.0"}) {
+         {"SQRT t3.x, 9.0", "SQRT t2.w, 9.0\nSET.Z t3.x, t2.w, 1.0\nSET.NZ t3.x, t2.w, 5.0",
+          "SQRT t2.w, 0.0\nSET.Z t3.x, t2.w, 5.0\nSET.NZ t3.x, t2.w, 1.0"}) {
         const LegacyShaderPtr shader =
             parse(known + "\nMOV t1, a\nJMP.G end, t3.x, 2.0\nSIN t1, a\nend:");
         shader->optimizationOption = ztOPTIMIZE_DEFAULT;
@@ -177,6 +206,18 @@ TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
         {"on:\nJMP on", 1},
         {"on:\nJMP.L on, 1u, 4294967295u", 1},
         {"on:\nJMP.AND on, 1, 1", std::nullopt},
+        {"on:\nJMP.EQ on, true, true", 1},
+        {"on:\nJMP.L on, half(1.0), half(2.0)", std::nullopt},
+        {"MOV t2.double.x, double(1.5)", std::nullopt},
+        {"RCP t2.double.x, float(4.0)", bits(0.25)},
+        {"ADD t2.long.x, 1, 1", std::nullopt},
+        {"MOV t2.short.x, short(3)", std::nullopt},
+        {"I2F t2.x, 4294967295u", bits(0x1p32f)},
+        {"CONV t2.x, -1.75, float", bits(-1)},
+        {"DIV t2.x, 6.0, 2.0", bits(6)},
+        {"DIV i2.x, 6, 2", 6},
+        {"FRAC i2.x, 6", 0},
+        {"LSHIFT t2.x, 6.0, 1.0", bits(6)},
         {"DP3 u2.x, 1u, 1u", std::nullopt},
         {"ADD b2.x, true, true", std::nullopt},
     };

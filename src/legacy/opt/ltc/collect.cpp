@@ -183,11 +183,13 @@ class Collector {
         const ztSL_INSTRUCTION& inst = code->instruction;
         if (ztDumpOption(kTraceCollection)) dbg_dumpCode(optimizer_, code);
         if (!hasPlainTarget(optimizer_, inst) || !hasKnownOperands(code)) return false;
-        if (inst.opcode != ztSL_SET) return canEvaluate(inst) || loadsFromUniformBlock(code);
+        if (inst.opcode != ztSL_SET)
+            return canEvaluate(shader_, inst) || loadsFromUniformBlock(code);
         // A SET counts only as half of a select.
         const ztSL_INSTRUCTION& other =
             (code->joinsPrevious ? code->prev : code->next)->instruction;
-        return isInGroup(code) && canEvaluate(inst) && other.target.enable == inst.target.enable;
+        return isInGroup(code) && canEvaluate(shader_, inst) &&
+               other.target.enable == inst.target.enable;
     }
 
     // Copies the instruction for the driver. There a temp has the number of its slot, which is the

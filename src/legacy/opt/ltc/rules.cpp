@@ -11,11 +11,13 @@ constexpr uint32_t kNotAtLoadTime = 1u << 29;  // a flag of uniforms
 
 }  // namespace
 
-bool canEvaluate(const ztSL_INSTRUCTION& inst) {
+bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
     const uint32_t format = inst.target.format;
     const Source a = sourceOf(inst, 0), b = sourceOf(inst, 1);
     const bool isFloatResult = format == ztSL_FLOAT;
-    const bool isTruncation = inst.opcode == ztSL_CONV && inst.rounding == ztSL_ROUND_RTZ;
+    // In any other shader a float that becomes a float stays as it is.
+    const bool isTruncation = inst.opcode == ztSL_CONV && inst.rounding == ztSL_ROUND_RTZ &&
+                              shader->clientApiVersion == ztCLIENT_ES20;
     if (!isWord(format) || !isWord(a.format) || !isWord(b.format) || inst.saturate ||
         inst.resOpType || (inst.rounding && !isTruncation) || a.hasModifier() || b.hasModifier())
         return false;

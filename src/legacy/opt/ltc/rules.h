@@ -6,7 +6,7 @@
 namespace tzc::sl::opt {
 
 // The evaluator gets it exactly right.
-bool canEvaluate(const ztSL_INSTRUCTION& inst);
+bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
 // The driver has its value when the application sets uniforms.
 bool isKnownAtLoadTime(const ztUNIFORM* uniform);
 

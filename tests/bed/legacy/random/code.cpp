@@ -47,6 +47,7 @@ std::string RandomLegacyWriter::declarations() {
     floatInputs_ = {{"scale", 0xf, 5, true}, {"shift", 0x3, 5, true}};
     color_ = newTemp('t');
     numbers_ = newTemp('i');
+    mixedTemp_ = tempCount_++;
     if (options_.integers) {
         text += "uniform int4 counts\n";
         intInputs_.push_back({"counts"});
@@ -121,8 +122,13 @@ void RandomLegacyWriter::declareVariables(uint32_t count) {
 // Through a temp of its own where the value may be the variable itself.
 void RandomLegacyWriter::assign(const Value& variable, const Value& value) {
     const bool mayBeItself = value.name == variable.name || value.name.starts_with("array");
-    const Value from =
-        mayBeItself ? emit("MOV", variable.name[0] == 'i' ? 'i' : 't', {read(value)}) : value;
+    const char format = variable.name[0] == 'i' ? 'i' : 't';
+    Value from = mayBeItself ? emit("MOV", format, {read(value)}) : value;
+    if (options_.integers && oneIn(6)) {
+        const Value mixed = {format + std::to_string(mixedTemp_), someComponents()};
+        line("MOV", {written(mixed), read(from)});
+        from = mixed;
+    }
     line("MOV", {written(variable), read(from)});
 }
 
@@ -286,7 +292,12 @@ void RandomLegacyWriter::handOut() {
     if (storesResults()) {
         line("STORE", {color_.name, results_, "0u"});
         line("STORE", {numbers_.name, results_, "16u"});
-    } else if (options_.branches && oneIn(3)) {
+        return;
+    }
+    // Code may read an output by its name.
+    if (options_.integers && options_.type == ztSHADER_TYPE_FRAGMENT && oneIn(3))
+        line("MOV", {color_.name, emit("MUL", 't', {"result.wxzy", "0.5"}, 0, 0xf).name});
+    if (options_.branches && oneIn(3)) {
         jumpIf("end");
         line("MOV", {color_.name + ".w", read(oneOf(floats_))});
         code_ += "end:\n";

@@ -209,8 +209,7 @@ Value RandomLegacyWriter::select(char format, const Value& x, const Value& y) {
 Value RandomLegacyWriter::texel(uint32_t depth) {
     Value at = bounded(floatValue(depth), 4);
     at = emit("MOV", 't', {read(at)}, 0, 0x3);
-    const std::string sampler =
-        oneIn(2) ? copyOf("picture") : copyOf("layers") + oneOf(Names{"[0]", "[1]"});
+    const std::string sampler = oneIn(2) ? copyOf("picture") : copyOf("layers") + index(2);
     const bool hasModifier = oneIn(2);
     const std::string level = hasModifier ? read(exactFloat(), true) : "";
     const bool biases = options_.type == ztSHADER_TYPE_FRAGMENT && oneIn(2);
@@ -239,7 +238,7 @@ Value RandomLegacyWriter::intValue(uint32_t depth) {
     switch (below(14)) {
         case 0: {
             const std::string opcode = oneOf(Names{"MOV", "NEG", "ABS", "NOT_BITWISE"});
-            return emit(opcode, 'i', {read(a)});
+            return emit(opcode, 'i', {modified(a)});
         }
         case 1: {
             const std::string opcode = oneOf(Names{"LSHIFT", "RSHIFT"});
@@ -290,7 +289,7 @@ Value RandomLegacyWriter::intValue(uint32_t depth) {
     const Value b = oneIn(3) ? constant : intValue(below(depth));
     const std::string opcode = oneOf(Names{"ADD", "ADD", "SUB", "MUL", "MAX", "MIN", "AND_BITWISE",
                                            "OR_BITWISE", "XOR_BITWISE"});
-    return emit(opcode, 'i', {read(a), read(b)});
+    return emit(opcode, 'i', {modified(a), modified(b)});
 }
 
 std::string RandomLegacyWriter::copyOf(const std::string& name) {

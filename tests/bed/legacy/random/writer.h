@@ -93,6 +93,7 @@ class RandomLegacyWriter {
     std::string code_;
     uint32_t instCount_ = 0;
     uint32_t tempCount_ = 1;
+    uint32_t mixedTemp_ = 0;  // holds floats at one place and integers at another
     uint32_t labelCount_ = 0;
     std::vector<Value> floatInputs_, intInputs_;
     std::vector<Value> floats_, ints_;  // variables, all of whose components are written
