@@ -62,8 +62,9 @@ struct Pointer {
     bool neverChanges = false;   // though it lies in temps
     bool awaitsElement = false;  // the next index chooses the vertex, or one of an array of blocks
     Operand vertex = {};
-    Offset offset = {};      // `fixed` counts in `registers`; of memory both are bytes
-    Operand component = {};  // of a vector in registers, whose type `vector` is
+    Offset offset = {};       // `fixed` counts in `registers`; of memory both are bytes
+    uint32_t structsEnd = 0;  // of the registers of all structs that an index chooses from
+    Operand component = {};   // of a vector in registers, whose type `vector` is
     const Type* vector = nullptr;
     spirv::MatrixLayout layout = {};
 
@@ -173,6 +174,7 @@ class Emitter {
     Operand sumOf(const Offset& offset);
     Pointer step(Pointer pointer, const Operand& index);
     Operand addressOf(const Pointer& pointer);
+    Operand chosenSampler(const Pointer& pointer, uint32_t first);
     Value placeOf(const Pointer& pointer);
     Value load(const Pointer& pointer);
     void store(const Pointer& pointer, const Value& value);

@@ -111,6 +111,8 @@ Pointer Emitter::step(Pointer pointer, const Operand& index) {
             pointer.offset.fixed += whole.slotOf(number < whole.partCount() ? number : 0);
         } else {
             requireOneRecord(pointer, whole);
+            if (pointer.type->withoutArrays().isStruct() && !pointer.structsEnd)
+                pointer.structsEnd = pointer.offset.fixed + whole.slots;
             advance(pointer.offset, index, pointer.type->slots);
         }
     } else if (whole.isStruct()) {
@@ -129,6 +131,25 @@ Operand Emitter::addressOf(const Pointer& pointer) {
     return code_.op(ztSL_ADD, base, sumOf(pointer.offset));
 }
 
+// Samplers are numbered among themselves, so an index that counts registers does not lead from one
+// struct's to the next one's.
+Operand Emitter::chosenSampler(const Pointer& pointer, uint32_t first) {
+    Operand chosen = Operand::of(ztSL_KIND_SAMPLER, 0, ztSL_FLOAT, 4), number;
+    for (uint32_t i = first; i < pointer.structsEnd; ++i) {
+        const Operand& sampler = pointer.registers->at(i);
+        if (!code_.isSampler(sampler)) continue;
+        const Operand own = code_.temp(ztSL_INT);
+        code_.add({ztSL_GET_SAMPLER_IDX, own, sampler});
+        const auto distance = static_cast<int32_t>(i - first);
+        number = distance
+                     ? code_.select(code_.compare(ztSL_COND_EQ, pointer.offset.variable, distance),
+                                    own, number)
+                     : own;
+    }
+    chosen.index = number.number;
+    return chosen;
+}
+
 // Of a component, its vector.
 Value Emitter::placeOf(const Pointer& pointer) {
     const Type& type = pointer.component ? *pointer.vector : *pointer.type;
@@ -140,6 +161,8 @@ Value Emitter::placeOf(const Pointer& pointer) {
             Operand number = Operand::of(ztSL_KIND_TEMP, *place.index, ztSL_INT, 1);
             number.index = pointer.offset.variable.number;
             place.index = code_.copy(number).number;
+        } else if (pointer.structsEnd && type.isOpaque() && code_.isSampler(place)) {
+            place = chosenSampler(pointer, pointer.offset.fixed + i);
         } else if (pointer.offset.variable) {
             place.index = pointer.offset.variable.number;
         }

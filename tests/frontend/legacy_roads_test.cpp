@@ -105,6 +105,18 @@ TEST(LegacyRoads, Pairs) {
           color + R"(in vec2 at; uniform sampler2D first, layers[3]; uniform int pick;
             vec4 twice(sampler2D s) { return texture(s, at) + texture(s, at.yx, 0.5); }
             void main() { color = twice(layers[pick & 1]) - twice(first) + twice(layers[2]); })"}},
+        // An index passes textures on its way to a value, and values on its way to a texture.
+        {{Stage::Vertex, R"(struct Material { vec4 tint; sampler2D map; float gain; };
+            uniform Material all[3]; in vec4 place; out vec2 at;
+            void main() { at = place.xy; gl_Position = place * all[2].gain + all[1].tint; })"},
+         {Stage::Fragment, color + R"(struct Material { vec4 tint; sampler2D map; float gain; };
+            uniform Material all[3]; uniform int n; in vec2 at;
+            struct Pair { sampler2D first, rest[2]; }; uniform Pair pairs[2];
+            void main() {
+                int i = n & 1;
+                color = texture(all[i + 1].map, at) * all[i].tint * all[i + 1].gain
+                        + texture(pairs[i].rest[1 - i], at.yx) - texture(pairs[i].first, at);
+            })"}},
         {{Stage::Vertex, plain}, {Stage::Fragment, color + R"(void main() {
             color = vec4(gl_PointCoord, gl_FrontFacing ? 1.0 : 2.0, 3.0);
             gl_FragDepth = color.x; })"}},

@@ -173,8 +173,20 @@ static NUR_Symbol* holderOf(const NUR_Shader* shader, NUR_Symbol* symbol) {
     return buffer && hasUniform(buffer) ? buffer : symbol;
 }
 
+static void placeMember(const UniformAllocation* run, NUR_Symbol* member, const ConstSlot& slot) {
+    NUR_Symbol* holder = holderOf(shaderOf(member), member);
+    if (holder == member || !isPlaced(holder->uniform)) setPlace(run->map, holder->uniform, slot);
+    copyPlace(member->uniform, holder->uniform);
+    member->flags &= ~NUR_SYMFLAG_INACTIVE;
+    holder->flags &= ~NUR_SYMFLAG_INACTIVE;
+}
+
 TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* first,
                                  uint32_t flags) {
+    // An index that runs through a struct counts its samplers too.
+    const auto isGap = [flags](const NUR_Symbol* member) {
+        return member->kind == NUR_SYM_SAMPLER && !(flags & kPlaceSampler);
+    };
     const uint32_t start = first->uniform->index;
     const uint32_t last =
         flags & (kPlaceAlone | kPlaceSampler) ? start : tzcUF_FindLinkedUniformIndex(shader, start);
@@ -186,11 +198,12 @@ TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR
         NUR_Symbol* member = uniformAt(shader, position);
         if (!_tzcUA_GetAllocatableUniform(member, run->blocks) ||
             !(flags & kPlaceIfUnused || needsRegisters(member)) ||
-            (member->kind == NUR_SYM_SAMPLER && !(flags & kPlaceSampler))) {
+            (isGap(member) && !(member->flags & NUR_UNIFLAG_IMPLICITLY_USED))) {
             continue;
         }
         TZC_TRY(_tzcUA_PushUniform(&run->group, member->uniform));
         regCount += usedRegCountOf(member);
+        if (isGap(member)) continue;
         channelCount =
             std::max(channelCount, NUR_Symbol_GetRegComponentCount(holderOf(shader, member)));
         isAtX |= startsAtX(member);
@@ -204,12 +217,7 @@ TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR
                                 static_cast<uint32_t>(regCount), isAtX, &slot));
     while (NUR_Uniform* uniform = _tzcUA_PopUniform(&run->group)) {
         NUR_Symbol* member = symbolAt(shader, uniform->symbolId);
-        NUR_Symbol* holder = holderOf(shader, member);
-        if (holder == member || !isPlaced(holder->uniform))
-            setPlace(run->map, holder->uniform, slot);
-        copyPlace(uniform, holder->uniform);
-        member->flags &= ~NUR_SYMFLAG_INACTIVE;
-        holder->flags &= ~NUR_SYMFLAG_INACTIVE;
+        if (!isGap(member)) placeMember(run, member, slot);
         slot.reg += usedRegCountOf(member);
     }
     return TZC_OK;

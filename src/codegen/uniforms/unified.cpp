@@ -38,9 +38,11 @@ void agreeOnGroups(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage) {
         last = tzcUF_FindLinkedUniformIndex(shader, first);
         for (uint32_t position = first; last != first && position <= last; ++position) {
             NUR_Symbol* member = uniformAt(shader, position);
-            if (!member || needsRegisters(member) || _tzcUA_IsSamplerUniform(member)) continue;
+            const bool isSampler = member && _tzcUA_IsSamplerUniform(member);
+            if (!member || (needsRegisters(member) && !isSampler)) continue;
             forEachSymbolOf(itemOf(table, stage, member), [&](uint32_t, const NUR_Symbol* twin) {
-                if (needsRegisters(twin)) member->flags |= NUR_UNIFLAG_IMPLICITLY_USED;
+                if (isSampler ? twin->flags & NUR_UNIFLAG_IMPLICITLY_USED : needsRegisters(twin))
+                    member->flags |= NUR_UNIFLAG_IMPLICITLY_USED;
             });
         }
     }

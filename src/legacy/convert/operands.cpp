@@ -103,7 +103,9 @@ Value Operands::inUniform(const sl::Source& source) {
         for (int32_t leaf = position; leaf <= last; ++leaf) {
             NUR_Symbol* symbol = symbolIn(c_.uniforms, leaf);
             if (!symbol) continue;
-            symbol->flags |= NUR_UNIFLAG_USED;
+            // Samplers among values only take up room.
+            const bool isPassed = symbol->kind == NUR_SYM_SAMPLER && !sl::isSampler(uniform);
+            symbol->flags |= isPassed ? NUR_UNIFLAG_IMPLICITLY_USED : NUR_UNIFLAG_USED;
             const NUR_Type* type = typeAt(c_.nur, symbol->typeId);
             symbol->uniform->usedCount = type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
         }
