@@ -227,6 +227,7 @@ ztSTATUS _ztCopyTransformFeedbackVaryings(const ztSHADER* source, ztSHADER* copy
 // The driver goes on with the places that the link of the single stage gave the uniforms, so none
 // may be dropped here because the next stage does not read what it feeds.
 void keepPlacedUniforms(ztSHADER* shader) {
+    shader->flags |= ztSHADER_FLAG_UNIFORMS_MAPPED;
     for (ztUNIFORM* uniform : uniformsOf(shader))
         if (uniform->physical != -1 && !(uniform->flags & ztUNIFORM_FLAG_INACTIVE))
             uniform->flags |= ztUNIFORM_FLAG_FORCED_ACTIVE;
@@ -253,7 +254,7 @@ struct Copies {
             if (!given[slot]) continue;
             TZC_TRY(ztSHADER_Construct(given[slot]->type, &stages[slot]));
             TZC_TRY(ztSHADER_Copy(stages[slot], given[slot]));
-            if (usesFullNewLinker()) keepPlacedUniforms(stages[slot]);
+            keepPlacedUniforms(stages[slot]);
             if (isCaptured || slot == kFragment || !given[slot]->feedbackVaryingCount) continue;
             TZC_TRY(_ztCopyTransformFeedbackVaryings(given[slot], stages[slot]));
             isCaptured = true;

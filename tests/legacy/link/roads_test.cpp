@@ -29,6 +29,11 @@ void expectRight(uint32_t count, bool computes,
         setup.isReloaded = !setup.isPipeline && random() % 4 == 0;
         if (random() % 4 == 0) setup.withFlags = ztLINK_ROBUST_ACCESS;
         if (setup.withFlags && random() % 2) setup.chip += kChecksBounds;
+        for (const uint32_t flag :
+             {uint32_t{ztLINK_VALIDATED}, ztLINK_TEXTURE_REGISTERS, ztLINK_NO_UNIFORM_BLOCKS,
+              ztLINK_FRONT_FACING_PROLOGUE, ztLINK_NO_UNIFIED_UNIFORMS, ztLINK_NO_DUAL16,
+              ztLINK_CUT_UNIFORM_ARRAYS})
+            if (random() % 8 == 0) (random() % 2 ? setup.withFlags : setup.withoutFlags) |= flag;
         const std::string verdict = linksRight(make(seed, road), setup);
 
         // Code may be too long for a chip, and the older generator spills no register.
@@ -41,8 +46,8 @@ void expectRight(uint32_t count, bool computes,
         ++tried;
         refused += isTooLong || lacksRegisters;
         EXPECT_TRUE(verdict.empty() || isTooLong || lacksRegisters)
-            << "seed " << seed << ", " << setup.chip << " at level " << road.level
-            << " without flags " << setup.withoutFlags << (setup.withFlags ? ", robust" : "")
+            << "seed " << seed << ", " << setup.chip << " at level " << road.level << std::hex
+            << " with flags " << setup.withFlags << " without " << setup.withoutFlags
             << (setup.isPipeline ? ", pipeline" : "") << (setup.isReloaded ? ", reloaded" : "")
             << ": " << verdict;
     }
