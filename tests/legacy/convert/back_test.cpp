@@ -209,6 +209,8 @@ void checkIdioms(const std::string& head, std::span<const Idiom> idioms) {
 TEST(ConvertFromNur, IdiomsComputeTheSame) {
     checkIdioms(kHead, kIdioms);
     checkIdioms(kComputeHead, kMemoryIdioms);
+    checkIdioms(kHead, kOddIdioms);
+    checkIdioms(kComputeHead, kOddMemoryIdioms);
 }
 
 }  // namespace

@@ -207,3 +207,66 @@ inline constexpr Idiom kMemoryIdioms[] = {
         STORE i3.x, data.x, 16u)",
      NUR_OP_BITEXTRACT},
 };
+
+// What no front end here writes.
+inline constexpr Idiom kOddIdioms[] = {
+    {"COPY t1, table[1], 12u"},
+    {R"(variable float4 a[4] = t10
+            variable float4 b[4] = t20
+            COPY t10, table[1], 64u
+            COPY t20, table[5], 32u
+            COPY t22, table[0], 32u
+            AND_BITWISE i3.x, numbers.x, 1
+            COPY t21[i3.x], t11[i3.x], 32u
+            ADD t2, t21, t22
+            ADD t1, t2, t23)"},
+    {"CONV t4.long, numbers, int\n COPY t6.long, t4.long, 32u\n LONGHI i2, t6.long\n I2F t1, "
+     "i2",
+     NUR_OP_LONGHI, false},
+    {R"(SET.L t2, color, table[0]
+            CMP.Z t3, t2, table[1]
+            MOV t4, t3
+            CMP.NZ t3, t2, t4
+            ADD t1, t3, t4)"},
+    {"variable float4 a[2] = t10\n COPY t10, 1.5, 32u\n ADD t1, t10, t11"},
+    {R"(variable float4 ""[2] = t10
+            MOV t10, color
+            MOV t11, table[0]
+            AND_BITWISE i3.x, numbers.x, 1
+            MOV t1, t10[i3.x])"},
+    {"TEXLD t1, sampler(0+1), color.xy"},
+    {R"(MOV t2.x, 1.0
+            GET_SAMPLER_IDX i3.x, several[1+t2.x]
+            TEXLD t1, sampler(0+i3.x), color.xy)"},
+    {"TEXLOD plain, 1\n TEXLD_U t1, plain, numbers.xy", NUR_OP_TEXLD_U},
+    {R"(output float4 again = t1
+            MOV t1, color
+            JMP.L on, color.x, 0.0
+            RET
+          on:
+            MOV t1, table[0])"},
+    {R"(MOV t1, color
+            function idle() flags(0x80000) {
+                MOV t1, table[0]
+                RET
+            })"},
+};
+
+inline constexpr Idiom kOddMemoryIdioms[] = {
+    {"MOV t2, values\n STORE t2.xy, data.x"},
+    {R"(BITRANGE1 i3.x, 1028
+            LOAD i2.x, data.x, 4u
+            BITINSERT i3.x, i2.x, numbers.y
+            STORE i3.x, data.x, 16u)",
+     NUR_OP_BITINSERT1},
+    {R"(uniform image2D picture
+            AND_BITWISE i2.xy, numbers.xy, 1
+            ADD i3.xy, i2.xy, 1
+            IMAGE_RD t4, picture, i3.xy
+            STORE t4, data.x, 0u)"},
+    {R"(uniform image2D picture
+            OR_BITWISE i2.xy, 1, 0
+            ADD i3.xy, i2.xy, -1
+            IMAGE_RD t4, picture, i3.yx
+            STORE t4, data.x, 0u)"},
+};
