@@ -3,10 +3,19 @@
 #include <algorithm>
 
 #include "bed/legacy/eval/state.h"
+#include "bed/option_word.h"
+#include "bed/program/resources.h"
 #include "config/gates.h"
+#include "hep.h"
 #include "support/try.h"
+#include "tzc/driver_options.h"
 #include "tzc/legacy/binary.h"
+#include "tzc/legacy/convert.h"
 #include "tzc/legacy/merge.h"
+#include "tzc/legacy/patch.h"
+#include "tzc/link.h"
+#include "tzc/nur/shader.h"
+#include "tzc/shader_api.h"
 
 using namespace tzc;
 
@@ -16,6 +25,8 @@ using Registers = std::vector<McChannels>;
 
 constexpr uint32_t kFirstAddress = 0x6000'0000, kBlockDistance = 0x10'0000;
 constexpr uint32_t kLargestAlignment = 128;
+// Beside the kinds of uniforms.
+constexpr uint32_t kThreadCount = 0x100, kGroupCount = 0x101;
 
 uint32_t productOf(const std::array<uint32_t, 3>& sizes) {
     return sizes[0] * sizes[1] * sizes[2];
@@ -60,13 +71,20 @@ class Launch {
 
     // Nothing for what the linker has set.
     Registers supplied(const ztUNIFORM* uniform) {
+        if (uniform->category == ztUNIFORM_WORK_THREAD_COUNT) return supplied(kThreadCount);
+        if (uniform->category == ztUNIFORM_WORK_GROUP_COUNT) return supplied(kGroupCount);
+        if (uniform->category == ztUNIFORM_IMAGE_FOR_CL_IMAGE) return argument(imageOf(uniform));
+        return supplied(sl::kindOf(uniform));
+    }
+    Registers supplied(uint32_t kind) {
         const auto sizes = [](const std::array<uint32_t, 3>& size) {
             return Registers{{size[0], size[1], size[2]}};
         };
-        if (uniform->category == ztUNIFORM_WORK_THREAD_COUNT) return {{productOf(range_.global)}};
-        if (uniform->category == ztUNIFORM_WORK_GROUP_COUNT) return {{productOf(groups)}};
-        if (uniform->category == ztUNIFORM_IMAGE_FOR_CL_IMAGE) return argument(imageOf(uniform));
-        switch (sl::kindOf(uniform)) {
+        switch (kind) {
+            case kThreadCount:
+                return {{productOf(range_.global)}};
+            case kGroupCount:
+                return {{productOf(groups)}};
             case ztUNIFORM_KIND_PRIVATE_ADDRESS:
                 return {{reserve(kernel_->privateMemorySize * productOf(range_.global))}};
             case ztUNIFORM_KIND_LOCAL_ADDRESS:
@@ -101,6 +119,12 @@ class Launch {
         }
     }
 
+    uint32_t upload(std::span<const std::byte> bytes) {
+        const uint32_t address = reserve(bytes.size());
+        std::ranges::copy(bytes, std::as_writable_bytes(std::span(memory_[address])).begin());
+        return address;
+    }
+
     std::array<uint32_t, 3> groups;
 
   private:
@@ -108,11 +132,6 @@ class Launch {
         next_ += kBlockDistance;
         memory_[next_].assign((bytes + 3) / 4, McMachine::kNotWritten);
         return next_;
-    }
-    uint32_t upload(std::span<const std::byte> bytes) {
-        const uint32_t address = reserve(bytes.size());
-        std::ranges::copy(bytes, std::as_writable_bytes(std::span(memory_[address])).begin());
-        return address;
     }
 
     // The variant of an image for a sampler begins with the image's name.
@@ -176,9 +195,75 @@ ztSTATUS Kernel::link(uint32_t flags) {
     return program_.link(flags);
 }
 
+struct Kernel::Created {
+    explicit Created(const TZC_HW_CONFIG& config) : chip(config) {
+        (void)tzcInitializeHwPipelineShadersStates(&context, &states);
+    }
+    Created(const Created&) = delete;
+    ~Created() {
+        (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
+        (void)tzcFinalizeKEP(&kep);
+        (void)tzcDestroyShader(shader);
+    }
+
+    // Each value where the profile says.
+    void write(Launch& launch, Hardware& hardware) const {
+        constexpr std::pair<uint32_t, uint32_t> kSupplied[] = {
+            {TZC_PRIV_CONST_WORK_THREAD_COUNT, kThreadCount},
+            {TZC_PRIV_CONST_WORK_GROUP_COUNT, kGroupCount},
+            {TZC_PRIV_CONST_LOCAL_ADDR_SPACE, ztUNIFORM_KIND_LOCAL_ADDRESS},
+            {TZC_PRIV_CONST_PRIVATE_ADDR_SPACE, ztUNIFORM_KIND_PRIVATE_ADDRESS},
+            {TZC_PRIV_CONST_KERNEL_ARG_LOCAL_MEM_SIZE, ztUNIFORM_KIND_LOCAL_MEMORY_SIZE},
+            {TZC_PRIV_CONST_GLOBAL_SIZE, ztUNIFORM_KIND_GLOBAL_SIZE},
+            {TZC_PRIV_CONST_LOCAL_SIZE, ztUNIFORM_KIND_LOCAL_SIZE},
+            {TZC_PRIV_CONST_NUM_GROUPS, ztUNIFORM_KIND_NUM_GROUPS},
+            {TZC_PRIV_CONST_GLOBAL_OFFSET, ztUNIFORM_KIND_GLOBAL_OFFSET},
+            {TZC_PRIV_CONST_WORK_DIM, ztUNIFORM_KIND_WORK_DIM}};
+        const auto place = [&](const TZC_CONST_SUB_ARRAY_MAPPING* where, const Registers& value) {
+            const TZC_CONST_HW_LOCATION& first = where->hwFirstConstLoc;
+            const uint32_t channel = std::countr_zero(first.validChannelMask);
+            for (uint32_t reg = 0; reg < std::min<size_t>(first.hwRegRange, value.size()); ++reg)
+                for (uint32_t i = 0; first.validChannelMask >> (channel + i); ++i)
+                    hardware.states[hardware.constantState(
+                        hardware.computePipe(), first.hwRegNo + reg, channel + i)] = value[reg][i];
+        };
+        for (const auto& constant : std::span(kep.constants, kep.countOfConstants))
+            place(constant.value, launch.argument(constant.number));
+        for (const auto& image : std::span(kep.images, kep.countOfImages))
+            place(image.descriptor, launch.argument(image.imageNumber));
+        const TZC_STATIC_PRIV_MAPPING_TABLE& more = kep.sep.staticPrivMapping;
+        for (const auto& value :
+             std::span(more.privConstantMappings, more.countOfPrivConstantMapping)) {
+            if (value.privConstKind == TZC_PRIV_CONST_CONST_ADDR_SPACE) {
+                const std::span constants(kep.constantMemory, kep.constantMemorySize);
+                place(value.location.subArray, {{launch.upload(std::as_bytes(constants))}});
+                continue;
+            }
+            const auto row = std::ranges::find(kSupplied, value.privConstKind,
+                                               &std::pair<uint32_t, uint32_t>::first);
+            if (row == std::end(kSupplied))
+                throw McError{"a value of kind " + std::to_string(value.privConstKind)};
+            place(value.location.subArray, launch.supplied(row->second));
+        }
+    }
+
+    TZC_HW_CONFIG chip;
+    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    NUR_Shader* shader = nullptr;
+    TZC_KERNEL_EXECUTABLE_PROFILE kep = {};
+    TZC_HW_PIPELINE_SHADERS_STATES states;
+};
+
 Hardware Kernel::load(const KernelRange& range) const {
-    const ztPROGRAM_STATE& state = program_.state;
-    ztHINTS hints = *state.hints;
+    ztPROGRAM_STATE state = program_.state;
+    ztHINTS hints = created_ ? created_->states.hints : *state.hints;
+    if (created_) {
+        const TZC_HW_PIPELINE_SHADERS_STATES& made = created_->states;
+        state = {.stateBufferSize = made.stateBufferSize,
+                 .stateBuffer = made.stateBuffer,
+                 .stateDeltaSize = made.stateDeltaSize,
+                 .stateDelta = made.stateDelta};
+    }
     hints.workGroupSizeX = range.local[0];
     hints.workGroupSizeY = range.local[1];
     hints.workGroupSizeZ = range.local[2];
@@ -189,9 +274,27 @@ Hardware Kernel::load(const KernelRange& range) const {
             isLegacyCode_};
 }
 
+std::string Kernel::listing() const {
+    return created_ ? disassemble(created_->kep.sep, created_->chip.caps) : program_.listing();
+}
+
 std::vector<TZC_MC_INST> Kernel::code() const {
     const Hardware hardware = load({});
     return hardware.codeOf(hardware.computePipe()).insts;
+}
+
+ztSTATUS Kernel::create(const TZC_HW_CONFIG& chip) {
+    created_ = std::make_shared<Created>(chip);
+    const OptionWord path(ztOPTION_DRIVER_NUR_PATH, 1);
+    ztSHADER* slots[ztSTAGE_SLOT_COUNT] = {shader()};
+    TZC_TRY(ztSHADER_LinkBuiltinLibs(slots));
+    TZC_TRY(tzcConvertZtShader2NurShader(shader(), &created_->shader));
+    TZC_COMPILE_PARAM request = {.clientApi = NUR_CLIENT_CL,
+                                 .systemContext = &created_->context,
+                                 .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
+                                 .driverOptionFlags = TZC_DRIVER_INLINE,
+                                 .shader = created_->shader};
+    return tzcCreateKernel(&request, &created_->kep, &created_->states);
 }
 
 void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) const {
@@ -199,6 +302,11 @@ void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) 
         throw McError{"not as many arguments as the kernel has"};
     Hardware hardware = load(range);
     Launch launch(shader(), arguments, range, hardware.memory);
+    if (created_) {
+        created_->write(launch, hardware);
+        hardware.dispatch(launch.groups);
+        return launch.download();
+    }
     for (const ztUNIFORM* uniform : uniformsOf(shader())) {
         if (uniform->physical < 0 || uniform->flags & ztUNIFORM_FLAG_INACTIVE) continue;
         const auto alias = aliases.find(uniform->name);

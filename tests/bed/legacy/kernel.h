@@ -47,18 +47,22 @@ class Kernel {
 
     ztSHADER* shader() const { return program_.shaders[0].get(); }
     ztSTATUS link(uint32_t flags);
+    // In its place, as a driver does that knows a kernel by its profile alone.
+    ztSTATUS create(const TZC_HW_CONFIG& chip);
     // Throws an McError.
     void run(std::span<KernelArgument> arguments, const KernelRange& range = {}) const;
-    std::string listing() const { return program_.listing(); }
+    std::string listing() const;
     std::vector<TZC_MC_INST> code() const;
 
     // For uniforms that a test has added: the argument whose register, 0 or 1, each is to hold.
     std::map<std::string, std::pair<uint32_t, uint32_t>> aliases;
 
   private:
+    struct Created;
     Hardware load(const KernelRange& range) const;
 
     LegacyProgram program_;
+    std::shared_ptr<Created> created_;
     uint32_t argumentCount_;
     bool isLegacyCode_ = false;
 };

@@ -36,7 +36,7 @@ Verdict runKernelCase(const std::string& text, const Setup& setup) {
     std::optional<Kernel> kernel;
     Verdict verdict = verdictOn([&] {
         const KernelCase source(text);
-        useChip(setup.chip);
+        const TZC_HW_CONFIG chip = useChip(setup.chip);
         const uint32_t flags = useKernelLevel(setup.level.value_or(ztNURCG_FULL_LINKER));
         const auto program =
             frontend::translateOpenCl(frontend::compileOpenCl(text, source.options));
@@ -47,7 +47,8 @@ Verdict runKernelCase(const std::string& text, const Setup& setup) {
                 throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
             frontend::patchLongIntegers(kernel->shader());
             const PassChecker checker;
-            const ztSTATUS status = kernel->link(flags);
+            const ztSTATUS status =
+                setup.door == linkAsVulkan ? kernel->create(chip) : kernel->link(flags);
             requireLinked(status, checker.complaint, checker.failedPass);
             runTest(test, *kernel);
         }

@@ -27,7 +27,7 @@ std::vector<T> randomNumbers(size_t count, uint64_t mask = UINT64_MAX) {
     return numbers;
 }
 
-// The new linker, with the passes that converted code otherwise skips.
+// As a driver does that converts the kernel itself, with the passes that it otherwise skips.
 constexpr uint32_t kFromHighLevel = 3;
 
 class Kernels : public testing::TestWithParam<uint32_t> {
@@ -37,14 +37,14 @@ class Kernels : public testing::TestWithParam<uint32_t> {
         static std::map<std::string, frontend::Spirv> compiled;
         if (!compiled.contains(text)) compiled[text] = frontend::compileOpenCl(text);
         frontend::legacy::installCompilers();
-        useChip("full");
+        const TZC_HW_CONFIG chip = useChip("full");
         const uint32_t flags = useKernelLevel(std::min<uint32_t>(GetParam(), ztNURCG_FULL_LINKER));
-        ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH] = GetParam() == kFromHighLevel;
         Kernel kernel(frontend::translateOpenCl(compiled[text]).get(), "k");
         EXPECT_THAT(checkShader(kernel.shader()), testing::IsEmpty());
         frontend::patchLongIntegers(kernel.shader());
         const PassChecker checker;
-        const ztSTATUS status = kernel.link(flags);
+        const ztSTATUS status =
+            GetParam() == kFromHighLevel ? kernel.create(chip) : kernel.link(flags);
         EXPECT_EQ(checker.complaint, "");
         try {
             if (status != ztSTATUS_OK) throw McError{"status " + std::to_string(status)};
