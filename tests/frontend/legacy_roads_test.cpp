@@ -13,7 +13,8 @@ using Sources = std::vector<Source>;
 std::string verdictOn(Sources sources, const LegacySetup& setup) {
     legacy::installCompilers();
     for (Source& source : sources)
-        source.text.insert(0, "#version 320 es\nprecision highp float;\n");
+        if (!source.text.starts_with("#version"))
+            source.text.insert(0, "#version 320 es\nprecision highp float;\n");
     return legacyLinksRight(
         [&](LegacyProgram& program) {
             for (legacy::ShaderPtr& shader : legacy::compile(sources))
@@ -151,6 +152,50 @@ TEST(LegacyRoads, Pairs) {
             void main() { color = vec4(tint.xy, at[n & 1]); })"}},
         {{Stage::Vertex, plain}, {Stage::Fragment, color + R"(void main() {
             color = vec4(gl_SamplePosition, float(gl_SampleID), 1.0); })"}},
+        {{Stage::Vertex, R"(in vec4 place; uniform vec4 a[3]; precise out vec4 v;
+            precise vec4 sum(precise in vec4 x, out precise vec4 product) {
+                product = x * a[1];
+                return product * a[0] + a[2];
+            }
+            void main() { gl_Position = sum(place, v); })"},
+         {Stage::Fragment, color + R"(in vec4 v;
+            layout(binding = 0, offset = 4) uniform atomic_uint counters[3];
+            void main() {
+                color = v + float(atomicCounterIncrement(counters[1]) & 255u);
+            })"}},
+        // Blocks with locations, each member of which is interpolated in its own way
+        {{Stage::Vertex, R"(#version 450
+            in vec4 place; noperspective out vec2 a; centroid out vec3 b; sample out float c;
+            layout(location = 4) out Block { vec4 x; vec2 y[2]; } blocks[2];
+            layout(location = 12) out Rest { vec4 z; layout(location = 14) flat ivec2 w; };
+            void main() {
+                gl_Position = z = place; a = place.xy; b = place.wzy; c = place.x; w = ivec2(b);
+                for (int i = 0; i < 2; ++i) {
+                    blocks[i].x = place * float(i + 1);
+                    blocks[i].y = vec2[](place.yx, place.zw);
+                }
+            })"},
+         {Stage::Fragment, R"(#version 450
+            noperspective in vec2 a; centroid in vec3 b; sample in float c; out vec4 color;
+            layout(location = 4) in Block { vec4 x; vec2 y[2]; } blocks[2];
+            layout(location = 12) in Rest { vec4 z; layout(location = 14) flat ivec2 w; };
+            void main() {
+                color = vec4(a, b.x, c) + b.yzxy * blocks[1].x + vec4(blocks[0].y[1], w) - z;
+            })"}},
+        {{Stage::Vertex,
+          "#version 450\nin vec4 place; out vec4 v;"
+          "void main() { gl_Position = v = place; }"},
+         {Stage::Fragment, R"(#version 450
+            in vec4 v; out vec4 color; uniform samplerCubeArray cubes; uniform sampler1DArray lines;
+            uniform sampler2DArrayShadow a; uniform samplerCubeShadow b; uniform sampler1DShadow c;
+            uniform sampler1DArrayShadow d; uniform sampler2DRectShadow e; uniform sampler2DRect f;
+            void main() {
+                color = texture(cubes, v) + texture(lines, v.xy) + texture(f, v.xy);
+                for (float depth = 0.0; depth < 1.0; depth += 0.125)
+                    color += vec4(texture(a, vec4(v.xyz, depth)), texture(b, vec4(v.xyz, depth)),
+                                  texture(d, vec3(v.xy, depth)),
+                                  texture(c, vec3(v.x, 0, depth)) + texture(e, vec3(v.xy, depth)));
+            })"}},
     };
     for (const Road& road : kRoads) {
         if (road.chip == "basic") continue;

@@ -18,11 +18,16 @@ inline uint32_t _ztCG_GetOperandComponents(const ztLINKTREE* tree, const sl::Sou
     return ztSL_ENABLE_XYZW;
 }
 
-// Slot 2 reads the last channel of the coordinate: w, which a short one repeats, or else z.
-inline ztSTATUS lastOfCoordinate(Row& row) {
+// The last channel of the coordinate: w, which a short one repeats, or else z.
+inline uint32_t lastChannelOf(const Row& row) {
     const sl::Source coordinate = sl::sourceOf(row.last(), 1);
     const uint32_t components = _ztCG_GetOperandComponents(row.codegen->tree, coordinate);
-    replicate(row.inst, 2, components >> sl::componentAt(coordinate.swizzle, W) & 1 ? W : Z);
+    return components >> sl::componentAt(coordinate.swizzle, W) & 1 ? W : Z;
+}
+
+// Slot 2 reads it.
+inline ztSTATUS lastOfCoordinate(Row& row) {
+    replicate(row.inst, 2, lastChannelOf(row));
     return ztSTATUS_OK;
 }
 
@@ -30,10 +35,12 @@ inline ztSTATUS lastOfCoordinate(Row& row) {
 inline ztSTATUS _ztCG_FixShadowSwizzle(Row& row) {
     const ztUNIFORM* sampler = samplerOf(row.codegen->tree->shader, sl::sourceOf(row.last(), 0));
     if (!sampler) return ztSTATUS_OK;
+    // The layer of lines lies in y where only the reference follows, and else in z.
     const bool endsAtY =
-        mcIsAny(sampler->type, ztTYPE_SAMPLER_2D_SHADOW, ztTYPE_SAMPLER_1D_ARRAY_SHADOW);
-    if (!endsAtY &&
-        !mcIsAny(sampler->type, ztTYPE_SAMPLER_CUBE_SHADOW, ztTYPE_SAMPLER_2D_ARRAY_SHADOW))
+        sampler->type == ztTYPE_SAMPLER_2D_SHADOW ||
+        (sampler->type == ztTYPE_SAMPLER_1D_ARRAY_SHADOW && lastChannelOf(row) == Z);
+    if (!endsAtY && !mcIsAny(sampler->type, ztTYPE_SAMPLER_CUBE_SHADOW,
+                             ztTYPE_SAMPLER_1D_ARRAY_SHADOW, ztTYPE_SAMPLER_2D_ARRAY_SHADOW))
         return ztSTATUS_OK;
     const uint32_t last = endsAtY ? Y : Z;
     const bool needsW = mcIsAny(opcodeOf(row.inst), MC_OP_TEXLDB, MC_OP_TEXLDL);
