@@ -4,6 +4,7 @@
 #include "bed/chip.h"
 #include "hep_test.h"
 #include "legacy/shader/samples.h"
+#include "legacy/shader/shader.h"
 #include "tzc/hints.h"
 
 using namespace testing;
@@ -138,6 +139,14 @@ TEST_F(LegacyAccessors, DescribeUniformsAndBlocks) {
     EXPECT_EQ(ztUNIFORM_GetSampler(vertex_->uniforms[0], &type), ztSTATUS_NOT_A_SAMPLER);
     EXPECT_EQ(number(ztSHADER_GetSamplerCount, vertex_), 2);
 
+    uint32_t format;
+    int32_t isPointer;
+    require(ztUNIFORM_SetFormat(heights, ztSL_INT16, true));
+    require(ztUNIFORM_GetFormat(heights, &format, &isPointer));
+    EXPECT_EQ(std::pair(format, isPointer), std::pair(uint32_t{ztSL_INT16}, 1));
+    require(ztSHADER_UpdateUniformUsage(vertex_, 0));
+    EXPECT_EQ(number(ztSHADER_GetUniformVectorCountUsedInShader, vertex_), 6);
+
     require(ztUNIFORM_BLOCK_GetName(vertex_->uniformBlocks[0], &length, &name));
     EXPECT_EQ(std::string_view(name, length), "Lights");
     EXPECT_EQ(number(ztSHADER_GetUniformBlockCountUsedInShader, vertex_), 1);
@@ -159,6 +168,10 @@ TEST_F(LegacyAccessors, DescribeKernels) {
     require(ztKERNEL_FUNCTION_GetArgument(first_, 1, &temp, &enable, &swizzle));
     EXPECT_EQ(std::pair(temp, +enable), std::pair(5u, int{ztSL_ENABLE_X}));
     EXPECT_LT(ztKERNEL_FUNCTION_GetArgument(first_, 2, &temp, &enable, &swizzle), 0);
+
+    EXPECT_EQ(number(ztSHADER_GetKernelOriginalUniformCount, program_), program_->uniformCount);
+    program_->uniforms[2]->category = ztUNIFORM_IMAGE_FOR_CL_IMAGE;
+    EXPECT_EQ(number(ztSHADER_GetKernelOriginalUniformCount, program_), 2);
 
     uint32_t isConstant, sampler;
     EXPECT_EQ(number(ztKERNEL_FUNCTION_GetImageSamplerCount, first_), 1);
@@ -215,6 +228,22 @@ TEST_F(LegacyAccessors, DescribeTheStage) {
     EXPECT_EQ(asks(tes, ztSHADER_GetTESVertexSpacing), 2);
     EXPECT_EQ(asks(tes, ztSHADER_GetTESOrdering), 3);
     EXPECT_EQ(asks(tes, ztSHADER_GetTESPointMode), 1);
+    const LegacyShaderPtr control = stage("tcs layout(3)\n uniform int count");
+    control->inputPatchVertices = 5;
+    control->layout.tcs.inputVertices = control->uniforms[0];
+    EXPECT_EQ(number(ztSHADER_GetTCSPatchInputVertices, control.get()), 5);
+    EXPECT_EQ(number(ztSHADER_GetTESPatchInputVertices, control.get()), 5);
+    EXPECT_STREQ(given<ztUNIFORM*>(ztSHADER_GetTCSInputVerticesUniform, control.get())->name,
+                 "count");
+    const auto layout =
+        given<ztGEOMETRY_LAYOUT>(ztSHADER_GetGSLayout, stage("geometry layout(2, 6, 4, 5)").get());
+    EXPECT_EQ(std::tuple(layout.invocations, layout.maxVertices, layout.inputPrimitive,
+                         layout.outputPrimitive),
+              std::tuple(2, 6, 4, 5));
+    for (const bool isInput : {true, false}) {
+        EXPECT_EQ(number(ztSHADER_GetLocationCount, vertex_, isInput), isInput ? 3 : 4);
+        EXPECT_EQ(given<int32_t>(ztSHADER_GetLocation, vertex_, 1, isInput), isInput ? 4 : -1);
+    }
     EXPECT_EQ(asks("compute layout(4, 2, 3)", ztSHADER_GetWorkGroupSize), 24);
     EXPECT_EQ(asks("vertex\nMOV t1, t2\nNOP", ztSHADER_GetInstructionCount), 2);
     for (const auto& [text, isWide] :
@@ -299,6 +328,40 @@ TEST_F(LegacyAccessors, UploadToTheConstantsOfTheStage) {
         require(ztUNIFORM_SetValue_Ex(uniform, 1, &hints, values));
         EXPECT_THAT(hepTestTakeUploads(),
                     ElementsAre(Field(&HepTestUpload::address, base + 4 * (3 * 4 + 1))));
+    }
+}
+
+TEST_F(LegacyAccessors, UploadToTheAddressOfTheUniform) {
+    ztUNIFORM* uniform = vertex_->uniforms[0];
+    uniform->physical = 3;
+    uniform->address = 1234;
+    const int32_t words[] = {1, 2, 3, 4};
+    require(ztUNIFORM_SetValue(uniform, 1, words));
+    const float floats[] = {1, 2, 3, 4};
+    require(ztUNIFORM_SetValueF(uniform, 1, floats));
+    const auto isUpload = [](std::initializer_list<uint32_t> values) {
+        return AllOf(Field(&HepTestUpload::address, 1234), Field(&HepTestUpload::physical, 3),
+                     Field(&HepTestUpload::columns, 4), Field(&HepTestUpload::rows, 1),
+                     Field(&HepTestUpload::values, ElementsAreArray(values)));
+    };
+    EXPECT_THAT(hepTestTakeUploads(),
+                ElementsAre(isUpload({1, 2, 3, 4}),
+                            isUpload({0x3f800000, 0x40000000, 0x40400000, 0x40800000})));
+}
+
+// Behind the last attribute that is read.
+TEST_F(LegacyAccessors, SayWhereTheIdsOfAVertexComeIn) {
+    TZC_HW_CONFIG chip = useChip();
+    setChipFeature(chip, TZC_HW_VERTEX_ID_INPUTS, true);
+    EXPECT_EQ(ztSHADER_GetVertexInstIdInputIndex(parseLegacy("vertex").get()), -1);
+    for (uint32_t i = 0; i < 3; ++i) vertex_->attributes[i]->inputIndex = i + (i == 2);
+    vertex_->attributes[2]->flags &= ~uint32_t{ztATTRIBUTE_FLAG_ENABLED};
+    EXPECT_EQ(ztSHADER_GetVertexInstIdInputIndex(vertex_), 3);
+    for (const bool mayStartAtZero : {false, true}) {
+        setChipFeature(chip, TZC_HW_VS_COUNT_IDS, mayStartAtZero);
+        EXPECT_EQ(ztSHADER_GetVertexInstIdInputIndex(
+                      parseLegacy("vertex\n variable int gl_VertexID = i1").get()),
+                  !mayStartAtZero);
     }
 }
 
