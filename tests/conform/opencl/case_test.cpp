@@ -24,7 +24,8 @@ void expectPass(const std::string& name, const conform::Setup& setup) {
 TEST(KernelCases, OurOwnPass) {
     frontend::legacy::installCompilers();
     for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
-        expectPass("language.cl", {.level = level});
+        expectPass("language.cl", {.door = conform::linkAsOpenGl, .level = level});
+    expectPass("language.cl", {.door = conform::linkAsVulkan});
     // A chip that does not convert integers
     expectPass("narrow_integers.cl", {.chip = "full-22"});
 }
