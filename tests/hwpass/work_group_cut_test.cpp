@@ -148,6 +148,10 @@ struct Data buffer layout(std430 set=0 binding=0) data;
 uvec3 in gl_LocalInvocationID;
 uint global own; uint global other; uvec4 global a; uvec4 global b; uvec4 global c; uvec4 global unused;
 uint global i; uint[3] global list;
+function @turn(void)() {
+    MAD     b, b.yzwx, a, b
+    RET
+}
 function @main(void)() {
     MAD     own, gl_LocalInvocationID.y, 7u, gl_LocalInvocationID.x
     LSHIFT  own, own, 4u
@@ -159,6 +163,8 @@ function @main(void)() {
         const char *size, *code;
     } cases[] = {
         {"128 1 1", "MUL c, a, b\nBARRIER\nMAD a, c.yzwx, b, a"},
+        // a call would have one set of registers for all
+        {"128 1 1", "CALL @turn\nMUL c, a, b\nBARRIER\nCALL @turn\nMAD a, c.yzwx, b, a"},
         // no instruction names the later registers of the array
         {"128 1 1",
          "AND_BITWISE i, b.x, 1u\nADD i, i, 1u\nSTARR list, i, a.y\nMUL c, a, b\nBARRIER\n"

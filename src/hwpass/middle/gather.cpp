@@ -2,6 +2,7 @@
 // filter mixes it with another.
 #include "hwpass/middle/gather.h"
 
+#include "hwpass/immediates.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
 #include "tzc/nur/api.h"
@@ -142,12 +143,10 @@ class GatherRewrite {
         code_.check(NUR_Inst_UpdateResOpType(load));
         if (inst_->opcode == NUR_OP_TEXLDPCF) return scalarOf(texel);
         const NUR_Operand* component = slots[NUR_TEXLD_GATHER_COMP];
-        if (component->kind == NUR_OPND_IMMEDIATE) return scalarOf(texel, component->immediate & 3);
-        if (!code_.check(component->kind == NUR_OPND_CONST ? TZC_OK : TZC_ERR_INVALID_DATA))
-            return texel;
-        const uint32_t* words =
-            constantAt(functionOf(inst_)->shader, component->constId)->value.u32;
-        return scalarOf(texel, words[nurSwizzleChannel(component->swizzle, NUR_CHANNEL_X)] & 3);
+        const auto number = knownWord(functionOf(inst_)->shader, component,
+                                      nurSwizzleChannel(component->swizzle, NUR_CHANNEL_X));
+        if (!code_.check(number ? TZC_OK : TZC_ERR_INVALID_DATA)) return texel;
+        return scalarOf(texel, *number & 3);
     }
 
     NUR_Inst* inst_;

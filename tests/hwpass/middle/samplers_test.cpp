@@ -61,6 +61,16 @@ TEST(TexelOffsets, MoveTheCoordinateByTexelsOfTheLevelThatIsRead) {
     EXPECT_EQ(firstInst(shader->mainFunction)->opcode, NUR_OP_TEXLD);
 }
 
+TEST(Gather, TakesTheChannelFromAnyConstant) {
+    for (const char* channel : {"2", "ivec3(3, 1, 2).zzzz", "wanted"}) {
+        const ShaderPtr shader =
+            withCode(std::string("TEXLD result, one, a.xy, [gather_comp, ") + channel + "]",
+                     "VK:fragment\nint uniform wanted = int(2);");
+        for (const char* chip : {"full", "full-4-71"})
+            EXPECT_EQ(compilesRight(shader.get(), {.chip = useChip(chip)}), "") << channel << chip;
+    }
+}
+
 TEST(VirtualInsts, SamplersThatWerePassedAreNamedAgain) {
     const ShaderPtr shader = withCode(R"(
         GET_SAMPLER_IDX uint temp(10), one, 0u
