@@ -527,10 +527,26 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
         void main() {
             int x = last(given.w);
             result = ivec4(x ^ last(given.z));
+        })",
+        // Each copy of turn() has registers of its own for v, of which a debugger knows one.
+        R"(int turn(inout ivec4 v) {
+            int x = atomicAdd(result.x, v.y);
+            v.zx = v.xy;
+            return x;
+        }
+        void main() {
+            ivec4 v = given;
+            turn(v.wzyx);
+            turn(v);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;
-        EXPECT_EQ(legacyErrs(text, {.seed = 7}, 3), "") << text;
+        const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = 7};
+        EXPECT_EQ(legacyErrs(text, input, 3), "") << text;
+        const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+        const CompileSetup inlined = {
+            .chip = useChip("full"), .input = input, .runs = 3, .driverOptions = TZC_DRIVER_INLINE};
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), inlined), "") << text;
     }
 }
 

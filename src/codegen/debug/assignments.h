@@ -184,8 +184,8 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     // The store behind it is the assignment.
     if (isForArrayInMemory(inst)) return;
     const bool isCertain = !isArrayStore && !hasRunTimeIndex(dest) && !mayTouchArray(inst);
-    const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
-        const uint32_t first = componentOf(part.symbol ? reg : part.component / NUR_CHANNEL_COUNT);
+    const auto visitIn = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
+        const uint32_t first = componentOf(reg);
         if (first == NUR_NONE) return;
         const uint32_t component = first + part.component % NUR_CHANNEL_COUNT;
         visit(Assignment{component,
@@ -196,6 +196,12 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
                          {},
                          isCertain},
               channel);
+    };
+    // An inlined function has registers of its own for a variable that a debugger knows.
+    const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
+        visitIn(part, reg, channel);
+        const uint32_t shown = part.component / NUR_CHANNEL_COUNT;
+        if (!part.symbol && shown != reg) visitIn(part, shown, channel);
     };
     if (isCertain) {
         for (const uint32_t channel : Channels(dest->swizzle))

@@ -127,12 +127,10 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     if (source && (namesRegister(source) || isUniform(source)) && !isModifiedOrShifted(source) &&
         !hasRunTimeIndex(source)) {
         const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
-        const ValueNames::Part copied = history->names.partOf(source->symbol, offset, 0, 0);
         if (isUniform(source)) {
-            lost.uniform = copied;
+            lost.uniform = history->names.partOf(source->symbol, offset, 0, 0);
         } else {
-            lost.copiedReg = copied.symbol ? firstRegOf(source->symbol) + offset
-                                           : copied.component / NUR_CHANNEL_COUNT;
+            lost.copiedReg = firstRegOf(source->symbol) + offset;
         }
         lost.swizzle = source->swizzle;
     }
