@@ -538,6 +538,18 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             ivec4 v = given;
             turn(v.wzyx);
             turn(v);
+        })",
+        // Nobody reads what change() assigns, and nothing else is left in front of its label.
+        R"(int table[4];
+        int change(int a) {
+            if (true) table[a & 3] = a;
+            return a;
+        }
+        void main() {
+            table = int[](1, 2, 3, 4);
+            int a = table[given.x & 3];
+            if (a > 2) a += change(given.y);
+            result = ivec4(a);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

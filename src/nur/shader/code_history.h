@@ -38,9 +38,10 @@ class CodeHistory {
     // Notes that the registers lose an assignment in front of an instruction. At the end of a
     // function, where that is null, nobody needs to know.
     void add(const NUR_Inst* before, Lost lost) {
-        const bool isBehind = before && isLabel(before);  // the one before that
+        if (!before || hasFailed_) return;
+        const bool isBehind = isNotedBehind(before->prev, before);
         const NUR_Inst* place = isBehind ? before->prev : before;
-        if (!place || hasFailed_) return;
+        if (isLabel(place) && !isBehind) lost.location = 0;
         Notes& notes = isBehind ? behind_ : inFront_;
         lost.next = notes.get(place, NUR_NONE);
         hasFailed_ = all_.push(lost) != TZC_OK;
@@ -182,15 +183,16 @@ class CodeHistory {
             if (all_[i].copy && all_[i].copy == names.copyOf(inst)) all_[i].copy = kOwnCopy;
         hasFailed_ |= notes.set(inst, first) != TZC_OK;
     }
-    // Between two instructions. Other ways may lead to a label, so what is lost in front of one is
-    // noted behind the instruction before.
+    // Other ways may lead to a label, so what is lost in front of one is noted behind the
+    // instruction before, if there is any.
+    static bool isNotedBehind(const NUR_Inst* previous, const NUR_Inst* next) {
+        return previous && isLabel(next);
+    }
     void put(uint32_t first, const NUR_Inst* previous, const NUR_Inst* next) {
         if (first == NUR_NONE || !next) return;
-        if (!isLabel(next)) {
-            set(inFront_, next, joined(first, inFront_.get(next, NUR_NONE)));
-        } else if (previous) {
-            append(behind_, previous, first);
-        }
+        if (isNotedBehind(previous, next)) return append(behind_, previous, first);
+        if (isLabel(next)) doubt(first);
+        set(inFront_, next, joined(first, inFront_.get(next, NUR_NONE)));
     }
 
     // The loads and stores that serve the instruction stay in the code, and take over its place in
