@@ -65,6 +65,13 @@ class CodeHistory {
         const uint32_t first = take(inFront_, before);
         if (first != NUR_NONE) set(inFront_, inst, first);
     }
+    // The other one has been put right behind the instruction and belongs to it, as what stores its
+    // result.
+    [[gnu::noinline]] void complete(const NUR_Inst* inst, const NUR_Inst* other) {
+        if (isLabel(inst) || isLabel(other) || isJump(other)) return;
+        const uint32_t first = take(behind_, inst);
+        if (first != NUR_NONE) set(behind_, other, first);
+    }
     // From now on some ways to what follows the instruction lead around what is lost behind it.
     void doubtBehind(const NUR_Inst* inst) { doubt(behind_.get(inst, NUR_NONE)); }
     // What is lost around the instruction may be lost in front of the place.
