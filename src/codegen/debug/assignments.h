@@ -254,7 +254,10 @@ inline TZC_ERR Assignments::noteMoved() {
         };
         forEachLost(block_[i], false, note);
         ++position;
-        forEachWritten(block_[i], [&](const Assignment& assignment, uint32_t) {
+        forEachWritten(block_[i], [&](Assignment assignment, uint32_t channel) {
+            const bool isSure =
+                assignment.isCertain && isSureToAssign(history_.names, block_[i], 1u << channel);
+            if (!isSure) assignment.location = 0;
             note(assignment, orderOf(block_[i]));
         });
         ++position;

@@ -102,16 +102,18 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
     return TZC_OK;
 }
 
+bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t channels) {
+    const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
+    return !NUR_Inst_IsPartialDestWrite(inst) && (!isChoice || names.isFirm(inst, channels));
+}
+
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
-    // With a condition it may have left what was there.
-    const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
-    const bool isCertain =
-        !NUR_Inst_IsPartialDestWrite(inst) && (!isChoice || history->names.isFirm(inst, channels));
+    const bool isSure = isSureToAssign(history->names, inst, channels);
     noteLostIn(inst->next, inst, channels,
                {.order = history->orderOf(inst),
-                .location = isCertain ? inst->sourceLocation : 0,
+                .location = isSure ? inst->sourceLocation : 0,
                 .copy = history->names.copyOf(inst)});
 }
 

@@ -151,6 +151,9 @@ inline Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
 }
 // A new register for what the other has held.
 TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg);
+// Whether the channels have what the instruction's line assigns: with a condition, it may leave
+// what was there.
+bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t channels);
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
