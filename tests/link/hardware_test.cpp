@@ -52,6 +52,17 @@ TEST(HardwareLink, PlacesCodeConstantsAndSamplers) {
         if (row.mostConstants) expectMost(vertex.constMapping.hwConstRegCount, row.mostConstants);
         expectMost(vertex.samplerMapping.samplerCount, row.mostSamplers);
     }
+    // The states have nine bits for the first register of a stage, and seven for its first sampler.
+    const ztHW_CAPS usual = pipeline.chip.caps;
+    pipeline.chip.caps.constRegCount = 600;
+    pipeline.chip.caps.samplerCount = pipeline.chip.caps.maxStageSamplers = 200;
+    for (const TZC_HINT hint : {TZC_HINT_allocCrByUnifiedMode, TZC_HINT_allocSrByUnifiedMode})
+        tzcSetHint(&vertex.exeHints, hint, TZC_ALLOC_FIXED);
+    fragment.samplerMapping.samplerCount = 1;
+    expectMost(vertex.constMapping.hwConstRegCount, 511);
+    expectMost(vertex.samplerMapping.samplerCount, 127);
+    fragment.samplerMapping.samplerCount = 0;
+    pipeline.chip.caps = usual;
     ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
     EXPECT_EQ(pipeline.records[4].placementMode, TZC_HW_PLACEMENT_MEDIUM_AREA);
     EXPECT_EQ(pipeline.records[4].instStart, 412u);
@@ -332,6 +343,9 @@ TEST(VertexBuffer, SizesGroups) {
     EXPECT_EQ(pipeline.records[0].vtxBufferBase, 23u);
     pipeline.chip.caps.vtxBufferSizeKb = 3;
     EXPECT_EQ(pipeline.link(), ztSTATUS_VERTEX_BUFFER_FULL);
+    pipeline.chip.caps.vtxBufferSizeKb = 0;  // none to share out
+    EXPECT_EQ(pipeline.link(), ztSTATUS_OK);
+    EXPECT_EQ(pipeline.records[0].vtxBufferCount, 0u);
 
     Sep& control = pipeline.add(TZC_SEP_STAGE_HS);
     tzcSetHint(&control.exeHints, TZC_HINT_inputCtrlPointCount, 3);

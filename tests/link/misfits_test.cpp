@@ -314,13 +314,15 @@ TEST(Misfits, LocationsOfStructures) {
 }
 
 TEST(Misfits, MoreThanTheChipHas) {
-    const auto varyings = [](uint32_t count) {
+    const auto varyings = [](uint32_t count, const std::string& width = "4") {
+        const std::string part = "." + std::string("xyzw", width[0] - '0');
         return std::vector{
-            vertexText(numbered(count, "vec4 out v#;"), numbered(count, "ADD v#, place, #.5"),
-                       "ES32"),
-            fragmentText(numbered(count, "vec4 in v#;") + "vec4 global t;",
-                         "MOV t, v0\n" + numbered(count, "MAD t, t, v#, v#") + "MOV color, t",
-                         "ES32")};
+            vertexText(numbered(count, "vec" + width + " out v#;"),
+                       numbered(count, "ADD v#, place" + part + ", #.5"), "ES32"),
+            fragmentText(
+                numbered(count, "vec" + width + " in v#;") + "vec4 global t;",
+                "MOV t, 1.0\n" + numbered(count, "MAD t" + part + ", t, v#, v#") + "MOV color, t",
+                "ES32")};
     };
     const auto sampling = [](const std::string& count) {
         const std::string textures =
@@ -354,6 +356,8 @@ TEST(Misfits, MoreThanTheChipHas) {
             {"just enough varyings", varyings(15), ztSTATUS_OK},
             {"varyings for the chip", varyings(18), ztSTATUS_VERTEX_BUFFER_FULL,
              "19 varyings .* at most 17"},
+            {"just enough halves", varyings(32, "2"), ztSTATUS_OK},
+            {"halves", varyings(33, "2"), ztSTATUS_VERTEX_BUFFER_FULL, "18 varyings"},
             {"varyings for any chip", varyings(37), ztSTATUS_VERTEX_BUFFER_FULL,
              "38 .* at most 36"},
             {"just enough samplers", sampling("10"), ztSTATUS_OK, "", TZC_COMPILE_SAMPLER_BUDGET},

@@ -66,6 +66,29 @@ TEST(Programs, BuiltInsAndSharedLocations) {
     }
 }
 
+// A front end may name each value that the application pushes, and not the block.
+TEST(Programs, PushedValuesLieInRegisters) {
+    const std::string values =
+        "float uniform layout(offset=4) scale; vec2 uniform layout(offset=16) shift;"
+        "vec4[2] uniform layout(offset=32) tints; ivec3 uniform layout(offset=64) last;";
+    for (const char* name : kChips) {
+        const ShaderPtr shaders[] = {
+            readShader(vertexText(values + "vec2 out layout(location=0) v;",
+                                  "MAD v, place.xy, scale.xx, shift")),
+            readShader(fragmentText(values + "vec2 in layout(location=0) v; vec4 global t;",
+                                    "CONVERT t, last.xyzx\nMAD t, t, tints[1], v.xyyx\n"
+                                    "ADD color, t, tints[0]"))};
+        for (const ShaderPtr& shader : shaders) {
+            for (const char* value : {"scale", "shift", "tints", "last"})
+                findSymbol(shader.get(), value)->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
+        }
+        EXPECT_EQ(linksRight(std::vector{shaders[0].get(), shaders[1].get()},
+                             {.chip = useChip(name), .runs = 1}),
+                  "")
+            << name;
+    }
+}
+
 // Only the last stage before the fragments keeps to it: another one must see what was written.
 TEST(Programs, PointsStayWithinTheRangeOfTheChip) {
     const auto isClamped = [](bool byChip, std::initializer_list<std::string_view> stages) {
@@ -713,18 +736,25 @@ TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
 
 // The chip puts the depths of the samples behind the registers that the hints count.
 TEST(Programs, SampleDepthsLieBehindTheLeastNumberOfRegisters) {
-    LinkRequest request(
-        useChip("full"),
-        {vertexText("", "", "ES32"),
-         stageText("ES32:fragment", "float out gl_FragDepth; vec4 inout #Subsample_Depth;",
-                   "MOV gl_FragDepth, 0.5\nMOV #Subsample_Depth, vec4(0.5, 0.5, 0.5, 0.5)")});
-    ASSERT_EQ(request.link(), ztSTATUS_OK);
-    const TZC_IO_MAPPING_TABLE& outputs =
-        request.pep.stages[TZC_PEP_STAGE_FRAGMENT].outputMapping.perVertex;
-    const uint32_t index = outputs.usageMappings[TZC_IO_USAGE_SAMPLEDEPTH].mainIoIndex;
-    ASSERT_LT(index, outputs.countOfIoRegMapping);
-    EXPECT_EQ(outputs.ioRegMappings[index].ioChannelMapping[0].hwRegNo,
-              request.states.hints.psTempCount);
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const bool isDual : {false, true}) {
+        LinkRequest request(chipWith({{TZC_HW_DUAL16, isDual}}, "full"),
+                            {vertexText("", "", "ES32"),
+                             stageText("ES32:fragment",
+                                       "float out hp gl_FragDepth;"
+                                       "vec4 inout hp #Subsample_Depth;",
+                                       "MOV gl_FragDepth, 0.5\n"
+                                       "MOV #Subsample_Depth, vec4(0.5, 0.5, 0.5, 0.5)")});
+        ASSERT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_EQ(request.states.hints.dual16Hint, isDual);
+        const TZC_IO_MAPPING_TABLE& outputs =
+            request.pep.stages[TZC_PEP_STAGE_FRAGMENT].outputMapping.perVertex;
+        const uint32_t index = outputs.usageMappings[TZC_IO_USAGE_SAMPLEDEPTH].mainIoIndex;
+        ASSERT_LT(index, outputs.countOfIoRegMapping);
+        EXPECT_EQ(outputs.ioRegMappings[index].ioChannelMapping[0].hwRegNo,
+                  request.states.hints.psTempCount);
+    }
 }
 
 // The states have six bits for the register of a colour, and the chip has more registers.

@@ -21,6 +21,7 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::of(const NUR_Symbol* uniform) const
     const bool isAddress = uniform->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
                            uniform->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
     const bool isPushed = isAddress && uniform->uniform->flags & NUR_UNIREC_BUFFER_ACCESS;
+    if (uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT) return ofPushedValue(uniform);
     if (const NUR_Symbol* image = servedImage(uniform)) return ofCompanion(image, uniform);
     const bool isBound = uniform->binding >= 0 && (isAddress || uniform->kind == NUR_SYM_IMAGE);
     return isPushed ? ofPushConstants(uniform) : isBound ? ofBinding(uniform) : ofPrivate(uniform);
@@ -49,6 +50,23 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::ofPushConstants(const NUR_Symbol* a
     }
     require(place, address);
     return place;
+}
+
+// The driver writes the bytes of a range into registers, from the first that the profile names.
+const TZC_CONST_HW_LOCATION* ConstantPlaces::ofPushedValue(const NUR_Symbol* uniform) const {
+    for (const auto& range : std::span(pep_.vk.pushConstants, pep_.vk.countOfPushConstants)) {
+        const TZC_CONST_HW_LOCATION& first = range.locations[stage_];
+        if (!(range.activeStageMask >> stage_ & 1) || first.hwAccessMode) continue;
+        const uint32_t word =
+            std::countr_zero(first.validChannelMask) + (uniform->offset - range.offset) / 4;
+        pushed_ = first;
+        pushed_.hwRegNo += word / 4;
+        pushed_.hwRegRange = UINT32_MAX;
+        pushed_.validChannelMask = NUR_ENABLE_XYZW << word % 4 & NUR_ENABLE_XYZW;
+        return &pushed_;
+    }
+    require(nullptr, uniform);
+    return nullptr;
 }
 
 const TZC_CONST_HW_LOCATION* ConstantPlaces::ofBinding(const NUR_Symbol* resource) const {

@@ -21,6 +21,7 @@ class ConstantPlaces {
 
   private:
     const TZC_CONST_HW_LOCATION* ofPushConstants(const NUR_Symbol* address) const;
+    const TZC_CONST_HW_LOCATION* ofPushedValue(const NUR_Symbol* uniform) const;
     const TZC_CONST_HW_LOCATION* ofBinding(const NUR_Symbol* resource) const;
     const TZC_CONST_HW_LOCATION* ofCompanion(const NUR_Symbol* image,
                                              const NUR_Symbol* companion) const;
@@ -28,4 +29,5 @@ class ConstantPlaces {
 
     const TZC_PROGRAM_EXECUTABLE_PROFILE& pep_;
     uint32_t stage_;
+    mutable TZC_CONST_HW_LOCATION pushed_ = {};
 };

@@ -6,6 +6,7 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
+#include "tzc/nur/type.h"
 
 using namespace tzc;
 
@@ -66,6 +67,10 @@ std::optional<DeclaredLayout> layoutOf(const NUR_Shader* shader) {
                 const bool isUsers = symbol->storageClass == NUR_UNIFORM_PLAIN &&
                                      !(symbol->flags & NUR_SYMFLAG_COMPILER_GEN);
                 if (isUsers) return std::nullopt;
+                if (symbol->storageClass == NUR_UNIFORM_PUSH_CONSTANT)
+                    layout.pushConstants.push_back(
+                        {symbol->offset,
+                         NUR_Type_GetTypeByteSize(shader, typeAt(shader, symbol->typeId))});
             } else if (symbol->kind == NUR_SYM_UBO &&
                        symbol->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT) {
                 layout.pushConstants.push_back({symbol->offset, symbol->uniformBlock->dataSize});
