@@ -57,6 +57,7 @@ TEST(VariableInit, WhatIsReadFirstStartsAtZeroOnce) {
     const ShaderPtr shader = initialized(R"(VK:fragment
         level 4
         ivec4 out layout(location=0) result;
+        int out layout(location=1) anew;
         int global total;
         int global turns;
         ivec2 global half_written;
@@ -65,12 +66,20 @@ TEST(VariableInit, WhatIsReadFirstStartsAtZeroOnce) {
             MOV result.x, total
             RET
         }
+        function @add(void)() {
+            int local own;
+            ADD own, own, 5
+            ADD anew, anew, own
+            RET
+        }
         function @main(void)() {
             LABEL again:
             ADD turns, turns, 1
             JMPC.lt again, turns, 3
             CALL @count
             CALL @count
+            CALL @add
+            CALL @add
             MOV result.y, turns
             MOV half_written.x, 7
             MOV result.zw, half_written.xxxy
@@ -83,6 +92,8 @@ TEST(VariableInit, WhatIsReadFirstStartsAtZeroOnce) {
         EXPECT_TRUE(ran.outputs.at("result")[i].isDefined) << i;
         EXPECT_EQ(ran.outputs.at("result")[i].asInt(), expected[i]);
     }
+    // The variable of a function begins anew with each call.
+    EXPECT_EQ(ran.outputs.at("anew")[0].asInt(), 10);
 }
 
 TEST(VariableInit, WhatOtherInvocationsWriteStays) {
