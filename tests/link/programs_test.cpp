@@ -89,6 +89,33 @@ TEST(Programs, PushedValuesLieInRegisters) {
     }
 }
 
+// Flat and smooth values share a slot, and so do distances, when the layer takes the last one.
+TEST(Programs, TheLayerHasRoomBesideAllVaryings) {
+    const std::string many = numbered(14, "vec4 @ layout(location=#) v#;");
+    const std::pair<std::string, std::string> last[] = {
+        {"float @ flat layout(location=14) a; float @ layout(location=15) b;",
+         "ADD color, t, a.xxxx\nADD color, color, b.xxxx"},
+        {"float[2] @ gl_ClipDistance;", "ADD color, t, gl_ClipDistance[1].xxxx"}};
+    const auto on = [](std::string text, const std::string& side) {
+        for (size_t at; (at = text.find('@')) != text.npos;) text.replace(at, 1, side);
+        return text;
+    };
+    for (const auto& [values, read] : last) {
+        const bool areDistances = values.find("gl_") != values.npos;
+        EXPECT_EQ(linksRight({vertexText(on(many + values, "out") + "int out flat gl_Layer;",
+                                         "MOV gl_Layer, 3\n" + numbered(14, "MUL v#, place, #.5") +
+                                             (areDistances ? numbered(2,
+                                                                      "MUL gl_ClipDistance[#], "
+                                                                      "place.x, #.5")
+                                                           : "MOV a, place.x\nMOV b, place.y")),
+                              fragmentText(on(many + values, "in") + "vec4 global t;",
+                                           "MOV t, 1.0\n" + numbered(14, "ADD t, t, v#") + read)},
+                             {.chip = useChip("full"), .runs = 1}),
+                  "")
+            << values;
+    }
+}
+
 // Only the last stage before the fragments keeps to it: another one must see what was written.
 TEST(Programs, PointsStayWithinTheRangeOfTheChip) {
     const auto isClamped = [](bool byChip, std::initializer_list<std::string_view> stages) {

@@ -108,13 +108,15 @@ NUR_Symbol* findDeclared(const NUR_Shader* producer, uint32_t nameId) {
 // At most, since what is captured may be read too, and a control stage may read back all that it
 // writes.
 uint32_t countPassedRegs(const NUR_Shader* producer, const NUR_Shader* consumer) {
-    uint32_t count = 0;
+    uint32_t count = handsOnLayer(producer, consumer);
     const bool isControl = producer->kind == NUR_SHADER_TC;
-    (void)forEachIo(isControl ? producer : consumer, isControl ? NUR_STORAGE_OUT : NUR_STORAGE_IN,
-                    [&](NUR_Symbol* io) {
-                        if (io->flags & NUR_SYMFLAG_STATICALLY_USED) count += regCountOf(io);
-                        return TZC_OK;
-                    });
+    (void)forEachIo(
+        isControl ? producer : consumer, isControl ? NUR_STORAGE_OUT : NUR_STORAGE_IN,
+        [&](NUR_Symbol* io) {
+            if (io->flags & NUR_SYMFLAG_STATICALLY_USED && !isNamed(io, NUR_NAME_GL_LAYER))
+                count += regCountOf(io);
+            return TZC_OK;
+        });
     for (const uint32_t id : feedbackIdsOf(producer)) count += regCountOf(symbolAt(producer, id));
     return count;
 }

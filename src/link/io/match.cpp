@@ -315,6 +315,10 @@ NUR_Symbol* tzc::findOutput(const NUR_Shader* shader, uint32_t nameId) {
     return nullptr;
 }
 
+bool tzc::handsOnLayer(const NUR_Shader* producer, const NUR_Shader* consumer) {
+    return consumer->kind == NUR_SHADER_FRAGMENT && findOutput(producer, NUR_NAME_GL_LAYER);
+}
+
 bool tzc::haveSameType(const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_Shader *shaderA = shaderOf(a), *shaderB = shaderOf(b);
     return NUR_Type_Identical(shaderA, typeAt(shaderA, a->typeId), shaderB,

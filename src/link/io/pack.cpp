@@ -38,8 +38,7 @@ bool canMove(const Value& value) {
 
 // Of the built-ins, those that go to a fragment stage as if they were varyings.
 bool takesSlot(const NUR_Symbol* input) {
-    return isNamed(input, NUR_NAME_GL_POINT_COORD) || isNamed(input, NUR_NAME_GL_PRIMITIVE_ID) ||
-           isNamed(input, NUR_NAME_GL_LAYER);
+    return isNamed(input, NUR_NAME_GL_POINT_COORD) || isNamed(input, NUR_NAME_GL_PRIMITIVE_ID);
 }
 
 // What may lie side by side in a row.
@@ -193,6 +192,7 @@ class Packer {
     TZC_ERR findValues() {
         OutputSearch search(io_, mm_);
         TZC_TRY(search.begin());
+        fixedCount_ = handsOnLayer(io_.producer, io_.consumer);
         for (NUR_Symbol* input : io_.inputs) {
             if (!isLive(input)) continue;
             if (isBuiltIn(input)) {

@@ -47,8 +47,8 @@ Verdict runKernelCase(const std::string& text, const Setup& setup) {
                 throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
             frontend::patchLongIntegers(kernel->shader());
             const PassChecker checker;
-            const ztSTATUS status =
-                setup.door == linkAsVulkan ? kernel->create(chip) : kernel->link(flags);
+            const bool isNur = setup.door == linkAsVulkan && !setup.level;
+            const ztSTATUS status = isNur ? kernel->create(chip) : kernel->link(flags);
             requireLinked(status, checker.complaint, checker.failedPass);
             runTest(test, *kernel);
         }
