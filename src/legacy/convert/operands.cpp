@@ -42,8 +42,8 @@ void adjustToVariable(NUR_Operand* operand) {
         _tzcConv_AdjustOperandTypeToSymbol(operand, variable);
 }
 
-Value constantOf(const sl::Source& source) {
-    const uint32_t typeId = _tzcConv_GetTypeFromFormat(source.format, 1, false, true);
+Value constantOf(const Conversion& c, const sl::Source& source) {
+    const uint32_t typeId = c.typeOf(source.format, 1);
     uint64_t bits = source.longBits();
     if (sl::isFloat(source.format)) {
         constexpr uint32_t kSign = 0x80000000;
@@ -205,7 +205,7 @@ Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int countRu
     if (source.kind == ztSL_KIND_NONE) return {};
     const uint32_t precision = translatePrecision(source.precision);
     if (source.isConstant()) {
-        NUR_Operand operand = constantOf(source).operand();
+        NUR_Operand operand = constantOf(c_, source).operand();
         operand.precision = precision;
         return &operand;
     }

@@ -239,6 +239,12 @@ TEST(Engine, Refusals) {
           "CALL f \n function f() { \n RET.L a.x, b.x \n }"})
         EXPECT_TRUE(statusOf(code).starts_with("status -1: ")) << code;
 
+    for (const auto& [code, status] :
+         {std::pair{"uniform sampler2D s[40]\n TEXLD t1, s[3], a", -1002},
+          {"attribute float4 c[80]\n MOV t1, c[3]", -1019},
+          {"uniform float4 c[700]\n MOV i2.x, n.x\n MOV t1, c[i2.x]", -16}})
+        EXPECT_EQ(statusOf(code), "status " + std::to_string(status) + ": ") << code;
+
     const LegacyShaderPtr damaged = parseLegacy(kHead + std::string("MOV t1, v"));
     damaged->code[0].source[0].index = damaged->uniformCount;
     EXPECT_EQ(Generated(damaged.get()).generate(), ztSTATUS_INVALID_INDEX);

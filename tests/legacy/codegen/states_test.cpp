@@ -192,6 +192,34 @@ TEST(LegacyStates, RunOnChipsOfOtherKinds) {
     }
 }
 
+// Of four components each, so that none share a slot.
+std::vector<std::string> withVaryings(uint32_t count) {
+    std::string vertex =
+        "vertex\n attribute float4 a\n output float4 gl_Position = t1\nMOV t1, a\n";
+    std::string fragment = "fragment\n output float4 color location(0) = t1\nMOV t1, 1.0\n";
+    for (uint32_t i = 0; i < count; ++i) {
+        const std::string name = "v" + std::to_string(i), temp = "t" + std::to_string(2 + i);
+        vertex +=
+            "output float4 " + name + " = " + temp + "\nMUL " + temp + ", a, 0." + name[1] + "\n";
+        fragment += "attribute float4 " + name + "\nADD " + temp + ", t1, " + name + "\nMOV t1, " +
+                    temp + "\n";
+    }
+    return {vertex, fragment};
+}
+
+TEST(LegacyStates, AChipMayHaveFewVaryings) {
+    for (const uint32_t most : {8, 12, 16}) {
+        useChip("es3");
+        ztGetHWCaps()->maxVaryingSlot = most;
+        const auto verdictOn = [&](uint32_t count) {
+            return linksRight(withVaryings(count), {.chip = "", .level = ztNURCG_LEGACY});
+        };
+        EXPECT_EQ(verdictOn(most), "") << most;
+        EXPECT_TRUE(verdictOn(most + 1).starts_with("status -1019 "))
+            << most << verdictOn(most + 1);
+    }
+}
+
 TEST(LegacyStates, ConstantsThatFindNoRegisterAreLoaded) {
     std::string vertex =
         "vertex\n attribute float4 a\n uniform float4 u[2]\n uniform float4 k = (1, 2, 3, 4)\n"

@@ -65,6 +65,13 @@ constexpr const char* kBodies[] = {
        ADD t1, t3, t2.wzyx)",
     "AND_BITWISE i2.x, numbers.x, 1 \n ADD i3.x, i2.x, 5 \n MOV t1, table[i3.x]",
     "SET.L t2.x, color.x, 0.0 \n ADD t3.x, t2.x, 4.0 \n MOV t1, table[1+t3.x]",
+    // Halves beside constants.
+    R"(CONV t2.half, table[0], float
+       MUL t3.half, t2.half, half(1.5)
+       MOV t3.half.x, half(2.5)
+       SET.L t4, t2.half, half(0.5)
+       CONV t5, t3.half, half
+       ADD t1, t4, t5)",
     // Texture loads.
     "MOV t2, table[0] \n MOV t2.w, 2.0 \n TEXLDPCFPROJ t1, shadow, t2",
     "MOV t2.x, table[0].x \n TEXBIAS plain, t2.x \n TEXLD t1, plain, color.xy",
@@ -75,11 +82,15 @@ constexpr const char* kBodies[] = {
     R"(AND_BITWISE i2.x, numbers.x, 1
        GET_SAMPLER_IDX i3.x, several[i2.x]
        TEXLD t1, i3.x, color.xy)",
+    // The second jump goes when the first is turned round, and then asks for any channel.
+    "MOV t1, color \n JMP.L then, numbers, numbers.yzwx \n JMP else \n then: \n SIN t1, color \n "
+    "else:",
+    "MOV t1, color \n JMP_ANY.G end, numbers, numbers.yzwx \n SIN t1, color \n end:",
     kKeptGlobal,
 };
 
 void expectRight(uint32_t level) {
-    for (const char* chip : {"small", "full"})
+    for (const char* chip : {"small", "small-22", "full"})
         for (const char* body : kBodies)
             EXPECT_EQ(linksRight({kVertex, kHead + std::string(body)},
                                  {.chip = chip, .level = level, .withFlags = ztLINK_NO_INLINE}),

@@ -33,11 +33,15 @@ TEST_F(LegacyOptimizerInLinks, WithAnyOptions) {
     for (const uint32_t seed : seeds(30)) {
         std::mt19937 random(seed);
         const Road& road = kRoads[random() % kRoads.size()];
-        for (const uint32_t word :
-             {ztOPTION_PACK_REGISTERS, ztOPTION_PACK_VARYING, ztOPTION_INLINER,
-              ztOPTION_CREATE_DEFAULT_UBO, ztOPTION_UPLOAD_UBO})
+        for (const uint32_t word : {ztOPTION_PACK_REGISTERS, ztOPTION_PACK_VARYING,
+                                    ztOPTION_INLINER, ztOPTION_CREATE_DEFAULT_UBO,
+                                    ztOPTION_UPLOAD_UBO, ztOPTION_SPLIT_MAD, ztOPTION_NO_IMMEDIATE})
             options[word] = random() % 2;
-        options[ztOPTION_FEATURES] ^= random() & ztFEATURE_OWN_TEMPS_FOR_COPIES;
+        // Which no chip without them obeys.
+        options[ztOPTION_FORCE_IMMEDIATE] = road.has(TZC_HW_IMMEDIATES) && random() % 2;
+        options[ztOPTION_FEATURES] ^=
+            random() & (ztFEATURE_OWN_TEMPS_FOR_COPIES | ztFEATURE_NO_CONST_MOV_PATTERN |
+                        ztFEATURE_ALTERNATIVE_LINK_STEP);
         const uint32_t flags = (random() % 2 ? ztLINK_FOLD_LTC : 0) |
                                (random() % 8 ? 0 : ztLINK_REDUCED_OPTIMIZE) |
                                kInlineLevels[random() % std::size(kInlineLevels)];

@@ -63,7 +63,8 @@ TEST_F(LegacyOptimizerRandom, TheWholeWithAnyOptions) {
         std::mt19937 random(seed);
         for (const uint32_t word :
              {ztOPTION_PACK_REGISTERS, ztOPTION_SPLIT_VEC, ztOPTION_SPLIT_VEC_MUL,
-              ztOPTION_SPLIT_VEC_DP3, ztOPTION_SPLIT_VEC_DP4, ztOPTION_PATCH_TEXLD_REPEATS})
+              ztOPTION_SPLIT_VEC_MULLO, ztOPTION_SPLIT_VEC_DP3, ztOPTION_SPLIT_VEC_DP4,
+              ztOPTION_PATCH_TEXLD_REPEATS})
             options[word] = random() % 2;
         options[ztOPTION_INLINE_LEVEL] = random() % 5;
         options[ztOPTION_FEATURES] =

@@ -1,5 +1,5 @@
 // What the chip asks of any instruction: one constant register, one value for a scalar unit, one
-// channel for a branch on inequality, and the workarounds for memory.
+// channel for a branch on any, and the workarounds for memory.
 #include "legacy/codegen/machine/emit.h"
 
 using namespace tzc;
@@ -22,8 +22,16 @@ bool isReplicated(const TZC_MC_INST& inst, uint32_t slot) {
     return swizzleIn(inst, slot) == _ztCG_ReplicateSelector(swizzleIn(inst, slot), X);
 }
 
-// A branch needs its condition in all channels, but vectors differ when any channel does.
-ztSTATUS appendBranchOnInequality(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
+// A branch needs its condition in all channels, but vectors differ when any channel does. Not every
+// chip has another branch for that.
+bool branchesForEachChannel(const ztCODEGEN* codegen, const TZC_MC_INST& inst) {
+    return opcodeOf(inst) == MC_OP_BRANCH_ANY
+               ? !tree::hasFeature(codegen->tree, TZC_HW_INST_STATES_V2)
+               : opcodeOf(inst) == MC_OP_BRANCH && mcGet(inst, kCondition) == MC_COND_NE;
+}
+
+ztSTATUS appendBranches(ztCODEGEN* codegen, TZC_MC_INST inst) {
+    mcSetOpcode(MC_OP_BRANCH, &inst);
     if (isReplicated(inst, 0) && isReplicated(inst, 1)) return push(codegen, inst);
     for (const uint32_t channel : {X, Y, Z, W}) {
         TZC_MC_INST part = inst;
@@ -123,8 +131,7 @@ ztSTATUS _ztCG_AppendInstruction(ztCODEGEN* codegen, TZC_MC_INST inst) {
     // The driver is told by the low six bits, and errs on the safe side for iabs.
     codegen->killEmitted |= mcGet(inst, kOpcodeLow) == MC_OP_TEXKILL;
     TZC_TRY(readOneConstantRegister(codegen, inst));
-    if (opcode == MC_OP_BRANCH && mcGet(inst, kCondition) == MC_COND_NE)
-        return appendBranchOnInequality(codegen, inst);
+    if (branchesForEachChannel(codegen, inst)) return appendBranches(codegen, inst);
     if (isScalarOperation(opcode)) return appendScalar(codegen, inst);
     if (mcIsMemoryAccess(opcode)) return appendMemoryAccess(codegen, inst);
     if (opcode == MC_OP_MOVAI) _ztCG_SetInstType(inst, MC_TYPE_U32);
