@@ -162,6 +162,7 @@ TEST(Copies, Backward) {
             {"ADD t.x, a, b; MUL t.y, a, b; MOV o.xy, t", "ADD o.x, a.x, b.x; MUL o.y, a.y, b.y"},
             {"ADD t.xy, a, b; MOV o.xy, t.yx"},
             {"ADD t.xy, a, b; MOV o.x, t"},
+            {"ADD t.x, a, b; MOV o.xy, t"},
             {"ADD t, a, b; MOV p, t.neg; MOV o, t"},
             {"ADD t.sat, a, b; MOV o, t"},
             {"MOV s, a.neg; ADD t, a, b; MUL p, s, s; MOV s, t; MUL o, s, s"},

@@ -249,6 +249,22 @@ TEST(Inliner, ACopyHasItsOwnIndexesAndArguments) {
                    4);
 }
 
+// The caller uses what it has passed, or got, as an index.
+TEST(Inliner, AParameterMayBeAnIndexOfTheCaller) {
+    for (const char* code : {"MOV temp(40), 1; CALL @f; MOV temp(40), 2; CALL @f; MOV o, "
+                             "table[temp(40).x]",
+                             "MOV temp(40), 1; CALL @f; MOV o, table[temp(41).x]"}) {
+        EXPECT_EQ(judge(smallShader(code,
+                                    "function @f(void)(ivec4 inparm x ==> temp(40), ivec4 outparm "
+                                    "r ==> temp(41)) {\nADD oi, x, i\nADD r, x, 1\nRET\n}",
+                                    4)
+                            .get(),
+                        {kPass}),
+                  "")
+            << code;
+    }
+}
+
 TEST(Inliner, ArgumentsByReference) {
     const char* callee =
         "function @f(void)(vec4 inparm x ==> temp(40), vec4 outparm r ==> temp(41)) {\nMUL r, x, "

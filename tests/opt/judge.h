@@ -230,6 +230,9 @@ inline void expectRewrites(std::initializer_list<tzc::Pass> passes,
 }
 
 inline constexpr char kGeometry[] = "VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6";
+// A control stage, whose other invocations may read and write `whole`.
+inline constexpr char kPatch[] =
+    "VK:TC\noutput_vertices 3\nvec4 patch out layout(location=4) whole;";
 // A function that changes `s`.
 inline constexpr char kChangesS[] = "function @f(void)() {\nADD s, s, 1.0\nRET\n}";
 

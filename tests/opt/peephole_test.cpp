@@ -232,6 +232,31 @@ TEST(Peephole, Scalings) {
         });
 }
 
+// They share the one address register, while it lasts.
+TEST(Peephole, Indexes) {
+    const std::string x = "int global x;";
+    const std::string uniforms =
+        "AND_BITWISE k, i, 3; MOVA l.x, k.x; LDARR o, table, l.x; MOVA x, k.y; LDARR p, table, x";
+    const std::string arrays =
+        "STARR arr, 0, a; STARR arr, 1, b; AND_BITWISE k, i, 1; MOVA l.x, k.x; LDARR o, arr, l.x; ";
+    const Rewrite inArrays = {arrays + "MOVA x, k.y; LDARR p, arr, x",
+                              "STARR arr, 0, a; STARR arr, 1, b; AND_BITWISE k, i, 1; MOVA l.xy, "
+                              "k.xy; LDARR o, arr, l.x; LDARR p, arr, l.y",
+                              x};
+    Trial trial = withSteps(TZC_PH_OPT_VECTORIZE);
+    expectRewrites(trial, {{uniforms,
+                            "AND_BITWISE k, i, 3; MOVA l.xy, k.xy; LDARR o, table, l.x; LDARR p, "
+                            "table, l.y",
+                            x},
+                           inArrays,
+                           {arrays + "AND_BITWISE m, n, 1u; MOVA q.x, m.x; LDARR s, arr, q.x; "
+                                     "MOVA x, k.y; LDARR p, arr, x; ADD p, p, s",
+                            Rewrite::kUnchanged, x}});
+    // Some chips have more for indexes into uniforms.
+    trial.features = {TZC_HW_B0_REGISTER};
+    expectRewrites(trial, {{uniforms, Rewrite::kUnchanged, x}, inArrays});
+}
+
 TEST(Peephole, KnownConditions) {
     expectRewrites(withSteps(TZC_PH_OPT_CONSTANT_CONDITIONS),
                    {

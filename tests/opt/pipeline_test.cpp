@@ -61,6 +61,21 @@ TEST(OptimiserPipeline, WithOptionsOfChance) {
     }
 }
 
+TEST(OptimiserPipeline, NoPassTakesAwayWhatOtherInvocationsOfAPatchSee) {
+    constexpr tzc::Pass kPasses[] = {TZC_PASS(TZC_SCPP), TZC_PASS(TZC_CPP),  TZC_PASS(TZC_TEMPFOLD),
+                                     TZC_PASS(TZC_CPF),  TZC_PASS(TZC_LCSE), TZC_PASS(TZC_DCE),
+                                     TZC_PASS(TZC_VEC),  TZC_PASS(TZC_PH)};
+    for (const tzc::Pass& pass : kPasses) {
+        expectRewrites({pass}, {{"MOV whole, a; ADD o, whole, b", Rewrite::kUnchanged, kPatch},
+                                {"MOV whole, 1.0; ADD o, whole, a", Rewrite::kUnchanged, kPatch},
+                                {"ADD t, a, b; MOV whole, t", Rewrite::kUnchanged, kPatch},
+                                {"ADD s, whole, a; BARRIER; ADD t, whole, a; MUL o, s, t",
+                                 Rewrite::kUnchanged, kPatch},
+                                {"ADD whole.x, a.x, b.x; BARRIER; ADD whole.y, a.y, b.y",
+                                 Rewrite::kUnchanged, kPatch}});
+    }
+}
+
 // To find the pass, and with it the shader, that a wrong result comes from.
 TEST(OptimiserPipeline, PassesLeaveOutWhatOptionsTellThemTo) {
     const struct {

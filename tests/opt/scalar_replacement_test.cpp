@@ -18,6 +18,8 @@ TEST(ScalarReplacement, SplitsWhatNoIndexReaches) {
              "MOV more$1, a; STARR arr, 0, more$1; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR "
              "o, arr, k.x",
              "vec4[2] global more;"},
+            {"MOV places[0], 1; MOV places[1], 2; MOV o, table[places]; MOV oi, places[1]",
+             Rewrite::kUnchanged, "int[2] global places;"},
             {"MOV outs[1], table[1]", Rewrite::kUnchanged, "vec4[2] out layout(location=5) outs;"},
             {"MOV large[64], a; MOV o, large[64]", Rewrite::kUnchanged, "vec4[70] global large;"},
         });

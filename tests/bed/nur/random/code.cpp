@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "nur/dump/text.h"
 
@@ -47,7 +48,13 @@ void RandomCode::emit(const std::string& line) {
 
 std::string RandomCode::declareResult(const std::string& type) {
     const std::string name = "t" + std::to_string(lastResult_++);
-    declarations_ += type + " global " + precisionFor(type) + name + ";\n";
+    const std::string precision = precisionFor(type);
+    // At the high level an index lies outside of functions.
+    if (lastResult_ % 4 || (isHigh() && (type == "int" || type == "uint"))) {
+        declarations_ += type + " global " + precision + name + ";\n";
+    } else {
+        locals_ += "    " + type + " " + precision + name + ";\n";
+    }
     return name;
 }
 
@@ -204,7 +211,7 @@ void RandomCode::writeFunction() {
     placeLabel(end);
     emit("RET");
     function.cost = cost_;
-    functionText_ += head + ") {\n" + code_ + "}\n";
+    functionText_ += head + ") {\n" + std::exchange(locals_, "") + code_ + "}\n";
     functions_.push_back(function);
 }
 
@@ -247,7 +254,7 @@ void RandomCode::writeMain() {
     useResults(0);
     writeOutputs();
     emit("RET");
-    code_ = "function @main(void)() {\n" + code_ + "}\n";
+    code_ = "function @main(void)() {\n" + locals_ + code_ + "}\n";
 }
 
 void RandomCode::writeOutputs() {

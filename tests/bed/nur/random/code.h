@@ -164,6 +164,7 @@ class RandomCode {
     RandomShaderOptions options_;
     std::mt19937 random_;
     std::string declarations_, functionText_, code_;
+    std::string locals_;  // declarations of the function in `code_`
     std::vector<Value> values_;
     std::map<std::string, uint32_t> unread_;  // channels
     std::vector<Value> outputs_;
