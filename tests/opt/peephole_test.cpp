@@ -97,6 +97,7 @@ TEST(Peephole, Trees) {
             {"MUL t.x, a, 2.0; MUL t.y, a, 0.5; MAD o.xy, t, 4.0, b",
              "MUL t.x, a.x, 2.0; MUL t.y, a.y, 0.5; MAD o.xy, a.xy, (8.0 2.0), b.xy"},
             {"MUL t.x, a, 2.0; MOV t.y, a; MAD o.xy, t, 4.0, b"},
+            {"MUL t.x, a, 2.0; MUL t.y, b, 0.5; MAD o.xy, t, 4.0, b"},
             {"MUL t, a, 1e-30; MAD o, t, 1e-30, b"},
             {"MUL t, a, 2.0; MAD o, t.abs, 4.0, b"},
             {"MUL t, a, 2.0; MAD o.zw, t, 4.0, b", "MUL t, a, 2.0; MAD o.zw, a.zw, 8.0, b.zw"},
@@ -118,6 +119,7 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE m.y, n.x, 1u; MUL q.x, m.y, 128u; LOAD on.x, $, q.x",
              "AND_BITWISE m.y, n.x, 1u; LOAD on.x, $, m.ls7.y"},
             {index + "MUL q.x, m.y, 12u; LOAD on.x, $, q.x"},
+            {index + "LSHIFT ushort q.x, m.y, 2; LOAD on.x, $, q.x"},
             {"AND_BITWISE m.y, n.x, 0u; MUL q.x, m.y, 4u.neg; LOAD on.x, $, q.x"},
             {"AND_BITWISE m.y, n.x, 0u; LSHIFT q.x, m.neg.y, 2; LOAD on.x, $, q.x"},
             {"AND_BITWISE m.y, n.x, 0u; LSHIFT q.x, m.y, 2; LOAD on.x, $, q.neg.x"},
@@ -127,6 +129,7 @@ TEST(Peephole, Addresses) {
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 0u; LOAD oi, q.x, 0u",
              index + "LOAD on, $, m.ls4.y; LOAD oi, $, m.ls4.y"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 4u"},
+            {index + "MOV m.z, 4u; MAD q.x, m.y, 16u, $; LOAD on, q.x, m.z"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 0u; MOV oi.x, q.x"},
             {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, q.x; LOAD on.x, $, 4u"},
             {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, n.x; LOAD on.x, $, 4u",
@@ -204,6 +207,7 @@ TEST(Peephole, Scalings) {
              x},
             {"MOV k, i; MUL l.x, k.x, 4.neg; MUL x, k.y, 4; ADD oi, l.x, x", Rewrite::kUnchanged,
              x},
+            {"MOV k, i; MUL l.x, k.x, 4u; MUL x, k.y, 4u; ADD oi, l.x, x", Rewrite::kUnchanged, x},
             {"MOV k, i; MUL l.x, k.neg.x, 4; MUL x, k.y, 4; ADD oi, l.x, x", Rewrite::kUnchanged,
              x},
             {"MOV k, i; MUL m.x, k.x, 4; MUL x, k.y, 4; ADD oi, int m.x, x", Rewrite::kUnchanged,
@@ -254,7 +258,9 @@ TEST(Peephole, Indexes) {
                             Rewrite::kUnchanged, x}});
     // Some chips have more for indexes into uniforms.
     trial.features = {TZC_HW_B0_REGISTER};
-    expectRewrites(trial, {{uniforms, Rewrite::kUnchanged, x}, inArrays});
+    expectRewrites(trial, {{uniforms, Rewrite::kUnchanged, x},
+                           {arrays + "MOVA x, k.y; LDARR p, table, x", Rewrite::kUnchanged, x},
+                           inArrays});
 }
 
 TEST(Peephole, KnownConditions) {
@@ -292,6 +298,7 @@ TEST(Peephole, RepeatedMoves) {
                        {"MOV t.x, a.x; MOV p, t.x; MOV t.x, a.x; MOV o, t.x",
                         "MOV t.x, a.x; MOV p, t.x; NOP; MOV o, t.x"},
                        {"MOV t, a; MOV p, t; MOV t, a.neg; MOV o, t"},
+                       {"MOV t, a; MOV p, t; MOV t.rtz, a; MOV o, t"},
                        {"AND_BITWISE k.x, i.x, 3; MOV temp(16), a; MOV arr[k.x], u; MOV temp(16), "
                         "a; MOV o, temp(16)"},
                        {"MOV s, a; MOV t, s; MOV s.x, b; MOV t, s; MOV o, t"},

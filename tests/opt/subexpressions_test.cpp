@@ -19,6 +19,7 @@ TEST(Subexpressions, Arithmetic) {
              "ADD s, a, b; MOV t, s; MOV s, a; MUL o, t, s"},
             {"ADD s.sat, a, b; ADD t.sat, a, b; MUL o, t, s",
              "ADD s.sat, a, b; MOV t.sat, s; MUL o, t, s"},
+            {"ADD s, a, b; ADD t, a, b; MUL o, t.neg, s", "ADD s, a, b; MOV t, s; MUL o, t.neg, s"},
             {"SUB s, a, b; SUB t, b, a; MUL o, t, s"},
             {"ADD s.x, a, b; ADD t.y, a, b; MUL o, s.x, t.y"},
             {"ADD s, a, b; CALL @f; ADD t, a, b; MUL o, t, s", Rewrite::kUnchanged, kChangesS},
@@ -62,6 +63,10 @@ TEST(Subexpressions, Loads) {
             {"LOAD m.x, $, 4u; STORE q.x, other_BaseAddr, 4u, n.x; LOAD on.x, $, 4u",
              "LOAD m.x, $, 4u; STORE q.x, other_BaseAddr.x, 4u, n.x; MOV on.x, m.x",
              "struct Words buffer layout(std430 set=1 binding=0) other;\n"
+             "uint storage block_addr other_BaseAddr;\n"},
+            {"LOAD m.x, $, 4u; STORE q.x, other_BaseAddr, 4u, n.x; LOAD on.x, $, 4u",
+             "LOAD m.x, $, 4u; STORE q.x, other_BaseAddr.x, 4u, n.x; MOV on.x, m.x",
+             "struct Words buffer layout(std430 set=0 binding=1) other;\n"
              "uint storage block_addr other_BaseAddr;\n"},
             {"LOAD m.x, alive_BaseAddr, 4u; LOAD on.x, alive_BaseAddr, 4u", Rewrite::kUnchanged,
              "struct Words buffer layout(std430 set=0 binding=1) alive;\n"

@@ -18,6 +18,8 @@ TEST(Vectorize, InOneRegister) {
                        {"MOV o, b; ADD o.x, a.x, b.x; MOV p, o; ADD o.y, a.y, b.y"},
                        {"MOV o, b; ADD o.x, o.w, b.x; ADD o.y, o.x, b.y"},
                        {"ADD o.x, a.x, b.x; ADD o.y, a.neg.y, b.y"},
+                       {"ADD o.x, a.rtz.x, b.x; ADD o.y, a.y, b.y"},
+                       {"ADD on.x, n.ls2.x, n.z; ADD on.y, n.y, n.w"},
                        {"ADD o.x, a.x, b.x; ADD int o.y, int a.y, int b.y"},
                        {"RCP o.x, a.x; RCP o.y, a.y"},
                        {"MUL s.x, a.x, b.x; LOAD t.x, $, 0; ADD o.x, s.x, a.x; ADD o.y, t.x, a.y",

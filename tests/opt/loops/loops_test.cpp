@@ -156,7 +156,10 @@ TEST(Loops, WhatStoodBehindTheTestLeavesTheLoopToo) {
 TEST(Loops, TestOfSeveralChannelsStaysAtTheTop) {
     expectRewrites(loopPass("opts:1"),
                    {{"MOV k.x, 0; MOV k.y, 2; MOV o, a; LABEL top:; JMPC.ge done, ivec2 k.xy, 4; "
-                     "ADD k.xy, k, 1; ADD o, o, b; JMP top; LABEL done:"}});
+                     "ADD k.xy, k, 1; ADD o, o, b; JMP top; LABEL done:"},
+                    // a condition without an opposite
+                    {"MOV o, a; AND_BITWISE m.x, n.x, 7u; MOV m.y, 0u; LABEL top:; JMPC.and done, "
+                     "m.x, m.y; ADD m.y, m.y, 1u; ADD o, o, b; JMP top; LABEL done:"}});
 }
 
 TEST(Loops, CountTheirRounds) {
@@ -205,6 +208,11 @@ TEST(Loops, CountTheirRounds) {
          "ne top, l.x, 1", 1, true},
         {"k.x, 0", "ADD k.x, k.x, 1; COMPARE.lt l.x, k.x, 3; CSELECT.selmsb l.x, l.x, 0, 1",
          "ne top, l.x, 0", 1, true},
+        {"k.x, 0", "ADD k.x, k.x, 1; COMPARE.lt l.x, k.x, 3; CSELECT.selmsb l.isat.x, l.x, 1, 0",
+         "ne top, l.x, 0", 1, true},
+        {"k.x, 0", "ADD k.x, k.x, 1; COMPARE.lt l.x, k.x, 3; CSELECT.selmsb l.x, l.x, 1.neg, 0",
+         "ne top, l.x, 0", 1, true},
+        {"t.x, 0.0", "ADD t.x, t.x, 1.0", "lt top, t.x, 4", 1, true},
         {"k.x, 0; MOV k.y, 8", "ADD k.x, k.x, 1; SUB k.y, k.y, 1", "lt top, k.x, k.y", 1, true},
         {"k.x, 0; MOV k.y, 2", "ADD k.x, k.x, 1", "lt top, ivec2 k.xy, 4", 1, true},
         {"s.x, 0.0; CALL @f", "ADD s.x, s.x, 1.0", "lt top, s.x, 4.0", 1, true},
@@ -288,6 +296,9 @@ TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
             {"MOV k.x, " + n + "; MOV l.x, 0", "SUB k.x, k.x, 1", "le top, l.x, k.x"},
             {"MOV k.x, -2147483647; ADD l.x, k.x, " + n, "ADD k.x, k.x, 2", "le top, k.x, l.x"},
             {"MOV m.y, 0u; MOV m.z, " + n + "u", "ADD m.y, m.y, 1u", "lt top, m.y, m.z"},
+            {"MOV k.x, 0; MOV k.y, " + n,
+             "ADD k.x, k.x, 1; COMPARE.lt l.x, k.x, k.y; CSELECT.selmsb l.x, l.x, 1, 0",
+             "ne top, l.x, 0"},
         };
         for (const auto& [start, update, test] : rows) {
             const std::string code =
@@ -301,6 +312,7 @@ TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
     for (const auto& [start, update, test] : std::vector<std::array<std::string, 3>>{
              {"k.x, 0; MOV l.x, 9", "SUB l.x, l.x, k.x; ADD k.x, k.x, 1", "lt top, k.x, l.x"},
              {"k.x, 1; MOV l.x, 99", "MUL k.x, k.x, 3", "lt top, k.x, l.x"},
+             {"k.x, 0; MOV l.x, 9", "ADD k.x, k.x, 1", "ne top, k.x, l.x"},
              {"m.x, 0u; MOV l.x, 9", "ADD m.x, m.x, 1u", "lt top, m.x, l.x"},
              {"s.x, 0.0; MOV s.y, 4.5", "ADD s.x, s.x, 1.0", "lt top, s.x, s.y"}}) {
         const std::string code =
