@@ -730,7 +730,10 @@ std::string randomStage(uint32_t seed, uint32_t stage) {
 TEST(Debugger, ShowsTheValuesOfRandomStages) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     constexpr uint32_t kRuns = 1;
-    for (const uint32_t seed : seeds(1)) {
+    std::vector<uint32_t> all = seeds(1);
+    // There an instruction moves in front of an assignment to the component that an index chooses.
+    if (areSeedsUsual()) all.push_back(100210);
+    for (const uint32_t seed : all) {
         std::vector<frontend::Source> sources;
         std::string text;
         for (uint32_t stage = 0; stage < std::size(kFrames); ++stage) {

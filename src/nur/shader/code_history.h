@@ -35,17 +35,19 @@ class CodeHistory {
 
     explicit CodeHistory(TZC_MM* mm) : names(mm), inFront_(mm), behind_(mm), all_(mm), order_(mm) {}
 
-    // Notes that the registers lose an assignment in front of an instruction. At the end of a
+    // Notes that the registers lose the assignment of this instruction, which comes before all that
+    // is lost behind it.
+    void addOwn(const NUR_Inst* inst, Lost lost) {
+        lost.next = behind_.get(inst, NUR_NONE);
+        if (push(lost)) set(behind_, inst, all_.size() - 1);
+    }
+    // Notes that the registers lose an assignment right in front of an instruction. At the end of a
     // function, where that is null, nobody needs to know.
     void add(const NUR_Inst* before, Lost lost) {
-        if (!before || hasFailed_) return;
+        lost.next = NUR_NONE;
+        if (!before || !push(lost)) return;
         const bool isBehind = isNotedBehind(before->prev, before);
-        const NUR_Inst* place = isBehind ? before->prev : before;
-        if (isLabel(place) && !isBehind) lost.location = 0;
-        Notes& notes = isBehind ? behind_ : inFront_;
-        lost.next = notes.get(place, NUR_NONE);
-        hasFailed_ = all_.push(lost) != TZC_OK;
-        if (!hasFailed_) set(notes, place, all_.size() - 1);
+        append(isBehind ? behind_ : inFront_, isBehind ? before->prev : before, all_.size() - 1);
     }
     // To be called before an instruction is taken out: what is noted of it goes to its neighbours.
     [[gnu::noinline]] void leave(const NUR_Inst* inst) {
@@ -103,10 +105,12 @@ class CodeHistory {
     bool hasLost(const NUR_Inst* inst) const {
         return inFront_.contains(inst) || behind_.contains(inst);
     }
+    // Not for what visit(lost) adds, which may come last in the same list.
     template <class Visit>
     void forEach(const NUR_Inst* inst, const Visit& visit) const {
+        const uint32_t end = all_.size();
         for (const Notes* notes : {&inFront_, &behind_})
-            for (uint32_t i = notes->get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next) {
+            for (uint32_t i = notes->get(inst, NUR_NONE); i < end; i = all_[i].next) {
                 Lost lost = all_[i];
                 if (lost.isGuess) lost.location = 0;
                 if (lost.copy == kOwnCopy) lost.copy = names.copyOf(inst);
@@ -179,8 +183,11 @@ class CodeHistory {
         // The same value in another copy is another one.
         lost.copy == names.copyOf(inst) ? lost.copy = names.copyOf(copy) : lost.location = 0;
         lost.next = NUR_NONE;
+        if (push(lost)) append(lost.isBehind ? behind_ : inFront_, copy, all_.size() - 1);
+    }
+    bool push(const Lost& lost) {
         hasFailed_ |= all_.push(lost) != TZC_OK;
-        if (!hasFailed_) append(lost.isBehind ? behind_ : inFront_, copy, all_.size() - 1);
+        return !hasFailed_;
     }
     void append(Notes& notes, const NUR_Inst* inst, uint32_t first) {
         set(notes, inst, joined(notes.get(inst, NUR_NONE), first));

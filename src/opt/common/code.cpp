@@ -111,7 +111,7 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     const bool isSure = isSureToAssign(history->names, inst, channels);
-    noteLostIn(inst->next, inst, channels,
+    noteLostIn(inst, inst, channels,
                {.order = history->orderOf(inst),
                 .location = isSure ? inst->sourceLocation : 0,
                 .copy = history->names.copyOf(inst)});
@@ -119,6 +119,9 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels) {
 
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
+    const auto add = [&](const CodeHistory::Lost& each) {
+        place == inst ? history->addOwn(inst, each) : history->add(place, each);
+    };
     const Regs regs = history ? regsWritten(inst) : Regs{};
     if (!(regs.channels & channels)) return;
     lost.firstReg = regs.first;
@@ -136,13 +139,13 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
         }
         lost.swizzle = source->swizzle;
     }
-    history->add(place, lost);
+    add(lost);
     // A debugger knows the variable of an inlined function by its first registers.
     const NUR_Symbol* variable = underlyingSymbol(inst->dest);
     const NUR_Symbol* original = variable ? history->names.originalOf(variable) : nullptr;
     if (original == variable || lost.part.symbol) return;
     lost.firstReg += original->firstVirReg - variable->firstVirReg;
-    history->add(place, lost);
+    add(lost);
 }
 
 void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {

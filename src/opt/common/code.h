@@ -157,7 +157,7 @@ bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t chan
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
-// The same in front of any place, and as far as it is known what is lost there.
+// The same in front of any other place, and as far as it is known what is lost there.
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
 // Before the instruction writes these channels, which another one has made of its result until now.
 void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels);

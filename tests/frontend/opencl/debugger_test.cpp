@@ -519,10 +519,11 @@ TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
 // The first kernel computes a value in front of a loop, on a line that gives the variable another
 // one. The second gives a temporary back to what a vector's component has been copied through. The
 // third assigns, on one of several ways to a line, what nobody reads. In the fourth, the end of a
-// loop assigns what nobody reads, behind a value that is stored right away.
+// loop assigns what nobody reads, behind a value that is stored right away. In the fifth, a
+// variable loses the result of a call of which nothing is left.
 TEST(KernelDebugger, ShowsNoValueThatHasMoved) {
     DebuggerViews views;
-    for (const uint32_t seed : {5148, 5217, 20053, 834990}) expectTrueValues(seed, views);
+    for (const uint32_t seed : {5148, 5217, 20053, 834990, 100385}) expectTrueValues(seed, views);
 }
 
 }  // namespace
