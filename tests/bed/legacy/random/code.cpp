@@ -294,9 +294,9 @@ void RandomLegacyWriter::handOut() {
         line("STORE", {numbers_.name, results_, "16u"});
         return;
     }
-    // Code may read an output by its name.
+    // Code may also read an output, and not only the temp that it stands for.
     if (options_.integers && options_.type == ztSHADER_TYPE_FRAGMENT && oneIn(3))
-        line("MOV", {color_.name, emit("MUL", 't', {"result.wxzy", "0.5"}, 0, 0xf).name});
+        line("MOV", {color_.name, emit("MUL", 't', {"output(0).wxzy", "0.5"}, 0, 0xf).name});
     if (options_.branches && oneIn(3)) {
         jumpIf("end");
         line("MOV", {color_.name + ".w", read(oneOf(floats_))});
