@@ -205,6 +205,34 @@ TEST(LegacyRoads, Pairs) {
     }
 }
 
+TEST(LegacyRoads, SeparateProgramsAgreeOnTheirBlocks) {
+    useChip("full");
+    useLevel(ztNURCG_FULL_LINKER);
+    const auto compiled = [](Stage stage, const std::string& text) {
+        legacy::installCompilers();
+        return std::move(
+            legacy::compile(Sources{{stage, "#version 450\n" + text + "void main() {}"}}).at(0));
+    };
+    const struct {
+        const char *out, *in;
+        bool isLegal;
+    } cases[] = {
+        {"out B { vec4 a; vec2 b; } x;", "in B { vec4 a; vec2 b; } y;", true},
+        {"out B { vec4 a; } x[2];", "in B { vec4 a; } y[2];", true},
+        {"out B { vec4 a; } x[2];", "in B { vec4 a; } x[3];", false},
+        {"out B { vec4 a; } x;", "in C { vec4 a; } x;", false},
+        {"out B { vec4 a; } x;", "in B { vec3 a; } x;", false},
+        {"out B { vec4 a; } x;", "in vec4 a;", false},
+        {"struct S { vec4 a; }; out S x;", "struct S { vec4 a; }; in S x;", true},
+    };
+    for (const auto& [out, in, isLegal] : cases) {
+        const legacy::ShaderPtr vertex = compiled(Stage::Vertex, out),
+                                fragment = compiled(Stage::Fragment, in);
+        ztSHADER* stages[] = {vertex.get(), fragment.get()};
+        EXPECT_EQ(ztValidateProgramPipeline(2, stages) >= 0, isLegal) << out << " | " << in;
+    }
+}
+
 TEST(LegacyRoads, AStageMayNeedEveryConstantOfTheChip) {
     std::string sum;  // of 256 uniforms, each times a literal of its own
     for (int i = 0; i < 256; ++i) {
