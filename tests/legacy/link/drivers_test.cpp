@@ -53,6 +53,10 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         EXPECT_EQ(Shaders(texts).link(), status) << texts.back();
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, ""), "") << texts.back();
     }
+    // What the compiler has found wrong with a stage ends each link.
+    Shaders shaders({"vertex", "fragment"});
+    shaders.all[1]->notStagesRelatedLinkError = ztSTATUS_UNIFORM_MISMATCH;
+    EXPECT_EQ(shaders.link(), ztSTATUS_UNIFORM_MISMATCH);
 }
 
 TEST(LegacyLink, TellsWhereTheOtherStageHasAMember) {

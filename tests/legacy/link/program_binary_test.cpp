@@ -47,6 +47,19 @@ TEST(ProgramBinary, TheSaverSaysHowMuchRoomItNeeds) {
     tzc::sl::release(buffer);
 }
 
+TEST(ProgramBinary, TheShadersCanBeLoadedAlone) {
+    useChip();
+    LegacyProgram saved, loaded;
+    fillSampleProgram(saved, ztSHADER_TYPE_VERTEX);
+    saved.shaders[0] = parseLegacy("vertex\n uniform float4 a");
+    const std::string bytes = saved.binary();
+    loaded.makeEmptyShaders(ztSHADER_TYPE_VERTEX);
+    auto all = loaded.pointers();
+    ASSERT_EQ(ztLoadGraphicsProgram(bytes.data(), bytes.size(), all.data(), nullptr), ztSTATUS_OK);
+    ASSERT_EQ(all[0]->uniformCount, 1u);
+    EXPECT_STREQ(all[0]->uniforms[0]->name, "a");
+}
+
 TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
     useChip();
     LegacyProgram drawing, computing, foreign;
