@@ -1,6 +1,7 @@
 // Random programs in text: the same for the same seed.
 #pragma once
 
+#include <bit>
 #include <random>
 #include <string>
 #include <vector>
@@ -191,6 +192,13 @@ class RandomInterfaces {
         return code;
     }
 
+    // A number, or what the code that it appends works out.
+    std::string vertexBelow(uint32_t count, std::string& code) {
+        if (chance(70)) return std::to_string(below(count));
+        code += "AND_BITWISE at, isum.y, " + std::to_string(std::bit_floor(count) - 1) + "\n";
+        return "at.x";
+    }
+
     std::string write(const Varying& v, bool isArrayed) {
         const std::string value = scratch(v.isInt, v.width), sum = v.isInt ? "isum" : "fsum";
         std::string code;
@@ -274,7 +282,7 @@ class RandomInterfaces {
         for (Varying& v : inputs) {
             if (seesVertices && v.name.starts_with("gl_")) v.name = "\"gl_in." + v.name + "\"";
         }
-        std::string text = header(kind) + "vec4 global fsum;\nivec4 global isum;\n";
+        std::string text = header(kind) + "vec4 global fsum;\nivec4 global isum;\nint global at;\n";
         for (uint32_t width = 1; width <= 4; ++width) {
             for (const bool isInt : {false, true}) {
                 text += vectorType(isInt, width) + " global " + scratch(isInt, width) + ";\n";
@@ -299,7 +307,8 @@ class RandomInterfaces {
                                       : kind == NUR_SHADER_TE ? outputPoints_
                                                               : 3;
             for (const Varying& v : inputs) {
-                text += read(v, seesVertices ? std::to_string(below(vertices)) : "");
+                const std::string vertex = seesVertices ? vertexBelow(vertices, text) : "";
+                text += read(v, vertex);
             }
             if (kind == NUR_SHADER_TE) text += "ADD fsum, fsum, gl_TessCoord.xyzx\n";
             for (const BuiltIn& each : builtIns) text += std::string(each.code) + "\n";

@@ -45,6 +45,16 @@ void captureSome(NUR_Shader* shader, std::vector<std::string> outputs, uint32_t 
     }
 }
 
+// How a stage gets at the vertices of its patch or primitive.
+void chooseVertexFeatures(uint32_t seed, TZC_HW_CONFIG& chip) {
+    std::mt19937 random(seed);
+    for (const uint32_t feature :
+         {TZC_HW_PATCH_VERTICES_INPUT, TZC_HW_ATTR_INDEX_IN_GROUP, TZC_HW_VTX_BUFFER_COUNT_STATE,
+          TZC_HW_SELECT_MAP_ANY_CHANNEL, TZC_HW_SPECIAL_REG_SWIZZLE, TZC_HW_B0_REGISTER,
+          TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS})
+        setChipFeature(chip, feature, random() % 2);
+}
+
 void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessellation,
                           bool hasGeometry) {
     const RandomInterfaces program(seed, hasTessellation, hasGeometry,
@@ -58,7 +68,7 @@ void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessel
         // Narrower inputs are warned of.
         hepTestCaptureConsole();
         CompileSetup setup = {.chip = useChip(chip), .flags = flags, .runs = 1};
-        setChipFeature(setup.chip, TZC_HW_PATCH_VERTICES_INPUT, seed % 2);
+        if (hasTessellation || hasGeometry) chooseVertexFeatures(seed, setup.chip);
         const std::string verdict = linksRight(shaders.all, setup);
         hepTestTakeConsole();
         EXPECT_EQ(verdict, "") << "seed " << seed << " on " << chip << " with " << flags << "\n"
