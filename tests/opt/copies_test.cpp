@@ -22,8 +22,12 @@ TEST(BlockCopies, Rewrites) {
              "ADD s.x, s.x, a.x; MOV t.x, s.x; MUL o, s.x, s.x"},
             {"RSHIFT k.x, i.x, 2; MOV l.x, k.x; ADD oi.x, l.x, i.x",
              "RSHIFT k.x, i.x, 2; RSHIFT l.x, i.x, 2; ADD oi.x, l.x, i.x"},
-            {"MUL k.x, i.x, i.y; MOV l.x, k.x; ADD oi.x, l.x, i.x",
-             "MUL k.x, i.x, i.y; MUL l.x, i.x, i.y; ADD oi.x, l.x, i.x"},
+            {"MUL k.x, i.x, i.y; MOV l.x, k.x; SUB m.x, n.x, n.y; MOV q.x, m.x; ADD oi.x, l.x, "
+             "i.x; "
+             "ADD on.x, q.x, n.x",
+             "MUL k.x, i.x, i.y; MUL l.x, i.x, i.y; SUB m.x, n.x, n.y; SUB q.x, n.x, n.y; ADD "
+             "oi.x, "
+             "l.x, i.x; ADD on.x, q.x, n.x"},
             {"ADD s.sat.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, t.x",
              "ADD s.sat.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, s.x"},
             {"MOV o, a; MOV t, o; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
@@ -47,6 +51,7 @@ TEST(Copies, Forward) {
             {"MOV t, vec4(1.0, 2.0, 3.0, 4.0); MUL o, t.z, a; ADD p.yz, t.wwxx, a",
              "MUL o, 3.0, a; ADD p.yz, (4.0 1.0), a.yz"},
             {"MOV t, 1.0; MOV oi, ivec4 t", "MOV oi, 1065353216"},
+            {"MOV k, i; ADD o, vec4 k, b"},
             {"MUL s, a, a; MOV t, s; JMPC.lt x, i.x, 0; MOV p, b; LABEL x:; ADD o, t, s",
              "MUL s, a, a; JMPC.lt x, i.x, 0; MOV p, b; LABEL x:; ADD o, s, s"},
             {"MUL s, a, a; MOV t, s; JMPC.lt x, i.x, 0; MOV s, b; LABEL x:; ADD o, t, s"},

@@ -127,11 +127,13 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
     const struct {
         const char* secondCallee;
         bool takesSampler = true;  // or has always the same
-    } rows[] = {{"@look"}, {"@outer"}, {"@look", false}};
-    for (const auto& [callee, takesSampler] : rows) {
+        bool takesImage = true;
+    } rows[] = {{"@look"}, {"@outer"}, {"@look", false}, {"@look", true, false}};
+    for (const auto& [callee, takesSampler, takesImage] : rows) {
         const std::string secondCallee = callee;
-        const ShaderPtr plain = readShader(head + "sampler2D global sampled(stone, " +
-                                           (takesSampler ? "sharp" : "smooth") + R"() other;
+        const ShaderPtr plain =
+            readShader(head + "sampler2D global sampled(" + (takesImage ? "stone" : "wood") + ", " +
+                       (takesSampler ? "sharp" : "smooth") + R"() other;
             function @main(void)() {
                 TEXLD first, both, vec2(0.25, 0.5)
                 TEXLD second, other, vec2(0.25, 0.5)
@@ -155,10 +157,10 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
             return NUR_Function_GetSymFromId(look, look->parameters.ids[index]);
         };
         NUR_Symbol* both = findSymbol(shader.get(), "both");
-        nurSymbolSetSampledImage(both, parameter(0), both->imageIndex,
-                                 takesSampler ? parameter(1) : findSymbol(shader.get(), "smooth"),
-                                 both->samplerIndex);
-        both->functionId = look->symbolId;
+        nurSymbolSetSampledImage(
+            both, takesImage ? parameter(0) : findSymbol(shader.get(), "wood"), both->imageIndex,
+            takesSampler ? parameter(1) : findSymbol(shader.get(), "smooth"), both->samplerIndex);
+        if (takesImage) both->functionId = look->symbolId;
         if (takesSampler) both->samplerFunctionId = look->symbolId;
         for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
             const CompiledStage compiled(shader.get(), {.driverOptions = options});

@@ -32,6 +32,7 @@ TEST(Peephole, SaturationMovesIntoTheWriters) {
             {"ADD t.sat, a, b; SAT o, t"},
             {"ADD p, a, b; SAT o, p"},
             {"MOV t, a; CMOV.lt t, a, b, u; SAT o, t"},
+            {"MOV o, a; CMOV.lt t, a, b, u; SAT o, t"},
             {"STARR arr, 0, a; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR t, vec4 arr, k.x; "
              "SAT o, t"},
             {"AND_BITWISE k.x, i.x, 3; ADD t, a, b; SAT temp(16), t; MOV p, arr[k.x]"},
@@ -119,6 +120,7 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE m.y, n.x, 1u; MUL q.x, m.y, 128u; LOAD on.x, $, q.x",
              "AND_BITWISE m.y, n.x, 1u; LOAD on.x, $, m.ls7.y"},
             {index + "MUL q.x, m.y, 12u; LOAD on.x, $, q.x"},
+            {"AND_BITWISE m.y, n.x, 0u; MAD q.x, m.y, 256u, $; LOAD on, q.x, 0u"},
             {index + "LSHIFT ushort q.x, m.y, 2; LOAD on.x, $, q.x"},
             {"AND_BITWISE m.y, n.x, 0u; MUL q.x, m.y, 4u.neg; LOAD on.x, $, q.x"},
             {"AND_BITWISE m.y, n.x, 0u; LSHIFT q.x, m.neg.y, 2; LOAD on.x, $, q.x"},
