@@ -18,27 +18,13 @@ inline std::string withMain(const std::string& declarations, const std::string& 
     return declarations + "\nfunction @main(void)() {\n" + code + "\n}\n";
 }
 
-// Before a pass it makes analyses that may be spoiled. Behind it the checkers hold those that the
-// pass has not reported against a new build.
-inline const tzc::Pass kAsksForEverything = {
-    "the next pass", [](TZC_PASS_WORKER*) { return TZC_OK; },
-    [](TZC_PASS_PROPERTY* property, void*) {
-        property->flags = TZC_PASS_NEEDS_CALL_GRAPH | TZC_PASS_NEEDS_CFG | TZC_PASS_NEEDS_DU_CHAINS;
-    },
-    [](TZC_PASS_WORKER*) { return 1u; }};
-
 struct Subject {
     explicit Subject(const std::string& text, const TZC_HW_CONFIG& chip = useChip(),
                      uint32_t compileFlags = 0, const std::string& options = "")
         : shader(readShader(text)), compiler(shader.get(), chip, compileFlags, options) {}
 
     std::string run(const tzc::Pass& pass, void* passData = nullptr) {
-        if (shader->level < NUR_LEVEL_MIDDLE) return compiler.run(pass, 0, passData);
-        std::string complaint = compiler.run(kAsksForEverything);
-        if (complaint.empty()) complaint = compiler.run(pass, 0, passData);
-        if (!complaint.empty()) return complaint;
-        complaint = compiler.run(kAsksForEverything);
-        return complaint.empty() ? "" : pass.name + (": " + complaint);
+        return compiler.run(pass, 0, passData);
     }
     // And the shader computes what it did before.
     std::string runAndCompare(const tzc::Pass& pass, void* passData = nullptr) {

@@ -256,6 +256,8 @@ TZC_ERR TZC_IS_Perform(TZC_PASS_WORKER* worker) {
         for (NUR_Function* function : functionsOf(shader))
             TZC_TRY(scheduleFunction(&ctx, function));
         NUR_Shader_RenumberInstIds(shader);
+        // Once registers are allocated, only those keep the order of instructions.
+        if (ctx.options->instance) report(worker, TZC_PASS_SPOILS_DEF_USE);
     }
     if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling ends for shader(%d)\n", shader->id);
     dumpIfAsked(shader, "After Instruction Scheduling.");

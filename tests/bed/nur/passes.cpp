@@ -77,11 +77,25 @@ std::string Compiler::checked(const std::function<TZC_ERR()>& step) {
     return checker.failedPass + " failed with " + std::to_string(err);
 }
 
+// Before a pass it makes analyses that may be spoiled. Behind it the checkers hold those that the
+// pass has not reported against a new build. Whoever checks more looks at the analyses too.
+static const tzc::Pass kAsksForEverything = {
+    "the next pass", [](TZC_PASS_WORKER*) { return TZC_OK; },
+    [](TZC_PASS_PROPERTY* property, void*) {
+        property->flags = TZC_PASS_NEEDS_CALL_GRAPH | TZC_PASS_NEEDS_CFG | TZC_PASS_NEEDS_DU_CHAINS;
+    },
+    [](TZC_PASS_WORKER*) { return 1u; }};
+
 std::string Compiler::run(const tzc::Pass& pass, uint32_t instance, void* passData) {
     TZC_PASS_PROPERTY property = {};
     pass.getPassProp(&property, passData);
     if (auto* own = tzcOPTN_GetPassOptions(&options, property.optionKind, instance)) own->on = 1;
-    return checked([&] { return tzc::runPass(&pm, pass, instance, passData); });
+    const bool hasOthers = !alsoCheck && request.shader->level >= NUR_LEVEL_MIDDLE;
+    return checked([&] {
+        if (hasOthers) TZC_TRY(tzc::runPass(&pm, kAsksForEverything));
+        TZC_TRY(tzc::runPass(&pm, pass, instance, passData));
+        return hasOthers ? tzc::runPass(&pm, kAsksForEverything) : TZC_OK;
+    });
 }
 
 std::string Compiler::compile(uint32_t flags, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
