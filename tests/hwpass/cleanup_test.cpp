@@ -5,6 +5,7 @@
 #include "bed/option_word.h"
 #include "bed/seeds.h"
 #include "hwpass/fixture.h"
+#include "nur/emitter.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"
 
@@ -36,10 +37,26 @@ TEST(FinalCleanup, ArraysWithoutRegisterAllocation) {
         {"LDARR t, u[2], i\nADD r, t, v", "ADD MOV ADD"},
         {"LDARR t, u[1], k\nADD r, t, v", "ADD"},
         {"LDARR t, u, i\nADD r, t, u[3]", "MOV ADD"},
+        {"LDARR t, u, i\nTEXLD r, tex, t.xy", "TEXLD"},
+        {"LDARR t.sat, u, i\nADD r, t, v", "MOV ADD"},
+        {"LDARR t, u.neg, i\nADD r, t, v", "MOV ADD"},
+        {"LDARR vec4 a, u, i\nMOV r, a[i.x]", "MOV MOV"},
+        {"LDARR r, u, i.abs", "ABS MOV MOV"},
+        {"STARR vec4 temp(20), i.abs, v\nMOV r, vec4 temp(21)", "ABS MOV MOV MOV"},
+        // an index that comes from an array itself, and goes into others
+        {"MOV int temp(30), 1\nMOV int temp(31), 0\nLDARR i, steps, i\nLDARR r, u, i\nADD s, i, 1",
+         "MOV MOV MOV MOV ADD"},
+        {"MOV int temp(30), 1\nMOV int temp(31), 0\nLDARR i, steps, i\nMOV r, u[i.x]",
+         "MOV MOV MOV MOV"},
+        {"LDARR t, u, i\nSTARR vec4 temp(20), i, t\nMOV r, vec4 temp(21)", "MOV MOV MOV"},
+        {"MOV t, v\nJMPC.gt next, v.x, 0.0\nLDARR t, u, i\nLABEL next:\nADD r, t, v",
+         "MOV JMPC MOV LABEL ADD"},
     };
     uint32_t allocatesRegisters = 0;
     for (const auto& [code, opcodes] : cases) {
-        Subject subject(withMain(kArrays, kFill + code));
+        Subject subject(withMain(
+            kArrays + "int[2] global steps ==> temp(30);\nint out s;\nsampler2D uniform tex;",
+            kFill + code));
         EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP), &allocatesRegisters), "") << code;
         EXPECT_EQ(subject.opcodes(), "AND_BITWISE MOV MOV " + std::string(opcodes)) << code;
     }
@@ -54,11 +71,14 @@ TEST(FinalCleanup, LeavesNoModifierThatTheChipLacks) {
     for (const char* code : {"ADD r, v, 2.0.neg", "ADD r, v, -2.0.abs.neg", "ADD r, v, 2.0.neg.abs",
                              "ADD r, v, v.neg.abs", "ADD i, n, 7.neg\nCONVERT r, i",
                              "ADD uint i, uint n, 5u.neg\nCONVERT r, i"}) {
-        Subject subject(withMain(kArrays, code));
-        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP)), "") << code;
-        const NUR_Operand* source = subject.insts()[0]->src[1];
-        EXPECT_EQ(source->modifierOrder, NUR_MODORDER_NONE);
-        EXPECT_FALSE(source->modifier & NUR_SRCMOD_NEG) << code;
+        for (const bool isEncodedHere : {false, true}) {
+            Subject subject(withMain(kArrays, code),
+                            chipWith({{TZC_HW_FULL_LINKER, isEncodedHere}}));
+            EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP)), "") << code;
+            const NUR_Operand* source = subject.insts()[0]->src[1];
+            EXPECT_EQ(source->modifierOrder, NUR_MODORDER_NONE);
+            EXPECT_FALSE(source->modifier & NUR_SRCMOD_NEG) << code;
+        }
     }
 }
 
@@ -71,11 +91,27 @@ TEST(FinalCleanup, WhatIntegersChooseIsSaturatedApart) {
         {"SELECT.nz r.sat, n, v, 0.5", "SELECT MOV"},
         {"MOV r, v\nCMOV.gt r.sat.xz, n, 0, v.wzyx", "MOV MOV CMOV"},
         {"MOV r, v\nCMOV.gt r.sat.xz, v.x, 0.0, v.wzyx", "MOV CMOV"},
+        {"SELECT.nz a[1].sat, n, v, 0.5\nMOV r, a[1]", "SELECT MOV MOV"},
+        {"I2F r.sat, n", "I2F MOV"},
+        {"I2F r, n.neg", "I2F"},
     };
     for (const auto& [code, opcodes] : cases) {
         Subject subject(withMain(kArrays, code));
         EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP)), "") << code;
         EXPECT_EQ(subject.opcodes(), opcodes) << code;
+    }
+}
+
+// On such a chip the value comes from the channels that the result goes to.
+TEST(FinalCleanup, AtomicsHaveTheirValueInEachChannel) {
+    for (const auto& [code, channels] :
+         {std::pair("ATOMADD i, base, 0u, n", "xxxx"), {"ATOMCMPXCHG i, base, 0u, n", "xyxy"}}) {
+        Subject subject(
+            withMain("CL:compute\nlevel 7\nuint uniform base;\nivec4 in n;\nint global i;", code),
+            chipWith({TZC_HW_MEMORY_DEST}));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_FCP)), "");
+        const NUR_Operand* value = subject.insts()[0]->src[2];
+        EXPECT_EQ(value->swizzle, Value(subject.symbol("n")).swizzled(channels).operand().swizzle);
     }
 }
 
@@ -108,6 +144,14 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
          "VX_ABSDIFF VX_ABSDIFF"},
         {"ADD t, a, a\nVX_ICASTD r, t", "ADD MOV"},
         {"VX_ABSDIFF t, a, a\nVX_ICASTD r, t.neg", "VX_ABSDIFF MOV"},
+        {"VX_ABSDIFF t, a, a\nVX_ICASTD r, t.wzyx", "VX_ABSDIFF MOV"},
+        {"VX_ABSDIFF t, a, a\nVX_ICASTD r.sat, t", "VX_ABSDIFF MOV"},
+        {"VX_ABSDIFF t, a, a\nMOV w, t\nVX_ICASTD r, t", "VX_ABSDIFF MOV MOV"},
+        {"MOV t, a\nJMPC.gt next, a.x, 0\nVX_ABSDIFF t, a, a\nLABEL next:\nVX_ICASTD r, t",
+         "MOV JMPC VX_ABSDIFF LABEL MOV"},
+        {"VX_ICASTP s, a\nLABEL next:\nVX_ABSDIFF r, s, a", "MOV LABEL VX_ABSDIFF"},
+        {"VX_ICASTP s, a\nVX_ABSDIFF r, s.neg, a", "MOV VX_ABSDIFF"},
+        {"VX_ICASTP s, a\nVX_ABSDIFF t, s, a\nVX_ABSDIFF r, s, t", "MOV VX_ABSDIFF VX_ABSDIFF"},
         {"MOV r, a\nVX_ABSDIFF t, a, a\nMOV w, r\nVX_ICASTD r, t", "MOV VX_ABSDIFF MOV MOV"},
         {"MOV w, a\nVX_ICASTP s, w\nMOV w, 0\nVX_ABSDIFF r, s, w", "MOV MOV MOV VX_ABSDIFF"},
         {"VX_DP4X4_B r, u, a, a, __undef, wide", "MOV VX_DP4X4_B"},
@@ -283,6 +327,51 @@ TEST(LastCleanup, SixteenBitValuesGetTheirTypes) {
     EXPECT_EQ(insts[9]->src[1]->immediate, 3u << 4);
 }
 
+TEST(LastCleanup, ChangesOnlyWhatTheChipTakesOtherwise) {
+    const struct {
+        const char* code;
+        const char* after;
+        uint32_t threadMode = NUR_THREAD_BOTH_DEFAULT;
+        uint32_t dual16Mode = 1;
+    } cases[] = {
+        {"MOV h, h", "MOV half half"},
+        {"MOV h, h", "CONV half half 1", NUR_THREAD_BOTH_DEFAULT, 0},
+        {"ADD h, h, h", "ADD half half half", NUR_THREAD_T0},
+        {"MOV i, half 0.5", "MOV int 14336", NUR_THREAD_T0},
+        {"CONV j, s, 2", "CONV int short 2"},
+        {"CONV s, i, 2", "CONV short int 3"},
+        {"CONV f, u, 2", "CONV float uint 2", NUR_THREAD_BOTH_DEFAULT, 0},
+        {"STORE_ATTR f, i, 0, f", "STORE_ATTR float int 0 float"},
+        {"STORE_ATTR s, i, 0, s", "STORE_ATTR uint int 0 uint"},
+        {"STORE_ATTR c, i, 0, uchar c", "STORE_ATTR uint int 0 uint"},
+        {"ATTR_ST c, i, 0, c", "ATTR_ST uint int 0 uint"},
+        {"ATTR_LD h, i, 0, 0", "ATTR_LD float int 0 0", NUR_THREAD_T0},
+    };
+    for (const auto& [code, after, threadMode, dual16Mode] : cases) {
+        Subject subject(withMain(R"(ES30:fragment
+            level 8
+            half global hp h;
+            float global hp f;
+            int global mp i;
+            int global mp j;
+            uint global mp u;
+            short global mp s;
+            char global mp c;)",
+                                 code));
+        subject.shader->dual16Mode = dual16Mode;
+        subject.insts()[0]->threadMode = threadMode;
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_CGCLEANUP)), "");
+        const NUR_Inst* inst = subject.insts()[0];
+        std::string text = NUR_OpcodeNames[inst->opcode];
+        text += std::string(" ") + typeInfo(inst->dest).name;
+        for (const NUR_Operand* source : sourcesOf(inst)) {
+            const bool isNumber = source->kind == NUR_OPND_IMMEDIATE;
+            text += " " + (isNumber ? std::to_string(source->immediate) : typeInfo(source).name);
+        }
+        EXPECT_EQ(text, after) << code;
+    }
+}
+
 TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
     Subject subject(withMain(R"(VK:fragment
         level 8
@@ -319,7 +408,9 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         JMPC.lt second, r.x, 0.7
         JMPC.gt over, r.x, 1.0
         KILL
-        LABEL over:)"),
+        LABEL over:
+        JMPC.lt last, r.x, 0.2
+        LABEL last:)"),
                     chipWith({TZC_HW_END_OF_BLOCK_BIT, {TZC_HW_IMAGE_INSTS, false}}));
     uint32_t type = 0;
     for (NUR_Inst* read : subject.insts(NUR_OP_TEXLD)) read->resOpType = ++type;

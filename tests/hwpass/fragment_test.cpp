@@ -110,11 +110,20 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
         int global lp low;
         vec2 global mp f;
         vec2 global mp g;
-        int[3] global mp array ==> temp(40);)";
+        int[3] global mp array ==> temp(40);
+        vec2 global hp wide;
+        int global hp exact;
+        sampler2D uniform hp fine;
+        sampler2D[2] uniform lp layers;
+        float out mp gl_FragDepth;
+        int out mp gl_SampleMask;
+        vec2 in mp gl_PointCoord;
+        bool in mp gl_FrontFacing;)";
     const struct {
         const char* code;
         uint32_t option;
         const char* raised;
+        bool hasNewStates = false;
     } cases[] = {
         {"ADD i, j, 4\nLOAD color, base, i", 0, "i "},
         {"LOAD color, base, low", 0, "low "},
@@ -130,13 +139,46 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
         {"TEXLD i, whole, f\nXOR_BITWISE low, low, 1", 0, "i low "},
         {"CSELECT.gz i, j, int base, j\nADD j, i, i", 0, ""},
         {"CSELECT.gz i, j, int base, j\nADD f.x, float i, 1.0", 0, "i j "},
+        {"XOR_BITWISE i, i, 40000\nCSELECT.gz j, j, int base, j\nAND_BITWISE array[0], 1, 1", 0,
+         "i j array "},
+        {"CSELECT.selmsb exact, i, i, i\nNOT_BITWISE j, j", 0, "i j "},
+        {"AND_BITWISE exact, exact, 1\nCSELECT.selmsb i, exact, j, j", 0, ""},
+        // memory and images
+        {"STORE i, base, 4u, j", 0, "i j "},
+        {"ATOMADD i, base, 4u, j", 0, ""},
+        {"IMG_LOAD color, i, j, low", 0, "i "},
+        {"IMG_STORE count, i, j, k", 0, "k count i "},
+        {"IMG_STORE_3D count, i, j, array[0]", 0, "count i j array "},
+        {"MOVA i, j", 0, "i "},
+        // textures
+        {"TEXLD f, fine, g", 0, "f "},
+        {"TEXLD exact, whole, f\nXOR_BITWISE low, low, 1", 0, ""},
+        {"TEXLD i, whole, f\nXOR_BITWISE low, low, 1", 0, "", true},
+        {"TEXLD_GATHER color, tex, f", 0, "color f "},
+        {"TEXLD_GATHER_PCF color, tex, f", 0, "color f "},
+        {"TEXLD color, tex, uv", 0, ""},
+        {"TEXLD color, tex, uv\nADD low, low, k", 0x1, "uv k "},
+        {"TEXLD color, tex, gl_PointCoord", 0x1, ""},
+        {"MOV f, g\nTEXLD color, tex, f", 0x1, ""},
+        {"LDARR i, layers, j\nTEXLD color, i, f", 0, "color i "},
+        {"LDARR f, vec2 temp(40), j\nTEXLD color, tex, f", 0x1, ""},
+        // what options name
+        {"RCP f, g\nFRAC f, g\nMOD f, g, 3.0", 0, ""},
+        {"RCP f, g", 0x2, "f g "},
+        {"FRAC f, g", 0x4, "f g "},
+        {"ADD wide, uv, uv\nMOD g, wide, 3.0", 0x4, "g "},
+        // built-ins
+        {"MOV gl_FragDepth, 0.5", 0, "gl_FragDepth "},
+        {"CONVERT f.x, gl_FrontFacing", 0, ""},
+        {"CONVERT i, uv.x", 0, "uv "},
     };
-    for (const auto& [code, option, raised] : cases) {
-        Subject subject(withMain(head, code));
+    for (const auto& [code, option, raised, hasNewStates] : cases) {
+        Subject subject(withMain(head, code), chipWith({{TZC_HW_INST_STATES_V2, hasNewStates}}));
         const OptionWord word(ztOPTION_DUAL16_HIGHP, option);
         ASSERT_EQ(subject.run(TZC_PASS(TZC_ADJPRECISION)), "");
         std::string names;
-        for (const char* name : {"uv", "k", "color", "count", "i", "j", "low", "f", "g", "array"}) {
+        for (const char* name : {"uv", "k", "color", "count", "i", "j", "low", "f", "g", "array",
+                                 "gl_FragDepth", "gl_PointCoord", "gl_FrontFacing"}) {
             const NUR_Symbol* variable = subject.symbol(name);
             if (variable->precision == NUR_PRECISION_HIGH) names += name + std::string(" ");
             for (uint32_t reg = 0; reg < NUR_Symbol_GetVirRegCount(nullptr, variable); ++reg) {
@@ -164,10 +206,15 @@ TEST(Dual16, IsChosenWhereItPays) {
     const auto mix = [](uint32_t narrow, uint32_t wide) {
         return repeated("ADD r, a, a", narrow) + repeated("ADD r, a, h", wide);
     };
+    const std::string more = head + R"(
+        vec4[4] uniform mp u;
+        uint uniform hp base;
+        ivec2 in flat hp n;)";
     const struct {
         std::string text;
         uint32_t mode;
         bool isChosen;
+        FeatureSetting feature = TZC_HW_DUAL16;
     } cases[] = {
         {withMain(head, mix(4, 6)), 2, true},
         {withMain(head, mix(3, 7)), 2, false},
@@ -178,13 +225,74 @@ TEST(Dual16, IsChosenWhereItPays) {
         {withMain(head + "vec4[3] in hp more;\nvec4[5] in mp most;", mix(9, 0)), 3, false},
         {withMain(head + "function @f(void)() { RET\n}", mix(9, 0) + "CALL @f"), 3, false},
         {withMain("VK" + head.substr(4), mix(9, 0)), 3, false},
+        // copies of constant registers
+        {withMain(more, mix(9, 0) + repeated("MAD r, u[0], u[1], u[2]", 2)), 2, false},
+        {withMain(more, mix(9, 0) + repeated("MAD r, u[1], u[1], u[1]", 2)), 2, true},
+        {withMain(more, mix(9, 0) + repeated("MAD r, u[n.x], u[n.x], u[n.x]", 2)), 2, false},
+        {withMain(more, mix(9, 0) + repeated("MAD r, u[0], u[1], u[2]", 2)), 2, true,
+         TZC_HW_MANY_CONST_READS},
+        // numbers that a jump cannot hold
+        {withMain(more, mix(10, 0) + repeated("JMPC.eq end, n.x, 7", 3) + "LABEL end:"), 2, true},
+        {withMain(more, mix(10, 0) + repeated("JMPC.eq end, n.x, 70000", 3) + "LABEL end:"), 2,
+         false},
+        // reads that fill half a register
+        {withMain(more, mix(7, 0) + repeated("LOAD r, base, 0u", 3)), 2, true},
+        {withMain(more, mix(6, 0) + repeated("LOAD r, base, 0u", 4)), 2, false},
+        {withMain(more, mix(6, 0) + repeated("LOAD r, base, 0u", 4)), 2, true,
+         TZC_HW_FAST_HALF_READS},
     };
-    for (const auto& [text, mode, isChosen] : cases) {
-        Subject subject(text, useChip("dual16"));
+    for (const auto& [text, mode, isChosen, feature] : cases) {
+        Subject subject(text, chipWith({feature}, "dual16"));
         const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), word(ztOPTION_DUAL16_MODE, mode);
         ASSERT_EQ(subject.run(TZC_PASS(TZC_DUAL16)), "");
         EXPECT_EQ(subject.shader->dual16Mode, isChosen) << text.substr(0, 300);
         EXPECT_EQ(subject.shader->attributes.ids[0], subject.symbol(isChosen ? "h" : "a")->id);
+    }
+}
+
+TEST(Dual16, IsLeftWhereFullValuesAreWanted) {
+    const struct {
+        void (*change)(NUR_Shader*);
+        uint32_t option;
+        bool isChosen;
+    } cases[] = {
+        {[](NUR_Shader*) {}, ztOPTION_DUAL16_GIVEN, true},
+        {[](NUR_Shader* shader) { shader->clientKind = NUR_CLIENT_VG; }, ztOPTION_DUAL16_GIVEN},
+        {[](NUR_Shader* shader) { shader->clientApi = NUR_API_VG; }, ztOPTION_DUAL16_GIVEN},
+        {[](NUR_Shader* shader) { shader->flags |= NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY; },
+         ztOPTION_DUAL16_GIVEN},
+        {[](NUR_Shader* shader) { shader->id = 3; }, ztOPTION_DUAL16_WINDOW},
+        {[](NUR_Shader*) {}, ztOPTION_DEBUG_LEVEL},
+    };
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, 3);
+    for (const auto& [change, option, isChosen] : cases) {
+        Subject subject(withMain("ES30:fragment\nlevel 7\nvec4 out mp r;", "MOV r, 0.5"),
+                        useChip("dual16"));
+        const OptionWord word(option, 4);
+        change(subject.shader.get());
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_DUAL16)), "");
+        EXPECT_EQ(subject.shader->dual16Mode, isChosen) << option;
+    }
+}
+
+TEST(Dual16, InputsForEachThreadComeFirst) {
+    for (const auto& [isNarrow, order] : {std::pair(false, "bdeac"), {true, "debac"}}) {
+        Subject subject(withMain(R"(ES30:fragment
+            level 7
+            vec4 in mp a;
+            vec2 in hp b;
+            vec2 in mp c;
+            vec3 in hp d;
+            vec4 in hp e;
+            vec4 out mp r;)",
+                                 "ADD r, a, c.xyxy"),
+                        chipWith({{TZC_HW_DUAL16_NARROW_IO, isNarrow}}, "dual16"));
+        const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, 3);
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_DUAL16)), "");
+        std::string names;
+        for (uint32_t id : idsOf(subject.shader->attributes))
+            names += textAt(subject.shader.get(), symbolAt(subject.shader.get(), id)->nameId);
+        EXPECT_EQ(names, order);
     }
 }
 
@@ -234,6 +342,16 @@ TEST(Dual16, BothThreadsComputeWhatOneDoes) {
         "n, 1\n"
         "STARR vec4 temp(41), j, a.yyxx\nLDARR t, vec4 temp(40), j\nADD r, t, vec4 temp(42)",
         "AND_BITWISE j, n, 48\nLOAD t, data_BaseAddr.x, j\nADD r, t, a",
+        "CSELECT.gz exact, a.x, n.neg, 70000\nCSELECT.gz i, h.x, step.neg, 3\nCONVERT r, i",
+        "CSELECT.nz r.sat, n, a, tint\nCSELECT.nz wide.sat, i, h, offset\nADD r, r, wide",
+        "MOV exact, ivec2 a.xy\nMOV r, a",
+        "MOV exact, ivec2 tint.xy\nMOV r, a",
+        "CSELECT.lz t, n, h, tint\nADD t, t, tint.neg\nCSELECT.nz r, t, a, 0.5",
+        "COMPARE.eq b, tint.x, palette[1].x\nCSELECT.nz r, b, a, tint",
+        "COMPARE.ne b, a.x, 0.1\nCSELECT.nz r, b, a, tint",
+        "CONVERT i, a.x\nATOMADD i, data_BaseAddr.x, 0u, i\nLOAD exact.x, data_BaseAddr.x, 0u\nMOV "
+        "r, a",
+        "CONVERT i, a.x\nADD int t.x, i, i\nSTORE int t.x, data_BaseAddr.x, 4u, int t.x\nMOV r, a",
     };
     for (const char* code : cases) {
         const ShaderPtr source = readShader(withMain(head, code));

@@ -120,17 +120,55 @@ TEST(LowPreprocess, MovesAConstantOffsetIntoTheArrayWhenNobodyElseSeesIt) {
         {"ADD int temp(20), i, 3\n" + read + "ADD r, r, int temp(20)", 10},
         {"ADD int temp(20), i, 3\n" + read + "LDARR r, int temp(10), int temp(21)", 10},
         {"ADD i, i, 1\nADD int temp(20), i, -1\n" + read, 10},
+        {"ADD i, i, 4\nADD int temp(20), i, 3.neg\n" + read, 10},
+        {"ADD int temp(20), i, i\n" + read, 10},
+        {"ADD int temp(20), i, 3\n" + read + "ADD r, r, a[temp(20).x]", 10},
+        {"ADD i, i, -4\nADD int temp(20), i, 3\nMOVA int temp(21), int temp(20).neg\n"
+         "LDARR r, int temp(10), int temp(21)",
+         10},
+        {"ADD s, i, 3\nMOVA int temp(21), s\nLDARR r, int temp(10), int temp(21)", 10},
+        {"ADD int temp(30), i, 3\nMOVA int temp(21), int temp(30)\n"
+         "LDARR r, int temp(10), int temp(21)\nLDARR s, int temp(31), -1",
+         10},
     };
     for (const auto& [code, base] : cases) {
         Subject subject(withMain(R"(VK:fragment
             level 5
             int in n;
             int out r;
+            int out s;
             int global i;
-            int[6] global a ==> temp(10);)",
+            int[6] global a ==> temp(10);
+            int[2] global b ==> temp(30);)",
                                  fill + code));
         EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "");
         EXPECT_EQ(subject.insts(NUR_OP_LDARR)[0]->src[0]->symbol->regNumber, base) << code;
+    }
+}
+
+TEST(LowPreprocess, OnlyWhoGetsAnImageInARegisterIsInlined) {
+    for (const bool takesAny : {false, true}) {
+        Subject subject(R"(VK:fragment
+            level 5
+            image_2d uniform picture;
+            ivec2 in n;
+            uint in address;
+            vec4 out r;
+            function @named(void)() { IMG_LOAD r, picture, n
+            }
+            function @given(void)() { IMG_LOAD r, address, n
+            }
+            function @main(void)() {
+                CALL @named
+                CALL @given
+            })",
+                        chipWith({{TZC_HW_IMAGE_ANY_SOURCE, takesAny}}));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_LLPREPROC)), "");
+        const auto isInlined = [&](const char* name) {
+            return bool(findFunction(subject.shader.get(), name)->flags & NUR_FUNCFLAG_INLINE);
+        };
+        EXPECT_FALSE(isInlined("named"));
+        EXPECT_EQ(isInlined("given"), !takesAny);
     }
 }
 

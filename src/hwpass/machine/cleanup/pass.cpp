@@ -18,9 +18,11 @@ namespace {
 // ---- dual-16 shaders
 
 bool holdsFloat(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* source) {
-    return std::ranges::any_of(defsReaching(du, inst, source), [du](uint32_t index) {
+    return std::ranges::any_of(defsReaching(du, inst, source), [&](uint32_t index) {
         const NUR_Inst* writer = defAt(du, index)->inst;
-        return isRealInst(writer) && typeInfo(writer->dest).flags & NUR_BUILTIN_FLOAT;
+        if (isRealInst(writer)) return isFloat(writer->dest);
+        const NUR_Symbol* input = variableIn(source);
+        return input && innermostType(shaderOf(input), input->typeId).flags & NUR_BUILTIN_FLOAT;
     });
 }
 
