@@ -12,6 +12,8 @@ TEST(ComplexNumbers, ConjugationMovesIntoReadersOfTheWholeNumber) {
                        {"CONJ t.xy, a.zw; CMUL o, b, t.xy"},
                        {"CONJ t.xy, a; CONJ o.xy, t.xy"},
                        {"CONJ t.xy, a; CMULCJ o.xy, b, t.xy"},
+                       {"CONJ t, a; CMUL o.xy, b, t.xy"},
+                       {"ABS t, a; CMUL o.xy, b, t.xy"},
                    });
 }
 

@@ -206,6 +206,7 @@ TEST(Temporaries, Rewrites) {
             {"ADD t, a, b; MOV o.sat, t"},
             {"ADD t.sat, a, b; MOV o, t"},
             {"MOV half t.x, a.x; ADD o.x, t.x, b.x"},
+            {"AND_BITWISE k.x, i.x, 3; MOV t, table[k.x]; MOV k.x, 0; ADD o, t, b"},
             {"MOV h, a; MOV oi, h", Rewrite::kUnchanged, "ivec4 mp global h;"},
             {"LOAD h, $, 16u; MOV m, h; ADD on, m, m", "LOAD h, $, 16u; ADD on, h, h",
              "uvec4 mp global h;"},

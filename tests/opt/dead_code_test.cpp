@@ -40,6 +40,7 @@ TEST(DeadCode, Channels) {
     // The library is linked later.
     expectRewrites({.passes = {kPass}, .isRun = false},
                    {{"VX_ABSDIFF k, i, i; MOV oi, 1"},
+                    {"ADD.pack m.xy, n, n; MOV on, m.x"},
                     {"INTRINSIC t, image_store, [image, ivec2(1, 2), a]; MOV o, b",
                      Rewrite::kUnchanged, "image_2d uniform layout(set=0 binding=7) image;"}});
 }

@@ -48,6 +48,7 @@ TEST(Peephole, SignsMoveIntoTheReaders) {
                        {"NEG t, a; AND_BITWISE on, uvec4 t, n"},
                        {"NEG t, a; AND_BITWISE o, t, b"},
                        {"NEG t, a; RSHIFT o, t, 1"},
+                       {"NEG t, a; STORE s, $, 0u, t"},
                        {"NEG t, a; ADD o, t.abs, b"},
                        {"NEG k, i; ADD oi, k, i"},
                        {"MOV s, a; NEG t, s; MOV s, b; ADD o, t, s"},
@@ -84,6 +85,13 @@ TEST(Peephole, ProductsAndRoots) {
                    });
 }
 
+// Such an operation takes a register for several small numbers in each channel.
+TEST(Peephole, PackedOperationsReadWhatTheyDid) {
+    Trial trial = withSteps(TZC_PH_OPT_MODIFIERS | TZC_PH_OPT_MAD);
+    trial.isRun = false;
+    expectRewrites(trial, {{"MUL t, a, b; ADD.pack o, t, u"}, {"NEG t, a; ADD.pack o, t, u"}});
+}
+
 TEST(Peephole, Trees) {
     expectRewrites(
         withSteps(0),
@@ -104,6 +112,8 @@ TEST(Peephole, Trees) {
             {"MUL t, a, 2.0; MAD o.zw, t, 4.0, b", "MUL t, a, 2.0; MAD o.zw, a.zw, 8.0, b.zw"},
             {"MOV s, a; ADD s.x, s.x, s.y; ADD o.x, s.x, s.z"},
             {"MUL t, a, 2.0; LABEL next:; MAD o, t, 4.0, b; JMPC.lt next, 1, 0"},
+            {"AND_BITWISE k.x, i.x, 3; MOV temp(16), b; ADD t.x, temp(16).x, temp(16).y; MOV "
+             "arr[k.x], a; ADD o.w, t.x, temp(16).z"},
         });
 }
 

@@ -38,6 +38,7 @@ TEST(Simplify, Identities) {
              "MOV o.sat, a; MOV oi, i; MOV on, n"},
             {"AND_BITWISE oi, i, 255"},
             {"ADD oi.isat, i, 0"},
+            {"CONVERT oi.isat, i", "MOV oi, i"},
             {"ADD oi.isat, 1, 2"},
             {"ADD oi, i.abs, 0"},
             {"ADD on, n.ls2, 0u"},

@@ -80,6 +80,8 @@ TEST(Subexpressions, LoadsBesideStoresThatMayReachThem) {
         {
             {"LOAD m.x, $, 32u; STORE uvec8 temp(300), $, 16u, uvec8 temp(310); LOAD on.x, $, 32u"},
             {"LOAD m.x, $, 4u; STORE q, $, 32u.neg, n; LOAD on.x, $, 4u"},
+            {"LOAD m.x, $, 4u; STORE q.x, others[k.x], 4u, n.x; LOAD on.x, $, 4u",
+             Rewrite::kUnchanged, "uint[2] storage block_addr others;"},
         });
 }
 

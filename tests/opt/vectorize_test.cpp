@@ -59,6 +59,16 @@ TEST(Vectorize, Arrays) {
         });
 }
 
+// In dual-16 mode the address register holds each of its channels twice.
+TEST(Vectorize, NoMoreThanTwoIndexesInAFragmentShader) {
+    expectRewrites({kPass},
+                   {{"AND_BITWISE k, i, 3; MOVA l.x, k.x; MOVA l.y, k.y; MOVA l.z, k.z; "
+                     "LDARR o, table, l.x; LDARR p, table, l.y; LDARR s, table, l.z; ADD "
+                     "p, p, s",
+                     "AND_BITWISE k, i, 3; MOVA l.xy, k.xy; MOVA l.z, k.z; LDARR o, "
+                     "table, l.x; LDARR p, table, l.y; LDARR s, table, l.z; ADD p, p, s"}});
+}
+
 TEST(Vectorize, ResultsMoveIntoOneRegister) {
     expectRewrites({kPass},
                    {
@@ -80,7 +90,8 @@ TEST(Vectorize, ResultsMoveIntoOneRegister) {
                    });
     expectRewrites({.passes = {kPass}, .isRun = false},
                    {{"ADD x, i.x, 1; ADD y, i.y, 1; VX_ABSDIFF oi, x, y", Rewrite::kUnchanged,
-                     "int global x; int global y;"}});
+                     "int global x; int global y;"},
+                    {"ADD.pack m.x, n.x, 1u; ADD.pack m.y, n.y, 1u; MOV on, m"}});
 }
 
 TEST(Vectorize, RandomShaders) {

@@ -201,7 +201,6 @@ void inheritQualities(NUR_Symbol* packed, const TZC_VEC_IO_GROUP& group) {
     packed->ioBlockId = first->ioBlockId;
     if (!(first->flags & NUR_SYMFLAG_FLAT))
         packed->flags2 |= first->flags2 & NUR_SYMFLAG2_NOPERSPECTIVE;
-    packed->precision = first->precision;
     bool isUsed = false;
     for (NUR_Symbol* member : membersOf(group)) {
         isUsed |= !(member->flags & NUR_SYMFLAG_UNUSED);

@@ -39,6 +39,21 @@ struct Facts {
                 EXPECT_EQ(defAt(&du, def)->web, usage->web);
             }
         }
+        for (uint32_t i = 0; i < webCount(&du); ++i) checkWeb(du, i);
+    }
+
+    // What a web lists is what names it.
+    static void checkWeb(const TZC_DU_INFO& du, uint32_t index) {
+        const TZC_DU_WEB* web = webAt(&du, index);
+        uint32_t count = 0, channels = 0;
+        for (const TZC_DU_DEF* def : defsOf(&du, web)) {
+            ASSERT_EQ(def->web, index);
+            channels |= 1u << def->channel;
+            ++count;
+        }
+        EXPECT_EQ(web->defCount, count);
+        EXPECT_EQ(web->channelMask, channels);
+        for (const TZC_DU_USAGE* usage : usagesOf(&du, web)) ASSERT_EQ(usage->web, index);
     }
 };
 
