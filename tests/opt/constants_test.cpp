@@ -86,8 +86,9 @@ TEST(Constants, VisionInstructionsTakeOnlyModifiersAsNumbers) {
 }
 
 TEST(Constants, WhatTheChipComputesInAnotherWayStays) {
-    expectRewrites({.passes = {kPass}, .isRun = false},
-                   {{"FLOOR oi, 5; MULHI on, 1.0, 2.0"}, {"MOV t, 2.0; ADD o, t.x3.x, a"}});
+    expectRewrites({.passes = {kPass}, .isRun = false}, {{"FLOOR oi, 5; MULHI on, 1.0, 2.0"},
+                                                         {"MOV t, 2.0; ADD o, t.x3.x, a"},
+                                                         {"MOV m.x, 3u; ADD.pack on, n, m.x"}});
 }
 
 TEST(Constants, KeepsTheChains) {

@@ -80,6 +80,8 @@ TEST(Copies, Forward) {
             {"MOV half t.x, a.x; ADD o.x, t.x, b.x"},
             {"MOV h, a; ADD oi, h, i", Rewrite::kUnchanged, "ivec4 mp global h;"},
             {"MOV k, given; SUBSAT oi, i, k", Rewrite::kUnchanged, "ivec4 uniform given;"},
+            {"MUL s, a, a; MOV t, s; ADD s, s, b; JMPC.lt x, i.x, 0; ADD o, t, s; LABEL x:"},
+            {"MOV k, a; ADD oi, k, i", "ADD oi, a, i"},
         });
 }
 
@@ -132,6 +134,8 @@ TEST(Copies, CopyOfUniformsIsReadInPlace) {
                         {"MOV k, __undef; LDARR o, arr, k.x"},
                         {"MOV k.x, given.x; STARR arr, k.x, a; LDARR o, arr, k.x",
                          Rewrite::kUnchanged, "ivec4 uniform given;"},
+                        {"MOV l.x, numbers[k.x].x; LDARR o, arr, l.x", Rewrite::kUnchanged,
+                         "ivec4[4] global numbers;"},
                         {"COPY arr, table[k.x], 64u; LDARR o, arr, i.x"}});
     expectRewrites({{kPass}, "-CPP:opts:2", {}, nullptr, false},
                    {{"COPY m4, given, 64u; MOV o, temp(61)", Rewrite::kUnchanged,

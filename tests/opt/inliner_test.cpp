@@ -215,6 +215,10 @@ TEST(Inliner, CutsDeepChainsOfCalls) {
     const ShaderPtr whole = smallShader("CALL @f1", chain);
     ASSERT_EQ(judge(whole.get(), {{kPass}, "-IL:heuristics:0"}), "");
     EXPECT_EQ(functionNames(whole.get()), "f5 f4 f3 f2 f1 main ");
+    // Those near the top go on calling what the others have got copies of.
+    const ShaderPtr shared = smallShader("CALL @f1; CALL @f5", chain);
+    ASSERT_EQ(judge(shared.get(), {{kPass}, "-IL:heuristics:1"}), "");
+    EXPECT_EQ(functionNames(shared.get()), "f5 f3 f2 f1 main ");
 }
 
 // What a driver links later may call it.
@@ -291,6 +295,12 @@ TEST(Inliner, ArgumentsByReference) {
                              "MOV s, a; MOV temp(40), s; ADD s, s, b; CALL @f; MOV o, temp(41)"}) {
         EXPECT_EQ(judge(smallShader(code, callee).get(), trial), "") << code;
     }
+    EXPECT_EQ(judge(smallShader("MOV temp(40), a; CALL @f; MOV o, temp(40)",
+                                "function @f(void)(vec4 ioparm x ==> temp(40)) {\nADD x, x, "
+                                "b\nRET\n}")
+                        .get(),
+                    trial),
+              "");
     for (const char* changes : {"ADD x, x, b\nMOV o, x", "CALL @g\nMOV o, x"}) {
         const ShaderPtr shader = smallShader(
             "ADD s, a, b; MOV temp(40), s; CALL @f; ADD p, s, b",

@@ -30,6 +30,8 @@ TEST(IoPacking, WritesMoveToTheirChannels) {
         {"MOV x, a.zw; ADD y, b.xy, x.yx", "MOV x+y.xy, a.zw; ADD x+y.zw, b.xy, x+y.yx"},
         {"MOV y, vec2(1.0, 2.0); MOV o, y.y", "MOV x+y.zw, (1.0 2.0); MOV o, x+y.w"},
         {"DP3 y.sat.y, a, b", "DP3 y.sat.y, a.xyz, b.xyz; MOV x+y.w, y.y"},
+        {"ATTR_ST y, i.x, 0, a.xy", "ATTR_ST x+y.zw, i.x, 0, a.xxxy"},
+        {"ATTR_ST y, a.xy, 0", "ATTR_ST x+y.zw, a.xxxy, 0"},  // from a legacy shader
     };
     for (const auto& [before, after] : kCases) {
         Packed packed(kTwoOutputs, before, {"x", "y"});
@@ -119,6 +121,8 @@ TEST(IoPacking, SymbolsThatMayShareARegister) {
         {"vec2 out x", "vec2 out y", true, kMember, kMember},
         {"vec2 out x", "vec2 out y", false, kMember, kMember, 1},
         {"vec2 out x", "vec2 out y", false, NUR_SYMFLAG_UNDEFINED},
+        {"mat2 out x", "vec2 out y", true},
+        {"vec2 out x", "struct Words out y", false},
     };
     for (const auto& [a, b, fits, flagsOfA, flagsOfB, blockOfB] : rows) {
         const std::string declarations = std::string(a) + ";\n" + b + ";";
@@ -130,6 +134,29 @@ TEST(IoPacking, SymbolsThatMayShareARegister) {
         first->ioBlockId = 0;
         second->ioBlockId = blockOfB;
         EXPECT_EQ(tzcVEC_AreIoSymbolsCompatible(shader.get(), first, second), fits) << declarations;
+    }
+}
+
+TEST(IoPacking, KindsThatMayMix) {
+    const struct {
+        const char* a;
+        const char* b;
+        bool mixesKinds;
+        bool fits;
+    } rows[] = {
+        {"int", "uint", false, true},   {"uint", "int", false, true},
+        {"int", "float", false, false}, {"int", "float", true, true},
+        {"float", "uint", true, true},  {"float", "half", true, false},
+        {"half", "float", true, false},
+    };
+    for (const auto& [a, b, mixesKinds, fits] : rows) {
+        Packed packed(std::string(a) + " in flat layout(location=8) x;\n" + b +
+                          " in flat layout(location=8 component=1) y;",
+                      "NOP", {"x", "y"});
+        packed.group.isOutputSide = 0;
+        packed.group.mixesKinds = mixesKinds;
+        for (int times = 0; times < 2; ++times) ASSERT_EQ(packed.pack(), TZC_OK);
+        EXPECT_EQ(findSymbol(packed.shader.get(), "x+y") != nullptr, fits) << a << " " << b;
     }
 }
 
@@ -170,6 +197,7 @@ TEST(IoPacking, CapturedMembersSayWhereTheyLie) {
     const NUR_Symbol* y = findSymbol(shader, "y");
     ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 1, captured), TZC_OK);
     ASSERT_EQ(NUR_IdList_Add(*captured, y->id), TZC_OK);
+    ASSERT_EQ(NUR_IdList_Add(*captured, findSymbol(shader, "o")->id), TZC_OK);
     ASSERT_EQ(packed.pack(), TZC_OK);
     EXPECT_EQ(y->firstVirReg, findSymbol(shader, "x+y")->firstVirReg);
     EXPECT_EQ(y->component, 1);

@@ -41,6 +41,8 @@ TEST(Subexpressions, Arithmetic) {
             {"AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; MOVA int m.x, k.x; "
              "LDARR p, table, int m.x",
              "AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; LDARR p, table, l.x"},
+            {"AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; MOVA l.x, k.x; LDARR p, "
+             "table, l.x"},
         });
     expectRewrites({{kPass}, "-LCSE:opts:1"}, {{"ADD o, a, b; ADD p, a, b"}});
 }

@@ -217,6 +217,7 @@ TEST(Loops, CountTheirRounds) {
         {"k.x, 0; MOV k.y, 2", "ADD k.x, k.x, 1", "lt top, ivec2 k.xy, 4", 1, true},
         {"s.x, 0.0; CALL @f", "ADD s.x, s.x, 1.0", "lt top, s.x, 4.0", 1, true},
         {"k.x, 0; CALL @f", "ADD k.x, k.x, 1", "lt top, k.x, 4", 4},
+        {"k.x, 0", "BARRIER; ADD k.x, k.x, 1", "lt top, k.x, 1", 1},
         {"t.sat.x, 0.0", "ADD t.x, t.x, 0.25", "ne top, t.x, 1.0", 1, true},
     };
     for (const auto& [start, update, test, copies, stays] : rows) {
@@ -231,7 +232,11 @@ TEST(Loops, CountTheirRounds) {
     expectRewrites(
         loopPass("opts:4"),
         {{"MOV o, a; MOV k.x, 0; JMPC.lt top, i.x, 0; MOV k.x, 2; LABEL top:; MAD o, o, b, a; "
-          "ADD k.x, k.x, 1; JMPC.lt top, k.x, 4"}});
+          "ADD k.x, k.x, 1; JMPC.lt top, k.x, 4"},
+         // One round counts several times, in a cycle with two entries.
+         {"MOV v, a; MOV k.x, 0; LABEL top:; MAD v, v, b, a; JMPC.lt two, i.x, 0; LABEL one:; ADD "
+          "v, v, a; LABEL two:; ADD k.x, k.x, 1; AND_BITWISE l.x, k.x, 1; JMPC.ne one, l.x, 0; "
+          "JMPC.lt top, k.x, 9; MOV o, v"}});
 }
 
 TEST(Loops, LoseWhatNobodyReads) {
@@ -321,6 +326,9 @@ TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
                       "opts:4");
         EXPECT_EQ(occurrences(code, "LOAD"), 1u) << code;
     }
+    expectRewrites(loopPass("opts:4:puf:1"),
+                   {{"MOV on, n; MOV k.x, 0; MOV l.x, 9; LABEL top:; LOAD q, $, 16u; ADD on, on, "
+                     "q; ADD k.x, k.x, 1; JMPC.lt top, k.x, l.x"}});
     // Of a long round only the test would go, and the shader would double for it.
     std::string body = "LOAD q, $, 16u; ADD on, on, q";
     for (int i = 0; i < 9; ++i) body += "; MUL on, on, q";
