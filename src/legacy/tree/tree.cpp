@@ -35,6 +35,22 @@ ztLINKTREE_OUTPUT outputEntry(const ztSHADER* shader, uint32_t position) {
     return entry;
 }
 
+// Outside a patch an output is read as the temps that it lies in.
+void readOutputsAsTemps(const ztLINKTREE* tree) {
+    for (ztSL_INSTRUCTION& inst : codeOf(tree->shader)) {
+        if (inst.opcode == ztSL_ATTR_LD) continue;
+        for (const uint32_t which : {0, 1}) {
+            sl::Source source = sl::sourceOf(inst, which);
+            if (source.kind != ztSL_KIND_OUTPUT || source.number() >= tree->outputCount) continue;
+            const int32_t temp = tree->outputArray[source.number()].tempIndex;
+            if (temp < 0) continue;
+            source.kind = ztSL_KIND_TEMP;
+            source.setNumber(temp);
+            sl::setSource(inst, which, source);
+        }
+    }
+}
+
 uint32_t countTemps(const ztLINKTREE* tree) {
     uint32_t end = 0;
     const auto reach = [&](uint32_t first, uint32_t count) { end = std::max(end, first + count); };
@@ -273,6 +289,7 @@ ztSTATUS ztLINKTREE_Build(ztLINKTREE* tree, ztSHADER* shader, uint32_t linkFlags
     TZC_TRY(sl::allocate(tree->codeCount, &tree->codeArray));
     for (uint32_t position = 0; position < tree->outputCount; ++position)
         tree->outputArray[position] = outputEntry(shader, position);
+    readOutputsAsTemps(tree);
     tree->tempCount = countTemps(tree);
     TZC_TRY(sl::allocate(tree->tempCount, &tree->tempArray));
     noteDeclarations(tree);

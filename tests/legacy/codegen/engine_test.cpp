@@ -106,9 +106,9 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
 TEST(Engine, ATempWithANarrowConstantIsReadAsItsMoveLeftIt) {
     for (const char* chip : {"small", "unified"}) {
         use(chip);
-        for (const char* code :
-             {"I2F t1, |char(255)|", "MOV t2.half, half(1.5) \n CONV t1, t2.half, half",
-              "MOV t2.char, char(255) \n I2F t1, t2.char"})
+        for (const char* code : {"I2F t1, |char(255)|", "I2F t1, |-5|",
+                                 "MOV t2.half, half(1.5) \n CONV t1, t2.half, half",
+                                 "MOV t2.char, char(255) \n I2F t1, t2.char"})
             EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(code)).get()), "") << chip;
     }
 }

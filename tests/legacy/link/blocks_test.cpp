@@ -130,7 +130,11 @@ TEST(LegacyBlocks, MembersGetRegistersWhileTheBudgetLasts) {
 // A block that lies in registers as a whole gives back one, and that may be what the other lacked.
 TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
     uint32_t inRegisters = 0, inMemory = 0;
-    for (uint32_t spare = 4; spare < 10; ++spare) {
+    // What is read from a register and from memory.
+    const std::vector<uint32_t> same = {0x3f800000, 0x40000000, 0x40400000, 0x40800000};
+    for (uint32_t round = 8; round < 20; ++round) {
+        const uint32_t spare = round / 2;
+        const std::string read = round % 2 ? "LOAD t3, B, 0" : "MOV t3, small";
         const ChipWithBlocks chip("small");
         const uint32_t flags = useLevel(ztNURCG_LEGACY);
         const uint32_t last = tree::constantRegisterLimit(ztSHADER_TYPE_VERTEX) - spare - 1;
@@ -140,7 +144,8 @@ TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
             uniformblock B size(16) { float4 small offset(0) }
             output float4 gl_Position = t1
             LOAD t2, A, 48
-            LOAD t3, B, 0
+            )" + read +
+                R"(
             ADD t4, t2, t3
             ADD t1, t4, plain[)" +
                 std::to_string(last) + "]",
@@ -151,7 +156,10 @@ TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
         for (ztSHADER* stage : linked.pointers())
             if (stage) stage->defaultUBO = 1;
         ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << spare;
-        EXPECT_EQ(difference(sources, linked), "") << spare << linked.listing();
+        EXPECT_EQ(difference(sources, linked,
+                             {.input = {.values = {{"small", same}}, .memory = {{"B", same}}}}),
+                  "")
+            << spare << linked.listing();
         ++(big->flags & ztUNIFORM_FLAG_IN_REGISTERS ? inRegisters : inMemory);
     }
     EXPECT_GT(inRegisters, 0u);

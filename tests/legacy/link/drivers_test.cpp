@@ -42,6 +42,7 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         {{"vertex language(GL) version(1, 3)", "fragment language(GL) version(1, 5)"}, ztSTATUS_OK},
         {{"vertex language(GL)", "fragment"}, ztSTATUS_INVALID_DATA},
         {{"vertex", "geometry\n attribute float4 a flags(65536)"}, ztSTATUS_INTERFACE_MISMATCH},
+        {{"vertex", "tcs\n output float4 a flags(32768) = t1"}, ztSTATUS_INTERFACE_MISMATCH},
         {{"compute layout(4, 0, 1, 1)"}, ztSTATUS_INVALID_WORK_GROUP_SIZE},
         {{"compute layout(65536, 65536, 1, 1)"}, ztSTATUS_INVALID_WORK_GROUP_SIZE},
         {{"vertex" + block, "fragment" + block}, ztSTATUS_OK},
@@ -442,6 +443,7 @@ TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
         {"v location(2)", "v flat location(2)", ztSTATUS_INTERFACE_MISMATCH},
         {"v location(2)", "v", ztSTATUS_INTERFACE_MISMATCH},
         {"v location(2)", "gl_Position", ztSTATUS_INTERFACE_MISMATCH},
+        {"v", "v", ztSTATUS_INTERFACE_MISMATCH},  // members of structures with other names
     };
     for (const auto& [output, input, status] : cases) {
         Shaders pair({"vertex\n output float4 " + output + " = t1\n variable float4 one = t2",

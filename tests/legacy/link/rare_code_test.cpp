@@ -1,5 +1,5 @@
-// What random programs seldom or never have, down the roads that end in the legacy generator:
-// alone, behind the passes of NUR, and with the registers that these have allocated.
+// What random programs seldom or never have, down each road: to the legacy generator alone, behind
+// the passes of NUR, with the registers that these have allocated, and through the new linker.
 #include <gtest/gtest.h>
 
 #include "legacy/call_texts.h"
@@ -65,13 +65,13 @@ constexpr const char* kBodies[] = {
        ADD t1, t3, t2.wzyx)",
     "AND_BITWISE i2.x, numbers.x, 1 \n ADD i3.x, i2.x, 5 \n MOV t1, table[i3.x]",
     "SET.L t2.x, color.x, 0.0 \n ADD t3.x, t2.x, 4.0 \n MOV t1, table[1+t3.x]",
-    // Halves beside constants.
-    R"(CONV t2.half, table[0], float
-       MUL t3.half, t2.half, half(1.5)
-       MOV t3.half.x, half(2.5)
-       SET.L t4, t2.half, half(0.5)
-       CONV t5, t3.half, half
-       ADD t1, t4, t5)",
+    // An output is read back through an index.
+    R"(output float4 rest[2] location(1) = t7
+       MOV t7, color
+       MOV t8, color.wzyx
+       AND_BITWISE i2.x, numbers.x, 1
+       MUL t1, output(1+i2.x), table[0]
+       MOV t8, table[1])",
     // Texture loads.
     "MOV t2, table[0] \n MOV t2.w, 2.0 \n TEXLDPCFPROJ t1, shadow, t2",
     "MOV t2.x, table[0].x \n TEXBIAS plain, t2.x \n TEXLD t1, plain, color.xy",
@@ -89,10 +89,20 @@ constexpr const char* kBodies[] = {
     kKeptGlobal,
 };
 
+// Beside constants. Only the legacy generator computes with halves in a fragment.
+constexpr char kHalves[] = R"(CONV t2.half, table[0], float
+       MUL t3.half, t2.half, half(1.5)
+       MOV t3.half.x, half(2.5)
+       SET.L t4, t2.half, half(0.5)
+       CONV t5, t3.half, half
+       ADD t1, t4, t5)";
+
 void expectRight(uint32_t level) {
+    std::vector<std::string> bodies(std::begin(kBodies), std::end(kBodies));
+    if (level != ztNURCG_FULL_LINKER) bodies.push_back(kHalves);
     for (const char* chip : {"small", "small-22", "full"})
-        for (const char* body : kBodies)
-            EXPECT_EQ(linksRight({kVertex, kHead + std::string(body)},
+        for (const std::string& body : bodies)
+            EXPECT_EQ(linksRight({kVertex, kHead + body},
                                  {.chip = chip, .level = level, .withFlags = ztLINK_NO_INLINE}),
                       "")
                 << chip;
@@ -120,6 +130,10 @@ TEST(RareCode, AnImageIsReadIntoARegisterOfItsOwn) {
 
 TEST(RareCode, GoesStraightToTheGenerator) {
     expectRight(ztNURCG_LEGACY);
+}
+
+TEST(RareCode, StaysInNur) {
+    expectRight(ztNURCG_FULL_LINKER);
 }
 
 TEST(RareCode, ComesBackFromNur) {

@@ -102,12 +102,13 @@ TEST(LegacyLinkSteps, TheBoundingBoxTakesOnlyItsOwnTempsWithIt) {
     for (const bool hasTemp : {true, false}) {
         const LegacyShaderPtr shader = parseLegacy(
             "vertex\n output float4 box = t1\n MOV t0, 1.0\n MOV t1, 2.0\n MOV t2, 3.0\n"
-            " ADD t3, t0, t2");
+            " ADD t3, t0, t2\n JMP 1");
         shader->type = ztSHADER_TYPE_TCS;
         shader->outputs[0]->nameLength = ztBUILTIN_BOUNDING_BOX;
         if (!hasTemp) shader->outputs[0]->tempIndex = ztNO_TEMP;
         _ztLinkRemoveBoundingBox(shader.get());
         EXPECT_EQ(countOf(shader.get(), ztSL_MOV), hasTemp ? 1u : 3u);
+        EXPECT_EQ(countOf(shader.get(), ztSL_JMP), 1u);
         EXPECT_TRUE(sl::sourceOf(shader->code[3], 0).isTemp());
         EXPECT_EQ(sl::sourceOf(shader->code[3], 1).isConstant(), hasTemp);
     }

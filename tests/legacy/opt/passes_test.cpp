@@ -191,6 +191,11 @@ const Case kCases[] = {
      "uniform sampler2D s[2]\nF2I i40000.x, 65.0\nMOV i3.x, i40000.x\n"
      "TEXLD t4, sampler(0+temp(3).x), a\nI2F t5, i40000.x\nADD t1, t4, t5",
      nullptr},
+    // The copy keeps the number that its source has lost.
+    {ztOpt_OptimizeMOVInstructions,
+     "uniform sampler2D s[2]\nF2I i2.x, 65.0\nMOV i3.x, i2.x\nSTORE i2.x, data, 0\nF2I i2.x, 64.0\n"
+     "TEXLD t4, sampler(0+temp(3).x), a\nI2F t5, i2.x\nADD t1, t4, t5",
+     nullptr},
     {ztOpt_PropagateConstants, "DIV t3.x, 3.0, 2.0\nMOV t1, a", "MOV t3.x, 1.5\nMOV t1, a"},
     {ztOpt_PropagateConstants, "ADD.SAT t3.x, 3.0, 2.0\nMUL t1, a, t3.x",
      "MOV t3.x, 1.0\nMOV t1, a"},
@@ -251,6 +256,10 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
         "fragment\nattribute float4 a\noutput float4 o = t9\n"
         "variable struct s[2] { float4 p  float4 q } = t0\nMOV t0, a\nMOV t1, a.wzyx\nMOV t2, a.y\n"
         "MOV t3, a.z\nMOV i8.x, 2\nMOV t2, t1\nMOV t9, t0[i8.x]",
+        // Outputs that are read back through an index alone.
+        "fragment\nattribute float4 a\nuniform int4 n\noutput float4 o[2] = t1\nMOV t1, a\n"
+        "MOV t2, a.wzyx\nAND_BITWISE i3.x, n.x, 1\nMUL t4, output(0+i3.x), a\nMOV t1, t4\n"
+        "MOV t2, a",
         // A constant argument of a function that starts with a loop.
         head +
             "MOV t2.x, 3.0\nCALL f\nADD t1, t3.x, a\nfunction f(in t2.x, out t3.x) {\nagain:\n"

@@ -44,15 +44,10 @@ sl::Source withoutModifiers(const sl::Source& constant) {
     return sl::constant(wordOf(value), format, constant.precision);
 }
 
-sl::Source canonicalSource(const ztLINKTREE* tree, sl::Source source) {
+sl::Source canonicalSource(sl::Source source) {
     source.format = plainFormat(source.format);
     if (source.isConstant()) return withoutModifiers(source);
     if (source.kind == ztSL_KIND_NONE) return {};
-    if (source.kind == ztSL_KIND_OUTPUT && source.number() < tree->outputCount &&
-        tree->outputArray[source.number()].tempIndex >= 0) {
-        source.kind = ztSL_KIND_TEMP;
-        source.setNumber(tree->outputArray[source.number()].tempIndex);
-    }
     return source;
 }
 
@@ -89,8 +84,8 @@ void settleOpcode(const ztLINKTREE* tree, uint32_t index, ztSL_INSTRUCTION& inst
         case ztSL_TEXPCF:
             sl::setSource(inst, 1, second.x());
             if (index + 1 < tree->codeCount)
-                sl::setSource(
-                    inst, 0, canonicalSource(tree, sl::sourceOf(tree->shader->code[index + 1], 0)));
+                sl::setSource(inst, 0,
+                              canonicalSource(sl::sourceOf(tree->shader->code[index + 1], 0)));
             break;
         default:
             break;
@@ -164,7 +159,7 @@ ztSL_INSTRUCTION canonical(const ztCODEGEN* codegen, uint32_t index) {
     if (inst.opcode == ztSL_NOP) return inst;
     inst.target.format = plainFormat(inst.target.format);
     for (const uint32_t which : {0, 1})
-        sl::setSource(inst, which, canonicalSource(tree, sl::sourceOf(inst, which)));
+        sl::setSource(inst, which, canonicalSource(sl::sourceOf(inst, which)));
     settleOpcode(tree, index, inst);
     clearWhatDoesNotCount(inst);
     if (!hasPatterns(codegen, index, inst)) inst.opcode = ztSL_OPCODE_COUNT;
