@@ -93,6 +93,38 @@ TEST(ConvertToNur, FormsThatNoFrontEndHereWritesComputeTheSame) {
     checkIdioms(kComputeHead, kOddMemoryIdioms);
 }
 
+// Main may still name what a function declares.
+TEST(ConvertToNur, VariablesOfAFunctionAreArraysToo) {
+    useChip("full");
+    for (const std::string other : {"color", "t21"}) {
+        const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+            variable float4 own[2] = t20
+            MOV t10, color
+            CALL f
+            ADD t1, t11, )" + other + R"(
+            function f(in t10, out t11) {
+                MOV t20, t10
+                MOV t21, table[0]
+                AND_BITWISE i3.x, numbers.x, 1
+                MOV t11, t20[i3.x]
+                RET
+            })");
+        const EvalInput input = legacyInput(shader.get());
+        const EvalResult expected = evaluate(shader.get(), input);
+        ztFUNCTION* f = shader->functions[0];
+        void* list;
+        ASSERT_EQ(ztoOS_Allocate(nullptr, sizeof(ztVARIABLE*), &list), ztSTATUS_OK);
+        f->localVariables = static_cast<ztVARIABLE**>(list);
+        f->localVariables[f->localVariableCount++] = shader->variables[--shader->variableCount];
+        const Converted converted(shader.get());
+        ASSERT_EQ(converted.status, ztSTATUS_OK);
+        EXPECT_THAT(checkShader(converted.nur), testing::IsEmpty());
+        EXPECT_EQ(difference(expected, evaluate(converted.nur, input)), "") << other;
+        EXPECT_EQ(compilesRight(converted.nur, {.chip = {*ztGetHWCaps()}, .input = input}), "")
+            << other;
+    }
+}
+
 TEST(ConvertToNur, PassesOnWhatTheCodeDoesNotShow) {
     useChip("full");
     const LegacyShaderPtr shader = parseLegacy(kHead + R"(

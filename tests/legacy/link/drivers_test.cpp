@@ -414,25 +414,30 @@ TEST(LegacyLink, AKernelOnSeveralCoresAddsItsOffsetToTheGroupId) {
     TZC_HW_CONFIG chip = useChip("unified");
     setChipFeature(chip, TZC_HW_MULTI_GPU, true);
     const OptionWord withoutNur(ztOPTION_CL_NURCG, 0);
-    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) | ztLINK_MULTI_GPU;
-    LegacyProgram program({R"(kernels shared(10)
-        attribute uint3 #local_id
-        attribute uint3 #group_id
-        kernel k(global data = u8.x) size(1, 1, 1) {
-            MUL u2.x, #group_id.x, 4u
-            MOV u9.xyz, #group_id.zyx
-            MOV u9.w, u2.x
-            STORE u9, u8.x, 0u
-            RET
-        })"});
-    // The part of the local memory, whose address lies in temp 2, is that of the group on its core.
-    program.shaders[0]->localMemorySize = 64;
-    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
-    LegacyDriver driver(program, {.values = {{"#workGroupIdOffset", {10, 20, 30}}}});
-    driver.hardware.runGroup({1, 2, 3});
-    const std::vector<EvalWord> data = driver.memory().at("data");
-    EXPECT_EQ((std::array{data[0].bits, data[1].bits, data[2].bits, data[3].bits}),
-              (std::array{33u, 22u, 11u, 4u}));
+    for (const uint32_t split : {0u, uint32_t{ztLINK_MULTI_GPU}}) {
+        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) | split;
+        LegacyProgram program({R"(kernels shared(10)
+            attribute uint3 #local_id
+            attribute uint3 #group_id
+            kernel k(global data = u8.x) size(1, 1, 1) {
+                MUL u2.x, #group_id.x, 4u
+                MOV u9.xyz, #group_id.zyx
+                MOV u9.w, u2.x
+                STORE u9, u8.x, 0u
+                RET
+            })"});
+        // The part of the local memory, whose address lies in temp 2, is that of the group on its
+        // core.
+        program.shaders[0]->localMemorySize = 64;
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        for (const ztUNIFORM* uniform : tzc::uniformsOf(program.shaders[0].get()))
+            EXPECT_EQ(uniform->stageBits.shaderType, ztSHADER_TYPE_CL) << uniform->name;
+        LegacyDriver driver(program, {.values = {{"#workGroupIdOffset", {10, 20, 30}}}});
+        driver.hardware.runGroup({1, 2, 3});
+        const std::vector<EvalWord> data = driver.memory().at("data");
+        EXPECT_EQ((std::array{data[0].bits, data[1].bits, data[2].bits, data[3].bits}),
+                  (split ? std::array{33u, 22u, 11u, 4u} : std::array{3u, 2u, 1u, 4u}));
+    }
 }
 
 TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {

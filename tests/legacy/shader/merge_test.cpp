@@ -153,6 +153,10 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
         {"uniform float4 a[2]\nfunction f(out t3)\nCALL f\nADD t1, t3, a[1]",
          "uniform float4 a[4]\nfunction f(out t1) {\nMOV t1, a[3]\nRET\n}",
          "uniform float4 a[4]\nADD t1, a[3], a[1]"},
+        // The temp of the result has another use behind the jump.
+        {"function f(in t3, out t4)\nMOV t3, color\nCALL f\nMOV t5, t4\nJMP.L on, t5.x, 0.0\non:\n"
+         "MUL t4, color, 3.0\nADD t1, t5, t4",
+         "function f(in t1, out t2) {\nADD t2, t1, t1\nRET\n}", "MUL t1, color, 5.0"},
         {"function f()\nMOV t1, color\nCALL f",
          "output float4 gl_FragDepth = t1\nfunction f() {\nMOV t1, 0.5\nRET\n}",
          "output float4 gl_FragDepth = t3\nMOV t1, color\nMOV t3, 0.5"},
@@ -425,6 +429,26 @@ TEST(MergeKernel, PairsOfImagesAndSamplersFollowTheirUniforms) {
     EXPECT_STREQ(sl::uniformByNumber(merge.result, pairs[0].image)->name, "image");
     EXPECT_STREQ(sl::uniformByNumber(merge.result, pairs[0].sampler)->name, "sampler");
     EXPECT_EQ(pairs[1].sampler, 0x12);  // no uniform, but the sampler itself
+}
+
+TEST(MergeKernel, ArgumentsKeepTheNamesOfTheirTypes) {
+    useChip();
+    LegacyShaderPtr inputs[2];
+    ztSHADER* all[2];
+    for (const int i : {0, 1}) {
+        all[i] = (inputs[i] = parseLegacy("kernels args(1)\nkernel k" + std::to_string(i) +
+                                          "(int a = i9.x) {\nRET\n}"))
+                     .get();
+        require(ztSHADER_AddTypeNameBuffer(all[i], 6, i ? "int_b" : "int_a"));
+        all[i]->kernelFunctions[0]->uniformArguments[0]->ltcIndex = 0;
+    }
+    ztSHADER* merged;
+    require(ztSHADER_MergeKernel(2, all, &merged));
+    const LegacyShaderPtr program(merged);
+    for (const int i : {0, 1})
+        EXPECT_STREQ(
+            merged->typeNameBuffer + merged->kernelFunctions[i]->uniformArguments[0]->ltcIndex,
+            i ? "int_b" : "int_a");
 }
 
 TEST(MergeKernel, TheResultPointsIntoNoInput) {
