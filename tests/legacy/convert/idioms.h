@@ -235,6 +235,7 @@ inline constexpr Idiom kOddIdioms[] = {
             AND_BITWISE i3.x, numbers.x, 1
             MOV t1, t10[i3.x])"},
     {"TEXLD t1, sampler(0+1), color.xy"},
+    {"TEXLD t1, sampler(0+4), color", NUR_OP_TEXLDPCF},
     {R"(MOV t2.x, 1.0
             GET_SAMPLER_IDX i3.x, several[1+t2.x]
             TEXLD t1, sampler(0+i3.x), color.xy)"},

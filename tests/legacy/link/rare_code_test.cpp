@@ -65,13 +65,19 @@ constexpr const char* kBodies[] = {
        ADD t1, t3, t2.wzyx)",
     "AND_BITWISE i2.x, numbers.x, 1 \n ADD i3.x, i2.x, 5 \n MOV t1, table[i3.x]",
     "SET.L t2.x, color.x, 0.0 \n ADD t3.x, t2.x, 4.0 \n MOV t1, table[1+t3.x]",
-    // An output is read back through an index.
+    // An output is written and read back through indices.
     R"(output float4 rest[2] location(1) = t7
        MOV t7, color
        MOV t8, color.wzyx
-       AND_BITWISE i2.x, numbers.x, 1
-       MUL t1, output(1+i2.x), table[0]
-       MOV t8, table[1])",
+       AND_BITWISE i2.xy, numbers.xy, 1
+       MOV t7[i2.y].xz, table[1]
+       CALL read
+       MUL t1, t9, table[0]
+       MOV t8, table[1]
+       function read(out t9) {
+           MUL t9, output(1+i2.x), 2.0
+           RET
+       })",
     // Texture loads.
     "MOV t2, table[0] \n MOV t2.w, 2.0 \n TEXLDPCFPROJ t1, shadow, t2",
     "MOV t2.x, table[0].x \n TEXBIAS plain, t2.x \n TEXLD t1, plain, color.xy",
