@@ -250,11 +250,14 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
         uint uniform base;
         uint global p;
         int global r;
-        uint global u;)";
+        uint global u;
+        float global f;)";
     const struct {
         const char* code;
         uint32_t cores;
         const char* call;
+        FeatureSetting feature = TZC_HW_MEMORY_DEST;
+        const char* isWanted = "1";
     } cases[] = {
         {"ADD p, base, gl_LocalInvocationID.x\nATOMADD r, p, 1", 4, "_atomadd_int_uint_int_core4"},
         {"ATOMADD u, base, gl_LocalInvocationID.x, 1u", 8, "_atomadd_uint_uint_uint_core8"},
@@ -268,10 +271,14 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
         {"ATOMMIN r, gl_LocalInvocationID.x, 1", 4, ""},
         {"ATOMADD r, gl_LocalInvocationID.x, 1", 3, ""},
         {"ATOMADD r, gl_LocalInvocationID.x, 1", 16, ""},
+        {"ATOMADD f, gl_LocalInvocationID.x, 1.0", 4, ""},
+        {"ATOMADD r, gl_LocalInvocationID.x, 1", 4, "", {TZC_HW_MEMORY_DEST, false}},
+        {"ATOMADD r, gl_LocalInvocationID.x, 1", 4, "", TZC_HW_NO_ATOMICS_PATCH},
+        {"ATOMADD r, gl_LocalInvocationID.x, 1", 4, "", TZC_HW_MEMORY_DEST, "0"},
     };
-    setenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE", "1", 1);
-    for (const auto& [code, cores, call] : cases) {
-        Subject subject(withMain(head, code), chipWith({TZC_HW_MEMORY_DEST}));
+    for (const auto& [code, cores, call, feature, isWanted] : cases) {
+        setenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE", isWanted, 1);
+        Subject subject(withMain(head, code), chipWith({TZC_HW_MEMORY_DEST, feature}));
         subject.compiler.chip.caps.threadBudget = cores;
         subject.compiler.request.clientApi = NUR_CLIENT_CL;
         ASSERT_EQ(subject.run(TZC_PASS(TZC_ATOMPATCH)), "") << code;

@@ -45,6 +45,22 @@ TEST(FragmentBuiltins, MachineCodeComputesWhatTheShaderSaid) {
     }
 }
 
+TEST(FragmentBuiltins, TheDepthWaitsOnlyWhereItWouldOverwriteWhatIsRead) {
+    for (const auto& [code, opcodes] :
+         {std::pair("MOV gl_FragDepth, 0.5\nMOV r, gl_Position.z", "MOV MOV MOV LABEL MOV"),
+          {"MOV gl_FragDepth, 0.5\nMOV r, gl_Position.x", "MOV MOV"},
+          {"MOV r, gl_Position.z", "MOV"}}) {
+        Subject subject(withMain(R"(ES30:fragment
+            level 7
+            vec4 in gl_Position;
+            float out gl_FragDepth;
+            float out r;)",
+                                 code));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_FRAGDEPTHFIX)), "");
+        EXPECT_EQ(subject.opcodes(), opcodes);
+    }
+}
+
 TEST(FragmentBuiltins, OnlyTheOldestShadersReadTheSideAsAFloat) {
     for (const auto& [client, opcodes] : {std::pair("ES11", "SELECT"), {"ES20", "F2I SELECT"}}) {
         Subject subject(withMain(
@@ -351,20 +367,40 @@ TEST(Dual16, BothThreadsComputeWhatOneDoes) {
         "COMPARE.ne b, a.x, 0.1\nCSELECT.nz r, b, a, tint",
         "CONVERT i, a.x\nATOMADD i, data_BaseAddr.x, 0u, i\nLOAD exact.x, data_BaseAddr.x, 0u\nMOV "
         "r, a",
+        "CSELECT.gz uint i, a.x, 32768u, 65535u\nMOV r, a\nJMPC.eq end, i, 32768\nNEG r, a\nLABEL "
+        "end:",
+        "CSELECT.gz uint i, a.x, 32768u, 65535u\nMOV r, a\nJMPC.ne end, i, 65535\nNEG r, a\nLABEL "
+        "end:",
+        "COMPARE.lt b, tint.x, a.x\nCSELECT.nz i, b, n, -3\nCONVERT r, i\nCSELECT.nz r.x, b, 0.1, "
+        "a.y",
+        "MOV t, tint\nMOV r, a\nJMPC.eq end, t.x, tint.x\nNEG r, a\nLABEL end:",
+        "CSELECT.gz t, a.x, tint, palette[2]\nSUB t, t, tint\nCOMPARE.eq b, t.x, 0.0\nCSELECT.nz "
+        "r, b, a, 0.1",
+        "STEP t, a, 0.1\nSTEP wide, offset, tint\nADD r, t, wide",
+        "MOV t, a\nCMOV.gt t, n, 3, tint\nCMOV.lt t, a.x, 0.1, palette[1]\nMOV r, t",
         "CONVERT i, a.x\nADD int t.x, i, i\nSTORE int t.x, data_BaseAddr.x, 4u, int t.x\nMOV r, a",
+    };
+    const struct {
+        FeatureSetting feature;
+        uint32_t mode = 3;
+        uint32_t flags = 0;
+    } setups[] = {
+        {TZC_HW_DUAL16, 0},
+        {TZC_HW_DUAL16},
+        {TZC_HW_DUAL16, 3, TZC_COMPILE_ROBUST_ACCESS},
+        {TZC_HW_MANY_CONST_READS},
+        {{TZC_HW_IMMEDIATES, false}},
     };
     for (const char* code : cases) {
         const ShaderPtr source = readShader(withMain(head, code));
-        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}}) {
-            for (const uint32_t mode : {0, 3}) {
-                const CompileSetup setup = {.chip = useChip("dual16"),
-                                            .flags = flags,
-                                            .runs = 6,
-                                            .tolerance = {0.05f, 4e-3f}};
-                const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), word(ztOPTION_DUAL16_MODE, mode);
-                EXPECT_EQ(compilesRight(source.get(), setup), "") << code;
-                EXPECT_EQ(CompiledStage(source.get(), setup).shader->dual16Mode, mode != 0) << code;
-            }
+        for (const auto& [feature, mode, flags] : setups) {
+            const CompileSetup setup = {.chip = chipWith({feature}, "dual16"),
+                                        .flags = flags,
+                                        .runs = 6,
+                                        .tolerance = {0.05f, 4e-3f}};
+            const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), word(ztOPTION_DUAL16_MODE, mode);
+            EXPECT_EQ(compilesRight(source.get(), setup), "") << code;
+            EXPECT_EQ(CompiledStage(source.get(), setup).shader->dual16Mode, mode != 0) << code;
         }
     }
 }

@@ -59,6 +59,7 @@ TEST(Immediates, EveryValueEndsWhereTheChipCanReadIt) {
         {"ADD rf, f, fixed.zzzz", "RU", "RU"},
         {"ADD rf, f, plain.xxxx", "RU", "RU"},
         {"SUBSAT ri, i, ivec2(5, 5).xyxy", "RU", "RU"},
+        {"SUBSAT ri, ivec2(5, 5).xyxy, i", "IR", "IR"},
         {"MAD rf, f, 0.1, 0.7", "RUU", "RUU"},
     };
     for (const auto& [code, places, inDual16] : cases) {
