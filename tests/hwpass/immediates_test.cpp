@@ -161,24 +161,48 @@ TEST(ReadPort, AnIntegerConstantKeepsItsBitsInDual16) {
     EXPECT_EQ(copy->threadMode, NUR_THREAD_T0T1);
 }
 
-// In dual-16 mode a copy of a uniform has lost bits that a sum with another one would see.
-TEST(ReadPort, WhatAUniformOnlyChoosesIsNoCopyOfIt) {
-    Subject subject(withMain(R"(ES30:fragment
-        level 7
-        vec4 in mp color;
-        vec4 uniform mp tint;
-        int uniform mp mode;
-        int global mp choice;
-        vec4 global mp chosen;
-        vec4 out mp r;)",
-                             R"(
-        MOV choice, mode
-        SELECT.nz chosen, choice, color, 0.5
-        ADD r, chosen, tint)"),
-                    useChip("dual16"));
-    subject.shader->dual16Mode = 1;
-    ASSERT_EQ(subject.run(TZC_PASS(TZC_CGPREPROC)), "");
-    EXPECT_EQ(subject.opcodes(), "MOV SELECT ADD");
+// In dual-16 mode a copy of a uniform has lost bits that a sum with another one would see. So has
+// all that a uniform is compared with.
+TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
+    const struct {
+        const char* code;
+        const char* opcodes;
+    } cases[] = {
+        {"MOV choice, mode\nSELECT.nz chosen, choice, color, 0.5\nADD r, chosen, tint",
+         "MOV SELECT ADD"},
+        {"SELECT.nz chosen, choice, color, tint\nADD r, chosen, tint", "MOV SELECT MOV ADD"},
+        {"MOV chosen, tint\nADD r, chosen, tint", "MOV MOV ADD"},
+        {"LDARR chosen, palette, choice\nADD r, chosen, tint", "LDARR MOV ADD"},
+        {"MUL chosen, color, tint\nADD r, chosen, tint", "MUL ADD"},
+        {"MOV chosen, tint\nMUL r, chosen, tint", "MOV MUL"},
+        {"STEP r, color, tint", "MOV STEP"},
+        {"STEP r, color, fine", "STEP"},
+        {"STEP r, wide, tint", "STEP"},
+        {"STEP r, color, color", "STEP"},
+        {"CMP.eq r, color, known.x, 1.0", "CMP"},
+        {"CMP.eq r, color, known.y, 1.0", "MOV CMP"},
+        {"CMP.lt r, color, known.y, 1.0", "CMP"},
+        {"CMP.lt r, color, known.z, 1.0", "MOV CMP"},
+    };
+    for (const auto& [code, opcodes] : cases) {
+        Subject subject(withMain(R"(ES30:fragment
+            level 7
+            vec4 in mp color;
+            vec4 in hp wide;
+            vec4 uniform mp tint;
+            vec4 uniform hp fine;
+            vec3 uniform mp known = vec3(0.5, 0.00001, 0.1);
+            vec4[3] uniform mp palette;
+            int uniform mp mode;
+            int global mp choice;
+            vec4 global mp chosen;
+            vec4 out mp r;)",
+                                 code),
+                        useChip("dual16"));
+        subject.shader->dual16Mode = 1;
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_CGPREPROC)), "");
+        EXPECT_EQ(subject.opcodes(), opcodes) << code;
+    }
 }
 
 }  // namespace
