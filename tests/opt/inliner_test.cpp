@@ -203,6 +203,17 @@ TEST(Inliner, Choices) {
     EXPECT_EQ(left("-IL:level:1", NUR_FUNCFLAG_FORCE_INLINE), "g main ");
 }
 
+// Each function has room, but not both.
+TEST(Inliner, LeavesWhatWouldOutgrowTheChip) {
+    std::string body = "(void)() {\n";
+    for (uint32_t i = 0; i < useChip().caps.psInstLimit / 5 * 3; ++i) body += "ADD o, o, a\n";
+    const ShaderPtr shader =
+        smallShader("MOV o, b; CALL @f; CALL @f; CALL @g; CALL @g",
+                    "function @f" + body + "RET\n}\nfunction @g" + body + "RET\n}");
+    ASSERT_EQ(judge(shader.get(), {.passes = {kPass}, .isRun = false}), "");
+    EXPECT_THAT(functionNames(shader.get()), testing::AnyOf("f main ", "g main "));
+}
+
 TEST(Inliner, CutsDeepChainsOfCalls) {
     std::string chain = "function @f5(void)() {\nADD o, a, b\nRET\n}\n";
     for (char i = '4'; i > '0'; --i) {

@@ -15,7 +15,7 @@ std::string callee(uint32_t length, const std::string& more = "") {
            "] inparm x ==> temp(100), int inparm at ==> temp(50), vec4 outparm r ==> temp(51)) "
            "{\n" +
            more +
-           "LDARR r, vec4 x, at\nADD r, r.wzyx, temp(102)\nLDARR v, vec4 x, 4\nADD r, r, v\nRET\n}";
+           "LDARR r, vec4 x, at\nADD r, r.wzyx, temp(102)\nLDARR v, x, 4\nADD r, r, v\nRET\n}";
 }
 
 // With elements that are computed, copied, and written in parts.

@@ -147,6 +147,9 @@ TEST(Peephole, Addresses) {
             {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, n.x; LOAD on.x, $, 4u",
              index + "STORE on.x, $, m.ls2.y, n.x; LOAD on.x, $, 4u"},
         });
+    Trial legacy = withSteps(TZC_PH_OPT_LSHIFT_LS);
+    legacy.features = {TZC_HW_FULL_LINKER};  // its code generator has no form for that
+    expectRewrites(legacy, {{index + "LSHIFT q.x, m.y, 2; LOAD on.x, $, q.x"}});
     // For Vulkan whatever the options say.
     expectRewrites(
         withSteps(0),
@@ -181,6 +184,10 @@ TEST(Peephole, WorkGroupMemory) {
                         "uint uniform #sh_local_address;"},
                        {"LOAD q, #sh_local_address, 8u; ADD on.x, #sh_local_address, q.x",
                         "LOAD_L q, #sh_local_address.x, 8u; ADD on.x, #sh_local_address.x, q.x",
+                        "uint uniform #sh_local_address;"},
+                       {"MUL m.x, n.x, 2u; MAD m.y, m.x, 8u, #sh_local_address; LOAD on, m.y, 4u",
+                        "MUL m.x, n.x, 2u; MAD m.y, n.x, 16u, #sh_local_address.x; LOAD_L on, "
+                        "m.y, 4u",
                         "uint uniform #sh_local_address;"},
                    });
     // Some chips keep what atomic operations change in a buffer.

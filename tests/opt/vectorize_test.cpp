@@ -59,14 +59,22 @@ TEST(Vectorize, Arrays) {
         });
 }
 
-// In dual-16 mode the address register holds each of its channels twice.
-TEST(Vectorize, NoMoreThanTwoIndexesInAFragmentShader) {
+// In dual-16 mode, which a fragment shader may run in, each of their channels is there twice.
+TEST(Vectorize, IndexesShareWhatAddressRegistersThereAre) {
     expectRewrites({kPass},
                    {{"AND_BITWISE k, i, 3; MOVA l.x, k.x; MOVA l.y, k.y; MOVA l.z, k.z; "
                      "LDARR o, table, l.x; LDARR p, table, l.y; LDARR s, table, l.z; ADD "
                      "p, p, s",
                      "AND_BITWISE k, i, 3; MOVA l.xy, k.xy; MOVA l.z, k.z; LDARR o, "
                      "table, l.x; LDARR p, table, l.y; LDARR s, table, l.z; ADD p, p, s"}});
+    // Some chips have another register for indexes into uniforms.
+    const std::string head = "STARR arr, 0, a; STARR arr, 1, b; AND_BITWISE k, i, 1; ";
+    const std::string loads = "LDARR o, arr, l.x; LDARR p, arr, l.y";
+    expectRewrites(
+        {{kPass}, "", {TZC_HW_B0_REGISTER}},
+        {{head + "MOVA l.x, k.x; MOVA l.y, k.y; " + loads, head + "MOVA l.xy, k.xy; " + loads},
+         {head + "MOVA l.x, k.x; MOVA l.y, k.y; LDARR o, arr, l.x; LDARR p, table, "
+                 "l.y"}});
 }
 
 TEST(Vectorize, ResultsMoveIntoOneRegister) {
