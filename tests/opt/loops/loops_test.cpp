@@ -267,6 +267,31 @@ TEST(Loops, LongRoundsDoNotDoubleTheShader) {
     }
 }
 
+// Each loop alone would.
+TEST(Loops, AllCopiesTogetherFitTheChip) {
+    const TZC_HW_CONFIG chip = useChip();
+    Trial trial = loopPass("opts:4:puf:8");
+    trial.isRun = false;
+    // With an instruction cache it runs longer code than it holds.
+    if (tzcHW_HasFeature(&chip, TZC_HW_SEPARATE_START_END_STATES))
+        trial.features = {TZC_HW_SEPARATE_START_END_STATES};
+    const uint32_t limit = chip.caps.psInstLimit;
+    for (const std::string bound : {"8", "l.x"}) {
+        std::string code = "MOV on, n; AND_BITWISE l.x, i.x, 63";
+        for (uint32_t i = 0; i < limit / 16; ++i) {
+            const std::string label = "l" + std::to_string(i);
+            code += "; MOV k.x, 0; LABEL " + label +
+                    ":; LOAD q, $, 16u; ADD on, on, q; ADD k.x, k.x, 1; JMPC.lt " + label +
+                    ", k.x, " + bound;
+        }
+        const ShaderPtr shader = smallShader(code);
+        ASSERT_EQ(judge(shader.get(), trial), "");
+        const uint32_t length = NUR_Shader_GetTotalInstCount(shader.get());
+        EXPECT_GT(length, limit / 2);
+        EXPECT_LE(length, limit);
+    }
+}
+
 // What follows from the counter, what is the same in all rounds, and what other code reads.
 TEST(Loops, CopiesComputeWhatTheLoopDid) {
     const std::string codes[] = {
