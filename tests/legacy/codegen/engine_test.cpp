@@ -236,7 +236,8 @@ TEST(Engine, Refusals) {
     EXPECT_TRUE(refusal.ends_with("the chip has no instructions for BITSEL\n")) << refusal;
     for (const char* code :
          {"FINDLSB i1, n", "MOV t2.long, 1 \n ADD t4.long, t2.long, t2.long", "SIN t1.half, a.half",
-          "CALL f \n function f() { \n RET.L a.x, b.x \n }"})
+          "CALL f \n function f() { \n RET.L a.x, b.x \n }",
+          "uniform samplerCubeArray s \n TEXBIAS s, v.x \n TEXLD t1, s, a"})
         EXPECT_TRUE(statusOf(code).starts_with("status -1: ")) << code;
 
     for (const auto& [code, status] :

@@ -135,18 +135,26 @@ bool computesHalfByPatterns(const ztSL_INSTRUCTION& inst) {
                    ztSL_SUB, ztSL_MUL, ztSL_NEG, ztSL_ABS, ztSL_MAX, ztSL_MIN);
 }
 
-// Only the loads by texel take whole numbers.
-bool samplesByPatterns(const ztLINKTREE* tree, uint32_t index, const ztSL_INSTRUCTION& inst) {
-    if (!sl::hasFlag(inst, sl::kTextureLoad) || sl::isFloat(inst.source[1].format)) return true;
-    return index && mcIsAny(tree->shader->code[index - 1].opcode, ztSL_TEXFETCH_MS, ztSL_TEXU,
-                            ztSL_TEXU_LOD);
+// Only the loads by texel take whole numbers. Older chips want a bias or level in w, which the
+// coordinate of a cube array needs, and loads of a vertex always have a level.
+bool samplesByPatterns(const ztCODEGEN* codegen, uint32_t index, const ztSL_INSTRUCTION& inst) {
+    if (!sl::hasFlag(inst, sl::kTextureLoad)) return true;
+    const ztSHADER* shader = codegen->tree->shader;
+    const uint32_t modifier = index ? shader->code[index - 1].opcode : uint32_t{ztSL_NOP};
+    const bool hasLevel =
+        shader->type == ztSHADER_TYPE_VERTEX || mcIsAny(modifier, ztSL_TEXBIAS, ztSL_TEXLOD);
+    if (hasLevel && !codegen->hasTexLodBias &&
+        isCubeArray(samplerOf(shader, sl::sourceOf(inst, 0))))
+        return false;
+    return sl::isFloat(inst.source[1].format) ||
+           mcIsAny(modifier, ztSL_TEXFETCH_MS, ztSL_TEXU, ztSL_TEXU_LOD);
 }
 
 bool hasPatterns(const ztCODEGEN* codegen, uint32_t index, const ztSL_INSTRUCTION& inst) {
     if (inst.opcode == ztSL_RET && inst.target.condition != ztSL_ALWAYS) return false;
     if (inst.opcode == ztSL_CONV && !convertsByPatterns(inst)) return false;
     return computesLongByPatterns(codegen, inst) && computesHalfByPatterns(inst) &&
-           samplesByPatterns(codegen->tree, index, inst);
+           samplesByPatterns(codegen, index, inst);
 }
 
 }  // namespace
@@ -173,6 +181,11 @@ const ztUNIFORM* samplerOf(const ztSHADER* shader, const sl::Source& source) {
         return sl::isSampler(uniform) && uniform->physical >= 0 &&
                source.samplerNumber() - uniform->physical < sl::registerCountOf(uniform);
     });
+}
+
+bool isCubeArray(const ztUNIFORM* sampler) {
+    return sampler && mcIsAny(sampler->type, ztTYPE_SAMPLER_CUBE_ARRAY, ztTYPE_ISAMPLER_CUBE_ARRAY,
+                              ztTYPE_USAMPLER_CUBE_ARRAY, ztTYPE_SAMPLER_CUBE_ARRAY_SHADOW);
 }
 
 }  // namespace tzc::cg

@@ -147,6 +147,7 @@ uint32_t runOf(const ztLINKTREE* tree, const Operand& operand) {
 uint32_t machineCondition(uint32_t condition);
 // Null when the source is no uniform or sampler number that the shader has.
 const ztUNIFORM* samplerOf(const ztSHADER* shader, const sl::Source& source);
+bool isCubeArray(const ztUNIFORM* sampler);
 
 }  // namespace tzc::cg
 

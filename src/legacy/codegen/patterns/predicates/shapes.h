@@ -236,12 +236,10 @@ inline bool _ztCG_IsCubeArrayShadow(const Site& at) {
     return at.codegen->hasTexLodBias && sampler &&
            sampler->type == ztTYPE_SAMPLER_CUBE_ARRAY_SHADOW;
 }
-// That of a cube array is full. Only chips that take the bias beside it have those.
+// That of a cube array is full. Only chips that take the bias beside it come here with those.
 inline bool coordinateLeavesW(const Site& at) {
     const ztUNIFORM* sampler = samplerOf(at.tree()->shader, at.source(0));
-    return !at.codegen->hasTexLodBias ||
-           (sampler && !mcIsAny(sampler->type, ztTYPE_SAMPLER_CUBE_ARRAY,
-                                ztTYPE_ISAMPLER_CUBE_ARRAY, ztTYPE_USAMPLER_CUBE_ARRAY));
+    return !at.codegen->hasTexLodBias || (sampler && !isCubeArray(sampler));
 }
 // The coordinate is a varying that has a w which nobody reads. Beside a shorter one lie temps.
 inline bool _ztCG_IsScalarBiasSource(const Site& at) {
