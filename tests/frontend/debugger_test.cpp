@@ -797,4 +797,15 @@ void main() {
     }
 }
 
+// Each branch of the loop skips what all of them have lost, and may not double it.
+TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    std::string text = "buffer Data { ivec4 data; }; void main() { int unread = 0;\n";
+    text += "for (int i = 0; i < (data.x & 3); ++i) {\n";
+    for (int i = 0; i < 40; ++i) text += "if (data.x > unread) unread += data.y;\n";
+    const frontend::Shader shader =
+        translated(frontend::Stage::Compute, text + "}\ndata.z = data.y; }");
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}), "");
+}
+
 }  // namespace

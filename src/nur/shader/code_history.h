@@ -3,6 +3,8 @@
 // instructions stood before they were scheduled.
 #pragma once
 
+#include <tuple>
+
 #include "nur/code/questions.h"
 #include "nur/shader/value_names.h"
 #include "nur/views.h"
@@ -44,10 +46,13 @@ class CodeHistory {
     // Notes that the registers lose an assignment right in front of an instruction. At the end of a
     // function, where that is null, nobody needs to know.
     void add(const NUR_Inst* before, Lost lost) {
-        lost.next = NUR_NONE;
-        if (!before || !push(lost)) return;
+        if (!before) return;
         const bool isBehind = isNotedBehind(before->prev, before);
-        append(isBehind ? behind_ : inFront_, isBehind ? before->prev : before, all_.size() - 1);
+        const NUR_Inst* place = isBehind ? before->prev : before;
+        Notes& notes = isBehind ? behind_ : inFront_;
+        lost.next = NUR_NONE;
+        if (!isKnownIn(notes.get(place, NUR_NONE), lost) && push(lost))
+            append(notes, place, all_.size() - 1);
     }
     // To be called before an instruction is taken out: what is noted of it goes to its neighbours.
     [[gnu::noinline]] void leave(const NUR_Inst* inst) {
@@ -171,6 +176,18 @@ class CodeHistory {
     }
     void doubt(uint32_t first) {
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) all_[i].location = 0;
+    }
+    // Whether to lose the same once more changes nothing. Places that get what others lose, and
+    // those from them, would otherwise double it each time.
+    bool isKnownIn(uint32_t first, const Lost& lost) const {
+        const auto key = [](const Lost& each) {
+            return std::tuple(each.firstReg, each.regCount, each.channels, each.order,
+                              each.isInFront, each.copiedReg, each.swizzle);
+        };
+        bool isKnown = false;
+        for (uint32_t i = lost.location ? NUR_NONE : first; i != NUR_NONE; i = all_[i].next)
+            isKnown = !all_[i].location && (isKnown || key(all_[i]) == key(lost));
+        return isKnown;
     }
     uint32_t joined(uint32_t first, uint32_t other) {
         if (first == NUR_NONE) return other;
