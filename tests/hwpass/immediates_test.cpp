@@ -183,6 +183,11 @@ TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
         {"CMP.eq r, color, known.y, 1.0", "MOV CMP"},
         {"CMP.lt r, color, known.y, 1.0", "CMP"},
         {"CMP.lt r, color, known.z, 1.0", "MOV CMP"},
+        // An integer that floats of 32 bits choose is picked by a mask.
+        {"CMP.lt choice, wide, 0.5, 7", "CMP SELECT"},
+        {"CMP.lt choice, wide, 0.5, -1", "CMP"},
+        {"CMP.lt choice, color, 0.5, 7", "CMP"},
+        {"CMP.lt exact, wide, 0.5, 7", "CMP"},
     };
     for (const auto& [code, opcodes] : cases) {
         Subject subject(withMain(R"(ES30:fragment
@@ -195,6 +200,7 @@ TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
             vec4[3] uniform mp palette;
             int uniform mp mode;
             int global mp choice;
+            int global hp exact;
             vec4 global mp chosen;
             vec4 out mp r;)",
                                  code),
