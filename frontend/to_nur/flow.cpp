@@ -95,7 +95,10 @@ void Translator::translateBody(const spirv::Function& function) {
                 std::exchange(code_.position, {code_.shader()->mainFunction, mainBody_});
             const Value incoming = value((*in)[2 * i]);
             code_.position = end;
-            nurPhiSetValue(phi, i, code_.newOperand(incoming), label((*in)[2 * i + 1]));
+            const Id block = (*in)[2 * i + 1];
+            const auto last = frame_->ends.find(block);
+            nurPhiSetValue(phi, i, code_.newOperand(incoming),
+                           last == frame_->ends.end() ? label(block) : last->second);
         }
     }
 }
@@ -142,6 +145,7 @@ bool Translator::controlFlow(const Instruction& in) {
         case spv::OpSelectionMerge:
             break;
         case spv::OpLabel: {
+            frame_->block = in.result;
             NUR_Inst* placed = code_.place(label(in.result));
             if (!mainBody_) mainBody_ = placed;
             break;

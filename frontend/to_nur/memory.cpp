@@ -178,6 +178,7 @@ void Translator::store(const Pointer& given, const Value& value) {
             code_.jumpIf(NUR_COND_NE, pointer.component.as(NUR_TYPE_UINT), i, other);
             store(one, value);
             code_.place(other);
+            frame_->ends[frame_->block] = other;
         }
         return;
     }

@@ -82,6 +82,8 @@ class Translator {
     struct Frame {
         std::unordered_map<Id, Meaning> meanings;
         std::unordered_map<Id, NUR_Label*> labels;
+        Id block = 0;                             // that of the instruction at hand
+        std::unordered_map<Id, NUR_Label*> ends;  // the last label in a block that has several
         std::vector<std::pair<NUR_Inst*, const Instruction*>> phis;
         Value result;
     };
