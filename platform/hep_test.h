@@ -18,9 +18,10 @@ void hepTestFailOneAllocationAfter(uint64_t successes);
 /* Allocations of any kind so far, failed ones too: the steps of a "fail at every one" loop. */
 uint64_t hepTestAllocationCount();
 
-/* Video-memory nodes that nobody released yet. */
-/* Whether one was asked for. */
+/* Whether one of these was asked for. */
 bool hepTestMayFailAllocations();
+
+/* Video-memory nodes that nobody released yet. */
 int64_t hepTestVideoMemoryNodeCount();
 
 /* Keeps the console's text until it is taken, instead of printing it. */

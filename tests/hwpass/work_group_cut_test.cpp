@@ -140,6 +140,24 @@ TEST(WorkGroupCut, KeepsWhatTheGroupComputes) {
     }
 }
 
+// Their results are to share a register, also in each copy.
+TEST(WorkGroupCut, CopiesKeepWhatTiesInstructions) {
+    constexpr uint32_t kTie = 7;
+    const ShaderPtr shader =
+        readShader(kernel("8 1 1", "XOR_BITWISE t, t, own\nXOR_BITWISE t, t, 5u\nBARRIER"));
+    const auto ties = [&] {
+        std::vector<uint32_t> found;
+        for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+            if (inst->opcode == NUR_OP_XOR_BITWISE) found.push_back(inst->reserved);
+        return found;
+    };
+    for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+        if (inst->opcode == NUR_OP_XOR_BITWISE) inst->reserved = kTie;
+    const size_t count = ties().size();
+    cut(shader.get(), 1);
+    EXPECT_EQ(ties(), std::vector(4 * count, kTie));
+}
+
 // 128 invocations on one core leave each 3 registers, and 112 leave 4.
 TEST(WorkGroupCut, ComesWhenRegistersAreShort) {
     const std::string head = R"(

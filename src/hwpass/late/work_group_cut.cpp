@@ -240,6 +240,8 @@ TZC_ERR copyInst(TZC_CUTWGSIZE_CONTEXT* ctx, Original& original, uint32_t copy) 
     TZC_TRY(NUR_Function_AddInstruction(ctx->main, original.inst->opcode, original.inst->typeId,
                                         &original.copy));
     TZC_TRY(NUR_Inst_Copy(original.copy, original.inst, /*keepBlock=*/0));
+    // The tie: instructions with the same number there keep their results in one register.
+    original.copy->reserved = original.inst->reserved;
     // A debugger follows only the first copy.
     if (CodeHistory* history = historyOf(ctx->main->shader); history && copy)
         history->names.forget(original.copy);
