@@ -70,7 +70,7 @@ class Numbering : public SureValue {
             const bool isFirm =
                 isChoice || (part.known == NUR_NONE && temporaries_.get(part.key).writers == 1);
             if (!part.isNew) {
-                names_.addCopied(named);
+                names_.addCopied(named, part.value);
             } else if (part.value) {
                 names_.assign(named, {part.value, isFirm});
             }

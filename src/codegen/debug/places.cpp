@@ -389,15 +389,15 @@ class Finder {
         TZC_TRY(held_.find(ctx_));
         // What lies apart is told apart.
         for (uint16_t index = 0; index < info_->swLocCount; ++index) {
-            const TZC_DI_SW_LOCATION source = info_->swLocs[index];
-            if (!hasRegisters(source)) continue;
-            const auto first = static_cast<uint16_t>(source.channelMask & -source.channelMask);
-            const bool isCut =
-                source.regFirst < source.regLast
-                    ? !isHeld(source) ||
-                          tzcDICutSWLoc(info_, index, static_cast<uint16_t>(source.regFirst + 1))
-                    : !first || !isApart(source) || tzcDICutSWLocChannels(info_, index, first);
-            if (!isCut) return TZC_ERR_OUT_OF_MEMORY;
+            const auto source = [&] { return info_->swLocs[index]; };
+            if (!hasRegisters(source())) continue;
+            if (source().regFirst < source().regLast && isHeld(source()) &&
+                !tzcDICutSWLoc(info_, index, static_cast<uint16_t>(source().regFirst + 1)))
+                return TZC_ERR_OUT_OF_MEMORY;
+            const auto first = static_cast<uint16_t>(source().channelMask & -source().channelMask);
+            if (source().regFirst == source().regLast && first && isApart(source()) &&
+                !tzcDICutSWLocChannels(info_, index, first))
+                return TZC_ERR_OUT_OF_MEMORY;
         }
         return known_.find(ctx_, mm_);
     }
@@ -432,26 +432,29 @@ class Finder {
     static uint32_t componentsOf(const TZC_DI_SW_LOCATION& source) {
         return source.channelMask ? source.channelMask : NUR_ENABLE_XYZW + 0u;
     }
+    // How many of the register's components are found at all.
+    uint32_t countHeld(uint32_t pc, uint32_t reg, uint32_t components) const {
+        const uint32_t* known = values_.regs.find(reg);
+        uint32_t count = 0;
+        for (const uint32_t component : Channels(known ? components : 0)) {
+            const HeldValues::Place place = held_.at(pc, NUR_CHANNEL_COUNT * *known + component);
+            count += place != HeldValues::kUnknown && place != HeldValues::kNowhere;
+        }
+        return count;
+    }
     bool isHeld(const TZC_DI_SW_LOCATION& source) const {
         for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg)
             for (uint32_t pc = 0; pc < ctx_->pc; ++pc)
-                if (heldAt(pc, reg, componentsOf(source)).channelMask) return true;
+                if (countHeld(pc, reg, componentsOf(source))) return true;
         return false;
     }
 
     // Whether one place does not have all components of the register that some places have.
     bool isApart(const TZC_DI_SW_LOCATION& source) const {
-        const uint32_t* known = values_.regs.find(source.regFirst);
-        for (uint32_t pc = 0; pc < ctx_->pc && known; ++pc) {
-            uint32_t count = 0;
-            for (const uint32_t component : Channels(componentsOf(source))) {
-                const HeldValues::Place place =
-                    held_.at(pc, NUR_CHANNEL_COUNT * *known + component);
-                count += place != HeldValues::kUnknown && place != HeldValues::kNowhere;
-            }
-            if (count > channelCount(heldAt(pc, source.regFirst, componentsOf(source)).channelMask))
+        const uint32_t reg = source.regFirst, all = componentsOf(source);
+        for (uint32_t pc = 0; pc < ctx_->pc; ++pc)
+            if (countHeld(pc, reg, all) > channelCount(heldAt(pc, reg, all).channelMask))
                 return true;
-        }
         return false;
     }
 

@@ -84,7 +84,10 @@ class ValueNames {
         if (const Value* old = values_.find(part); old && old->number != value.number) value = {};
         check(values_.set(part, value));
     }
-    void addCopied(const Part& part) { check(copied_.set(part)); }
+    void addCopied(const Part& part, uint32_t number) {
+        const uint32_t* old = copied_.find(part);
+        check(copied_.set(part, old && *old != number ? 0 : number));
+    }
     Value valueAt(const Part& part) const { return values_.get(part); }
     bool hasValue(const Part& part) const { return values_.contains(part); }
     Part partOf(const NUR_Inst* inst, uint32_t channel) const {
@@ -102,16 +105,20 @@ class ValueNames {
         const NUR_Operand* dest = other->dest;
         if (hasRunTimeIndex(dest) || hasRunTimeIndex(inst->dest)) return;
         const bool isCopy = other->opcode == NUR_OP_MOV && !other->src[0]->modifier;
+        const uint32_t copy = copyOf(inst), outer = copyOf(other);
+        const bool isSameCopy = copy == outer;
+        const bool isInside = !isSameCopy && outer && isWithin(copy, outer);
         for (const uint32_t channel : Channels(channels)) {
             Part part = partOf(other, channel);
-            const bool isSameCopy = copyOf(inst) == copyOf(other);
             Value own = {};
             if (isCopy)
                 own = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
-            const uint32_t known = isSameCopy ? valueAt(part).number : 0;
+            uint32_t known = isSameCopy || isInside ? valueAt(part).number : 0;
+            if (!known && isInside) known = copied_.get(part);
             const uint32_t number = known ? known : own.number;
             // A line that only copies the value still assigns the same one.
             if (isSameCopy && !number && inst->sourceLocation == part.location) continue;
+            if (known && isInside) showOutside({known, copy}, outer);
             part.location = inst->sourceLocation;
             assign(part, {number, own.isFirm});
         }
@@ -130,6 +137,7 @@ class ValueNames {
     // What one channel's part has been is in another place now, for an instruction that may stand
     // elsewhere.
     void move(const Part& from, const Part& to, bool isSameCopy) {
+        if (from == to && isSameCopy) return;
         if (!to.symbol && !(from == to)) check(lent_.set(to));
         // A copy gives no value of its own, and what the source copies to this place is another
         // one.
@@ -196,6 +204,13 @@ class ValueNames {
     };
 
     void check(TZC_ERR err) { hasFailed_ |= err != TZC_OK; }
+    // Code in the outer copy has the same name for it, unless that stands for another one already.
+    void showOutside(const Name& name, uint32_t outer) {
+        const Name shown = {name.value, outer}, own = sameAs(name);
+        if (own == shown) return;
+        const Name* known = same_.find(shown);
+        check(same_.set(shown, known && !(*known == own) ? Name{} : own));
+    }
     bool isWithin(uint32_t copy, uint32_t outer) const {
         while (copy && copy != outer) copy = copies_[copy].outer;
         return copy == outer;
@@ -212,7 +227,7 @@ class ValueNames {
     }
 
     Map<Part, Value> values_;
-    Set<Part> copied_;
+    Map<Part, uint32_t> copied_;  // the values that lines only copy there
     Set<Part> lent_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;

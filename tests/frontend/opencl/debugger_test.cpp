@@ -41,10 +41,18 @@ struct Variable {
     uint32_t line = 0;
     bool isUniform = false;  // an argument that the kernel does not change
     bool isShared = false;   // by several calls, whose values are not told apart
+    // Lines of blocks that declare another one of the name later, which a query by name finds
+    // there.
+    std::vector<std::pair<uint32_t, uint32_t>> hidden = {};
 
     std::string type() const { return count == 1 ? scalar : scalar + std::to_string(count); }
     bool isFloat() const { return scalar == "float"; }
     bool isPointer() const { return scalar.ends_with('*'); }
+    bool isHiddenAt(uint32_t place) const {
+        return std::ranges::any_of(hidden, [&](const auto& lines) {
+            return lines.first <= place && place < lines.second;
+        });
+    }
     std::string owner() const { return name.substr(0, name.find_first_of(".[")); }
     bool isMember() const { return name.find('.') != std::string::npos; }
     uint32_t place() const { return name.ends_with(".y") || name.ends_with("[1]"); }
@@ -135,7 +143,11 @@ class KernelWriter {
 
     uint32_t declare(const std::string& name, const std::string& scalar, uint32_t count) {
         // The name hides the outer one of the same.
-        std::erase_if(scope_, [&](uint32_t other) { return variables[other].name == name; });
+        std::erase_if(scope_, [&](uint32_t other) {
+            const bool isSame = variables[other].name == name;
+            if (isSame) variables[other].hidden.emplace_back(blockLine_, line_);
+            return isSame;
+        });
         own_.insert(name);
         variables.push_back({name, scalar, count, line_});
         scope_.push_back(variables.size() - 1);
@@ -260,9 +272,11 @@ class KernelWriter {
     void block(const std::string& head, const std::string& tail = "}") {
         const std::vector<uint32_t> outer = scope_;
         const std::set<std::string> own = std::exchange(own_, {});
+        const uint32_t blockLine = std::exchange(blockLine_, line_);
         line(head + " {");
         statements(1 + below(2));
         line(see() + tail);
+        blockLine_ = blockLine;
         scope_ = outer;
         own_ = own;
     }
@@ -295,10 +309,12 @@ class KernelWriter {
         } else {
             const std::vector<uint32_t> outer = scope_;
             const std::string before = see();
+            const uint32_t blockLine = std::exchange(blockLine_, line_);
             const uint32_t id = declare("i", "int", 1);
             block(before + "for (int i = 0; " + notes() + read(id) + " < " +
                   std::to_string(1 + below(3)) + (below(2) ? " + (" + leaf("int") + " & 1)" : "") +
                   "; $READ(" + std::to_string(16 * id) + ")$ ++i)");
+            blockLine_ = blockLine;
             scope_ = outer;
         }
         --blocks_;
@@ -316,22 +332,27 @@ class KernelWriter {
     std::string text_;
     std::vector<uint32_t> scope_;  // what can be named
     std::set<std::string> own_;    // the names that the block has declared
-    uint32_t line_ = 1;
+    uint32_t line_ = 1, blockLine_ = 1;
     uint32_t functions_ = 0, depth_ = 0, blocks_ = 0, id_ = 0;
 };
 
 // What the twin has noted of a work item: by line and component, 16 to a variable.
+//
+// A line that assigns to a component needs the value that it has had before, if any. The new one
+// counts from the next line on: most instructions of this one only prepare it.
 struct Past {
     explicit Past(std::span<const uint32_t> log) {
         std::map<uint32_t, std::vector<std::pair<uint32_t, EvalWord>>> waiting;
+        std::set<uint32_t> isNew;
         for (uint32_t at = 1; at < log[0]; at += 2) {
             const uint32_t line = log[at] >> 20, component = log[at] >> 4 & 0xffff;
             const EvalWord value = {.bits = log[at + 1], .isDefined = true};
             if (line) {
                 values[{line, component}].insert(value);
-                waiting[component].emplace_back(line, value);
+                if (!isNew.erase(component)) waiting[component].emplace_back(line, value);
                 continue;
             }
+            if (log[at] & 2) isNew.insert(component);
             if (log[at] & 1)
                 for (const auto& [noted, known] : waiting[component])
                     needed[{noted, component}].insert(known);
@@ -399,7 +420,7 @@ class Session {
         for (const auto& [name, id] : visible) {
             const Variable& variable = source_.variables[id];
             const auto entry = entries.find(variable.owner());
-            if (entry == entries.end()) continue;
+            if (entry == entries.end() || variable.isHiddenAt(line)) continue;
             const auto places = placesOf(info_, pc, variable.owner().c_str());
             const std::vector<VariablePart> parts = partsOf(info_, *entry->second);
             for (uint32_t i = 0; i < variable.count * variable.words(); ++i) {
@@ -514,6 +535,16 @@ TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
 TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
     DebuggerViews views;
     expectTrueValues(1014, views);
+}
+
+// The first kernel assigns in a loop what all rounds compute alike. In the second, code of the
+// library gives a variable its value. The third has a vector of long integers in several places.
+TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
+    for (const uint32_t seed : {1014, 1026, 20102}) {
+        DebuggerViews views;
+        expectTrueValues(seed, views);
+        EXPECT_GT(views.share(), 0.99f) << seed;
+    }
 }
 
 // The first kernel computes a value in front of a loop, on a line that gives the variable another
