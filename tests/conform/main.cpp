@@ -156,6 +156,9 @@ void switchTracesOn() {
     }
     setenv("TZC_OPTION", passes.c_str(), true);
     setenv("KD_OPTION", "-DUMP:SRC:FE:IR:CGV:LOG:HTP:UNIFORM:LIB", true);
+    // Which no name asks for
+    uint32_t* words = ztGetOptimizerOption();
+    words[ztOPTION_DUMP_OPTIMIZER] = words[ztOPTION_DUMP_OPTIMIZER_VERBOSE] = 1;
 }
 
 class Run {

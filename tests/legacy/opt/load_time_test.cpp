@@ -157,7 +157,6 @@ TEST_F(LoadTimeConstants, TheUniformOfASplitMatrixIsNotTakenForATemp) {
 
 TEST_F(LoadTimeConstants, TheTraceShowsWhichComponentsAreKnown) {
     sl::dumpOptionWord = 8;
-    hepTestCaptureConsole();
     runLegacyPass(parse("SIN t2.xy, u\nSIN t2.z, v\nSIN t2.x, a\nMOV t1, t2.xyz").get(),
                   ztOpt_CollectLoadTimeConstants);
     sl::dumpOptionWord = 0;

@@ -7,6 +7,8 @@
 #include "bed/legacy/checker.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/text.h"
+#include "bed/option_word.h"
+#include "hep_test.h"
 #include "legacy/opt/passes/passes.h"
 
 using LegacyPass = ztSTATUS (*)(ztOPTIMIZER*);
@@ -52,6 +54,9 @@ inline void runLegacyPass(ztSHADER* shader, LegacyPass pass) {
     std::destroy_at(&optimizer.flow);
     std::construct_at(&optimizer.flow);
     const std::string before = bytesOfCode(optimizer);
+    // What the pass tells of its work is a result of the test, which may take the text.
+    const OptionWord dumps(ztOPTION_DUMP_OPTIMIZER_VERBOSE, 1);
+    hepTestCaptureConsole();
     const ztSTATUS status = pass(&optimizer);
     ASSERT_GE(status, 0);
     if (pass != ztOpt_RemoveDeadCode && pass != ztOpt_UpdatePrecision &&
