@@ -1,5 +1,5 @@
 /* Applications that need a workaround, by the patch id that the driver gives them. Each workaround
- * has a set of its own; an id is switched on by adding it there. */
+ * has a set of its own; an id is switched on by adding it there. Only tests change them later. */
 #ifndef CONFIG_PATCH_IDS_H
 #define CONFIG_PATCH_IDS_H
 
@@ -16,36 +16,36 @@ inline bool isListed(PatchIds set, uint32_t patchId) {
 }
 
 /* Pass options and code generation of the NUR path. */
-inline constexpr PatchIds kNoFirstSchedulerApps;
-inline constexpr PatchIds kNoAtomicPatchApps;
-inline constexpr PatchIds kForceAtomicPatchApps;
-inline constexpr PatchIds kSmallPropagationLimitApps;
-inline constexpr PatchIds kPreciseTrigApps;
-inline constexpr PatchIds kNoDual16SinCosApps;
+inline PatchIds kNoFirstSchedulerApps;
+inline PatchIds kNoAtomicPatchApps;
+inline PatchIds kForceAtomicPatchApps;
+inline PatchIds kSmallPropagationLimitApps;
+inline PatchIds kPreciseTrigApps;
+inline PatchIds kNoDual16SinCosApps;
 
 /* The dual-16 decision of the legacy side. */
-inline constexpr PatchIds kDual16TestedApps;
-inline constexpr PatchIds kDual16AlwaysApps;
+inline PatchIds kDual16TestedApps;
+inline PatchIds kDual16AlwaysApps;
 
 /* Legacy uniforms, optimiser and code generator. */
-inline constexpr PatchIds kCutUniformArrayApps;
-inline constexpr PatchIds kCutUniformArrayMoreApps; /* three matrices fewer */
-inline constexpr PatchIds kMoreUniformVectorsApps;
-inline constexpr PatchIds kCompareFunctionApps;
-inline constexpr PatchIds kCompareFunctionInlineApps; /* of those: inline only without a CALL */
-inline constexpr PatchIds kNoInlineBudgetApps;
-inline constexpr PatchIds kKeepUnusedUniformApps;
-inline constexpr PatchIds kLegacyTanApps; /* also min, max and the rounding of frac */
-inline constexpr PatchIds kLegacyCodegenApps;
+inline PatchIds kCutUniformArrayApps;
+inline PatchIds kCutUniformArrayMoreApps; /* three matrices fewer */
+inline PatchIds kMoreUniformVectorsApps;
+inline PatchIds kCompareFunctionApps;
+inline PatchIds kCompareFunctionInlineApps; /* of those: inline only without a CALL */
+inline PatchIds kNoInlineBudgetApps;
+inline PatchIds kKeepUnusedUniformApps;
+inline PatchIds kLegacyTanApps; /* also min, max and the rounding of frac */
+inline PatchIds kLegacyCodegenApps;
 
 /* Linking. */
-inline constexpr PatchIds kConstantTexldApps;
-inline constexpr PatchIds kAnyUniformPrecisionApps;
-inline constexpr PatchIds kNoDual16RoundingApps;
-inline constexpr PatchIds kKeepVertexAttributeApps;
-inline constexpr PatchIds kPositionAttributeApps;
-inline constexpr PatchIds kExactUniformCountApps;
-inline constexpr PatchIds kShortConversionApps;
+inline PatchIds kConstantTexldApps;
+inline PatchIds kAnyUniformPrecisionApps;
+inline PatchIds kNoDual16RoundingApps;
+inline PatchIds kKeepVertexAttributeApps;
+inline PatchIds kPositionAttributeApps;
+inline PatchIds kExactUniformCountApps;
+inline PatchIds kShortConversionApps;
 
 }  // namespace tzc
 

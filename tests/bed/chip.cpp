@@ -37,7 +37,6 @@ TZC_HW_CONFIG useChip(std::string_view name) {
         std::abort();
     }
     const TZC_HW_CONFIG chip = {*caps, driverContext()};
-    *ztGetPatchId() = 0;
     ztGetOptimizerOption()[ztOPTION_NURCG_FORCED] = 0;
     ztGetOptimizerOption()[ztOPTION_LIB_SHADER_FILE] = ztLIB_FILE_NONE;
     publish(chip);

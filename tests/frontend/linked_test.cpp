@@ -193,7 +193,8 @@ TEST(Linked, VaryingsMeetByLocationAndComponent) {
          "data.a + vec4(data.c, data.b)"},
         {"struct S { vec4 a; float b[2]; }; layout(location = 3) out S s[2]",
          "s[0].a = place; s[1].b[1] = place.y",
-         "struct S { vec4 a; float b[2]; }; layout(location = 3) in S s[2]", "s[0].a + s[1].b[1]"},
+         "struct S { vec4 a; float b[2]; }; layout(location = 3) noperspective centroid in S s[2]",
+         "s[0].a + s[1].b[1]"},
         {"out Low { layout(location = 3) vec2 a[3]; } low; layout(location = 3, component = 2) out "
          "float b[2]; layout(location = 3, component = 3) out float c",
          "low.a[2] = low.a[0] = place.yx; b[1] = place.z; c = place.w",

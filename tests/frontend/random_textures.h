@@ -1,5 +1,5 @@
-// Random GLSL for a compute shader whose functions hand textures and images to each other. What it
-// reads comes into the second vector of the block Data.
+// Random GLSL for a compute shader whose functions hand textures and images to each other, and for
+// Vulkan also samplers of their own. What it reads comes into the second vector of the block Data.
 #pragma once
 
 #include <algorithm>
@@ -9,11 +9,12 @@
 
 class TextureWriter final : TextWriter {
   public:
-    explicit TextureWriter(uint32_t seed) : TextWriter(seed) {
+    explicit TextureWriter(uint32_t seed, bool isVulkan = false)
+        : TextWriter(seed), kindCount_(isVulkan ? std::size(kKinds) : kTexture) {
         parameters_.resize(2 + below(4));
         for (size_t i = 1; i < parameters_.size(); ++i)
             for (uint32_t count = 1 + below(2); count--;)
-                parameters_[i].push_back({below(std::size(kKinds)), below(4) == 0});
+                parameters_[i].push_back({anyKind(), below(4) == 0});
         for (function_ = 0; function_ < parameters_.size(); ++function_) {
             const bool isMain = !function_;
             std::string text =
@@ -48,9 +49,10 @@ class TextureWriter final : TextWriter {
   private:
     struct Kind {
         const char* type;
-        // @s: one of this kind, @p: a place
+        // @s: one of this kind, @r: a sampler, @p: a place
         std::vector<const char*> reads;
     };
+    static constexpr uint32_t kTexture = 8, kSampler = 9;
     inline static const Kind kKinds[] = {
         {"sampler2D",
          {"texture(@s, @p)", "textureLod(@s, @p, 1.0)", "vec4(textureSize(@s, 1), 0, 1)",
@@ -63,12 +65,20 @@ class TextureWriter final : TextWriter {
         {"samplerBuffer", {"texelFetch(@s, 3)"}},
         {"image2D", {"imageLoad(@s, ivec2(1, 2))", "vec4(imageSize(@s), 1, 1)"}},
         {"iimage2DArray", {"vec4(imageLoad(@s, ivec3(1, 2, 1)))", "vec4(imageSize(@s), 1)"}},
+        {"texture2D",
+         {"textureLod(sampler2D(@s, @r), @p, 1.0)", "texture(sampler2D(@s, @r), @p)",
+          "texelFetch(@s, ivec2(1, 2), 1)"}},
+        {"sampler", {"textureLod(sampler2D(one8, @s), @p, 0.0)"}},
     };
     struct Parameter {
         uint32_t kind;
         bool isArray;
     };
 
+    // Half of those for Vulkan are textures and samplers apart.
+    uint32_t anyKind() {
+        return kindCount_ > kTexture && below(2) ? kTexture + below(2) : below(kindCount_);
+    }
     static std::string declared(const std::string& type, const std::string& name, bool isArray) {
         return type + " " + name + (isArray ? "[3]" : "");
     }
@@ -85,6 +95,7 @@ class TextureWriter final : TextWriter {
         constexpr const char* kPlaces[] = {"p", "p.yx", "vec2(0.25, 0.5)"};
         if (letter == 'p') return kPlaces[below(std::size(kPlaces))];
         if (letter == 's') return resource({kind_, false});
+        if (letter == 'r') return resource({kSampler, false});
         const size_t callees = parameters_.size() - function_ - 1;
         if (callees && below(2)) {
             const size_t callee = function_ + 1 + below(callees);
@@ -93,7 +104,7 @@ class TextureWriter final : TextWriter {
                 text += ", " + resource(parameter);
             return text + ")";
         }
-        kind_ = below(std::size(kKinds));
+        kind_ = anyKind();
         return fill(oneOf(kKinds[kind_].reads));
     }
 
@@ -111,10 +122,11 @@ class TextureWriter final : TextWriter {
         return choices[below(choices.size())];
     }
     std::string element(bool isWhole) {
-        constexpr const char* kElements[] = {"[0]", "[1]", "[2]", "[int(data[2].x) + 1]"};
+        constexpr const char* kElements[] = {"[0]", "[1]", "[2]", "[(int(data[2].x) & 1) + 1]"};
         return isWhole ? "" : kElements[below(std::size(kElements))];
     }
 
+    uint32_t kindCount_;
     std::vector<std::vector<Parameter>> parameters_;
     size_t function_ = 0;  // that is being written
     uint32_t kind_ = 0;    // that is being read

@@ -2,7 +2,9 @@
 #include <functional>
 
 #include "bed/program/linked.h"
+#include "bed/seeds.h"
 #include "frontend/glsl_run.h"
+#include "frontend/random_textures.h"
 #include "legacy.h"
 #include "spirv/module.h"
 
@@ -188,6 +190,16 @@ TEST(Resources, TexturesAndSamplersMeetInEveryWay) {
     // The last chip neither fetches texels nor reads images, and gives a texture alone no place.
     for (const auto& [declarations, color] : cases)
         expectPair("", "place", declarations, color, {.otherChip = "small-45-52+94"});
+}
+
+TEST(Resources, FunctionsHandThemToEachOther) {
+    for (const uint32_t seed : seeds(10)) {
+        TextureWriter writer(seed, true);
+        const std::string text = writer.object(writer.functions);
+        SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << text);
+        expectLinked({{Stage::Compute, "layout(local_size_x = 1) in;\n" + text}});
+        ASSERT_FALSE(HasFailure());
+    }
 }
 
 TEST(Resources, AsManyTexturesFitAsTheChipHolds) {

@@ -146,6 +146,7 @@ TEST(Dual16Programs, MixPrecisionsInVaryingsTemporariesAndColours) {
         setChipFeature(setup.chip, TZC_HW_DUAL16_NARROW_IO, seed / 2 % 2);
         setChipFeature(setup.chip, TZC_HW_DUAL16_SAMPLE_IN_R0, seed / 4 % 2);
         setChipFeature(setup.chip, TZC_HW_PS_INPUT_SLOT_STATES, seed / 16 % 2);
+        if (seed % 3 == 0) setup.options = "-IS:on:lli_only:off";  // also with registers
         const OptionWord features(ztOPTION_FEATURES,
                                   seed / 8 % 2 ? ztFEATURE_EXTRA_RA_STEP + 0 : 0);
         const MixedPair pair(seed);

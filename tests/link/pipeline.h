@@ -2,6 +2,7 @@
 #pragma once
 
 #include "bed/chip.h"
+#include "bed/results.h"
 #include "hep_test.h"
 #include "link/hw/link.h"
 #include "profile/sep_sample.h"
@@ -21,7 +22,14 @@ struct Pipeline {
         fill(sep.outputMapping.perVertex, outputs);
         return sep;
     }
-    ztSTATUS link() { return tzcLinkHwShaders(&request, records, 0); }
+    ztSTATUS link() {
+        const ztSTATUS status = tzcLinkHwShaders(&request, records, 0);
+        // The states show only in part what each stage gets of the chip.
+        constexpr size_t kFirst = offsetof(TZC_HW_STAGE_RECORD, outputStage);
+        for (const TZC_HW_STAGE_RECORD& record : records)
+            noteResult({reinterpret_cast<const char*>(&record) + kFirst, sizeof record - kFirst});
+        return status;
+    }
 
     static void fill(TZC_IO_MAPPING_TABLE& table, uint32_t count) {
         table.ioRegMappings =

@@ -693,10 +693,10 @@ TEST(Programs, FeedbackCapturesDistancesAndStructures) {
 // A front end may declare the block as it stands in the source.
 TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
     const std::string outputs =
-        "vec4 out gl_Position; float[3] out gl_ClipDistance; float[2] out gl_CullDistance;";
+        "vec4 out gl_Position; float[3] out mp gl_ClipDistance; float[2] out mp gl_CullDistance;";
     const std::string inputs =
-        "vec4 in per_vertex \"gl_in.gl_Position\"; float[3] in per_vertex "
-        "\"gl_in.gl_ClipDistance\"; float[2] in per_vertex "
+        "vec4 in per_vertex \"gl_in.gl_Position\"; float[3] in mp per_vertex "
+        "\"gl_in.gl_ClipDistance\"; float[2] in mp per_vertex "
         "\"gl_in.gl_CullDistance\";";
     const std::pair<std::string, const char*> spellings[] = {
         {"\"gl_in.gl_ClipDistance\", 1, 1", "gl_in, 1, 2"},
@@ -707,7 +707,7 @@ TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
         {"float gl_CullDistance[1]", "float gl_PerVertex[5]"},
         {inputs, "struct PerVertex in per_vertex gl_in;"},
         {outputs,
-         "struct PerVertex { vec4 gl_Position; float[3] gl_ClipDistance; float[2] "
+         "struct PerVertex { vec4 gl_Position; float[3] mp gl_ClipDistance; float[2] mp "
          "gl_CullDistance; } struct PerVertex out gl_PerVertex;"},
     };
     const auto withBlocks = [&](std::string text) {

@@ -165,6 +165,36 @@ TEST(DefUseUpdate, UpkeepEqualsRebuild) {
     }
 }
 
+TEST(DefUseUpdate, WebsBecomeOneWhenTheyGetAReaderInCommon) {
+    uint32_t joined = 0;
+    for (const uint32_t seed : seeds(40)) {
+        SCOPED_TRACE(seed);
+        DefUseGraphs graphs(randomDefUseShader(seed));
+        ASSERT_EQ(graphs.buildAll(), TZC_OK);
+        TZC_DU_INFO* du = &graphs.du;
+        for (uint32_t index = 0; index < usageCount(du); ++index) {
+            const TZC_DU_USAGE* usage = usageAt(du, index);
+            if (defIndexesOf(usage).empty()) continue;
+            const TZC_DU_DEF* read = defAt(du, defIndexesOf(usage)[0]);
+            for (uint32_t other = 0; other < defCount(du); ++other) {
+                const TZC_DU_DEF* def = defAt(du, other);
+                if (def->web == read->web || def->reg != read->reg || def->channel != read->channel)
+                    continue;
+                ASSERT_EQ(
+                    tzcDU_AddNewUsage(du, def->inst, usage->inst, usage->operand, usage->isIndex,
+                                      def->reg, 1, 1 << def->channel, kBothHalves, nullptr),
+                    TZC_OK);
+                EXPECT_EQ(def->web, read->web);
+                ++joined;
+                break;
+            }
+        }
+        const Facts facts(graphs.du);
+        ASSERT_FALSE(HasFailure());
+    }
+    EXPECT_GT(joined, 0u);
+}
+
 TEST(DefUseUpdate, EntriesComeAndGo) {
     DefUseGraphs graphs(
         "vec4 in layout(location=0) u;\nvec4 out layout(location=0) o;\n"

@@ -2,12 +2,14 @@
 #include "builtins/link/prelink.h"
 
 #include "bed/legacy/random.h"
+#include "bed/listed_app.h"
 #include "bed/seeds.h"
 #include "legacy/shader/code/calls.h"
 #include "patching.h"
 
 using namespace patching;
 using namespace tzc;
+using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::HasSubstr;
 using testing::Not;
@@ -68,6 +70,29 @@ TEST(Prelink, AModifierMovesToItsLoad) {
         colorOf(parseLegacy(head + "ADD t2, v, v\nTEXLOD tex, 2.0\nTEXLD t1, tex, t2.xy").get()));
     EXPECT_EQ(codeOf(apart.get()).size(), 4u);
     EXPECT_EQ(apart->uniforms[0]->linkWord, 1u);
+}
+
+// An instruction may have written the zero, and a modifier goes with the load.
+TEST(Prelink, AListedApplicationHasItsTexelAtTheOriginInTheCode) {
+    useLibraries();
+    const ListedApp app(kConstantTexldApps);
+    const std::string head = kColorHead + "uniform sampler2D tex\n";
+    for (const auto& [load, isKnown] : {
+             std::pair{"TEXLD t1, tex, 0.0", true},
+             {"MOV t2.xy, 0.0\nTEXLD t1, tex, t2.xy", true},
+             {"MOV t2.xy, 0.0\nTEXLOD tex, 2.0\nTEXLD t1, tex, t2.xy", true},
+             {"MOV t2.xy, 1.0\nTEXLD t1, tex, t2.xy", false},
+             {"ADD t2.xy, v, 0.0\nTEXLD t1, tex, t2.xy", false},
+             {"MOV t2.xy, 0.0\nADD t2.x, v, 0.0\nTEXLD t1, tex, t2.xy", false},
+         }) {
+        const LegacyShaderPtr shader = parseLegacy(head + load);
+        ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+        if (isKnown)
+            EXPECT_THAT(colorOf(shader.get()), ElementsAre(0.3125f, 0.546875f, 0.96875f, 0))
+                << load;
+        else
+            EXPECT_THAT(dumpCode(shader.get()), HasSubstr("TEXLD")) << load;
+    }
 }
 
 TEST(Prelink, BuffersOfTexelsHaveNoSamplersNumber) {

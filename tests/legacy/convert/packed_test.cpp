@@ -312,4 +312,52 @@ TEST(VisionKernels, ReachTheMachineCodeWhereverTheChipTakesAnImageFrom) {
     }
 }
 
+// Some take no more than seven components, or write only unsigned ones.
+TEST(VisionKernels, EachFunctionReachesTheMachineCode) {
+    TZC_HW_CONFIG chip = useChip("full");
+    setChipFeature(chip, TZC_HW_VISION_INSTS, true);
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    for (const auto& [function, inst] : {
+             std::pair{"AbsDiff", "abs_diff"},
+             {"IAdd", "iadd"},
+             {"IAccSq", "iacc_sq"},
+             {"Lerp", "lerp"},
+             {"Filter", "filter"},
+             {"MagPhase", "mag_phase"},
+             {"MulShift", "mul_shift"},
+             {"DP16x1", "dp16x1"},
+             {"DP8x2", "dp8x2"},
+             {"DP4x4", "dp4x4"},
+             {"DP2x8", "dp2x8"},
+             {"Clamp", "clamp"},
+             {"BiLinear", "bi_linear"},
+             {"SelectAdd", "select_add"},
+             {"AtomicAdd", "atomic_add"},
+             {"BitExtract", "bit_extract"},
+             {"BitReplace", "bit_replace"},
+         }) {
+        const std::string text = kHead + R"(
+        variable uchar4_packed a = t20
+        variable short8_packed b = t21
+        variable ushort8_packed c = t22
+        variable ushort8_packed d = t23
+        function kex_intrinsic_vx_@__a(in t20.uchar.x, in t21.short, in t22.ushort, out t23.ushort) {
+            RET
+        }
+        kernel k(global data = u8.x) {
+            LOAD t20.uchar.p4.x, u8.x, 0u
+            LOAD t21.short.p8, u8.x, 16u
+            LOAD t22.ushort.p8, u8.x, 32u
+            CALL kex_intrinsic_vx_@__a
+            STORE t23.ushort.p8, u8.x, 48u
+            RET
+        })";
+        const LegacyShaderPtr program =
+            parseLegacy(std::regex_replace(text, std::regex("@"), function));
+        Kernel kernel(program.get(), "k");
+        ASSERT_EQ(kernel.link(flags), ztSTATUS_OK) << function;
+        EXPECT_THAT(kernel.listing(), testing::HasSubstr(std::string("vx_") + inst));
+    }
+}
+
 }  // namespace

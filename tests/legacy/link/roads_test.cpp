@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "bed/listed_app.h"
 #include "bed/option_word.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
@@ -59,6 +60,26 @@ TEST(Roads, RandomPairs) {
     expectRight(39, false, [](uint32_t seed, const Road& road) {
         return randomPair(seed, road, road.isSmall() ? 16 : 30, 1 + seed % 4);
     });
+}
+
+// What is done for some applications alone changes no result, unless it gives up precision.
+TEST(Roads, RandomPairsOfListedApplications) {
+    uint32_t number = 0;
+    for (tzc::PatchIds* list :
+         {&tzc::kNoFirstSchedulerApps, &tzc::kNoAtomicPatchApps, &tzc::kForceAtomicPatchApps,
+          &tzc::kSmallPropagationLimitApps, &tzc::kPreciseTrigApps, &tzc::kCutUniformArrayApps,
+          &tzc::kCutUniformArrayMoreApps, &tzc::kMoreUniformVectorsApps, &tzc::kCompareFunctionApps,
+          &tzc::kNoInlineBudgetApps, &tzc::kKeepUnusedUniformApps, &tzc::kLegacyTanApps,
+          &tzc::kLegacyCodegenApps, &tzc::kAnyUniformPrecisionApps, &tzc::kNoDual16RoundingApps,
+          &tzc::kKeepVertexAttributeApps, &tzc::kPositionAttributeApps,
+          &tzc::kExactUniformCountApps, &tzc::kShortConversionApps}) {
+        SCOPED_TRACE(number++);
+        const ListedApp app(*list);
+        expectRight(8, false, [](uint32_t seed, const Road& road) {
+            return randomPair(seed, road, road.isSmall() ? 16 : 30, 1 + seed % 4);
+        });
+        ASSERT_FALSE(HasFailure());
+    }
 }
 
 TEST(Roads, RandomComputeShadersAndKernels) {
