@@ -115,15 +115,16 @@ TEST(Inliner, CopiesShareAnArrayThatIsWrittenByIndex) {
 }
 
 TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
-    const std::string head = R"(VK:fragment
+    const std::string declarations = R"(VK:fragment
         vec4 out layout(location=0) first;
         vec4 out layout(location=1) second;
         image_2d uniform layout(set=0 binding=0) wood;
         image_2d uniform layout(set=0 binding=1) stone;
         sampler uniform layout(set=0 binding=2) smooth;
         sampler uniform layout(set=0 binding=3) sharp;
-        sampler2D global sampled(wood, smooth) both;
-        )";
+        image_2d[3] uniform layout(set=0 binding=4) pictures;
+        sampler[3] uniform layout(set=0 binding=5) filters;
+        sampler2D global sampled()";
     const struct {
         const char* secondCallee;
         bool takesSampler = true;  // or has always the same
@@ -131,9 +132,12 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
     } rows[] = {{"@look"}, {"@outer"}, {"@look", false}, {"@look", true, false}};
     for (const auto& [callee, takesSampler, takesImage] : rows) {
         const std::string secondCallee = callee;
+        const std::string image = takesImage ? "wood" : "pictures[2]";
+        const std::string sampler = takesSampler ? "smooth" : "filters[1]";
+        const std::string head = declarations + image + ", " + sampler + ") both;\n";
         const ShaderPtr plain =
-            readShader(head + "sampler2D global sampled(" + (takesImage ? "stone" : "wood") + ", " +
-                       (takesSampler ? "sharp" : "smooth") + R"() other;
+            readShader(head + "sampler2D global sampled(" + (takesImage ? "stone" : image) + ", " +
+                       (takesSampler ? "sharp" : sampler) + R"() other;
             function @main(void)() {
                 TEXLD first, both, vec2(0.25, 0.5)
                 TEXLD second, other, vec2(0.25, 0.5)
@@ -158,8 +162,9 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
         };
         NUR_Symbol* both = findSymbol(shader.get(), "both");
         nurSymbolSetSampledImage(
-            both, takesImage ? parameter(0) : findSymbol(shader.get(), "wood"), both->imageIndex,
-            takesSampler ? parameter(1) : findSymbol(shader.get(), "smooth"), both->samplerIndex);
+            both, takesImage ? parameter(0) : findSymbol(shader.get(), "pictures"),
+            both->imageIndex, takesSampler ? parameter(1) : findSymbol(shader.get(), "filters"),
+            both->samplerIndex);
         if (takesImage) both->functionId = look->symbolId;
         if (takesSampler) both->samplerFunctionId = look->symbolId;
         for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
