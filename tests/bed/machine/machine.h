@@ -68,6 +68,8 @@ struct McMachine {
     McChannels a0 = {}, b0 = {};
     McMemory memory, localMemory;
     std::map<uint32_t, Texture> textures;  // by sampler
+    // Only pixels have them. Elsewhere a read must say its level.
+    bool hasNeighbours = true;
     McAttributes* attributes = nullptr;
     // Which of the two threads of dual-16 code runs. Each has its half of an ordinary register;
     // what the other one writes becomes a value that no program expects.

@@ -164,6 +164,7 @@ void McRunner::sample() {
     switch (opcode) {
         case MC_PSEUDO_TEXLD:
         case MC_PSEUDO_TEXLD_PCF:
+            if (!machine_.hasNeighbours) throw McError{"a texture read without a level"};
             break;
         case MC_PSEUDO_TEXLDL:
         case MC_PSEUDO_TEXLDL_PCF:

@@ -256,6 +256,7 @@ McMachine Hardware::thread(Stage stage) const {
         machine.uniforms[word / 4][word % 4] = at->second;
     }
     machine.textures = textures[stage];
+    machine.hasNeighbours = stage == kFragment;
     machine.packsComponents = !isLegacyCode_;
     machine.checksBounds = isRobust && has(TZC_HW_BOUNDS_CHECK);
     return machine;

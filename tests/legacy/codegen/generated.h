@@ -95,6 +95,7 @@ class Generated {
                                        TZC_HW_MULTISAMPLE_FETCH, TZC_HW_SQRT_SIN_COS})
             ztHW_SetFeature(&machine.caps, feature, 1);
         machine.packsComponents = false;
+        machine.hasNeighbours = shader_->type != ztSHADER_TYPE_VERTEX;
         machine.temps.resize(codegen.maxRegister + 1);
         if (codegen.isDual16) machine.dual16Thread = dual16Thread;
         setInputs(state, machine);

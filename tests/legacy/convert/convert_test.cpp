@@ -14,8 +14,10 @@
 #include "hep_test.h"
 #include "legacy/convert/converted.h"
 #include "legacy/convert/idioms.h"
+#include "legacy/convert/types.h"
 #include "legacy/shader/views.h"
 #include "nur/code/questions.h"
+#include "nur/type/table.h"
 
 namespace {
 
@@ -39,6 +41,19 @@ std::string convertsRight(ztSHADER* shader, bool compiles) {
         if (std::string wrong = compilesRight(converted.nur, setup); !wrong.empty()) return wrong;
     }
     return "";
+}
+
+TEST(ConvertToNur, ValuesTakeAsManyRegistersAsBefore) {
+    for (const ztSHADER_TYPE_INFO& legacy : ztvShaderTypeInfo) {
+        uint32_t typeId;
+        ASSERT_EQ(tzc::convert::translateType(legacy.type, &typeId), TZC_OK);
+        const NUR_BuiltinTypeInfo& type = tzc::builtinType(typeId);
+        if (type.kind < NUR_TYPEKIND_SCALAR || type.kind > NUR_TYPEKIND_MATRIX) continue;
+        EXPECT_EQ(legacy.rows, type.regCount) << legacy.name;
+        EXPECT_EQ(legacy.logicalComponents, type.componentsPerReg) << legacy.name;
+        EXPECT_EQ(legacy.isPacked, !!(type.flags & NUR_BUILTIN_PACKED)) << legacy.name;
+        EXPECT_TRUE(legacy.isPacked || legacy.components == type.channels) << legacy.name;
+    }
 }
 
 TEST(ConvertToNur, RandomShadersComputeTheSame) {

@@ -514,6 +514,20 @@ TEST(LegacyLink, ColoursAreChosenAndClampedOnEveryWayOut) {
     EXPECT_EQ(difference(behaviourOf(wanted.get(), 8), shader.get()), "");
 }
 
+// The clamp is for the outputs that the link adds, and the first temp is none of them.
+TEST(LegacyLink, ColoursThatAVertexShaderDoesNotWriteSpareItsOtherOutputs) {
+    useChip();
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex flags(131072)
+        attribute float4 "#AttrColor"
+        output float4 gl_Position = t0
+        MUL t0, "#AttrColor", 9.0)");
+    const auto link = [&] {
+        ASSERT_EQ(ztLinkShaders(shader.get(), nullptr, kFlags, nullptr), ztSTATUS_OK);
+    };
+    EXPECT_EQ(keepsBehaviour(shader.get(), link), "");
+    EXPECT_EQ(shader->outputCount, 3u);
+}
+
 TEST(LegacyLink, TheFacePicksTheColour) {
     useChip();
     const std::string head = "\n output float4 gl_Color = t1\n attribute float gl_FrontFacing\n";

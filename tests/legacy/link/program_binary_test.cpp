@@ -62,16 +62,26 @@ TEST(ProgramBinary, TheShadersCanBeLoadedAlone) {
 
 TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
     useChip();
-    LegacyProgram drawing, computing, foreign;
+    LegacyProgram drawing, computing;
     fillSampleProgram(drawing, ztSHADER_TYPE_VERTEX);
     drawing.shaders[ztHINTS_STAGE_GEOMETRY] = parseLegacy("geometry");
     uint32_t size = 0;
     EXPECT_EQ(drawing.save(nullptr, &size), ztSTATUS_INVALID_ARGUMENT);
-    // Another language.
-    fillSampleProgram(foreign, ztSHADER_TYPE_VERTEX);
-    std::string bytes = foreign.binary();
-    bytes.replace(bytes.find("ES"), 2, "CL");
-    EXPECT_EQ(LegacyProgram().load(ztSHADER_TYPE_VERTEX, bytes), ztSTATUS_INVALID_DATA);
+    // Another language, of which each loader tells in its own words.
+    const char* complaints[] = {"ztLoadGraphicsProgram: expect language type 'ES' instead of CL",
+                                "",
+                                "ztLoadCLSingleKernel: expect language type 'CL' instead of ES"};
+    for (uint32_t kind = 0; kind < std::size(kProgramTypes); ++kind) {
+        const bool isKernel = kProgramTypes[kind] == ztSHADER_TYPE_CL;
+        LegacyProgram foreign;
+        fillSampleProgram(foreign, isKernel ? ztSHADER_TYPE_VERTEX : ztSHADER_TYPE_CL);
+        hepTestCaptureConsole();
+        EXPECT_EQ(LegacyProgram().load(kProgramTypes[kind], foreign.binary()),
+                  ztSTATUS_INVALID_DATA);
+        std::string told = hepTestTakeConsole();
+        if (told.ends_with('\n')) told.pop_back();
+        EXPECT_EQ(told, complaints[kind]);
+    }
     // Nobody says where the address of the code goes.
     fillSampleProgram(computing, ztSHADER_TYPE_COMPUTE);
     EXPECT_EQ(LegacyProgram().load(ztSHADER_TYPE_COMPUTE, computing.binary()),

@@ -89,7 +89,8 @@ TEST(Roads, RandomComputeShadersAndKernels) {
     });
 }
 
-// Of all sizes, some of them arrays, matrices, flat or unread; each counts towards the colour.
+// Of all sizes, some of them arrays, matrices, flat, unread or written in part; each counts towards
+// the colour.
 Texts randomVaryings(uint32_t seed, const Road& road) {
     std::mt19937 random(seed);
     const std::string head =
@@ -106,7 +107,9 @@ Texts randomVaryings(uint32_t seed, const Road& road) {
         const std::string declared = (shape == 0 ? "matrix2x2" : "float" + std::to_string(size)) +
                                      " " + name + (shape == 1 ? "[2]" : "") +
                                      (random() % 4 ? "" : " flat");
-        const std::string components = std::string("xyzw").substr(0, shape ? size : 2);
+        const uint32_t width = shape ? size : 2;
+        const std::string components =
+            std::string("xyzw").substr(0, random() % 3 ? width : 1 + random() % width);
         vertex += "output " + replaced(declared, "float1", "float") + " location(" +
                   std::to_string(temp - 9) + ") = t" + std::to_string(temp) + "\n";
         const uint32_t use = random() % 6;

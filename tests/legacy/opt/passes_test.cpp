@@ -50,6 +50,10 @@ const Case kCases[] = {
      "MOV t1, a\nCOS t2, a\nSTORE t1, data, 0"},
     {ztOpt_OptimizeMOVInstructions,
      "SIN t2, a\nMOV t3, t2\nSTORE t2, data, 0\nCOS t2, b\nADD t1, t3, t2", nullptr},
+    // The index has moved on.
+    {ztOpt_OptimizeMOVInstructions,
+     "uniform float4 u[4]\nMOV i3.x, 1\nMOV t2, u[i3.x]\nMOV i3.x, 2\nADD t1, t2, u[i3.x]",
+     nullptr},
     {ztOpt_OptimizeMOVInstructions, "SIN t2, a\nMOV t3, t2\nSTORE t3.x, data, 0\nADD t1, t3, t2",
      "SIN t2, a\nMOV t3.x, t2.x\nSTORE t3.x, data, 0\nADD t1, t2, t2"},
     // What the second MOV brings back is no longer there.
