@@ -188,6 +188,24 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
         }
 }
 
+// Conversion fills up the sources of a texture read; whoever writes one anew may leave the last
+// out.
+TEST(ConvertFromNur, ATextureReadNeedsNoMoreThanItsModifiers) {
+    useOlderChip("es3");
+    for (const char* modifier :
+         {"TEXBIAS plain, color.x", "TEXLOD plain, color.y", "TEXGRAD color.xy, color.zw"}) {
+        const LegacyShaderPtr shader =
+            parseLegacy(kHead + modifier + "\n TEXLD t1, plain, color.xy");
+        const Behaviour before = behaviourOf(shader.get());
+        const Converted converted(shader.get());
+        NUR_Inst* read = tzc::firstInst(converted.nur->mainFunction);
+        while (read->opcode != NUR_OP_TEXLD) read = read->next;
+        read->srcCount = 3;
+        ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), converted.nur, 0), ztSTATUS_OK);
+        EXPECT_EQ(difference(before, shader.get()), "") << modifier;
+    }
+}
+
 // No truth value lies between the test and what it chooses.
 TEST(ConvertFromNur, ASelectByASignTakesTwoInstructions) {
     const TZC_HW_CONFIG chip = useOlderChip("es3");
