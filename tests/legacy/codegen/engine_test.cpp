@@ -239,6 +239,9 @@ TEST(Engine, Refusals) {
           "CALL f \n function f() { \n RET.L a.x, b.x \n }",
           "uniform samplerCubeArray s \n TEXBIAS s, v.x \n TEXLD t1, s, a"})
         EXPECT_TRUE(statusOf(code).starts_with("status -1: ")) << code;
+    EXPECT_EQ(statusOf("MOV i1, i2.long"), "");
+    for (const char* code : {"MOV i1, -i2.long", "MOV i1, |i2.long|", "ADD i1, i3, -i2.long"})
+        EXPECT_TRUE(statusOf(code).starts_with("status -1: ")) << code;
 
     for (const auto& [code, status] :
          {std::pair{"uniform sampler2D s[40]\n TEXLD t1, s[3], a", -1002},

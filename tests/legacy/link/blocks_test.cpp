@@ -184,6 +184,8 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"MUL i3.x, i2.y, 32\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", false},
         {"MOV i4.x, 32\n MOV i5.x, 16\n LOAD t1, B, i4[1].x", false},
         {"MOV i4.x, 0\n JMP.NE on, i2.y, 0\n MOV i4.x, 16\n on:\n LOAD t1, B, i4.x", false},
+        // Only a load may stand between a range and what it is for.
+        {"BITRANGE i5.x, 1, 2\n LOAD u6, B, 128\n BITINSERT i5.x, 1, u6.x\n I2F t1.x, i5.x", false},
         // The function is entered from elsewhere than it stands.
         {"variable int gl_VertexID = i9\n CALL f\n MOV t1, t10\n MOV i9.x, 16\n"
          "function f(out t10) {\n MOV t11, 1.0\n LOAD t10, B, i9.x\n RET\n }",

@@ -16,6 +16,7 @@ struct Varying {
     std::string writer = "MUL @, a.wzyx, k";  // "@" is the target
     std::string qualifier = "";
     bool isRead = true;
+    const char* precision = "";
 };
 
 // The fragment stage gives each varying a weight of its own, and sums them up.
@@ -27,11 +28,12 @@ std::vector<std::string> pairWith(const std::vector<Varying>& varyings, bool isO
     std::string fragment = "fragment " + head + "\noutput float4 " +
                            (isOld ? "gl_Color" : "color location(0)") + " = t1\nMOV t1, 0.0\n";
     for (size_t i = 0; i < varyings.size(); ++i) {
-        const auto& [width, writer, qualifier, isRead] = varyings[i];
+        const auto& [width, writer, qualifier, isRead, precision] = varyings[i];
         const std::string name = "v" + std::to_string(i), temp = "t" + std::to_string(10 + i);
         const std::string own = "." + std::string("xyzw", width);
-        const std::string declared =
-            "float" + (width > 1 ? std::to_string(width) : "") + " " + name + " " + qualifier;
+        const std::string declared = precision + std::string("float") +
+                                     (width > 1 ? std::to_string(width) : "") + " " + name + " " +
+                                     qualifier;
         vertex += "output " + declared + " = " + temp + "\n" +
                   replaced(replaced(writer, "@", (temp + own).c_str()), "#", temp.c_str()) + "\n";
         fragment += "attribute " + declared + "\n";
@@ -82,7 +84,8 @@ TEST(VaryingPacking, EveryValueArrives) {
         std::vector<Varying> varyings(2 + random() % 6);
         for (Varying& varying : varyings)
             varying = {uint32_t(1 + random() % 7 % 4), writers[random() % std::size(writers)],
-                       random() % 4 ? "" : "flat", random() % 6 != 0};
+                       random() % 4 ? "" : "flat", random() % 6 != 0,
+                       random() % 3 ? "" : "mediump "};
         const Road& road = kRoads[random() % kRoads.size()];
         // A truncation makes the stages be linked once more.
         const bool relinks = random() % 3 == 0;

@@ -192,6 +192,24 @@ TEST_F(LegacyBinary, WhatFollowsAnEmptySlotIsRenumbered) {
     EXPECT_EQ(loaded->attributes[0], nullptr);
 }
 
+// An image has blocks only beside variables.
+TEST_F(LegacyBinary, VaryingsThatLoseTheirBlockStandAlone) {
+    const LegacyShaderPtr shader =
+        parseLegacy("fragment\nattribute float4 a\noutput float4 o = t1\nMOV t1, a");
+    const ztDESCRIPTION description{.prevBlock = -1};
+    ztIO_BLOCK* block;
+    require(ztSHADER_AddIoBlock(shader.get(), "Block", "b", &description, 0, &block));
+    shader->attributes[0]->flags |= ztATTRIBUTE_FLAG_BLOCK_MEMBER;
+    shader->outputs[0]->flags |= ztOUTPUT_FLAG_BLOCK_MEMBER;
+    shader->attributes[0]->ioBlockIndex = shader->outputs[0]->ioBlockIndex = block->index;
+    const LegacyShaderPtr loaded = loadLegacy(saveLegacy(shader.get()));
+    EXPECT_EQ(loaded->ioBlockCount, 0);
+    EXPECT_EQ(loaded->attributes[0]->ioBlockIndex, -1);
+    EXPECT_EQ(loaded->outputs[0]->ioBlockIndex, -1);
+    EXPECT_FALSE(loaded->attributes[0]->flags & ztATTRIBUTE_FLAG_BLOCK_MEMBER);
+    EXPECT_FALSE(loaded->outputs[0]->flags & ztOUTPUT_FLAG_BLOCK_MEMBER);
+}
+
 TEST_F(LegacyBinary, ALoadedShaderHasTheLocationsAndAddressesOfTheSavedOne) {
     const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
     for (const char* name : {"a", "b"})

@@ -317,6 +317,9 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
                      "@" + std::to_string(varying.output->index) +
                      (varying.endOfBuffer ? "=" + std::to_string(strides[buffer++]) : "") + " ";
         EXPECT_EQ(found, expected);
+        if (!shader->feedbackVaryingCount) continue;
+        require(ztSHADER_InitTransformFeedbackVaryingInfo(shader.get()));
+        EXPECT_EQ(shader->feedbackVertexSize, strides[0] + strides[1]) << expected;
     }
 }
 
