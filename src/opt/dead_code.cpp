@@ -292,23 +292,39 @@ TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
 TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
     CodeHistory* history = historyOf(context.shader);
     if (!history) return TZC_OK;
-    Set<const TZC_BASIC_BLOCK*> seen(context.mm);
-    Vector<const TZC_BASIC_BLOCK*> skipped(context.mm);
-    const auto addSuccessors = [&](const TZC_BASIC_BLOCK* block) -> TZC_ERR {
-        for (const TZC_BASIC_BLOCK* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
-            if (next == goal || next == jump->block || seen.contains(next)) continue;
-            TZC_TRY(seen.set(next));
-            TZC_TRY(skipped.push(next));
+    const auto note = [&](const TZC_BASIC_BLOCK* block) {
+        for (NUR_Inst* inst : instsOf(block)) {
+            history->copySureLost(inst, false, jump);
+            noteLostValue(inst, NUR_ENABLE_XYZW, jump);
+            history->copySureLost(inst, true, jump);
         }
-        return TZC_OK;
     };
-    TZC_TRY(addSuccessors(jump->block));
-    for (uint32_t i = 0; i < skipped.size(); ++i) {
-        for (NUR_Inst* inst : instsOf(skipped[i])) {
+    const auto noteDoubtful = [&](const TZC_BASIC_BLOCK* block) {
+        for (NUR_Inst* inst : instsOf(block)) {
             history->copyLost(inst, jump);
             noteLostIn(jump, inst, NUR_ENABLE_XYZW, {});
         }
-        TZC_TRY(addSuccessors(skipped[i]));
+    };
+    Set<const TZC_BASIC_BLOCK*> seen(context.mm);
+    Vector<const TZC_BASIC_BLOCK*> some(context.mm);
+    // All ways to the goal lead through the blocks above, and only some through those in between.
+    for (const TZC_BASIC_BLOCK *block = jump->block, *next; block != goal; block = next) {
+        next = context.above(block);
+        if (block != jump->block) note(block);
+        some.clear();
+        const auto addSuccessors = [&](const TZC_BASIC_BLOCK* from) -> TZC_ERR {
+            for (const TZC_BASIC_BLOCK* to : successorsOf<TZC_BASIC_BLOCK>(from)) {
+                if (to == next || to == jump->block || seen.contains(to)) continue;
+                TZC_TRY(seen.set(to));
+                TZC_TRY(some.push(to));
+            }
+            return TZC_OK;
+        };
+        TZC_TRY(addSuccessors(block));
+        for (uint32_t i = 0; i < some.size(); ++i) {
+            noteDoubtful(some[i]);
+            TZC_TRY(addSuccessors(some[i]));
+        }
     }
     return TZC_OK;
 }

@@ -59,6 +59,7 @@ class CodeHistory {
         leaveOrder(inst);
         const uint32_t inFront = take(inFront_, inst), behind = take(behind_, inst);
         names.forget(inst);
+        if (!isLabel(inst) && leavesForGood(inst->prev)) return;  // it never ran
         // Some ways may have led around it.
         if (jumpTarget(inst)) {
             doubt(behind);
@@ -86,6 +87,12 @@ class CodeHistory {
         forEach(inst, [&](Lost lost) {
             lost.location = 0;
             add(place, lost);
+        });
+    }
+    // What is lost on one side of the instruction is lost in front of the place, too.
+    void copySureLost(const NUR_Inst* inst, bool isBehind, const NUR_Inst* place) {
+        forEach(inst, [&](const Lost& lost) {
+            if (lost.isBehind == isBehind) add(place, lost);
         });
     }
     // A copy of the instruction loses the same, if the code around it is copied, too.
@@ -164,8 +171,12 @@ class CodeHistory {
     // Whether the jump leads where the code would go on without it.
     static bool leadsOn(const NUR_Inst* jump) {
         const NUR_Inst* next = jump->next;
-        return jump->opcode != NUR_OP_JMP ||
-               (next && isLabel(next) && next->dest->label == jumpTarget(jump));
+        while (next && isLabel(next) && next->dest->label != jumpTarget(jump)) next = next->next;
+        return jump->opcode != NUR_OP_JMP || (next && isLabel(next));
+    }
+    // No way leads from it to the next instruction, unless that is a label.
+    static bool leavesForGood(const NUR_Inst* inst) {
+        return inst && (inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_RET);
     }
     uint32_t take(Notes& notes, const NUR_Inst* inst) {
         const uint32_t first = notes.get(inst, NUR_NONE);

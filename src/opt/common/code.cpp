@@ -107,12 +107,12 @@ bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t chan
     return !NUR_Inst_IsPartialDestWrite(inst) && (!isChoice || names.isFirm(inst, channels));
 }
 
-void noteLostValue(NUR_Inst* inst, uint32_t channels) {
+void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     const bool isSure = isSureToAssign(history->names, inst, channels);
-    noteLostIn(inst, inst, channels,
-               {.order = history->orderOf(inst),
+    noteLostIn(place ? place : inst, inst, channels,
+               {.order = place ? NUR_NONE : history->orderOf(inst),
                 .location = isSure ? inst->sourceLocation : 0,
                 .copy = history->names.copyOf(inst)});
 }

@@ -156,7 +156,8 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
 bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t channels);
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
-void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
+void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
+                   const NUR_Inst* place = nullptr);
 // The same in front of any other place, and as far as it is known what is lost there.
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
 // Before the instruction writes these channels, which another one has made of its result until now.

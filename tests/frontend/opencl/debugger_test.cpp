@@ -527,7 +527,7 @@ TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
     DebuggerViews views;
     for (const uint32_t seed : seeds(6)) expectTrueValues(seed, views);
     if (areSeedsUsual()) {
-        EXPECT_GT(views.share(), 0.98f);
+        EXPECT_GT(views.share(), 0.995f);
     }
 }
 
@@ -539,8 +539,9 @@ TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
 
 // The first kernel assigns in a loop what all rounds compute alike. In the second, code of the
 // library gives a variable its value. The third has a vector of long integers in several places.
+// The fourth assigns what nobody reads behind a branch that does nothing else.
 TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
-    for (const uint32_t seed : {1014, 1026, 20102}) {
+    for (const uint32_t seed : {1014, 1026, 20102, 20112}) {
         DebuggerViews views;
         expectTrueValues(seed, views);
         EXPECT_GT(views.share(), 0.99f) << seed;
