@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "bed/chip_with.h"
 #include "bed/legacy/kernel.h"
 #include "bed/nur/passes.h"
 #include "bed/option_word.h"
@@ -559,6 +560,30 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
         const CompileSetup inlined = {
             .chip = useChip("full"), .input = input, .runs = 3, .driverOptions = TZC_DRIVER_INLINE};
         EXPECT_EQ(debuggerErrs(shader.nur.get(), inlined), "") << text;
+    }
+}
+
+// An index chooses the element, but each keeps its other components. A chip without immediates
+// reads from constant registers where the variables are in memory.
+TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 given, result; };
+        ivec4 table[4];
+        void main() {
+            table = ivec4[](given, given.wzyx * 3, given ^ 5, given + given.y);
+            table[given.y & 3].w = 0;
+            int sum = given.z * 7;
+            for (int i = given.x & 3; i >= 0; i--) sum ^= table[i].x;
+            result = table[given.z & 3] + sum;
+        })");
+    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
+    for (const bool hasImmediates : {true, false}) {
+        const TZC_HW_CONFIG chip = chipWith({{TZC_HW_IMMEDIATES, hasImmediates}}, "full");
+        DebuggerViews views;
+        const CompileSetup setup = {.chip = chip, .input = input, .runs = 4};
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << hasImmediates;
+        EXPECT_GT(views.share(), 0.99f) << hasImmediates;
     }
 }
 

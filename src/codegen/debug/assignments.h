@@ -6,6 +6,7 @@
 
 #include "codegen/debug/origins.h"
 #include "opt/common/code.h"
+#include "tzc/nur/constant.h"
 
 namespace tzc {
 
@@ -131,8 +132,17 @@ class Assignments {
     Set<Line> latest_;
 };
 
+// The number that the instruction has for a source, which a chip without immediates reads from a
+// uniform; NUR_NONE when it varies.
+inline uint32_t numberIn(const NUR_Inst* inst, uint32_t source) {
+    const NUR_Operand* operand = inst->src[source];
+    NUR_Shader* shader = functionOf(inst)->shader;
+    return NUR_Operand_IsConstOrInitUniform(operand)
+               ? NUR_Operand_GetConstChannelValue(operand, shader, NUR_CHANNEL_X, nullptr)
+               : NUR_NONE;
+}
 inline bool isIndexedSlot(const NUR_Inst* access) {
-    return access->src[1]->kind != NUR_OPND_IMMEDIATE;
+    return numberIn(access, 1) == NUR_NONE;
 }
 
 // Calls visit(assignment, order).
@@ -210,8 +220,9 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
         return;
     }
     const NUR_Symbol* variable = variableOf(dest->symbol);
+    const uint32_t channels = mayTouchArray(inst) ? NUR_ENABLE_XYZW + 0u : inst->dest->swizzle;
     for (uint32_t i = 0; variable && i < variable->endVirReg - variable->firstVirReg; ++i)
-        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
+        for (const uint32_t channel : Channels(channels))
             visitPart(history_.names.partOf(variable, i, channel, inst->sourceLocation),
                       variable->firstVirReg + i, channel);
 }

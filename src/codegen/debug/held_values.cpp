@@ -103,12 +103,11 @@ void HeldValues::forEachWritten(const NUR_Inst* inst, const Visit& visit) const 
                 visit(NUR_CHANNEL_COUNT * reg + channel);
     };
     if (inst->opcode == NUR_OP_STORE_S) {
-        const bool isKnown = isBase(inst->src[0]) && inst->src[1]->kind == NUR_OPND_IMMEDIATE;
-        const auto slot = static_cast<uint32_t>(inst->src[1]->immediate / kSlotSize);
-        if (isKnown && slot < slotCount_)
+        const uint32_t slot = numberIn(inst, 1) / kSlotSize;
+        if (isBase(inst->src[0]) && slot < slotCount_)
             return visitRegs(regCount_ + slot, regCount_ + slot + 1, dest->swizzle);
         const auto [first, end] = arrayOf(inst);
-        return visitRegs(regCount_ + first, regCount_ + end, NUR_ENABLE_XYZW);
+        return visitRegs(regCount_ + first, regCount_ + end, dest->swizzle);
     }
     // Another store leaves nothing useful in the register that it names.
     if (!namesRegister(dest) || !(dest->flags & NUR_OPNDFLAG_HAS_HW_REG) ||
@@ -130,13 +129,13 @@ std::pair<uint32_t, uint32_t> HeldValues::arrayOf(const NUR_Inst* store) const {
     while (address && !(namesRegister(address->dest) && isBase(address->dest)))
         address = address->prev;
     if (!address || !isBase(store->src[0]) || address->srcCount != 3 ||
-        address->src[2]->kind != NUR_OPND_IMMEDIATE || !namesSymbol(store->src[2]->kind))
+        numberIn(address, 2) == NUR_NONE || !namesSymbol(store->src[2]->kind))
         return {0, slotCount_};
     const NUR_Symbol* array = store->src[2]->symbol;
     const NUR_Symbol* variable = array->kind == NUR_SYM_VIRREG ? variableOf(array) : nullptr;
     const uint32_t before = variable ? array->regNumber - variable->firstVirReg : 0;
     const uint32_t column = variable && holdsMatrices(variable) ? NUR_CHANNEL_COUNT - 1 : 0;
-    const uint32_t slot = address->src[2]->immediate / kSlotSize;
+    const uint32_t slot = numberIn(address, 2) / kSlotSize;
     const uint32_t first = slot - std::min(slot, before);
     return {first - std::min(first, column), std::min(first + regCountOf(array), slotCount_)};
 }
@@ -236,8 +235,8 @@ void HeldValues::measure(const NUR_Shader* shader) {
         };
         note(inst->dest);
         for (const NUR_Operand* source : sourcesOf(inst)) note(source);
-        if (isSlotAccess(inst) && inst->src[1]->kind == NUR_OPND_IMMEDIATE)
-            slotCount_ = std::max(slotCount_, inst->src[1]->immediate / kSlotSize + 1);
+        if (isSlotAccess(inst) && !isIndexedSlot(inst))
+            slotCount_ = std::max(slotCount_, numberIn(inst, 1) / kSlotSize + 1);
     }
 }
 
@@ -256,8 +255,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
         return value;
     };
     if (isSlotAccess(inst)) {
-        const bool isKnown = isBase(inst->src[0]) && inst->src[1]->kind == NUR_OPND_IMMEDIATE;
-        const uint32_t slot = regCount_ + inst->src[1]->immediate / kSlotSize;
+        const bool isKnown = isBase(inst->src[0]) && !isIndexedSlot(inst);
+        const uint32_t slot = regCount_ + numberIn(inst, 1) / kSlotSize;
         for (const uint32_t channel : Channels(dest->swizzle)) {
             if (!isKnown) break;
             now[channel] =

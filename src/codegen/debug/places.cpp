@@ -50,18 +50,17 @@ class Homes : public AnyValue {
         const NUR_Operand* dest = inst->dest;
         if (!dest || !namesSymbol(dest->kind) || isOwnCopy(inst)) return;
         if (inst->opcode == NUR_OP_STORE_S && isBase(inst->src[0])) {
-            const NUR_Operand* offset = inst->src[1];
-            if (offset->kind != NUR_OPND_IMMEDIATE) return visitArrayInMemory(inst->src[2], visit);
+            if (isIndexedSlot(inst)) return visitArrayInMemory(inst->src[2], visit);
             if (storesWhatWasThere(inst)) return;
-            const auto slot = static_cast<uint32_t>(offset->immediate / kSlotSize);
+            const uint32_t slot = numberIn(inst, 1) / kSlotSize;
             for (uint32_t i = slots_.get(slot, NUR_NONE); i != NUR_NONE; i = all_[i].nextInSlot)
                 visit(i, true);
         } else if (storedDataOf(inst)) {
             return;
         } else if (isBase(dest)) {
             // The offset of an array in memory, to which an index is added.
-            if (inst->srcCount == 3 && inst->src[2]->kind == NUR_OPND_IMMEDIATE)
-                arrayOffset_ = inst->src[2]->immediate;
+            if (inst->srcCount == 3 && numberIn(inst, 2) != NUR_NONE)
+                arrayOffset_ = numberIn(inst, 2);
         } else if (firstRegOf(dest->symbol) != NUR_NONE) {
             const auto [first, end] = regsOf(dest->symbol);
             const bool isCertain = !hasRunTimeIndex(dest);
@@ -185,8 +184,8 @@ class Homes : public AnyValue {
     static bool storesWhatWasThere(const NUR_Inst* store) {
         const NUR_Inst* move = store->prev;
         const NUR_Inst* load = move && isOwnCopy(move) ? move->prev : nullptr;
-        return load && load->opcode == NUR_OP_LOAD_S && load->src[1]->kind == NUR_OPND_IMMEDIATE &&
-               load->src[1]->immediate == store->src[1]->immediate;
+        return load && load->opcode == NUR_OP_LOAD_S && !isIndexedSlot(load) &&
+               numberIn(load, 1) == numberIn(store, 1);
     }
     // Whether the store writes another variable, which shares the slot but has channels of its own.
     bool storesAnother(const NUR_Inst* inst, uint32_t home) const {
