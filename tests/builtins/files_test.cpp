@@ -9,6 +9,7 @@
 #include "bed/nur/text/shader_text.h"
 #include "bed/option_word.h"
 #include "bed/program/stage.h"
+#include "builtins/library/files.h"
 #include "frontend/glsl_run.h"
 #include "opencl.h"
 
@@ -113,6 +114,15 @@ TEST_F(LibraryFiles, GiveTheCodeThatTheFreshLibrariesGave) {
     EXPECT_THAT(names, testing::IsSupersetOf({"kex_nur_intrinsic.lib", "kex_zt_img_builtin.lib",
                                               "kex_nur_cl_intrinsic_ImgLS.lib",
                                               "kex_cl_img_builtin.lib", "kex_cl_long_ulong.lib"}));
+}
+
+TEST(PartFile, HasANameWhereItFitsWithItsEnd) {
+    constexpr std::string_view kName = "/a/b_f.lib";
+    std::vector<char> file(kName.size());
+    EXPECT_FALSE(tzc::namePartFile("/a/b.lib", "_f", file));
+    file.push_back('?');
+    ASSERT_TRUE(tzc::namePartFile("/a/b.lib", "_f", file));
+    EXPECT_EQ(file.data(), kName);
 }
 
 TEST_F(LibraryFiles, OfSingleFunctionsSufficeAndAreReplacedWhenTheyAreNoGood) {

@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "bed/chip.h"
@@ -15,6 +16,7 @@
 #include "hep_test.h"
 #include "nur/driver_shader.h"
 #include "nur/stored_shader.h"
+#include "nur/views.h"
 #include "tzc/caps.h"
 #include "tzc/options.h"
 
@@ -310,7 +312,7 @@ class Binary : public testing::Test {
     // The words that one step writes.
     template <class Step>
     std::vector<uint32_t> written(Step step) {
-        uint32_t words[64];
+        uint32_t words[256] = {};
         TZC_IO_BUFFER buffer = {
             .capacity = sizeof words, .data = reinterpret_cast<uint8_t*>(words), .fixed = true};
         TZC_NUR_SHADER_IO io;
@@ -318,7 +320,7 @@ class Binary : public testing::Test {
         io.buffer = &buffer;
         io.shader = shader_.get();
         EXPECT_EQ(step(&io), 0u);
-        return {words, words + buffer.position / 4};
+        return {words, words + (buffer.position + 3) / 4};
     }
 
     TZC_ERR load(std::string file, uint32_t mode) {
@@ -403,6 +405,39 @@ TEST_F(Binary, StoresOperandsAndInstructions) {
                 ElementsAre(NUR_OP_ADD << 22 | 5 << 2 | 1, NUR_TYPE_FLOAT,
                             3 << 27 | 1 << 24 | 2 << 21 | 2 << 18 | 1 << 11 | 1 << 7, 0, kNone, 6,
                             kNone, 0x54534e49));
+}
+
+TEST_F(Binary, GivesSingleRecordsOfSymbolsBack) {
+    const auto check = [&]<class Record>(const Record* record, auto save, auto load) {
+        std::vector<uint32_t> words = written([&](auto* io) { return save(io, record); });
+        TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(words.size() * 4),
+                                .data = reinterpret_cast<uint8_t*>(words.data())};
+        TZC_NUR_SHADER_IO io;
+        EXPECT_EQ(tzcNUR_InitShaderIO(&io), TZC_OK);
+        io.buffer = &buffer;
+        io.shader = shader_.get();
+        Record loaded = {.symbolId = record->symbolId};
+        EXPECT_EQ(load(&io, &loaded), TZC_OK);
+        EXPECT_EQ(written([&](auto* io) { return save(io, &loaded); }), words);
+    };
+    std::set<uint32_t> kinds;
+    for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&shader_->symbalTable)) {
+        SCOPED_TRACE(symbol.id);
+        kinds.insert(symbol.kind);
+        if (hasUniform(&symbol)) {
+            check(symbol.uniform, tzcNUR_SaveUniformRecord, [&](auto* io, auto* record) {
+                return tzcNUR_LoadUniformRecord(io, record, symbol.kind);
+            });
+        } else if (symbol.kind == NUR_SYM_UBO) {
+            check(symbol.uniformBlock, tzcNUR_SaveUboRecord, tzcNUR_LoadUboRecord);
+        } else if (symbol.kind == NUR_SYM_BUFFER) {
+            check(symbol.storageBlock, tzcNUR_SaveSboRecord, tzcNUR_LoadSboRecord);
+        } else if (symbol.kind == NUR_SYM_IOBLOCK) {
+            check(symbol.ioBlock, tzcNUR_SaveIoBlockRecord, tzcNUR_LoadIoBlockRecord);
+        }
+    }
+    EXPECT_THAT(kinds, testing::IsSupersetOf({NUR_SYM_UNIFORM, NUR_SYM_SAMPLER, NUR_SYM_UBO,
+                                              NUR_SYM_BUFFER, NUR_SYM_IOBLOCK}));
 }
 
 TEST_F(Binary, FitsIntoTheSizeThatItReports) {

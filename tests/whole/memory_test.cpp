@@ -1,25 +1,28 @@
-// Each allocation of a request fails in turn, and only that one, and then some of the blocks that
-// its pools give. The request must say so, or give what it gives with all its memory. The sanitizer
-// looks for leaks when the process ends.
+// An allocation of a request fails, and only that one: each of the platform library's in turn, then
+// the first block that each place in the code asks for. The request must say so, or give what it
+// gives with all its memory. The sanitizer looks for leaks when the process ends.
+#include <fstream>
+#include <set>
+
 #include "bed/nur/passes.h"
 #include "blocks.h"
+#include "conform/case.h"
 #include "hep_test.h"
 #include "link/request.h"
 #include "link/stage_text.h"
+#include "project.h"
 #include "support/chunk_store.h"
 #include "support/try.h"
 #include "whole/roads.h"
 
 namespace {
 
-// Allocations of the platform, or blocks of the pools.
 struct Source {
     void (*failOneAfter)(uint64_t successes);
     uint64_t (*count)();
-    uint64_t most;  // so many of them fail, evenly spread
 };
-constexpr Source kSources[] = {{hepTestFailOneAllocationAfter, hepTestAllocationCount, UINT64_MAX},
-                               {failOneBlockAfter, blockCount, 150}};
+constexpr Source kPlatform = {hepTestFailOneAllocationAfter, hepTestAllocationCount};
+constexpr Source kBlocks = {failOneBlockAfter, blockCount};
 
 class Attempt {
   public:
@@ -30,7 +33,9 @@ class Attempt {
         tzc::releaseSpareChunks();
         const uint64_t before = source_.count();
         source_.failOneAfter(successes_);
+        if (successes_ == kHepNeverFail) noteBlockPlaces(&places);
         status = request();
+        noteBlockPlaces(nullptr);
         source_.failOneAfter(kHepNeverFail);
         allocations = source_.count() - before;
         return status == ztSTATUS_OK;
@@ -38,6 +43,7 @@ class Attempt {
 
     ztSTATUS status = ztSTATUS_FAILED;
     uint64_t allocations = 0;
+    std::vector<uint64_t> places;  // of the blocks, when none fails
 
   private:
     const Source& source_;
@@ -45,26 +51,43 @@ class Attempt {
 };
 
 // `run` builds a request, attempts it, and gives the bytes that matter of the result.
-void failEachAllocation(const std::function<std::string(Attempt&)>& run) {
+using Run = std::function<std::string(Attempt&)>;
+
+// Whether the failure was noticed.
+bool failOne(const Run& run, const Source& source, uint64_t successes,
+             const std::string& expected) {
+    SCOPED_TRACE(testing::Message() << "after " << successes << " successes of the "
+                                    << (&source == &kBlocks ? "blocks" : "platform library"));
+    Attempt attempt(source, successes);
+    const std::string result = run(attempt);
+    EXPECT_TRUE(attempt.status < 0 || result == expected) << attempt.status;
+    EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
+    return attempt.status == ztSTATUS_OUT_OF_MEMORY;
+}
+
+// What another request has tried is left out.
+void failAtEachPlace(const Run& run) {
+    static std::set<uint64_t> tried;
     hepTestCaptureConsole();
-    uint32_t refusals = 0;
-    for (const Source& source : kSources) {
-        Attempt whole(source, kHepNeverFail);
-        run(whole);  // fills the caches
-        const std::string expected = run(whole);
-        ASSERT_EQ(whole.status, ztSTATUS_OK) << hepTestTakeConsole();
-        ASSERT_NE(expected, "");
-        const uint64_t step = 1 + whole.allocations / source.most;
-        for (uint64_t successes = 0; successes < whole.allocations; successes += step) {
-            SCOPED_TRACE(testing::Message() << "after " << successes << " of " << whole.allocations
-                                            << " of source " << &source - kSources);
-            Attempt attempt(source, successes);
-            const std::string result = run(attempt);
-            ASSERT_TRUE(attempt.status < 0 || result == expected) << attempt.status;
-            ASSERT_EQ(hepTestVideoMemoryNodeCount(), 0);
-            refusals += attempt.status == ztSTATUS_OUT_OF_MEMORY;
-        }
+    Attempt whole(kBlocks, kHepNeverFail);
+    run(whole);  // fills the caches
+    whole.places.clear();
+    const std::string expected = run(whole);
+    ASSERT_EQ(whole.status, ztSTATUS_OK) << hepTestTakeConsole();
+    ASSERT_NE(expected, "");
+    for (size_t i = 0; i < whole.places.size() && !testing::Test::HasFailure(); ++i) {
+        if (tried.insert(whole.places[i]).second) failOne(run, kBlocks, i, expected);
     }
+    hepTestTakeConsole();
+}
+
+void failEachAllocation(const Run& run) {
+    failAtEachPlace(run);
+    Attempt whole(kPlatform, kHepNeverFail);
+    const std::string expected = run(whole);
+    uint32_t refusals = 0;
+    for (uint64_t i = 0; i < whole.allocations && !testing::Test::HasFailure(); ++i)
+        refusals += failOne(run, kPlatform, i, expected);
     hepTestTakeConsole();
     EXPECT_GT(refusals, 0u);
 }
@@ -222,6 +245,55 @@ TEST_P(LegacyMemory, OfAKernelThatIsLinkedSavedAndLoaded) {
         (void)ztoOS_Free(nullptr, buffer);
         return isDone ? codeOf(loaded) : "";
     });
+}
+
+// ---- all doors
+
+std::string profileOf(const TZC_PROGRAM_EXECUTABLE_PROFILE& pep) {
+    uint8_t* saved = nullptr;
+    const uint32_t size = tzcSaveEPToBinary(TZC_EP_PROGRAM, &pep, &saved, 0);
+    const std::string bytes(reinterpret_cast<char*>(saved), size);
+    (void)ztoOS_Free(nullptr, saved);
+    return bytes;
+}
+
+void failAsVulkan(const std::vector<frontend::GlslModule>& modules) {
+    std::vector<frontend::Spirv> words;
+    for (const frontend::GlslModule& module : modules) words.push_back(module.spirv);
+    const TZC_HW_CONFIG chip = useChip("full");
+    failAtEachPlace([&](Attempt& attempt) {
+        frontend::Program program(words);
+        LinkRequest request(chip);
+        request.param = program.linkRequest(&request.context);
+        return attempt([&] { return request.link(); }) ? profileOf(request.pep) : "";
+    });
+}
+
+void failAsOpenGl(const std::vector<frontend::GlslModule>& modules, uint32_t level) {
+    useChip("full");
+    const uint32_t flags = useLevel(level);
+    failAtEachPlace([&](Attempt& attempt) {
+        LegacyProgram program;
+        for (const frontend::GlslModule& module : modules)
+            program.add(LegacyShaderPtr(frontend::legacy::translate(module).release()));
+        return attempt([&] { return program.link(flags); }) ? codeOf(program) : "";
+    });
+}
+
+TEST(Memory, OfProgramsOfManyKinds) {
+    frontend::legacy::installCompilers();
+    for (const auto& entry :
+         std::filesystem::directory_iterator(projectRoot() / "tests/conform/cases")) {
+        SCOPED_TRACE(entry.path());
+        std::ifstream file(entry.path());
+        const conform::Case source({std::istreambuf_iterator<char>(file), {}});
+        const auto modules = frontend::compileGlslModules(source.sources);
+        failAsVulkan(modules);
+        failAsOpenGl(modules, ztNURCG_FULL_LINKER);
+        if (modules.size() > 2) continue;  // older roads have no other stages
+        failAsOpenGl(modules, ztNURCG_NUR);
+        failAsOpenGl(modules, ztNURCG_LEGACY);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Levels, LegacyMemory,

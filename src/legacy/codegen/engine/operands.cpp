@@ -66,21 +66,25 @@ ztSTATUS readTemp(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* read
 }
 
 // Its moves are made all the same, so without room among the constants the temp serves.
-bool readAsConstant(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* read) {
-    if (codegen->isPreallocated || source.isIndexed() || source.offset()) return false;
+ztSTATUS readAsConstant(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* read,
+                        bool* isRead) {
+    *isRead = false;
+    if (codegen->isPreallocated || source.isIndexed() || source.offset()) return ztSTATUS_OK;
     const ztLINKTREE_TEMP& temp = codegen->tree->tempArray[source.number()];
     const uint32_t components = sl::componentsRead(source.swizzle);
     for (const uint32_t component : {X, Y, Z, W})
         if (components >> component & 1 && temp.constUsage[component] != ztCONST_KNOWN)
-            return false;
+            return ztSTATUS_OK;
     // The literals that are still to come need the room more.
-    if (codegen->constantList.size() * 4 > codegen->constantCount) return false;
+    if (codegen->constantList.size() * 4 > codegen->constantCount) return ztSTATUS_OK;
     ztCG_CONSTANT constant;
-    if (failed(_ztCG_AllocConstant(codegen, components, temp.constValue, false, true, &constant)))
-        return false;
+    const ztSTATUS status =
+        _ztCG_AllocConstant(codegen, components, temp.constValue, false, true, &constant);
+    if (failed(status)) return status == ztSTATUS_OUT_OF_MEMORY ? status : ztSTATUS_OK;
     *read = registerSource(constant.isInTemp ? MC_SRC_TEMP : MC_SRC_UNIFORM, constant.reg,
                            _ztCG_RemapSwizzle(source.swizzle, constant.swizzle));
-    return true;
+    *isRead = true;
+    return ztSTATUS_OK;
 }
 
 TZC_MC_SRC readFace(const ztCODEGEN* codegen) {
@@ -218,9 +222,12 @@ ztSTATUS _ztCG_SetSourceFromOperand(ztCODEGEN* codegen, TZC_MC_INST& inst, uint3
     switch (source.kind) {
         case ztSL_KIND_NONE:
             return ztSTATUS_OK;
-        case ztSL_KIND_TEMP:
-            if (!readAsConstant(codegen, source, &read)) TZC_TRY(readTemp(codegen, source, &read));
+        case ztSL_KIND_TEMP: {
+            bool isConstant;
+            TZC_TRY(readAsConstant(codegen, source, &read, &isConstant));
+            if (!isConstant) TZC_TRY(readTemp(codegen, source, &read));
             break;
+        }
         case ztSL_KIND_ATTRIBUTE:
             TZC_TRY(readAttribute(codegen, source, &read));
             break;
