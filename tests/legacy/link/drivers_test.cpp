@@ -514,6 +514,19 @@ TEST(LegacyLink, ColoursAreChosenAndClampedOnEveryWayOut) {
     EXPECT_EQ(difference(behaviourOf(wanted.get(), 8), shader.get()), "");
 }
 
+TEST(LegacyLink, EachColourOfAVertexIsClamped) {
+    useChip();
+    for (const std::string name :
+         {"gl_FrontColor", "gl_BackColor", "gl_FrontSecondaryColor", "gl_BackSecondaryColor"}) {
+        const std::string head = "\n attribute float4 a\n output float4 " + name + " = t1\n";
+        const LegacyShaderPtr wanted = parseLegacy("vertex" + head + "MUL t2, a, 9.0\n SAT t1, t2");
+        const LegacyShaderPtr shader =
+            parseLegacy("vertex flags(131072)" + head + "MUL t1, a, 9.0");
+        ASSERT_EQ(ztLinkShaders(shader.get(), nullptr, kFlags, nullptr), ztSTATUS_OK);
+        EXPECT_EQ(difference(behaviourOf(wanted.get()), shader.get()), "") << name;
+    }
+}
+
 // The clamp is for the outputs that the link adds, and the first temp is none of them.
 TEST(LegacyLink, ColoursThatAVertexShaderDoesNotWriteSpareItsOtherOutputs) {
     useChip();
