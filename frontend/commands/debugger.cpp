@@ -113,7 +113,8 @@ void printWithSource(const TZC_DI_CONTEXT& info, std::span<const TZC_MC_INST> co
     tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 1);
     uint32_t shown = UINT32_MAX;
     Listing listing(info);
-    for (uint32_t pc = 0; pc < code.size(); ++pc) {
+    const size_t count = code.empty() ? info.lineCount : code.size();
+    for (uint32_t pc = 0; pc < count; ++pc) {
         uint32_t line = 0;
         (void)tzcDIGetSrcLineByPC(&info, pc, &line);
         if (line != shown)
@@ -121,6 +122,10 @@ void printWithSource(const TZC_DI_CONTEXT& info, std::span<const TZC_MC_INST> co
         shown = line;
         const std::string changes = listing.changes(pc, line);
         if (!changes.empty()) std::printf("        %s\n", changes.c_str());
+        if (code.empty()) {
+            std::printf("          %04u\n", pc);
+            continue;
+        }
         TZC_DUMPER dumper;
         tzcDumper_Initialize(&dumper, nullptr, nullptr, buffer, sizeof buffer);
         (void)tzcMC_DisassembleInst(&codec, &code[pc], pc, &dumper);

@@ -9,6 +9,7 @@
 
 namespace frontend {
 
+// Without the code, only its numbers.
 void printWithSource(const TZC_DI_CONTEXT& info, std::span<const TZC_MC_INST> code,
                      const std::string& source);
 

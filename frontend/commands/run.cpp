@@ -222,7 +222,9 @@ uint32_t linkFlagsOf(const Options& options) {
 }
 
 // A state keeps no profile, so the first link prints the code as it goes, and a second is timed.
-void linkTwice(const std::function<std::vector<legacy::ShaderPtr>()>& build, uint32_t flags) {
+// `texts` are the sources of the shaders.
+void linkTwice(const std::function<std::vector<legacy::ShaderPtr>()>& build, uint32_t flags,
+               const std::vector<std::string>& texts) {
     for (const bool counts : {false, true}) {
         const std::vector<legacy::ShaderPtr> owned = build();
         std::vector<ztSHADER*> shaders;
@@ -236,6 +238,9 @@ void linkTwice(const std::function<std::vector<legacy::ShaderPtr>()>& build, uin
             return ztLinkProgram(static_cast<int32_t>(shaders.size()), shaders.data(),
                                  flags | (isAlone ? ztLINK_SEPARATE_STAGES : 0), nullptr, &state);
         });
+        for (size_t i = 0; i < shaders.size() && !counts; ++i)
+            if (const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(shaders[i]))
+                frontend::printWithSource(*info, {}, i < texts.size() ? texts[i] : "");
         if (counts)
             std::printf("%u bytes of states, linked a second time in %.1f ms\n",
                         state.stateBufferSize, time);
@@ -245,6 +250,11 @@ void linkTwice(const std::function<std::vector<legacy::ShaderPtr>()>& build, uin
 
 void runAsOpenGl(const Options& options) {
     const Inputs inputs = readInputs(options.files);
+    std::map<Stage, std::string> stages;
+    for (const Source& source : inputs.sources) stages[source.stage] += source.text;
+    std::vector<std::string> texts;
+    for (const auto& [stage, text] : stages) texts.push_back(text);
+    texts.resize(texts.size() + inputs.modules.size(), inputs.hlsl);
     linkTwice(
         [&] {
             std::vector<legacy::ShaderPtr> shaders = legacy::compile(inputs.sources);
@@ -252,7 +262,7 @@ void runAsOpenGl(const Options& options) {
                 shaders.push_back(legacy::translate({module}));
             return shaders;
         },
-        linkFlagsOf(options));
+        linkFlagsOf(options), texts);
 }
 
 void runAsOpenCl(const Options& options) {
@@ -273,7 +283,7 @@ void runAsOpenCl(const Options& options) {
                 patchLongIntegers(shader);
                 return one;
             },
-            flags);
+            flags, {contentsOf(options.files[0])});
     }
 }
 
