@@ -107,18 +107,21 @@ class ValueNames {
         const bool isCopy = other->opcode == NUR_OP_MOV && !other->src[0]->modifier;
         const uint32_t copy = copyOf(inst), outer = copyOf(other);
         const bool isSameCopy = copy == outer;
-        const bool isInside = !isSameCopy && outer && isWithin(copy, outer);
+        // Library code has the line of its call, and computes what that stands for.
+        const bool isOfCall = !isSameCopy && outer && isWithin(copy, outer) &&
+                              inst->sourceLocation == other->sourceLocation;
         for (const uint32_t channel : Channels(channels)) {
             Part part = partOf(other, channel);
             Value own = {};
             if (isCopy)
                 own = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
-            uint32_t known = isSameCopy || isInside ? valueAt(part).number : 0;
-            if (!known && isInside) known = copied_.get(part);
+            const uint32_t known = isSameCopy ? valueAt(part).number
+                                   : isOfCall ? copied_.get(part)
+                                              : 0;
             const uint32_t number = known ? known : own.number;
             // A line that only copies the value still assigns the same one.
             if (isSameCopy && !number && inst->sourceLocation == part.location) continue;
-            if (known && isInside) showOutside({known, copy}, outer);
+            if (known && isOfCall) showOutside({known, copy}, outer);
             part.location = inst->sourceLocation;
             assign(part, {number, own.isFirm});
         }
