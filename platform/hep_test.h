@@ -3,6 +3,7 @@
 #ifndef HEP_TEST_H
 #define HEP_TEST_H
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -27,6 +28,8 @@ int64_t hepTestVideoMemoryNodeCount();
 /* Keeps the console's text until it is taken, instead of printing it. */
 void hepTestCaptureConsole();
 std::string hepTestTakeConsole();
+/* What this thread prints meanwhile, whether the console's text is kept or not. */
+std::string hepTestPrintedBy(const std::function<void()>& print);
 /* Of all lines that were ever printed or kept, in whatever order, but for places in the sources and
  * numbers of shaders. */
 uint64_t hepTestConsoleHash();

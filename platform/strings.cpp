@@ -98,6 +98,7 @@ static std::mutex consoleMutex;
 static std::string captured;
 static bool isCapturing;
 static uint64_t hashOfLines;
+static thread_local std::string* printed; /* by hepTestPrintedBy */
 
 /* Lines of the sources come and go, and shaders are numbered as they come. */
 static uint64_t hashWithoutNumbers(std::string line) {
@@ -122,6 +123,14 @@ std::string hepTestTakeConsole() {
     return std::exchange(captured, {});
 }
 
+std::string hepTestPrintedBy(const std::function<void()>& print) {
+    std::string text;
+    std::string* const outer = std::exchange(printed, &text);
+    print();
+    printed = outer;
+    return text;
+}
+
 uint64_t hepTestConsoleHash() {
     const std::lock_guard lock(consoleMutex);
     return hashOfLines;
@@ -140,7 +149,9 @@ void ztoOS_Print(const char* format, ...) {
 
     const std::lock_guard lock(consoleMutex);
     hashOfLines += hashWithoutNumbers(line);
-    if (isCapturing)
+    if (printed)
+        *printed += line;
+    else if (isCapturing)
         captured += line;
     else
         std::fwrite(line.data(), 1, line.size(), stdout);

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <numeric>
 #include <set>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -47,6 +48,27 @@ void print(std::string_view bytes) {
     std::puts("");
 }
 
+void noteReloaded(void* saved, uint32_t size) {
+    NUR_Shader* loaded = nullptr;
+    if (tzcLoadShaderFromBinary(saved, size, &loaded, false) != ztSTATUS_OK || !loaded) return;
+    void* again = nullptr;
+    uint32_t sizeAgain = 0;
+    if (tzcSaveShaderToBinary(loaded, &again, &sizeAgain) == ztSTATUS_OK)
+        note({static_cast<char*>(again), sizeAgain});
+    (void)ztoOS_Free(nullptr, again);
+    loaded->dumper->verbose = true;
+    note(hepTestPrintedBy([&] { (void)NUR_Shader_Dump(nullptr, "", loaded, false); }));
+    (void)tzcDestroyShader(loaded);
+}
+
+// Also of a kernel or a program, whose stages are `count` profiles.
+void notePrinted(const TZC_SHADER_EXECUTABLE_PROFILE* stages, size_t count) {
+    TZC_HW_CONFIG chip = {*ztGetHWCaps()};
+    const TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip};
+    for (const TZC_SHADER_EXECUTABLE_PROFILE& sep : std::span(stages, count))
+        note(hepTestPrintedBy([&] { (void)tzcPrintSEP(&context, &sep, nullptr); }));
+}
+
 }  // namespace
 
 void noteResult(std::string_view bytes) {
@@ -65,6 +87,7 @@ void noteResult(const NUR_Shader* original) {
     shader->id = id;
     if (status != ztSTATUS_OK) return;
     note({static_cast<char*>(saved), size});
+    noteReloaded(saved, size);
     (void)ztoOS_Free(nullptr, saved);
     if (isPrinted()) (void)NUR_Shader_Dump(nullptr, "", shader, false);
 }
@@ -84,6 +107,17 @@ void noteProfile(uint32_t kind, const void* profile) {
     const uint32_t size = tzcSaveEPToBinary(kind, profile, &saved, 0);
     noteResult({reinterpret_cast<char*>(saved), size});
     (void)ztoOS_Free(nullptr, saved);
+    if (kind == TZC_EP_PROGRAM)
+        notePrinted(static_cast<const TZC_PROGRAM_EXECUTABLE_PROFILE*>(profile)->stages,
+                    TZC_PEP_STAGE_COUNT);
+    else  // it begins a kernel's
+        notePrinted(static_cast<const TZC_SHADER_EXECUTABLE_PROFILE*>(profile), 1);
+}
+
+void noteStates(const TZC_HW_PIPELINE_SHADERS_STATES& states) {
+    noteResult({reinterpret_cast<char*>(states.stateBuffer), states.stateBufferSize});
+    noteResult({reinterpret_cast<char*>(states.stateDelta), states.stateDeltaSize});
+    noteResult({reinterpret_cast<const char*>(&states.hints), offsetof(ztHINTS, instMemNode)});
 }
 
 uint64_t takeResults() {

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 #include "bed/chip.h"
 #include "bed/nur/text/shader_text.h"
@@ -83,6 +84,10 @@ function @main(void)() {
     RET
 })");
     shader_->dumper->verbose = shader_->dumper->printOperandIds = 1;
+    // The first argument of a kernel may have its type in its record alone.
+    NUR_Symbol* scale = findSymbol(shader_.get(), "scale");
+    scale->uniform->bindingKey = 0;
+    scale->uniform->typeId = std::exchange(scale->typeId, NUR_NONE);
     EXPECT_EQ(rich + dumpShader(shader_.get()), expected.str());
 }
 

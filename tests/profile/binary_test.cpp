@@ -179,9 +179,9 @@ TEST(ProfileBinary, ALackOfMemoryIsReported) {
     ASSERT_TRUE(loadsWhole(TZC_EP_SHADER, bytes, &whole));
     for (uint64_t successes = 0;; ++successes) {
         OwnedSep sep;
-        hepTestFailAllocationsAfter(successes);
+        hepTestFailOneAllocationAfter(successes);
         const bool isLoaded = loadsWhole(TZC_EP_SHADER, bytes, &sep);
-        hepTestFailAllocationsAfter(successes);
+        hepTestFailOneAllocationAfter(successes);
         const Bytes saved = saveProfile(TZC_EP_SHADER, &whole);
         hepTestFailAllocationsAfter(kHepNeverFail);
         EXPECT_TRUE(saved.empty() || saved == bytes);

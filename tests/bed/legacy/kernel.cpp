@@ -5,6 +5,7 @@
 #include "bed/legacy/eval/state.h"
 #include "bed/option_word.h"
 #include "bed/program/resources.h"
+#include "bed/results.h"
 #include "config/gates.h"
 #include "hep.h"
 #include "support/try.h"
@@ -294,7 +295,13 @@ ztSTATUS Kernel::create(const TZC_HW_CONFIG& chip) {
                                  .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
                                  .driverOptionFlags = TZC_DRIVER_INLINE,
                                  .shader = created_->shader};
-    return tzcCreateKernel(&request, &created_->kep, &created_->states);
+    created_->shader->id = 0;  // it would be in names
+    noteResult(created_->shader);
+    TZC_TRY(tzcCreateKernel(&request, &created_->kep, &created_->states));
+    noteResult(created_->shader);
+    noteProfile(TZC_EP_KERNEL, &created_->kep);
+    noteStates(created_->states);
+    return ztSTATUS_OK;
 }
 
 void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) const {

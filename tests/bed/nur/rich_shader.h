@@ -20,7 +20,7 @@ vec2 in flat centroid layout(location=1 component=2) place;
 vec4 out layout(location=0) result;
 vec4 global t;
 vec4 global u;
-uint global i;
+uint anyp global i;
 mat4 global m;
 struct Pair[2] global pairs;
 vec4 uniform tint = vec4(1.0, 0.5, 0.0, 1.0);
@@ -39,7 +39,7 @@ function @shade(void)(vec4 inparm v, vec4 outparm r) {
 }
 function @main(void)() {
     LABEL   start:
-    MOV     i, 3u
+    MOV     i.anyp, 3u
     PARM    @shade, [color, t]
     CALL    @shade
     JMPC.gt right, color.x, 0.5

@@ -158,6 +158,7 @@ void LinkedProgram::link() {
     hasLayout_ = true;
     for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {
         if (!sources_[stage]) continue;
+        noteResult(sources_[stage].get());
         shaders[stage] = copyOf(sources_[stage].get());
         request.shaders[stage] = shaders[stage].get();
         request.clientApi = shaders[stage]->clientKind;
@@ -183,9 +184,7 @@ void LinkedProgram::link() {
     for (const ShaderPtr& shader : shaders)
         if (shader) noteResult(shader.get());
     noteProfile(TZC_EP_PROGRAM, &pep);
-    noteResult({reinterpret_cast<char*>(states.stateBuffer), states.stateBufferSize});
-    noteResult({reinterpret_cast<char*>(states.stateDelta), states.stateDeltaSize});
-    noteResult({reinterpret_cast<char*>(&states.hints), offsetof(ztHINTS, instMemNode)});
+    noteStates(states);
     complaint = checker.complaint;
     if (status != ztSTATUS_OK && complaint.empty()) {
         complaint = "the link failed with status " + std::to_string(status) + " " +

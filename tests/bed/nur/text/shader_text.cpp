@@ -56,9 +56,8 @@ ShaderPtr readShader(std::string_view text, std::string* error) {
 }
 
 std::string dumpShader(NUR_Shader* shader) {
-    hepTestCaptureConsole();
-    const TZC_ERR err = NUR_Shader_Dump(nullptr, "", shader, false);
-    std::string text = hepTestTakeConsole();
+    TZC_ERR err;
+    std::string text = hepTestPrintedBy([&] { err = NUR_Shader_Dump(nullptr, "", shader, false); });
     if (err) text += "\nthe dump ends with error " + std::to_string(err) + "\n";
     return text;
 }
