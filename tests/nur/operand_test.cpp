@@ -262,6 +262,20 @@ TEST_F(OperandTest, TouchedRegisters) {
     EXPECT_EQ(info.count, 8u);
     EXPECT_EQ(info.flags, NUR_OPNDINFO_VIRREG | NUR_OPNDINFO_ARRAY);
 
+    // of an attribute the element that a number names, or all of them
+    NUR_Inst* read = add(NUR_OP_ATTR_LD);
+    setSymbol(read->src[0], array);
+    NUR_Operand_SetImmediateInt(read->src[2], 3);
+    NUR_Operand_GetOperandInfo(read, read->src[0], &info);
+    EXPECT_EQ(info.indexedReg, first + 3);
+    NUR_Operand_SetConst(read->src[2], NUR_TYPE_INT, constant(NUR_TYPE_INT, {5}));
+    NUR_Operand_GetOperandInfo(read, read->src[0], &info);
+    EXPECT_EQ(info.indexedReg, first + 5);
+    EXPECT_EQ(info.count, 1u);
+    setSymbol(read->src[2], index);
+    NUR_Operand_GetOperandInfo(read, read->src[0], &info);
+    EXPECT_EQ(info.count, 8u);
+
     // one register of the array lies in what the LDARR reads, and in the element a MOV names
     NUR_Inst* move = add(NUR_OP_MOV);
     setSymbol(move->dest, regOf(array, 3));

@@ -18,6 +18,7 @@ TEST(Constants, Folding) {
             {"COMPARE.lt o, 1, 2; COMPARE.lt on, 1, 2", "MOV o, 1.0; MOV on, 4294967295u"},
             {"SET.lt o, 1, 2; SET.ge on, 2, 1; CMP.ne oi, 1, 2, 7",
              "MOV o, 1.0; MOV on, 1u; MOV oi, 7"},
+            {"CMP.nz oi, 1, i, 7", "MOV oi, 7"},
             {"MOV k, 1; CSELECT.nz o, k, a, b; SELECT.gt oi, k, 5, i", "MOV o, a; MOV oi, i"},
             {"MOV k.x, 1; MOV k.y, 0; CSELECT.nz o.xy, k, a, b; CSELECT.nz p, 1, a.neg, b"},
             {"MOV k.x, 0; MOV k.z, 1; CSELECT.nz k.xy, k.zx, 3, i; MOV oi.xy, k"},
