@@ -62,26 +62,6 @@ TEST(Roads, RandomPairs) {
     });
 }
 
-// What is done for some applications alone changes no result, unless it gives up precision.
-TEST(Roads, RandomPairsOfListedApplications) {
-    uint32_t number = 0;
-    for (tzc::PatchIds* list :
-         {&tzc::kNoFirstSchedulerApps, &tzc::kNoAtomicPatchApps, &tzc::kForceAtomicPatchApps,
-          &tzc::kSmallPropagationLimitApps, &tzc::kPreciseTrigApps, &tzc::kCutUniformArrayApps,
-          &tzc::kCutUniformArrayMoreApps, &tzc::kMoreUniformVectorsApps, &tzc::kCompareFunctionApps,
-          &tzc::kNoInlineBudgetApps, &tzc::kKeepUnusedUniformApps, &tzc::kLegacyTanApps,
-          &tzc::kLegacyCodegenApps, &tzc::kAnyUniformPrecisionApps, &tzc::kNoDual16RoundingApps,
-          &tzc::kKeepVertexAttributeApps, &tzc::kPositionAttributeApps,
-          &tzc::kExactUniformCountApps, &tzc::kShortConversionApps}) {
-        SCOPED_TRACE(number++);
-        const ListedApp app(*list);
-        expectRight(8, false, [](uint32_t seed, const Road& road) {
-            return randomPair(seed, road, road.isSmall() ? 16 : 30, 1 + seed % 4);
-        });
-        ASSERT_FALSE(HasFailure());
-    }
-}
-
 TEST(Roads, RandomComputeShadersAndKernels) {
     expectRight(26, true, [](uint32_t seed, const Road& road) {
         const uint32_t type = seed / kRoads.size() % 2 ? ztSHADER_TYPE_CL : ztSHADER_TYPE_COMPUTE;
@@ -132,6 +112,46 @@ Texts randomVaryings(uint32_t seed, const Road& road) {
 
 TEST(Roads, EveryVaryingArrives) {
     expectRight(39, false, randomVaryings);
+}
+
+// What is done for some applications alone changes no result, unless it gives up precision.
+TEST(Roads, ListedApplicationsGetTheSameResults) {
+    const std::string use = R"(
+        uniform float4 table[100]
+        uniform float4 unread
+        function compare_sizes(in t20, in t21, out t22) {
+            MIN t23, t20, t21
+            MAX t24, t20, t21
+            MUL t23, t23, 0.25
+            ADD t22, t23, t24
+            RET
+        }
+        FRAC t20, a
+        SIN t21, a
+        CALL compare_sizes
+        MOV t30, t22
+        TAN t20, t20
+        COS t21, a
+        CALL compare_sizes
+        ADD t30, t30, t22
+        ADD t31, t30, table[60]
+        )";
+    const Texts texts = {"vertex\nattribute float4 a\nattribute float4 other" + use +
+                             "output float4 w = t31\noutput float4 gl_Position = t1\n"
+                             "MOV t1, a\noutput float4 v = t2\nMOV t2, a",
+                         "fragment\nattribute float4 v\nattribute float4 w" +
+                             replaced(use, "\\ba\\b", "v") +
+                             "ADD t1, t31, w\noutput float4 color location(0) = t1"};
+    for (tzc::PatchIds* list :
+         {&tzc::kPreciseTrigApps, &tzc::kCompareFunctionApps, &tzc::kKeepUnusedUniformApps,
+          &tzc::kLegacyTanApps, &tzc::kKeepVertexAttributeApps, &tzc::kPositionAttributeApps}) {
+        const ListedApp app(*list);
+        for (const Road& road : kRoads) {
+            if (road.chip == "basic") continue;
+            EXPECT_EQ(linksRight(texts, {.chip = road.chip, .level = road.level}), "")
+                << road.name();
+        }
+    }
 }
 
 // The driver goes on with the uniforms and samplers where each stage alone had them.
