@@ -166,14 +166,9 @@ typedef struct NUR_CompileState {
     uint32_t nextKind;
     uint32_t isIoLaidOut; /* inputs and outputs have their indices and their places in memory */
     uint32_t inputVerticesRead; /* by a geometry shader: the highest constant index + 1 */
-    uint32_t isMovaNeeded;      /* LDARR takes its index through a MOVA */
     uint32_t addressRegId;
     uint32_t isSharedMemoryRebased;
-    uint32_t isLocalAddressMade;
     uint32_t concurrentItems;
-    uint32_t hasUniformBlocks;
-    uint32_t usesBlockRegister;
-    uint32_t isPrivateMemoryUsed;
     uint32_t nextDuplicate; /* numbers the copies of variables */
     uint32_t nextLabelDuplicate;
 } NUR_CompileState;

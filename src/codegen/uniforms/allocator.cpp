@@ -275,9 +275,8 @@ TZC_ERR _tzcUA_PlaceSampler(UniformAllocation* run, NUR_Shader* shader, NUR_Symb
 // ---- one shader
 
 static BlockPlace blockPlaceOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    if (!shader->uniformBlocks.count) return BlockPlace::kMemory;
-    if (!tzcHW_HasFeature(hw, TZC_HW_UNIFORM_BLOCKS)) return BlockPlace::kRegisters;
-    return shader->state->usesBlockRegister ? BlockPlace::kMixed : BlockPlace::kMemory;
+    const bool hasMemory = tzcHW_HasFeature(hw, TZC_HW_UNIFORM_BLOCKS);
+    return shader->uniformBlocks.count && !hasMemory ? BlockPlace::kRegisters : BlockPlace::kMemory;
 }
 
 TZC_ERR tzc::startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw) {

@@ -62,7 +62,7 @@ struct TZC_CUTWGSIZE_CONTEXT {
 // that is called, which has one set of registers, nor with private memory, of which a thread has
 // one part.
 bool canCut(const NUR_Shader* shader) {
-    if (shader->privateMemorySize || shader->state->isPrivateMemoryUsed) return false;
+    if (shader->privateMemorySize) return false;
     for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (inst->opcode == NUR_OP_CALL) return false;
     }
