@@ -139,7 +139,10 @@ constexpr uint32_t kAlways = 3;
 TEST(Dual16Programs, MixPrecisionsInVaryingsTemporariesAndColours) {
     const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
     uint32_t mixedCount = 0;
-    for (const uint32_t seed : seeds(40)) {
+    std::vector<uint32_t> all = seeds(40);
+    // Values of the sample lie beside a varying.
+    if (areSeedsUsual()) all.insert(all.end(), {199, 310});
+    for (const uint32_t seed : all) {
         CompileSetup setup = {
             .chip = useChip(seed % 2 ? "full" : "unified"), .runs = 2, .tolerance = {0, 0}};
         setChipFeature(setup.chip, TZC_HW_DUAL16, true);

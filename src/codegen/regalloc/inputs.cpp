@@ -82,9 +82,10 @@ uint32_t reserveFragmentRegs(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     if (hasSampleValues(shader)) shader->flags |= NUR_SHADERFLAG_SAMPLE_VALUES;
     if (shader->flags & NUR_SHADERFLAG_SAMPLE_VALUES) placeSampleValues(ctx);
-    const bool hasMaskInR0 =
-        !shader->specialInputReg && findUsed(shader, shader->outputs, NUR_NAME_GL_SAMPLE_MASK);
-    return shader->dual16Mode && (tzcRA_UsesPositionOrDepth(shader) || hasMaskInR0) ? 2 : 1;
+    // The second thread has the values of its sample in r1, also when nobody reads them there.
+    const bool hasValuesInR0 =
+        shader->flags & NUR_SHADERFLAG_SAMPLE_VALUES && !shader->specialInputReg;
+    return shader->dual16Mode && (tzcRA_UsesPositionOrDepth(shader) || hasValuesInR0) ? 2 : 1;
 }
 
 uint32_t reserveTessellationRegs(NUR_Shader* shader) {
