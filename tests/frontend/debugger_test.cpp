@@ -335,6 +335,18 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     EXPECT_GT(legacyViews.share(), 0.999f);
 }
 
+// There, an argument is copied several times in front of one call.
+TEST(Debugger, FindsArgumentsWhoseCopiesAreGone) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    std::string text;
+    for (const std::string& piece : GlslWriter(400050).pieces()) text += piece;
+    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 4}, &views), "")
+        << text;
+    EXPECT_GT(views.share(), 0.98f);
+}
+
 // A vector may come back from a call with its components in another order, and some of them changed
 // only under a condition.
 TEST(Debugger, FindsAVectorWhoseComponentsChangePlaces) {
@@ -399,6 +411,31 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 if ((v.y & 1) == 0) v[i] = v.z * 5;
                 v = v;
                 v.y += i;
+            }
+            result = v;
+        })",
+                                 // Nor of another one, where nothing ever comes by.
+                                 R"(void main() {
+            ivec4 v = given;
+            for (int n = 0; n < (v.y & 3); n++) {
+                switch (1) {
+                case 0:
+                    v.zx = v.xy;
+                    v = v;
+                case 1:
+                    result.x += v[n & 3];
+                }
+            }
+            result.y = v.x;
+        })",
+                                 // The loop assigns the same each time, which moves in front of it.
+                                 R"(void main() {
+            ivec4 v = given;
+            if (given.x > 2) {
+                int n = 2;
+                do {
+                    v = findLSB(given);
+                } while (n-- > 0);
             }
             result = v;
         })"};

@@ -37,6 +37,8 @@ class Assignments {
           last_(mm),
           moved_(mm),
           early_(mm),
+          late_(mm),
+          firstLate_(mm),
           steps_(mm),
           block_(mm),
           events_(mm),
@@ -63,6 +65,10 @@ class Assignments {
             if (early_.contains({inst, assignment.component})) assignment.copied = NUR_NONE;
             if (comesLast({blockNumber_, order, inst}, assignment.component)) visit(assignment);
         });
+        for (uint32_t i = isBehind ? firstLate_.get(inst, NUR_NONE) : NUR_NONE; i != NUR_NONE;
+             i = late_[i].next)
+            if (comesLast({blockNumber_, late_[i].order, inst}, late_[i].assignment.component))
+                visit(late_[i].assignment);
     }
     template <class Visit>
     void passWritten(const NUR_Inst* inst, const Visit& visit) {
@@ -98,6 +104,11 @@ class Assignments {
         uint32_t order, position;
         Assignment assignment;
     };
+    struct Late {
+        uint32_t order;
+        Assignment assignment;
+        uint32_t next = NUR_NONE;  // behind the same instruction
+    };
     struct Line {
         uint32_t component, location, copy;
     };
@@ -108,7 +119,8 @@ class Assignments {
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
     TZC_ERR noteMoved();
-    TZC_ERR noteEarly(const Event& copy);
+    TZC_ERR noteEarly(Event& copy);
+    TZC_ERR delay(Event& copy, uint32_t position);
     TZC_ERR noteSteps();
     // Before scheduling. What is lost in front of an instruction comes between it and the last one.
     uint32_t orderOf(const NUR_Inst* inst) const { return 2 * history_.orderOf(inst) + 1; }
@@ -126,6 +138,10 @@ class Assignments {
     uint32_t blockNumber_ = 0;
     Map<Sight, Assignment> moved_;
     Set<Sight> early_;  // lost copies of what another component has got too late, or already anew
+    // Of these, what comes true behind a later instruction, which gives the other component its
+    // value.
+    Vector<Late> late_;
+    Map<const NUR_Inst*, uint32_t> firstLate_;
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
     Vector<const NUR_Inst*> block_;
     Vector<Event> events_;  // in it
@@ -275,7 +291,7 @@ inline TZC_ERR Assignments::noteMoved() {
         forEachLost(block_[i], true, note);
     }
     TZC_TRY(err);
-    for (const Event& event : events_)
+    for (Event& event : events_)
         if (event.assignment.copied != NUR_NONE) TZC_TRY(noteEarly(event));
     std::ranges::sort(events_, {}, [](const Event& event) {
         return std::tuple(event.assignment.component, event.order, event.position);
@@ -298,17 +314,45 @@ inline TZC_ERR Assignments::noteMoved() {
     return TZC_OK;
 }
 
-// The events are still as the walk through the code meets them.
-inline TZC_ERR Assignments::noteEarly(const Event& copy) {
+// The events are still as the walk through the code meets them, but for the copies that wait.
+inline TZC_ERR Assignments::noteEarly(Event& copy) {
     const Event *wanted = nullptr, *seen = nullptr;
+    const auto isNewer = [](const Event& event, const Event* last) {
+        return !last || last->order <= event.order;
+    };
+    const auto isOfSource = [&](const Event& event) {
+        return event.assignment.component == copy.assignment.copied;
+    };
     for (const Event& event : events_) {
-        if (event.assignment.component != copy.assignment.copied) continue;
-        const auto isNewer = [&](const Event* last) { return !last || last->order <= event.order; };
-        if (event.order < copy.order && isNewer(wanted)) wanted = &event;
-        if (&event < &copy && isNewer(seen)) seen = &event;
+        if (!isOfSource(event)) continue;
+        const bool isBefore =
+            event.position == copy.position ? &event < &copy : event.position < copy.position;
+        const bool isOlder = event.order < copy.order || (event.order == copy.order && isBefore);
+        if (isOlder && isNewer(event, wanted)) wanted = &event;
+        if (isBefore && isNewer(event, seen)) seen = &event;
     }
+    if (wanted == seen) return TZC_OK;
     const Sight sight = {block_[copy.position / kPositions], copy.assignment.component};
-    return wanted == seen ? TZC_OK : early_.set(sight);
+    TZC_TRY(early_.set(sight));
+    const auto isOverwritten = [&](const Event& event) {
+        return isOfSource(event) && &event != wanted && event.order >= copy.order &&
+               event.position <= wanted->position;
+    };
+    const bool isToCome = wanted && wanted->position > copy.position;
+    return isToCome && std::ranges::none_of(events_, isOverwritten) ? delay(copy, wanted->position)
+                                                                    : TZC_OK;
+}
+
+inline TZC_ERR Assignments::delay(Event& copy, uint32_t position) {
+    const NUR_Inst* inst = block_[position / kPositions];
+    copy.position = position - position % kPositions + kPositions - 1;
+    uint32_t last = firstLate_.get(inst, NUR_NONE);
+    while (last != NUR_NONE && late_[last].next != NUR_NONE) last = late_[last].next;
+    if (last == NUR_NONE)
+        TZC_TRY(firstLate_.set(inst, late_.size()));
+    else
+        late_[last].next = late_.size();
+    return late_.push({copy.order, copy.assignment});
 }
 
 // The last of several instructions that write a component for the same line completes its value.

@@ -79,6 +79,8 @@ class LastLines : public AnyValue {
   private:
     void lose(const NUR_Inst* inst, bool isBehind, Origins* state) {
         assignments_.passLost(inst, isBehind, [&](const Assignment& assignment) {
+            // Whether x = x has been there or not makes no difference.
+            if (!assignment.location && assignment.copied == assignment.component) return;
             state[assignment.component] = originOf(assignment);
         });
     }
