@@ -173,12 +173,14 @@ TEST(LibraryAtomics, TakeTurnsAndLoseNothing) {
         function @main(void)() {
             MUL     at, gl_LocalInvocationID.x, 4u
             ATOMADD before, data, at, gl_LocalInvocationID.y
+            ADD     at, at, 32u
+            ATOMCMPXCHG before, data, at, uvec2(1, 5)
             RET
         })");
     setenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE", "1", true);
     const CompiledStage compiled(
         shader.get(),
-        {.chip = libraryChip({}), .input = {.memory = {{"data", std::vector(8, 1u)}}}});
+        {.chip = libraryChip({}), .input = {.memory = {{"data", std::vector(16, 1u)}}}});
     unsetenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE");
     ASSERT_EQ(compiled.complaint, "");
     EXPECT_THAT(dumpShader(compiled.shader), testing::HasSubstr("_atomadd_uint_uint_uint_core8"));

@@ -49,6 +49,7 @@ TEST(Patterns, WideVectorsAreDoneInHalves) {
     EXPECT_RIGHT(judge, inKernel({
                             {"SUB r, 5, s; MUL s, s, int s.y", "ivec8 r; ivec8 s"},
                             {"ADD r, s, ivec8(1, 2, 3, 4, 5, 6, 7, 8)", "ivec8 r; ivec8 s"},
+                            {"MAD s, r, r, float s.y", "vec8 r; vec8 s"},
                             {"XOR_BITWISE r, r, s", "lvec8 r; lvec8 s"},
                             {"ADD ivec8 r[1], ivec8 r, s", "ivec16 r; ivec8 s"},
                             {"ADD ivec8 r, ivec8 r[1], s", "ivec16 r; ivec8 s"},

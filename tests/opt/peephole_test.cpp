@@ -309,6 +309,13 @@ TEST(Peephole, DefinitionsMoveToTheirReader) {
             {"MOV m.x, $; MOV p, a; ATOMADD on.x, m.x, 0u, 1u",
              "MOV p, a; MOV m.x, $; ATOMADD on.x, m.x, 0u, 1u"},
         });
+    // A later step sees them where they are now.
+    expectRewrites(
+        withSteps(TZC_PH_OPT_MOVE_LDARR_DEFS | TZC_PH_OPT_REPEATED_MOVS),
+        {{head + "MOV s, a; MOV t, s; AND_BITWISE k.x, i.x, 1; LDARR s, vec4 arr, k.x; ADD p, t, b;"
+                 "MOV t, s; MOV o, t",
+          head + "MOV s, a; MOV t, s; ADD p, t, b; AND_BITWISE k.x, i.x, 1; LDARR s, arr, k.x; "
+                 "MOV t, s; MOV o, t"}});
 }
 
 TEST(Peephole, RepeatedMoves) {

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <set>
 
+#include "analysis/flow_graphs.h"
 #include "bed/nur/passes.h"
 #include "blocks.h"
 #include "conform/case.h"
@@ -177,6 +178,20 @@ TEST(Memory, OfTheStatesOfLinkedStages) {
         const uint32_t size = linked.states.stateBufferSize + linked.states.stateDeltaSize;
         (void)tzcFinalizeHwPipelineShadersStates(&linked.context, &linked.states);
         return std::to_string(size);
+    });
+}
+
+// ---- an analysis that no request above has reached
+
+TEST(Memory, OfTheRelationOfBlocks) {
+    failAtEachPlace([](Attempt& attempt) -> std::string {
+        FlowGraphs graphs("function @main(void)() {\nLABEL A:\nJMPC.gt A, i, 0\nRET\n}");
+        EXPECT_EQ(graphs.build(), TZC_OK);
+        const bool isDone = attempt([&] {
+            const TZC_ERR err = tzcNUR_BuildBBReachRelation(graphs.shader.get());
+            return err ? ztSTATUS_OUT_OF_MEMORY : ztSTATUS_OK;
+        });
+        return isDone ? graphs.edges() : "";
     });
 }
 

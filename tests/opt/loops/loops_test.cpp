@@ -78,6 +78,16 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
             EXPECT_EQ(after.find(watched) < after.find("LABEL top"), moves) << after;
         }
     }
+    // The evaluator knows no gathers.
+    Trial gathers = loopPass("opts:2");
+    gathers.isRun = false;
+    const std::string start = "MOV k.x, 0; MOV s, a; MOV t, a; ", gather = "VX_GATHER m, $, i; ",
+                      end = "ADD k.x, k.x, 1; JMPC.lt top, k.x, 4; MOV o, s; MOV p, t";
+    expectRewrites(
+        gathers,
+        {{start + "LABEL top:; " + gather + "MOV on, m; STORE q, $, 16u, n; " + end},
+         {start + "LABEL top:; " + gather + "MOV on, m; " + end,
+          start + "LABEL #main_label_0:; " + gather + "MOV on, m; NOP; LABEL top:; " + end}});
 }
 
 // Nothing else writes `t`, but the first inner round reads what the outer round before has left.
