@@ -330,6 +330,7 @@ TEST(Sep, SaysInItsHintsWhatThePassesFoundOut) {
 
 TEST(Sep, IsEmptyAfterAFailedAllocation) {
     for (uint64_t successes = 0;; ++successes) {
+        hepTestFailAllocationsAfter(kHepNeverFail / 2);  // not noted: builds differ in the rounds
         SepSample sample;
         Compiler compiler(sample.shader.get(), sample.chip);
         ASSERT_EQ(compiler.run(TZC_PASS(TZC_GEN)), "");

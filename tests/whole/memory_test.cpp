@@ -296,6 +296,7 @@ void failAsOpenGl(const std::vector<frontend::GlslModule>& modules, uint32_t lev
 }
 
 TEST(Memory, OfProgramsOfManyKinds) {
+    forgetLibraries();  // the small ones
     frontend::legacy::installCompilers();
     for (const auto& entry :
          std::filesystem::directory_iterator(projectRoot() / "tests/conform/cases")) {

@@ -137,6 +137,7 @@ TEST(ConvertFromNur, EachAllocationMayFail) {
     useOlderChip("es3");
     ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
     for (uint64_t successes = 0; status == ztSTATUS_OUT_OF_MEMORY; ++successes) {
+        hepTestFailAllocationsAfter(kHepNeverFail / 2);  // not noted: builds differ in the rounds
         const LegacyShaderPtr shader = makeRandomLegacy(1, {.instCount = 30});
         const Converted converted(shader.get());
         hepTestFailAllocationsAfter(successes);
