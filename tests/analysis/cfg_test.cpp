@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <deque>
+#include <set>
+#include <vector>
+
 #include "analysis/dominators.h"
 #include "analysis/flow_graphs.h"
 #include "analysis/random_flow.h"
@@ -10,15 +14,50 @@ using testing::IsEmpty;
 
 namespace {
 
+// The blocks in the order of the code lead to each other both ways, and each edge is found.
+void checkNeighbours(TZC_CFG* cfg) {
+    for (TZC_BASIC_BLOCK* block : tzc::blocksOf(cfg)) {
+        TZC_BASIC_BLOCK* next = tzcCFG_GetNextBBByInstOrder(block);
+        if (next) {
+            EXPECT_EQ(tzcCFG_GetPrevBBByInstOrder(next), block);
+        }
+        std::set<const TZC_BASIC_BLOCK*> successors;
+        for (const auto* edge : tzc::successorEdgesOf<TZC_CFG_EDGE>(block)) {
+            auto* to = reinterpret_cast<TZC_BASIC_BLOCK*>(edge->edge.neighbour);
+            EXPECT_EQ(tzcCFG_GetEdge(cfg, block, to), edge);
+            successors.insert(to);
+        }
+        for (TZC_BASIC_BLOCK* other : tzc::blocksOf(cfg)) {
+            EXPECT_EQ(tzcCFG_GetEdge(cfg, block, other) != nullptr, successors.contains(other));
+        }
+    }
+}
+
 void checkEverything(FlowGraphs& graphs) {
     NUR_Shader* shader = graphs.shader.get();
     EXPECT_THAT(checkFlow(shader), IsEmpty());
     EXPECT_THAT(checkReachability(shader), IsEmpty());
-    for (const auto build : {tzcNUR_BuildDomTree, tzcNUR_BuildPostDomTree, tzcNUR_BuildDomFrontier,
-                             tzcNUR_BuildPostDomFrontier}) {
-        EXPECT_EQ(build(shader), TZC_OK);
+    for (const auto* node : tzc::callNodesOf(&graphs.callGraph)) {
+        checkNeighbours(tzc::cfgOf(node->function));
     }
-    EXPECT_THAT(checkDominators(shader), IsEmpty());
+    const auto buildDominators = [shader] {
+        for (const auto build : {tzcNUR_BuildDomTree, tzcNUR_BuildPostDomTree,
+                                 tzcNUR_BuildDomFrontier, tzcNUR_BuildPostDomFrontier}) {
+            EXPECT_EQ(build(shader), TZC_OK);
+        }
+        EXPECT_THAT(checkDominators(shader), IsEmpty());
+    };
+    buildDominators();
+    for (const auto destroy : {tzcNUR_DestroyDomFrontier, tzcNUR_DestroyPostDomFrontier,
+                               tzcNUR_DestroyDomTree, tzcNUR_DestroyPostDomTree}) {
+        EXPECT_EQ(destroy(shader), TZC_OK);
+    }
+    for (const auto* node : tzc::callNodesOf(&graphs.callGraph)) {
+        for (const TZC_BASIC_BLOCK* block : tzc::blocksOf(tzc::cfgOf(node->function))) {
+            EXPECT_FALSE(block->domNode || block->postDomNode);
+        }
+    }
+    buildDominators();
 }
 
 struct Shape {
@@ -120,6 +159,42 @@ TEST(Cfg, RelationHoldsBlocksThatCameLater) {
     }
     ASSERT_EQ(tzcNUR_BuildBBReachRelation(graphs.shader.get()), TZC_OK);
     EXPECT_THAT(checkReachability(graphs.shader.get()), IsEmpty());
+}
+
+TEST(Cfg, BlocksWaitInAList) {
+    FlowGraphs graphs(mainOf("JMPC.gt A, i, 0\n NOP\n LABEL A:\n RET"));
+    ASSERT_EQ(graphs.build(), TZC_OK);
+    TZC_UNI_LIST list = {};
+    std::deque<TZC_UNI_LIST_DATA_NODE> nodes;
+    std::vector<TZC_BASIC_BLOCK*> blocks;
+    for (TZC_BASIC_BLOCK* block : tzc::blocksOf(graphs.cfg())) {
+        blocks.push_back(block);
+        tzcBB_PushWorkList(&list, &nodes.emplace_back(), block);
+    }
+    ASSERT_GT(blocks.size(), 2u);
+    for (TZC_BASIC_BLOCK* block : blocks) {
+        EXPECT_TRUE(block->isInWorkList);
+        EXPECT_EQ(tzcBB_PopWorkList(&list), block);
+        EXPECT_FALSE(block->isInWorkList);
+    }
+    EXPECT_EQ(tzcBB_PopWorkList(&list), nullptr);
+}
+
+TEST(Cfg, ABlockGoesWithItsEdges) {
+    for (const uint32_t isCodeDeleted : {0, 1}) {
+        FlowGraphs graphs(mainOf("JMPC.gt A, i, 0\n NOP\n CALL @f\n LABEL A:\n RET") +
+                          "function @f(void)() {\n RET\n }\n");
+        ASSERT_EQ(graphs.build(), TZC_OK);
+        EXPECT_EQ(graphs.edges(), "0-2 2-3f 2-5t 3-4 4-5 5-1");
+        TZC_BASIC_BLOCK* call = tzcCFG_GetPrevBBByInstOrder(graphs.block("A"));
+        NUR_Inst* inst = call->first;
+        EXPECT_EQ(tzcCFG_RemoveBasicBlock(graphs.cfg(), call, isCodeDeleted), TZC_OK);
+        EXPECT_EQ(graphs.edges(), "0-2 2-3f 2-5t 5-1");
+        EXPECT_EQ(tzcBILST_GetNodeCount(&graphs.function("main")->insts), 5u - isCodeDeleted);
+        if (!isCodeDeleted) {
+            EXPECT_FALSE(inst->inBlock);
+        }
+    }
 }
 
 TEST(Cfg, IsRightForRandomJumps) {

@@ -319,8 +319,33 @@ class Binary : public testing::Test {
         EXPECT_EQ(tzcNUR_InitShaderIO(&io), TZC_OK);
         io.buffer = &buffer;
         io.shader = shader_.get();
+        io.function = shader_->currentFunction;
         EXPECT_EQ(step(&io), 0u);
         return {words, words + (buffer.position + 3) / 4};
+    }
+
+    // A record that is written, read into another one, and written from there.
+    template <class Record, class Save, class Load>
+    void expectBack(const Record* record, Record loaded, Save save, Load load) {
+        std::vector<uint32_t> words = written([&](auto* io) { return save(io, record); });
+        TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(words.size() * 4),
+                                .data = reinterpret_cast<uint8_t*>(words.data())};
+        TZC_NUR_SHADER_IO io;
+        EXPECT_EQ(tzcNUR_InitShaderIO(&io), TZC_OK);
+        io.buffer = &buffer;
+        io.shader = shader_.get();
+        EXPECT_EQ(load(&io, &loaded), TZC_OK);
+        findForeignSymbols(io);
+        EXPECT_EQ(written([&](auto* io) { return save(io, &loaded); }), words);
+    }
+
+    // What names a symbol of another function finds it when all functions are there.
+    static void findForeignSymbols(const TZC_NUR_SHADER_IO& io) {
+        for (auto* operand : dataListOf<NUR_Operand>(io.pendingOperands)) {
+            const NUR_Symbol* owner = symbolAt(io.shader, operand->payload >> 32);
+            operand->symbol =
+                NUR_Function_GetSymFromId(owner->function, static_cast<uint32_t>(operand->payload));
+        }
     }
 
     TZC_ERR load(std::string file, uint32_t mode) {
@@ -409,16 +434,7 @@ TEST_F(Binary, StoresOperandsAndInstructions) {
 
 TEST_F(Binary, GivesSingleRecordsOfSymbolsBack) {
     const auto check = [&]<class Record>(const Record* record, auto save, auto load) {
-        std::vector<uint32_t> words = written([&](auto* io) { return save(io, record); });
-        TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(words.size() * 4),
-                                .data = reinterpret_cast<uint8_t*>(words.data())};
-        TZC_NUR_SHADER_IO io;
-        EXPECT_EQ(tzcNUR_InitShaderIO(&io), TZC_OK);
-        io.buffer = &buffer;
-        io.shader = shader_.get();
-        Record loaded = {.symbolId = record->symbolId};
-        EXPECT_EQ(load(&io, &loaded), TZC_OK);
-        EXPECT_EQ(written([&](auto* io) { return save(io, &loaded); }), words);
+        expectBack(record, {.symbolId = record->symbolId}, save, load);
     };
     std::set<uint32_t> kinds;
     for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&shader_->symbalTable)) {
@@ -438,6 +454,152 @@ TEST_F(Binary, GivesSingleRecordsOfSymbolsBack) {
     }
     EXPECT_THAT(kinds, testing::IsSupersetOf({NUR_SYM_UNIFORM, NUR_SYM_SAMPLER, NUR_SYM_UBO,
                                               NUR_SYM_BUFFER, NUR_SYM_IOBLOCK}));
+}
+
+TEST_F(Binary, GivesSingleEntriesOfTablesBack) {
+    for (const NUR_Type& type : BlockTableView<NUR_Type>(&shader_->typeTable)) {
+        expectBack(&type, {}, tzcNUR_SaveType, tzcNUR_LoadType);
+    }
+    for (const NUR_Const& constant : BlockTableView<NUR_Const>(&shader_->constTable)) {
+        NUR_Const other;
+        std::memset(&other, 0x55, sizeof other);
+        expectBack(&constant, other, tzcNUR_SaveConst, tzcNUR_LoadConst);
+    }
+    std::set<uint32_t> kinds;
+    for (NUR_Function* function : functionsOf(shader_.get())) {
+        shader_->currentFunction = function;
+        for (const NUR_Label& label : BlockTableView<NUR_Label>(&function->labelTable)) {
+            expectBack(&label, {.definition = label.definition}, tzcNUR_SaveLabelEntry,
+                       tzcNUR_LoadLabelEntry);
+        }
+        for (const NUR_Operand& operand : BlockTableView<NUR_Operand>(&function->operandTable)) {
+            SCOPED_TRACE(operand.id);
+            kinds.insert(operand.kind);
+            expectBack(&operand, {}, tzcNUR_SaveOperand, tzcNUR_LoadOperand);
+            if (operand.kind == NUR_OPND_PARAMETERS) {
+                NUR_Parameters* list = nullptr;
+                const auto save = [](auto* io, auto* of) { return tzcNUR_SaveParameters(io, *of); };
+                expectBack(&operand.parameters, list, save, tzcNUR_LoadParameters);
+            } else if (operand.kind == NUR_OPND_PHI) {
+                NUR_PhiOperandArray* array = nullptr;
+                const auto save = [](auto* io, auto* of) {
+                    return tzcNUR_SavePhiOperandArray(io, *of);
+                };
+                expectBack(&operand.phi, array, save, tzcNUR_LoadPhiOperandArray);
+            } else if (operand.kind == NUR_OPND_ARRAY) {
+                const NUR_OperandLink* first = operand.indexList;
+                EXPECT_THAT(written([&](auto* io) { return tzcNUR_SaveLinkList(io, first); }),
+                            ElementsAre(first->operand->id, first->next->operand->id, NUR_NONE));
+            }
+        }
+        for (const NUR_Inst* inst : instsOf(function)) {
+            expectBack(inst, {}, tzcNUR_SaveInstruction, tzcNUR_LoadInstruction);
+        }
+    }
+    EXPECT_GT(kinds.size(), 12u);
+    shader_->currentFunction = nullptr;
+}
+
+// The tables of a shader and a whole function, and the tables of the other function.
+TEST_F(Binary, GivesEachPartBack) {
+    const auto tablesOf = [](TZC_NUR_SHADER_IO* io, auto* shader, auto strings, auto types,
+                             auto constants, auto symbols, auto feedback) {
+        EXPECT_EQ(strings(io, &shader->stringTable), TZC_OK);
+        EXPECT_EQ(types(io, &shader->typeTable), TZC_OK);
+        EXPECT_EQ(constants(io, &shader->constTable), TZC_OK);
+        EXPECT_EQ(symbols(io, &shader->symbalTable), TZC_OK);
+        EXPECT_EQ(feedback(io, &shader->transformFeedback), TZC_OK);
+    };
+    const auto partsOf = [](TZC_NUR_SHADER_IO* io, auto* function, auto symbols, auto labels,
+                            auto operands, auto insts) {
+        EXPECT_EQ(symbols(io, &function->localSymbolTable), TZC_OK);
+        EXPECT_EQ(labels(io, &function->labelTable), TZC_OK);
+        EXPECT_EQ(operands(io, &function->operandTable), TZC_OK);
+        EXPECT_EQ(insts(io, function), TZC_OK);
+    };
+    const auto save = [&](NUR_Shader* shader) {
+        std::string file(1 << 16, '\0');
+        TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(file.size()),
+                                .data = reinterpret_cast<uint8_t*>(file.data()),
+                                .fixed = true};
+        TZC_NUR_SHADER_IO io = {.buffer = &buffer, .shader = shader};
+        tablesOf(&io, shader, tzcNUR_SaveStringTable, tzcNUR_SaveTypeTable, tzcNUR_SaveConstTable,
+                 tzcNUR_SaveSymbolTable, tzcNUR_SaveIdListRecord);
+        const NUR_Function* shade = findFunction(shader, "shade");
+        EXPECT_EQ(tzcNUR_SaveIdList(&io, &shade->parameters), TZC_OK);
+        EXPECT_EQ(tzcNUR_SaveIdList(&io, &shade->localVariables), TZC_OK);
+        EXPECT_EQ(tzcNUR_SaveIdList(&io, shader->transformFeedback.varyings), TZC_OK);
+        EXPECT_EQ(tzcNUR_SaveFunctionExtraRecord(&io, shade->kernelInfo), TZC_OK);
+        io.function = shade;
+        partsOf(&io, shade, tzcNUR_SaveSymbolTable, tzcNUR_SaveLabelTable, tzcNUR_SaveOperandTable,
+                tzcNUR_SaveInstructionList);
+        EXPECT_EQ(tzcNUR_SaveFunction(&io, findFunction(shader, "main")), TZC_OK);
+        file.resize(buffer.position);
+        return file;
+    };
+
+    std::string file = save(shader_.get());
+    const DriverShader loaded = createShader();
+    loaded->nextVirReg = shader_->nextVirReg;
+    TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(file.size()),
+                            .data = reinterpret_cast<uint8_t*>(file.data())};
+    TZC_NUR_SHADER_IO io = {.buffer = &buffer, .shader = loaded.get()};
+    tablesOf(&io, loaded.get(), tzcNUR_LoadStringTable, tzcNUR_LoadTypeTable, tzcNUR_LoadConstTable,
+             tzcNUR_LoadSymbolTable, tzcNUR_LoadIdListRecord);
+    NUR_Function *shade, *main;
+    for (const auto& [name, function] : {std::pair{"shade", &shade}, {"main", &main}}) {
+        ASSERT_EQ(
+            NUR_Function_Initialize(loaded.get(), findSymbol(loaded.get(), name), function, 1),
+            TZC_OK);
+    }
+    NUR_IdList* parameters = &shade->parameters;
+    EXPECT_EQ(tzcNUR_LoadIdListEx(&io, &parameters, 0), TZC_OK);
+    EXPECT_EQ(tzcNUR_LoadIdList(&io, &shade->localVariables), TZC_OK);
+    EXPECT_EQ(tzcNUR_LoadIdListEx(&io, &loaded->transformFeedback.varyings, 1), TZC_OK);
+    EXPECT_EQ(tzcNUR_LoadFunctionExtraRecord(&io, shade), TZC_OK);
+    loaded->currentFunction = shade;
+    partsOf(&io, shade, tzcNUR_LoadSymbolTable, tzcNUR_LoadLabelTable, tzcNUR_LoadOperandTable,
+            tzcNUR_LoadInstructionList);
+    EXPECT_EQ(tzcNUR_LoadFunction(&io, main), TZC_OK);
+    EXPECT_EQ(buffer.position, buffer.capacity);
+    findForeignSymbols(io);
+    EXPECT_EQ(tzcNUR_LoadFixupFuncScopeSymbols(loaded.get(), &io.pendingSymbols), TZC_OK);
+    EXPECT_TRUE(save(loaded.get()) == file);
+    const auto codeOf = [](NUR_Shader* shader) {
+        const std::string text = dumpShader(shader);
+        return text.substr(text.find("function @"));
+    };
+    EXPECT_EQ(codeOf(loaded.get()), codeOf(shader_.get()));
+}
+
+TEST_F(Binary, SingleValuesHaveTheirSizes) {
+    uint8_t bytes[32] = {};
+    TZC_IO_BUFFER buffer = {.capacity = sizeof bytes, .data = bytes, .fixed = true};
+    TZC_NUR_SHADER_IO io = {.buffer = &buffer};
+    const auto pass = [&](auto save, auto load, auto value, uint32_t size) {
+        buffer.position = 0;
+        EXPECT_EQ(save(&io, value), TZC_OK);
+        EXPECT_EQ(buffer.position, size);
+        buffer.position = 0;
+        auto loaded = decltype(value)();
+        EXPECT_EQ(load(&io, &loaded), TZC_OK);
+        EXPECT_EQ(loaded, value);
+        EXPECT_EQ(buffer.position, size);
+    };
+    pass(tzcNUR_SaveInt, tzcNUR_LoadInt, int32_t{-123456789}, 4);
+    pass(tzcNUR_SaveUint, tzcNUR_LoadUint, uint32_t{0xfedcba98}, 4);
+    pass(tzcNUR_SaveShort, tzcNUR_LoadShort, int16_t{-12345}, 2);
+    pass(tzcNUR_SaveUshort, tzcNUR_LoadUshort, uint16_t{0xfedc}, 2);
+    pass(tzcNUR_SaveFloat, tzcNUR_LoadFloat, -1.5f, 4);
+    pass(tzcNUR_SaveChar, tzcNUR_LoadChar, uint8_t{0xfe}, 1);
+    buffer.position = 0;
+    EXPECT_EQ(tzcNUR_SaveBlock(&io, "block", 5), TZC_OK);
+    char loaded[6] = "";
+    buffer.position = 0;
+    EXPECT_EQ(tzcNUR_LoadBlock(&io, loaded, 5), TZC_OK);
+    EXPECT_STREQ(loaded, "block");
+    EXPECT_EQ(tzcNUR_LoadCheckRemaining(&io, 27), TZC_OK);
+    EXPECT_EQ(tzcNUR_LoadCheckRemaining(&io, 28), TZC_ERR_TOO_SHORT);
 }
 
 TEST_F(Binary, FitsIntoTheSizeThatItReports) {

@@ -252,6 +252,83 @@ TEST_F(Dump, PrintsTypesIntoABuffer) {
               "}");
 }
 
+TEST_F(Dump, PrintsTheNamesOfTypes) {
+    shader_ = readShader("VK:vertex");
+    NUR_Shader* shader = shader_.get();
+    const auto name = [&](const char* text) {
+        uint32_t id = NUR_NONE;
+        EXPECT_EQ(NUR_Shader_AddString(shader, text, &id), TZC_OK);
+        return id;
+    };
+    uint32_t unionId, namelessId, aliasId, enumId, functionId;
+    ASSERT_EQ(NUR_Shader_AddStructType(shader, 1, name("Word"), 0, &unionId), 0u);
+    ASSERT_EQ(NUR_Shader_AddStructType(shader, 0, name("#1"), 1, &namelessId), 0u);
+    typeAt(shader, namelessId)->flags |= NUR_TYPEFLAG_ANONYMOUS;
+    ASSERT_EQ(NUR_Shader_AddTypedefType(shader, NUR_TYPE_INT, name("Index"), 0, 0, &aliasId), 0u);
+    ASSERT_EQ(NUR_Shader_AddEnumType(shader, name("Colour"), &enumId), 0u);
+    NUR_IdList* parameters = nullptr;
+    ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 1, &parameters), 0u);
+    ASSERT_EQ(NUR_IdList_Add(parameters, NUR_TYPE_INT), 0u);
+    ASSERT_EQ(NUR_Shader_AddFunctionType(shader, NUR_TYPE_INT_X2, parameters, &functionId), 0u);
+    for (const auto& [typeId, text] : {std::pair{unionId, "union Word"},
+                                       {namelessId, "__anonymous "},
+                                       {aliasId, "Index"},
+                                       {enumId, "enum Colour"},
+                                       {functionId, "ivec2 "}}) {
+        char found[32] = "";
+        EXPECT_EQ(NUR_Type_DumpToString(shader, typeId, found, sizeof found), TZC_OK);
+        EXPECT_STREQ(found, text);
+    }
+}
+
+TEST_F(Dump, PrintsEveryKindOfOperand) {
+    shader_ = readShader(R"(VK:vertex
+struct Pair { int first; vec2 layout(offset=16) second; }
+struct Pair global pair;
+float global f;
+function @main(void)() { MOV f, 1.0 }
+)");
+    NUR_Shader* shader = shader_.get();
+    NUR_Inst* inst = firstOf(NUR_OP_MOV);
+    NUR_Operand* operand = inst->src[0];
+    const auto text = [&](uint32_t kind) {
+        operand->kind = kind;
+        return printed(shader, [&](TZC_DUMPER* dumper) {
+            EXPECT_EQ(NUR_Operand_Dump(dumper, inst, operand, 0), TZC_OK);
+        });
+    };
+    NUR_Operand_SetSymbol(operand, findFunction(shader, "main"), findSymbol(shader, "pair")->id);
+    operand->swizzle = NUR_SWIZZLE_XYZW;
+    EXPECT_EQ(text(NUR_OPND_NONE), "__none");
+    EXPECT_EQ(text(NUR_OPND_UNUSED), "__unused");
+    EXPECT_THAT(text(NUR_OPND_SIZEOF), testing::StartsWith("SizeOf[struct Pair hp  pair]"));
+    EXPECT_THAT(text(NUR_OPND_OFFSETOF), testing::StartsWith("OffsetOf[struct Pair hp  pair]"));
+
+    // Members with their places, and constants that have a symbol.
+    const uint32_t structId = findSymbol(shader, "pair")->typeId;
+    NUR_Symbol* second = symbolAt(shader, fieldsOf(typeAt(shader, structId))[1]);
+    const auto symbolText = [&](const NUR_Symbol* symbol) {
+        return printed(shader, [&](TZC_DUMPER* dumper) {
+            EXPECT_EQ(NUR_Symbol_Dump(dumper, symbol, 0), TZC_OK);
+        });
+    };
+    EXPECT_THAT(symbolText(second),
+                testing::EndsWith("struct Pair::second ==> fieldInfo(offset:16,  tempOffset:1)"));
+    second->fieldInfo->isBitField = 1;
+    second->fieldInfo->startBit = 3;
+    second->fieldInfo->bitCount = 5;
+    EXPECT_THAT(symbolText(second),
+                testing::EndsWith("(offset:16, startBit:3, bits:5, tempOffset:1)"));
+    second->structTypeId = NUR_NONE;
+    EXPECT_THAT(symbolText(second), HasSubstr("??::second"));
+    const uint32_t value[32] = {5};
+    uint32_t id;
+    ASSERT_EQ(NUR_Shader_AddConstant(shader, NUR_TYPE_INT, value, &id), 0u);
+    ASSERT_EQ(NUR_Shader_AddSymbol(shader, NUR_SYM_CONST, id, typeAt(shader, NUR_TYPE_INT), 0, &id),
+              0u);
+    EXPECT_THAT(symbolText(symbolAt(shader, id)), testing::EndsWith("int(5)"));
+}
+
 TEST_F(Dump, EndsAtWhatIsMissing) {
     shader_ = readShader(kRichShader);
     NUR_Shader* shader = shader_.get();

@@ -1,4 +1,5 @@
 // Conditions and arithmetic on values that are known at compile time.
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -134,6 +135,10 @@ TEST_F(Fold, WhatOnlyDriversCompute) {
     const uint32_t same[] = {7, 7, 7, 7};
     EXPECT_TRUE(NUR_Const_AllComponentsEqual(NUR_TYPE_INT_X4, same, 7));
     EXPECT_FALSE(NUR_Const_AllComponentsEqual(NUR_TYPE_INT_X4, a, 1));
+    EXPECT_FALSE(NUR_Const_AllComponentsEqual(NUR_TYPE_SAMPLER_2D, same, 7));
+    const float zeros[] = {0, -0.0f, 0, 0};
+    EXPECT_TRUE(NUR_Const_AllComponentsEqual(NUR_TYPE_FLOAT_X4, zeros, 0));
+    EXPECT_FALSE(NUR_Const_AllComponentsEqual(NUR_TYPE_INT_X4, zeros, 0));
     NUR_Const offset = {.typeId = NUR_TYPE_INT_X2, .value = {.i32 = {-16, 15}}};
     EXPECT_TRUE(NUR_Const_Fits5BitOffset(&offset));
     offset.value.i32[1] = 16;
@@ -349,6 +354,72 @@ TEST_F(Fold, Zero) {
     EXPECT_FALSE(isZeroConst(NUR_TYPE_MAT2, {0, 0, 0, bits(1)}));
 }
 
+// Each kind of component is as wide as its type, and of packed types they lie side by side.
+TEST_F(Fold, VectorsOfEveryKindOfComponent) {
+    struct Value {
+        uint64_t words[4];
+        bool operator==(const Value&) const = default;
+    };
+    const auto pairOf = [](float x, float y) { return bits(x) | uint64_t{bits(y)} << 32; };
+    const struct {
+        uint32_t typeId;
+        Value a, sum, product, negated, absolute;  // with a itself
+    } rows[] = {
+        {NUR_TYPE_FLOAT_X2,
+         {pairOf(1.5f, -2)},
+         {pairOf(3, -4)},
+         {pairOf(2.25f, 4)},
+         {pairOf(-1.5f, 2)},
+         {pairOf(1.5f, 2)}},
+        {NUR_TYPE_INT64_X2,
+         {uint64_t{1} << 33, ~uint64_t{0}},
+         {uint64_t{1} << 34, ~uint64_t{1}},
+         {0, 1},
+         {0 - (uint64_t{1} << 33), 1},
+         {uint64_t{1} << 33, 1}},
+        {NUR_TYPE_UINT64_X2,
+         {5, ~uint64_t{0}},
+         {10, ~uint64_t{1}},
+         {25, 1},
+         {0 - uint64_t{5}, 1},
+         {5, ~uint64_t{0}}},
+        {NUR_TYPE_SHORT_P4,
+         {0x0003fffe00017fff},
+         {0x0006fffc0002fffe},
+         {0x0009000400010001},
+         {0xfffd0002ffff8001},
+         {0x0003000200017fff}},
+        // of halves in 16 bits the signs alone are known
+        {NUR_TYPE_HALF_P4,
+         {0x3c00bc0080000001},
+         {},
+         {},
+         {0xbc003c0000008001},
+         {0x3c003c0000000001}},
+        {NUR_TYPE_SAMPLER_2D, {7}, {}, {}, {}, {}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.typeId);
+        Value out = {};
+        NUR_ConstVec_Add(row.typeId, &row.a, &row.a, &out);
+        EXPECT_EQ(out, row.sum);
+        out = {};
+        NUR_ConstVec_MulComponents(row.typeId, &row.a, &row.a, &out);
+        EXPECT_EQ(out, row.product);
+        out = {};
+        NUR_ConstVec_Negate(row.typeId, &row.a, &out);
+        EXPECT_EQ(out, row.negated);
+        out = {};
+        NUR_ConstVec_Abs(row.typeId, &row.a, &out);
+        EXPECT_EQ(out, row.absolute);
+    }
+    // all 16 numbers of a matrix
+    std::array<float, 16> matrix, doubled{};
+    for (int i = 0; i < 16; ++i) matrix[i] = static_cast<float>(i) - 3;
+    NUR_ConstVec_Double(NUR_TYPE_MAT4, matrix.data(), doubled.data());
+    for (int i = 0; i < 16; ++i) EXPECT_EQ(doubled[i], 2 * matrix[i]);
+}
+
 // ---- texel offsets
 
 TEST_F(Fold, PackedOffsets) {
@@ -390,6 +461,10 @@ TEST_F(Fold, PackedOffsets) {
     EXPECT_EQ(packConst(NUR_TYPE_INT_X2, {1, 2}, NUR_SWIZZLE(1, 0, 0, 0)), 2u | 1u << 5);
     EXPECT_EQ(packConst(NUR_TYPE_INT_X2, {uint32_t(-17), 0}, 0), kLeftAlone);
     EXPECT_EQ(packConst(NUR_TYPE_INT_X3, {1, 2, 3}, 0), 1u | 2u << 5 | 3u << 10);
+    for (const uint32_t typeId : {NUR_TYPE_INT_X8, NUR_TYPE_INT64}) {
+        const NUR_Const tooLarge = {.typeId = typeId, .value = {.u32 = {1, 2, 3, 4, 5}}};
+        EXPECT_FALSE(NUR_Const_Fits5BitOffset(&tooLarge));
+    }
 
     *operand = {};
     read(operand, initUniform("o", NUR_TYPE_INT_X2, constant(NUR_TYPE_INT_X2, {4, 5})));

@@ -208,6 +208,38 @@ TEST_F(FunctionTest, FullDuplicateSharesNothing) {
     EXPECT_EQ(value->kind, NUR_OPND_UNUSED);
 }
 
+// a[i][j]->field, of which each part is an operand of its own.
+TEST_F(FunctionTest, FullDuplicateOfAnAccess) {
+    NUR_Operand* parts[] = {newOperand(), newOperand(), newOperand()};
+    for (int i = 0; i < 3; ++i) NUR_Operand_SetImmediateInt(parts[i], 10 + i);
+    NUR_OperandLink second = {parts[2], nullptr}, first = {parts[1], &second};
+    NUR_Operand* element = newOperand();
+    NUR_Operand_SetArray(element, parts[0], &first);
+    NUR_Operand* field = newOperand();
+    NUR_Operand_SetFieldAccess(field, element, 7);
+
+    NUR_Operand* copy;
+    ASSERT_EQ(NUR_Function_DupFullOperand(main_, field, &copy), 0u);
+    EXPECT_EQ(copy->kind, NUR_OPND_FIELD);
+    EXPECT_EQ(copy->fieldId, 7u);
+    NUR_Operand* copiedElement = copy->base;
+    ASSERT_NE(copiedElement, element);
+    const NUR_OperandLink* indices = copiedElement->indexList;
+    ASSERT_TRUE(indices && indices->next && !indices->next->next);
+    NUR_Operand* copiedParts[] = {copiedElement->base, indices->operand, indices->next->operand};
+    for (uint32_t i = 0; i < 3; ++i) {
+        EXPECT_NE(copiedParts[i], parts[i]);
+        EXPECT_EQ(copiedParts[i]->immediate, 10 + i);
+    }
+    EXPECT_EQ(element->indexList, &first);
+
+    EXPECT_EQ(NUR_Function_FreeOperandList(main_, copiedElement->indexList), TZC_OK);
+    for (uint32_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(copiedParts[i]->kind == NUR_OPND_UNUSED, i > 0);
+        EXPECT_EQ(parts[i]->kind, NUR_OPND_IMMEDIATE);
+    }
+}
+
 TEST_F(FunctionTest, IteratorsOpenWhatTheModeSays) {
     NUR_Inst* inst = add(NUR_OP_TEXLD);
     NUR_Inst_SetSrcNum(inst, 4);
@@ -234,6 +266,13 @@ TEST_F(FunctionTest, IteratorsOpenWhatTheModeSays) {
     EXPECT_EQ(walk(0), (Operands{inst->dest, src[0], src[1], src[2], src[3]}));
     src[1]->kind = NUR_OPND_UNDEF;
     EXPECT_EQ(walk(0), (Operands{inst->dest, src[0], src[2], src[3]}));
+
+    NUR_OperandLink second = {newOperand(), nullptr}, first = {newOperand(), &second};
+    NUR_Operand* base = newOperand();
+    NUR_Operand_SetArray(src[1], base, &first);
+    EXPECT_EQ(walk(NUR_ITERATE_ARRAYS),
+              (Operands{inst->dest, src[0], base, first.operand, second.operand, src[2], src[3]}));
+    EXPECT_EQ(walk(0), (Operands{inst->dest, src[0], src[1], src[2], src[3]}));
 }
 
 }  // namespace

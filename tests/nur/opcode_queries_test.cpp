@@ -44,6 +44,15 @@ TEST(ResOpType, OfTextureLoads) {
              Case{NUR_OP_TEXLD, NUR_TEXLDFLAG_GATHER, NUR_RESOP_GATHER},
              Case{NUR_OP_TEXLD, NUR_TEXLDFLAG_GATHER | kWithReference, NUR_RESOP_GATHER_PCF},
              Case{NUR_OP_TEXLD, NUR_TEXLDFLAG_FETCH_MS, NUR_RESOP_FETCH_MS},
+             Case{NUR_OP_TEXLD_BIAS, kNoModifier, NUR_RESOP_SAMPLE_BIAS},
+             Case{NUR_OP_TEXLD_U_BIAS, kNoModifier, NUR_RESOP_SAMPLE_BIAS},
+             Case{NUR_OP_TEXLD_BIAS_PCF, kNoModifier, NUR_RESOP_SAMPLE_PCF_BIAS},
+             Case{NUR_OP_TEXLDL, kNoModifier, NUR_RESOP_SAMPLE_LOD},
+             Case{NUR_OP_TEXLD_LOD, kNoModifier, NUR_RESOP_SAMPLE_LOD},
+             Case{NUR_OP_TEXLD_U_LOD, kNoModifier, NUR_RESOP_SAMPLE_LOD},
+             Case{NUR_OP_TEXLD_LOD_PCF, kNoModifier, NUR_RESOP_SAMPLE_PCF_LOD},
+             Case{NUR_OP_TEXLD_GATHER_PCF, kNoModifier, NUR_RESOP_GATHER_PCF},
+             Case{NUR_OP_TEXLD_GATHER, NUR_TEXLDFLAG_LOD, NUR_RESOP_GATHER},
              Case{NUR_OP_TEXLD_PLAIN, kNoModifier, NUR_RESOP_UNKNOWN},
              Case{NUR_OP_ADD, kNoModifier, NUR_RESOP_UNKNOWN},
          }) {
@@ -77,6 +86,11 @@ TEST(ResOpType, OfIntrinsics) {
              Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ_LOD, 3},
              Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ, 3,
                   NUR_OPND_IMMEDIATE},
+             Case{NUR_INTRIN_TEXLD, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE},
+             Case{NUR_INTRIN_TEXLD, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_LOD, 3},
+             Case{NUR_INTRIN_TEXLDPCF, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE},
+             Case{NUR_INTRIN_TEXLD_FETCH_MS, NUR_TYPE_SAMPLER_2D_MS, NUR_RESOP_SAMPLE},
+             Case{NUR_INTRIN_TEXLD_GATHER, NUR_TYPE_SAMPLER_2D, NUR_RESOP_GATHER},
              Case{NUR_INTRIN_SIN, NUR_TYPE_FLOAT, NUR_RESOP_UNKNOWN},
          }) {
         NUR_Operand kind = operandOf(NUR_OPND_INTRINSIC);
@@ -164,18 +178,44 @@ TEST_F(VisionState, PacksTheFieldsOfEachOperation) {
              Case{NUR_OP_VX_DP8X2, 3 << 2, 5 | 3 << 3 | 3 << 6},
              Case{NUR_OP_VX_DP8X2_B, 3 << 2, 5 | 7 << 3 | 3 << 6},
              Case{NUR_OP_VX_DP2X16, 1 << 2, 5 | 1 << 3 | 3 << 5},
+             Case{NUR_OP_VX_DP4X8, 1 << 2, 5 | 1 << 3 | 3 << 5},
+             Case{NUR_OP_VX_DP8X4, 1 << 2, 5 | 1 << 3 | 3 << 5},
+             Case{NUR_OP_VX_DP16X2, 1 << 2, 5 | 1 << 3 | 3 << 5},
+             Case{NUR_OP_VX_DP32X1, 1 << 2, 5 | 1 << 3 | 3 << 5},
              Case{NUR_OP_VX_DP2X16_B, 1 << 2, 5 | 1 << 3 | 7 << 5},
+             Case{NUR_OP_VX_DP4X8_B, 1 << 2, 5 | 1 << 3 | 7 << 5},
+             Case{NUR_OP_VX_DP8X4_B, 1 << 2, 5 | 1 << 3 | 7 << 5},
+             Case{NUR_OP_VX_DP16X2_B, 1 << 2, 5 | 1 << 3 | 7 << 5},
+             Case{NUR_OP_VX_DP32X1_B, 1 << 2, 5 | 1 << 3 | 7 << 5},
              Case{NUR_OP_VX_CLAMP, 2, 5 | 1 << 3},
              Case{NUR_OP_VX_BILINEAR, 1 << 22, 5 | 7 << 3 | 1 << 6},
              Case{NUR_OP_VX_INDEXADD, ~0u, 5 | 3 << 3},
              Case{NUR_OP_VX_ATOMICADD, ~0u, 7},
              Case{NUR_OP_VX_SCATTER, 0xd << 16, 5},
+             Case{NUR_OP_VX_SCATTER_B, 0xd << 16, 5},
+             Case{NUR_OP_VX_GATHER, 0xd << 16, 5},
+             Case{NUR_OP_VX_GATHER_B, 0xd << 16, 5},
              Case{NUR_OP_VX_ATOMIC_S, 0x2d << 16, 0x2d},
              Case{NUR_OP_VX_HORZMIN3, ~0u, 0},
              Case{NUR_OP_VX_IMG_LOAD, ~0u, 0},
          }) {
         EXPECT_EQ(stateOf(c.opcode, c.modifier), c.expected) << "opcode " << c.opcode;
         EXPECT_EQ(dest.modifier, uint32_t{NUR_DSTMOD_NONE});
+    }
+}
+
+TEST_F(VisionState, HasAFormatForEachType) {
+    for (const auto& [typeId, format] : {std::pair{NUR_TYPE_FLOAT_X4, 0u},
+                                         {NUR_TYPE_HALF_P8, 1u},
+                                         {NUR_TYPE_INT_X4, 2u},
+                                         {NUR_TYPE_SHORT_P8, 3u},
+                                         {NUR_TYPE_CHAR_P16, 4u},
+                                         {NUR_TYPE_UINT_X2, 5u},
+                                         {NUR_TYPE_USHORT_P4, 6u},
+                                         {NUR_TYPE_UCHAR_P8, 7u},
+                                         {NUR_TYPE_BUILTIN_COUNT, 0u}}) {
+        sources[0].typeId = typeId;
+        EXPECT_EQ(stateOf(NUR_OP_VX_INDEXADD, 0), format | 3u << 3) << typeId;
     }
 }
 

@@ -386,6 +386,71 @@ TEST_F(OperandTest, WhatOnlyDriversCall) {
     EXPECT_EQ(modifiers->texld[NUR_TEXLD_GATHER_REFZ], b);
 }
 
+TEST_F(OperandTest, SymbolsAreReplacedWhereverTheyAre) {
+    const NUR_Symbol* v = variable("v", NUR_TYPE_FLOAT_X4);
+    NUR_Symbol* i = variable("i", NUR_TYPE_INT);
+    NUR_Symbol* j = variable("j", NUR_TYPE_INT);
+    NUR_Inst* call = add(NUR_OP_INTRINSIC);
+    NUR_Parameters* args;
+    ASSERT_EQ(NUR_Function_NewParameters(main_, 3, &args), 0u);
+    NUR_Operand_SetParameters(call->src[1], args);
+    setSymbol(args->args[0], i);
+    setSymbol(args->args[1], v);
+    NUR_Operand_SetRelIndexing(args->args[1], i->id);
+    args->args[1]->indexMode = NUR_INDEX_X;
+    NUR_Operand *bias, *offset, *other;
+    ASSERT_FALSE(NUR_Function_NewOperand(main_, &bias) || NUR_Function_NewOperand(main_, &offset) ||
+                 NUR_Function_NewOperand(main_, &other));
+    setSymbol(bias, i);
+    setSymbol(offset, v);
+    NUR_Operand_SetTexldBias(args->args[2], bias);
+    NUR_Operand_SetTexldOffset(args->args[2], offset);
+
+    for (const NUR_Operand* part : {args->args[0], args->args[2], bias, offset}) {
+        EXPECT_TRUE(NUR_Inst_ContainsOperand(part, call));
+    }
+    EXPECT_FALSE(NUR_Inst_ContainsOperand(other, call));
+    EXPECT_TRUE(NUR_Operand_Contains(args->args[2], offset));
+    EXPECT_FALSE(NUR_Operand_Contains(args->args[2], args->args[0]));
+    EXPECT_FALSE(NUR_Operand_Contains(nullptr, offset));
+
+    EXPECT_EQ(NUR_Operand_ReplaceSymbol(main_, nullptr, call->src[1], i, j), TZC_OK);
+    EXPECT_EQ(args->args[0]->symbol, j);
+    EXPECT_EQ(args->args[1]->symbol, v);
+    EXPECT_EQ(tzc::indexSymbolId(args->args[1]), j->id);
+    EXPECT_EQ(bias->symbol, j);
+    EXPECT_EQ(offset->symbol, v);
+    // An index that is a number names no symbol.
+    NUR_Operand_SetRelIndexingImmed(offset, static_cast<int32_t>(i->id));
+    EXPECT_EQ(NUR_Operand_ReplaceSymbol(main_, nullptr, offset, i, j), TZC_OK);
+    EXPECT_EQ(offset->index, static_cast<int32_t>(i->id));
+    EXPECT_EQ(NUR_Operand_ReplaceSymbol(main_, nullptr, nullptr, i, j), TZC_OK);
+    NUR_Operand_SetParameters(other, nullptr);
+    EXPECT_EQ(NUR_Operand_ReplaceSymbol(main_, nullptr, other, i, j), TZC_OK);
+}
+
+// In a union's variable any member may have been written last.
+TEST_F(OperandTest, ConstantsAndUnions) {
+    NUR_Operand* operand = add(NUR_OP_MOV)->src[0];
+    const auto isConstOrUnion = [&] { return NUR_Operand_IsConstOrUnion(&shader_, operand); };
+    EXPECT_FALSE(isConstOrUnion());
+    for (const uint32_t isUnion : {0, 1}) {
+        uint32_t id;
+        ASSERT_EQ(NUR_Shader_AddStructType(&shader_, isUnion, NUR_NONE, true, &id), 0u);
+        operand->typeId = id;
+        EXPECT_EQ(isConstOrUnion(), isUnion);
+    }
+    NUR_Operand_SetImmediateInt(operand, 1);
+    EXPECT_TRUE(isConstOrUnion());
+
+    NUR_Inst* inst = add(NUR_OP_MOV);
+    NUR_Operand_SetConst(inst->src[0], NUR_TYPE_INT_X4, constant(NUR_TYPE_INT_X4, {5, 6, 7, 8}));
+    inst->src[0]->swizzle = NUR_SWIZZLE(3, 2, 1, 0);
+    uint32_t value;
+    EXPECT_EQ(NUR_Operand_GetChannelVirReg(&shader_, inst, inst->src[0], 1, &value), UINT32_MAX);
+    EXPECT_EQ(value, 7u);
+}
+
 TEST_F(OperandTest, Negation) {
     NUR_Operand* operand = add(NUR_OP_MOV)->src[0];
     const struct {

@@ -68,6 +68,45 @@ INSTANTIATE_TEST_SUITE_P(
         Way{"CalleeWritesOther", "MOV x, y\nCALL @f\nADD z, x, x", false, "MOV z, u\nRET"}),
     [](const auto& info) { return std::string(info.param.name); });
 
+// The same question where the copy, x = y, is in one function and its reader in another.
+TEST(RedefinedBetweenFunctions, FollowsCallsAndReturns) {
+    const std::string copy = "MOV x, y\n", read = "SUB z, x, x\n", write = "ADD y, u, u\n";
+    const struct {
+        std::string main, f, g;
+        bool isRedefined;
+    } rows[] = {
+        {write + copy + "CALL @f\nCALL @g", read, write, false},
+        {write + copy + "CALL @f", read + write, "", false},
+        {copy + "CALL @f", write + read, "", true},
+        {copy + write + "CALL @f", read, "", true},
+        {copy + "CALL @g\nCALL @f", read, write, true},
+        {"LABEL again:\n" + copy + "CALL @f\nJMPC.gt again, k, 0", read + write, "", true},
+        {"CALL @f\n" + read, copy, "", false},
+        {"CALL @f\n" + read + write, copy, "", false},
+        {"CALL @f\n" + read, copy + write, "", true},
+        {"CALL @f\nCALL @g\n" + read, copy, write, true},
+    };
+    for (const auto& [main, f, g, isRedefined] : rows) {
+        SCOPED_TRACE(main + "\nf: " + f + "g: " + g);
+        DefUseGraphs graphs(kVariables + mainOf(main + "\nRET") + "function @f(void)() {\n" + f +
+                            "RET\n}\nfunction @g(void)() {\n" + g + "RET\n}\n");
+        ASSERT_EQ(graphs.buildAll(), TZC_OK);
+        const auto find = [&](uint32_t opcode) {
+            NUR_Inst* inMain = graphs.inst(opcode);
+            return inMain ? inMain : graphs.inst(opcode, 0, "f");
+        };
+        NUR_Inst* writer = nullptr;
+        EXPECT_EQ(
+            tzcDU_IsRedefinedBetweenInsts(graphs.mm(), &graphs.du, find(NUR_OP_MOV),
+                                          find(NUR_OP_SUB), find(NUR_OP_MOV)->src[0], &writer),
+            isRedefined);
+        if (isRedefined) {
+            ASSERT_TRUE(writer);
+            EXPECT_EQ(writer->opcode, NUR_OP_ADD);
+        }
+    }
+}
+
 class DefUseQuery : public testing::Test {
   protected:
     void SetUp() override {
@@ -167,6 +206,30 @@ TEST_F(DefUseQuery, Walks) {
     EXPECT_EQ(tzcDU_GetDef(du, add, graphs.reg("y"), 2, &web)->inst, add);
     EXPECT_EQ(web->defCount, 5u) << "all of y";
     EXPECT_EQ(tzcDU_GetUsage(du, add, add->src[1], 1, nullptr), nullptr) << "no index";
+}
+
+TEST_F(DefUseQuery, WhatAnInstructionWrites) {
+    uint32_t channels, half, first, count, flags, isRange;
+    const auto ask = [&](NUR_Inst* inst) {
+        return tzcDU_GetInstDefRegRange(graphs.shader.get(), inst, &channels, &half, &first, &count,
+                                        &flags, &isRange);
+    };
+    ASSERT_TRUE(ask(mov(1)));
+    EXPECT_EQ(std::tuple(channels, half, first, count, flags, isRange),
+              std::tuple(NUR_ENABLE_X, kBothHalves, graphs.reg("y"), 1, 0, 0));
+    ASSERT_TRUE(ask(mov(3)));
+    EXPECT_EQ(std::tuple(channels, first, flags),
+              std::tuple(NUR_ENABLE_XYZW, graphs.reg("o"), uint32_t{TZC_DEF_OUTPUT}));
+    EXPECT_FALSE(ask(graphs.inst(NUR_OP_RET)));
+    EXPECT_TRUE(tzcDU_GetInstDefRegRange(graphs.shader.get(), mov(0), nullptr, nullptr, &first,
+                                         nullptr, nullptr, nullptr));
+    EXPECT_EQ(first, graphs.reg("x"));
+
+    // the newest of the channel
+    const uint32_t y = graphs.reg("y");
+    EXPECT_EQ(defAt(du, tzcDU_GetRegChannelFirstDefIdx(du, y, 0))->inst, mov(1));
+    EXPECT_EQ(defAt(du, tzcDU_GetRegChannelFirstDefIdx(du, y, 1))->inst, graphs.inst(NUR_OP_ADD));
+    EXPECT_EQ(tzcDU_GetRegChannelFirstDefIdx(du, graphs.reg("k"), 1), NUR_NONE);
 }
 
 TEST_F(DefUseQuery, AllPathsReach) {

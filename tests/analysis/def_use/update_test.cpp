@@ -57,6 +57,27 @@ struct Facts {
     }
 };
 
+// What is live at the start and the end of each block, found anew.
+std::map<const TZC_BASIC_BLOCK*, std::pair<Defs, Defs>> liveSets(DefUseGraphs& graphs) {
+    const TZC_DU_INFO& du = graphs.du;
+    EXPECT_EQ(tzcNUR_BuildLiveness(&graphs.callGraph, &graphs.lv, &graphs.du), TZC_OK);
+    const auto listed = [&du](const LiveDefs& set) {
+        Defs defs;
+        for (const uint32_t index : set) {
+            const TZC_DU_DEF* def = defAt(&du, index);
+            defs.insert({def->inst, def->reg, def->channel});
+        }
+        return defs;
+    };
+    std::map<const TZC_BASIC_BLOCK*, std::pair<Defs, Defs>> sets;
+    for (const auto* node : callNodesOf(&graphs.callGraph)) {
+        for (const TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
+            sets[block] = {listed(liveIn(&graphs.lv, block)), listed(liveOut(&graphs.lv, block))};
+        }
+    }
+    return sets;
+}
+
 // Changes code as passes do.
 class Editor {
   public:
@@ -153,10 +174,16 @@ TEST(DefUseUpdate, UpkeepEqualsRebuild) {
         ASSERT_FALSE(isDuStale(&graphs.du));
         ASSERT_EQ(_tzcDU_BuildReachingDefs(&graphs.du), TZC_OK);
         const Facts kept(graphs.du);
+        const auto keptLive = liveSets(graphs);
+        // The readers alone are found anew, and then the webs, with the definitions as they are.
+        ASSERT_EQ(tzcNUR_BuildDefUsageChains(&graphs.callGraph, &graphs.du, 1), TZC_OK);
+        ASSERT_EQ(tzcNUR_BuildWebs(&graphs.callGraph, &graphs.du, 1), TZC_OK);
+        EXPECT_EQ(Facts(graphs.du).usages, kept.usages);
         (void)tzcNUR_DestroyDefUsage(&graphs.du);
         ASSERT_EQ(tzcNUR_BuildDefUsage(&graphs.callGraph, &graphs.du, 1, 1), TZC_OK);
         ASSERT_EQ(_tzcDU_BuildReachingDefs(&graphs.du), TZC_OK);
         const Facts found(graphs.du);
+        ASSERT_EQ(liveSets(graphs), keptLive);
         for (const auto& [block, sets] : found.blocks) {
             ASSERT_EQ(kept.blocks.at(block), sets) << "block " << block->globalId;
         }
