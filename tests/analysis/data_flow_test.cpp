@@ -89,13 +89,53 @@ TEST(DataFlow, StateVectorsAreSolvedAlike) {
             return changed;
         },
     };
+    // And from the back: what can run after a block.
+    const TZC_SV_DFA_CALLBACKS backward = {
+        callbacks.genKill,
+        callbacks.initBlock,
+        [](TZC_SV_DFA*, TZC_BB_STATE_FLOW* flow) -> uint32_t {
+            return add(flow->in, flow->out) | add(flow->in, flow->gen);
+        },
+        [](TZC_SV_DFA* dfa, TZC_BB_STATE_FLOW* flow) {
+            uint32_t changed = 0;
+            for (const auto* next : successorsOf<TZC_BASIC_BLOCK>(flow->block)) {
+                changed |= add(flow->out, flowOf(dfa, next)->in);
+            }
+            return changed;
+        },
+        [](TZC_SV_DFA* dfa, TZC_BB_STATE_FLOW* flow) -> uint32_t {
+            return add(flow->in, flowOf(dfa, calleeNode(flow->block))->in);
+        },
+        [](TZC_SV_DFA* dfa, TZC_FUNC_STATE_FLOW* flow) {
+            uint32_t changed = 0;
+            forEachCallOf(flow->node, [&](const NUR_Inst* call) {
+                changed |= add(flow->out, flowOf(dfa, call->block)->out);
+            });
+            return changed;
+        },
+    };
     for (uint32_t seed : seeds(20)) {
         FlowGraphs graphs(randomShader(seed));
         ASSERT_EQ(graphs.build(), TZC_OK);
         ASSERT_EQ(needReachRelation(&graphs.callGraph), TZC_OK);
         TZC_SV_DFA dfa{};
-        ASSERT_EQ(tzcSVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_BLOCK_REACH,
-                                      graphs.callGraph.nextBlockId, 2, graphs.mm(), &callbacks),
+        const uint32_t size = graphs.callGraph.nextBlockId;
+        ASSERT_EQ(tzcSVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_BLOCK_REACH, 1, 2,
+                                      graphs.mm(), &backward),
+                  TZC_OK);
+        ASSERT_EQ(tzcSVDFA_UpdateFlowSize(&dfa, size), TZC_OK);
+        ASSERT_EQ(tzcSVDFA_SolveBackward(&graphs.callGraph, &dfa, 1), TZC_OK);
+        for (const auto* node : callNodesOf(&graphs.callGraph)) {
+            for (const TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
+                if (calleeNode(block)) continue;  // what it calls comes after it as well
+                EXPECT_TRUE(tzcBV_Equal(&flowOf(&dfa, block)->out.planes[0],
+                                        &block->globalReach.reachable));
+            }
+        }
+        tzcSVDFA_Finalize(&dfa);
+        dfa = {};
+        ASSERT_EQ(tzcSVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_BLOCK_REACH, size, 2,
+                                      graphs.mm(), &callbacks),
                   TZC_OK);
         ASSERT_EQ(tzcSVDFA_SolveForward(&graphs.callGraph, &dfa, 1), TZC_OK);
         for (const auto* node : callNodesOf(&graphs.callGraph)) {

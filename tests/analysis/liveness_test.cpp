@@ -80,6 +80,18 @@ TEST(Liveness, InstructionsBesideCall) {
     const TZC_FUNC_FLOW* callee = flowOf(&graphs.lv.flow, graphs.function("f")->callNode);
     EXPECT_TRUE(isLive(graphs, callee->in, before, graphs.reg("x")));
     EXPECT_TRUE(isLive(graphs, callee->out, before, graphs.reg("x"))) << "read behind the call";
+
+    // The same for what reaches the callee, and what leaves the block.
+    ASSERT_EQ(_tzcDU_BuildReachingDefs(&graphs.du), TZC_OK);
+    const auto reaches = [&](const NUR_Inst* inst, const TZC_BIT_VECTOR& set) {
+        return isLive(graphs, set, inst, graphs.reg("x"));
+    };
+    const TZC_BV_DFA* reaching = &graphs.du.reachingDefs;
+    const TZC_FUNC_FLOW* called = flowOf(reaching, graphs.function("f")->callNode);
+    EXPECT_TRUE(reaches(before, called->in));
+    EXPECT_FALSE(reaches(after, called->in));
+    EXPECT_FALSE(reaches(before, flowOf(reaching, call->block)->out));
+    EXPECT_TRUE(reaches(after, flowOf(reaching, call->block)->out));
 }
 
 }  // namespace

@@ -141,6 +141,17 @@ TEST_F(AccessChain, OffsetsInRegisters) {
     EXPECT_THAT(opcodes(), testing::ElementsAre(NUR_OP_MUL));
 }
 
+// A base that is known by its address has the places of what the address leads to.
+TEST_F(AccessChain, PointersLeadToTheirValues) {
+    uint32_t pointerId;
+    ASSERT_EQ(NUR_Shader_AddPointerType(shader, blockId, 0, NUR_ADDRSPACE_GLOBAL, &pointerId), 0u);
+    base = shader.add(NUR_SYM_VARIABLE, "pointer", pointerId, NUR_STORAGE_GLOBAL);
+    for (uint32_t dynamic : {0, 0b1010}) {
+        const NUR_AccessChainResult result = evaluate({1, 3, 0, 2}, dynamic, {.inBytes = true});
+        EXPECT_EQ(valueOf(result.offsetKind, result.offset), 16 + 3 * kItemBytes + 2 * 16);
+    }
+}
+
 // The array that stands for the vector holds the components of the right register.
 TEST_F(AccessChain, VectorIndexedAtRunTime) {
     for (uint32_t reg = 0; reg < 33; ++reg) {

@@ -300,6 +300,23 @@ TEST_P(Kept, HasSymbolsOfRemovedFunctions) {
     EXPECT_EQ(symbol->ownerFunction->shader, kept.get());
 }
 
+// Fields of a variable that lives in a function.
+TEST_P(Kept, HasFieldsOfLocalVariables) {
+    ShaderPtr source = makeStoredShader();
+    NUR_Function* shade = findFunction(source.get(), "shade");
+    const uint32_t pair =
+        typeAt(source.get(), findSymbol(source.get(), "pairs")->typeId)->baseTypeId;
+    const uint32_t fieldId = fieldsOf(typeAt(source.get(), pair))[1];
+    NUR_Symbol* field = symbolAt(source.get(), fieldId);
+    field->flags |= NUR_SYMFLAG_LOCAL;
+    field->ownerFunction = shade;
+    field->containerId = shade->localVariables.ids[0];
+    const uint32_t reg = NUR_Symbol_GetFieldVirRegIndex(field);
+    const DriverShader kept = take(std::move(source));
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(NUR_Symbol_GetFieldVirRegIndex(symbolAt(kept.get(), fieldId)), reg);
+}
+
 // ---- the form of the file
 
 class Binary : public testing::Test {
@@ -780,6 +797,42 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
              (void)NUR_IdList_Add(&shader->ioBlocks, shader->outputs.ids[0]);
          }},
         {"any number of registers", [](NUR_Shader* shader) { shader->nextVirReg = 0x30000000; }},
+        {"a pointer to a pointer, and so on",
+         [](NUR_Shader* shader) {
+             uint32_t id = NUR_TYPE_FLOAT;
+             for (int i = 0; i < 300; ++i)
+                 ASSERT_EQ(NUR_Shader_AddPointerType(shader, id, 0, 0, &id), TZC_OK);
+         }},
+        {"a struct in the one before it, and so on",
+         [](NUR_Shader* shader) {
+             std::vector<uint32_t> ids(300);
+             uint32_t nameId, fieldId;
+             ASSERT_EQ(NUR_Shader_AddString(shader, "part", &nameId), TZC_OK);
+             for (uint32_t& id : ids)
+                 ASSERT_EQ(NUR_Shader_AddStructType(shader, 0, nameId, 1, &id), TZC_OK);
+             for (size_t i = 0; i + 1 < ids.size(); ++i) {
+                 ASSERT_EQ(NUR_Shader_AddFieldSymbol(shader, nameId, typeAt(shader, ids[i + 1]),
+                                                     typeAt(shader, ids[i]), 0, &fieldId),
+                           TZC_OK);
+                 ASSERT_EQ(NUR_Type_AddField(shader, typeAt(shader, ids[i]), fieldId), TZC_OK);
+             }
+         }},
+        {"a constant of no type",
+         [](NUR_Shader* shader) { constantAt(shader, 0)->typeId = kNoId; }},
+        {"a uniform without its record",
+         [](NUR_Shader* shader) { findSymbol(shader, "tint")->uniform = nullptr; }},
+        {"a uniform whose record has no type either",
+         [](NUR_Shader* shader) {
+             NUR_Symbol* tint = findSymbol(shader, "tint");
+             tint->uniform->typeId = kNoId;
+             tint->typeId = NUR_NONE;
+         }},
+        {"a field in itself",
+         [](NUR_Shader* shader) {
+             const uint32_t pair = typeAt(shader, findSymbol(shader, "pairs")->typeId)->baseTypeId;
+             NUR_Symbol* field = symbolAt(shader, fieldsOf(typeAt(shader, pair))[0]);
+             field->containerId = field->id;
+         }},
     };
     for (const auto& [what, damage] : cases) {
         const ShaderPtr shader = makeStoredShader();

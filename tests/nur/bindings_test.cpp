@@ -31,6 +31,8 @@ struct Bindings : testing::Test {
 
 TEST_F(Bindings, UniformsOfABinding) {
     const uint32_t arrayId = shader.arrayOf(NUR_TYPE_SAMPLER_2D, 4);
+    // The parts of a structure have uniforms of their own.
+    at(NUR_SYM_UNIFORM, "whole", shader.structOf("S", {{"s", NUR_TYPE_SAMPLER_2D}}), 1, 2);
     const NUR_Symbol* single = at(NUR_SYM_SAMPLER, "single", NUR_TYPE_SAMPLER_2D, 1, 2);
     const NUR_Symbol* several = at(NUR_SYM_SAMPLER, "several", arrayId, 1, 3);
     const NUR_Symbol* block =

@@ -1,7 +1,9 @@
 // What a front end gets for a mistake: a code, and a shader that is as it was.
+#include <algorithm>
 #include <cstring>
 
 #include "bed/nur/checker.h"
+#include "hep_test.h"
 #include "test_shader.h"
 
 using testing::IsEmpty;
@@ -100,6 +102,29 @@ TEST(BuildErrors, WhatIsNotThereChangesNothing) {
     ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_JMP, NUR_TYPE_VOID, &jump), 0u);
     EXPECT_EQ(NUR_Inst_GetBranchTargetInst(jump), nullptr);
     EXPECT_EQ(NUR_Inst_GetBranchTargetBB(jump), nullptr);
+
+    // Where an operation takes no operand, there is none to set.
+    NUR_Operand* none = jump->src[0];
+    ASSERT_EQ(none, nullptr);
+    hepTestCaptureConsole();
+    NUR_Operand_SetParameters(none, nullptr);
+    NUR_Operand_SetLabel(none, nullptr);
+    NUR_Operand_SetFunction(none, function);
+    NUR_Operand_SetIntrinsic(none, NUR_INTRIN_SIN);
+    NUR_Operand_SetName(none, variable->nameId);
+    NUR_Operand_SetArray(none, move->dest, nullptr);
+    NUR_Operand_SetFieldAccess(none, move->dest, 1);
+    NUR_Operand_SetConst(none, NUR_TYPE_INT, 0);
+    NUR_Operand_SetTexldLod(none, move->dest);
+    NUR_Operand_SetRelIndexing(none, variable->id);
+    NUR_Operand_SetRelIndexingImmed(none, 1);
+    NUR_Operand_SetPrecision(none, NUR_PRECISION_LOW);
+    NUR_Operand_SetUniform(none, shader.add(NUR_SYM_UNIFORM, "u", NUR_TYPE_INT)->uniform, shader);
+    NUR_Symbol* sampler = shader.add(NUR_SYM_SAMPLER, "s", NUR_TYPE_SAMPLER_2D);
+    NUR_Operand_SetSamplerIndexing(none, shader, sampler);
+    EXPECT_FALSE(shader->flags & NUR_SHADERFLAG_SAMPLER_INDEXING);
+    const std::string warnings = hepTestTakeConsole();
+    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 14) << warnings;
 
     const uint32_t count = shader->globals.count;
     ASSERT_GT(count, 0u);

@@ -100,6 +100,12 @@ TEST_F(CreateTest, FieldsWithGivenPlaces) {
     EXPECT_EQ(info->bitCount, 5);
     EXPECT_EQ(info->regOffset, 2);
     EXPECT_EQ(shader_.type(structId)->fields->ids[0], id);
+    uint32_t again = 0;
+    EXPECT_EQ(NUR_Type_AddFieldWithInfo(shader_, shader_.type(structId), "f", 0, 0, 0, 0, 0, 0, 0,
+                                        &again),
+              TZC_ERR_ALREADY_PRESENT);
+    EXPECT_EQ(again, id);
+    EXPECT_EQ(info->offset, 12);
 }
 
 // ---- functions
@@ -161,6 +167,23 @@ TEST_F(CreateTest, FunctionLikeThatOfAnotherShader) {
     EXPECT_TRUE(
         NUR_Type_Identical(shader_, shader_.type(symbol->typeId), library, library.type(typeId)));
     EXPECT_EQ(NUR_Shader_AddFunctionLike(shader_, library, "other"), TZC_ERR_NOT_FOUND);
+
+    // One that has the type of its result alone, and those whose types the shader cannot know.
+    library.function("_plain", NUR_TYPE_INT_X2);
+    ASSERT_EQ(NUR_Shader_AddFunctionLike(shader_, library, "_plain"), 0u);
+    EXPECT_EQ(NUR_Shader_FindSymbolByName(shader_, NUR_SYM_FUNCTION, "_plain")->typeId,
+              uint32_t{NUR_TYPE_INT_X2});
+    const uint32_t own = library.arrayOf(NUR_TYPE_INT, 3);
+    ASSERT_EQ(NUR_IdList_Init(&library->pool.mm, 1, &(parameters = nullptr)), 0u);
+    EXPECT_EQ(NUR_IdList_Add(parameters, own), TZC_OK);
+    ASSERT_EQ(NUR_Shader_AddFunctionType(library, NUR_TYPE_INT, parameters, &typeId), 0u);
+    library.function("_takes", typeId);
+    ASSERT_EQ(NUR_Shader_AddFunctionType(library, own, nullptr, &typeId), 0u);
+    library.function("_gives", typeId);
+    for (const char* name : {"_takes", "_gives"}) {
+        EXPECT_EQ(NUR_Shader_AddFunctionLike(shader_, library, name), TZC_ERR_INVALID_ARGUMENT);
+        EXPECT_EQ(NUR_Shader_FindSymbolByName(shader_, NUR_SYM_FUNCTION, name), nullptr);
+    }
 }
 
 // ---- labels
@@ -232,6 +255,16 @@ TEST_F(CreateTest, ConstantUniformsAreShared) {
     NUR_Uniform* untouched = again;
     EXPECT_NE(NUR_Shader_AddConstantUniform(shader_, &constant, &untouched, &swizzle), 0u);
     EXPECT_EQ(untouched, again);
+
+    // Packed ones are shared as a whole.
+    const NUR_Const packed = {.typeId = NUR_TYPE_HALF_P8, .value = {.u32 = {1, 2, 3, 4}}};
+    NUR_Uniform* first;
+    ASSERT_EQ(NUR_Shader_AddConstantUniform(shader_, &packed, &first, &swizzle), 0u);
+    ASSERT_EQ(NUR_Shader_AddConstantUniform(shader_, &packed, &again, &swizzleAgain), 0u);
+    EXPECT_EQ(first, again);
+    EXPECT_NE(first, uniform);
+    EXPECT_EQ(swizzle, uint32_t{NUR_SWIZZLE_XYZW});
+    EXPECT_EQ(swizzleAgain, swizzle);
 }
 
 TEST_F(CreateTest, SpecialUniformsExistOnce) {

@@ -28,6 +28,25 @@ TEST(Emitter, WritesWhatItReadsLike) {
     EXPECT_THAT(checkShader(shader.get()), testing::IsEmpty());
 }
 
+TEST(Emitter, SignsGoWhereTheyCount) {
+    const ShaderPtr shader = smallShader("MOV o, a");
+    NUR_Operand* source = firstInst(shader->mainFunction)->src[0];
+    source->modifier = NUR_SRCMOD_NEG | NUR_SRCMOD_ABS;
+    source->modifierOrder = NUR_MODORDER_NEG_FIRST;
+    Emitter code = Emitter::atStart(shader->mainFunction);
+    const Value negative = Value(source).negated();  // of |-a|
+    NUR_Label* done = code.newLabel("done");
+    code.jumpIf(NUR_COND_LZ, negative.x(), done);
+    code.mov(NUR_TYPE_FLOAT_X4, negative);
+    code.mov(NUR_TYPE_FLOAT_X4, negative.negated());
+    code.place(done);
+    ASSERT_EQ(code.finish(), TZC_OK);
+    EXPECT_THAT(codeOf(shader.get()),
+                testing::StartsWith("JMPC.lz done, a.abs.neg.x; MOV r0, a.abs.neg; MOV r1, a.abs; "
+                                    "LABEL done:"));
+    EXPECT_EQ(firstInst(shader->mainFunction)->src[0]->modifierOrder, NUR_MODORDER_ABS_FIRST);
+}
+
 TEST(Emitter, KeepsTheFirstFailureAndWritesNoMore) {
     const ShaderPtr shader = smallShader("MOV o, a");
     Emitter code = Emitter::atStart(shader->mainFunction);

@@ -66,6 +66,14 @@ TEST_F(Generate, ZerosEveryPart) {
               0u);
     machine.run(function);
     expectValue(values, 13, 0, 0);
+    const NUR_Symbol* value = variable("value", structId);
+    fill(value, 0, 13, kJunk);
+    NUR_Function* zeros = shader.function("zeros");
+    ASSERT_EQ(NUR_Shader_CompositeConstruct(shader, zeros, nullptr, value->id, structId, 1, nullptr,
+                                            nullptr, 0),
+              0u);
+    machine.run(zeros);
+    for (uint32_t i = 0; i < 13; ++i) EXPECT_EQ(machine.at(value, i)[0], 0u) << i;
 
     // each immediate has the type of what it clears
     std::vector<uint32_t> types;
@@ -120,6 +128,24 @@ TEST_F(Generate, AssignsEveryPart) {
         machine.run(code);
         expectValue(to, 13, 0x1000, 1);
     }
+}
+
+TEST_F(Generate, AssignsPointers) {
+    uint32_t pointer;
+    ASSERT_EQ(NUR_Shader_AddPointerType(shader, structId, 0, NUR_ADDRSPACE_GLOBAL, &pointer), 0u);
+    const uint32_t node = shader.structOf(
+        "Node",
+        {{"value", NUR_TYPE_FLOAT_X2}, {"next", pointer}, {"others", shader.arrayOf(pointer, 2)}});
+    const NUR_Symbol *to = variable("to", node), *from = variable("from", node);
+    fill(to, 0, 4, kJunk);
+    fill(from, 0, 4, 0x1000);
+    ASSERT_EQ(NUR_Shader_GenStructAssignment(shader, function, nullptr, shader.type(node), to->id,
+                                             from->id, NUR_GENKIND_IMMEDIATE, 0,
+                                             NUR_GENKIND_IMMEDIATE, 0),
+              0u);
+    machine.run(function);
+    EXPECT_THAT(machine.at(to, 0), testing::ElementsAre(0x1000, 0x1001, kJunk + 2, kJunk + 3));
+    for (uint32_t i = 1; i < 4; ++i) EXPECT_EQ(machine.at(to, i)[0], 0x1000 + i * 0x10) << i;
 }
 
 TEST_F(Generate, InsertsInFrontInTheSameOrder) {
@@ -217,6 +243,18 @@ TEST_F(Generate, RefusesWhatIsNotThere) {
                   0u);
     }
     EXPECT_NE(NUR_Shader_GenZeroInit(shader, function, nullptr, 0x12345, structId), 0u);
+    EXPECT_NE(NUR_Shader_CompositeConstruct(shader, function, nullptr, to->id, 0x12345, 0, nullptr,
+                                            nullptr, 0),
+              0u);
+    // More parts than the value has.
+    const uint32_t ids[] = {constant(NUR_TYPE_FLOAT_X3, 1), constant(NUR_TYPE_FLOAT_X3, 2),
+                            constant(NUR_TYPE_FLOAT_X3, 3)};
+    const uint32_t kinds[] = {12, 12, 12};
+    for (const uint32_t typeId : {uint32_t{NUR_TYPE_MAT2X3}, innerId}) {
+        EXPECT_EQ(NUR_Shader_CompositeConstruct(shader, function, nullptr, to->id, typeId, 0, ids,
+                                                kinds, 3),
+                  TZC_ERR_INVALID_ARGUMENT);
+    }
     EXPECT_NE(NUR_Shader_GenZeroInit(shader, function, nullptr, to->id, 0x12345), 0u);
     EXPECT_NE(NUR_Shader_GenStructAssignment(shader, function, nullptr, shader.type(structId),
                                              to->id, to->id, NUR_GENKIND_SYMBOL, 0x12345, 12, 0),

@@ -262,6 +262,27 @@ TEST_F(OperandTest, TouchedRegisters) {
     EXPECT_EQ(info.count, 8u);
     EXPECT_EQ(info.flags, NUR_OPNDINFO_VIRREG | NUR_OPNDINFO_ARRAY);
 
+    // the registers of a field, seen from the fourth
+    NUR_Symbol* field = variable("field", arrayType);
+    const NUR_Symbol* fourth = regOf(field, 3);
+    field->kind = NUR_SYM_FIELD;
+    setSymbol(load->src[0], fourth);
+    NUR_Operand_GetOperandInfo(load, load->src[0], &info);
+    EXPECT_EQ(info.first, fourth->regNumber - 3);
+    EXPECT_EQ(info.count, 8u);
+    field->endVirReg = 0;
+    NUR_Operand_GetOperandInfo(load, load->src[0], &info);
+    EXPECT_EQ(info.count, 1u);
+    field->kind = NUR_SYM_VARIABLE;
+    // an array whose end is not noted has as many as its type
+    NUR_Symbol* open = variable("open", arrayType);
+    open->endVirReg = 0;
+    setSymbol(load->src[0], open);
+    NUR_Operand_GetOperandInfo(load, load->src[0], &info);
+    EXPECT_EQ(info.first, open->firstVirReg);
+    EXPECT_EQ(info.count, 8u);
+    setSymbol(load->src[0], array);
+
     // of an attribute the element that a number names, or all of them
     NUR_Inst* read = add(NUR_OP_ATTR_LD);
     setSymbol(read->src[0], array);

@@ -61,6 +61,7 @@ TEST_F(Dual16, Opcodes) {
         {NUR_OP_ATOMXOR_L, NUR_TYPE_INT, 1},  {NUR_OP_ATOMADD, NUR_TYPE_INT, 1},
         {NUR_OP_ATOMADD_S, NUR_TYPE_INT, 1},  {NUR_OP_IMG_READ, NUR_TYPE_FLOAT, 0},
         {NUR_OP_IMG_LOAD, NUR_TYPE_FLOAT, 1}, {NUR_OP_SWIZZLE, NUR_TYPE_FLOAT, 1},
+        {NUR_OP_ILOAD, NUR_TYPE_FLOAT, 1},    {NUR_OP_ISTORE, NUR_TYPE_FLOAT, 1},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(check(inst(c.opcode, c.typeId)), 0u);
@@ -399,6 +400,45 @@ TEST_F(CallSite, FindsTheMovesOfOneCall) {
     EXPECT_EQ(NUR_Inst_FindCallParamInst(called, first.call, 0, out, &operand), first.result);
     EXPECT_EQ(operand, first.result->src[0]);
     EXPECT_EQ(NUR_Inst_FindCallParamInst(called, first.result, 0, out, nullptr), nullptr);
+}
+
+// Behind the call the result is read twice, by arguments of one instruction.
+TEST_F(CallSite, ArgumentsFollowTheParameters) {
+    NUR_Inst* call;
+    ASSERT_EQ(NUR_Function_AddInstruction(caller, NUR_OP_CALL, 0, &call), 0u);
+    NUR_Operand_SetFunction(call->dest, called);
+    NUR_Inst* reader;
+    ASSERT_EQ(NUR_Function_AddInstruction(caller, NUR_OP_INTRINSIC, NUR_TYPE_FLOAT, &reader), 0u);
+    NUR_Operand_SetIntrinsic(reader->src[0], NUR_INTRIN_POW);
+    NUR_Parameters* args;
+    ASSERT_EQ(NUR_Function_NewParameters(caller, 3, &args), 0u);
+    NUR_Operand_SetParameters(reader->src[1], args);
+    const NUR_Symbol* const read[] = {temp, out, out};
+    for (uint32_t i = 0; i < 3; ++i) NUR_Operand_SetSymbol(args->args[i], caller, read[i]->id);
+    NUR_Operand* operand;
+    EXPECT_EQ(NUR_Inst_FindCallParamInst(called, call, 0, out, &operand), reader);
+    EXPECT_EQ(operand, args->args[1]);
+
+    TZC_HASH_TABLE* map = tzcHTBL_Create(&shader->pool.mm, tzcHTBL_HashPointer, nullptr, 16);
+    EXPECT_EQ(tzcHTBL_DirectSet(map, out, const_cast<NUR_Symbol*>(outImage)), TZC_OK);
+    ASSERT_EQ(
+        NUR_Function_MapCallSiteParameters(shader, called, called, caller, call, call, 1, map), 0u);
+    EXPECT_EQ(args->args[0]->symbol, temp);
+    EXPECT_EQ(args->args[1]->symbol, outImage);
+    EXPECT_EQ(args->args[2]->symbol, outImage);
+    tzcHTBL_Destroy(map);
+}
+
+// The function that is called may have fewer parameters than the one whose moves are followed.
+TEST_F(CallSite, ParametersThatTheOtherLacksStay) {
+    NUR_Function* shorter = shader.function("g");
+    const NUR_Symbol* only = parameter(shorter, "p", NUR_TYPE_FLOAT_X2, NUR_STORAGE_INPARM);
+    const Call call = addCall(in, out);
+    NUR_Operand_SetFunction(call.call->dest, shorter);
+    ASSERT_EQ(NUR_Function_MapCallSiteParameters(shader, shorter, called, caller, call.call,
+                                                 call.call, 0, nullptr),
+              0u);
+    expect(call, only, out);
 }
 
 // ---- counts and gates

@@ -198,6 +198,16 @@ TEST(Shader, SymbolsEnterTheListOfTheirRole) {
     EXPECT_EQ(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms), TZC_OK);
     EXPECT_EQ(sampler->uniform->index, 0);
     EXPECT_EQ(image->uniform->index, 1);
+
+    shader.add(NUR_SYM_IOBLOCK, "first", NUR_TYPE_UNKNOWN);
+    const NUR_Symbol* ioBlock = shader.add(NUR_SYM_IOBLOCK, "second", NUR_TYPE_UNKNOWN);
+    EXPECT_EQ(ioBlock->ioBlock->blockIndex, 1);
+    for (NUR_IdList* list : {&shader->ioBlocks, &shader->storageBlocks}) {
+        NUR_IdList_DeleteByIndex(list, 0);
+        EXPECT_EQ(NUR_Shader_ReindexSymbolList(shader, list), TZC_OK);
+    }
+    EXPECT_EQ(ioBlock->ioBlock->blockIndex, 0);
+    EXPECT_EQ(buffer2->storageBlock->blockIndex, 0);
 }
 
 // Whoever restores a shader brings the lists along.

@@ -276,6 +276,19 @@ TEST(Uniform, NotesOperationsForEachElement) {
     EXPECT_THAT(masks(textures), ElementsAre(0, kFetch, kSample));
     note(textures, NUR_RESOP_FETCH, UINT32_MAX);
     EXPECT_THAT(masks(textures), ElementsAre(kFetch, kFetch, kFetch | kSample));
+
+    // What is done to one uniform is done to an element of another.
+    const auto merge = [&](const NUR_Symbol* from, uint32_t element, NUR_Symbol* to) {
+        EXPECT_EQ(NUR_Uniform_MergeResOpBits(shader, from->uniform, element, to->uniform), 0u);
+    };
+    NUR_Symbol* others = shader.add(NUR_SYM_IMAGE, "others", shader.arrayOf(NUR_TYPE_IMAGE_2D, 2));
+    merge(others, 0, textures);  // nothing is done to it
+    merge(sampler, 1, others);
+    EXPECT_THAT(masks(others), ElementsAre(0, kSample));
+    merge(textures, 1, others);
+    EXPECT_THAT(masks(others), ElementsAre(0, kSample | kFetch));
+    merge(textures, 2, others);  // past the end
+    EXPECT_THAT(masks(others), ElementsAre(kFetch, kSample | kFetch));
 }
 
 TEST(Uniform, RobustAddressesTakeFourWords) {
@@ -400,6 +413,12 @@ TEST_F(LinkTest, Uniforms) {
          [](NUR_Symbol&, NUR_Symbol& b) { b.storageClass = NUR_UNIFORM_PUSH_CONSTANT; }},
         {"precision", kMismatch,
          [](NUR_Symbol&, NUR_Symbol& b) { b.precision = NUR_PRECISION_LOW; }},
+        {"image format", kMismatch,
+         [](NUR_Symbol& a, NUR_Symbol& b) {
+             a.kind = b.kind = NUR_SYM_IMAGE;
+             a.typeId = b.typeId = NUR_TYPE_IMAGE_2D;
+             b.imageFormat = 7;
+         }},
         {"precision that is the default", kPair,
          [](NUR_Symbol&, NUR_Symbol& b) { b.precision = NUR_PRECISION_HIGH; }},
     };
@@ -417,6 +436,68 @@ TEST_F(LinkTest, Uniforms) {
             EXPECT_EQ(matched, test.expected == kPair);
         }
     }
+}
+
+// Uniforms of one name in two stages are one only if their blocks are.
+TEST_F(LinkTest, MembersOfBlocks) {
+    const auto addMember = [](TestShader& shader, NUR_Symbol** block) {
+        *block = shader.add(NUR_SYM_UBO, "block", shader.structOf("Block", {{"x", NUR_TYPE_INT}}));
+        NUR_Symbol* member =
+            shader.add(NUR_SYM_UNIFORM, "x", NUR_TYPE_INT, NUR_UNIFORM_UNIFORM_BLOCK_MEMBER);
+        member->uniform->blockIndex = (*block)->uniformBlock->blockIndex;
+        return member;
+    };
+    b_.add(NUR_SYM_UBO, "first", NUR_TYPE_UNKNOWN);
+    NUR_Symbol *blockA, *blockB;
+    const NUR_Symbol* a = addMember(a_, &blockA);
+    const NUR_Symbol* b = addMember(b_, &blockB);
+    const auto check = [&] {
+        uint32_t matched = 0;
+        return NUR_Symbol_CheckIdentical(a_, a, b_, b, 0, &matched);
+    };
+    EXPECT_EQ(check(), TZC_OK);
+    blockB->nameId = b_.name("other");
+    EXPECT_EQ(check(), TZC_ERR_DECLARATION_MISMATCH);
+    blockA->uniformBlock->flags |= NUR_BLOCK_MATCHED;  // by their bindings
+    EXPECT_EQ(check(), TZC_OK);
+    b->uniform->blockIndex = -1;
+    EXPECT_EQ(check(), TZC_ERR_DECLARATION_MISMATCH);
+    a->uniform->blockIndex = 99;
+    EXPECT_EQ(check(), TZC_OK) << "neither is in a block";
+}
+
+// The members of a storage block have no uniforms, and a struct in it has a layout of its own.
+TEST_F(LinkTest, StorageBlocks) {
+    const auto makeBlock = [](TestShader& shader, uint32_t innerLayout) {
+        const uint32_t inner = shader.structOf("Inner", {{"m", NUR_TYPE_MAT3, innerLayout}});
+        const uint32_t type =
+            shader.structOf("Block", {{"s", shader.arrayOf(inner, 2)}, {"x", NUR_TYPE_INT}});
+        NUR_Symbol* block = shader.add(NUR_SYM_BUFFER, "block", type);
+        const auto fields = tzc::fieldsOf(shader.type(type));
+        block->storageBlock->members = fields.data();
+        block->storageBlock->memberCount = static_cast<uint32_t>(fields.size());
+        return block;
+    };
+    NUR_Symbol* a = makeBlock(a_, NUR_LAYOUT_ROW_MAJOR);
+    NUR_Symbol* b = makeBlock(b_, NUR_LAYOUT_ROW_MAJOR);
+    const auto check = [&](const NUR_Shader* shader, const NUR_Symbol* other) {
+        uint32_t matched = 0;
+        return NUR_Symbol_CheckUboIdentical(a_, a, shader, other, &matched);
+    };
+    EXPECT_EQ(check(b_, b), TZC_OK);
+    NUR_Symbol* last = symbolAt(b_, b->storageBlock->members[1]);
+    const uint32_t name = std::exchange(last->nameId, b_.name("y"));
+    EXPECT_NE(check(b_, b), TZC_OK);
+    last->nameId = name;
+    EXPECT_EQ(check(b_, b), TZC_OK);
+    TestShader columns;
+    EXPECT_EQ(check(columns, makeBlock(columns, NUR_LAYOUT_COLUMN_MAJOR)),
+              TZC_ERR_DECLARATION_MISMATCH);
+    TestShader uniforms;
+    EXPECT_EQ(check(uniforms, uniforms.add(NUR_SYM_UBO, "block", NUR_TYPE_UNKNOWN)),
+              TZC_ERR_DECLARATION_MISMATCH);
+    b->storageBlock->flags |= NUR_BLOCK_MATCHED;
+    EXPECT_EQ(check(b_, b), TZC_ERR_DECLARATION_MISMATCH);
 }
 
 TEST_F(LinkTest, UniformBlocks) {
@@ -437,6 +518,12 @@ TEST_F(LinkTest, UniformBlocks) {
         return NUR_Symbol_CheckUboIdentical(a_, a, b_, b, &wasMatched);
     };
     EXPECT_EQ(check(0), 0u);
+    // Uniforms outside of blocks have one that the compiler makes, for each stage another.
+    a->flags |= NUR_UBOFLAG_DEFAULT_BLOCK;
+    b->uniformBlock->memberCount = 1;
+    EXPECT_EQ(check(0), 0u);
+    a->flags &= ~uint32_t{NUR_UBOFLAG_DEFAULT_BLOCK};
+    b->uniformBlock->memberCount = 2;
 
     NUR_Symbol* member = symbolAt(b_, b->uniformBlock->members[1]->symbolId);
     member->layoutFlags = NUR_LAYOUT_ROW_MAJOR;

@@ -49,6 +49,19 @@ TEST(Type, EqualTypesShareOneId) {
     EXPECT_NE(functionOf({NUR_TYPE_INT, array}), function);
     EXPECT_NE(functionOf({array}), function);
 
+    const auto named = [&](const char* name, uint32_t base) {
+        uint32_t id = NUR_NONE;
+        EXPECT_EQ(base ? NUR_Shader_AddTypedefType(shader, base, shader.name(name), 0, 0, &id)
+                       : NUR_Shader_AddEnumType(shader, shader.name(name), &id),
+                  0u);
+        return id;
+    };
+    for (const uint32_t base : {uint32_t{0}, uint32_t{NUR_TYPE_FLOAT}, array}) {
+        EXPECT_EQ(named("N", base), named("N", base));
+        EXPECT_NE(named("N", base), named("M", base));
+    }
+    EXPECT_NE(named("N", NUR_TYPE_FLOAT), named("N", array));
+
     EXPECT_EQ(shader.structOf("S", {}), shader.structOf("S", {}));
     EXPECT_NE(shader.structOf("S", {}), shader.structOf("S", {}, true));
 
@@ -91,6 +104,9 @@ TEST(Type, ValuesOccupyRegisters) {
         shader.structOf("U", {{"m", NUR_TYPE_MAT4}, {"f", NUR_TYPE_FLOAT}}, true);
     uint32_t pointer;
     ASSERT_EQ(NUR_Shader_AddPointerType(shader, outer, 0, 0, &pointer), 0u);
+    uint32_t alias;
+    ASSERT_EQ(NUR_Shader_AddTypedefType(shader, inner, shader.name("A"), 0, 0, &alias), 0u);
+    EXPECT_EQ(NUR_Type_GetTypeByteSize(shader, shader.type(alias)), 40u);
 
     const struct {
         uint32_t typeId, regs, bytes, leaves;
@@ -152,6 +168,10 @@ TEST(Type, ResourcesAreCountedByClass) {
     EXPECT_EQ(count(1, 0, 1, 0), 4u);
     EXPECT_EQ(count(0, 0, 0, 0), 5u);
     EXPECT_EQ(NUR_Type_GetDataRegCount(shader, shader.type(id), 1), 2u);
+    uint32_t pointer;
+    ASSERT_EQ(NUR_Shader_AddPointerType(shader, id, 0, 0, &pointer), 0u);
+    const NUR_Type* pointers = shader.type(shader.arrayOf(pointer, 4));
+    EXPECT_EQ(NUR_Type_GetRegCountByClass(shader, pointers, 0, 0, 0, 0), 4u);
 }
 
 // ---- memory layout
@@ -202,6 +222,37 @@ TEST(TypeLayout, MembersFollowTheRulesOfTheirBlock) {
               (BlockLayout{{0, 16, 32, 48, 80, 96, 160, 192, 192, 200}, {4, 32, 16, 16}, 224}));
     EXPECT_EQ(layOut(NUR_LAYOUT_PACKED),
               (BlockLayout{{0, 4, 16, 32, 56, 64, 112, 136, 136, 144}, {4, 24, 12, 12}, 168}));
+}
+
+// A member's order wins over that of its block, for all that is in the member.
+TEST(TypeLayout, OrderOfMembers) {
+    TestShader shader;
+    const auto sizeOf = [&](const char* name, uint32_t blockOrder, uint32_t memberOrder) {
+        const std::string inner = std::string(name) + "Inner";
+        const uint32_t structId = shader.structOf(inner.c_str(), {{"m", NUR_TYPE_MAT2X4}});
+        NUR_Symbol* block =
+            shader.add(NUR_SYM_UBO, name, shader.structOf(name, {{"s", structId, memberOrder}}));
+        block->layoutFlags = NUR_LAYOUT_STD140 | blockOrder;
+        EXPECT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
+        return block->uniformBlock->dataSize;
+    };
+    constexpr uint32_t kTwoColumns = 2 * 16, kFourRows = 4 * 16;
+    EXPECT_EQ(sizeOf("A", NUR_LAYOUT_ROW_MAJOR, 0), kFourRows);
+    EXPECT_EQ(sizeOf("B", NUR_LAYOUT_ROW_MAJOR, NUR_LAYOUT_COLUMN_MAJOR), kTwoColumns);
+    EXPECT_EQ(sizeOf("C", NUR_LAYOUT_COLUMN_MAJOR, NUR_LAYOUT_ROW_MAJOR), kFourRows);
+    EXPECT_EQ(sizeOf("D", NUR_LAYOUT_COLUMN_MAJOR, 0), kTwoColumns);
+}
+
+TEST(TypeLayout, MembersOfAUnionShareTheirPlace) {
+    TestShader shader;
+    const uint32_t either = shader.structOf(
+        "U", {{"f", NUR_TYPE_FLOAT}, {"m", NUR_TYPE_MAT4}, {"v", NUR_TYPE_FLOAT_X3}}, true);
+    const uint32_t members = shader.structOf("M", {{"u", either}, {"f", NUR_TYPE_FLOAT}});
+    NUR_Symbol* block = shader.add(NUR_SYM_BUFFER, "B", members);
+    block->layoutFlags = NUR_LAYOUT_STD430;
+    ASSERT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
+    for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(fieldInfo(shader, either, i)->offset, 0) << i;
+    EXPECT_EQ(fieldInfo(shader, members, 1)->offset, 64);
 }
 
 // Whatever the order of the elements, no column or row reaches into the next one.
@@ -261,6 +312,12 @@ TEST(TypeLayout, GivenValuesWin) {
     // Only a structure has members.
     block = shader.add(NUR_SYM_UBO, "V", NUR_TYPE_FLOAT_X4);
     EXPECT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), TZC_ERR_INVALID_ARGUMENT);
+    // No block has room for what has no size, and only two kinds of blocks lie in memory.
+    const uint32_t nothing = shader.structOf("T", {{"v", NUR_TYPE_VOID}});
+    block = shader.add(NUR_SYM_UBO, "T", nothing);
+    EXPECT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), TZC_ERR_INVALID_DATA);
+    block = shader.add(NUR_SYM_IOBLOCK, "IO", members);
+    EXPECT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), TZC_ERR_INVALID_ARGUMENT);
     for (const auto& [bytes, log2] : {std::pair{128, 7}, {256, 7}, {3, 7}, {16, 4}, {0, 0}}) {
         NUR_Type_SetAlignment(shader.type(big), bytes);
         EXPECT_EQ(shader.type(big)->alignmentLog2, log2) << bytes;
@@ -282,6 +339,12 @@ TEST(Type, WhatOnlyDriversAsk) {
     EXPECT_TRUE(NUR_Type_IsStructOrStructArray(shader, shader.type(shader.arrayOf(pair, 2))));
     EXPECT_FALSE(NUR_Type_IsStructOrStructArray(shader, shader.type(array)));
     EXPECT_EQ(NUR_Type_GetVirRegCountToLastField(shader, shader.type(array)), 12u);
+    EXPECT_EQ(NUR_Type_GetVirRegCountToLastField(shader, shader.type(pair)), 13u);
+    EXPECT_EQ(NUR_Type_GetVirRegCountToLastField(shader, shader.type(shader.arrayOf(pair, 2))),
+              26u);
+    const NUR_Type* triples = shader.type(shader.arrayOf(NUR_TYPE_INT_X3, 2));
+    EXPECT_EQ(NUR_Type_Conv2Enable(triples), NUR_ENABLE_XYZ);
+    EXPECT_EQ(NUR_Type_Conv2Enable(shader.type(shader.arrayOf(pair, 2))), 0u);
     EXPECT_EQ(NUR_Shader_ComposeNonOpaqueArrayType(shader, NUR_TYPE_FLOAT, 4, 4, 3), array);
     EXPECT_EQ(NUR_Shader_ComposeNonOpaqueArrayType(shader, NUR_TYPE_INT, 2, 1, UINT32_MAX),
               uint32_t{NUR_TYPE_INT_X2});

@@ -363,6 +363,53 @@ TEST_F(GraphTest, EdgesCarryTheUsersFields) {
     EXPECT_EQ(tzcDGEdgeIterator_Last(&it), &nodes[0]);
 }
 
+// Nodes and edges that carry data, in a graph that lies in its memory.
+TEST_F(GraphTest, NodesWithData) {
+    TZC_DIRECTED_GRAPH* made = tzcDG_Create(&buddy.mm, 1, 1, sizeof(TZC_DG_DATA_EDGE));
+    ASSERT_TRUE(made);
+    int values[3];
+    TZC_DG_DATA_NODE carriers[3];
+    for (int i = 0; i < 3; ++i) tzcDG_InitializeNodeWithUserData(&carriers[i], &values[i]);
+    for (int i = 1; i < 3; ++i) {
+        auto* edge = reinterpret_cast<TZC_DG_DATA_EDGE*>(
+            tzcDG_AddEdge(made, &carriers[0].node, &carriers[i].node, nullptr));
+        edge->userData = &values[i];
+    }
+    EXPECT_EQ(tzcDG_GetRootCount(made), 1u);
+    EXPECT_EQ(tzcDG_GetTailCount(made), 2u);
+    for (int i = 0; i < 3; ++i) {
+        const TZC_DG_NODE* node = tzcDG_GetNodeById(made, i);
+        EXPECT_EQ(tzcDG_GetNodeUserData(reinterpret_cast<const TZC_DG_DATA_NODE*>(node)),
+                  &values[i]);
+        const TZC_DG_EDGE* edge = tzcDG_GetEdge(made, &carriers[0].node, &carriers[i].node);
+        EXPECT_EQ(edge != nullptr, i > 0);
+        if (edge) {
+            EXPECT_EQ(tzcDG_GetEdgeUserData(reinterpret_cast<const TZC_DG_DATA_EDGE*>(edge)),
+                      &values[i]);
+        }
+    }
+    EXPECT_EQ(tzcDG_GetNodeById(made, 3), nullptr);
+    // An edge that is not there cannot be moved.
+    TZC_DG_NODE *a = &carriers[1].node, *b = &carriers[2].node;
+    EXPECT_EQ(tzcDG_ReplaceEdgeFromNode(made, a, b, &carriers[0].node), nullptr);
+    EXPECT_EQ(tzcDG_ReplaceEdgeToNode(made, a, b, &carriers[0].node), nullptr);
+    for (int i = 1; i < 3; ++i) tzcDG_RemoveEdge(made, &carriers[0].node, &carriers[i].node);
+    tzcDG_Destroy(made);
+    tzcDG_Destroy(nullptr);
+
+    TZC_DG_DATA_EDGE edge;
+    tzcDG_InitializeEdgeWithUserData(&edge, a, b, values);
+    EXPECT_EQ(edge.edge.owner, a);
+    EXPECT_EQ(edge.edge.neighbour, b);
+    EXPECT_EQ(tzcDG_GetEdgeUserData(&edge), values);
+}
+
+TEST_F(GraphTest, AnEmptyGraphHasNoWalks) {
+    for (const uint32_t mode : {TZC_DG_DEPTH_FIRST, TZC_DG_CHILDREN_FIRST, TZC_DG_BREADTH_FIRST}) {
+        EXPECT_THAT(iterate(mode, 0, 0), IsEmpty());
+    }
+}
+
 TEST_F(GraphTest, UndirectedGraphJoinsNodesBothWays) {
     TZC_UNDIRECTED_GRAPH* undirected = tzcUDG_Create(&pool.mm, 40);
     std::vector<TZC_UDG_NODE> all(41);
@@ -381,6 +428,18 @@ TEST_F(GraphTest, UndirectedGraphJoinsNodesBothWays) {
     EXPECT_FALSE(tzc::areConnected(*undirected, &all[2], &all[35]));
     EXPECT_FALSE(tzc::areConnected(*undirected, &all[36], &all[35]));
     EXPECT_EQ(tzcUDG_GetNodeCount(undirected), 39u);
+    // When all are gone, the numbers begin anew.
+    EXPECT_EQ(tzcUDG_GetNextNodeId(undirected), 40u);
+    for (uint32_t i = 0; i < 40; ++i) {
+        if (i != 35) tzcUDG_RemoveNode(undirected, &all[i]);
+    }
+    EXPECT_EQ(tzcUDG_GetNextNodeId(undirected), 0u);
+    EXPECT_EQ(tzcUDG_GetNodeById(undirected, 40), nullptr);
+    TZC_UDG_DATA_NODE carrier;
+    tzcUDG_InitializeNodeWithUserData(&carrier, &all);
+    ASSERT_EQ(tzcUDG_AddNode(undirected, &carrier.node), TZC_OK);
+    EXPECT_EQ(tzcUDG_GetNodeById(undirected, 0), &carrier.node);
+    EXPECT_EQ(tzcUDG_GetNodeUserData(&carrier), &all);
     tzcUDG_Destroy(undirected);
 }
 

@@ -138,9 +138,22 @@ TEST_F(HashTableTest, NodesOfTheCallerMoveInAndOut) {
     EXPECT_EQ(tzcHTBL_ReplaceNode(table, key, &second), &first);
     EXPECT_EQ(table->entryCount, 1u);
     EXPECT_EQ(tzcHTBL_GetNode(table, key), &second);
+    TZC_HASH_NODE* found = nullptr;
+    EXPECT_TRUE(tzcHTBL_TestAndGetNode(table, key, &found));
+    EXPECT_EQ(tzcHTBL_GetNodeKey(found), key);
+    EXPECT_EQ(tzcHTBL_GetNodeValue(found), tzc::toWord(2));
+    tzcHTBL_SetNodeValue(found, tzc::toWord(3));
+    EXPECT_EQ(tzcHTBL_DirectGet(table, key), tzc::toWord(3));
     EXPECT_EQ(tzcHTBL_RemoveNode(table, key), &second);
     EXPECT_EQ(tzcHTBL_RemoveNode(table, key), nullptr);
     EXPECT_EQ(table->entryCount, 0u);
+    EXPECT_FALSE(tzcHTBL_TestAndGetNode(table, key, &found));
+    EXPECT_EQ(found, nullptr);
+    tzcHTBL_InitializeKeyNode(&first, key);
+    EXPECT_EQ(tzcHTBL_GetNodeValue(&first), nullptr);
+    TZC_HASH_ITERATOR iterator;
+    tzcHTBLIterator_Init(&iterator, table);
+    EXPECT_EQ(tzcHTBLIterator_Last(&iterator), nullptr);
 }
 
 TEST_F(HashTableTest, ReInitializeKeepsEntriesOnlyInATableLargeEnough) {
@@ -153,6 +166,12 @@ TEST_F(HashTableTest, ReInitializeKeepsEntriesOnlyInATableLargeEnough) {
     EXPECT_EQ(view.set(3, 30), TZC_OK);
     ASSERT_EQ(tzcHTBL_ReInitialize(&buddy.mm, &table, tzcHTBL_HashIdentity, nullptr, 8), TZC_OK);
     EXPECT_EQ(view.get(3), 30u);
+    // The functions are new all the same.
+    ASSERT_EQ(
+        tzcHTBL_ReInitialize(&buddy.mm, &table, tzcHTBL_HashString, tzcHTBL_StringKeyEqual, 2),
+        TZC_OK);
+    EXPECT_EQ(table->hash, &tzcHTBL_HashString);
+    EXPECT_EQ(table->match, &tzcHTBL_StringKeyEqual);
     ASSERT_EQ(tzcHTBL_ReInitialize(&buddy.mm, &table, tzcHTBL_HashIdentity, nullptr, 9), TZC_OK);
     EXPECT_EQ(table->bucketCount, 9);
     EXPECT_EQ(view.size(), 0u);

@@ -82,12 +82,16 @@ TEST_P(ListTest, DoublyLinkedListFollowsAVector) {
 
         ASSERT_EQ(list.countWord, 2 * model.size() + GetParam());
         ASSERT_EQ(tzcBILST_IsEmpty(&list), model.empty());
-        ASSERT_EQ(list.head, model.empty() ? nullptr : nodeAt(0));
-        ASSERT_EQ(list.tail, model.empty() ? nullptr : nodeAt(model.size() - 1));
+        ASSERT_EQ(tzcBILST_GetHead(&list), model.empty() ? nullptr : nodeAt(0));
+        ASSERT_EQ(tzcBILST_GetTail(&list), model.empty() ? nullptr : nodeAt(model.size() - 1));
         for (size_t i = 0; i < model.size(); i++) {
             const bool isLast = i + 1 == model.size();
-            ASSERT_EQ(nodeAt(i)->next, !isLast ? nodeAt(i + 1) : GetParam() ? list.head : nullptr);
-            ASSERT_EQ(nodeAt(i)->prev, i ? nodeAt(i - 1) : GetParam() ? list.tail : nullptr);
+            ASSERT_EQ(tzcBLNODE_GetNext(nodeAt(i)), !isLast      ? nodeAt(i + 1)
+                                                    : GetParam() ? list.head
+                                                                 : nullptr);
+            ASSERT_EQ(tzcBLNODE_GetPrev(nodeAt(i)), i            ? nodeAt(i - 1)
+                                                    : GetParam() ? list.tail
+                                                                 : nullptr);
         }
     });
 }
@@ -136,11 +140,13 @@ TEST_P(ListTest, SinglyLinkedListFollowsAVector) {
         }
 
         ASSERT_EQ(list.countWord, 2 * model.size() + GetParam());
-        ASSERT_EQ(list.head, model.empty() ? nullptr : nodeAt(0));
-        ASSERT_EQ(list.tail, model.empty() ? nullptr : nodeAt(model.size() - 1));
+        ASSERT_EQ(tzcUNILST_GetHead(&list), model.empty() ? nullptr : nodeAt(0));
+        ASSERT_EQ(tzcUNILST_GetTail(&list), model.empty() ? nullptr : nodeAt(model.size() - 1));
         for (size_t i = 0; i < model.size(); i++) {
             const bool isLast = i + 1 == model.size();
-            ASSERT_EQ(nodeAt(i)->next, !isLast ? nodeAt(i + 1) : GetParam() ? list.head : nullptr);
+            ASSERT_EQ(tzcULNODE_GetNext(nodeAt(i)), !isLast      ? nodeAt(i + 1)
+                                                    : GetParam() ? list.head
+                                                                 : nullptr);
         }
     });
 }
@@ -176,6 +182,34 @@ TEST(ListViewTest, DataNodesGiveTheirRecords) {
     for (int* value : tzc::dataListOf<int>(list)) seen.push_back(*value);
     for (int* value : tzc::dataListOf<int>(uniList)) seen.push_back(*value);
     EXPECT_THAT(seen, ElementsAre(5, 6, 5, 6));
+}
+
+TEST(ListViewTest, DataNodesAreJoinedByHand) {
+    int values[4] = {1, 2, 3, 4};
+    TZC_BI_LIST_DATA_NODE nodes[4];
+    TZC_UNI_LIST_DATA_NODE uniNodes[3];
+    for (int i = 0; i < 4; i++) tzcBLDNODE_Initialize(&nodes[i], &values[i]);
+    for (int i = 0; i < 3; i++) tzcULDNODE_Initialize(&uniNodes[i], &values[i]);
+    tzcBLDNODE_InsertAfter(&nodes[0], &nodes[3]);
+    tzcBLDNODE_InsertBefore(&nodes[3], &nodes[2]);
+    tzcBLDNODE_InsertAfter(&nodes[0], &nodes[1]);
+    std::vector<int> forward, backward;
+    for (auto* node = &nodes[0]; node; node = tzcBLDNODE_GetNext(node)) {
+        forward.push_back(*static_cast<int*>(tzcBLDNODE_GetUserData(node)));
+    }
+    for (auto* node = &nodes[3]; node; node = tzcBLDNODE_GetPrev(node)) {
+        backward.push_back(*static_cast<int*>(tzcBLDNODE_GetUserData(node)));
+    }
+    EXPECT_THAT(forward, ElementsAre(1, 2, 3, 4));
+    EXPECT_THAT(backward, ElementsAre(4, 3, 2, 1));
+
+    tzcULDNODE_InsertAfter(&uniNodes[0], &uniNodes[2]);
+    tzcULDNODE_InsertAfter(&uniNodes[0], &uniNodes[1]);
+    forward.clear();
+    for (auto* node = &uniNodes[0]; node; node = tzcULDNODE_GetNext(node)) {
+        forward.push_back(*static_cast<int*>(tzcULDNODE_GetUserData(node)));
+    }
+    EXPECT_THAT(forward, ElementsAre(1, 2, 3));
 }
 
 TEST(ListViewTest, IteratorStaysAtTheEnd) {

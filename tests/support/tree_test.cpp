@@ -126,6 +126,38 @@ TEST_F(TreeTest, ATreeIsGraftedWhole) {
     EXPECT_EQ(child.id, 2u);
 }
 
+// Nodes that carry data, in a tree that lies in its pool.
+TEST_F(TreeTest, NodesWithData) {
+    TZC_TREE* made = tzcTREE_Create(&pool.mm, 1);
+    ASSERT_TRUE(made);
+    const auto stop = [](TZC_TREE*, TZC_TREE_NODE* node, void* data) -> uint32_t {
+        const auto* carrier = reinterpret_cast<const TZC_TREE_DATA_NODE*>(node);
+        return tzcTREE_GetNodeUserData(carrier) == data ? 5 : 0;
+    };
+    EXPECT_EQ(tzcTREE_TraverseWithCallbacks(made, stop, nullptr, nullptr, nullptr, nullptr), 0u);
+    EXPECT_EQ(tzcTREE_GraftTree(&tree, made, nullptr), TZC_OK);
+    EXPECT_EQ(tree.root, nullptr);
+
+    int values[3];
+    TZC_TREE_DATA_NODE carriers[3];
+    for (int i = 0; i < 3; ++i) {
+        tzcTREE_InitializeNodeWithUserData(&carriers[i], &values[i]);
+        ASSERT_EQ(tzcTREE_AddSubTree(made, i ? &carriers[0].node : nullptr, &carriers[i].node),
+                  TZC_OK);
+    }
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(
+            tzcTREE_TraverseWithCallbacks(made, stop, nullptr, nullptr, nullptr, &values[i]) != 0,
+            i == 0)
+            << "only what the root returns ends the walk";
+    }
+    tzcTREE_RemoveSubTree(made, &carriers[1].node);
+    tzcTREE_RemoveSubTree(made, &carriers[1].node);  // again: no effect
+    EXPECT_EQ(tzcTREE_GetNodeCount(made), 2u);
+    tzcTREE_Destroy(made);
+    tzcTREE_Destroy(nullptr);
+}
+
 TEST_F(TreeTest, CallbacksSteerTheWalk) {
     TZC_TREE_NODE* root = add(nullptr);            // 0
     TZC_TREE_NODE *a = add(root), *b = add(root);  // 1, 2

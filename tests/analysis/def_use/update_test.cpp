@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "analysis/def_use/naive.h"
+#include "analysis/def_use/upkeep.h"
 #include "bed/seeds.h"
 #include "tzc/nur/api.h"
 
@@ -256,6 +257,88 @@ TEST(DefUseUpdate, EntriesComeAndGo) {
               TZC_OK);
     EXPECT_TRUE(isDuStale(du));
     EXPECT_EQ(defAt(du, tzcDU_GetRegFirstDefIdx(du, x))->inst, reader);
+}
+
+// A usage is linked with the definitions that write one of the halves that it reads. As an index it
+// is another usage of the operand.
+TEST(DefUseUpdate, HalvesAndIndexes) {
+    DefUseGraphs graphs("vec4 in layout(location=0) u;\nvec4 global x;\nvec4 global y;\n" +
+                        mainOf("MOV x, u\nNOP\nMOV y, x\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    const uint32_t x = graphs.reg("x");
+    NUR_Inst* whole = graphs.inst(NUR_OP_MOV, 0);
+    NUR_Inst* half = graphs.inst(NUR_OP_NOP);
+    NUR_Inst* reader = graphs.inst(NUR_OP_MOV, 1);
+    constexpr uint32_t kLower = 1, kUpper = 2;
+    ASSERT_EQ(tzcDU_AddNewDef(du, half, x, 1, NUR_ENABLE_X, kLower, nullptr, nullptr), TZC_OK);
+    const auto defsOf = [&](uint32_t halfMask) {
+        uint32_t index = 7;
+        EXPECT_EQ(tzcDU_AddNewUsage(du, ANY_DEF_INST, reader, reader->src[0], 1, x, 1, NUR_ENABLE_X,
+                                    halfMask, &index),
+                  TZC_OK);
+        EXPECT_EQ(index, findUsage(du, reader, reader->src[0], 1));
+        Defs defs;
+        for (const uint32_t def : defIndexesOf(usageAt(du, index))) {
+            EXPECT_TRUE(defAt(du, def)->useProperties & TZC_DEF_USED_AS_INDEX);
+            defs.insert({defAt(du, def)->inst, x, defAt(du, def)->channel});
+        }
+        return defs;
+    };
+    EXPECT_EQ(defsOf(kUpper), (Defs{{whole, x, 0}}));
+    EXPECT_EQ(defsOf(kLower), (Defs{{whole, x, 0}, {half, x, 0}}));
+    EXPECT_NE(findUsage(du, reader, reader->src[0], 0), NUR_NONE);
+
+    uint32_t index = 7;
+    tzcDU_DeleteUsage(du, ANY_DEF_INST, reader, reader->src[0], 1, x, 1, NUR_ENABLE_X, kBothHalves,
+                      &index);
+    EXPECT_NE(index, NUR_NONE);
+    EXPECT_EQ(findUsage(du, reader, reader->src[0], 1), NUR_NONE);
+    EXPECT_NE(findUsage(du, reader, reader->src[0], 0), NUR_NONE);
+    // Nothing at all is read or written.
+    for (const uint32_t halfMask : {0u, kLower}) {
+        const uint32_t channels = halfMask ? NUR_ENABLE_NONE : NUR_ENABLE_X;
+        EXPECT_EQ(tzcDU_AddNewUsage(du, whole, reader, reader->src[0], 1, x, 1, channels, halfMask,
+                                    &index),
+                  TZC_OK);
+        EXPECT_EQ(index, NUR_NONE);
+        EXPECT_EQ(tzcDU_AddNewDef(du, reader, x, 1, channels, halfMask, nullptr, nullptr), TZC_OK);
+        EXPECT_EQ(findDef(du, reader, x, 0), NUR_NONE);
+    }
+}
+
+// Behind a call any definition may count, and an EMIT gives its outputs free when it goes.
+TEST(DefUseUpdate, CodeBehindACallAndBeforeAnEmit) {
+    DefUseGraphs graphs(
+        "vec4 in layout(location=0) u;\nvec4 out layout(location=0) o;\n"
+        "vec4 global x;\n" +
+        mainOf("MOV x, u\nCALL @f\nMOV o, u\nEMIT0\nRET") +
+        "function @f(void)() {\nMOV x.x, u.y\nRET\n}\n");
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    NUR_Function* main = graphs.function("main");
+    NUR_Inst* added;
+    ASSERT_EQ(NUR_Function_AddInstructionAfter(main, NUR_OP_MOV, NUR_TYPE_FLOAT_X4,
+                                               graphs.inst(NUR_OP_CALL), 1, &added),
+              TZC_OK);
+    NUR_Operand_SetSymbol(added->dest, main, findSymbol(graphs.shader.get(), "o")->id);
+    NUR_Operand_SetEnable(added->dest, NUR_ENABLE_X);
+    NUR_Operand_SetSymbol(added->src[0], main, findSymbol(graphs.shader.get(), "x")->id);
+    NUR_Operand_SetSwizzle(added->src[0], NUR_SWIZZLE_XXXX);
+    ASSERT_EQ(recordUsage(du, added, added->src[0]), TZC_OK);
+    const uint32_t usage = findUsage(du, added, added->src[0], 0);
+    ASSERT_NE(usage, NUR_NONE);
+    std::set<const NUR_Inst*> writers;
+    for (const uint32_t def : defIndexesOf(usageAt(du, usage)))
+        writers.insert(defAt(du, def)->inst);
+    EXPECT_EQ(writers, (std::set<const NUR_Inst*>{graphs.inst(NUR_OP_MOV, 0),
+                                                  graphs.inst(NUR_OP_MOV, 0, "f")}));
+
+    NUR_Inst* emit = graphs.inst(NUR_OP_EMIT0);
+    const uint32_t o = graphs.reg("o");
+    EXPECT_NE(findUsage(du, emit, outputOperand(o), 0), NUR_NONE);
+    forgetUsages(du, emit);
+    EXPECT_EQ(findUsage(du, emit, outputOperand(o), 0), NUR_NONE);
 }
 
 // Though it is the only one, it does not reach beyond the EMIT.
