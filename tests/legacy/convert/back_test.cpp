@@ -13,6 +13,7 @@
 #include "legacy/link/link.h"
 #include "nur/emitter.h"
 #include "nur/views.h"
+#include "tzc/legacy/merge.h"
 
 namespace {
 
@@ -122,6 +123,24 @@ TEST(ConvertFromNur, StagesThatAreLinkedTogetherStillFit) {
     EXPECT_EQ(difference(before[1], fragment.get()), "");
 }
 
+TEST(ConvertFromNur, AKernelKeepsTheMemoryOfItsGroup) {
+    const TZC_HW_CONFIG chip = useOlderChip("es3");
+    const LegacyShaderPtr shader = parseLegacy(R"(kernels
+        kernel k(global out = u8.x, uint4 numbers = u9) size(1, 1, 1) shared(32) {
+            MOV u2.x, 8
+            STORE_L u0.x, u2.x, u9.x
+            ADD u3.x, u2.x, 4
+            STORE_L u0.x, u3.x, u9.y
+            LOAD_L u5.x, u2.x, 4
+            LOAD_L u6.x, u2.x, 0
+            STORE u5.x, u8.x, 0u
+            STORE u6.x, u8.x, 4u
+            RET
+        })");
+    ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+    EXPECT_EQ(comesBackRight(shader.get(), chip, nullptr), "");
+}
+
 TEST(ConvertFromNur, WhatHasNoFormLeavesTheCodeAlone) {
     useOlderChip("es3");
     const LegacyShaderPtr shader = parseLegacy(kHead + "ADD t1, color, table[0]");
@@ -163,10 +182,14 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
         cases[false].push_back({opcode, NUR_COND_NAN});
         cases[true].push_back({opcode, NUR_COND_XOR});
     }
+    const std::vector<Case> saturating = {{NUR_OP_ADD}, {NUR_OP_SUB}, {NUR_OP_MUL}};
     useOlderChip("es3");
-    for (const auto& [isInteger, modifier] :
-         {std::pair(false, NUR_DSTMOD_NONE), {false, NUR_DSTMOD_SAT}, {true, NUR_DSTMOD_NONE}})
-        for (const auto& [opcode, condition] : cases[isInteger]) {
+    for (const auto& [isInteger, modifier] : {std::pair(false, NUR_DSTMOD_NONE),
+                                              {false, NUR_DSTMOD_SAT},
+                                              {true, NUR_DSTMOD_NONE},
+                                              {true, NUR_DSTMOD_SAT}})
+        for (const auto& [opcode, condition] :
+             isInteger&& modifier ? saturating : cases[isInteger]) {
             const LegacyShaderPtr shader = parseLegacy(
                 kHead + (isInteger ? "AND_BITWISE i2, numbers, 3\n SUB i3, i2, 1\n I2F t1, i3"
                                    : "MOV t2, color\n SUB t3, t2, table[0]\n MOV t1, t3"));
@@ -178,7 +201,7 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
             code.into(tzc::Dest(own).only(NUR_ENABLE_XYZW & ~NUR_ENABLE_Y).withModifier(modifier))
                 .op(opcode,
                     {own.swizzled("yzwx"), code.constant(own.typeId(), bits).swizzled("wxyx"),
-                     tzc::Value(second->src[0]).negated()},
+                     isInteger && modifier ? tzc::Value() : tzc::Value(second->src[0]).negated()},
                     condition);
             ASSERT_EQ(code.finish(), TZC_OK);
             const EvalInput input = legacyInput(shader.get(), opcode + condition);
@@ -207,6 +230,18 @@ TEST(ConvertFromNur, ATextureReadNeedsNoMoreThanItsModifiers) {
     }
 }
 
+TEST(ConvertFromNur, WhatNoEvaluatorKnowsComesBackAsItWas) {
+    useOlderChip("es3");
+    for (const char* code : {"TEXU t1, color.z\n TEXLD t1, plain, color.xy",
+                             "TEXU_LOD t1, color.z, color.w\n TEXLD t1, plain, color.xy"}) {
+        const LegacyShaderPtr shader = parseLegacy(kHead + code);
+        const std::string before = dumpCode(shader.get());
+        const Converted converted(shader.get());
+        ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), converted.nur, 0), ztSTATUS_OK);
+        EXPECT_EQ(dumpCode(shader.get()), before);
+    }
+}
+
 // No truth value lies between the test and what it chooses.
 TEST(ConvertFromNur, ASelectByASignTakesTwoInstructions) {
     const TZC_HW_CONFIG chip = useOlderChip("es3");
@@ -230,6 +265,19 @@ TEST(ConvertFromNur, IdiomsComputeTheSame) {
     checkIdioms(kComputeHead, kMemoryIdioms);
     checkIdioms(kHead, kOddIdioms);
     checkIdioms(kComputeHead, kOddMemoryIdioms);
+    // The address of a slice is the library's business, so only here these run.
+    constexpr Idiom kSlices[] = {{R"(uniform image3D volume
+        uniform image2dArray pages
+        AND_BITWISE i3.xyz, numbers, 1
+        IMAGE_RD_3D t4, volume, i3.xyz
+        IMAGE_RD_3D t5, pages, i3.zxy
+        ADD t6, t4.wzyx, values
+        MUL t7, t5, values
+        IMAGE_WR_3D t6, volume, i3.yzx
+        IMAGE_WR_3D t7.hp, pages, i3.xyz
+        STORE t6, data.x, 0u
+        STORE t7, data.x, 16u)"}};
+    checkIdioms(kComputeHead, kSlices);
 }
 
 }  // namespace

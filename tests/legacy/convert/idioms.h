@@ -129,6 +129,15 @@ inline constexpr Idiom kIdioms[] = {
     {"BITRANGE1 i3, 1028\n BITINSERT i3, 1, numbers\n I2F t1, i3", NUR_OP_BITINSERT1},
     {"AND_BITWISE i2, numbers, 7\n BITRANGE1 i3, i2.zwww\n BITINSERT i3, 1, numbers\n I2F t1, i3",
      NUR_OP_BITINSERT2},
+    {"MOV i2, 4\n BITRANGE1 i3, i2.zwww\n BITINSERT i3, 1, numbers\n I2F t1, i3"},
+    {R"(AND_BITWISE i2, numbers, 7
+        AND_BITWISE i3.x, numbers.z, 7
+        BITRANGE i3.x, i2.x, i3.x
+        BITEXTRACT i3.x, numbers.y
+        I2F t1, i3.x)"},
+    // constants with modifiers
+    {"MUL t2, color, -|2.5|\n ADD t1, t2, |-1.5|"},
+    {"MUL i2, numbers, -|-3|\n ADD i3, i2, |-5|\n SUB i4, i3, -7\n I2F t1, i4"},
     // conversions
     {"CONV.RTNE i2, color, float\n CONV t1, i2, int", NUR_OP_CONVERT},
     {"OR_BITWISE u2, numbers, 2147483648u\n I2F t1, u2"},
@@ -143,6 +152,8 @@ inline constexpr Idiom kIdioms[] = {
     {kSamplerArgument},
     // jumps
     {"MOV t1, color\n JMP.NE end, color, color.xyzx\n MOV t1, table[0]\n end:", NUR_OP_JMP_ANY},
+    {"MOV t1, color\n JMP_ANY.L end, color, table[0]\n MOV t1, table[1]\n end:", NUR_OP_JMP_ANY},
+    {"MOV t1, color\n JMP_ANY.NZ end, numbers\n MOV t1, table[1]\n end:"},
     {"MOV t1, color\n JMP over\n over:\n function f() {\n RET\n }\n MOV t1.x, table[0].y"},
     {R"(MOV t2, color
         CALL f
@@ -206,6 +217,10 @@ inline constexpr Idiom kMemoryIdioms[] = {
         BITEXTRACT i3.x, i2.x
         STORE i3.x, data.x, 16u)",
      NUR_OP_BITEXTRACT},
+    {R"(uniform image2D picture
+        AND_BITWISE i2.xy, numbers, 1
+        MOV t5, values
+        IMAGE_WR t5, picture, i2.yx)"},
 };
 
 // What no front end here writes.
