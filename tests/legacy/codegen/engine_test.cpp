@@ -102,6 +102,36 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
     }
 }
 
+TEST(Engine, FormsThatFrontEndsSeldomWrite) {
+    const char* cases[] = {
+        "MUL t2.double, a, 1.5 \n ADD t1, t2.double, b",
+        // A sampler by its number, and a depth that is compared at a quotient.
+        "uniform sampler2D s[3] \n TEXLD t1, sampler(0+2), a.xy",
+        "uniform sampler2D s[3] \n uniform sampler2DShadow d \n TEXLD t1, sampler(0+3), a",
+        "uniform sampler2DShadow d \n TEXLDP t1, d, a",
+        "uniform samplerCubic first \n uniform sampler2D s[3] \n MOV i2.x, s[1] \n"
+        "TEXLD t1, i2.x, a.xy",
+        "uniform samplerCubic first \n uniform sampler2D s[3] \n MOV i2.x, sampler(0+2) \n"
+        "TEXLD t1, i2.x, a.xy",
+        // The divisor is one component of a constant.
+        "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k.yyyy",
+        "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k",
+        // A truncation, which may round down where it gives an index.
+        "SIGN t2, a \n ABS t3, a \n FLOOR t4, t3 \n MUL t1, t2, t4",
+        "SIGN t2, a \n FLOOR t4, |a| \n MUL t1, t2, t4.yxwz",
+        "SIGN t2, |a| \n FLOOR t4, |a| \n MUL t1, t2, t4",
+        "AND_BITWISE i2.x, n.x, 3 \n I2F t2.x, i2.x \n ADD t2.x, t2.x, 0.25 \n SIGN t3.x, t2.x \n"
+        "ABS t4.x, t2.x \n FLOOR t5.x, t4.x \n MUL t6.x, t3.x, t5.x \n MOV t1, u[t6.x]",
+        "AND_BITWISE i2.x, n.x, 3 \n I2F t2.x, i2.x \n ADD t2.x, t2.x, 0.25 \n SIGN t3.x, t2.x \n"
+        "FLOOR t5.x, |t2.x| \n MUL t6.x, t3.x, t5.x \n MUL t7.x, t6.x, 2.0 \n MOV t1, u[t7.x]",
+    };
+    for (const char* chip : {"es3", "small", "unified"}) {
+        use(chip);
+        for (const char* code : cases)
+            EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(code)).get()), "") << chip;
+    }
+}
+
 // A record holds a half as a float, and a narrow integer with any bits above it.
 TEST(Engine, ATempWithANarrowConstantIsReadAsItsMoveLeftIt) {
     for (const char* chip : {"small", "unified"}) {

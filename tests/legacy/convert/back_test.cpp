@@ -8,10 +8,12 @@
 #include "bed/nur/text/shader_text.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
+#include "hwpass/helpers.h"
 #include "legacy/convert/converted.h"
 #include "legacy/convert/idioms.h"
 #include "legacy/link/link.h"
 #include "nur/emitter.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/views.h"
 #include "tzc/legacy/merge.h"
 
@@ -210,6 +212,88 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
             EXPECT_EQ(difference(expected, evaluate(shader.get(), input)), "")
                 << dumpShader(converted.nur);
         }
+}
+
+// Passes put the index of an array access into the operand, or beside it.
+TEST(ConvertFromNur, ElementsAreThoseThatTheIndicesName) {
+    useOlderChip("es3");
+    for (const bool isWrite : {false, true})
+        for (uint32_t round = 0; round < 12; ++round) {
+            const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+                variable float4 a[4] = t10
+                MOV t10, table[0]
+                MOV t11, table[1]
+                MOV t12, table[2]
+                MOV t13, table[3]
+                AND_BITWISE i2, numbers, 1
+                I2F t3, i2
+                MOV t1, t10)");
+            const Converted converted(shader.get());
+            NUR_Shader* nur = converted.nur;
+            const auto reg = [&](uint32_t number) {
+                return tzc::Value(NUR_Shader_FindVirRegSymbol(nur, number));
+            };
+            const tzc::Value integer = reg(2), number = reg(3), result = reg(1);
+            const tzc::Value array(round % 2 && !isWrite
+                                       ? NUR_Shader_FindSymbolByName(nur, NUR_SYM_UNIFORM, "table")
+                                       : reg(10).symbol(),
+                                   NUR_TYPE_FLOAT_X4);
+            const std::pair<tzc::Value, tzc::Value> places[] = {
+                {array, 2},
+                {array, 1.0f},
+                {array.element(1), integer.y()},
+                {array.element(1), number.z()},
+                {array.indexedBy(integer.x()), integer.y()},
+                {array.indexedBy(integer.x()), number.z()},
+            };
+            const auto& [base, index] = places[round / 2];
+            NUR_Inst* last = tzc::firstInst(nur->mainFunction);
+            while (last->next) last = last->next;
+            tzc::Emitter code = tzc::Emitter::after(last);
+            if (isWrite) {
+                code.into(base).op(NUR_OP_STARR, {index, result.swizzled("wzyx")});
+                code.into(result).add(reg(10), reg(11));
+                code.into(result).mad(result, reg(12), reg(13));
+            } else {
+                code.into(result).op(NUR_OP_LDARR, {base, index});
+            }
+            ASSERT_EQ(code.finish(), TZC_OK);
+            const EvalInput input = legacyInput(shader.get(), round);
+            const EvalResult expected = evaluate(nur, input);
+            EXPECT_EQ(expected.error, "") << dumpShader(nur);
+            ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), nur, 0), ztSTATUS_OK) << round;
+            EXPECT_EQ(difference(expected, evaluate(shader.get(), input)), "")
+                << round << dumpShader(nur) << dumpShader(shader.get());
+        }
+}
+
+// Passes may read built-in inputs that the shader does not declare.
+TEST(ConvertFromNur, InputsThatAreNewToTheShader) {
+    useOlderChip("es3");
+    const std::tuple<const char*, uint32_t, uint32_t> cases[] = {
+        {"fragment", NUR_NAME_GL_POINT_COORD, NUR_TYPE_FLOAT_X2},
+        {"fragment", NUR_NAME_GL_POSITION, NUR_TYPE_FLOAT_X4},
+        {"vertex", NUR_NAME_GL_VERTEX_ID, NUR_TYPE_INT},
+        {"vertex", NUR_NAME_GL_INSTANCE_ID, NUR_TYPE_INT}};
+    for (const auto& [stage, nameId, typeId] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(
+            stage + std::string("\n attribute float4 a\n output float4 o = t1\n MOV t1, a"));
+        const Converted converted(shader.get());
+        NUR_Symbol *input, *reg;
+        ASSERT_EQ(tzc::useBuiltinInput(converted.nur, nameId, typeId, &input), TZC_OK);
+        ASSERT_EQ(tzc::registerOfVariable(converted.nur, input, &reg), TZC_OK);
+        NUR_Inst* move = tzc::firstInst(converted.nur->mainFunction);
+        tzc::Emitter code = tzc::Emitter::after(move);
+        tzc::Value value = tzc::Value(reg, typeId).x();
+        if (typeId == NUR_TYPE_INT) value = code.op(NUR_OP_CONVERT, NUR_TYPE_FLOAT, {value});
+        code.into(move->dest).add(tzc::Value(move->dest), value);
+        ASSERT_EQ(code.finish(), TZC_OK);
+        const EvalInput given = legacyInput(shader.get(), 1);
+        const EvalResult expected = evaluate(converted.nur, given);
+        ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), converted.nur, 0), ztSTATUS_OK);
+        EXPECT_EQ(difference(expected, evaluate(shader.get(), given)), "")
+            << dumpShader(converted.nur) << dumpShader(shader.get());
+    }
 }
 
 // Conversion fills up the sources of a texture read; whoever writes one anew may leave the last

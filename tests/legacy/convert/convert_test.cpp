@@ -18,6 +18,7 @@
 #include "legacy/shader/views.h"
 #include "nur/code/questions.h"
 #include "nur/type/table.h"
+#include "tzc/legacy/merge.h"
 
 namespace {
 
@@ -246,6 +247,126 @@ TEST(ConvertToNur, EachAllocationMayFail) {
     }
     EXPECT_EQ(status, ztSTATUS_OK);
     EXPECT_GT(successes, 1);
+}
+
+// The driver fills each by what it is for.
+TEST(ConvertToNur, EveryPurposeOfAUniformIsAnother) {
+    useChip("full");
+    const std::vector<uint32_t> categories = {ztUNIFORM_SAMPLE_LOCATION,
+                                              ztUNIFORM_MULTISAMPLE_BUFFERS,
+                                              ztUNIFORM_SAMPLER_FOR_CL_IMAGE,
+                                              ztUNIFORM_IMAGE_FOR_CL_IMAGE,
+                                              ztUNIFORM_WORK_THREAD_COUNT,
+                                              ztUNIFORM_WORK_GROUP_COUNT,
+                                              ztUNIFORM_WORK_GROUP_ID_OFFSET,
+                                              ztUNIFORM_GLOBAL_ID_OFFSET,
+                                              ztUNIFORM_VIEW_INDEX};
+    std::string text = "fragment\n output float4 o = t1\n";
+    for (uint32_t i = 0; i < ztUNIFORM_KIND_SPILL_ADDRESS + categories.size(); ++i)
+        text += "uniform uint u" + std::to_string(i) + "\n";
+    const LegacyShaderPtr shader = parseLegacy(text + "MOV t1, 1.0");
+    for (uint32_t i = 0; i < shader->uniformCount; ++i)
+        if (i < ztUNIFORM_KIND_SPILL_ADDRESS)
+            tzc::sl::setKind(shader->uniforms[i], i);
+        else
+            shader->uniforms[i]->category = categories[i - ztUNIFORM_KIND_SPILL_ADDRESS];
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    std::set<uint32_t> purposes;
+    for (const uint32_t id : tzc::idsOf(converted.nur->uniforms))
+        purposes.insert(tzc::symbolAt(converted.nur, id)->storageClass);
+    EXPECT_EQ(purposes.size(), shader->uniformCount);
+}
+
+TEST(ConvertToNur, ArgumentsOfAKernelHaveTheirNamedTypes) {
+    useChip("full");
+    constexpr char kNames[] = "plain\0record\0choice\0number\0alias";
+    const std::pair<uint32_t, uint32_t> cases[] = {{0, NUR_TYPEKIND_SCALAR},
+                                                   {ztUNIFORM_NAMED_STRUCT, NUR_TYPEKIND_STRUCT},
+                                                   {ztUNIFORM_NAMED_UNION, NUR_TYPEKIND_STRUCT},
+                                                   {ztUNIFORM_NAMED_ENUM, NUR_TYPEKIND_ENUM},
+                                                   {ztUNIFORM_NAMED_TYPEDEF, NUR_TYPEKIND_TYPEDEF}};
+    for (const bool isPointer : {false, true}) {
+        const std::string argument = isPointer ? "global " : "int ";
+        const LegacyShaderPtr shader =
+            parseLegacy("kernels args(5)\nkernel k(" + argument + "a = u8.x, " + argument +
+                        "b = u9.x, " + argument + "c = u10.x, " + argument + "d = u11.x, " +
+                        argument + "e = u12.x) {\nRET\n}");
+        ASSERT_EQ(ztSHADER_AddTypeNameBuffer(shader.get(), sizeof kNames, kNames), ztSTATUS_OK);
+        ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+        int32_t nameAt = 0;
+        for (uint32_t i = 0; i < 5; ++i) {
+            ztUNIFORM* uniform = shader->uniforms[i];
+            ASSERT_EQ(ztUNIFORM_SetFormat(uniform, ztSL_INT | cases[i].first, isPointer),
+                      ztSTATUS_OK);
+            uniform->ltcIndex = nameAt;
+            nameAt += std::strlen(kNames + nameAt) + 1;
+        }
+        const Converted converted(shader.get());
+        ASSERT_EQ(converted.status, ztSTATUS_OK);
+        for (uint32_t i = isPointer ? 0 : 1; i < 5; ++i) {
+            const NUR_Symbol* symbol = NUR_Shader_FindSymbolByName(converted.nur, NUR_SYM_UNIFORM,
+                                                                   shader->uniforms[i]->name);
+            ASSERT_TRUE(symbol) << i;
+            const NUR_Type* type = tzc::typeAt(converted.nur, symbol->uniform->typeId);
+            if (isPointer) {
+                EXPECT_EQ(type->kind, NUR_TYPEKIND_POINTER) << i;
+                type = tzc::typeAt(converted.nur, type->baseTypeId);
+            }
+            EXPECT_EQ(type->kind, cases[i].second) << i;
+            EXPECT_EQ(!!(type->flags & NUR_TYPEFLAG_UNION), i == 2);
+            const char* name = kNames + shader->uniforms[i]->ltcIndex;
+            EXPECT_TRUE(!i || !std::strcmp(tzc::textAt(converted.nur, type->nameId), name)) << name;
+        }
+    }
+}
+
+// A program may be linked again, and then has them all already.
+TEST(ConvertFromNur, UniformsThatPassesHaveMadeAreKnownAgain) {
+    useChip("full");
+    const LegacyShaderPtr shader =
+        parseLegacy(kHead + "uniform image2D picture\n TEXLD t1, plain, color.xy");
+    const Converted first(shader.get());
+    ASSERT_EQ(first.status, ztSTATUS_OK);
+    NUR_Shader* nur = first.nur;
+    const NUR_Symbol* sampler = NUR_Shader_FindSymbolByName(nur, NUR_SYM_SAMPLER, "plain");
+    const NUR_Symbol* image = NUR_Shader_FindSymbolByName(nur, NUR_SYM_IMAGE, "picture");
+    const struct {
+        const char* name;
+        uint32_t kind, typeId = NUR_TYPE_UINT, symbolKind = NUR_SYM_UNIFORM;
+    } made[] = {
+        {"a", NUR_UNIFORM_LOD_MIN_MAX, NUR_TYPE_FLOAT_X4},
+        {"b", NUR_UNIFORM_LEVEL_BASE_SIZE, NUR_TYPE_INT_X4},
+        {"$ConstBorderValue", NUR_UNIFORM_CONST_BORDER_VALUE, NUR_TYPE_UINT_X4},
+        {"c", NUR_UNIFORM_WORK_THREAD_COUNT, NUR_TYPE_USHORT},
+        {"d", NUR_UNIFORM_WORK_GROUP_COUNT, NUR_TYPE_USHORT},
+        {"e", NUR_UNIFORM_WORK_GROUP_ID_OFFSET, NUR_TYPE_UINT_X3},
+        {"f", NUR_UNIFORM_GLOBAL_INVOCATION_ID_OFFSET, NUR_TYPE_UINT_X3},
+        {"g", NUR_UNIFORM_VIEW_INDEX, NUR_TYPE_INT},
+        {"h", NUR_UNIFORM_GL_IMAGE_FOR_IMAGE_T, image->typeId, NUR_SYM_IMAGE},
+    };
+    for (const auto& [name, kind, typeId, symbolKind] : made) {
+        uint32_t nameId, id;
+        ASSERT_EQ(NUR_Shader_AddString(nur, name, &nameId), TZC_OK);
+        ASSERT_EQ(
+            NUR_Shader_AddSymbol(nur, symbolKind, nameId, tzc::typeAt(nur, typeId), kind, &id),
+            TZC_OK);
+        NUR_Uniform* uniform = tzc::symbolAt(nur, id)->uniform;
+        uniform->physicalIndex = UINT16_MAX;
+        if (symbolKind == NUR_SYM_IMAGE)
+            uniform->image.firstImageId = image->id;
+        else
+            uniform->linkedSymbol = sampler->id;
+    }
+    ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), nur, 0), ztSTATUS_OK);
+    const Converted again(shader.get());
+    ASSERT_EQ(again.status, ztSTATUS_OK);
+    for (const auto& [name, kind, typeId, symbolKind] : made) {
+        const NUR_Symbol* symbol = NUR_Shader_FindSymbolByName(again.nur, symbolKind, name);
+        ASSERT_TRUE(symbol) << name;
+        EXPECT_EQ(symbol->storageClass, kind) << name;
+        EXPECT_EQ(symbol->typeId, typeId) << name;
+    }
 }
 
 TEST(ConvertFromNur, TheLegacyShaderLearnsWhereThingsLie) {

@@ -134,6 +134,28 @@ TEST(RareCode, AnImageIsReadIntoARegisterOfItsOwn) {
         EXPECT_EQ(linksRight({text}, {.chip = "full", .level = level}), "") << level;
 }
 
+// Where a load may scale its index itself, the default block has an address for each array.
+TEST(RareCode, ALoadScalesItsIndex) {
+    setenv("TZC_OPTION", "-DUBO:heuristics:1:opt:2", true);
+    const std::string fragment = R"(fragment
+        attribute float4 color
+        uniform float4 first[5]
+        uniform float4 second[4]
+        uniform float2 third[6]
+        uniform int4 numbers
+        output float4 result location(0) = t1
+        AND_BITWISE i2, numbers, 3
+        I2F t3, i2
+        MOV t4, first[1+t3.x]
+        ADD t5, t4, second[t3.y]
+        ADD t5.xy, t5, third[2+t3.z]
+        MUL t1, t5, second[t3.x])";
+    for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        for (const char* chip : {"unified", "full"})
+            EXPECT_EQ(linksRight({kVertex, fragment}, {.chip = chip, .level = level}), "") << chip;
+    unsetenv("TZC_OPTION");
+}
+
 TEST(RareCode, GoesStraightToTheGenerator) {
     expectRight(ztNURCG_LEGACY);
 }

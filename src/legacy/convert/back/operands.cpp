@@ -352,7 +352,7 @@ sl::Source BackWriter::inConstant(const NUR_Operand* operand) {
 sl::Source BackWriter::_tzcConvBack_AddSource(const NUR_Operand* operand,
                                               const NUR_Operand* index) {
     if (!operand || !isDefined(operand)) return {};
-    if (operand->modifier & NUR_SRCMOD_X3 || operand->leftShift) refuse();
+    if (operand->modifier & NUR_SRCMOD_X3) refuse();
     switch (operand->kind) {
         case NUR_OPND_IMMEDIATE: {
             if (!isBuiltinType(operand->typeId)) check(ztSTATUS_UNBOUND_REFERENCE);
@@ -363,8 +363,12 @@ sl::Source BackWriter::_tzcConvBack_AddSource(const NUR_Operand* operand,
         case NUR_OPND_CONST:
             return inConstant(operand);
         case NUR_OPND_SYMBOL:
-        case NUR_OPND_VIRREG:
-            return withModifiers(inSymbol(operand, index), operand);
+        case NUR_OPND_VIRREG: {
+            const sl::Source source = withModifiers(inSymbol(operand, index), operand);
+            if (!operand->leftShift) return source;  // an offset may have one, which is a scalar
+            return _tzcConvBack_AddOpcode(ztSL_LSHIFT, _tzcConvBack_NewTemp(scalar(source.format)),
+                                          source.x(), sl::constant(uint32_t{operand->leftShift}));
+        }
         default:
             return refuse(), sl::Source{};
     }
