@@ -177,12 +177,22 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"LOAD t1.yz, B, 80", false},
         {"LOAD t1.x, B, 20", false},
         {"LOAD u5, B, 128\n I2F t1, u5", true},
+        {"LOAD t1, B, 160", true},
+        {"LOAD t1, B, 192", true},
+        {"LOAD t1, B, 208", true},
+        {"LOAD t1, B, 224", false},
         {"MUL i3.x, i2.y, 16\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", true},
         {"LSHIFT i3.y, i2.xy, 4\n ADD i4.x, 64, i3.y\n LOAD t1, B, i4.x", true},
         {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 80\n LOAD t1, B, i4.x", true},
         {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 64\n LOAD t1, B, i4.x", true},
         {"MUL i3.x, i2.y, 32\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", false},
         {"MOV i4.x, 32\n MOV i5.x, 16\n LOAD t1, B, i4[1].x", false},
+        {"MOV i4.x, 32\n LOAD t1, B, i4.x", true},
+        {"MOV i4.x, 8\n LSHIFT i3.x, i4.x, 1\n ADD i5.x, i3.x, 16\n LOAD t1, B, i5.x", true},
+        {"MUL i3.x, 16, n.x\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", true},
+        {"MUL i3.x, n.x, -16\n ADD i4.x, i3.x, 32\n LOAD t1, B, i4.x", false},
+        {"LSHIFT i3.x, 16, i2.y\n LOAD t1, B, i3.x", false},
+        {"MOV i4.x, -32\n LOAD t1, B, -i4.x", false},
         {"MOV i4.x, 0\n JMP.NE on, i2.y, 0\n MOV i4.x, 16\n on:\n LOAD t1, B, i4.x", false},
         // Only a load may stand between a range and what it is for.
         {"BITRANGE i5.x, 1, 2\n LOAD u6, B, 128\n BITINSERT i5.x, 1, u6.x\n I2F t1.x, i5.x", false},
@@ -194,26 +204,30 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"MUL i3.x, i2.y, 16\n ADD i4.x, i3.x, 64\n LOAD t1.x, B, i4.x", false, true},
     };
     // Registers and memory hold the same numbers.
-    EvalInput input = {.values = {{"gl_VertexID", {0}}}};
-    for (uint32_t word = 0; word < 36; ++word) {
-        const uint32_t bits = std::bit_cast<uint32_t>(float(word));
-        input.memory["B"].push_back(bits);
-        input.values[word < 4    ? "first"
-                     : word < 16 ? "array"
-                     : word < 32 ? "pairs"
-                                 : "marks"]
-            .push_back(bits);
-    }
+    EvalInput input = {.values = {{"gl_VertexID", {0}}, {"n", {1}}}};
+    const std::pair<const char*, uint32_t> members[] = {{"first", 4}, {"array", 12}, {"pairs", 16},
+                                                        {"marks", 4}, {"more", 8},   {"s.p", 4},
+                                                        {"s.q", 4},   {"last", 4}};
+    for (const auto& [name, count] : members)
+        for (uint32_t word = 0; word < count; ++word) {
+            const uint32_t bits = std::bit_cast<uint32_t>(float(input.memory["B"].size()));
+            input.memory["B"].push_back(bits);
+            input.values[name].push_back(bits);
+        }
+    input.memory["B"].resize(60);
     for (const auto& [code, isConverted, isRowMajor] : cases) {
         const LegacyShaderPtr shader = parseLegacy(R"(vertex
-            uniformblock B size(144) { float4 first offset(0)  float4 array[3] offset(16)
-                matrix2x4 pairs[2] offset(64)  uint4 marks offset(128) }
+            uniform int n
+            uniformblock B size(240) { float4 first offset(0)  float4 array[3] offset(16)
+                matrix2x4 pairs[2] offset(64)  uint4 marks offset(128)  float4 more[2] offset(144)
+                struct s { float4 p offset(176)  float4 q offset(192) }  float4 last offset(208) }
             output float4 o = t1
             MOV t1, 0.5
             MOV i2.x, 0
             MOV i2.y, 1
             )" + code);
-        named(shader, "array")->blockOffset = named(shader, "pairs")->blockHalf = 16;
+        for (const char* array : {"array", "more"}) named(shader, array)->blockOffset = 16;
+        named(shader, "pairs")->blockHalf = 16;
         named(shader, "pairs")->blockOffset = 32;
         named(shader, "pairs")->stageBits.isRowMajor = isRowMajor;
         const EvalResult before = evaluate(shader.get(), input);
@@ -226,6 +240,47 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         EXPECT_EQ(stays, !isConverted) << code;
         EXPECT_EQ(shader->uniformBlocks[0]->isInMemory, stays) << code;
     }
+}
+
+// A register holds a column, and memory a row.
+TEST(LegacyBlocks, WordsOfARowMajorMatrixAreFoundInItsColumns) {
+    const ChipWithBlocks chip;
+    EvalInput input;
+    input.memory["B"].resize(16 + 4 * 4);
+    input.values["m"].resize(2 * 4);
+    for (uint32_t row = 0; row < 4; ++row)
+        for (uint32_t column = 0; column < 2; ++column)
+            input.memory["B"][16 + 4 * row + column] = input.values["m"][4 * column + row] =
+                std::bit_cast<uint32_t>(float(10 * row + column));
+    for (uint32_t word = 0; word < 16; ++word) {
+        const LegacyShaderPtr shader = parseLegacy(
+            "vertex\n uniformblock B size(128) { float4 a offset(0)  matrix2x4 m offset(64) }\n"
+            "output float o = t1\n LOAD t1.x, B, " +
+            std::to_string(64 + 4 * word));
+        named(shader, "m")->blockHalf = 16;
+        named(shader, "m")->stageBits.isRowMajor = true;
+        const EvalResult before = evaluate(shader.get(), input);
+        ASSERT_EQ(ztLINKTREE_LoadsToUniforms(shader.get()), ztSTATUS_OK);
+        EXPECT_EQ(shader->code[0].opcode == ztSL_MOV, word % 4 < 2) << word;
+        EXPECT_EQ(difference(before, evaluate(shader.get(), input)), "") << word;
+    }
+}
+
+// The code may have lost what read them.
+TEST(LegacyBlocks, OnlyThoseOfTheDefaultBlockGetRegistersForAnIndexThatNobodyUses) {
+    const ChipWithBlocks chip;
+    const LegacyShaderPtr shader = parseLegacy(
+        "vertex\n uniformblock #DefaultUBO size(32) { float4 plain[2] offset(0) }\n"
+        "uniformblock A size(48) { float4 array[2] offset(0)  float4 b offset(32) }");
+    for (const char* name : {"plain", "array"})
+        named(shader, name)->flags |= ztUNIFORM_FLAG_READ_INDEXED;
+    bool anyInMemory = false;
+    ASSERT_EQ(_ztLinkPlaceUniformBlocks(shader.get(), 100, nullptr, &anyInMemory), ztSTATUS_OK);
+    EXPECT_TRUE(anyInMemory);
+    for (const auto& [name, isIn] : {std::pair{"plain", true}, {"array", false}, {"b", true}})
+        EXPECT_EQ(!!(named(shader, name)->flags & ztUNIFORM_FLAG_IN_REGISTERS), isIn) << name;
+    EXPECT_FALSE(shader->uniformBlocks[0]->isInMemory);
+    EXPECT_TRUE(shader->uniformBlocks[1]->isInMemory);
 }
 
 TEST(LegacyBlocks, AnAddressInConstantMemoryIsKnownOnlyWhenAllItsPartsAre) {

@@ -48,6 +48,10 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         {{"vertex" + block, "fragment" + block}, ztSTATUS_OK},
         {{"vertex" + block, "fragment\n storageblock b size(16) { int4 a }"},
          ztSTATUS_STORAGE_BLOCK_MISMATCH},
+        // The member has no block's name before its own.
+        {{"vertex" + block, "fragment\n storageblock c size(16) { float4 a }"},
+         ztSTATUS_STORAGE_BLOCK_MISMATCH},
+        {{"compute\n storageblock s size(99999999) shared { float4 a }"}, ztSTATUS_LIMIT_EXCEEDED},
     };
     for (const auto& [texts, status] : cases) {
         hepTestCaptureConsole();
@@ -203,6 +207,13 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
     const auto withVarying = [&](const std::string& output, const std::string& input) {
         return std::vector{plainVertex + output, fragment + input + "\n MOV t1, v.x"};
     };
+    const auto asEs2 = [](std::vector<std::string> texts) {
+        for (std::string& text : texts) {
+            text.insert(text.find('\n'), " client(3) version(1, 1)");
+            text = replaced(text, "o location\\(0\\)", "gl_Color");
+        }
+        return texts;
+    };
     const auto reading = [](uint32_t length) {
         return "uniform int4 i\n uniform float4 u[" + std::to_string(length) +
                "]\n MOV i3.x, i.x\n MOV t1, u[i3.x]";
@@ -224,6 +235,10 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
          ztSTATUS_INTERFACE_MISMATCH},
         {"full", withVarying("output float4 w location(5) = t2", "attribute float4 v location(5)"),
          ztSTATUS_OK},
+        {"full", withVarying("output float4 v flags(512) = t2", "attribute float4 v"), ztSTATUS_OK},
+        {"full", asEs2(withVarying("output float4 v flags(512) = t2", "attribute float4 v")),
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"full", withUniform("", "output float4 p location(0) = t2"), ztSTATUS_LOCATION_USED_TWICE},
         {"full",
          withUniform("attribute matrix2x2 m location(40)\n attribute float n location(41)", ""),
          ztSTATUS_LOCATION_USED_TWICE},
@@ -235,6 +250,17 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         {"full", withUniform("uniform defaultp int u", "uniform int u"), ztSTATUS_OK},
         {"full", withUniform("uniform defaultp sampler2D u", "uniform lowp sampler2D u"),
          ztSTATUS_OK},
+        {"full", asEs2(withUniform("uniform defaultp float u", "uniform float u")), ztSTATUS_OK},
+        {"full", withUniform("uniform defaultp bool u", "uniform defaultp bool u"), ztSTATUS_OK},
+        // Each stage has only those members of the default block that it declares.
+        {"full",
+         withUniform("uniformblock #DefaultUBO size(16) { float a  int b }",
+                     "uniformblock #DefaultUBO size(16) { int b }"),
+         ztSTATUS_OK},
+        {"full",
+         withUniform("uniformblock #DefaultUBO size(16) { float a  int b }",
+                     "uniformblock #DefaultUBO size(16) { int a }"),
+         ztSTATUS_UNIFORM_MISMATCH},
         {"full",
          withUniform("uniform struct s { float a }", "uniform struct s { mediump float a }"),
          ztSTATUS_UNIFORM_MISMATCH},
@@ -276,6 +302,173 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         if (status == ztSTATUS_OK) continue;
         EXPECT_FALSE(program.state.hints || program.state.stateBuffer || program.state.stateDelta);
         EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
+    }
+}
+
+TEST(LegacyLink, BlocksOfTwoStagesAgreeInAllThatADriverBinds) {
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_LEGACY);
+    const auto linked = [&](auto blocks, const std::string& kind, auto change) {
+        const std::string two =
+            kind + " a size(16) { float4 x }\n" + kind + " b size(16) { float4 y }\n";
+        LegacyProgram program(
+            {"vertex\n attribute float4 p\n output float4 gl_Position = t1\n" + two + "MOV t1, p",
+             "fragment\n output float4 o location(0) = t1\n" + two + "MOV t1, 1.0"});
+        change(program.shaders[ztHINTS_STAGE_FRAGMENT].get()->*blocks);
+        return program.link(flags);
+    };
+    const auto expect = [&](auto blocks, const std::string& kind, ztSTATUS refusal) {
+        EXPECT_EQ(linked(blocks, kind, [](auto**) {}), ztSTATUS_OK);
+        EXPECT_EQ(linked(blocks, kind, [](auto** all) { all[1]->bindingPoint = 3; }), refusal);
+        EXPECT_EQ(linked(blocks, kind, [](auto** all) { all[1]->storageKind ^= 1; }), refusal);
+        // An array of blocks, of which the other stage has single ones.
+        EXPECT_EQ(linked(blocks, kind, [](auto** all) { all[0]->description.nextBlock = 1; }),
+                  refusal);
+        EXPECT_EQ(linked(blocks, kind, [](auto** all) { all[1]->description.prevBlock = 0; }),
+                  refusal);
+    };
+    expect(&ztSHADER::uniformBlocks, "uniformblock", ztSTATUS_UNIFORM_MISMATCH);
+    expect(&ztSHADER::storageBlocks, "storageblock", ztSTATUS_STORAGE_BLOCK_MISMATCH);
+}
+
+TEST(LegacyLink, ARequestWithoutStagesOrStatesHasItsAnswer) {
+    useChip("full");
+    ztPROGRAM_STATE state = {};
+    EXPECT_EQ(ztLinkShaders(nullptr, nullptr, kFlags, &state), ztSTATUS_STAGES_NOT_LINKABLE);
+    EXPECT_EQ(ztLinkKernel(nullptr, kFlags, &state), ztSTATUS_INVALID_ARGUMENT);
+
+    const std::string vertex =
+        "vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a";
+    const std::string fragment = "fragment\n output float4 o location(0) = t1\n MOV t1, 1.0";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+        const uint32_t flags = useLevel(level);
+        const auto linkPipeline = [&](const std::vector<std::string>& texts) {
+            Shaders shaders(texts);
+            return ztLinkProgramPipeline(shaders.all.size(), shaders.all.data(), nullptr);
+        };
+        EXPECT_EQ(linkPipeline({vertex, fragment}), ztSTATUS_OK);
+        EXPECT_EQ(linkPipeline({fragment}), ztSTATUS_STAGES_NOT_LINKABLE);
+        EXPECT_EQ(linkPipeline({"compute"}), ztSTATUS_OK);
+        // Only the new linker has more stages.
+        const ztSTATUS status = level ? ztSTATUS_OK : ztSTATUS_FAILED;
+        const std::string geometry = "geometry layout(1, 3, 4, 5)";
+        EXPECT_EQ(linkPipeline({vertex, geometry, fragment}), status);
+        Shaders program({vertex, geometry, fragment});
+        EXPECT_EQ(ztLinkProgram(3, program.all.data(), flags, nullptr, nullptr), status);
+    }
+}
+
+TEST(LegacyLink, TheApplicationSaysHowPreciseTwoFragmentsAtATimeAreUnlessItIsGiven) {
+    useChip("full");
+    for (const bool isGiven : {false, true}) {
+        const OptionWord given(ztOPTION_DUAL16_HIGHP_GIVEN, isGiven);
+        const OptionWord word(ztOPTION_DUAL16_HIGHP, 1);
+        Shaders shaders({"vertex", "fragment"});
+        const uint32_t wanted = 5;
+        ASSERT_EQ(ztLinkProgram(2, shaders.all.data(), kFlags, &wanted, nullptr), ztSTATUS_OK);
+        EXPECT_EQ(ztGetOptimizerOption()[ztOPTION_DUAL16_HIGHP], isGiven ? 1u : 5u);
+    }
+}
+
+// The driver gives both the value of one vertex attribute.
+TEST(LegacyLink, InputsOfEs2MayShareALocation) {
+    const std::vector<uint32_t> value = {0x3f800000, 0x40000000, 0x40400000, 0x40800000};
+    for (const bool isReloaded : {false, true})
+        EXPECT_EQ(
+            legacyLinksRight({"vertex client(3) version(1, 1)\n attribute float4 first\n"
+                              "attribute float4 a location(3)\n attribute float4 b location(3)\n"
+                              "attribute float4 last location(5)\n output float4 gl_Position = t1\n"
+                              "MUL t1, a, 2.0\n JMP.L end, first.x, 0.0\n ADD t1, b, last\n end:",
+                              "fragment client(3) version(1, 1)\n output float4 gl_Color = t1\n"
+                              "MOV t1, 1.0"},
+                             {.chip = "es3",
+                              .level = ztNURCG_LEGACY,
+                              .isReloaded = isReloaded,
+                              .input = {.values = {{"a", value}, {"b", value}}}}),
+            "")
+            << isReloaded;
+}
+
+TEST(LegacyLink, ShowsItsStepsWhenAskedAndTakesTheSameOnes) {
+    const std::string vertex = R"(vertex
+        attribute float4 a
+        uniform int4 n
+        output float4 gl_Position = t1
+        output float4 v = t2
+        MOV t1, a
+        ADD t1, t1.yzwx, a
+        MOD i3, n, 7
+        I2F t2, i3)";
+    const std::string fragment =
+        "fragment\n attribute float4 v\n output float4 o location(0) = t1\n MUL t1, v, v.w";
+    const std::string geometry =
+        "geometry layout(1, 3, 4, 5)\n output float4 gl_Position = t1\n"
+        "output float4 v = t2\n MOV t1, 1.0\n MOV t2, 2.0\n EMIT_VERTEX";
+    const std::string kernel = R"(kernels shared(10)
+        attribute uint3 #group_id
+        uniform image2d_t picture
+        uniform int how
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            I2F t9.xy, #group_id.xy
+            MOV u10, picture
+            IMAGE_SAMPLER u12, u10, how.x
+            IMAGE_RD t11, u10, t9.xy
+            STORE t11, u8.x, 0u
+            RET
+        })";
+    const struct {
+        const char* chip;
+        uint32_t level;
+        std::vector<std::string> texts;
+        std::vector<const char*> titles;
+    } cases[] = {
+        {"es3",
+         ztNURCG_LEGACY,
+         {vertex, fragment},
+         {"Incoming Vertex Shader", "Incoming Fragment Shader", "After add mov before",
+          "After convert 32bit Modulus", "Incoming vertex shader", "Incoming fragment shader",
+          "Removed dead code from the fragment shader", "Linked vertex shader",
+          "Linked fragment shader", "Optimized the vertex shader",
+          "Cleaned up the fragment tree."}},
+        {"full",
+         ztNURCG_NUR,
+         {vertex, fragment},
+         {"Incoming Vertex Shader", "Converted NUR shader IR", "(from NUR)", "(after NUR pass)"}},
+        {"full",
+         ztNURCG_FULL_LINKER,
+         {vertex, geometry, fragment},
+         {"Incoming vertex Shader", "Incoming geometry Shader", "Incoming fragment Shader",
+          "Converted NUR shader IR."}},
+        {"unified",
+         ztNURCG_FULL_LINKER,
+         {kernel},
+         {"Incoming Shader", "Change image_rd to texld", "After calculate workGroupId",
+          "Allocate Constant Uniform."}},
+    };
+    const OptionWord withoutNur(ztOPTION_CL_NURCG, 0);
+    for (const auto& [chip, level, texts, titles] : cases) {
+        TZC_HW_CONFIG config = useChip(chip);
+        if (texts.size() == 1) setChipFeature(config, TZC_HW_MULTI_GPU, true);
+        std::string listings[2], console;
+        for (const uint32_t shows : {0, 1}) {
+            const uint32_t flags = useLevel(level) | ztLINK_MULTI_GPU | ztLINK_PAIR_IMAGE_SAMPLERS;
+            const OptionWord words[] = {{ztOPTION_DUMP_OPTIMIZER, shows},
+                                        {ztOPTION_DUMP_OPTIMIZER_VERBOSE, shows},
+                                        {ztOPTION_DUMP_CODEGEN_VERBOSE, shows}};
+            hepTestCaptureConsole();
+            LegacyProgram program(texts);
+            const ztSTATUS status = program.link(flags);
+            console = hepTestTakeConsole();
+            ASSERT_EQ(status, ztSTATUS_OK) << chip << level << console;
+            listings[shows] = replaced(program.listing(), "id:\\d+|#sh\\d+", "");
+        }
+        EXPECT_EQ(listings[0], listings[1]);
+        size_t at = 0;
+        for (const char* title : titles) {
+            const size_t next = console.find(title, at);
+            EXPECT_NE(next, console.npos) << title;
+            if (next < console.npos) at = next;
+        }
     }
 }
 
@@ -456,6 +649,36 @@ TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
         pair.all[0]->outputs[0]->linkHalf = pair.all[1]->attributes[0]->linkHalf = 0;
         ztSHADER* stages[] = {nullptr, pair.all[0], nullptr, pair.all[1]};
         EXPECT_EQ(ztValidateProgramPipeline(4, stages), status) << input;
+    }
+}
+
+// Instances may have other names, and an array is as long as its twin.
+TEST(LegacyLink, ValidationWantsABlockForEachThatIsRead) {
+    useChip();
+    const std::tuple<const char*, int32_t, ztSTATUS> cases[] = {
+        {"Block", 2, ztSTATUS_TRUE},
+        {"Block", 3, ztSTATUS_INTERFACE_MISMATCH},
+        {"Other", 2, ztSTATUS_INTERFACE_MISMATCH},
+    };
+    for (const auto& [name, length, status] : cases) {
+        Shaders pair({"vertex\n output float4 v location(2) = t1",
+                      "fragment\n attribute float4 v location(2)"});
+        const auto addBlock = [&](uint32_t stage, const char* block, const char* instance,
+                                  bool isOutput, int32_t blockLength) {
+            ztDESCRIPTION description{};
+            description.prevBlock = -1;
+            description.isOutput = isOutput;
+            description.isArray = true;
+            description.arrayLength = blockLength;
+            EXPECT_EQ(
+                ztSHADER_AddIoBlock(pair.all[stage], block, instance, &description, 0, nullptr),
+                ztSTATUS_OK);
+        };
+        addBlock(0, "Block", "mine", true, 2);
+        // One that only the next program reads.
+        addBlock(1, "Block", "result", true, 7);
+        addBlock(1, name, "yours", false, length);
+        EXPECT_EQ(ztValidateProgramPipeline(2, pair.all.data()), status) << name << length;
     }
 }
 

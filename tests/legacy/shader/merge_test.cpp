@@ -3,12 +3,15 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "bed/chip.h"
 #include "bed/legacy/checker.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/random.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
+#include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/views.h"
@@ -157,6 +160,12 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
         {"function f(in t3, out t4)\nMOV t3, color\nCALL f\nMOV t5, t4\nJMP.L on, t5.x, 0.0\non:\n"
          "MUL t4, color, 3.0\nADD t1, t5, t4",
          "function f(in t1, out t2) {\nADD t2, t1, t1\nRET\n}", "MUL t1, color, 5.0"},
+        // The longer array needs a new place among the samplers.
+        {"uniform sampler2D s[2]\nuniform sampler2D z\nfunction f(out t3)\nCALL f\nTEXLD t4, z, "
+         "color\nADD t1, t3, t4",
+         "uniform sampler2D s[4]\nfunction f(out t1) {\nMOV t2, 0.25\nTEXLD t1, s[3], t2\nRET\n}",
+         "uniform sampler2D s[4]\nuniform sampler2D z\nMOV t2, 0.25\nTEXLD t3, s[3], t2\n"
+         "TEXLD t4, z, color\nADD t1, t3, t4"},
         {"function f()\nMOV t1, color\nCALL f",
          "output float4 gl_FragDepth = t1\nfunction f() {\nMOV t1, 0.5\nRET\n}",
          "output float4 gl_FragDepth = t3\nMOV t1, color\nMOV t3, 0.5"},
@@ -171,7 +180,46 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
         EXPECT_EQ(merge.result->uniformCount, expected->uniformCount);
         EXPECT_EQ(merge.result->outputCount, expected->outputCount);
         EXPECT_EQ(merge.result->outputLocationCount, expected->outputLocationCount);
+        std::set<int32_t> samplers;
+        for (const ztUNIFORM* uniform : uniformsOf(merge.result))
+            for (int32_t i = 0; sl::isSampler(uniform) && i < uniform->arrayLength; ++i)
+                EXPECT_TRUE(samplers.insert(uniform->physical + i).second) << uniform->name;
     }
+}
+
+// `fragment` has one already, so all positions move.
+TEST(MergeShader, ElementsOfAnArrayOfBlocksStillFollowEachOther) {
+    useChip();
+    const LegacyShaderPtr main = parseLegacy(
+        "fragment flags(0x800000)\nattribute float4 own\noutput float4 o = t1\n"
+        "variable float4 v = t9\nfunction f(out t2)\nCALL f\nADD t1, t2, own");
+    const LegacyShaderPtr other = parseLegacy(
+        "fragment\nattribute float4 a\nattribute float4 b\noutput float4 second = t1\n"
+        "function f(out t2) {\nADD t2, a, b\nRET\n}\nMOV t1, b");
+    const auto addBlock = [](ztSHADER* shader, const char* name, int16_t previous, auto* member) {
+        ztDESCRIPTION description{};
+        description.prevBlock = previous;
+        description.isOutput = std::is_same_v<decltype(member), ztOUTPUT*>;
+        ztIO_BLOCK* block;
+        require(ztSHADER_AddIoBlock(shader, name, "", &description, 0, &block));
+        block->description.firstMember = member->index;
+        member->ioBlockIndex = block->index;
+    };
+    addBlock(main.get(), "Own", -1, main->attributes[0]);
+    addBlock(other.get(), "Block[0]", -1, other->attributes[0]);
+    addBlock(other.get(), "Block[1]", 0, other->attributes[1]);
+    addBlock(other.get(), "Colour", -1, other->outputs[0]);
+    ztSHADER *all[] = {main.get(), other.get()}, *merged;
+    ASSERT_EQ(ztSHADER_MergeShader(2, all, &merged), ztSTATUS_OK);
+    EXPECT_THAT(checkShader(merged), IsEmpty());
+    ASSERT_EQ(merged->ioBlockCount, 4);
+    const auto at = [&](uint32_t block) { return merged->ioBlocks[block]->description; };
+    EXPECT_EQ(at(1).nextBlock, 2);
+    EXPECT_EQ(at(2).prevBlock, 1);
+    EXPECT_EQ(at(3).prevBlock, -1);
+    EXPECT_STREQ(merged->attributes[at(2).firstMember]->name, "b");
+    EXPECT_STREQ(merged->outputs[at(3).firstMember]->name, "second");
+    EXPECT_TRUE(loadLegacy(saveLegacy(merged)));
 }
 
 TEST(MergeShader, AMemberIsOneOnlyInOneStructure) {
@@ -233,6 +281,87 @@ TEST(MergeShader, LeavesBuiltinsToTheLibrary) {
     EXPECT_EQ(builtin->kind, 70);
 }
 
+TEST(MergeShader, TheLayoutAndSharedVariablesMayStandInAnyObject) {
+    const Merge merge = {
+        "compute flags(0x800000) layout(1, 1, 1, 0)\n"
+        "storageblock S size(16) shared { int4 b offset(0) }\nfunction f()\nCALL f",
+        "compute layout(4, 2, 3, 1)\n"
+        "storageblock S size(32) shared { int4 a offset(0)  int4 b offset(16) }\n"
+        "function f() {\nRET\n}"};
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    EXPECT_THAT(merge.result->layout.compute.localSize, ElementsAre(4, 2, 3));
+    EXPECT_TRUE(merge.result->layout.compute.isSizeDeclared);
+    EXPECT_EQ(merge.result->storageBlocks[0]->byteSize, 32);
+}
+
+TEST(Merge, ShowsItsStepsWhenAsked) {
+    useChip();
+    ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN_VERBOSE] = 1;
+    const LegacyShaderPtr main = parseLegacy(
+                              "geometry flags(0x800000) layout(1, 4, 0, 1)\n"
+                              "function f()\nCALL f"),
+                          other =
+                              parseLegacy("geometry layout(1, -1, -1, -1)\nfunction f() {\nRET\n}"),
+                          program = parseLegacy("kernels\nkernel k() {\nRET\n}");
+    ztSHADER *all[] = {main.get(), other.get()}, *merged;
+    hepTestCaptureConsole();
+    const ztSTATUS status = ztSHADER_MergeShader(2, all, &merged);
+    const ztSTATUS loadStatus = ztSHADER_LoadKernel(program.get(), "k");
+    const std::string text = hepTestTakeConsole();
+    ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN_VERBOSE] = 0;
+    require(status);
+    require(loadStatus);
+    size_t at = 0;
+    for (const char* title : {"Incoming GEO Shader", "CALL", "Incoming GEO Shader", "f() :=",
+                              "Shader after merging", "CALL", "Shader after LoadKernel(k)", "RET"})
+        ASSERT_NE(at = text.find(title, at), text.npos) << title << " in\n" << text;
+}
+
+// From a library, whose interface is not joined with that of the shader.
+TEST(CopyFunction, BringsTheUniformsAndInputsThatItReads) {
+    useChip();
+    const std::string head =
+        "fragment\nattribute float4 color\nuniform int i\noutput float4 o = t1\n";
+    const std::string structure =
+        "uniform struct s { float4 a  struct q[2] { float4 b  float4 c[2] } }\n";
+    const LegacyShaderPtr shader =
+        parseLegacy(head + "function f(in t2, out t3)\nMOV t2, color\nCALL f\nMOV t1, t3");
+    const LegacyShaderPtr library =
+        parseLegacy("fragment unpacked\nattribute float4 normal\nattribute float4 color\n" +
+                    structure + "uniform int i\nuniform float4 k = (1.0, 2.0, 3.0, 4.0)\n" + R"(
+        function g(in t3, out t4) {
+            AND_BITWISE i5.x, i.x, 1
+            MUL i6.x, i5.x, 3
+            ADD t4, t3, "s.q[0].c"[i6.x]
+            RET
+        }
+        function f(in t1, out t2) {
+            MUL t3, t1, k
+            CALL g
+            ADD t2, t4, normal
+            RET
+        })");
+    const ztDESCRIPTION description{.prevBlock = -1};
+    ztIO_BLOCK* block;
+    require(ztSHADER_AddIoBlock(library.get(), "B", "", &description, 0, &block));
+    library->attributes[0]->ioBlockIndex = block->index;
+    for (int twice = 0; twice < 2; ++twice) {
+        ztFUNCTION* copy;
+        require(_ztSHADER_CopyFunction(shader.get(), library.get(), "f", &copy));
+        EXPECT_EQ(copy, shader->functions[0]);
+    }
+    ztSHADER_FreeLibLinkMaps(shader.get());
+    EXPECT_THAT(checkShader(shader.get()), IsEmpty());
+    const LegacyShaderPtr whole =
+        parseLegacy(head + "attribute float4 normal\n" + structure +
+                    "MUL t2.x, color.x, 1.0\nMUL t2.y, color.y, 2.0\nMUL t2.z, color.z, 3.0\n"
+                    "MUL t2.w, color.w, 4.0\nAND_BITWISE i5.x, i.x, 1\nMUL i6.x, i5.x, 3\n"
+                    "ADD t3, t2, \"s.q[0].c\"[i6.x]\nADD t1, t3, normal");
+    EXPECT_EQ(difference(behaviourOf(whole.get()), shader.get()), "");
+    EXPECT_EQ(_ztSHADER_CopyFunction(shader.get(), library.get(), "none", nullptr),
+              ztSTATUS_LIBRARY_FUNCTION_MISSING);
+}
+
 TEST(Merge, RefusesFunctionsThatCallEachOtherFromAfar) {
     const std::string f = "function g()\nfunction f() {\nCALL g\nRET\n}\n";
     const std::string g = "function f()\nfunction g() {\nCALL f\nRET\n}\n";
@@ -265,11 +394,23 @@ TEST(Merge, SaysWhatIsWrong) {
         {{main, "vertex" + body, "vertex" + body}, "f is redefined"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, -1, 1)"}, "no input layout"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, 0, 2)"}, "mismatched output layout"},
+        {{geometry + "0, 1)", "geometry layout(1, 4, 1, 1)"}, "mismatched input layout"},
         {{geometry + "0, -1)"}, "no output layout"},
         {{main + "uniform int u\nCALL f", "vertex\nuniform float u" + body},
          "uniform u is declared in two ways"},
         {{main + "attribute float2 a\nCALL f", "vertex\nattribute float4 a" + body},
          "input a is declared in two ways"},
+        {{main + "output float4 o = t1\nCALL f", "vertex\noutput float2 o = t1" + body},
+         "output o is declared in two ways"},
+        {{main + "variable int v = i1\nCALL f", "vertex\nvariable int2 v = i1" + body},
+         "variable v is declared in two ways"},
+        // Only an offset that is added to the address can follow its variable.
+        {{"compute flags(0x800000)\nstorageblock S size(16) shared { int4 b offset(0) }\n"
+          "function f()\nCALL f",
+          "compute\nstorageblock S size(32) shared { int4 a offset(0)  int4 b offset(16) }\n"
+          "MOV i2.x, S.x\nSTORE i3.x, i2.x, 16" +
+              body},
+         "shared variable b is declared in two ways"},
         {{"kernels\nfunction f()"}, "program has unresolved extern symbols"},
         {{"kernels\nkernel k() {\nCALL 9\nRET\n}", "kernels"}, ""},
         {{"kernels" + body, "kernels" + body}, "ERROR: function \"f\" multiply defined"},
@@ -429,6 +570,77 @@ TEST(MergeKernel, PairsOfImagesAndSamplersFollowTheirUniforms) {
     EXPECT_STREQ(sl::uniformByNumber(merge.result, pairs[0].image)->name, "image");
     EXPECT_STREQ(sl::uniformByNumber(merge.result, pairs[0].sampler)->name, "sampler");
     EXPECT_EQ(pairs[1].sampler, 0x12);  // no uniform, but the sampler itself
+}
+
+// The third input has a little of everything, and the positions of all of it move.
+TEST(MergeKernel, WhatNamesEachOtherStillDoesBehindOtherInputs) {
+    const std::string small =
+        "kernels args(1)\nattribute uint3 #cluster_id\n"
+        "uniform sampler2D one\nuniformblock Other { int4 o }\n";
+    const std::string third = R"(kernels args(2) constants(7, 8, 9)
+        attribute uint3 #global_id
+        attribute uint3 #cluster_id
+        uniform int gone
+        uniform int stored flags(0x20) offset(4)
+        uniform sampler2D two[2]
+        uniform sampler2D three
+        uniformblock Lights { int4 sun  struct s { int a  int b } }
+        uniformblock #ConstantUBO { int4 c }
+        variable int dropped = i1
+        variable struct v { int4 p  struct w { int q  int4 r } } = i2
+        variable int own = i20
+        function f(in i15.x, out i16.x) {
+            ADD i16.x, i15.x, #cluster_id.y
+            RET
+        }
+        kernel other(global out = u10.x, int bias = i11.x) {
+            MOV "v.w.r", sun
+            MOV i15.x, "s.b".x
+            CALL f
+            ADD i12.x, "v.w.r".z, i16.x
+            STORE i12.x, u10.x, 0
+            RET
+        })";
+    const Merge merge({small + "variable int4 a = i1\nkernel k() {\nRET\n}",
+                       small + "variable int4 b = i1\nkernel l() {\nRET\n}", third},
+                      [](ztSHADER& last) {
+                          for (const int16_t link : {0, 1})
+                              last.uniformBlocks[link]->description.nextBlock = -1;
+                          last.uniformBlocks[0]->description.nextBlock = 1;
+                          last.uniformBlocks[1]->description.prevBlock = 0;
+                          (void)ztoOS_Free(nullptr, std::exchange(last.uniforms[0], nullptr));
+                          (void)ztoOS_Free(nullptr, std::exchange(last.variables[0], nullptr));
+                          // What the function alone knows is no variable of the shader.
+                          ztFUNCTION* f = last.functions[0];
+                          require(ztoOS_Allocate(nullptr, sizeof(void*),
+                                                 reinterpret_cast<void**>(&f->localVariables)));
+                          f->localVariables[f->localVariableCount++] =
+                              last.variables[--last.variableCount];
+                      });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    ztSHADER* all = merge.result;
+    EXPECT_THAT(checkShader(all), IsEmpty());
+    EXPECT_EQ(all->attributeCount, 2);
+    const auto uniform = [&](const char* name) {
+        return uniformsOf(all).find([&](auto* one) { return sl::nameOf(one) == name; });
+    };
+    EXPECT_EQ(uniform("stored")->offset, 4);
+    const int32_t first = uniform("one")->physical;
+    EXPECT_EQ(uniform("two")->physical, first + 2);
+    EXPECT_EQ(uniform("three")->physical, first + 4);
+    EXPECT_EQ(all->samplerIndex, first + 5u);
+    EXPECT_EQ(all->constantUboIndex, 3);
+    EXPECT_EQ(all->uniformBlocks[2]->description.nextBlock, 3);
+    EXPECT_EQ(all->uniformBlocks[3]->description.prevBlock, 2);
+    EXPECT_EQ(uniform("sun")->blockIndex, 2);
+    EXPECT_STREQ(all->uniforms[all->uniformBlocks[2]->description.firstMember]->name, "sun");
+    EXPECT_EQ(uniform("s.b")->parent, uniform("s")->index - all->maxKernelFunctionArgs);
+    const ztFUNCTION* f = sl::functionByName(all, "f");
+    EXPECT_EQ(f->localVariables[0]->tempIndex - f->arguments[0].temp, 5u);
+
+    const LegacyShaderPtr alone = parseLegacy(third);
+    for (ztSHADER* shader : {alone.get(), all}) require(ztSHADER_LoadKernel(shader, "other"));
+    EXPECT_EQ(difference(behaviourOf(alone.get(), 2), all), "");
 }
 
 TEST(MergeKernel, ArgumentsKeepTheNamesOfTheirTypes) {

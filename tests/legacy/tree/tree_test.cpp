@@ -367,4 +367,52 @@ TEST(LinkTree, EveryElementOfAnOutputArrayLivesAndIsDumped) {
               std::string::npos);
 }
 
+TEST(LinkTree, TheDumpSaysWhatEachTempIsFor) {
+    useChip();
+    std::string text = R"(vertex
+        attribute float4 a
+        variable float4 own = t2
+        variable int gl_VertexID = i3
+        output float4 o = t1
+        MOV t4, a
+        MOV t5, a
+        CALL f
+        MOV t2, t6
+        MOV t8.x, 1.5
+        MOV t8.y, 2.0
+        MOV t8.y, 3.0
+        MOV t8.w, 4.0
+        SUB t9, t5, t8.xyyw
+        MOV i3.x, i9.x
+    )";
+    for (int reader = 0; reader < 5; ++reader) text += "ADD t1, t2, t9\n";
+    const Built built(text +
+                      "function f(in t4, inout t5, out t6) {\nADD t6, t4, t5\nMOV t5, t4\nRET\n}");
+    built.tree->isOptimized = true;
+    hepTestCaptureConsole();
+    ztLINKTREE_Dump("Title", built.tree, false);
+    const std::string dump = hepTestTakeConsole();
+    for (const char* part : {R"(
+  Temp 2:
+    No longer referenced after instruction 14
+    Variable: own
+    Usage: (inUse = 0) .xyzw
+    Definitions: instruction(3)
+    Dependencies: temp(6)
+    Users: instruction(14), instruction(13), instruction(12), instruction(11),
+           instruction(10)
+    Last Use: 14
+  Temp 3:
+    No longer referenced after instruction 9
+    Variable: gl_VertexID
+    Usage: (inUse = 0) .x
+)",
+                             "  Temp 4:\n    Input attribute for function f\n",
+                             "  Temp 5:\n    Inout attribute for function f\n",
+                             "  Temp 6:\n    Output attribute for function f\n",
+                             "    Constants: {1.500000 (1069547520), xxx, ---, 4.000000 "
+                             "(1082130432)}\n    Users: instruction(8)\n"})
+        EXPECT_NE(dump.find(part), dump.npos) << part << dump;
+}
+
 }  // namespace

@@ -217,11 +217,13 @@ class Joiner {
         finishBlocks(storageBlocksOf(from_), to_->storageBlocks, storageBlocks_, variables_);
         for (int32_t ztSHADER::*index : {&ztSHADER::defaultUboIndex, &ztSHADER::constantUboIndex})
             if (to_->*index == -1) to_->*index = uniformBlocks_.of(from_->*index);
-        for (const ztIO_BLOCK* block : ioBlocksOf(from_)) {
-            const bool isOutput = block->description.isOutput;
-            if (ioBlocks_[block->index].isNew)
-                to_->ioBlocks[ioBlocks_.of(block->index)]->description.firstMember =
-                    (isOutput ? outputs_ : attributes_).of(block->description.firstMember);
+        for (const ztIO_BLOCK* original : ioBlocksOf(from_)) {
+            if (!ioBlocks_[original->index].isNew) continue;
+            ztDESCRIPTION& description = to_->ioBlocks[ioBlocks_.of(original->index)]->description;
+            const Places& members = description.isOutput ? outputs_ : attributes_;
+            description.firstMember = members.of(description.firstMember);
+            description.nextBlock = ioBlocks_.of(description.nextBlock);
+            description.prevBlock = ioBlocks_.of(description.prevBlock);
         }
     }
 
