@@ -3,6 +3,7 @@
 
 #include "bed/chip.h"
 #include "hep_test.h"
+#include "legacy/shader/code/calls.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/shader.h"
 #include "tzc/hints.h"
@@ -76,6 +77,35 @@ TEST_F(LegacyAccessors, FindRecordsByWhatIsKnownOfThem) {
     const uint32_t head = first_->function.codeStart;
     EXPECT_EQ(given<ztKERNEL_FUNCTION*>(ztSHADER_GetKernelFunctionByHeadIndex, program_, head),
               first_);
+    ztKERNEL_FUNCTION* kernel;
+    EXPECT_EQ(ztSHADER_GetKernelFunctionByHeadIndex(program_, 9999, &kernel),
+              ztSTATUS_NAME_NOT_FOUND);
+}
+
+TEST_F(LegacyAccessors, SayWhichRoutineCodeBelongsToOrCalls) {
+    const ztFUNCTION* through = program_->functions[0];
+    const struct {
+        uint32_t index, wanted, isKernel;
+    } cases[] = {{through->codeStart + 1, 0, 0},
+                 {first_->function.codeStart + 1, 1, 1},
+                 {program_->kernelFunctions[2]->function.codeStart, 2, 1},
+                 {9999, UINT32_MAX, 0}};
+    for (const auto& [index, wanted, isKernel] : cases) {
+        uint32_t flag = 0;
+        EXPECT_EQ(ztSHADER_FindFunctionByCodeIndex(program_, index, &flag), wanted);
+        EXPECT_EQ(flag, isKernel);
+    }
+    for (const bool byLabel : {false, true}) {
+        const auto target = [&](const ztFUNCTION* routine) {
+            return byLabel ? routine->label : routine->codeStart;
+        };
+        uint32_t flag = 1;
+        EXPECT_EQ(_ztSHADER_FindCallee(program_, target(through), &flag), 0);
+        EXPECT_EQ(flag, 0);
+        EXPECT_EQ(_ztSHADER_FindCallee(program_, target(&first_->function), &flag), 1);
+        EXPECT_EQ(flag, 1);
+    }
+    EXPECT_EQ(_ztSHADER_FindCallee(program_, 9999, nullptr), UINT32_MAX);
 }
 
 TEST_F(LegacyAccessors, DescribeInputsAndOutputs) {
@@ -118,7 +148,29 @@ TEST_F(LegacyAccessors, DescribeInputsAndOutputs) {
         ztSHADER_GetTransformFeedbackVarying(vertex_, 0, &name, &length, &type, &isArray, nullptr));
     EXPECT_EQ(std::string_view(name, length), "uv[1]");
     EXPECT_EQ(std::pair(type, isArray), std::pair(uint32_t{ztTYPE_FLOAT_X2}, 0u));
-    EXPECT_EQ(number(ztSHADER_GetTransformFeedbackVaryingStrideSeparate, vertex_, 0), 8);
+    for (const auto& [captured, size] : {std::pair{ztTYPE_FLOAT_X2, 8},
+                                         {ztTYPE_FLOAT_4X3, 48},
+                                         {ztTYPE_BOOL, 4},
+                                         {ztTYPE_LONG_X2, 16},
+                                         {ztTYPE_HALF_X4, 0},
+                                         {ztTYPE_SAMPLER_2D, 0}}) {
+        uv->declaredType = captured;
+        EXPECT_EQ(number(ztSHADER_GetTransformFeedbackVaryingStrideSeparate, vertex_, 0), size)
+            << captured;
+    }
+    EXPECT_EQ(ztSHADER_GetTransformFeedbackVaryingStrideSeparate(vertex_, 2, &length),
+              ztSTATUS_INVALID_DATA);
+
+    // An input for each vertex is as long as a patch may be, unless it is a built-in.
+    ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES] = 32;
+    for (const auto& [text, wanted] : {std::pair{"tes\n attribute float a[3] pervertex", 32},
+                                       {"tes\n attribute float a[3]", 3},
+                                       {"tes\n attribute float gl_PointSize[3] pervertex", 3},
+                                       {"geometry\n attribute float a[3] pervertex", 3}}) {
+        const LegacyShaderPtr shader = parseLegacy(text);
+        require(ztATTRIBUTE_GetType(shader.get(), shader->attributes[0], nullptr, &length));
+        EXPECT_EQ(length, wanted) << text;
+    }
 }
 
 TEST_F(LegacyAccessors, DescribeUniformsAndBlocks) {
@@ -150,6 +202,13 @@ TEST_F(LegacyAccessors, DescribeUniformsAndBlocks) {
     require(ztUNIFORM_BLOCK_GetName(vertex_->uniformBlocks[0], &length, &name));
     EXPECT_EQ(std::string_view(name, length), "Lights");
     EXPECT_EQ(number(ztSHADER_GetUniformBlockCountUsedInShader, vertex_), 1);
+    uint32_t category, precision;
+    require(ztUNIFORM_GetTypeEx(heights, &type, &category, &precision, &length));
+    EXPECT_EQ(std::tuple(category, precision, length),
+              std::tuple(uint32_t{ztCATEGORY_SAMPLER}, uint32_t{ztPRECISION_HIGH}, 2u));
+    heights->modelViewProj = 4;
+    EXPECT_EQ(ztUNIFORM_GetModelViewProjMatrix(heights), 4);
+    EXPECT_EQ(number(ztSHADER_GetIoBlockVariableCount, vertex_, vertex_->ioBlocks[0]), 0);
     const auto member =
         given<ztVARIABLE*>(ztSHADER_GetStorageBlockVariable, vertex_, vertex_->storageBlocks[0], 1);
     EXPECT_STREQ(member->name, "tail");
@@ -217,6 +276,28 @@ TEST_F(LegacyAccessors, GiveBackWhatWasSet) {
     require(ztSHADER_SetFlag(s, 6));
     require(ztSHADER_ResetFlag(s, 2));
     EXPECT_EQ(s->flags & 7, 4);
+
+    const uint32_t compiler[] = {7, 8};
+    require(ztSHADER_SetCompilerVersion(s, compiler));
+    const uint32_t* words = given<uint32_t*>(ztSHADER_GetCompilerVersion, s);
+    EXPECT_EQ(std::pair(words[0], words[1]), std::pair(7u, 8u));
+    ztVARIABLE* variable = program_->variables[1];
+    for (const auto& [field, value] : {std::pair{1, 50}, {2, 60}, {3, 70}})
+        require(ztSHADER_UpdateVariable(program_, 1, field, value));
+    EXPECT_EQ(std::pair(variable->tempIndex, +variable->varHalf), std::pair(50u, 60));
+    EXPECT_EQ(ztSHADER_GetDebugInfo(program_), program_->debugInfo);
+    EXPECT_TRUE(program_->debugInfo);
+}
+
+TEST_F(LegacyAccessors, NameTypes) {
+    for (const auto& [type, name, components, rows] :
+         {std::tuple{ztTYPE_FLOAT_4X3, "matrix4x3", 3u, 4u}, {ztTYPE_INT_X2, "int2", 2u, 1u}}) {
+        uint32_t givenComponents, givenRows;
+        const char* givenName;
+        ztTYPE_GetTypeInfo(type, &givenComponents, &givenRows, &givenName);
+        EXPECT_EQ(std::pair(givenComponents, givenRows), std::pair(components, rows));
+        EXPECT_STREQ(givenName, name);
+    }
 }
 
 TEST_F(LegacyAccessors, DescribeTheStage) {
@@ -277,6 +358,15 @@ TEST_F(LegacyAccessors, MakeRoomAndKeepWhatIsThere) {
         EXPECT_EQ(s->*size, 100);
     }
     EXPECT_EQ(dumpShader(vertex_), before);
+
+    const std::string program = dumpShader(program_);
+    require(ztSHADER_ReallocateKernelFunctions(program_, 20));
+    require(ztKERNEL_FUNCTION_ReallocateArguments(first_, 30));
+    require(ztKERNEL_FUNCTION_ReallocateImageSamplers(first_, 40));
+    EXPECT_EQ(std::tuple(program_->kernelFunctionArraySize, first_->function.argumentArraySize,
+                         first_->imageSamplerArraySize),
+              std::tuple(20u, 30u, 40u));
+    EXPECT_EQ(dumpShader(program_), program);
 }
 
 TEST_F(LegacyAccessors, BuildIndexedOperands) {
@@ -305,6 +395,20 @@ TEST_F(LegacyAccessors, BuildIndexedOperands) {
     require(ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
         s, uniform, kAll, 0, ztSL_NOT_INDEXED, 1, 0, ztSL_FLOAT, ztPRECISION_HIGH));
     EXPECT_EQ(s->code[2].source[0].frontEndBits, 1);
+}
+
+// A chip that binds uniforms gets them so once both kinds of registers are shared.
+TEST_F(LegacyAccessors, UploadAsTheChipTakesThem) {
+    TZC_HW_CONFIG chip = useChip();
+    const ztUNIFORM* uniform = vertex_->uniforms[0];
+    const int32_t values[] = {1, 2, 3, 4};
+    for (const uint32_t mode : {0, 1, 2, 3, 7}) {
+        setChipFeature(chip, TZC_HW_UNIFORM_BINDING, mode & 4);
+        const ztHINTS hints = {.unifiedConstMode = mode & 1, .unifiedSamplerMode = mode >> 1 & 1};
+        require(ztUNIFORM_SetValue_Ex(uniform, 1, &hints, values));
+        EXPECT_THAT(hepTestTakeUploads(), ElementsAre(Field(&HepTestUpload::bound, mode == 7)));
+    }
+    useChip();
 }
 
 // Where the driver finds the constants of a stage, its first value lies at c3.y.

@@ -210,6 +210,39 @@ TEST_F(LegacyBinary, VaryingsThatLoseTheirBlockStandAlone) {
     EXPECT_FALSE(loaded->outputs[0]->flags & ztOUTPUT_FLAG_BLOCK_MEMBER);
 }
 
+// The linker drops outputs that nobody reads.
+TEST_F(LegacyBinary, ABlockBeginsWithTheFirstOutputThatIsLeft) {
+    const LegacyShaderPtr shader = parseLegacy(
+        "vertex\nvariable int v = i9\noutput float4 none = t1\noutput float4 a = t2\n"
+        "output float4 b = t3\nMOV t3, 1.0");
+    ztDESCRIPTION description{};
+    description.prevBlock = -1;
+    description.isOutput = true;
+    for (const auto& [name, first] : {std::pair{"Gone", 0}, {"Block", 1}}) {
+        ztIO_BLOCK* block;
+        require(ztSHADER_AddIoBlock(shader.get(), name, "", &description, 0, &block));
+        block->description.firstMember = first;
+        for (int32_t member = first; member < 1 + 2 * first; ++member)
+            shader->outputs[member]->ioBlockIndex = block->index;
+    }
+    for (const int32_t gone : {0, 1})
+        (void)ztoOS_Free(nullptr, std::exchange(shader->outputs[gone], nullptr));
+    const LegacyShaderPtr loaded = loadLegacy(saveLegacy(shader.get()));
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->ioBlocks[0]->description.firstMember, -1);
+    const int32_t first = loaded->ioBlocks[1]->description.firstMember;
+    ASSERT_GE(first, 0);
+    EXPECT_STREQ(loaded->outputs[first]->name, "b");
+}
+
+TEST_F(LegacyBinary, AProgramFindsItsConstantBlockAgain) {
+    const LegacyShaderPtr loaded = loadLegacy(saveLegacy(
+        parseLegacy("kernels\nuniformblock a { int x }\nuniformblock #ConstantUBO { int y }\nNOP")
+            .get()));
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->constantUboIndex, 1);
+}
+
 TEST_F(LegacyBinary, ALoadedShaderHasTheLocationsAndAddressesOfTheSavedOne) {
     const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
     for (const char* name : {"a", "b"})
@@ -271,6 +304,13 @@ TEST_F(LegacyBinary, TheHeaderMustSuitTheChipAndTheShader) {
         EXPECT_THAT(hepTestTakeConsole(), HasSubstr(message));
     }
     EXPECT_EQ(ztSHADER_Load(newShader(1).get(), nullptr, 100), ztSTATUS_INVALID_DATA);
+
+    const std::string program = saveLegacy(parseLegacy("kernels").get());
+    const LegacyShaderPtr newer = newShader(ztSHADER_TYPE_CL);
+    newer->compilerVersion = ztCOMPILER_VERSION(1, 2);
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztSHADER_LoadEx(newer.get(), program.data(), program.size()), ztSTATUS_INVALID_DATA);
+    EXPECT_THAT(hepTestTakeConsole(), HasSubstr("is older than current version"));
 }
 
 TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {

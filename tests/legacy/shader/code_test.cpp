@@ -35,10 +35,12 @@ TEST(LegacyBuilder, FillsAnInstructionPieceByPiece) {
     require(ztSHADER_AddSaturation(s, true));
     require(ztSHADER_AddSourceUniform(s, uniform, ztSL_SWIZZLE_XYYY, 6));
     require(ztSHADER_UpdateSourcePacked(s, 1, 2));
+    EXPECT_EQ(ztSHADER_UpdateSourcePacked(s, 3, 2), ztSTATUS_INVALID_DATA);
     EXPECT_EQ(ztSHADER_AddSourceSamplerIndexed(s, 0, 0, 0), ztSTATUS_INVALID_DATA);
     require(ztSHADER_AddSourceAttributeIndexedFormatted(s, attribute, 0, 5, ztSL_INDEXED_Y, 9,
                                                         ztSL_INT));
     require(ztSHADER_UpdateTargetPacked(s, 4));
+    require(ztSHADER_UpdateResOpType(s, 9));
     EXPECT_EQ(ztSHADER_AddSourceConstant(s, 1), ztSTATUS_INVALID_DATA);
 
     require(ztSHADER_AddRoundingMode(s, ztSL_ROUND_RTN));
@@ -60,9 +62,32 @@ TEST(LegacyBuilder, FillsAnInstructionPieceByPiece) {
         dumpCode(s),
         "ADD.SAT temp_P4(3).hp.xy, uniform_P2(0+2+4).lp.xy, attribute.int(0+1+temp(9).y).mp.x\n"
         "MOV.RTN temp.ulong(4).hp.x, 4294967297\nJMP 4\nJMP 4\n");
+    EXPECT_EQ(s->code[0].resOpType, 9);
     EXPECT_EQ(s->codeCount, 4);
     EXPECT_EQ(s->tempRegCount, 10);
     EXPECT_TRUE(uniform->flags & ztUNIFORM_FLAG_READ_DIRECTLY);
+}
+
+// A label that has the number of an instruction is no place to go to otherwise.
+TEST(LegacyBuilder, ACallMayNameTheFirstInstructionOfItsFunction) {
+    const LegacyShaderPtr owner = newShader(ztSHADER_TYPE_VERTEX);
+    ztSHADER* s = owner.get();
+    require(ztSHADER_AddOpcode(s, ztSL_NOP, 0, 0, ztSL_FLOAT, kHigh, 0));
+    for (const char* name : {"f", "g"}) {
+        ztFUNCTION* function;
+        require(ztSHADER_AddFunction(s, name, &function));
+        require(ztSHADER_BeginFunction(s, function));
+        require(ztSHADER_AddOpcode(s, ztSL_RET, 0, 0, ztSL_FLOAT, kHigh, 0));
+        require(ztSHADER_EndFunction(s, function));
+    }
+    const uint32_t g = s->functions[1]->codeStart;
+    ASSERT_EQ(g, 2);
+    require(ztSHADER_AddOpcodeConditionalFormattedEnable(s, ztSL_CALL, ztSL_ALWAYS, ztSL_FLOAT,
+                                                         ztSL_ENABLE_XYZW, g, 0));
+    require(ztSHADER_InsertNOP2BeforeCode(s, 0, 3, false, false));
+    require(ztSHADER_Pack(s));
+    EXPECT_EQ(s->code[6].target.index, 5);
+    EXPECT_EQ(s->functions[1]->codeStart, 5);
 }
 
 TEST(LegacyBuilder, CountsTheTempsInEveryPlace) {
@@ -141,6 +166,7 @@ TEST(LegacyFunctions, KeepTheirLabelsApartAndAreFoundByTheirCode) {
     ztFUNCTION* found;
     require(ztSHADER_GetFunctionByHeadIndex(shader.get(), 0, &found));
     EXPECT_STREQ(found->name, "g");
+    EXPECT_EQ(ztSHADER_DeleteFunction(shader.get(), nullptr), ztSTATUS_UNBOUND_REFERENCE);
     require(ztSHADER_DeleteFunction(shader.get(), shader->functions[0]));
     require(ztSHADER_AddFunction(shader.get(), "h", &found));
     EXPECT_EQ(found->label, 0xfffffffd);
@@ -228,6 +254,19 @@ TEST(LegacyInsert, TheFlagsSayWhoComesToTheNewCode) {
         EXPECT_EQ(shader->functions[0]->codeStart, start);
         EXPECT_EQ(sl::codeEndOf(shader->functions[0]), 7);
     }
+}
+
+// What a label's user has become since goes its own way.
+TEST(LegacyInsert, ALabelForgetsTheInstructionsThatNoLongerNameIt) {
+    const LegacyShaderPtr shader =
+        parseLegacy("vertex unpacked\nJMP end\nJMP end\nMOV t1, t2\nend:\nMOV t3, t4");
+    shader->code[0] = shader->code[2];
+    require(ztSHADER_InsertNOP2BeforeCode(shader.get(), 3, 2, true, false));
+    require(ztSHADER_Pack(shader.get()));
+    EXPECT_EQ(shader->code[0].target.index, 1);
+    EXPECT_EQ(shader->code[1].target.index, 3);
+    require(ztSHADER_InsertNOP2BeforeCode(shader.get(), -1, 2, true, false));
+    EXPECT_EQ(shader->codeCount, 6);
 }
 
 // Each instruction is known by its source location.
@@ -333,6 +372,29 @@ TEST(LegacyMove, AStretchOfMainJoinsTheNext) {
         const auto move = [&] { require(ztSHADER_MoveCodeListBeforeCode(shader.get(), 7, 0, 4)); };
         EXPECT_EQ(keepsBehaviour(shader.get(), move, 12), "");
         EXPECT_EQ(shader->code[0].opcode, ztSL_NOP);
+    }
+}
+
+TEST(LegacyMove, GoesForwardToo) {
+    useChip();
+    for (const std::string head : {"vertex", "vertex unpacked"}) {
+        const LegacyShaderPtr shader = parseLegacy(head + R"(
+            attribute int n
+            output int count = i1
+            MOV i1.x, 0
+            MOV i3.x, 5
+            MOV i4.x, n.x
+          loop:
+            ADD i5.x, i1.x, i3.x
+            MOV i1.x, i5.x
+            JMP.L loop, i1.x, i4.x)");
+        const auto move = [&] { require(ztSHADER_MoveCodeListBeforeCode(shader.get(), 0, 1, 2)); };
+        EXPECT_EQ(keepsBehaviour(shader.get(), move, 4), "");
+        EXPECT_EQ(shader->code[1].target.index, 4);
+        for (const auto& [destination, first, last] :
+             {std::array{0, 2, 1}, {0, 2, 8}, {9, 1, 2}, {2, 1, 2}})
+            EXPECT_EQ(ztSHADER_MoveCodeListBeforeCode(shader.get(), destination, first, last),
+                      ztSTATUS_INVALID_ARGUMENT);
     }
 }
 

@@ -3,8 +3,12 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "bed/chip.h"
 #include "hep_test.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/samples.h"
 #include "tzc/options.h"
 
@@ -97,6 +101,44 @@ TEST(LegacyDump, ShowsConstantsAndSpecialSources) {
     dbg_dumpIR(&located, 12);
     EXPECT_EQ(hepTestTakeConsole(), "    12: RET             , srcLoc(line = 3, col = 4)\n");
     ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_OFF;
+}
+
+TEST(LegacyDump, NamesTheBufferOfACounter) {
+    useChip();
+    const LegacyShaderPtr shader = parseLegacy(
+        "fragment\nuniform atomic_uint a\nuniform atomic_uint b\nuniform uint buffer\n"
+        "attribute float4 c[3] patch\nattribute float d flags(4)");
+    shader->uniforms[0]->counterBuffer = 2;
+    shader->uniforms[2]->category = ztUNIFORM_BLOCK_CATEGORY;
+    shader->uniforms[2]->bindingPoint = 7;
+    const std::string text = dumpShader(shader.get());
+    EXPECT_THAT(text, testing::HasSubstr(" a :binding buffer(7) :location"));
+    EXPECT_THAT(text, testing::HasSubstr(" b :binding #undef(-1) :location"));
+    EXPECT_THAT(text, testing::HasSubstr("uniform(2) := block highp UNKONWN_TYPE buffer"));
+    EXPECT_THAT(text, testing::HasSubstr("patch smooth  highp float4 c[3] "));
+}
+
+TEST(LegacyDump, WritesToAFileWhatItWritesToTheConsole) {
+    useChip();
+    const LegacyShaderPtr shader = richVertexShader();
+    shader->ltcUniformCount = 0;  // the console ends these lines itself
+    hepTestCaptureConsole();
+    ztDump_Shader(nullptr, "Title", nullptr, shader.get(), true);
+    const std::string wanted = hepTestTakeConsole();
+    const std::string path = testing::TempDir() + "legacy_dump_test";
+    void* file;
+    require(ztoOS_Open(nullptr, path.c_str(), HEP_OPEN_WRITE, &file));
+    ztDump_Shader(file, "Title", nullptr, shader.get(), true);
+    ztDump_PutString(file, "end");
+    require(ztoOS_Close(nullptr, file));
+    std::ifstream in(path);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), wanted + "end");
+    std::filesystem::remove(path);
+
+    hepTestCaptureConsole();
+    dbg_dumpShader(shader.get());
+    const std::string shown = hepTestTakeConsole();
+    EXPECT_EQ(shown.substr(shown.find('*')), wanted.substr(wanted.find('*')));
 }
 
 }  // namespace

@@ -2,10 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "bed/chip.h"
+#include "bed/listed_app.h"
 #include "hep_test.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
+#include "tzc/hints.h"
 #include "tzc/legacy/directive.h"
 #include "tzc/options.h"
 
@@ -29,7 +31,8 @@ TEST(LegacyTypes, RowsAgreeWithTheirShapes) {
                                 {12, 2, 1, 1},
                                 {10, 1, 1, 3},
                                 {5, 3, 1, 46},
-                                {9, 2, 1, 88}};
+                                {9, 2, 1, 88},
+                                {ztSL_INT64, 2, 1, ztTYPE_LONG_X2}};
     for (const auto& [format, components, rows, type] : cases)
         EXPECT_EQ(ztTYPE_GetTypeFromFormat(format, components, rows), type);
 }
@@ -54,6 +57,8 @@ TEST(LegacyShader, IdsAndKnownSources) {
     EXPECT_EQ(ztSHADER_AlignId(), id);
     EXPECT_EQ(newShader(ztSHADER_TYPE_VERTEX)->id, id);
     EXPECT_EQ(ztSHADER_AlignId(), id + 16);
+    EXPECT_EQ(ztSHADER_NextId(), id + 16);
+    EXPECT_EQ(ztSHADER_Destroy(nullptr), ztSTATUS_OK);
 
     const char* vertex =
         "// x\nvoid main()\n{\n gl_Position = mvp * vec4(in_position, 1.0);\\\n"
@@ -170,10 +175,14 @@ TEST(LegacyIo, IdInputsLocationsAndElements) {
         require(ztSHADER_GetAttributeByName(shader.get(), name, std::strlen(name) + 1, &found));
         EXPECT_EQ(found->nameLength, id);
     }
+    ztATTRIBUTE* other;
+    require(ztSHADER_GetAttributeByName(shader.get(), "gl_FragCoord", 13, &other));
+    EXPECT_EQ(other, nullptr);
     EXPECT_EQ(ztSHADER_SetAttrLocationByDriver(shader.get(), "a", 3), ztSTATUS_LOCATION_CONFLICT);
     EXPECT_EQ(ztSHADER_SetAttrLocationByDriver(shader.get(), "b", 3), ztSTATUS_NAME_NOT_FOUND);
     require(ztSHADER_AddOutput(shader.get(), "p", ztTYPE_FLOAT_2X2, 2, 10, 0));
     EXPECT_EQ(ztSHADER_AddOutputIndexed(shader.get(), "o", 3, 9), ztSTATUS_INDEX_OUT_OF_RANGE);
+    EXPECT_EQ(ztSHADER_AddOutputIndexed(shader.get(), "none", 0, 9), ztSTATUS_OUTPUT_NOT_FOUND);
     EXPECT_EQ(shader->outputs[4]->location, 4);
     EXPECT_EQ(ztSHADER_GetTempCount(shader.get()), 14);
     const LegacyShaderPtr fragment = parseLegacy("fragment\noutput float4 o = t2");
@@ -244,6 +253,120 @@ TEST(LegacyBlocks, MembersAreCollectedThroughStructures) {
     EXPECT_EQ(s->variables[1]->topLevelArrayStride, 0);
     require(ztSHADER_ExpandArraysOfArrays(s));
     EXPECT_EQ(s->variables[0]->arrayLength, 6);
+    s->storageBlocks[0]->blockFlags = 0;
+    EXPECT_EQ(ztGetSBUnsizedArrayLength(s, s->storageBlocks[0], 100, &length),
+              ztSTATUS_INVALID_REQUEST);
+}
+
+// An array of structures has a record above its elements. At the top each of them counts.
+TEST(LegacyBlocks, OfInnerArraysOfStructuresTheFirstElementStandsForAll) {
+    const LegacyShaderPtr shader = parseLegacy(R"(compute
+        storageblock data {
+            struct s[2] { int a  struct q[3] { int b  int c } }
+            struct last[1][3] { int d }
+            struct one { int e }
+            int f[4][5]
+        })");
+    const auto named = [&](std::string_view name) {
+        return variablesOf(shader.get()).find([&](auto* one) { return sl::nameOf(one) == name; });
+    };
+    for (ztVARIABLE* variable : variablesOf(shader.get()))
+        if (variable->category == ztVARIABLE_STRUCT && variable->arrayDimCount)
+            variable->category = ztVARIABLE_TOP_LEVEL_STRUCT;
+    uint32_t count;
+    require(ztSHADER_GetStorageBlockVariableCount(shader.get(), shader->storageBlocks[0], &count));
+    std::string names;
+    for (uint32_t i = 0; i < count; ++i)
+        names += shader->storageBlocks[0]->members[i]->name + std::string(" ");
+    EXPECT_EQ(names,
+              "s[0].a s[0].q[0].b s[0].q[0].c s[1].a s[1].q[0].b s[1].q[0].c last[0].d one.e f ");
+
+    // Each member learns of the array at the top that it lies in.
+    named("s")->arrayStride = 40;
+    named("last")->arrayStride = 4;
+    named("last")->arrayLength = -1;
+    named("f")->arrayStride = 20;
+    require(ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(shader.get(), 0, true, 0, 0));
+    for (const auto& [name, size, stride] : {std::tuple{"s", 2u, 40},
+                                             {"s[1].q[2].c", 2u, 40},
+                                             {"last", 0u, 12},
+                                             {"one", 1u, 0},
+                                             {"one.e", 1u, 0},
+                                             {"f", 4u, 20}}) {
+        EXPECT_EQ(named(name)->topLevelArraySize, size) << name;
+        EXPECT_EQ(named(name)->topLevelArrayStride, stride) << name;
+    }
+}
+
+TEST(LegacyBlocks, FollowOnlyOnesThatAreThere) {
+    const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
+    ztDESCRIPTION description{};
+    description.prevBlock = 0;
+    EXPECT_EQ(ztSHADER_AddUniformBlock(shader.get(), "b", &description, 0, -1, 1, nullptr),
+              ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(ztSHADER_AddStorageBlock(shader.get(), "b", &description, 0, nullptr),
+              ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(ztSHADER_AddIoBlock(shader.get(), "b", nullptr, &description, 0, nullptr),
+              ztSTATUS_INVALID_ARGUMENT);
+}
+
+TEST(LegacyUniforms, AListedApplicationGetsShorterArraysOnTheSmallestChip) {
+    useChip();
+    const auto lengthOf = [](uint32_t stage, uint32_t type, int32_t length) {
+        const LegacyShaderPtr shader = newShader(stage);
+        require(ztSHADER_AddUniformEx1(shader.get(), "u", type, 0, -1, -1, -1, 1, &length,
+                                       ztUNIFORM_NORMAL, 0, -1, -1, 0, nullptr, nullptr));
+        return shader->uniforms[0]->arrayLength;
+    };
+    // The stage, the type and a length; what is left of it for no list, the first and the second.
+    const std::array<int32_t, 6> cases[] = {
+        {ztSHADER_TYPE_VERTEX, ztTYPE_FLOAT_4X4, 42, 42, 42, 42},
+        {ztSHADER_TYPE_VERTEX, ztTYPE_FLOAT_4X4, 43, 43, 36, 33},
+        {ztSHADER_TYPE_VERTEX, ztTYPE_FLOAT_X4, 168, 168, 168, 168},
+        {ztSHADER_TYPE_VERTEX, ztTYPE_FLOAT_X4, 169, 169, 84, 84},
+        {ztSHADER_TYPE_VERTEX, ztTYPE_FLOAT, 169, 169, 169, 169},
+        {ztSHADER_TYPE_FRAGMENT, ztTYPE_FLOAT_4X4, 15, 15, 15, 15},
+        {ztSHADER_TYPE_FRAGMENT, ztTYPE_FLOAT_4X4, 17, 17, 12, 12},
+        {ztSHADER_TYPE_FRAGMENT, ztTYPE_FLOAT_X4, 169, 169, 169, 169},
+    };
+    ztGetHWCaps()->stageConstRegCount[ztHINTS_STAGE_VERTEX] = 168;
+    ztGetHWCaps()->stageConstRegCount[ztHINTS_STAGE_FRAGMENT] = 64;
+    for (const auto& [stage, type, length, unlisted, listed, more] : cases) {
+        EXPECT_EQ(lengthOf(stage, type, length), unlisted);
+        {
+            const ListedApp app(kCutUniformArrayApps);
+            EXPECT_EQ(lengthOf(stage, type, length), listed) << type << " " << length;
+        }
+        const ListedApp app(kCutUniformArrayMoreApps);
+        EXPECT_EQ(lengthOf(stage, type, length), more) << type << " " << length;
+    }
+    useChip();
+}
+
+TEST(LegacyUniforms, OneOfAnotherTypeIsHandedOutAndRefused) {
+    const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
+    ztUNIFORM *first, *second;
+    require(ztSHADER_FindAddUniform(shader.get(), "u", ztTYPE_FLOAT, 1, 0, &first));
+    EXPECT_EQ(ztSHADER_FindAddUniform(shader.get(), "u", ztTYPE_FLOAT, 1, 0, &second), ztSTATUS_OK);
+    EXPECT_EQ(first, second);
+    second = nullptr;
+    EXPECT_EQ(ztSHADER_FindAddUniform(shader.get(), "u", ztTYPE_INT, 1, 0, &second),
+              ztSTATUS_UNIFORM_MISMATCH);
+    EXPECT_EQ(first, second);
+}
+
+TEST(LegacyUniforms, ArgumentsOfKernelsTakeSamplersInTheirOrder) {
+    const LegacyShaderPtr program = parseLegacy("kernels\nuniform sampler2D s\nkernel k()");
+    ztKERNEL_FUNCTION* kernel = program->kernelFunctions[0];
+    std::vector<int32_t> physical;
+    for (const uint32_t type : {ztTYPE_SAMPLER_2D, ztTYPE_INT, ztTYPE_SAMPLER_3D}) {
+        ztUNIFORM* argument;
+        require(ztKERNEL_FUNCTION_AddUniformArgument(kernel, "a", type, 2, &argument));
+        EXPECT_EQ(argument->flags, ztUNIFORM_FLAG_ARRAY);
+        physical.push_back(argument->physical);
+    }
+    const int32_t next = program->samplerIndex;
+    EXPECT_THAT(physical, ElementsAre(next, -1, next + 1));
 }
 
 TEST(LegacyUsage, MarksWhatTheCodeCanReach) {
@@ -285,8 +408,10 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         {{"a", "gl_NextBuffer", "gl_Position"}, "a*3@1=24 gl_Position*1@0=16 "},
         {{"a[2]", "ab[1]"}, "a[2]@3 ab[1]@5=16 "},
         {{"s[1].x", "s[1].v[1]"}, "s[1].x*1@6 s[1].v[1]@8=8 "},
-        {{"gl_SkipComponents3", "s[1]"}, "#SkipComponents3_1*1@9 s[1].x*1@6=16 "},
-        {{"gl_SkipComponents1"}, "#SkipComponents1_1*1@9=4 "},
+        {{"gl_SkipComponents3", "s[1]"}, "#SkipComponents3_1*1@13 s[1].x*1@6=16 "},
+        {{"gl_SkipComponents1"}, "#SkipComponents1_1*1@13=4 "},
+        {{"gl_TessLevelOuter[1]", "gl_TessLevelOuter"},
+         "gl_TessLevelOuter[1]@10 gl_TessLevelOuter*4@9=8 "},
         {{"gl_SkipComponents0"}, "refused"},
         {{"a[2x]"}, "refused"},
         {{"gl_NextBuffer"}, ""},
@@ -298,7 +423,8 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         output float2 a[3] = t2
         output float2 ab[2] = t5
         output float "s[1].x" = t7
-        output float "s[1].v"[2] = t8)";
+        output float "s[1].v"[2] = t8
+        output float gl_TessLevelOuter[4] = t10)";
     for (const auto& [names, expected] : cases) {
         const LegacyShaderPtr shader = parseLegacy(text);
         const char* first = "a";
@@ -349,6 +475,19 @@ TEST(LegacySummary, Dual16NeedsPlainCodeOfLowPrecision) {
                 << code;
         }
     }
+    // The driver goes by the application, of which some have been tried with all their shaders.
+    options[ztOPTION_DUAL16_MODE] = 1;
+    for (const auto& [code, suits] :
+         {std::pair{"MUL t1.mp, t2.mp, 2.0", true}, {"MOV i1.mp, 1", false}}) {
+        const LegacyShaderPtr shader = parseLegacy(std::string("fragment\n") + code);
+        EXPECT_FALSE(ztSHADER_IsDual16Shader(shader.get(), nullptr));
+        {
+            const ListedApp app(kDual16TestedApps);
+            EXPECT_EQ(ztSHADER_IsDual16Shader(shader.get(), nullptr), suits) << code;
+        }
+        const ListedApp app(kDual16AlwaysApps);
+        EXPECT_TRUE(ztSHADER_IsDual16Shader(shader.get(), nullptr)) << code;
+    }
     // The caller knows how long the code will be, and whether something else forbids it.
     options[ztOPTION_DUAL16_MODE] = 2;
     const LegacyShaderPtr shader = parseLegacy("fragment\nNOP");
@@ -358,6 +497,14 @@ TEST(LegacySummary, Dual16NeedsPlainCodeOfLowPrecision) {
         EXPECT_EQ(ztSHADER_IsDual16Shader(shader.get(), &info), suits) << length;
     }
     useChip();
+}
+
+TEST(LegacySummary, AnInstructionThatReadsItsTargetIsNotValid) {
+    for (const auto& [code, status] : {std::pair{"ADD t1, t2, t3", ztSTATUS_OK},
+                                       {"ADD t1, t2, t1.x", ztSTATUS_FAILED},
+                                       {"JMP.L 1, t1.x, t1.y", ztSTATUS_OK}})
+        EXPECT_EQ(ztSHADER_CheckValidity(parseLegacy(std::string("vertex\n") + code).get()), status)
+            << code;
 }
 
 TEST(LegacySummary, TheOrderOfTheComputeIds) {
@@ -398,6 +545,7 @@ TEST(LegacyDirectives, AreListedFoundAndFreed) {
     EXPECT_THAT(input->textureParams.trailing, ElementsAre(9, 14, 15, 10, 11, 12, 13, 16));
     EXPECT_EQ(input->flagA, 19);
     EXPECT_TRUE(ztIsSameDepthComparisonDirectiveExist(nullptr, sampler, 1, 2, 3, list));
+    EXPECT_FALSE(ztIsSameDepthComparisonDirectiveExist(nullptr, sampler, 1, 2, 4, list));
     EXPECT_FALSE(ztIsSameInputDirectiveExist(sampler, 0, list));
 
     for (uint32_t moved = 0; moved <= 4; ++moved) {

@@ -637,6 +637,7 @@ TEST(MergeKernel, WhatNamesEachOtherStillDoesBehindOtherInputs) {
     EXPECT_EQ(uniform("s.b")->parent, uniform("s")->index - all->maxKernelFunctionArgs);
     const ztFUNCTION* f = sl::functionByName(all, "f");
     EXPECT_EQ(f->localVariables[0]->tempIndex - f->arguments[0].temp, 5u);
+    EXPECT_TRUE(loadLegacy(saveLegacy(all)));
 
     const LegacyShaderPtr alone = parseLegacy(third);
     for (ztSHADER* shader : {alone.get(), all}) require(ztSHADER_LoadKernel(shader, "other"));
