@@ -12,6 +12,7 @@
 #include "hep_test.h"
 #include "link/request.h"
 #include "link/stage_text.h"
+#include "nur/views.h"
 #include "profile/program/record.h"
 #include "tzc/driver_options.h"
 #include "tzc/shader_api.h"
@@ -97,6 +98,32 @@ const std::string kFunctions = R"(
     }
     function @moved(void)(sampler2D inparm s, vec2 inparm at, vec2 outparm to) {
         MOV     to, at.yx
+        RET
+    }
+    function @told(void)(sampler2D inparm s, vec4 inparm at, int inparm class, float inparm part,
+                         int inparm operation, vec4 outparm texel) {
+        MUL     texel, at, 0.0
+        CONVERT texel.x, class
+        ADD     texel.y, texel.y, part
+        CONVERT texel.z, operation
+        RET
+    }
+    function @toldWhole(void)(sampler2D inparm s, vec4 inparm at, int inparm class, int inparm part,
+                              int inparm operation, vec4 outparm texel) {
+        CONVERT texel.x, class
+        CONVERT texel.y, part
+        CONVERT texel.z, operation
+        RET
+    }
+    vec4[3] uniform table = {vec4(1.0, 2.0, 3.0, 4.0), vec4(-1.0, 0.0, 1.0, 9.0), vec4(0.5, 0.25, 8.0, 6.0)};
+    function @placed(void)(vec4 inparm x, vec4 outparm y) {
+        vec4 local each;
+        CONVERT i, x.y
+        AND_BITWISE i, i, 1
+        MUL     y, x, vec4(0.5, 1.0, 2.0, 4.0)
+        MOV     each, table[i.x]
+        MAD     y, y, 2.0, each
+        ADD     y, y, table[2]
         RET
     }
     function @asImage(void)(uvec4 inparm image, ivec2 inparm at, vec4 outparm texel) {
@@ -196,6 +223,30 @@ TEST_F(LinkPoints, PreferTheShadersOwnFunctionAndFailForOneThatNobodyHas) {
     }
 }
 
+TEST_F(LinkPoints, CopyConstantsAndFunctionsWhoseNamesTheShaderHasToo) {
+    const auto own = [](const std::string& mark) {
+        return "vec4 uniform weight" + mark +
+               " = vec4(7.0, 8.0, 9.0, 10.0);\nvec4[2] uniform table" + mark +
+               " = {vec4(5.0, 4.0, 3.0, 2.0), vec4(6.0, 5.0, 4.0, 3.0)};\nfunction @twice" + mark +
+               "(void)(vec4 inparm x) {\nMAD u, x, weight" + mark + ", table" + mark +
+               "[1]\nRET\n}";
+    };
+    const auto code = [](const std::string& mark, const std::string& placed,
+                         const std::string& total) {
+        return placed + "\nPARM @twice" + mark + ", [a]\nCALL @twice" + mark + "\nADD t, t, u\n" +
+               total + "\nADD t, t, u\nADD result, t.xy, t.zw";
+    };
+    const ShaderPtr expected = shaderWith(
+        code("Own", "PARM @placed, [a, t]\nCALL @placed", "PARM @total, [a, u]\nCALL @total"),
+        kFunctions + own("Own"));
+    for (const uint32_t level : {NUR_LEVEL_HIGH, NUR_LEVEL_HIGH_EXPANDED, NUR_LEVEL_MIDDLE}) {
+        const ShaderPtr shader =
+            shaderWith(code("", "EXTCALL t, placed, [a]", "EXTCALL u, total, [a]"), own(""));
+        ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_INTRINSICS}}, level), "");
+        EXPECT_EQ(differs(shader.get(), expected.get()), "") << level;
+    }
+}
+
 TEST_F(LinkPoints, SplitAnOutputIntoLayersAlsoAfterAnEarlyReturn) {
     const ShaderPtr shader = shaderWith(R"(
         MOV     result, a.xy
@@ -275,6 +326,55 @@ TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
         EXPECT_EQ(image->uniform->companionTag, 7u);
         EXPECT_EQ(differs(shader.get(), shaderWith("MOV result, 131080.0").get()),
                   "");  // twice 4 by 1
+    }
+}
+
+TEST_F(LinkPoints, TellAFunctionWhatWasRead) {
+    const std::string more =
+        "sampler_2d_shadow uniform layout(set=0 binding=1) seen;"
+        "sampler_2d_ms uniform layout(set=0 binding=1) samples;";
+    const struct {
+        std::string read, told;  // the kind of modifier, its value, and the operation
+        const char* function = "told";
+    } cases[] = {
+        {"TEXLD t, tex, a.xy", "0.0, 0.0, 0.0"},
+        {"TEXLD t, tex, a.xy, [bias, 3.0]", "1.0, 3.0, 0.0"},
+        {"TEXLD t, tex, a.xy, [lod, 4.0]", "2.0, 4.0, 0.0"},
+        {"TEXLD t, tex, a.xy, [dpdx, a.xy] [dpdy, a.zw]", "0.0, 0.0, 0.0"},
+        {"TEXLDPROJ t, tex, a.xyz", "0.0, 0.0, 1.0"},
+        {"TEXLDPROJ t, tex, a.xyz, [bias, 5.0]", "1.0, 5.0, 1.0"},
+        {"TEXLDPROJ t, tex, a.xyz, [lod, 6.0]", "2.0, 6.0, 1.0"},
+        {"TEXLD t, tex, a.xy, [gather_comp, 2]", "3.0, 2.0, 2.0", "toldWhole"},
+        {"TEXLD t, samples, ivec2(1, 2), [fetchms, 3]", "2.0, 3.0, 4.0", "toldWhole"},
+        {"TEXLD_U t, tex, ivec2(1, 2), [lod, 1]", "2.0, 1.0, 0.0", "toldWhole"},
+        {"TEXLDPCF t, seen, a.xyz", "0.0, 0.0, 5.0"},
+        {"TEXLDPCF t, seen, a.xyz, [bias, 2.0]", "1.0, 2.0, 5.0"},
+        {"TEXLDPCF t, seen, a.xyz, [lod, 1.0]", "2.0, 1.0, 5.0"},
+        {"TEXLDPCF t, seen, a.xyz, [gather_comp, 1] [gather_refZ, a.w]", "3.0, 1.0, 3.0",
+         "toldWhole"},
+    };
+    const auto expectTold = [&](const std::string& read, const std::string& told,
+                                const char* function, uint32_t level, uint32_t resOpType = 0) {
+        SCOPED_TRACE(testing::Message() << read << " at level " << level);
+        const std::string end = "\nMAD result, t.xy, vec2(100.0, 1.0), t.zz";
+        const ShaderPtr shader = shaderWith(read + end, more);
+        (*tzc::instsOf(shader->mainFunction).begin())->resOpType = resOpType;
+        TZC_LIB_LINK_POINT point = texelFetch(function, 1, TZC_TEXEL_FETCH_CALL, 0);
+        point.data.texelFetch.resOpMask = ~0u;
+        ASSERT_EQ(link(shader.get(), {point}, level), "");
+        EXPECT_EQ(differs(shader.get(), shaderWith("MOV t.xyz, vec3(" + told + ")" + end).get()),
+                  "");
+    };
+    for (const uint32_t level : {NUR_LEVEL_HIGH, NUR_LEVEL_MIDDLE}) {
+        for (const auto& [read, told, function] : cases) expectTold(read, told, function, level);
+    }
+    // A front end may say that it fetches. Where images are read by such instructions too, that is
+    // an operation of its own.
+    for (const char* told : {"2.0, 1.0, 0.0", "2.0, 1.0, 5.0"}) {
+        expectTold("TEXLD_U t, tex, ivec2(1, 2), [lod, 1]", told, "toldWhole", NUR_LEVEL_MIDDLE,
+                   NUR_RESOP_FETCH);
+        for (const uint32_t feature : {TZC_HW_TEXLD_U, TZC_HW_TEXLD_U_FETCH})
+            setChipFeature(chip_, feature, true);
     }
 }
 

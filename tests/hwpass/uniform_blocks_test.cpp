@@ -153,6 +153,107 @@ TEST(UniformBlocks, IndexesInOneRegisterAreNotOne) {
         EXPECT_EQ(Moved(text, {kAllMove + ":opt:1"}).difference(), "");
 }
 
+TEST(UniformBlocks, FloatsScaledInTheLoadHaveAnAddressForEachOffset) {
+    const std::string text = withMain(kHead, R"(
+        AND_BITWISE i, n, 1
+        CONVERT f, i
+        LDARR r, w, f
+        LDARR t, u, f
+        MAD r, r, 0.5, t
+        LDARR t, w[2], f
+        MAD r, r, 0.5, t
+        LDARR t, w, f
+        MAD r, r, 0.5, t.wzyx
+        ADD f, f, 1.0
+        LDARR t, u[1], f
+        MAD r, r, 0.5, t
+        LDARR t, w, f
+        MAD r, r, 0.5, t
+        LDARR t.x, table, f
+        MAD r, r, 0.5, t.x)");
+    for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}}) {
+        const Moved moved(text, {kAllMove + ":opt:2", flags,
+                                 chipWith({TZC_HW_UNIFORM_BLOCKS, TZC_HW_EXTENDED_INSTS})});
+        EXPECT_EQ(moved.difference(), "");
+    }
+}
+
+TEST(UniformBlocks, TheNumberOfAnElementBecomesPartOfTheOffset) {
+    const std::string text =
+        withMain("ES30:vertex\nlevel 8\nvec4 in a;\nvec4 out r;\nvec4[4] uniform u;", R"(
+        MOVA int temp(21), 2
+        LDARR r, u, int temp(21)
+        MOVA float temp(22), 3.0
+        LDARR vec4 temp(23), u, float temp(22)
+        MAD r, r, a, vec4 temp(23)
+        LDARR vec4 temp(23), u, 1
+        ADD r, r, vec4 temp(23))");
+    for (const char* opt : {":opt:0", ":opt:1"}) {
+        const Moved moved(text, {kAllMove + opt});
+        EXPECT_EQ(moved.difference(), "");
+        EXPECT_THAT(moved.insts(NUR_OP_MAD), testing::SizeIs(1)) << moved.dump();
+    }
+}
+
+TEST(UniformBlocks, AnElementInFrontOfTheOneThatAnIndexNamesIsRead) {
+    const std::string text = withMain(kHead, R"(
+        AND_BITWISE i, n, 1
+        MAX i, i, 1
+        SUB i, i, 1
+        LDARR r, u, i
+        AND_BITWISE i, n, 3
+        MAX i, i, 2
+        ADD i, i, -2
+        LDARR t, u[1], i
+        ADD r, r, t)");
+    for (const char* opt : {":opt:0", ":opt:1", ":opt:2"})
+        EXPECT_EQ(Moved(text, {kAllMove + opt}).difference(), "");
+}
+
+TEST(UniformBlocks, AtomicsKeepWhatWasWrittenForThem) {
+    const std::string text = withMain(R"(VK:compute
+        level 4
+        group_size 2 1 1
+        struct Data { uint[8] words; }
+        struct Data buffer layout(std430 set=0 binding=0) data;
+        uvec2 storage block_addr data_BaseAddr;
+        uvec3 in gl_LocalInvocationID;
+        uint uniform step;
+        uvec2 uniform pair;
+        uint[4] uniform places;
+        uint global at;
+        uint global before;)",
+                                      R"(
+        LDARR   at, places, gl_LocalInvocationID.x
+        ATOMADD before, data_BaseAddr.x, 8u, step
+        ATOMCMPXCHG before, data_BaseAddr.x, 16u, pair
+        ATOMMAX before, data_BaseAddr.x, 20u, pair.y
+        STORE   at, data_BaseAddr.x, 24u, step)");
+    for (const char* opt : {":opt:0", ":opt:1"})
+        EXPECT_EQ(Moved(text, {kAllMove + opt}).difference(), "");
+}
+
+TEST(UniformBlocks, WhatHasMovedEarlierKeepsItsPlace) {
+    const std::string text = withMain(kHead, R"(
+        AND_BITWISE i, n, 1
+        LDARR r, u, i
+        LDARR f, table, i
+        MAD r, r, f, w[2]
+        LDARR t, w, i
+        MAD r.xyz, r, three, t)");
+    for (const char* first : {"0xc", "0x11", "0x21"}) {
+        Moved moved(text, {std::string("-DUBO:heuristics:") + first});
+        const int32_t before = moved.symbol("u")->uniform->offset;
+        moved.compiler.options.dubo.heuristics = 1;
+        moved.move();
+        EXPECT_EQ(moved.difference(), "") << first;
+        for (const char* name : {"three", "u", "w"}) EXPECT_TRUE(moved.hasMoved(name)) << first;
+        if (moved.hasMoved("u") && before >= 0) {
+            EXPECT_EQ(moved.symbol("u")->uniform->offset, before) << first;
+        }
+    }
+}
+
 TEST(UniformBlocks, AnIndexMayBeSetInAnotherBlock) {
     const std::string text =
         withMain("ES30:vertex\nlevel 8\nint in n;\nvec4 out r;\nvec4[4] uniform u;", R"(
@@ -166,6 +267,34 @@ TEST(UniformBlocks, AnIndexMayBeSetInAnotherBlock) {
     moved.move();
     EXPECT_EQ(moved.difference(), "");
     EXPECT_EQ(moved.opcodes(), "AND_BITWISE MOV LABEL MAD LOAD MOV");
+
+    // By a float, and twice
+    Moved more(withMain("ES30:vertex\nlevel 8\nint in n;\nvec4 out r;\nvec4[4] uniform u;", R"(
+        AND_BITWISE int temp(20), n, 3
+        I2F float temp(24), int temp(20)
+        MOVA float temp(21).x, float temp(24)
+        LABEL next:
+        LDARR r, u, float temp(21)
+        LABEL last:
+        LDARR vec4 temp(23), u, float temp(21)
+        MAD r, r, 0.5, vec4 temp(23))"),
+               {"-DUBO:heuristics:0"});
+    more.insts(NUR_OP_MOVA)[0]->dest->symbol->storageClass = NUR_STORAGE_ADDR_REG;
+    more.compiler.options.dubo.heuristics = 1;
+    more.move();
+    EXPECT_EQ(more.difference(), "");
+}
+
+TEST(UniformBlocks, AnOperandMayNameItsIndexItself) {
+    const std::string text = withMain(
+        "ES30:vertex\nlevel 8\nivec2 in n;\nvec4 in a;\nvec4 out r;\nvec4[4] uniform u;\nvec4[4] "
+        "uniform w;",
+        R"(
+        AND_BITWISE ivec2 temp(20), n, 1
+        MAD r, a, u[temp(20).x], w[temp(20).y]
+        ADD r, r, u[temp(20).y].wzyx)");
+    for (const char* opt : {":opt:0", ":opt:1"})
+        EXPECT_EQ(Moved(text, {kAllMove + opt}).difference(), "");
 }
 
 TEST(UniformBlocks, TheHeuristicsChoose) {
@@ -177,9 +306,13 @@ TEST(UniformBlocks, TheHeuristicsChoose) {
     const struct {
         Blocks setup;
         const char* moved;
+        const char* client = "ES30";
     } cases[] = {
         {{""}, ""},
         {{kAllMove, 0, chipWith({})}, ""},
+        {{kAllMove + ":bs:0:as:9999999"}, ""},
+        {{kAllMove}, "", "ES11"},
+        {{kAllMove}, "", "VG"},
         {{"-DUBO:heuristics:0x11"}, "table "},
         {{"-DUBO:heuristics:0x21"}, "three u w "},
         {{"-DUBO:heuristics:0x31"}, ""},
@@ -189,14 +322,14 @@ TEST(UniformBlocks, TheHeuristicsChoose) {
         // Robust access has set registers aside for the addresses of the blocks.
         {{"-DUBO:const_reg_reservation:293", TZC_COMPILE_ROBUST_ACCESS}, "three "},
     };
-    for (const auto& [setup, expected] : cases) {
-        const Moved moved(text, setup);
+    for (const auto& [setup, expected, client] : cases) {
+        const Moved moved(client + text.substr(4), setup);
         std::string names;
         for (const char* name : {"three", "u", "w", "table"}) {
             if (moved.hasMoved(name)) names += name + std::string(" ");
         }
-        EXPECT_EQ(names, expected) << setup.options;
-        EXPECT_EQ(moved.difference(), "") << setup.options;
+        EXPECT_EQ(names, expected) << setup.options << client;
+        EXPECT_EQ(moved.difference(), "") << setup.options << client;
     }
 }
 
@@ -301,14 +434,22 @@ TEST(UniformBlocks, AKernelGetsItsOwn) {
 TEST(UniformBlocks, TracesTellEachStep) {
     const std::string text =
         withMain(kHead, "LDARR t, u, n\nLDARR r, w, n\nMAD r, t, r, w[1]\nMUL r, r, w[1]");
-    testing::internal::CaptureStdout();
-    const Moved moved(text, {kAllMove + ":trace:0x1fff"});
-    const std::string trace = testing::internal::GetCapturedStdout();
+    const auto traceOf = [&](const std::string& options) {
+        testing::internal::CaptureStdout();
+        const Moved moved(text, {kAllMove + options + ":trace:0x1fff"});
+        return testing::internal::GetCapturedStdout();
+    };
+    const std::string trace = traceOf("");
     for (const char* line :
          {"Default UBO starts for program", "global uniform item(id:1):", "DUBO byte size: 276",
           "All Default UBO Addresses:", "after identicals found out:", "stride 16",
           "use the mad:", "propagate as:", "CreateAUBO Output"}) {
         EXPECT_THAT(trace, testing::HasSubstr(line));
+    }
+    const std::string plain = traceOf(":opt:0");
+    for (const char* line : {"To be transformed instruction:", "MAD instruction:",
+                             "LOAD instruction:", "CreateDefaultUBO Output"}) {
+        EXPECT_THAT(plain, testing::HasSubstr(line));
     }
 }
 

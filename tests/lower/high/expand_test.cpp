@@ -182,6 +182,59 @@ TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
     EXPECT_EQ(findSymbol(shader.get(), "passed[1].q")->location, 4);
 }
 
+TEST(Expand, FindsEachMemberOfAUniformWithArraysOfStructs) {
+    const ShaderPtr shader = withLooseUniform(inMain(R"(
+        struct Leaf { vec2 p; float q; }
+        struct Tree { float height; struct Leaf[2] leaves; mat2 turn; vec4 tint; }
+        struct Tree[2] global stand_in;
+        float[6] out layout(location=0) o;
+        vec4[3] out layout(location=6) v;
+        uvec2 in flat layout(location=9) which;
+        uvec2 global index;)",
+                                                     R"(
+        AND_BITWISE index, which, 1u
+        MUL index, index, 8u
+        MOV o[0], float stand_in[0]
+        MOV o[1], float stand_in[4]
+        MOV o[2], float stand_in[12]
+        MOV o[3], float stand_in[index.x]
+        MOV o[4], float stand_in[2 + index.y]
+        MOV o[5], float stand_in[8]
+        MOV v[0], vec4 stand_in[7]
+        MOV v[1], vec4 stand_in[15]
+        MOV vec2 v[2].xy, vec2 stand_in[11]
+        MOV vec2 v[2].zw, vec2 stand_in[14].xxxy)"),
+                                              "trees");
+    expectSameWhenExpanded(shader.get());
+}
+
+TEST(Expand, StoresStructsAndMatricesThatLieInUniforms) {
+    const ShaderPtr shader = withLooseUniform(inMain(R"(
+        struct Pack { vec4[3] v; mat3 m; vec2 rest; }
+        struct Data { struct Pack[4] packs; mat3[2] more; }
+        struct Data buffer layout(std430 set=0 binding=0) data;
+        struct Pack[2] global stand_in;
+        mat3[2] uniform n;
+        struct Pack global any;
+        mat3 global m;
+        uvec2 in flat layout(location=0) which;
+        uint global k;
+        uvec2 global j;
+        vec4 out layout(location=0) result;)",
+                                                     R"(
+        AND_BITWISE k, which.x, 1u
+        MUL k, k, 3u
+        AND_BITWISE j, which, 1u
+        MUL j, j, 7u
+        STORE any, data, 0u, struct Pack stand_in[7]
+        STORE any, data, 112u, struct Pack stand_in[j.y]
+        STORE m, data{matrix 16}, 448u, mat3 n[k.x]
+        STORE m, data{matrix 16}, 496u, mat3 n[3]
+        MOV result, 1.0)"),
+                                              "packs");
+    expectSameWhenExpanded(shader.get());
+}
+
 // The chip has one type for an instruction, and would read the wrong bits.
 TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
     const struct {
@@ -198,6 +251,7 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"MAX w, a, i", "MAX .* vec4 and ivec4"},
         {"NOT_BITWISE w, a", "NOT_BITWISE .* vec4 and uint"},
         {"ADD m, n, m", "ADD .* mat3 and mat2"},
+        {"ADD m, m, o", "ADD .* mat3 and mat3X2"},
         {"ADD m, m, 1.0"},
         {"ADD m, m, v", "ADD .* mat3 and vec3"},
         {"MUL v, m, v"},
@@ -231,6 +285,7 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
             vec4 uniform u;
             mat3 global m;
             mat2 global n;
+            mat3X2 global o;
             vec3 global v;
             vec4 global w;
             ivec4 global k;)",
