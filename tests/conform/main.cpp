@@ -13,12 +13,12 @@
 #include "bed/budget.h"
 #include "bed/chip.h"
 #include "bed/results.h"
+#include "bed/traces.h"
 #include "conform/door.h"
 #include "conform/opencl/case.h"
 #include "hep_chips.h"
 #include "hep_test.h"
 #include "legacy.h"
-#include "pass/options/table.h"
 
 using namespace conform;
 namespace fs = std::filesystem;
@@ -145,16 +145,7 @@ Options readOptions(std::span<char*> arguments) {
 
 // Shaders between the passes, and what each pass finds, does and refuses
 void switchTracesOn() {
-    std::string passes;
-    for (const tzc::OptionName& pass : tzc::kOptionNames) {
-        for (const tzc::OptionField& field : tzc::optionKind(pass.kind).fields) {
-            if (field.key != std::string_view("trace:")) continue;
-            passes += pass.name;
-            if (passes.back() != ':') passes += ':';
-            passes += "trace:0xffffffff ";
-        }
-    }
-    setenv("TZC_OPTION", passes.c_str(), true);
+    setenv("TZC_OPTION", allTraces().c_str(), true);
     setenv("KD_OPTION", "-DUMP:SRC:FE:IR:CGV:LOG:HTP:UNIFORM:LIB", true);
     // Which no name asks for
     uint32_t* words = ztGetOptimizerOption();

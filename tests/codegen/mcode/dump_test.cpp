@@ -126,6 +126,14 @@ TEST_F(McDump, PrintsModifiersAndOperands) {
         {McInst(MC_OP_ADD).to(1).from(mcRegister(MC_SRC_SPECIAL, 1),
                                       mcRegister(MC_SRC_SPECIAL, 17, 0x55)),
          "add                         r1,      in_primitiveId, samplepos.y"},
+        {McInst(MC_OP_ADD).to(1).from(mcRegister(MC_SRC_SPECIAL, 2),
+                                      mcRegister(MC_SRC_SPECIAL, 18, 0)),
+         "add                         r1,      out_primitiveId, in_samplemask.x"},
+        {McInst(MC_OP_PACK)
+             .to(1)
+             .with([](auto& c) { c.word1 = 5; })
+             .from(mcTemp(2), mcTemp(3), mcTemp(4)),
+         "pack.ss5                    r1,      r2,      r3,      r4"},
         {McInst(MC_OP_BRANCH).when(MC_COND_LT).from(mcTemp(1, 0), mcInt(-1 & 0xFFFFF), mcUint(9)),
          "branch.lt                            r1.x,    1048575, 9"},
     };

@@ -76,6 +76,7 @@ TEST_F(McGen, TranslatesInstructions) {
          "storep.skpHp.denorm.f16 c9.x, 0, 0xBE00"},
         {"STORE bool_P2 r5, uint memory, 0u, bool_P2 true",
          "storep.skpHp.denorm.s8.xy c9.x, 0, 257"},
+        {"MUL r1, r2, half 1.5", "mul r1.x, r2.x, 1.500000"},
         // types that are only passed on
         {"MOV int64 r1, int64 r2", "mov.s32 r1.x, r2.x"},
         {"MOV uint64 r1, uint64 r2", "mov.u32 r1.x, r2.x"},
@@ -264,9 +265,25 @@ TEST_F(McGen, TranslatesVisionInstructions) {
          "img_load.zemi.u8 r1.{0, 15}, c40, r2.xy, 0"},
         {"VX_SCATTER uchar_P16 temp(1), uint r1, uchar_P16 r2, uchar_P16 r3, <ZemiModifier>0xF00",
          "vx_scatter.es 0.srcbin0.u8.{0, 15} r1.x, r2, r3"},
+        // offsets in two registers, whose type is not the data's
+        {"VX_SCATTER_B ushort_P8 temp(1), uint r1, uint r4, uint r5, ushort_P8 r3, "
+         "<ZemiModifier>0x30700",
+         "vx_scatter.es 3.srcbin0.u16.{0, 7} r1.x, r4-5.x, r3"},
+        {"VX_ATOMIC_S ushort_P8 r1, uint r2, uint r3, short_P8 r4, <ZemiModifier>0x50700",
+         "vx_atomic_s.es 5.srcbin0.s16 r1.{0, 7}, r2.x, r3.x, r4"},
+        {"VX_ATOMIC_S_B ushort_P8 r1, uint r2, uint r4, uint r5, short_P8 r3, "
+         "<ZemiModifier>0x50700",
+         "vx_atomic_s.es 5.srcbin0.s16 r1.{0, 7}, r2.x, r4-5.x, r3"},
         {"VX_CLAMP uchar_P16 r1, uchar_P16 r2, uchar 5, uchar 7", "error 1"},
+        // the last bin before the first
+        {"VX_CLAMP uchar_P16 r1, uchar_P16 r2, uchar 5, uchar 7, <ZemiModifier>0x1000", "error 1"},
     };
     for (const auto& [inst, text] : rows) EXPECT_EQ(translate(inst), text) << inst;
+
+    setChipFeature(chip_, TZC_HW_MEMORY_DEST, true);
+    EXPECT_EQ(translate("VX_SCATTER uchar_P16 r9, uint r1, uchar_P16 r2, uchar_P16 5, "
+                        "<ZemiModifier>0xF00"),
+              "vx_scatter.es 0.srcbin0.u8 r9.{0, 15}, r1.x, r2, 0x505");
 }
 
 TEST_F(McGen, WaitsAtBarriersOnlyForGroupsThatDoNotRunInStep) {

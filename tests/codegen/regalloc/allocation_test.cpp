@@ -19,12 +19,16 @@ std::string vertexShader(const std::string& declarations, const std::string& cod
            declarations + "\nfunction @main(void)() {\n" + code + "\nRET\n}\n";
 }
 
-// With every number of registers that is enough; returns the least.
+// With every number of registers that is enough, and every second time with all that the allocator
+// can say of it; returns the least.
 uint32_t expectRightWithAnyBudget(const std::string& text, const TZC_HW_CONFIG& chip = useChip()) {
     const Behaviour before = behaviourOf(readShader(text).get());
     uint32_t least = 0;
     for (uint32_t regs = 20; regs; --regs) {
-        const Allocated allocated(text, "-RA:regs:" + std::to_string(regs), chip);
+        hepTestCaptureConsole();
+        const Allocated allocated(
+            text, "-RA:regs:" + std::to_string(regs) + (regs % 2 ? "" : ":trace:0x3f"), chip);
+        hepTestTakeConsole();
         if (allocated.err == TZC_ERR_NO_REGISTER || allocated.err == TZC_ERR_REGISTERS_SHORT) break;
         EXPECT_EQ(allocated.complaint, "") << regs;
         EXPECT_EQ(difference(before, allocated.shader.get()), "") << regs;

@@ -120,13 +120,22 @@ TEST(Schedule, TracesItsBubblesAndSteps) {
     const char* code = "TEXLD a, tex, v.xy\nMUL b, a, a\nADD c, a, v\nADD a, b, c\nMOV d, v";
     orderOf(code, ":trace:0x3ff:reg_count:20");
     orderOf(code, ":trace:0x3ff:algorithm:0");
+    for (const char* options : {":as:1000000", ":af:1000000", ":ab:100", ":bandwidth_only:on"})
+        orderOf(code, std::string(":trace:0x3ff") + options);
+    orderOf("TEXLD a, tex, v.xy\nVX_ABSDIFF e, a, d", ":trace:0x3ff");
+    orderOf(
+        "IMG_STORE b, picture, v.xy, a\nIMG_LOAD c, picture, v.xy\nATOMADD a.x, data, 0u, 1u\n"
+        "STORE b, data, 0u, c\nLOAD d, data, 16u",
+        ":trace:0x3ff");
     const std::string trace = hepTestTakeConsole();
     // 9 threads of 14 registers fit, and the other 8 cover 32 of the 384 cycles.
     for (const char* line :
          {"register count: 14\n", "texld dep bubble: 11\n",
           "conflict type:  TEX_SET_TO_SRC0_XYZW_SRC1_XYZW bubble: 11",
           "after merge detour:", "after merge branch:", "'s bubble sum: ",
-          "after FW_PreferAntiBubble:", "output cfg of function main: scheduled"}) {
+          "after FW_PreferAntiBubble:", "output cfg of function main: scheduled", "skips shader(",
+          "skips function(", "skips BB(", "because the bandwidth ratio is not met",
+          "because it contains VX instructions", " MEM", " IMAGE", " ATOM"}) {
         EXPECT_THAT(trace, HasSubstr(line));
     }
 }
