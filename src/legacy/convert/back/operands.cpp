@@ -352,7 +352,8 @@ sl::Source BackWriter::inConstant(const NUR_Operand* operand) {
 sl::Source BackWriter::_tzcConvBack_AddSource(const NUR_Operand* operand,
                                               const NUR_Operand* index) {
     if (!operand || !isDefined(operand)) return {};
-    if (operand->modifier & NUR_SRCMOD_X3) refuse();
+    if (operand->modifier & NUR_SRCMOD_X3 || (operand->leftShift && !namesSymbol(operand->kind)))
+        refuse();
     switch (operand->kind) {
         case NUR_OPND_IMMEDIATE: {
             if (!isBuiltinType(operand->typeId)) check(ztSTATUS_UNBOUND_REFERENCE);
