@@ -588,6 +588,22 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             int a = table[given.x & 3];
             if (a > 2) a += change(given.y);
             result = ivec4(a);
+        })",
+        // Of the first line of the inner loop, only v.x and v.w are left, and v.y was to have the
+        // old
+        // v.w.
+        R"(int last(ivec4 v) {
+            for (int i = 0; i < 3; i++) {
+                int n = 1;
+                do {
+                    v = v.zwzz;
+                    v.zx = findLSB(v).xy;
+                } while (n-- > 0);
+            }
+            return v.y;
+        }
+        void main() {
+            result = given * last(given);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

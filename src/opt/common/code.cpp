@@ -144,7 +144,10 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     const NUR_Symbol* variable = underlyingSymbol(inst->dest);
     const NUR_Symbol* original = variable ? history->names.originalOf(variable) : nullptr;
     if (original == variable || lost.part.symbol) return;
-    lost.firstReg += original->firstVirReg - variable->firstVirReg;
+    const uint32_t first = variable->firstVirReg, shift = original->firstVirReg - first;
+    // What it has had from itself, too: the instruction may give that another value.
+    if (first <= lost.copiedReg && lost.copiedReg < variable->endVirReg) lost.copiedReg += shift;
+    lost.firstReg += shift;
     add(lost);
 }
 
