@@ -144,6 +144,11 @@ TEST_F(Libraries, KeepNothingOfAFailure) {
     EXPECT_EQ(loadBuiltins(), ztSTATUS_INVALID_DATA);
     EXPECT_EQ(loadIntrinsics(), TZC_ERR_INVALID_DATA);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "Compiler Error:\nthe log\n");
+    // No failure, but no library either
+    answer = static_cast<ztSTATUS>(7);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(loadBuiltins(), ztSTATUS_LIBRARY_UNAVAILABLE);
+    testing::internal::GetCapturedStdout();
     EXPECT_TRUE(fs::is_empty(directory_));
     answer = ztSTATUS_OK;
     EXPECT_EQ(compilesOfNextProcess(), 2);
@@ -177,6 +182,11 @@ TEST_F(Libraries, NeedAFrontEndOrAFile) {
     ztSetGLSLCompiler(nullptr);
     ztSetCLCompiler(nullptr);
     EXPECT_EQ(CompiledStage(shader.get(), {.chip = chip_}).status, ztSTATUS_LIBRARY_UNAVAILABLE);
+    ztSetGLSLCompiler(compileLittle);
+    answer = static_cast<ztSTATUS>(7);  // no failure, but no library either
+    EXPECT_NE(CompiledStage(shader.get(), {.chip = chip_}).status, ztSTATUS_OK);
+    ztSetGLSLCompiler(nullptr);
+    answer = ztSTATUS_OK;
     EXPECT_EQ(loadBuiltins(), ztSTATUS_LIBRARY_UNAVAILABLE);
     EXPECT_EQ(ztCompileTexFormatConvertLibrary(), ztSTATUS_INVALID_ADDRESS);
     EXPECT_EQ(ztLoadCLPatchLibrary(nullptr, 0), ztSTATUS_INVALID_ADDRESS);
@@ -204,6 +214,28 @@ TEST_F(Libraries, UseFilesAsTheOptionSays) {
     setenv("KEX_LIB_SHADER_DIR", (directory_ / "chosen").c_str(), true);
     EXPECT_EQ(compilesOfNextProcess(), 1);
     EXPECT_TRUE(fs::exists(directory_ / "chosen/kex_zt_img_builtin.lib"));
+}
+
+TEST_F(Libraries, TellWhatTheyDoWhereDumpsAreWanted) {
+    const OptionWord verbose(ztOPTION_DUMP_CODEGEN_VERBOSE, 1);
+    const auto loadAll = [&] {
+        forgetLibraries();
+        TZC_PMP pool;
+        EXPECT_EQ(tzcPMP_Intialize(&pool, nullptr, 512, 8, TZC_PMP_POOLED), TZC_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(loadBuiltins(), ztSTATUS_OK);
+        NUR_Shader* library = nullptr;
+        EXPECT_EQ(tzcGetNurIntrinsicLib(&chip_, &pool.mm, false, true, true, &library), TZC_OK);
+        const std::string text = hepTestTakeConsole();
+        (void)tzcPMP_Finalize(&pool);
+        return text;
+    };
+    EXPECT_THAT(loadAll(), AllOf(HasSubstr("Successfully write the library shader file"),
+                                 HasSubstr("NUR library shader IR.")));
+    EXPECT_THAT(loadAll(), HasSubstr("Successfully read library shader file"));
+    setenv("TMPDIR", (directory_ / "none").c_str(), true);
+    EXPECT_THAT(loadAll(), AllOf(HasSubstr("ztSHADER_WriteBuiltinLibToFile Error:"),
+                                 HasSubstr("ztSHADER_WriteNurLibToFile Error:")));
 }
 
 TEST_F(Libraries, AreCompiledAnewWhenTheirFileIsCutOrDamaged) {

@@ -58,6 +58,12 @@ TEST(DeadCode, Jumps) {
              "function @f(void)() {\nJMP z\nLABEL x:\nADD s, s, 1.0\nRET\nLABEL y:\nADD t, t, "
              "t\nJMP x\nLABEL z:\nADD s, s, 2.0\nJMP y\n}"},
         });
+    // A loop without effect is all that the function ends with.
+    const ShaderPtr shader = smallShader("MOV s, a; CALL @f; MOV o, s",
+                                         "function @f(void)() {\nADD s, s, 1.0\nMOV k.x, 0\nLABEL "
+                                         "x:\nADD k.x, k.x, 1\nJMPC.lt x, k.x, 9\n}");
+    EXPECT_EQ(judge(shader.get(), {kPass}), "");
+    EXPECT_EQ(codeOf(shader.get(), "f"), "ADD s, s, 1.0; LABEL x:");
     expectRewrites({{kPass}, "-DCE:opts:0"},
                    {{branch, "JMPC.lt x, i.x, 0; JMP y; LABEL x:; LABEL y:; MOV o, a"}});
     // nothing reaches the end

@@ -50,6 +50,17 @@ TEST(LongParameters, GoThroughMemory) {
     }
 }
 
+TEST(LongParameters, AFloatMayBeTheIndex) {
+    std::string function = callee(70), code = call(70, "a", "o");
+    const std::string whole = "int inparm at", read = "AND_BITWISE temp(50).x, i.x, 31";
+    function.replace(function.find(whole), whole.size(), "float inparm at");
+    code.replace(code.find(read), read.size(),
+                 "AND_BITWISE k.x, i.x, 31; I2F float temp(50).x, k.x");
+    const ShaderPtr shader = smallShader(code, function);
+    EXPECT_EQ(judge(shader.get(), {kPass}), "");
+    EXPECT_THAT(codeOf(shader.get(), "f"), AllOf(HasSubstr("LOAD_S"), Not(HasSubstr("LDARR"))));
+}
+
 TEST(LongParameters, ShortOrWrittenOnesStay) {
     expectRewrites(
         {kPass},
@@ -62,6 +73,8 @@ TEST(LongParameters, ShortOrWrittenOnesStay) {
             {"MOV temp(103), a; CMOV.lt temp(103), a, b, b;" + call(70, "a", "o"),
              Rewrite::kUnchanged, callee(70)},
         });
+    expectRewrites({{kPass}, "-PAOPT:on:bs:1"},
+                   {{call(70, "a", "o"), Rewrite::kUnchanged, callee(70)}});
 }
 
 TEST(LongParameters, CopiedOnesStay) {

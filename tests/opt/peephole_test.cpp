@@ -72,6 +72,7 @@ TEST(Peephole, ProductsAndRoots) {
                        {"MUL k, i, i; SUB oi, i, k"},
                        {"MULSAT k, i, 3; SUBSAT oi, i, k"},
                        {"MUL t, a, b; ADD o, t, u; MOV p, t"},
+                       {"MUL p, a, b; ADD o, p, u"},
                        {"MUL t, a, b; ADD o, t, t"},
                        {"MUL t.sat, a, b; ADD o, t, u"},
                        {"MOV s, a; MUL t, s, b; MOV s.y, u; ADD o, t, s"},
@@ -117,6 +118,20 @@ TEST(Peephole, Trees) {
         });
 }
 
+TEST(Peephole, TellsHowATreeIsRewritten) {
+    const ShaderPtr shader = smallShader(
+        "MUL t.x, a, 2.0; MUL t.y, a, 0.5; MAD o.xy, t, 4.0, b; ADD s.x, a.x, a.y; ADD p.w, s.x, "
+        "a.z; ADD s.y, a.x, a.y; ADD s.z, b.x, b.y; ADD o.zw, s.yz, a.z");
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(judge(shader.get(), {{kPass}, "-PH:on:opts:0:trace:0xfffff"}), "");
+    const std::string text = testing::internal::GetCapturedStdout();
+    for (const char* line : {"PH tree:", "Node id: 1, channel: 0", "ph result inst:\nopcode: DP3",
+                             "operand number: 0, swizzle: x", "float32 const values: 8.000000",
+                             "float32 const values: 2.000000"}) {
+        EXPECT_THAT(text, testing::HasSubstr(line));
+    }
+}
+
 TEST(Peephole, Addresses) {
     const std::string index = "AND_BITWISE m.y, n.x, 3u; ";
     expectRewrites(
@@ -130,6 +145,7 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE m.y, n.x, 1u; MUL q.x, m.y, 128u; LOAD on.x, $, q.x",
              "AND_BITWISE m.y, n.x, 1u; LOAD on.x, $, m.ls7.y"},
             {index + "MUL q.x, m.y, 12u; LOAD on.x, $, q.x"},
+            {index + "LSHIFT q.x, m.y, 2; LOAD on.rtz.x, $, q.x"},
             {"AND_BITWISE m.y, n.x, 0u; MAD q.x, m.y, 256u, $; LOAD on, q.x, 0u"},
             {index + "LSHIFT ushort q.x, m.y, 2; LOAD on.x, $, q.x"},
             {"AND_BITWISE m.y, n.x, 0u; MUL q.x, m.y, 4u.neg; LOAD on.x, $, q.x"},

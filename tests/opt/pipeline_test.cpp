@@ -91,6 +91,9 @@ TEST(OptimiserPipeline, PassesLeaveOutWhatOptionsTellThemTo) {
         {"CPF", TZC_PASS(TZC_CPF), "ADD o, 1.0, 2.0"},
         {"PH", TZC_PASS(TZC_PH), "MUL t, a, b; ADD o, t, u", ":bs:1", ":bf:0"},
         {"LCSE", TZC_PASS(TZC_LCSE), "ADD o, a, b; ADD p, a, b", ":bs:1", ":bf:0"},
+        {"LOOP", TZC_PASS(TZC_LOOP),
+         "MOV k.x, 0; MOV s, a; LABEL x:; MUL t, a, b; ADD s, s, t; ADD k.x, k.x, 1; JMPC.lt x, "
+         "k.x, 4; MOV o, s"},
     };
     for (const auto& [name, pass, code, noShader, noFunction] : rows) {
         const auto changes = [&](const char* window) {
@@ -117,7 +120,7 @@ TEST(OptimiserPipeline, EveryPassTellsWhatItDoes) {
     const ShaderPtr shader = smallShader(
         "MOV temp(40), a; CALL @f; MOV t, s; MUL v, t, b; ADD o, v, u; ADD oi, i, 0;"
         "STARR arr, 0, b; STARR arr, 1, a; AND_BITWISE l.x, i.x, 1; LDARR p, vec4 arr, l.x;"
-        "LABEL end:; ADD m, n, n",
+        "LABEL end:; ADD m, n, n; JMPC.lt late, i.x, 0; STORE q, $, 0u, n; LABEL late:",
         "function @f(void)(vec4 inparm x ==> temp(40)) {\nADD s, x, 1.0\nRET\n}", NUR_LEVEL_MIDDLE);
     shader->id = 1;
     constexpr std::pair<const char*, const char*> kRows[] = {

@@ -69,6 +69,7 @@ TEST_F(Conversion, EveryKindOfLoadIsConvertedAndSwizzled) {
         expect({"R8"}, kSame, stored);
         expect({"R8"}, {3, 0, 0, 0}, {1, 1, 1, 1});
         expect({}, {4, 0, 0, 0}, {});
+        expect({}, {5, 0, 0, 0}, {1, 1, 1, 1});
         std::string blue = load.text();
         blue.replace(blue.find("int(0)"), 6, "int(2)");
         expect({}, {2, 0, 0, 0}, colorOf(parseLegacy(blue).get(), kInput));
@@ -80,6 +81,11 @@ TEST_F(Conversion, TheResultOfAComparisonIsNoTexel) {
                              "TEXGATHER int(0), v.w\nTEXLDPCF t1, tex[1], v.xy"}) {
         const std::string text = Load{"sampler2DShadow", code}.text();
         const auto shader = patched(text, converting({"R32F"}));
+        // That of a gather is a result for each texel.
+        if (text.find("TEXGATHER") != text.npos) {
+            EXPECT_EQ(dumpCode(patched(text, converting({}, {3, 2, 1, 0})).get()),
+                      dumpCode(parseLegacy(text).get()));
+        }
         for (float reference = 0; reference < 1; reference += 0.125f) {
             const EvalInput input = {.values = {{"v", wordsOf({1.3f, 0.7f, 1.2f, reference})}}};
             EXPECT_EQ(colorOf(shader.get(), input), colorOf(parseLegacy(text).get(), input))
@@ -238,6 +244,33 @@ TEST_F(Conversion, ColorsAreSplitIntoTheBytesOfHalves) {
             }
         EXPECT_EQ(runsOnChip(shader.get(), kInput), "");
     }
+}
+
+TEST_F(Conversion, LayersOfAColorTakeLocationsThatAreFree) {
+    const std::string text =
+        "fragment\nattribute float4 v\noutput float4 color = t1 location(0)\noutput float4 other = "
+        "t9 location(3)\noutput float4 more = t8 location(2)\nMOV t1, v\nMOV t9, v\nMOV t8, v";
+    const ztFORMAT_INFO format = {.name = kHalves, .layers = 2};
+    DirectiveList list;
+    ASSERT_EQ(ztCreateOutputConversionDirective(0, &format, 0, false, &list.head), ztSTATUS_OK);
+    // The payload serves for shader after shader.
+    for (int twice = 0; twice < 2; ++twice) {
+        const LegacyShaderPtr shader = parseLegacy(text);
+        ASSERT_EQ(ztSHADER_DynamicPatch(shader.get(), list.head), ztSTATUS_OK);
+        int32_t locations[ztPATCH_MAX_LAYERS];
+        uint32_t layers;
+        ASSERT_EQ(ztQueryOutputConversionDirective(list.head, 0, locations, &layers), ztSTATUS_OK);
+        EXPECT_THAT(std::span(locations, layers), testing::ElementsAre(0, 4));
+        EXPECT_EQ(shader->outputCount, 4u);
+        EXPECT_EQ(runsOnChip(shader.get(), kInput), "");
+    }
+}
+
+TEST_F(Conversion, OtherStagesAreLeftAlone) {
+    const std::string text =
+        "vertex\nattribute float4 v\nuniform sampler2D tex[2]\noutput float4 "
+        "gl_Position = t1\nTEXLOD tex[1], 0.0\nTEXLD t1, tex[1], v.xy";
+    EXPECT_EQ(dumpCode(patched(text, converting({"R8"})).get()), dumpCode(parseLegacy(text).get()));
 }
 
 // ---------------------------------------------------------------- comparisons

@@ -93,6 +93,30 @@ TEST_F(Directive, AColorWithoutAlphaTakesFactorsButIsNotPremultiplied) {
     EXPECT_EQ(dumpCode(patched(text, premultiply).get()), dumpCode(parseLegacy(text).get()));
 }
 
+TEST_F(Directive, AColorOfIntegersTakesWholeFactors) {
+    const auto factor = [](ztSHADER*, List list) {
+        const float factors[] = {2.75f, -1, 1e10f, 3};
+        return ztCreateColorFactoringDirective(0, 4, factors, true, list);
+    };
+    const auto shader =
+        patched("fragment\nuniform int4 v\noutput int4 color = i1 location(0)\nMOV i1, v", factor);
+    const EvalInput input = {.values = {{"v", {5, 6, 7, 0xfffffff8}}}};
+    const EvalResult result = run(shader.get(), input);
+    for (uint32_t i = 0; const int32_t expected : {10, -6, 0, -24})
+        EXPECT_EQ(result.outputs.at("color")[i++].asInt(), expected);
+    EXPECT_EQ(runsOnChip(shader.get(), input), "");
+}
+
+TEST_F(Directive, AColorThatIsNotThereChangesNothing) {
+    const std::string text = kColorHead + "MOV t1, v";
+    const auto shader = patched(text, [](ztSHADER*, List list) {
+        return std::min({ztCreateColorFactoringDirective(3, 4, kFactors.data(), true, list),
+                         ztCreateAlphaBlendingDirective(3, true, list),
+                         ztCreateAlphaBlendDirective(3, list)});
+    });
+    EXPECT_EQ(dumpCode(shader.get()), dumpCode(parseLegacy(text).get()));
+}
+
 TEST_F(Directive, BlackIsKilled) {
     for (const std::string& text : shapesOfMain(kOldColorHead)) {
         const auto shader =
@@ -140,6 +164,21 @@ TEST_F(Directive, AWriteOfAlphaAloneGoesUnlessSomethingReadsIt) {
     EXPECT_EQ(vectorOf(result, "other")[3], 2);
     EXPECT_THAT(colorOf(patched(text + "MUL t3, t1, t1.w\nMOV t1.xyz, t3", remove).get(), onWay(0)),
                 isNear({0.5f, 1, 1.5f, 2}));
+
+    const std::string old = kOldColorHead + "MOV t1, v\nMOV t1.w, 2.0\n";
+    EXPECT_EQ(run(patched(old, remove).get(), onWay(0)).outputs.begin()->second[3].asFloat(),
+              0.375f);
+    const std::string indexed =
+        "fragment\nattribute float4 v\nuniform int which\noutput float4 color[2] = t1 "
+        "location(0)\nMOV t1, v\nMOV t2, v\nMOV i3.x, which.x\nMOV t1.w, 2.0\nMOV t4, "
+        "t1[i3.x]\nMOV t2.xyz, t4.w";
+    for (const uint32_t which : {0, 1}) {
+        const EvalInput input = {
+            .values = {{"v", wordsOf({0.25f, 0.5f, 0.75f, 0.375f})}, {"which", {which}}}};
+        EXPECT_EQ(difference(run(parseLegacy(indexed).get(), input),
+                             run(patched(indexed, remove).get(), input)),
+                  "");
+    }
 }
 
 // The load of the patched shader at v equals that of the plain one at the changed coordinate.
@@ -293,6 +332,33 @@ TEST_F(Directive, WorkItemsOfARectangleAreCountedInOneRow) {
             if (word.isStored) words.push_back(word.bits);
         EXPECT_EQ(words,
                   (limit == 24 ? std::vector<uint32_t>{23, 0, 11, 0} : std::vector<uint32_t>{}));
+    }
+}
+
+// Items beyond the last one are kept from storing.
+TEST_F(Directive, AKernelThatAsksForNoIdIsCutToo) {
+    LegacyShaderPtr shader = parseLegacy(R"(kernels args(1)
+        uniform uint2 items
+        uniform uint2 groups
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            MOV u1, 7
+            STORE u1, u8.x, 0
+            RET
+        })");
+    ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+    const auto linearize = [](ztSHADER* shader, List list) {
+        return ztCreateGlobalWorkSizeDirective(uniformNamed(shader, "items"),
+                                               uniformNamed(shader, "groups"), true, list);
+    };
+    ASSERT_EQ(applyTo(shader.get(), linearize), ztSTATUS_OK);
+    for (const uint32_t limit : {24, 23}) {
+        EvalResult result = run(shader.get(), {.values = {{"items", {10, limit}},
+                                                          {"groups", {5, 0}},
+                                                          {"#global_id", {3, 2, 0, 0}},
+                                                          {"gl_GlobalInvocationID", {3, 2, 0, 0}}},
+                                               .memory = {{"data", {9, 9, 9, 9}}}});
+        EXPECT_EQ(std::ranges::count_if(result.memory["data"], &EvalWord::isStored),
+                  limit == 24 ? 4 : 0);
     }
 }
 

@@ -1,6 +1,7 @@
 // Library functions in a legacy shader: the copy, the arguments that the linker adds, and the
 // inputs that are fetched by such functions. The library is written here, with functions that show
 // what they were given.
+#include "bed/option_word.h"
 #include "patching.h"
 
 using namespace patching;
@@ -97,6 +98,20 @@ const std::string kCallsTwo = kColorHead + R"(
     GET_SAMPLER_IDX i5.x, tex
     CALL second
     ADD t1, t6, t7)";
+
+TEST_F(Link, ShadersAreShownAfterEachStepWhereDumpsAreWanted) {
+    const OptionWord verbose(ztOPTION_DUMP_CODEGEN_VERBOSE, 1), library(ztOPTION_DUMP_LIBRARY, 1);
+    hepTestCaptureConsole();
+    const LegacyShaderPtr shader = linked(declared(kCallsTwo));
+    EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), nullptr), ztSTATUS_OK);
+    EXPECT_EQ(link(shader.get()), ztSTATUS_OK);
+    const std::string text = hepTestTakeConsole();
+    for (const char* title :
+         {"Library Shader", "Shader after LinkBuiltinLibs ", "after LinkBuiltinLibs: No Change",
+          "Before Dynamic Patche (recompile) Shader", "Dynamic Patched (recompiled) Shader"}) {
+        EXPECT_THAT(text, testing::HasSubstr(title));
+    }
+}
 
 TEST_F(Link, FunctionsShareTheirCalleeAndUniformInOneRunAndInTwo) {
     const EvalInput input = {

@@ -57,6 +57,7 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
         {"MUL t, s, b; CALL @f", "MUL", false},
         {"JMPC.gt skip, s.x, 0.5; MUL t, a, b; LABEL skip:; ADD s, s, 0.25", "MUL", false},
         {"JMPC.gt done, s.x, 0.5; MUL t, a, b; ADD s, s, 0.25", "MUL", false},
+        {"CALL @f; MUL v, a, b; LABEL next:; ADD s, s, v", "MUL", true},
         {"LOAD m, $, 16u; ADD q, m, 1u; STORE q, $, 16u, q", "LOAD", false},
         {"BARRIER; LOAD m, $, 16u; MOV on, m", "LOAD", false},
         {"LOAD m, $, 16u; JMPC.eq done, m.x, 0u", "LOAD", false},
@@ -407,17 +408,29 @@ TEST(Loops, AnalysesAreNotBuiltAgainForEachFunction) {
 }
 
 TEST(Loops, TracesTellEveryStep) {
-    const ShaderPtr shader = smallShader(fourRounds("MUL t, a, b; ADD s, s, t"));
-    shader->id = 1;
-    Compiler compiler(shader.get(), useChip(), 0, "-LOOP:trace:0x3fff");
-    hepTestCaptureConsole();
-    EXPECT_EQ(compiler.run(TZC_PASS(TZC_LOOP)), "");
-    const std::string text = hepTestTakeConsole();
+    const auto traceOf = [](const std::string& code) {
+        const ShaderPtr shader = smallShader(code);
+        shader->id = 1;
+        Compiler compiler(shader.get(), useChip(), 0, "-LOOP:trace:0x3fff");
+        hepTestCaptureConsole();
+        EXPECT_EQ(compiler.run(TZC_PASS(TZC_LOOP)), "");
+        return hepTestTakeConsole();
+    };
+    const std::string text = traceOf(fourRounds("MUL t, a, b; ADD s, s, t"));
     for (const char* line : {"Loop optimizations start for shader(1)",
                              "back bone bb ids: ", "new generated preHead:", "upbound:", "int 4",
                              "lowbound:", "full loop unrolling output:"}) {
         EXPECT_THAT(text, testing::HasSubstr(line));
     }
+    const std::string byFloats = traceOf(
+        "MOV t.x, 0.5; MOV s, a; LABEL top:; ADD s, s, b; ADD t.x, t.x, 1.0; JMPC.lt top, t.x, "
+        "4.0; MOV o, s");
+    EXPECT_THAT(byFloats, testing::HasSubstr("float 4.000000\n"));
+    EXPECT_THAT(byFloats, testing::HasSubstr("\n0.500000\n"));
+    const std::string fromVariable = traceOf(
+        "MOV k.x, i.x; MOV s, a; LABEL top:; ADD s, s, b; ADD k.x, k.x, 1; JMPC.lt top, k.x, 4; "
+        "MOV o, s");
+    EXPECT_THAT(fromVariable, testing::HasSubstr("lowbound:"));
 }
 
 // Counted loops in, beside and behind each other. They share counters and registers, which are read
