@@ -9,12 +9,14 @@
 #include "bed/legacy/random.h"
 #include "bed/nur/checker.h"
 #include "bed/nur/text/shader_text.h"
+#include "bed/option_word.h"
 #include "bed/program/stage.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "legacy/convert/converted.h"
 #include "legacy/convert/idioms.h"
 #include "legacy/convert/types.h"
+#include "legacy/shader/operand.h"
 #include "legacy/shader/views.h"
 #include "nur/code/questions.h"
 #include "nur/type/table.h"
@@ -109,29 +111,33 @@ TEST(ConvertToNur, FormsThatNoFrontEndHereWritesComputeTheSame) {
     checkIdioms(kComputeHead, kOddMemoryIdioms);
 }
 
-// Main may still name what a function declares.
+// Main may still name what a function declares, and two of its blocks may use one name.
 TEST(ConvertToNur, VariablesOfAFunctionAreArraysToo) {
     useChip("full");
     for (const std::string other : {"color", "t21"}) {
         const LegacyShaderPtr shader = parseLegacy(kHead + R"(
             variable float4 own[2] = t20
+            variable float4 own[2] = t22
             MOV t10, color
             CALL f
             ADD t1, t11, )" + other + R"(
             function f(in t10, out t11) {
                 MOV t20, t10
                 MOV t21, table[0]
-                AND_BITWISE i3.x, numbers.x, 1
-                MOV t11, t20[i3.x]
+                MOV t22, table[1]
+                MOV t23, t10
+                AND_BITWISE i3.xy, numbers, 1
+                ADD t11, t20[i3.x], t22[i3.y]
                 RET
             })");
         const EvalInput input = legacyInput(shader.get());
         const EvalResult expected = evaluate(shader.get(), input);
         ztFUNCTION* f = shader->functions[0];
         void* list;
-        ASSERT_EQ(ztoOS_Allocate(nullptr, sizeof(ztVARIABLE*), &list), ztSTATUS_OK);
+        ASSERT_EQ(ztoOS_Allocate(nullptr, 2 * sizeof(ztVARIABLE*), &list), ztSTATUS_OK);
         f->localVariables = static_cast<ztVARIABLE**>(list);
-        f->localVariables[f->localVariableCount++] = shader->variables[--shader->variableCount];
+        while (f->localVariableCount < 2)
+            f->localVariables[f->localVariableCount++] = shader->variables[--shader->variableCount];
         const Converted converted(shader.get());
         ASSERT_EQ(converted.status, ztSTATUS_OK);
         EXPECT_THAT(checkShader(converted.nur), testing::IsEmpty());
@@ -145,17 +151,78 @@ TEST(ConvertToNur, PassesOnWhatTheCodeDoesNotShow) {
     useChip("full");
     const LegacyShaderPtr shader = parseLegacy(kHead + R"(
         variable struct v { float4 a  float2 b } = t10
+        variable uint place flags(0x100) = t12
+        variable uint places[2] flags(0x300) = t13
+        MOV u12.x, 1u
+        MOV u13.x, u12.x
+        MOV u14.x, u13.x
         MOV t10, color
         MOV t11, table[0]
         NOP table[0]
         ADD t1, t10, t11.xyxy)");
     shader->dual16Threshold = 1;
+    shader->variables[3]->varHalf = ztQUALIFIER_GLOBAL_SPACE;
+    shader->variables[4]->varHalf = ztQUALIFIER_LOCAL_SPACE | ztQUALIFIER_CONST;
     const Converted converted(shader.get());
     ASSERT_EQ(converted.status, ztSTATUS_OK);
     EXPECT_EQ(converted.nur->dual16Threshold, 1);
     const std::string text = dumpShader(converted.nur);
     EXPECT_THAT(text, testing::HasSubstr("struct v {\n    vec4 hp  struct v::a;\n    vec2 hp "));
     EXPECT_THAT(text, testing::ContainsRegex("NOP *\n"));
+    for (const char* line :
+         {"uint * global_space hp global  place ==> temp(12)",
+          "uint[2]  local_space const hp precise global  places ==> temp(13 - 14)"})
+        EXPECT_THAT(text, testing::HasSubstr(line));
+}
+
+// Some front ends declare an array of structures by the members of its first element alone.
+TEST(ConvertToNur, LaterElementsAreLikeTheFirst) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+        MOV t10, color
+        MOV i11.xy, 3
+        MOV t12, table[0]
+        MOV i13.xy, 5
+        ADD i5.xy, i11, i13.yx
+        I2F t6.xy, i5
+        ADD t7, t10, t12.wzyx
+        ADD t1, t7, t6.xyxy)");
+    const auto add = [&](const char* name, uint32_t type, int32_t length, uint32_t temp,
+                         uint32_t category, int16_t parent, int16_t previous) {
+        int16_t position = -1;
+        EXPECT_EQ(
+            ztSHADER_AddVariableEx(shader.get(), name, type, length > 1, &length, temp, category,
+                                   ztPRECISION_HIGH, 0, parent, previous, &position),
+            ztSTATUS_OK);
+        return position;
+    };
+    const int16_t all = add("v", ztTYPE_UNKNOWN, 2, 10, ztVARIABLE_STRUCT, -1, -1);
+    const int16_t first = add("v.a", ztTYPE_FLOAT_X4, 1, 10, ztVARIABLE_NORMAL, all, -1);
+    add("v.b", ztTYPE_INT_X2, 1, 11, ztVARIABLE_NORMAL, all, first);
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
+}
+
+// All kernels of a program have the addresses of their memories in the same first temps, under
+// names of their own.
+TEST(ConvertToNur, SharedTempsMayHaveSeveralNames) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(R"(kernels shared(16)
+        variable uint base = t1
+        variable uint other = t2
+        variable uint4 base[3] = t1
+        variable uint4 list[2] = t20
+        kernel k(global data = u18.x, int which = i19.x) size(1, 1, 1) {
+            MOV u1, 5u
+            MOV u2, 7u
+            MOV u3, 9u
+            AND_BITWISE i17.x, i19.x, 1
+            MOV u16, u1[i17.x]
+            ADD u16, u16, u2
+            STORE u16, u18.x, 0u
+            RET
+        })");
+    ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
 }
 
 // OpenCL declares a wide vector as an array of its parts, and has initial values in memory.
@@ -214,6 +281,37 @@ TEST(ConvertToNur, AVisionCallIsOneInstruction) {
     EXPECT_EQ(inst->src[2]->vxModifier, 0x300);
 }
 
+TEST(ConvertToNur, EachVisionFunctionIsTheInstructionOfItsName) {
+    useChip();
+    uint32_t known = 0;
+    for (const std::string name :
+         {"icastD",   "icastP",    "AbsDiff",   "IAdd",       "IAccSq",    "Lerp",
+          "Filter",   "MagPhase",  "MulShift",  "DP16x1",     "DP8x2",     "DP4x4",
+          "DP2x8",    "DP32x1",    "DP16x2",    "DP8x4",      "DP4x8",     "DP2x16",
+          "DP32x1_b", "DP16x2_b",  "DP8x4_b",   "DP4x8_b",    "DP2x16_b",  "Clamp",
+          "BiLinear", "SelectAdd", "AtomicAdd", "BitExtract", "BitReplace"})
+        for (const std::string family : {"vx", "vxmc"}) {
+            const LegacyShaderPtr shader =
+                parseLegacy(kHead + "CALL kex_intrinsic_" + family + "_" + name +
+                            "__a\n function kex_intrinsic_" + family + "_" + name +
+                            "__a(in t2, in t3, in t4, out t5) {\n RET\n }\n MOV t1, t5");
+            const Converted converted(shader.get());
+            ASSERT_EQ(converted.status, ztSTATUS_OK);
+            const NUR_Inst* inst = tzc::firstInst(converted.nur->mainFunction);
+            // Each family has what the other has not.
+            if (inst->opcode == NUR_OP_CALL) continue;
+            std::string expected = "VX_" + name;
+            std::ranges::transform(expected, expected.begin(), toupper);
+            EXPECT_EQ(NUR_OpcodeNames[inst->opcode], expected) << family;
+            EXPECT_EQ(inst->dest->symbol->regNumber, 5) << name;
+            const bool isPair = inst->srcCount > 1 && inst->src[0]->flags & NUR_OPNDFLAG_T256_HI &&
+                                inst->src[1]->flags & NUR_OPNDFLAG_T256_LO;
+            EXPECT_EQ(isPair, name.ends_with("_b")) << name;
+            ++known;
+        }
+    EXPECT_EQ(known, 46u);
+}
+
 TEST(ConvertToNur, WhatHasNoFormIsRefused) {
     useChip();
     const LegacyShaderPtr shader = parseLegacy(kHead + "MOV t1, color");
@@ -233,6 +331,17 @@ TEST(ConvertToNur, WhatHasNoFormIsRefused) {
     shader->code[0].opcode = ztSL_JMP;
     shader->code[0].target.index = 100;
     EXPECT_EQ(Converted(shader.get()).status, ztSTATUS_FAILED);
+
+    for (const uint32_t kind :
+         {ztSL_KIND_ATTRIBUTE, ztSL_KIND_UNIFORM, ztSL_KIND_SAMPLER, ztSL_KIND_OUTPUT}) {
+        const LegacyShaderPtr damaged = parseLegacy(kHead + "ADD t1, color, table[1]");
+        tzc::sl::setSource(
+            damaged->code[0], 1,
+            tzc::sl::makeSource(kind, 99, ztSL_SWIZZLE_XYZW, ztSL_FLOAT, ztPRECISION_HIGH));
+        hepTestCaptureConsole();
+        EXPECT_EQ(Converted(damaged.get()).status, ztSTATUS_FAILED) << kind;
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("that is not there")) << kind;
+    }
 }
 
 TEST(ConvertToNur, EachAllocationMayFail) {
@@ -371,6 +480,8 @@ TEST(ConvertFromNur, UniformsThatPassesHaveMadeAreKnownAgain) {
 
 TEST(ConvertFromNur, TheLegacyShaderLearnsWhereThingsLie) {
     useChip("full");
+    const OptionWord verbose(ztOPTION_DUMP_CODEGEN_VERBOSE, 1), uniforms(ztOPTION_DUMP_UNIFORM, 1);
+    hepTestCaptureConsole();
     const LegacyShaderPtr shader = parseLegacy(R"(vertex
         attribute float4 idle
         attribute float4 place
@@ -391,6 +502,11 @@ TEST(ConvertFromNur, TheLegacyShaderLearnsWhereThingsLie) {
     EXPECT_FALSE(shader->uniforms[0]->flags & ztUNIFORM_FLAG_USED_IN_SHADER);
     EXPECT_THAT((std::array{shader->uniforms[1]->physical, shader->uniforms[2]->physical}),
                 testing::UnorderedElementsAre(0, 1));
+    const std::string printed = hepTestTakeConsole();
+    for (const char* part :
+         {"Incoming ztSL shader IR", "before patternMatch IR", "Converted NUR shader IR",
+          "Converted ztSL shader IR (from NUR)", "NUR Uniform Mapping", " name shift physical "})
+        EXPECT_THAT(printed, testing::HasSubstr(part));
 }
 
 }  // namespace

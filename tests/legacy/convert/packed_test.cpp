@@ -141,9 +141,10 @@ TEST(PackedKernels, ConvertBetweenAllWidths) {
 // first uniform may hold data of another format than its type says.
 std::vector<uint8_t> resultOf(const std::string& declarations, const std::string& code,
                               const std::string& head = kHead,
-                              std::optional<uint32_t> format = std::nullopt) {
+                              std::optional<uint32_t> format = std::nullopt,
+                              uint32_t level = ztNURCG_FULL_LINKER) {
     useChip("full");
-    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    const uint32_t flags = useKernelLevel(level);
     const LegacyShaderPtr program =
         parseLegacy(head + declarations + "\nkernel k(global data = u8.x) {\n" + code + "\nRET\n}");
     if (format) (void)ztUNIFORM_SetFormat(program->uniforms[0], *format, 0);
@@ -213,15 +214,18 @@ TEST(NarrowKernels, ReadTheirConstantsFromMemory) {
             std::memcpy(&expected[4 * i], &value, 4);
         }
         while (!expected.back()) expected.pop_back();
-        EXPECT_EQ(resultOf("uniform " + element.name + "4 c[2] flags(0x20) offset(4)",
-                           "CONV i10, c[1], " + element.name + "\nSTORE i10, u8.x, 64u", head),
-                  expected)
-            << element.name;
         const std::string word = element.isSigned ? "int4" : "uint4";
-        EXPECT_EQ(resultOf("uniform " + word + " c[2] flags(0x20) offset(4)",
-                           "MOV i10, c[1]\nSTORE i10, u8.x, 64u", head, element.format),
-                  expected)
-            << element.name;
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+            EXPECT_EQ(resultOf("uniform " + element.name + "4 c[2] flags(0x20) offset(4)",
+                               "CONV i10, c[1], " + element.name + "\nSTORE i10, u8.x, 64u", head,
+                               std::nullopt, level),
+                      expected)
+                << element.name << level;
+            EXPECT_EQ(resultOf("uniform " + word + " c[2] flags(0x20) offset(4)",
+                               "MOV i10, c[1]\nSTORE i10, u8.x, 64u", head, element.format, level),
+                      expected)
+                << element.name << level;
+        }
     }
 }
 
@@ -296,6 +300,10 @@ TEST(VisionKernels, ReachTheMachineCodeWhereverTheChipTakesAnImageFrom) {
             COPY u30, uniform.uint(1), 32u
             MOV i32.xy, i12.xy
             MOV t33.short.p4.xy, t26.short.p4.xy
+            CALL kex_intrinsic_vx_write_image__a
+            MOV i22.xy, i12.yx
+            CALL kex_intrinsic_vx_read_image__a
+            MOV t33.short.p4.xy, t23.short.p4.xy
             CALL kex_intrinsic_vx_write_image__a
             RET
         })");
