@@ -4,6 +4,7 @@
 #include "bed/chip.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/random.h"
+#include "bed/listed_app.h"
 #include "bed/option_word.h"
 #include "bed/program/comparison.h"
 #include "bed/refusal.h"
@@ -172,11 +173,15 @@ TEST(LegacyLink, UniformsStayWithinTheLimitsOfTheLanguage) {
         {"uniform matrix4x4 m[3]\n MOV t1, m", false, false},
         {"uniform sampler2D s[3]\n TEXLD t1, s[1], a.xy", true, false},
         {"uniform sampler2D s[3]\n TEXLD t1, s[2], a.xy", false, false},
+        {"uniform uint counters[2] flags(0x80000)\n I2F t1, counters[1]", true, true},
+        {"uniform uint counters[3] flags(0x80000)\n I2F t1, counters[2]", false, false},
+        {"uniform float2 u[9]\n MOV t1.xy, u[8]", false, false},
     };
     useChip("full");
     const uint32_t flags = useLevel(ztNURCG_LEGACY);
     ztGetGLSLCaps()->words[ztGLSL_STAGE_UNIFORM_VECTORS] = 8;
     ztGetGLSLCaps()->words[ztGLSL_STAGE_SAMPLERS] = 2;
+    ztGetGLSLCaps()->words[ztGLSL_STAGE_COUNTED_UNIFORMS] = 2;
     for (const auto& [code, fitsWhenCut, fitsWhole] : cases) {
         for (const bool isCut : {true, false}) {
             LegacyProgram program(
@@ -188,6 +193,14 @@ TEST(LegacyLink, UniformsStayWithinTheLimitsOfTheLanguage) {
                 << code << isCut;
             (void)hepTestTakeConsole();
         }
+    }
+    // For some applications a pair counts as half a vector.
+    const ListedApp app(tzc::kExactUniformCountApps);
+    for (const auto& [length, fits] : {std::pair{16, true}, {17, false}}) {
+        const std::string end = std::to_string(length - 1);
+        LegacyProgram program({"vertex\n output float4 gl_Position = t1\n uniform float2 u[" +
+                               std::to_string(length) + "]\n MOV t1, u[" + end + "].xyxy"});
+        EXPECT_EQ(program.link(flags), fits ? ztSTATUS_OK : ztSTATUS_LIMIT_EXCEEDED) << length;
     }
 }
 

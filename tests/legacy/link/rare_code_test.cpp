@@ -25,6 +25,8 @@ constexpr char kHead[] = R"(fragment shared(10)
 )";
 
 constexpr const char* kBodies[] = {
+    // Samplers by their numbers.
+    "TEXLD t2, sampler(2), color \n TEXLD t3, sampler(0), color.yx \n ADD t1, t2, t3",
     "MOV t1, color \n JMP.L on, color.x, 0.0 \n RET \n on: \n MUL t1, color, table[1]",
     // Whole words that saturate, which the small chip must emulate.
     R"(MUL i2, numbers, 400000000

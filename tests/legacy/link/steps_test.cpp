@@ -114,6 +114,24 @@ TEST(LegacyLinkSteps, TheBoundingBoxTakesOnlyItsOwnTempsWithIt) {
     }
 }
 
+TEST(LegacyLinkSteps, WhatReadsTheBoundingBoxReadsZero) {
+    useChip("reference");
+    const LegacyShaderPtr shader = parseLegacy(
+        "tes\n attribute float4 box[2]\n attribute float4 a\n uniform float4 u[4]\n"
+        "output float4 o = t1\n MOV t2, box[1]\n MOV t3, u[i4.x]\n ADD t1, a, box");
+    shader->attributes[0]->nameLength = ztBUILTIN_BOUNDING_BOX;
+    _ztLinkRemoveBoundingBox(shader.get());
+    EXPECT_EQ(dumpCode(shader.get()),
+              "MOV temp(2).hp, 0.000000\nMOV temp(3).hp, uniform(0+temp(4).x).hp\n"
+              "ADD temp(1).hp, attribute(1).hp, 0.000000\n");
+
+    const LegacyShaderPtr control = parseLegacy(
+        "tcs\n uniform float4 u[4]\n output float4 box = t1\n MOV i2.x, 3\n MOV t5, u[i2.x]");
+    control->outputs[0]->nameLength = ztBUILTIN_BOUNDING_BOX;
+    _ztLinkRemoveBoundingBox(control.get());
+    EXPECT_EQ(dumpCode(control.get()), "NOP\nMOV temp(5).hp, uniform(0).hp\n");
+}
+
 TEST(LegacyLinkSteps, AReadWithoutASamplerStaysAsItIs) {
     useChip("reference");
     LegacyProgram program({R"(kernels

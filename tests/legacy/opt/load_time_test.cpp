@@ -64,6 +64,8 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"MUL t2, u, |v|\nADD t1, t2, a", ""},
         {"F2I t2.short.x, u.x\nI2F t3.x, t2.short.x\nADD t1, t3.x, a", ""},
         {"SET.L t2, u, v\nADD t1, t2, a", ""},
+        {"SET.Z t2, n.x, u\nSET.NZ t2, n.x, a\nADD t1, t2, a", ""},
+        {"uniform bool f\nNOT_BITWISE b2.x, f\nSET.NZ t3.x, b2.x, 1.0\nADD t1, t3.x, a", ""},
         {"uniform float4 w[4]\nAND_BITWISE i2.x, n, 3\nSIN t3, w[i2.x]\nADD t1, t3, a",
          "AND_BITWISE SIN*"},
         // The register of the index holds a float at another place.
@@ -103,6 +105,13 @@ TEST_F(LoadTimeConstants, TheWorkaroundTakesLoadsAndBranchesWithLikeArms) {
          "join:\nMUL t3, t2, t4\n",
          "SIN* COS*"},
         {"JMP.AND else, n.x, 1\n" + arms, "SIN* COS*"},
+        {"ADD i4.x, n.x, 1\nJMP.EQ then, i4.x, 2\nJMP else\nSIN t7, v\nthen:\n" + arms,
+         "ADD* SIN* COS*"},
+        // An arm that is entered in its middle.
+        {"MOV t2, a\nJMP.G in, a.x, 0.0\nJMP.L else, u.x, v.y\nSIN t2, u\nin:\nSIN t5, u\nJMP "
+         "join\n"
+         "else:\nCOS t2, v\nCOS t5, v\njoin:\nMUL t3, t2, t5\n",
+         "SIN* SIN* COS* COS*"},
         {"JMP.L else, u.x, v.y\nSIN t3, u\nJMP join\nelse:\nCOS t3, v\njoin:\n",
          "JMP SIN* JMP COS*"},
         {"MOV t2, a\nJMP.L else, u.x, v.y\nSIN t2.x, u\nJMP join\nelse:\nCOS t2.y, v\njoin:\n"

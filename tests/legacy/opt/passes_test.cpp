@@ -8,6 +8,7 @@
 #include "config/option_parser.h"
 #include "hep_test.h"
 #include "legacy/opt/optimize.h"
+#include "tzc/debuginfo.h"
 
 using namespace tzc;
 using testing::HasSubstr;
@@ -163,6 +164,9 @@ const Case kCases[] = {
      "LOAD i2.x, data, 0\nLOAD i3.x, data, 4\nI2F t1.x, i2.x\nADD i4.x, i2.x, i3.x\nI2F t1.y, i4.x",
      nullptr},
     {ztOpt_RemoveRedundantChecks,
+     "MOV t1, a\nJMP.AND end, 6, 1\nMOV t1, b\nend:\nJMP.XOR out, 5, 5\nSIN t1, b\nout:",
+     "MOV t1, a\nMOV t1, b\nSIN t1, b"},
+    {ztOpt_RemoveRedundantChecks,
      "MOV t1, a\nJMP.L end, 1u, 4294967295u\nMOV t1, b\nend:", "MOV t1, a"},
     {ztOpt_RemoveRedundantChecks,
      "MOV t2.x, 0.0\nMOV t2.y, a.x\nMOV t1, a\nJMP.L end, t2.xy, 0.5\nMOV t1, b\nend:", nullptr},
@@ -201,6 +205,25 @@ const Case kCases[] = {
      "TEXLD t4, sampler(0+temp(3).x), a\nI2F t5, i2.x\nADD t1, t4, t5",
      nullptr},
     {ztOpt_PropagateConstants, "DIV t3.x, 3.0, 2.0\nMOV t1, a", "MOV t3.x, 1.5\nMOV t1, a"},
+    {ztOpt_PropagateConstants,
+     "ABS i2.x, -5\nI2F t3.x, true\nADD i4.x, |-7|, 2\nSUB i5.x, -|-7|, 2\n"
+     "NOT_BITWISE i6.x, 5\nADD t2.char.x, char(100), char(100)\nMOV t1, a",
+     "MOV i2.x, 5\nMOV t3.x, 1.0\nMOV i4.x, 9\nMOV i5.x, -9\n"
+     "MOV i6.x, -6\nMOV t2.char.x, char(-56)\nMOV t1, a"},
+    // What has no result, or another one on the chip.
+    {ztOpt_PropagateConstants,
+     "POW t2.x, -2.0, 2.0\nRSQ t3.x, -1.0\n"
+     "XOR_BITWISE b7.x, true, true\nADD.RTZ t8.x, 1.0, 2.0\nMOV t1, a",
+     nullptr},
+    // An index that leads out of its array is left alone. The jump is always taken.
+    {ztOpt_PropagateConstants,
+     "variable float4 v[2] = t5\nattribute float4 c[2]\nMOV t5, a\nMOV t6, b\nMOV i2.x, 2\n"
+     "MOV i3.x, -1\nMOV i4.x, 4\nMOV t1, a\nJMP.L end, a.x, 1000.0\nMOV t1, v[i2.x]\n"
+     "MOV t1, k[i3.x]\nMOV t1, k[i4.x]\nMOV t1, c[i3.x]\nTEXLD t1, sampler(0+temp(2).x), a\nend:",
+     nullptr},
+    {ztOpt_PropagateConstants,
+     "variable float4 v[2] = t5\nMOV t5, a\nMOV t6, b\nMOV i2.x, 1\nMOV t1, v[i2.x]",
+     "variable float4 v[2] = t5\nMOV t5, a\nMOV t6, b\nMOV i2.x, 1\nMOV t1, t6"},
     {ztOpt_PropagateConstants, "ADD.SAT t3.x, 3.0, 2.0\nMUL t1, a, t3.x",
      "MOV t3.x, 1.0\nMOV t1, a"},
     {ztOpt_MergeBranches,
@@ -374,23 +397,31 @@ TEST_F(LegacyPasses, InliningGoesByLevelNameAndBudget) {
     setOptionPointer(options, ztOPTION_INLINE_CONTROL, &always);
     ztHW_SetFeature(ztGetHWCaps(), TZC_HW_SEPARATE_START_END_STATES, false);
     ztGetHWCaps()->psInstLimit = 128;
-    for (const auto& [name, level, calls, size, isInlined] :
-         {Rule{"f", 0, 1, 1, false},
-          {"f", 1, 1, 200, true},
-          {"f", 1, 2, 10, true},
-          {"f", 1, 2, 30, false},
-          {"f", 2, 2, 30, true},
-          {"f", 3, 5, 60, false},
-          {"f", 4, 5, 60, true},
-          {"never", 4, 1, 1, false},
-          {"always", 0, 5, 60, true},
-          {"_kex_image_load_x", 0, 5, 60, true}}) {
+    for (const auto& [name, level, calls, size, isInlined] : {Rule{"f", 0, 1, 1, false},
+                                                              {"f", 1, 1, 200, true},
+                                                              {"f", 1, 2, 10, true},
+                                                              {"f", 1, 2, 30, false},
+                                                              {"f", 2, 2, 30, true},
+                                                              {"f", 3, 5, 60, false},
+                                                              {"f", 4, 5, 60, true},
+                                                              {"never", 4, 1, 1, false},
+                                                              {"always", 0, 5, 60, true},
+                                                              {"_kex_image_load_x", 0, 5, 60, true},
+                                                              {"_txcvt_swizzle", 0, 5, 60, false},
+                                                              {"_txpcfcvt_x", 0, 5, 60, false},
+                                                              {"_txcvt_swizzle", 5, 5, 60, true},
+                                                              {"_txcvt_R8", 5, 5, 60, true},
+                                                              {"_txcvt_r8", 5, 5, 60, false},
+                                                              {"_txpcfcvt_x", 5, 5, 60, true}}) {
         std::string code;
         for (uint32_t i = 0; i < calls; ++i) code += std::string("CALL ") + name + "\n";
         code += std::string("function ") + name + "() {\n";
         for (uint32_t i = 0; i < size; ++i) code += "SIN t1, a\n";
         const LegacyShaderPtr shader = parse(code + "RET\n}");
-        options[ztOPTION_INLINE_LEVEL] = level;
+        // The last level here is the first, with these two options.
+        options[ztOPTION_INLINE_LEVEL] = level % 5;
+        options[ztOPTION_INLINE_DEPTH_COMPARE] = options[ztOPTION_INLINE_FORMAT_CONVERSION] =
+            level == 5;
         runLegacyPass(shader.get(), ztOpt_InlineFunctions);
         EXPECT_EQ(shader->functionCount, !isInlined)
             << name << level << " " << calls << " " << size;
@@ -526,6 +557,80 @@ TEST_F(LegacyPasses, PackingClosesGapsButNotInArrays) {
     EXPECT_EQ(shader->tempRegCount, 6 + 2);
     EXPECT_TRUE(shader->functions[0]->flags & ztFUNCTION_FLAG_NOT_CALLED);
     EXPECT_EQ(ztSHADER_PackRegister(nullptr), 19);
+}
+
+// A debugger finds a variable by its temps.
+TEST_F(LegacyPasses, PackingMovesWhatADebuggerKnows) {
+    const LegacyShaderPtr shader = parse(
+        "variable float4 v[4] = t20\nMOV t21, a\nMOV t22, b\nADD t1, t21, t22\nCALL f\n"
+        "function f() {\nMOV t31, a\nSTORE t31, data, 0\nRET\n}\n"
+        "variable float4 own = t31");
+    // A function may keep a variable to itself.
+    ztFUNCTION* f = shader->functions[0];
+    ASSERT_EQ(ztoOS_Allocate(nullptr, sizeof(void*), reinterpret_cast<void**>(&f->localVariables)),
+              0);
+    f->localVariables[f->localVariableCount++] = shader->variables[--shader->variableCount];
+    shader->variables[0]->flags |= ztVARIABLE_FLAG_UNUSED;
+    options[ztOPTION_DEBUG_LEVEL] = ztDEBUG_LOCATIONS;
+    ASSERT_EQ(tzcDIConstructContext(nullptr, nullptr, &shader->debugInfo), 0);
+    options[ztOPTION_DEBUG_LEVEL] = ztDEBUG_OFF;
+    const struct {
+        uint16_t first, last, newFirst, newLast;
+        bool isRegister = true, isUniform = false;
+    } cases[] = {{20, 23, 1, 2}, {21, 21, 1, 1},          {23, 30, TZC_DI_NONE, TZC_DI_NONE},
+                 {31, 31, 3, 3}, {21, 22, 21, 22, false}, {21, 22, 21, 22, true, true}};
+    std::vector<uint16_t> ids;
+    for (const auto& one : cases) {
+        TZC_DI_SW_LOCATION* location =
+            tzcDIGetSWLoc(shader->debugInfo, ids.emplace_back(tzcDIAddSWLoc(shader->debugInfo)));
+        location->isRegister = one.isRegister;
+        location->isUniform = one.isUniform;
+        location->regFirst = one.first;
+        location->regLast = one.last;
+    }
+    ASSERT_EQ(ztSHADER_PackRegister(shader.get()), ztSTATUS_OK);
+    for (size_t i = 0; i < ids.size(); ++i) {
+        const TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(shader->debugInfo, ids[i]);
+        EXPECT_EQ(std::pair(location->regFirst, location->regLast),
+                  std::pair(cases[i].newFirst, cases[i].newLast))
+            << cases[i].first << " " << cases[i].last;
+    }
+    EXPECT_EQ(f->localVariables[0]->tempIndex, 3u);
+}
+
+TEST_F(LegacyPasses, ArgumentsKeepTheirComponentsWhenNothingIsWrittenBack) {
+    const LegacyShaderPtr shader = parse(
+        "MOV t2.x, 1.0\nCALL f\nMOV t1, t3\nfunction f(in t2.x, out t3) {\nADD t3, a, "
+        "t2.x\nRET\n}");
+    const std::string before = dumpShader(shader.get());
+    {
+        ztOPTIMIZER optimizer;
+        ASSERT_EQ(ztOpt_ConstructOptimizer(shader.get(), &optimizer), ztSTATUS_OK);
+        ASSERT_EQ(ztOpt_PropagateArgumentConstants(&optimizer), sl::opt::kChanged);
+        EXPECT_EQ(shader->functions[0]->arguments[0].enable, 0);
+    }
+    EXPECT_EQ(dumpShader(shader.get()), before);
+}
+
+// Short code is quicker as it is.
+TEST_F(LegacyPasses, TheWholeRollsLoopsOfLongCodeWithLabels) {
+    useLevel(ztNURCG_LEGACY);
+    for (const int count : {100, 200}) {
+        std::string code = "MOV i1000.x, 3\n";
+        for (int i = 0; i < count; ++i)
+            code += "LOAD i" + std::to_string(2 + i) + ".x, data, " + std::to_string(4 * i) +
+                    "\nSUB i" + std::to_string(1001 + i) + ".x, i" + std::to_string(2 + i) +
+                    ".x, i" + std::to_string(1000 + i) + ".x\n";
+        const LegacyShaderPtr shader = parseLegacy(
+            "fragment unpacked\nattribute float4 a\nstorageblock data size(1024)\n"
+            "output float4 o = t1\n" +
+            code + "I2F t1, i" + std::to_string(1000 + count) +
+            ".x\nJMP.L end, a.x, 0.0\nMOV t1, a\nend:");
+        shader->optimizationOption = ztOPTIMIZE_DEFAULT | ztOPTIMIZE_REROLL_LOOPS;
+        const auto optimize = [&] { ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), 0); };
+        EXPECT_EQ(keepsBehaviour(shader.get(), optimize), "");
+        EXPECT_EQ(shader->codeCount < 30, count == 200) << shader->codeCount;
+    }
 }
 
 TEST_F(LegacyPasses, LongRunsOfLoadsBecomeLoops) {

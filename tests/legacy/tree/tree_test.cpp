@@ -147,6 +147,8 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
         {kDeadCode, "MUL t2, a, a\n TEXLOD s, t2.x\n TEXLD t1, s, a", 3},
         {kCleanUp, "storageblock data size(16)\n MOV t1, a\n ATOMADD u2.x, data.x, 1u", 2},
         {kMoves, "ADD t2, a, b\n MOV t1, t2.wzyx", 1},
+        {kMoves, "MOV t3, b\n SIN t2, a\n MUL t1, t3, b\n MOV t3, t2\n ADD t4, t3, t1\n MOV t1, t4",
+         6},
         {kMoves, "ADD t2.xy, a, b\n MUL t2.zw, a, b\n MOV t1, t2", 2},
         {kMoves, "MOV t2, a.yxwz\n ADD t3, t2.zzxy, b\n MUL t1, t3, -t2", 2},
         {kMoves, "ADD t2, a, b\n ADD t4, t2, b\n MOV t3, t2\n MUL t2, t4, b\n ADD t1, t3, t2", 5},
@@ -172,6 +174,14 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
          "MOV t2.x, 1.0\n MOV t2.y, 2.0\n MUL t3, a, t2.xyxy\n TEXLD t4, s, t2.xy\n ADD t1, t3, t4",
          4},
         {kSamplers, "GET_SAMPLER_IDX i2.x, s\n TEXLD t1, sampler(0+temp(2).x), a", 1},
+        {kSamplers,
+         "uniform sampler2D many[2]\n MOV i3.x, 0\n GET_SAMPLER_IDX i2.x, many[i3.x]\n"
+         "TEXLD t1, sampler(0+temp(2).x), a\n MOV i3.x, 1",
+         3},
+        {kSamplers,
+         "uniform sampler2D many[2]\n MOV i3.x, 0\n GET_SAMPLER_IDX i2.x, many[i3.x]\n"
+         "MOV i3.x, 1\n TEXLD t1, sampler(0+temp(2).x), a",
+         4},
         {ztLINKTREE_ThreadJumps, "MOV t1, a\n JMP.L 4, a.x, b.x\n JMP 3\n MOV t1, b\n RET", 4},
         {ztLINKTREE_MergeJumpTails,
          "JMP.L 4, a.x, b.x\n MOV t2, a\n MUL t1, t2, b\n JMP 7\n"
@@ -349,6 +359,77 @@ TEST(LinkTree, ThePositionIsFoundToBeAChainOfMatrices) {
         EXPECT_EQ(shader->uniforms[1]->modelViewProj, 1u);
         EXPECT_FALSE(shader->attributes[0]->flags & ztATTRIBUTE_FLAG_FEEDS_POSITION);
         EXPECT_TRUE(shader->attributes[1]->flags & ztATTRIBUTE_FLAG_FEEDS_POSITION);
+    }
+}
+
+// Three components leave the fourth column to be added as it is.
+TEST(LinkTree, AShortVectorIsOneOfTheChainToo) {
+    useChip();
+    const std::tuple<std::string, std::string, bool> cases[] = {
+        {"a.z", "m[3]", true}, {"a.y", "m[3]", false}, {"a.z", "m[2]", false}};
+    for (const auto& [third, last, isChain] : cases) {
+        const Built built(
+            "vertex\n attribute float3 a\n uniform matrix4x4 m\n"
+            "output float4 gl_Position = t7\n MUL t2, m[0], a.x\n MUL t3, m[1], a.y\n"
+            "ADD t4, t2, t3\n MUL t5, m[2], " +
+            third + "\n ADD t6, t4, t5\n ADD t7, t6, " + last);
+        ASSERT_EQ(ztSHADER_InsertList(
+                      built.shader.get(), &built.shader->codeIndexLists[ztLIST_MATRIX_PRODUCTS], 7,
+                      ztHINT_OPERAND(ztSL_KIND_UNIFORM, 0), ztHINT_OPERAND(ztSL_KIND_ATTRIBUTE, 0)),
+                  0);
+        ASSERT_EQ(ztLINKTREE_AnalysePosition(built.tree), ztSTATUS_OK);
+        EXPECT_EQ(built.tree->positionMatrixChain, isChain) << third << last;
+        EXPECT_EQ(built.tree->positionMatrixCount, isChain);
+    }
+}
+
+// The driver multiplies the two, and the shader reads one uniform.
+TEST(LinkTree, AProductThatTheDriverComputesStandsForBothOfItsMatrices) {
+    useChip();
+    for (const std::string type : {"matrix4x4", "matrix3x3"}) {
+        const Built built("vertex\n attribute float4 a\n uniform matrix4x4 view\n uniform " + type +
+                          R"( model
+            uniform float4 "#ltc"[4]
+            output float4 gl_Position = t9
+            MOV t1, a
+            MUL t2, "#ltc"[0], t1.x
+            MUL t3, "#ltc"[1], t1.y
+            ADD t4, t2, t3
+            MUL t5, "#ltc"[2], t1.z
+            ADD t6, t4, t5
+            MUL t7, "#ltc"[3], t1.w
+            ADD t9, t6, t7)");
+        ztSHADER* shader = built.shader.get();
+        shader->uniforms[2]->flags |= ztUNIFORM_FLAG_LOAD_TIME_CONSTANT;
+        const auto note = [&](uint32_t list, uint32_t index, uint32_t first, uint32_t second) {
+            ASSERT_EQ(
+                ztSHADER_InsertList(shader, &shader->codeIndexLists[list], index, first, second),
+                0);
+        };
+        note(ztLIST_MATRIX_PRODUCTS, 9, ztHINT_OPERAND(ztSL_KIND_UNIFORM, 2),
+             ztHINT_OPERAND(ztSL_KIND_TEMP, 1));
+        note(ztLIST_SPLIT_MATRICES, 2, ztHINT_OPERAND(ztSL_KIND_UNIFORM, 0),
+             ztHINT_OPERAND(ztSL_KIND_UNIFORM, 1));
+        ASSERT_EQ(ztLINKTREE_AnalysePosition(built.tree), ztSTATUS_OK);
+        const bool isChain = type == "matrix4x4";
+        EXPECT_EQ(built.tree->positionMatrixCount, isChain ? 2u : 0u);
+        EXPECT_EQ(shader->uniforms[0]->modelViewProj, isChain ? 1u : 0u);
+        EXPECT_EQ(shader->uniforms[1]->modelViewProj, isChain ? 2u : 0u);
+    }
+}
+
+TEST(LinkTree, APositionMayHaveItsWFromZ) {
+    useChip();
+    for (const auto& [code, does] : {std::pair{"MOV t1, a.xyzz", true},
+                                     {"MOV t1, a", false},
+                                     {"MOV t1.xyz, a\n MOV t1.w, a.z", true},
+                                     {"MOV t1.xyz, a\n ADD t1.w, a.z, 1.0", false},
+                                     {"MOV t1, a.xyzz\n MOV t1.w, a.z", false},
+                                     {"MOV t1.xyz, a", false}}) {
+        const Built built(
+            std::string("vertex\n attribute float4 a\n output float4 gl_Position = t1\n") + code);
+        ASSERT_EQ(ztLINKTREE_AnalysePosition(built.tree), ztSTATUS_OK);
+        EXPECT_EQ(built.tree->positionWFromZ, does) << code;
     }
 }
 
