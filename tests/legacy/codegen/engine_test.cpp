@@ -113,6 +113,8 @@ TEST(Engine, FormsThatFrontEndsSeldomWrite) {
         "TEXLD t1, i2.x, a.xy",
         "uniform samplerCubic first \n uniform sampler2D s[3] \n MOV i2.x, sampler(0+2) \n"
         "TEXLD t1, i2.x, a.xy",
+        "MUL t3, a, b \n SUB t1, -t3, v",
+        "SET.Z t1, a, b \n SET.NZ t1, a.yxwz, v",
         // The divisor is one component of a constant.
         "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k.yyyy",
         "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k",
@@ -364,11 +366,24 @@ TEST(Engine, Dual16) {
     ASSERT_EQ(generated.generate(), ztSTATUS_OK);
     EXPECT_EQ(generated.text(), "mov.t0 r4.hp, r2.hp\nmov.t1 r5.hp, r3.hp\n");
     EXPECT_EQ(generated.codegen.maxRegister, 5u);
+
+    const LegacyShaderPtr placed = parseLegacy(R"(fragment flags(2)
+        attribute float4 gl_Position
+        attribute mediump float4 a
+        output mediump float4 o = t4
+        ADD t4.mp, a.mp, gl_Position)");
+    placed->dual16Mode = 1;
+    placed->hwRegisterCount = 5;
+    placed->attributes[0]->inputIndex = 0;
+    placed->attributes[1]->inputIndex = 2;
+    Generated behindPositions(placed.get());
+    ASSERT_EQ(behindPositions.generate(), ztSTATUS_OK);
+    EXPECT_EQ(behindPositions.text(), "add.t0 r4, r2, r0.hp\nadd.t1 r4, r2, r1.hp\n");
 }
 
 // Temps are registers, the code loads the address register, and scratch lies behind them all.
 TEST(Engine, RegistersThatAreGiven) {
-    use("es3");
+    TZC_HW_CONFIG chip = use("es3");
     const LegacyShaderPtr shader = parseLegacy(R"(vertex flags(2)
         uniform float4 u[4]
         uniform float4 v
@@ -389,6 +404,17 @@ TEST(Engine, RegistersThatAreGiven) {
               "mov r2.xyz, r3\n"
               "mov r2.w, r1.x\n");
     EXPECT_EQ(shader->scratchRegisterCount, 2u);
+
+    setChipFeature(chip, TZC_HW_VERTEX_ID_INPUTS, false);
+    const LegacyShaderPtr ids = parseLegacy(R"(vertex flags(2)
+        output float4 o = t2
+        I2F t2.x, i129.x
+        I2F t2.y, i128.x
+        I2F t2.zw, i1.x)");
+    ids->hwRegisterCount = 3;
+    Generated withIds(ids.get());
+    ASSERT_EQ(withIds.generate(), ztSTATUS_OK);
+    EXPECT_EQ(withIds.text(), "i2f.s32 r2.x, r0.x\ni2f.s32 r2.y, Ext0.x\ni2f.s32 r2.zw, r1.x\n");
 }
 
 TEST(Engine, ProloguesAndEpilogues) {
@@ -447,6 +473,55 @@ TEST(Engine, BuiltInsOfAFragment) {
               "mov r4, r1.z\n"
               "i2f.s32 r3.x, r2.x\n"
               "mov r3.y, r4.w\n");
+}
+
+TEST(Engine, FacesHelpersAndColoursThatNeedNoPrologue) {
+    use("full");
+    const std::tuple<const char*, uint32_t, const char*> cases[] = {
+        {"\n attribute float gl_FrontFacing\n output float4 gl_Color = t1\n"
+         "MOV t1, gl_FrontFacing.x",
+         ztLINK_FRONT_FACING_PROLOGUE, "set.not r1.x, vFace0.x\nmov r2, r1.x\n"},
+        {"\n attribute bool gl_HelperInvocation\n output int4 o = t1\n"
+         "SET.EQ i1, gl_HelperInvocation.x, 1",
+         0, "set.hlp.s32 r1.x\nset.hlp.s32 r2, r1.x, c0.x\n"},
+        // Only one colour is blended, and so killed when it adds nothing.
+        {"\n attribute float4 a\n output float4 gl_Color[2] = t1\n MOV t1, a\n MOV t2, a.yxwz",
+         ztLINK_FRAGMENT_POST_PASS, "mov r2, r1\nmov r1, r1.yxwz\n"}};
+    for (const auto& [text, flags, expected] : cases)
+        EXPECT_EQ(codeFor("fragment" + std::string(text), ztLINK_LIVE_RANGES | flags), expected);
+
+    // One front end finds the face in y.
+    const LegacyShaderPtr shader = parseLegacy(R"(fragment language(DX)
+        attribute float gl_FrontFacing
+        output float4 o = t1
+        MOV t1, gl_FrontFacing.x)");
+    for (const auto& [version, expected] :
+         {std::pair{2, "mov r1, vFace0.x\n"}, {3, "mov r1, vFace0.y\n"}}) {
+        shader->compilerVersion = version;
+        Generated generated(shader.get());
+        ASSERT_EQ(generated.generate(), ztSTATUS_OK);
+        EXPECT_EQ(generated.text(), expected);
+    }
+}
+
+// A register holds what the format says, whatever the target is taken for.
+TEST(Engine, AnImageIsReadByItsFormat) {
+    use("full");
+    for (const auto& [format, type] : {std::pair{ztIMAGE_DEFAULT, ".f32 "},
+                                       {ztIMAGE_RGBA32F, ".f32 "},
+                                       {ztIMAGE_RGBA8_SNORM, ".f32 "},
+                                       {ztIMAGE_RGBA32I, ".s32 "},
+                                       {ztIMAGE_R32I, ".s32 "},
+                                       {ztIMAGE_RGBA32UI, ".u32 "},
+                                       {ztIMAGE_R32UI, ".u32 "}}) {
+        const LegacyShaderPtr shader = parseLegacy(
+            kHead + std::string("uniform image2D p \n MOV i2.xy, 0 \n IMAGE_RD t1, p, i2.xy"));
+        shader->uniforms[shader->uniformCount - 1]->fieldHalf = format;
+        Generated generated(shader.get());
+        EXPECT_EQ(generated.generate(), ztSTATUS_OK);
+        EXPECT_NE(generated.text().find(std::string("img_load.skpHp") + type), std::string::npos)
+            << format << generated.text();
+    }
 }
 
 // Without integers a truncated float stays one, also as an index.

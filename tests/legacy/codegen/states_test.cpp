@@ -112,22 +112,25 @@ TEST(LegacyStates, SayWhereEverythingLies) {
 
 TEST(LegacyStates, ACounterLiesWhereTheAddressOfItsBufferDoes) {
     useChip("full");
-    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR}) {
-        const uint32_t flags = useLevel(level);
-        LegacyProgram program({R"(compute
-            uniform float4 other
-            uniform uint buffer
-            uniform atomic_uint hits offset(4)
-            storageblock data size(16) { uint4 a offset(0) }
-            ATOMADD u1.x, hits.x, 5u
-            STORE u1.x, data.x, 0u)"});
-        ztUNIFORM** uniforms = program.shaders[0]->uniforms;
-        uniforms[2]->counterBuffer = 1;
-        ASSERT_EQ(program.link(flags), ztSTATUS_OK) << level;
-        EXPECT_GE(uniforms[2]->physical, 0) << level;
-        EXPECT_EQ(uniforms[2]->physical, uniforms[1]->physical) << level;
-        EXPECT_EQ(uniforms[2]->swizzle, uniforms[1]->swizzle) << level;
-    }
+    const std::string buffer = "uniform uint buffer\n",
+                      counter = "uniform atomic_uint hits offset(4)\n";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR})
+        for (const bool isFirst : {false, true}) {
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program({"compute\n uniform float4 other\n" +
+                                   (isFirst ? counter + buffer : buffer + counter) + R"(
+                storageblock data size(16) { uint4 a offset(0) }
+                ATOMADD u1.x, hits.x, 5u
+                STORE u1.x, data.x, 0u)"});
+            ztUNIFORM** uniforms = program.shaders[0]->uniforms;
+            const ztUNIFORM* address = uniforms[1 + isFirst];
+            ztUNIFORM* hits = uniforms[2 - isFirst];
+            hits->counterBuffer = 1 + isFirst;
+            ASSERT_EQ(program.link(flags), ztSTATUS_OK) << level;
+            EXPECT_GE(hits->physical, 0) << level;
+            EXPECT_EQ(hits->physical, address->physical) << level;
+            EXPECT_EQ(hits->swizzle, address->swizzle) << level;
+        }
 }
 
 // Beside a scalar there would be room for it.
@@ -190,6 +193,58 @@ TEST(LegacyStates, RunOnChipsOfOtherKinds) {
                 << "case " << name << " with " << features[0] << " at level " << level;
         }
     }
+}
+
+TEST(LegacyStates, TheCodeOfAFragmentMayHaveAnAreaOfItsOwn) {
+    for (const uint32_t base : {0x2000, 0x3000}) {
+        useChip("es3");
+        ztGetHWCaps()->psInstStateBase = base;
+        EXPECT_EQ(linksRight({kVertex, kFragment}, {.chip = "", .level = ztNURCG_LEGACY}), "")
+            << base;
+    }
+}
+
+// As many as the chip has, so that the ids have no register behind them.
+TEST(LegacyStates, TheIdsComeBesideAllAttributes) {
+    for (const uint32_t count : {1, 15, 16}) {
+        std::string text = R"(vertex
+            variable int gl_VertexID = t90
+            variable int gl_InstanceID = t91
+            output float4 gl_Position = t1
+            I2F t2.x, i90.x
+            I2F t2.y, i91.x
+            ADD t1, t2.xyxy, 0.5
+        )";
+        for (uint32_t i = 0; i < count; ++i)
+            text += "attribute float4 a" + std::to_string(i) + "\n MAX t" + std::to_string(3 + i) +
+                    ", t1.yzwx, a" + std::to_string(i) + "\n MOV t1, t" + std::to_string(3 + i) +
+                    "\n";
+        for (const char* chip : {"es3", "unified", "full"})
+            EXPECT_EQ(linksRight({text, "fragment"}, {.chip = chip, .level = ztNURCG_LEGACY}), "")
+                << count << " on " << chip;
+    }
+}
+
+// In the oldest language attributes may have one location, and then one register.
+TEST(LegacyStates, OldAttributesMayShareTheirLocation) {
+    useChip("es3");
+    const Linked program({R"(vertex client(3) version(1, 1)
+        attribute matrix2x4 wide location(0)
+        attribute float4 second location(0)
+        attribute float4 other location(3)
+        attribute matrix2x4 wider location(3)
+        attribute float4 alone location(6)
+        output float4 gl_Position = t1
+        ADD t2, wide[0], wide[1]
+        ADD t3, second, other
+        ADD t4, wider[0], wider[1]
+        ADD t5, t2, t3
+        ADD t6, t4, t5
+        ADD t1, t6, alone)"});
+    std::vector<int32_t> registers;
+    for (const ztATTRIBUTE* attribute : tzc::attributesOf(program.shaders[0].get()))
+        registers.push_back(attribute->inputIndex);
+    EXPECT_THAT(registers, ElementsAre(0, 0, 2, 3, 5));
 }
 
 // Of four components each, so that none share a slot.
@@ -306,6 +361,19 @@ TEST(LegacyStates, AreDumpedOnceWhenAsked) {
           "FS: output second ==> r", "***** [ Generated Shader Code ] *****", "texkill"})
         EXPECT_THAT(text, HasSubstr(line));
     EXPECT_EQ(text.find("VS: EndPC"), text.rfind("VS: EndPC"));
+
+    for (const auto& [most, packing] : {std::pair{8, "packing=4,4,0,0,0,0,0,0\n"},
+                                        {12, "packing=4,4,0,0,0,0,0,0,0,0,0,0\n"},
+                                        {16, "packing=4,4,0,0,0,0,0,0,0,0,0,0,0,0,0,0\n"}}) {
+        useChip("es3");
+        ztGetHWCaps()->maxVaryingSlot = most;
+        hepTestCaptureConsole();
+        const Linked two(withVaryings(2));
+        EXPECT_THAT(hepTestTakeConsole(), HasSubstr(packing));
+    }
+    hepTestCaptureConsole();
+    const Linked idle({kVertex, "fragment\n output float4 o = t1\n KILL"});
+    EXPECT_THAT(hepTestTakeConsole(), HasSubstr("Fragment Shader has no output, using r0."));
 }
 
 // Each of the two threads has its position in a register of its own.

@@ -305,6 +305,7 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
          {vertex + replaced(reading(300), "\\bu\\b", "w"), fragment + reading(220)},
          ztSTATUS_LIMIT_EXCEEDED},
     };
+    hepTestChip().userDebug = 1;  // what is printed beside the report counts among the results
     for (const auto& [chip, texts, status] : cases) {
         useChip(chip);
         const uint32_t flags = useLevel(ztNURCG_LEGACY);
@@ -316,6 +317,7 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         EXPECT_FALSE(program.state.hints || program.state.stateBuffer || program.state.stateDelta);
         EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
     }
+    hepTestChip().userDebug = 0;
 }
 
 TEST(LegacyLink, BlocksOfTwoStagesAgreeInAllThatADriverBinds) {
