@@ -36,6 +36,8 @@ TEST(FinalCleanup, ArraysWithoutRegisterAllocation) {
         {"LDARR r, u, i", "MOV"},
         {"LDARR t, u[2], i\nADD r, t, v", "ADD MOV ADD"},
         {"LDARR t, u[1], k\nADD r, t, v", "ADD"},
+        {"I2F f, i\nLDARR t, u[2], f\nSTARR vec4 temp(20), i, t\nADD r, t, v",
+         "I2F ADD MOV MOV ADD"},
         {"LDARR t, u, i\nADD r, t, u[3]", "MOV ADD"},
         {"LDARR t, u, i\nTEXLD r, tex, t.xy", "TEXLD"},
         {"LDARR t.sat, u, i\nADD r, t, v", "MOV ADD"},
@@ -54,9 +56,9 @@ TEST(FinalCleanup, ArraysWithoutRegisterAllocation) {
     };
     uint32_t allocatesRegisters = 0;
     for (const auto& [code, opcodes] : cases) {
-        Subject subject(withMain(
-            kArrays + "int[2] global steps ==> temp(30);\nint out s;\nsampler2D uniform tex;",
-            kFill + code));
+        Subject subject(withMain(kArrays + "int[2] global steps ==> temp(30);\nint out s;\nfloat "
+                                           "global f;\nsampler2D uniform tex;",
+                                 kFill + code));
         EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP), &allocatesRegisters), "") << code;
         EXPECT_EQ(subject.opcodes(), "AND_BITWISE MOV MOV " + std::string(opcodes)) << code;
     }
@@ -168,6 +170,31 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
         const NUR_Inst* last = subject.insts().back();
         EXPECT_EQ(last->dest->symbol->variableId, subject.symbol("r")->id) << code;
     }
+}
+
+TEST(FinalCleanup, TheBorderOfAnImageIsCopiedOnceForAllClamps) {
+    Subject subject(
+        withMain(kVision,
+                 "MOV w, a\nVX_CLAMP s, a, a, u.xxxx\nVX_CLAMP t, a, w, u.xxxx\nVX_CLAMP "
+                 "r, s, t, wide.xxxx"));
+    subject.symbol("u")->storageClass = NUR_UNIFORM_CONST_BORDER_VALUE;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_FCP)), "");
+    EXPECT_EQ(subject.opcodes(), "MOV MOV VX_CLAMP VX_CLAMP MOV VX_CLAMP");
+    const auto insts = subject.insts();
+    EXPECT_EQ(insts[0]->src[0]->symbol, subject.symbol("u"));
+    for (const uint32_t clamp : {2, 3})
+        EXPECT_EQ(insts[clamp]->src[2]->symbol, insts[0]->dest->symbol);
+}
+
+TEST(FinalCleanup, TellsWhereCastsHaveGone) {
+    Subject subject(withMain(kVision, "VX_ICASTP s, a\nVX_ABSDIFF t, s, a\nVX_ICASTD r, t"),
+                    useChip(), 0, "-FCP:trace:0xffff");
+    testing::internal::CaptureStdout();
+    const std::string complaint = subject.run(TZC_PASS(TZC_FCP));
+    EXPECT_THAT(testing::internal::GetCapturedStdout(),
+                testing::AllOf(testing::HasSubstr("icast instruction:"),
+                               testing::HasSubstr("merges with instruction:")));
+    EXPECT_EQ(complaint, "");
 }
 
 TEST(VisionKernels, SourcesStartAtX) {

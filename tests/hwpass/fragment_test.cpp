@@ -266,6 +266,28 @@ TEST(Dual16, IsChosenWhereItPays) {
     }
 }
 
+TEST(Dual16, TellsWhyItIsChosenOrNot) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, 2);
+    const std::string head =
+        "ES30:fragment\nlevel 7\nvec4 in mp a;\nvec4 in hp h;\nvec4 out mp r;\n";
+    const auto traceOf = [&](const std::string& text) {
+        Subject subject(text, useChip("dual16"), 0, "-DUAL16:trace:7");
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(subject.run(TZC_PASS(TZC_DUAL16)), "");
+        return testing::internal::GetCapturedStdout();
+    };
+    EXPECT_THAT(traceOf(withMain(head, repeated("ADD r, a, a", 9))),
+                testing::AllOf(testing::HasSubstr("before dual16 shader check."),
+                               testing::HasSubstr("000: ADD"),
+                               testing::HasSubstr("After dual16 shader transform.")));
+    EXPECT_THAT(traceOf(withMain(head, repeated("ADD r, a, h", 9))),
+                testing::HasSubstr("dual16 not supported.\n"));
+    EXPECT_THAT(traceOf(withMain(head + "function @f(void)() { RET\n}", "MOV r, a\nCALL @f")),
+                testing::HasSubstr("inst not supported by dual16.\n"));
+    EXPECT_THAT(traceOf(withMain(head + "vec4[3] in hp more;\nvec4[5] in mp most;", "MOV r, a")),
+                testing::HasSubstr("attribute components exceed 60.\n"));
+}
+
 TEST(Dual16, IsLeftWhereFullValuesAreWanted) {
     const struct {
         void (*change)(NUR_Shader*);

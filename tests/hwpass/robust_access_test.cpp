@@ -50,6 +50,9 @@ const struct {
 } kCases[] = {
     {"direct", "LOAD r.x, small_BaseAddr.x, at", {{12, 0, 103}, {16, 0, 0}, {0u - 4, 0, 0}}},
     {"last byte", "LOAD r, small_BaseAddr.x, at", {{8, 0, 102}, {12, 0, 0}}},
+    {"four bytes in one",
+     "LOAD uchar_P4 temp(90), small_BaseAddr.x, at\nMOV r.x, uint temp(90)",
+     {{12, 0, 103}, {16, 0, 0}}},
     {"scaled offset", "LSHIFT p, at, 2u\nLOAD r.x, small_BaseAddr.x, p", {{3, 0, 103}, {4, 0, 0}}},
     {"tripled offset", "LOAD r.x, small_BaseAddr.x, at.x3", {{4, 0, 103}, {8, 0, 0}}},
     {"computed, and an ordinary number first",

@@ -2,10 +2,13 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <regex>
 
 #include "bed/chip_with.h"
+#include "bed/nur/io_block.h"
 #include "bed/option_word.h"
 #include "bed/program/linked.h"
+#include "bed/program/resources.h"
 #include "hep_test.h"
 #include "link/random_program.h"
 #include "link/request.h"
@@ -759,6 +762,54 @@ TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
             }
         }
     }
+}
+
+// As symbols of their own kind, or as structures.
+TEST(Programs, BlocksOfInputsAndOutputsAreLinkedAsStructuresAre) {
+    const std::string types =
+        "struct Data { vec4 a; vec2[2] b; float c; }"
+        "struct PerVertex { vec4 gl_Position; float gl_PointSize; float[3] gl_ClipDistance; }";
+    const std::string vertexCode =
+        "MOV vec4 gl_PerVertex[0], place\nMOV float gl_PerVertex[1], 2.0\n"
+        "MOV float gl_PerVertex[3], place.x\nMOV float gl_PerVertex[4], place.y\n"
+        "MOV vec4 Block[0], place.wzyx\nMOV vec2 Block[1], place.xy\nMOV vec2 Block[2], "
+        "place.yz\nMOV float Block[3], place.z";
+    const std::string fragmentCode =
+        "MAD color, vec4 Block[0], 0.5, vec2 Block[2].xyxy\nADD color.x, color.x, float Block[3]\n"
+        "ADD color.y, color.y, gl_ClipDistance[1]";
+    const auto linked = [&](bool hasBlocks, uint32_t flags) {
+        const std::string out = hasBlocks ? " global x;" : " out layout(location=0) Block;";
+        const std::string in = hasBlocks ? " global x;" : " in layout(location=0) Block;";
+        const std::string builtin = hasBlocks ? " global y;" : " out gl_PerVertex;";
+        const auto named = [&](const std::string& code) {
+            return hasBlocks
+                       ? std::regex_replace(std::regex_replace(code, std::regex("Block"), "x"),
+                                            std::regex("gl_PerVertex"), "y")
+                       : code;
+        };
+        const ShaderPtr first =
+            readShader(stageText("VK:vertex",
+                                 types + "vec4 in layout(location=0) place;struct Data" + out +
+                                     "struct PerVertex" + builtin,
+                                 named(vertexCode)));
+        const ShaderPtr last = readShader(fragmentText(
+            types + "float[3] in gl_ClipDistance;struct Data" + in, named(fragmentCode)));
+        if (hasBlocks) {
+            makeIoBlock(first.get(), "x", "Block", NUR_STORAGE_OUT);
+            makeIoBlock(first.get(), "y", "gl_PerVertex", NUR_STORAGE_OUT);
+            makeIoBlock(last.get(), "x", "Block", NUR_STORAGE_IN);
+        }
+        NUR_Shader* const stages[] = {first.get(), last.get()};
+        const LinkedProgram program(stages, {.chip = useChip("full"), .flags = flags});
+        EXPECT_EQ(program.complaint, "");
+        std::string code;
+        for (const uint32_t stage : {TZC_PEP_STAGE_VERTEX, TZC_PEP_STAGE_FRAGMENT}) {
+            code += disassemble(program.pep.stages[stage], useChip("full").caps);
+        }
+        return code;
+    };
+    for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}})
+        EXPECT_EQ(linked(true, flags), linked(false, flags)) << flags;
 }
 
 // The chip puts the depths of the samples behind the registers that the hints count.

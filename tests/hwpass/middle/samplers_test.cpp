@@ -56,6 +56,15 @@ TEST(TexelOffsets, MoveTheCoordinateByTexelsOfTheLevelThatIsRead) {
                         Not(HasSubstr("offset,")));
         }
     }
+    for (const std::string read :
+         {"TEXLD result, line, a.x,", "TEXLD result, line, a.x, [dpdx, 0.25] [dpdy, 0.1]",
+          "TEXLDPROJ result, line, vec2(0.5, 4.0),"}) {
+        const ShaderPtr shader =
+            withCode(read + " [offset, -1]",
+                     "VK:fragment\nlevel 3\nsampler1D uniform layout(set=0 binding=5) line;");
+        EXPECT_THAT(expectSameAfter(TZC_PASS(TZC_TEXLODEXPAND), shader), Not(HasSubstr("offset,")))
+            << read;
+    }
     const ShaderPtr shader = withCode("TEXLD result, one, a.xy, [offset, ivec2(0, 0)]");
     expectSameAfter(TZC_PASS(TZC_TEXLODEXPAND), shader);
     EXPECT_EQ(firstInst(shader->mainFunction)->opcode, NUR_OP_TEXLD);

@@ -96,6 +96,26 @@ TEST(VariableInit, WhatIsReadFirstStartsAtZeroOnce) {
     EXPECT_EQ(ran.outputs.at("anew")[0].asInt(), 10);
 }
 
+TEST(VariableInit, AnElementWithAKnownNumberStartsAtZeroToo) {
+    const ShaderPtr shader = initialized(R"(VK:geometry
+        level 4
+        vec4 out layout(location=0) result;
+        vec4[3] global list;
+        function @main(void)() {
+            LDARR result, list, 2
+            EMIT0
+            MOV list[1], 5.0
+            ADD result, list[1], list[0]
+            EMIT0
+            RET
+        })");
+    const EvalResult ran = evaluate(shader.get());
+    ASSERT_EQ(ran.error, "") << dumpShader(shader.get());
+    ASSERT_EQ(ran.vertices.size(), 2u);
+    EXPECT_EQ(ran.vertices[0].at("result")[3].asFloat(), 0);
+    EXPECT_EQ(ran.vertices[1].at("result")[3].asFloat(), 5) << dumpShader(shader.get());
+}
+
 TEST(VariableInit, WhatOtherInvocationsWriteStays) {
     const ShaderPtr shader = initialized(R"(VK:TC
         input_vertices 3

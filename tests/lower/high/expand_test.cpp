@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "bed/nur/behaviour.h"
+#include "bed/nur/io_block.h"
 #include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
 #include "bed/seeds.h"
@@ -182,6 +183,25 @@ TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
     EXPECT_EQ(findSymbol(shader.get(), "passed[1].q")->location, 4);
 }
 
+// Such a shader moves them as integers of 16 bits.
+TEST(Expand, HalvesKeepTheirBitsOnTheirWayThroughMemory) {
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        flags 0x80
+        struct Words { uint[8] words; }
+        struct Words buffer layout(std430 set=0 binding=0) data;
+        half global h;
+        half global none;
+        float out layout(location=0) result;
+        function @main(void)() {
+            LOAD h, data, 4u
+            STORE none, data, 12u, h
+            MOV result, 1.0
+        })");
+    ASSERT_EQ(Compiler(shader.get()).compileTo(4), "");
+    EXPECT_THAT(dumpShader(shader.get()), testing::ContainsRegex("LOAD +ushort"));
+    EXPECT_THAT(dumpShader(shader.get()), testing::ContainsRegex("STORE +ushort"));
+}
+
 TEST(Expand, FindsEachMemberOfAUniformWithArraysOfStructs) {
     const ShaderPtr shader = withLooseUniform(inMain(R"(
         struct Leaf { vec2 p; float q; }
@@ -354,29 +374,6 @@ TEST(Expand, ComputesTheInputsThatTheChipLacks) {
         ASSERT_EQ(result.error, "");
         EXPECT_EQ(result.outputs.at("result")[0].bits, 4u);
         EXPECT_EQ(result.outputs.at("result")[1].bits, countsFromBase ? 5u : 105u);
-    }
-}
-
-// The text has no blocks of inputs or outputs: one takes the place of a global variable.
-void makeIoBlock(NUR_Shader* shader, const char* standInName, const char* name, uint32_t direction,
-                 int32_t instanceNameLength = 0) {
-    const NUR_Symbol* standIn = findSymbol(shader, standInName);
-    uint32_t id;
-    // The storage class may stand in the block's record alone.
-    const uint32_t storage = direction == NUR_STORAGE_OUT ? direction : uint32_t{NUR_STORAGE_NONE};
-    ASSERT_EQ(NUR_Shader_AddSymbolWithName(shader, NUR_SYM_IOBLOCK, name,
-                                           typeAt(shader, standIn->typeId), storage, &id),
-              TZC_OK);
-    NUR_Symbol* block = symbolAt(shader, id);
-    block->flags |= NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_NEEDS_EXPANSION;
-    block->ioBlock->direction = direction;
-    block->ioBlock->instanceNameLength = instanceNameLength;
-    nurSymbolSetLocation(block, 0);
-    for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
-        if (inst->dest && inst->dest->symbol == standIn) inst->dest->symbol = block;
-        for (NUR_Operand* source : sourcesOf(inst))
-            if (source->kind == NUR_OPND_SYMBOL && source->symbol == standIn)
-                source->symbol = block;
     }
 }
 
