@@ -172,20 +172,6 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
     }
 }
 
-TEST(FinalCleanup, TheBorderOfAnImageIsCopiedOnceForAllClamps) {
-    Subject subject(
-        withMain(kVision,
-                 "MOV w, a\nVX_CLAMP s, a, a, u.xxxx\nVX_CLAMP t, a, w, u.xxxx\nVX_CLAMP "
-                 "r, s, t, wide.xxxx"));
-    subject.symbol("u")->storageClass = NUR_UNIFORM_CONST_BORDER_VALUE;
-    ASSERT_EQ(subject.run(TZC_PASS(TZC_FCP)), "");
-    EXPECT_EQ(subject.opcodes(), "MOV MOV VX_CLAMP VX_CLAMP MOV VX_CLAMP");
-    const auto insts = subject.insts();
-    EXPECT_EQ(insts[0]->src[0]->symbol, subject.symbol("u"));
-    for (const uint32_t clamp : {2, 3})
-        EXPECT_EQ(insts[clamp]->src[2]->symbol, insts[0]->dest->symbol);
-}
-
 TEST(FinalCleanup, TellsWhereCastsHaveGone) {
     Subject subject(withMain(kVision, "VX_ICASTP s, a\nVX_ABSDIFF t, s, a\nVX_ICASTD r, t"),
                     useChip(), 0, "-FCP:trace:0xffff");
@@ -195,6 +181,29 @@ TEST(FinalCleanup, TellsWhereCastsHaveGone) {
                 testing::AllOf(testing::HasSubstr("icast instruction:"),
                                testing::HasSubstr("merges with instruction:")));
     EXPECT_EQ(complaint, "");
+}
+
+// All clamps of a function read one copy, which is made where each of them finds it.
+TEST(VisionKernels, EachFunctionCopiesTheBorderValueOnce) {
+    const std::string code = R"(
+        JMPC.gt end, a.x, 0
+        VX_CLAMP r, a, a, border.yyyy, 0
+        LABEL end:
+        VX_CLAMP r, r, a, border.yyyy, 0)";
+    Subject subject(
+        withMain(kVision + "ivec4 uniform border;\nfunction @f(void)() {" + code + "\nRET\n}",
+                 "CALL @f" + code + "\nVX_CLAMP r, r, a, u.yyyy, 0"));
+    subject.symbol("border")->storageClass = NUR_UNIFORM_CONST_BORDER_VALUE;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_FCP)), "");
+    EXPECT_EQ(subject.opcodes(),
+              "MOV JMPC VX_CLAMP LABEL VX_CLAMP RET "
+              "MOV CALL JMPC VX_CLAMP LABEL VX_CLAMP MOV VX_CLAMP");
+    const NUR_Symbol* copy = nullptr;
+    for (const NUR_Inst* inst : subject.insts()) {
+        if (inst->opcode == NUR_OP_MOV) copy = inst->dest->symbol;
+        if (inst->opcode != NUR_OP_VX_CLAMP) continue;
+        EXPECT_EQ(inst->src[2]->symbol, copy);
+    }
 }
 
 TEST(VisionKernels, SourcesStartAtX) {

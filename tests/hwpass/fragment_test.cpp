@@ -208,6 +208,27 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
     }
 }
 
+TEST(Precision, WhatOneFunctionWorksWithConcernsNoOther) {
+    Subject subject(withMain(R"(ES30:fragment
+        level 5
+        int global mp i;
+        int global mp j;
+        int global mp k;
+        function @first(void)() {
+            XOR_BITWISE i, i, 40000
+            RET
+        }
+        function @second(void)() {
+            XOR_BITWISE j, j, j
+            RET
+        })",
+                             "CALL @first\nCALL @second\nXOR_BITWISE k, k, k"));
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_ADJPRECISION)), "");
+    EXPECT_EQ(subject.symbol("i")->precision, NUR_PRECISION_HIGH);
+    EXPECT_EQ(subject.symbol("j")->precision, NUR_PRECISION_MEDIUM);
+    EXPECT_EQ(subject.symbol("k")->precision, NUR_PRECISION_MEDIUM);
+}
+
 // ---- dual-16
 
 std::string repeated(const std::string& line, uint32_t count) {

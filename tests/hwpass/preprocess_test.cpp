@@ -209,6 +209,26 @@ TEST(LowPreprocess, AResultOfAnyPrecisionTakesThatOfItsSources) {
     EXPECT_EQ(insts[2]->src[0]->precision, NUR_PRECISION_HIGH);
 }
 
+// The number of a sampler has its own precision, and one of an array that of the array.
+TEST(LowPreprocess, AChosenSamplerHasThePrecisionOfItsArray) {
+    for (const auto& [name, precision] :
+         {std::pair("textures", NUR_PRECISION_LOW), {"#BaseSamplerSym", NUR_PRECISION_HIGH}}) {
+        const std::string quoted = '"' + std::string(name) + '"';
+        Subject subject(
+            withMain("ES30:fragment\nlevel 5\nint in flat hp n;\nvec4 out mp r;\n"
+                     "sampler2D[4] uniform lp " +
+                         quoted + ";\nsampler2D global chosen;",
+                     "LDARR chosen, " + quoted + ", n\nTEXLD r, chosen, 0.5"));
+        const auto insts = subject.insts();
+        for (NUR_Operand* use : {insts[0]->dest, insts[1]->src[0]}) {
+            use->precision = use->symbol->precision = NUR_PRECISION_ANY;
+        }
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_LLPREPROC)), "");
+        EXPECT_EQ(insts[0]->dest->precision, precision) << name;
+        EXPECT_EQ(insts[1]->src[0]->precision, precision) << name;
+    }
+}
+
 TEST(LowPreprocess, ThePatchSizeIsAConstant) {
     Subject subject(withMain("ES32:TE\nlevel 5\nint in gl_PatchVerticesIn;\nint out r;",
                              "MOV r, gl_PatchVerticesIn"));

@@ -5,6 +5,7 @@
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"
 #include "hwpass/fixture.h"
+#include "nur/emitter.h"
 #include "nur/res_alloc.h"
 #include "tzc/nur/api.h"
 
@@ -131,6 +132,30 @@ TEST(UniformAllocator, FailsWhenTheLastElementHasNoRoom) {
         subject.run(TZC_PASS(TZC_UA));
         EXPECT_EQ(subject.compiler.err, err) << uniforms;
         EXPECT_EQ(subject.shader->isUniformsAllocated, !err);
+    }
+}
+
+// A chip without immediates reads them from the registers behind the last that is taken.
+TEST(UniformAllocator, LateNumbersHaveTheRestOfTheRegisters) {
+    TZC_HW_CONFIG chip = chipWith({{TZC_HW_IMMEDIATES, false}});
+    chip.caps.constRegCount = 6;
+    for (uint32_t taken = 3; taken <= 6; ++taken) {
+        Subject subject(reading("fragment", "vec4[" + std::to_string(taken) + "] uniform a;",
+                                {"a[" + std::to_string(taken - 1) + "]"}),
+                        chip);
+        NUR_Shader* shader = subject.shader.get();
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+        for (uint32_t number = 0; number < 3; ++number) {
+            Emitter code = Emitter::atEnd(shader->mainFunction);
+            code.into(subject.symbol("r")).add(subject.symbol("r"), 0.3f + number);
+            ASSERT_EQ(code.finish(), TZC_OK);
+            const TZC_ERR err = _tzcUA_PlaceLateNumbers(shader, &chip, &shader->pool.mm);
+            ASSERT_EQ(err, taken + number < 6 ? TZC_OK : kNoConstantSpace) << taken << number;
+            if (err) break;
+            const NUR_Operand* source = subject.insts().back()->src[1];
+            ASSERT_TRUE(uniformIn(source));
+            EXPECT_EQ(placeOf(source->symbol).substr(0, 2), "c" + std::to_string(taken + number));
+        }
     }
 }
 

@@ -118,6 +118,23 @@ TEST(LegacyDump, NamesTheBufferOfACounter) {
     EXPECT_THAT(text, testing::HasSubstr("patch smooth  highp float4 c[3] "));
 }
 
+TEST(LegacyDump, SaysWhatAUniformIsFor) {
+    useChip();
+    const LegacyShaderPtr shader = parseLegacy("fragment\nuniform float4 u");
+    for (const auto& [category, word] : {std::pair(int{ztUNIFORM_NORMAL}, ""),
+                                         {ztUNIFORM_STRUCT, "struct"},
+                                         {ztUNIFORM_TOP_LEVEL_STRUCT, "struct"},
+                                         {ztUNIFORM_BLOCK_CATEGORY, "block"},
+                                         {ztUNIFORM_BLOCK_MEMBER, "block_member"},
+                                         {ztUNIFORM_BLOCK_ADDRESS, "block_addr"},
+                                         {ztUNIFORM_LOD_MIN_MAX, ""},
+                                         {7, "Invalid"}}) {
+        shader->uniforms[0]->category = category;
+        EXPECT_THAT(dumpShader(shader.get()),
+                    testing::HasSubstr("uniform(0) := " + std::string(word) + " "));
+    }
+}
+
 TEST(LegacyDump, WritesToAFileWhatItWritesToTheConsole) {
     useChip();
     const LegacyShaderPtr shader = richVertexShader();

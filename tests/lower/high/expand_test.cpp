@@ -329,10 +329,21 @@ TEST(Expand, CopiesArgumentsInAndBack) {
             MOV to, kept
         }
         function @nothing(void)() {}
+        function @between(void)(vec4 ioparm w, struct Inner outparm last) {
+            struct Inner local first;
+            MOV first, given
+            PARM @turn, [vec2 w.zx, first, last]
+            CALL @turn
+            PARM @turn, [vec2 w.xy, last, first]
+            CALL @turn
+            MOV last, first
+        }
         function @main(void)() {
             MOV result, color
             PARM @turn, [vec2 result.wy, given, taken]
             CALL @turn
+            PARM @between, [result, taken]
+            CALL @between
             CALL @nothing
         })");
 }

@@ -33,6 +33,35 @@ TEST(DebugInfo, NeedsTheOptionAndTheFrontEnd) {
     EXPECT_EQ(tzcDINewDIE(context.get(), TZC_DI_TAG_TYPE, 2), TZC_DI_NONE) << "no such parent";
 }
 
+/* As compilers and debuggers call them for a shader without debug information. */
+TEST(DebugInfo, NothingIsAskedAndToldWithoutIt) {
+    uint32_t a = 7, b = 7, count = 7;
+    EXPECT_EQ(tzcDIAddDIE(nullptr, TZC_DI_TAG_VARIABLE, 0, "x", 1, 2, 3, 4), TZC_DI_NONE);
+    EXPECT_EQ(tzcDIGetDIEType(nullptr), TZC_DI_NONE);
+    EXPECT_EQ(tzcDIGetDIE(nullptr, 0), nullptr);
+    EXPECT_EQ(tzcDIAddSWLoc(nullptr), TZC_DI_NONE);
+    EXPECT_EQ(tzcDIGetSWLoc(nullptr, 0), nullptr);
+    tzcDIChangeUniformSWLoc(nullptr, 0, 1, 2);
+    EXPECT_EQ(tzcDIAllocLineTable(nullptr, 5), ztSTATUS_OK);
+    EXPECT_EQ(tzcDISetLineTableEntry(nullptr, 0, 1, 2, 3), ztSTATUS_OK);
+    hepTestCaptureConsole();
+    tzcDIDumpDIE(nullptr, 0, 0, TZC_DI_ALL_TAGS);
+    tzcDIDumpDIETree(nullptr, 0, TZC_DI_ALL_TAGS);
+    tzcDIDumpLineTable(nullptr);
+    EXPECT_EQ(hepTestTakeConsole(), "");
+    EXPECT_EQ(tzcDIGetSrcLineByPC(nullptr, 0, &a), 0u);
+    EXPECT_EQ(tzcDIGetPCByFuncName(nullptr, "main"), uint32_t{TZC_DI_NONE});
+    EXPECT_EQ(tzcDIGetVaribleLocByNameAndPC(nullptr, 0, "x", nullptr, &count), 0u);
+    EXPECT_EQ(count, 0u);
+    tzcDIPushCallStack(nullptr, 0, 0);
+    tzcDIPopCallStack(nullptr);
+    EXPECT_EQ(tzcDIGetCallStackDepth(nullptr), 0u);
+    tzcDIGetStackFrameInfo(nullptr, -1, &a, &b, nullptr, 0);
+    EXPECT_EQ(a, 7u);
+    EXPECT_EQ(b, 7u);
+    tzcDIDestroyContext(nullptr);
+}
+
 TEST(DebugInfo, EveryFailedAllocationIsReportedAndNothingLeaks) {
     setDebugLevel(ztDEBUG_LOCATIONS);
     hepTestCaptureConsole();
