@@ -166,7 +166,7 @@ TEST(Linked, AFragmentGetsWhatTheGeometryStageSaysOfItsPrimitive) {
                 for (int i = 0; i < 3; i++) {
                     gl_Position = gl_in[i].gl_Position;)") +
                 (saysIt ? "gl_Layer = i; gl_PrimitiveID = gl_PrimitiveIDIn + 4 * i;" : "") +
-                "EmitVertex(); } }"};
+                "EmitVertex(); EndPrimitive(); } }"};
         const std::string layer = saysIt ? "#define LAYER gl_Layer\n" : "#define LAYER 0\n";
         expectLinked({kVertex, geometry, {Stage::Fragment, layer + fragment.text}}, "full");
     }

@@ -1,5 +1,6 @@
 // The passes that open a level: first of all, low, and machine.
 #include "bed/nur/random/shader.h"
+#include "bed/program/stage.h"
 #include "bed/seeds.h"
 #include "hwpass/fixture.h"
 
@@ -169,6 +170,45 @@ TEST(LowPreprocess, OnlyWhoGetsAnImageInARegisterIsInlined) {
         };
         EXPECT_FALSE(isInlined("named"));
         EXPECT_EQ(isInlined("given"), !takesAny);
+    }
+}
+
+// The driver has not asked for the inliner.
+TEST(LowPreprocess, AFunctionReadsWhicheverTextureItIsGiven) {
+    for (const std::string given : {"textures[i.x]", "textures[1]", "other"}) {
+        const std::string text = R"(VK:fragment
+            sampler2D[2] uniform layout(set=0 binding=0) textures;
+            sampler2D uniform layout(set=0 binding=1) other;
+            vec4 in layout(location=0) a;
+            uint in flat layout(location=1) n;
+            vec4 out layout(location=0) r;
+            uint global i;
+            vec4 global t;
+            function @read(void)(sampler2D inparm s, vec4 inparm at, vec4 outparm texel) {
+                TEXLD   texel, s, at.xy
+                RET
+            }
+            function @readTwice(void)(sampler2D inparm s, vec4 inparm at, vec4 outparm sum) {
+                vec4 local first;
+                PARM    @read, [s, at, first]
+                CALL    @read
+                PARM    @read, [s, first, sum]
+                CALL    @read
+                ADD     sum, sum, first
+                RET
+            }
+            function @main(void)() {
+                AND_BITWISE i, n, 1u
+                PARM    @readTwice, [)" +
+                                 given +
+                                 R"(, a, t]
+                CALL    @readTwice
+                PARM    @read, [other, a, r]
+                CALL    @read
+                ADD     r, r, t
+                RET
+            })";
+        EXPECT_EQ(compilesRight(text), "") << given;
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include "bed/chip.h"
 #include "bed/nur/text/shader_text.h"
+#include "bed/option_word.h"
 #include "bed/program/hardware.h"
 #include "bed/refusal.h"
 #include "hep_test.h"
@@ -119,6 +120,18 @@ std::vector<uint32_t> resultsOf(const TZC_HW_CONFIG& chip, const TZC_KERNEL_EXEC
     hardware.memory[address].resize(count);
     hardware.runGroup({group, 0, 0});
     return hardware.memory[address];
+}
+
+TEST(Kernel, TellsADeveloperWhatItHas) {
+    const OptionWord asked(ztOPTION_DUMP_CODEGEN_VERBOSE, 1);
+    Kernel kernel("reference", kTurning);
+    kernel.shader->clientApi = NUR_API_CL;
+    kernel.shader->kernelNameId = findSymbol(kernel.shader.get(), "results")->nameId;
+    hepTestCaptureConsole();
+    EXPECT_EQ(kernel.create(), ztSTATUS_OK);
+    const std::string said = hepTestTakeConsole();
+    EXPECT_THAT(said, testing::HasSubstr("KernelFunction: results\n"));
+    EXPECT_THAT(said, testing::HasSubstr("skip symbol with hw location"));
 }
 
 TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {

@@ -66,6 +66,48 @@ TEST(ProfileBinary, ACallersBufferIsUsedOrReplaced) {
     }
 }
 
+// Of these places the library reads and writes more kinds than it makes.
+TEST(ProfileBinary, EveryKindOfPlaceComesBack) {
+    OwnedSep sep;
+    TZC_RESOURCE_MAPPING resources[] = {{0, 0, 11, 12, 13}, {1, 1, 0, 0, 14}, {2, 2, 15, 0, 16}};
+    sep.resourceMapping.resourceMappings = resources;
+    sep.resourceMapping.countOfResourceMapping = 3;
+    TZC_CONST_VAL_MAPPING literals[3] = {};
+    for (TZC_CONST_VAL_MAPPING& literal : literals) {
+        literal.hwConstLoc.hwAccessMode = TZC_CONST_ACCESS_MEMORY;
+        literal.hwConstLoc.memOffset = 4 * (&literal - literals);
+    }
+    literals[0].hwConstLoc.memKind = TZC_CONST_MEM_VALUE;
+    literals[0].hwConstLoc.memBase.value = 0x1234;
+    literals[1].hwConstLoc.memKind = TZC_CONST_MEM_RESOURCE;
+    literals[1].hwConstLoc.memBase.resource = &resources[2];
+    literals[2].hwConstLoc.memKind = TZC_CONST_MEM_NO_BASE;
+    sep.constMapping.constValMappings = literals;
+    sep.constMapping.countOfConstValMapping = 3;
+    TZC_PRIV_CONST_MAPPING value = {.privConstKind = 1, .locationKind = TZC_PRIV_LOCATION_REGISTER};
+    value.location.reg = {7, 2};
+    sep.staticPrivMapping.privConstantMappings = &value;
+    sep.staticPrivMapping.countOfPrivConstantMapping = 1;
+    const Bytes bytes = saveProfile(TZC_EP_SHADER, &sep);
+    sep.resourceMapping = {};
+    sep.constMapping = {};
+    sep.staticPrivMapping = {};
+
+    OwnedSep loaded;
+    ASSERT_TRUE(loadsWhole(TZC_EP_SHADER, bytes, &loaded));
+    EXPECT_EQ(saveProfile(TZC_EP_SHADER, &loaded), bytes);
+    for (uint32_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(std::memcmp(&loaded.resourceMapping.resourceMappings[i], &resources[i],
+                              sizeof resources[i]),
+                  0);
+        EXPECT_EQ(literalsOf(loaded)[i].hwConstLoc.memOffset, 4 * i);
+    }
+    EXPECT_EQ(literalsOf(loaded)[0].hwConstLoc.memBase.value, 0x1234u);
+    EXPECT_EQ(literalsOf(loaded)[1].hwConstLoc.memBase.resource->hwResourceSlot, 16u);
+    EXPECT_EQ(privConstsOf(loaded)[0].location.reg.hwRegNo, 7u);
+    EXPECT_EQ(privConstsOf(loaded)[0].location.reg.hwChannel, 2u);
+}
+
 TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
     OwnedPep pep, loaded;
     ASSERT_EQ(linkDescriptorSample(&pep), ztSTATUS_OK);
@@ -98,6 +140,17 @@ TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
         EXPECT_EQ(set.combined[0].sampledTextures[4], UINT32_MAX);
         EXPECT_EQ(set.combined[0].resOpMasks[0], 0u);
         EXPECT_EQ(set.combined[0].resOpMasks[1] & 0x2, 0x2u);
+        // Each texture's second layer has a slot of its own.
+        const std::span<const TZC_PRIV_SAMPLER_MAPPING> layers = privSamplersOf(profile->stages[4]);
+        ASSERT_EQ(layers.size(), 4u);
+        TZC_PRIV_SAMPLER_MAPPING* const* found[] = {
+            &set.combined[0].stages[4].privSamplers[0], &set.combined[0].stages[4].privSamplers[1],
+            &profile->vk.pairs[0].privSamplers[0], &profile->vk.pairs[0].privSamplers[1]};
+        for (uint32_t i = 0; i < 4; ++i) {
+            ASSERT_TRUE(*found[i]) << i;
+            EXPECT_EQ((*found[i])->target->hwSamplerSlot, layers[i].target->hwSamplerSlot);
+            EXPECT_EQ((*found[i])->privIndex, layers[i].privIndex);
+        }
         EXPECT_EQ(set.texelBuffers[0].stages[4].texture.mode, TZC_TEXEL_BUFFER_IN_SAMPLER);
         EXPECT_EQ(set.texelBuffers[1].stages[4].texture.mode, TZC_TEXEL_BUFFER_IN_CONSTANTS);
         EXPECT_EQ(set.texelBuffers[1].stages[4].texture.location->hwRegRange, 1u);

@@ -54,9 +54,9 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
         struct Log { uint count; vec4[] entries; }
         struct Log buffer layout(std430 set=2 binding=1) log;
         sampler2D[2] uniform layout(set=2 binding=2) textures;
-        image_2d uniform layout(set=2 binding=3) picture;
+        image_2d[2] uniform layout(set=2 binding=3) pictures;
         sampler uniform layout(set=2 binding=4) filter;
-        sampler2D global sampled(picture, filter) both;
+        sampler2D[2] global sampled(pictures[], filter) both;
         sampler2D uniform layout(set=2 binding=5) texels;
         image_2d uniform layout(set=2 binding=6) attachment;
         usamplerBuffer uniform layout(set=2 binding=7) fetched;
@@ -64,13 +64,15 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
         vec4 global t;
         vec4 global s;
         uvec4 global u;
+        uint global i;
         function @main(void)() {
             TEXLD_U u, fetched, ivec2(1, 0)
             CONVERT s, u
             LOAD    t, log, 16u
             ADD     t, t, s
             TEXLD   s, textures[1], t.xy
-            TEXLD   color, both, s.xy
+            AND_BITWISE i, u.x, 1u
+            TEXLD   color, both[i.x], s.xy
             RET
         })");
     if (NUR_Uniform_SetResOpBits(fragment.get(), findSymbol(fragment.get(), "textures")->uniform, 2,
@@ -82,7 +84,7 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
         {{TZC_DESCRIPTOR_UNIFORM_BUFFER, 2, 0, 1}, kBoth},
         {{TZC_DESCRIPTOR_STORAGE_BUFFER, 2, 1, 1}, kBoth},
         {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 2, 2, 2}, kBoth},
-        {{TZC_DESCRIPTOR_SAMPLED_IMAGE, 2, 3, 1}, kBoth},
+        {{TZC_DESCRIPTOR_SAMPLED_IMAGE, 2, 3, 2}, kBoth},
         {{TZC_DESCRIPTOR_SAMPLER, 2, 4, 1}, kBoth},
         {{TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER, 2, 5, 1}, kBoth},
         {{TZC_DESCRIPTOR_INPUT_ATTACHMENT, 2, 6, 1}, kBoth},
@@ -97,18 +99,36 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
                                       .systemContext = &context,
                                       .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
                                       .resourceLayout = &layout};
-    // The driver has a texel buffer read as an image, whose description lies in registers.
-    const ShaderPtr library = readShader(
-        "VK:library\nfunction @fetch(void)(uvec4 inparm image, ivec2 inparm at, uvec4 outparm "
-        "texel) {\nMOV texel, image\nRET\n}");
-    const TZC_LIB_LINK_POINT fetch = {TZC_LIB_LINK_TEXEL_FETCH,
-                                      0,
-                                      "fetch",
-                                      {.texelFetch = {2, 7, 1, tzcPEP_GetResOpBit(NUR_RESOP_SAMPLE),
-                                                      0, TZC_TEXEL_FETCH_AS_IMAGE}}};
-    TZC_PROGRAM_LIB_LINK_ENTRY entry = {
-        {NUR_LEVEL_MIDDLE, library.get(), nullptr, 0, nullptr, 1, fetch}, UINT32_MAX};
-    TZC_PROGRAM_LIB_LINK_TABLE table = {1, &entry};
+    // The driver has a texel buffer read as an image, whose description lies in registers, and each
+    // texture from two layers.
+    const ShaderPtr library = readShader(R"(VK:library
+        function @fetch(void)(uvec4 inparm image, ivec2 inparm at, uvec4 outparm texel) {
+            MOV     texel, image
+            RET
+        }
+        function @sample(void)(sampler2D inparm s, vec4 inparm at, int inparm class,
+                               float inparm part, int inparm operation, sampler2D inparm layer,
+                               vec4 outparm texel) {
+            vec4 local second;
+            TEXLD   texel, s, at.xy
+            TEXLD   second, layer, at.xy
+            ADD     texel, texel, second
+            RET
+        })");
+    const auto link = [&](const char* name, uint32_t binding, uint32_t mode, uint32_t flags) {
+        const TZC_LIB_LINK_POINT point = {
+            TZC_LIB_LINK_TEXEL_FETCH,
+            0,
+            name,
+            {.texelFetch = {2, binding, 1, tzcPEP_GetResOpBit(NUR_RESOP_SAMPLE), flags, mode}}};
+        return TZC_PROGRAM_LIB_LINK_ENTRY{
+            {NUR_LEVEL_MIDDLE, library.get(), nullptr, 0, nullptr, 1, point}, UINT32_MAX};
+    };
+    TZC_PROGRAM_LIB_LINK_ENTRY entries[] = {
+        link("fetch", 7, TZC_TEXEL_FETCH_AS_IMAGE, 0),
+        link("sample", 2, TZC_TEXEL_FETCH_CALL, TZC_TEXEL_FETCH_EXTRA_LAYER),
+        link("sample", 4, TZC_TEXEL_FETCH_CALL, TZC_TEXEL_FETCH_EXTRA_LAYER)};
+    TZC_PROGRAM_LIB_LINK_TABLE table = {std::size(entries), entries};
     request.libraryLinks = &table;
     request.shaders[TZC_PEP_STAGE_VERTEX] = vertex.get();
     request.shaders[TZC_PEP_STAGE_FRAGMENT] = fragment.get();

@@ -1,10 +1,14 @@
 // The profile of one stage: what generation writes, what the last pass adds, and how it prints.
 #include <gmock/gmock.h>
 
+#include "bed/chip_with.h"
 #include "bed/machine/machine.h"
+#include "bed/option_word.h"
+#include "bed/program/stage.h"
 #include "hep_test.h"
 #include "profile/io_layout.h"
 #include "profile/program/record.h"
+#include "profile/program_sample.h"
 #include "profile/sep/generate.h"
 #include "profile/sep_sample.h"
 
@@ -197,6 +201,17 @@ TEST(Sep, ListsTheValuesThatTheDriverPutsIntoTheDefaultBlock) {
     EXPECT_EQ(table.dubMembers[0].memberOffset, 32u);
     EXPECT_EQ(privConstsOf(sep)[table.dubMembers[0].privConstIndex].privConstKind,
               TZC_PRIV_CONST_SAMPLER_LEVEL_BASE_SIZE);
+
+    const Bytes bytes = saveProfile(TZC_EP_SHADER, &sep);
+    OwnedSep loaded;
+    ASSERT_TRUE(loadsWhole(TZC_EP_SHADER, bytes, &loaded));
+    EXPECT_EQ(saveProfile(TZC_EP_SHADER, &loaded), bytes);
+    ASSERT_EQ(loaded.defaultUboMapping.countOfDubMembers, 1u);
+    const auto& member = loaded.defaultUboMapping.dubMembers[0];
+    EXPECT_EQ(member.memberOffset, 32u);
+    const TZC_PRIV_CONST_MAPPING& value = privConstsOf(loaded)[member.privConstIndex];
+    EXPECT_EQ(value.locationKind, TZC_PRIV_LOCATION_DEFAULT_UBO);
+    EXPECT_EQ(value.location.dubMember, 0u);
 }
 
 TEST(Sep, SaysWhatKindsOfInstructionsTheShaderHas) {
@@ -381,9 +396,41 @@ TEST(Sep, ZeroKillRunsOnlyWhenTheEndIsMoved) {
     }
 }
 
+// One colour in one register is judged, also by both threads of a dual-16 shader.
+TEST(Sep, ZeroKillJudgesTheOnlyColour) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, /*always*/ 3);
+    for (const bool isDual16 : {false, true}) {
+        for (const std::string second : {"", "vec4 mp out layout(location=1) other;"}) {
+            const ShaderPtr shader = readShader(
+                "ES30:fragment\nlevel 4\nvec4 mp in layout(location=0) v;\n"
+                "vec4 mp out layout(location=0) color;\n" +
+                second + "\nfunction @main(void)() {\nMUL color, v, 0.5\n" +
+                (second.empty() ? "" : "MOV other, v\n") + "RET\n}");
+            shader->flags |= NUR_SHADERFLAG_POST_PASS;
+            CompiledStage compiled(shader.get(),
+                                   {.chip = chipWith({{TZC_HW_DUAL16, isDual16}}, "full")});
+            ASSERT_EQ(compiled.complaint, "");
+            EXPECT_EQ(hintOf(compiled.sep, TZC_HINT_executeOnDual16), isDual16);
+            EXPECT_EQ(hintOf(compiled.sep, TZC_HINT_psZeroKillAppended), second.empty());
+            EXPECT_EQ(compiled.difference(shader.get()), "");
+            if (!second.empty()) continue;
+            compiled.sep.endPC += 2;
+            for (const float green : {0.001f, 0.5f}) {
+                for (const uint32_t seed : {1, 2}) {  // of which each is another thread
+                    const EvalResult result = compiled.run(
+                        {.values = {{"v", evalFloats({0, green, 0, 0})}}, .seed = seed});
+                    EXPECT_EQ(result.isKilled, green < 0.1f) << isDual16 << seed;
+                }
+            }
+        }
+    }
+}
+
 // "name index@offset" of every input, then of every output.
-std::string layoutOf(const std::string& declarations, TZC_ERR expected = TZC_OK) {
+std::string layoutOf(const std::string& declarations, TZC_ERR expected = TZC_OK,
+                     uint32_t flags = 0) {
     const ShaderPtr shader = readShader(declarations + "\nfunction @main(void)() {\n}\n");
+    shader->flags |= flags;
     Compiler compiler(shader.get(), useChip("full"));
     EXPECT_EQ(runPass(&compiler.pm, TZC_PASS(TZC_IOLAYOUT)), expected) << declarations;
     std::string text;
@@ -411,6 +458,12 @@ TEST(IoLayout, PlacesAStageWithoutNeighbours) {
                        "vec4 out per_vertex gl_Position; vec4 out per_vertex layout(location=0) b;"
                        "float[2] out gl_TessLevelInner; vec4 out layout(location=1) p;"),
               "a 1@0, gl_InvocationID 0, gl_Position 1@4, b 0@0, gl_TessLevelInner 2@4, p 1@8, ");
+    // Stages that are linked apart know the built-ins by the last indices.
+    EXPECT_EQ(layoutOf("VK:vertex\nlevel 2\nvec4 out gl_Position; float out gl_PointSize;"
+                       "float[2] out gl_ClipDistance; float[3] out gl_CullDistance;"
+                       "vec4 out layout(location=0) v;",
+                       TZC_OK, NUR_SHADERFLAG_SEPARATE_PROGRAM),
+              "gl_Position 35, gl_PointSize 34, gl_ClipDistance 24, gl_CullDistance 16, v 0, ");
     layoutOf("VK:vertex\nlevel 2\nmat4 in layout(location=13) m;", TZC_ERR_TOO_MANY_INPUTS);
     layoutOf("VK:fragment\nlevel 2\nvec4 out layout(location=8) c;", TZC_ERR_TOO_MANY_OUTPUTS);
     layoutOf("VK:fragment\nlevel 2\nmat4 in layout(location=33) m;", TZC_ERR_VERTEX_BUFFER_FULL);

@@ -92,7 +92,6 @@ struct TZC_IS_SET {
     explicit TZC_IS_SET(TZC_MM* mm) : words(mm) {}
     bool has(uint32_t id) const { return words[id / 64] >> id % 64 & 1; }
     void add(uint32_t id) { words[id / 64] |= uint64_t{1} << id % 64; }
-    void remove(uint32_t id) { words[id / 64] &= ~(uint64_t{1} << id % 64); }
 
     tzc::Vector<uint64_t> words;
     bool isLent = false;

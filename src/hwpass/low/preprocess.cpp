@@ -7,6 +7,7 @@
 #include "hwpass/helpers.h"
 #include "hwpass/immediates.h"
 #include "hwpass/low/integers_as_floats.h"
+#include "hwpass/middle/samplers.h"
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "nur/refusal.h"
@@ -215,6 +216,12 @@ TZC_ERR mergeConstantOffsets(TZC_PASS_WORKER* worker) {
 // chips take an image from anywhere.
 bool namesResourceIndirectly(const TZC_PASS_WORKER* worker, NUR_Inst* inst) {
     if (queriesSampler(inst->opcode)) return true;
+    // An element that the function itself chooses from an array is no argument, and legacy
+    // functions get the numbers of samplers.
+    if (nurOpcodeIsTextureSample(inst->opcode)) {
+        return shaderOf(worker)->baseSamplerId == NUR_NONE &&
+               !uniformIn(_tzcIMG_TraceSamplerSource(inst, inst->src[0]).operand);
+    }
     if (!takesImage(inst->opcode) ||
         tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMAGE_ANY_SOURCE)) {
         return false;

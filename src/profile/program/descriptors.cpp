@@ -172,25 +172,26 @@ class StageMapper {
         }
     }
 
-    // The samplers of extra layers: one for each element of the binding, `stride` apart. With
-    // `isSeparate` the binding is the sampler of a pair.
-    TZC_ERR findSamplers(const Binding& binding, TZC_PRIV_SAMPLER_MAPPING*** found, uint32_t count,
-                         uint32_t stride = 1, bool isSeparate = false) const {
+    // The samplers of the extra layers of a texture for which `isOwner` holds, one for each
+    // element.
+    template <class IsOwner>
+    TZC_ERR findLayers(TZC_PRIV_SAMPLER_MAPPING*** found, uint32_t count, IsOwner isOwner) const {
         if (!*found && !(*found = allocateOwned<TZC_PRIV_SAMPLER_MAPPING*>(count))) {
             return TZC_ERR_OUT_OF_MEMORY;
         }
         for (TZC_PRIV_SAMPLER_MAPPING& sampler : privSamplersOf(sep_)) {
             const NUR_Symbol* layer = lenderOf(sampler);
-            if (!layer) continue;
-            const bool isMatch =
-                isBoundAt(layer, binding) ||
-                (isSeparate &&
-                 isBoundAt(NUR_Shader_GetSamplerSymbolForResource(shader_, layer), binding));
-            const uint64_t at =
-                uint64_t{sampler.target->hwSamplerSlot - layer->uniform->hwReg} * stride;
-            if (isMatch && at < count) (*found)[at] = &sampler;
+            if (!layer || !isOwner(symbolAt(shader_, layer->uniform->linkedSymbol))) continue;
+            const uint32_t element = sampler.target->hwSamplerSlot - layer->uniform->hwReg;
+            if (element < count) (*found)[element] = &sampler;
         }
         return TZC_OK;
+    }
+
+    TZC_ERR findLayers(const Binding& binding, TZC_PRIV_SAMPLER_MAPPING*** found) const {
+        return findLayers(found, binding.arraySize, [&binding](const NUR_Symbol* texture) {
+            return isBoundAt(texture, binding);
+        });
     }
 
     TZC_ERR addResOpMasks(const Binding& binding, uint32_t** masks) const {
@@ -240,7 +241,7 @@ class StageMapper {
         entry.stages[stage_].sampler.hwSamplerSlot = place.hwReg;
         entry.stages[stage_].sampler.slotCount = place.hwRegCount;
         if (place.hwReg != kUnassigned) {
-            TZC_TRY(findSamplers(binding, &entry.stages[stage_].privSamplers, binding.arraySize));
+            TZC_TRY(findLayers(binding, &entry.stages[stage_].privSamplers));
         }
         findTextureValues(binding, entry.consts);
         // Halves that the code names by themselves may be paired with those of other bindings.
@@ -297,7 +298,7 @@ class StageMapper {
             return TZC_OK;
         }
         findTextureValues(binding, entry.consts);
-        TZC_TRY(findSamplers(binding, &entry.stages[stage_].privSamplers, binding.arraySize));
+        TZC_TRY(findLayers(binding, &entry.stages[stage_].privSamplers));
         return addResOpMasks(binding, &entry.resOpMasks);
     }
 
@@ -426,9 +427,9 @@ class StageMapper {
         if (firstSlot == kUnassigned && samplerEntry->entry.binding.arraySize == 1)
             firstSlot = pair->mapping->hwSamplerSlot;
         TZC_TRY(joinPair(pair->sampler, samplerEntry, sampler, both->samplerIndex, pair->ordinal));
-        return findSamplers(samplerEntry->entry.binding, &pair->privSamplers,
-                            pair->sampler.arraySize * pair->texture.arraySize,
-                            pair->texture.arraySize, true);
+        // The slots of a pair of arrays are in this order too.
+        return findLayers(&pair->privSamplers, pair->sampler.arraySize * pair->texture.arraySize,
+                          [both](const NUR_Symbol* texture) { return texture == both; });
     }
 
     // ---- from the private entries back to their descriptors

@@ -1,4 +1,6 @@
 // The registers that the chip dictates to each stage, and the stages' way to attribute memory.
+#include <ranges>
+
 #include "bed/chip_with.h"
 #include "bed/nur/passes.h"
 #include "bed/option_word.h"
@@ -121,6 +123,35 @@ function @main(void)() {
     DP2 gl_FragDepth, v.xy, v.zw
 })");
     EXPECT_EQ(allocated.code(), "DP2 r1.x r1.x r1.z\nMOV r0.z r1.x\n");
+}
+
+// A render target has six bits for its register.
+TEST(StageRegisters, ColoursLieWithinReachHoweverManyValuesAreAlive) {
+    std::string text = R"(ES32:fragment
+level 4
+vec4 mp in layout(location=0) v;
+vec4 mp out layout(location=0) first; vec4 mp out layout(location=1) second;
+)";
+    std::string sums;
+    for (const uint32_t i : std::views::iota(0u, 70u)) {
+        const std::string name = "t" + std::to_string(i);
+        text += "vec4 mp global " + name + ";";
+        sums += "MAD first, first, 0.5, " + name + "\n";
+    }
+    text += "\nfunction @main(void)() {\n";
+    for (const uint32_t i : std::views::iota(0u, 70u))
+        text += "ADD t" + std::to_string(i) + ", v, " + std::to_string(i) + ".5\n";
+    text += "MOV second, v.wzyx\nMOV first, v\n" + sums + "RET\n}";
+    for (const uint32_t dual16Mode : {0, 1}) {
+        const Allocated allocated(text, "", useChip(kChip), [dual16Mode](NUR_Shader* shader) {
+            shader->dual16Mode = dual16Mode;
+        });
+        ASSERT_EQ(allocated.complaint, "");
+        EXPECT_GT(allocated.shader->hwRegCount, 64u);
+        for (const char* color : {"first", "second"})
+            EXPECT_LT(findSymbol(allocated.shader.get(), color)->hwRegister, 64u) << dual16Mode;
+        EXPECT_EQ(sameBehaviour(readShader(text).get(), allocated.shader.get()), "");
+    }
 }
 
 TEST(StageRegisters, HighPrecisionTakesAPlaceForEachThread) {
@@ -398,6 +429,12 @@ function @main(void)() {
               "IMOD r0.x r0.x 256\nIMADLO0 r0.x r0.x 64\nATOMXOR r0.x r0.x 0 1\n");
     EXPECT_THAT(placed(4096, {TZC_HW_COMPUTE_GROUP_STATE}),
                 HasSubstr("IMOD r0.x r0.x 8\nIMADLO0 r0.x r0.x 64 0\n"));
+    // Without immediates the numbers stay in constant registers.
+    EXPECT_EQ(placed(64, {{TZC_HW_IMMEDIATES, false}}),
+              "IMOD r0.x r0.x\nIMADLO0 r0.x r0.x\nATOMXOR_L r0.x r0.x\n");
+    // A group that runs alone has the number 0.
+    EXPECT_EQ(placed(32768, {TZC_HW_COMPUTE_GROUP_STATE}, 1),
+              "IMOD r0.x r0.x 1\nIMADLO0 r0.x 0 64 0\nATOMXOR_L r0.x r0.x 0 1\n");
     // The id has 16 bits there, which all numbers of places have to divide.
     EXPECT_THAT(placed(64, {}, 5), HasSubstr("IMOD r0.x r0.x 256\n"));
     EXPECT_THAT(placed(3000, {TZC_HW_COMPUTE_GROUP_STATE}, 5), HasSubstr("IMOD r0.x r0.x 8\n"));

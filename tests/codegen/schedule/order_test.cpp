@@ -16,9 +16,11 @@ level 6
 struct Data { vec4 a; }
 struct Data buffer layout(std430 set=0 binding=0) data;
 sampler2D uniform layout(set=1 binding=0) tex;
+sampler2D[4] uniform layout(set=1 binding=2) textures;
 image_2d uniform layout(set=1 binding=1) picture;
 vec4 in v;
 vec4 global a; vec4 global b; vec4 global c; vec4 global d; vec4 global e; vec4 global f;
+ivec2 global i;
 function @main(void)(vec4 outparm returned) {
 )";
 
@@ -104,6 +106,13 @@ TEST(Schedule, LetsNoAccessPassOneThatItMayNot) {
         {"LOAD b, data, a.x\nMEM_BARRIER", "LOAD c, data, 0u", false},
         {"ADD b, a, e", "MOV e.x, v.x", false},
         {"ADD b.x, a.x, e.x", "MOV e.y, v.x", true},
+        {"STORE_ATTR b, v.x, 3, a", "LOAD_ATTR c, v.x, 1, 3", false},
+        {"STORE b, data, 0u, a", "LOAD_ATTR c, v.x, 1, 3", true},
+        // What is read on the way to a texture
+        {"F2I i.x, a.x", "TEXLD c, textures[i.x], v.xy", false},
+        {"F2I i.y, a.x", "TEXLD c, textures[i.x], v.xy", true},
+        {"ADD b.x, a.x, v.x", "TEXLD c, tex, v.xy, [lod, b.x]", false},
+        {"ADD b.x, a.x, v.x", "TEXLD c, tex, v.xy, [lod, b.y]", true},
     };
     for (const auto& [first, second, mayPass] : cases) {
         for (const char* algorithm : {":algorithm:0", ":algorithm:1"}) {
