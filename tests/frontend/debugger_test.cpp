@@ -590,8 +590,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result = ivec4(a);
         })",
         // Of the first line of the inner loop, only v.x and v.w are left, and v.y was to have the
-        // old
-        // v.w.
+        // old v.w.
         R"(int last(ivec4 v) {
             for (int i = 0; i < 3; i++) {
                 int n = 1;
