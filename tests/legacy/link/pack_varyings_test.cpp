@@ -56,6 +56,11 @@ TEST(VaryingPacking, GroupsAreFormedByWidth) {
         {{one, {1, "SIN #, a"}, one}, "21"},
         {{one, {1, "DP3 @, a, k"}, {1, "MOV @, a.z", "flat"}}, "3"},
         {{one, {1, "ATAN @, t10.x"}, one}, "21"},
+        // One that is an index too is followed to its new component.
+        {{one, {1, "uniform float4 table[2]\nMUL @, a, 0.0\nADD t1, p, table[#.x]"}, one}, "3"},
+        {{two, {2, "uniform float4 table[2]\nMUL @, a, 0.0\nADD t1, p, table[#.y]"}}, "4"},
+        // The temps of an array stay where they are.
+        {{one, one, {1, "variable float4 array[2] = #\nMUL @, a, k"}}, "21"},
     };
     for (const auto& [varyings, widths] : cases) {
         const std::vector<std::string> texts = pairWith(varyings);

@@ -1,7 +1,11 @@
 // Linked programs as bytes and back.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "bed/chip.h"
+#include "bed/option_word.h"
 #include "hep_test.h"
 #include "legacy/link/programs.h"
 
@@ -58,6 +62,35 @@ TEST(ProgramBinary, TheShadersCanBeLoadedAlone) {
     ASSERT_EQ(ztLoadGraphicsProgram(bytes.data(), bytes.size(), all.data(), nullptr), ztSTATUS_OK);
     ASSERT_EQ(all[0]->uniformCount, 1u);
     EXPECT_STREQ(all[0]->uniforms[0]->name, "a");
+}
+
+TEST(ProgramBinary, AStateWithoutHintsHasNoVideoMemory) {
+    useChip();
+    LegacyProgram saved, loaded;
+    saved.shaders[0] = parseLegacy("vertex");
+    saved.shaders[ztHINTS_STAGE_FRAGMENT] = parseLegacy("fragment");
+    const std::string bytes = saved.binary();
+    ASSERT_EQ(loaded.load(ztSHADER_TYPE_VERTEX, bytes), ztSTATUS_OK);
+    EXPECT_EQ(loaded.state.hints, nullptr);
+    EXPECT_EQ(loaded.binary(), bytes);
+}
+
+TEST(ProgramBinary, WhatIsLoadedGoesToAFileWhenAsked) {
+    useChip();
+    LegacyProgram saved, loaded;
+    fillSampleProgram(saved, ztSHADER_TYPE_VERTEX);
+    const std::string bytes = saved.binary();
+    const OptionWord asked(ztOPTION_DUMP_BINARY_TO_FILE, 1);
+    hepTestCaptureConsole();
+    const ztSTATUS status = loaded.load(ztSHADER_TYPE_VERTEX, bytes);
+    std::string path = hepTestTakeConsole();
+    ASSERT_EQ(status, ztSTATUS_OK);
+    ASSERT_NE(path.find(" to the file "), path.npos) << path;
+    path = path.substr(path.find(" to the file ") + 13);
+    path.erase(path.find('\n'));
+    std::ifstream file(path, std::ios::binary);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), bytes);
+    std::filesystem::remove(path);
 }
 
 TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
