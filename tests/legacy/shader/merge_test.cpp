@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <regex>
 #include <set>
 
 #include "bed/chip.h"
@@ -10,11 +11,13 @@
 #include "bed/legacy/eval.h"
 #include "bed/legacy/random.h"
 #include "bed/seeds.h"
+#include "builtins/link/function.h"
 #include "hep_test.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/views.h"
+#include "tzc/legacy/patch.h"
 
 using namespace testing;
 using namespace tzc;
@@ -187,6 +190,77 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
     }
 }
 
+std::set<int> tempsIn(const std::string& text) {
+    std::set<int> temps;
+    const std::regex temp("\\b[tiu](\\d+)\\b");
+    for (std::sregex_iterator at(text.begin(), text.end(), temp), end; at != end; ++at)
+        temps.insert(std::stoi((*at)[1]));
+    return temps;
+}
+
+// The functions of a random shader in two other objects, in turn.
+std::vector<std::string> inPieces(const std::string& text) {
+    std::vector<std::string> functions;  // each with its body
+    std::string main = text, head, code, line;
+    for (size_t at; (at = main.find("function ")) != main.npos;) {
+        const size_t end = main.find("\n}\n", at) + 3;
+        functions.push_back(main.substr(at, end - at));
+        main.erase(at, end - at);
+    }
+    if (functions.empty()) return {};
+    std::istringstream lines(main);
+    while (std::getline(lines, line))
+        (code.empty() && !line.starts_with(' ') ? head : code) += line + "\n";
+
+    // What lies before the first argument is no function's own, so all objects need a name for it.
+    // It has two users everywhere, or it would be taken for one's own.
+    const int firstArgument = *tempsIn(functions[0].substr(0, functions[0].find('\n'))).begin();
+    std::set<int> declared = tempsIn(head);
+    const int array = std::stoi(head.substr(head.find("array[4] = t") + 12));
+    std::string names, users;
+    for (int element = 0; element < 4; ++element) {
+        declared.insert(array + element);
+        users += "MOV t5000, array[" + std::to_string(element) + "]\n";
+    }
+    for (int temp = 0; temp < firstArgument; ++temp) {
+        if (declared.contains(temp)) continue;
+        const std::string number = std::to_string(temp);
+        names += "variable float4 g" + number + " = t" + number + "\n";
+        users += "MOV t5000, t" + number + "\n";
+    }
+    std::vector<std::string> objects;
+    for (size_t object = 0; object < 3; ++object) {
+        std::string& one = objects.emplace_back(head + names);
+        if (!object) one.insert(one.find('\n'), " flags(0x800000)");
+        for (size_t i = 0; i < functions.size(); ++i)
+            one += object == 1 + i % 2 ? functions[i]
+                                       : functions[i].substr(0, functions[i].find(" {\n")) + "\n";
+        if (!object) one += code + "NOP\n";
+        for (const char* user : {"one", "other"})
+            if (object) one += std::string("function ") + user + "() {\n" + users + "RET\n}\n";
+    }
+    return objects;
+}
+
+TEST(MergeShader, ARandomShaderDoesTheSameInPieces) {
+    uint32_t tried = 0;
+    for (const uint32_t seed : seeds(40)) {
+        const RandomLegacyOptions options = {
+            .type = 1 + seed % 3, .isPacked = false, .copies = 1 + seed / 3 % 3};
+        const std::string text = randomLegacyText(seed, options);
+        const std::vector<std::string> pieces = inPieces(text);
+        if (pieces.empty()) continue;
+        ++tried;
+        const Merge merge = {pieces[0], pieces[1], pieces[2]};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << seed << merge.messages;
+        EXPECT_THAT(checkShader(merge.result), IsEmpty()) << seed;
+        ASSERT_EQ(difference(behaviourOf(parseLegacy(text).get(), 2), merge.result), "") << seed;
+    }
+    if (areSeedsUsual()) {
+        EXPECT_GT(tried, 5);
+    }
+}
+
 // `fragment` has one already, so all positions move.
 TEST(MergeShader, ElementsOfAnArrayOfBlocksStillFollowEachOther) {
     useChip();
@@ -318,6 +392,29 @@ TEST(Merge, ShowsItsStepsWhenAsked) {
 }
 
 // From a library, whose interface is not joined with that of the shader.
+// The constants of a kernel program lie in its memory, and those of a library behind them.
+TEST(CopyFunction, TheConstantsOfALibraryGetAPlaceBehindTheKernels) {
+    useChip();
+    const LegacyShaderPtr program = parseLegacy(
+        "kernels constants(1, 2, 3)\nuniform int own flags(0x20) offset(4)\nfunction f(out i1.x) "
+        "kind(69)\nkernel k() {\nCALL f\nRET\n}");
+    const LegacyShaderPtr library = parseLegacy(
+        "kernels constants(40, 50, 60)\nuniform int a flags(0x20) offset(0)\n"
+        "uniform int b flags(0x20) offset(8)\nuniform int unread flags(0x20) offset(4)\n"
+        "function f(out i1.x) {\nADD i1.x, a, b\nRET\n}");
+    require(ztSHADER_LinkLibFunction(program.get(), library.get(), "f", nullptr));
+    for (int twice = 0; twice < 2; ++twice)
+        require(_ztSHADER_AddLibraryConstantMemory(program.get(), library.get()));
+    ztSHADER_FreeLibLinkMaps(program.get());
+    EXPECT_THAT(
+        std::span(static_cast<uint32_t*>(program->constantMemory), program->constantMemorySize / 4),
+        ElementsAre(1, 2, 3, 40, 50, 60));
+    std::string places;
+    for (const ztUNIFORM* uniform : uniformsOf(program.get()))
+        places += uniform->name + (" " + std::to_string(uniform->offset)) + " ";
+    EXPECT_EQ(places, "own 4 a 12 b 20 ");
+}
+
 TEST(CopyFunction, BringsTheUniformsAndInputsThatItReads) {
     useChip();
     const std::string head =
