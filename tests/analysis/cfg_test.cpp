@@ -161,6 +161,25 @@ TEST(Cfg, RelationHoldsBlocksThatCameLater) {
     EXPECT_THAT(checkReachability(graphs.shader.get()), IsEmpty());
 }
 
+TEST(Cfg, OrdersAreForgotten) {
+    FlowGraphs graphs(mainOf("JMPC.gt A, i, 0\n CALL @f\n LABEL A:\n RET") +
+                      "function @f(void)() {\n RET\n }\n");
+    ASSERT_EQ(graphs.build(), TZC_OK);
+    for (const char* name : {"main", "f"}) {
+        uint32_t number = 0;
+        for (TZC_BASIC_BLOCK* block : tzc::blocksOf(graphs.cfg(name))) {
+            block->preOrder = block->postOrder = number++;
+        }
+    }
+    EXPECT_EQ(tzcNUR_ResetBBDfsOrders(graphs.shader.get()), TZC_OK);
+    for (const char* name : {"main", "f"}) {
+        for (const TZC_BASIC_BLOCK* block : tzc::blocksOf(graphs.cfg(name))) {
+            EXPECT_EQ(std::pair(block->preOrder, block->postOrder),
+                      std::pair(tzc::kNoDfsNumber, tzc::kNoDfsNumber));
+        }
+    }
+}
+
 TEST(Cfg, BlocksWaitInAList) {
     FlowGraphs graphs(mainOf("JMPC.gt A, i, 0\n NOP\n LABEL A:\n RET"));
     ASSERT_EQ(graphs.build(), TZC_OK);

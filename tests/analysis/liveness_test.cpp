@@ -31,6 +31,38 @@ TEST(Liveness, ArrayLivesAsLongAsItsElement) {
     EXPECT_TRUE(isLive(graphs, end->in, graphs.inst(NUR_OP_LDARR, 0), graphs.reg("b")));
 }
 
+// They have more bits than two words of a set. What is live beside them stays so.
+TEST(Liveness, AWriteReplacesManyDefinitions) {
+    constexpr size_t kCount = 150;
+    std::string code = "MOV before.x, u\nMOV behind.x, u\n";
+    for (size_t i = 0; i < kCount; ++i) {
+        const std::string label = "L" + std::to_string(i);
+        code += "JMPC.gt " + label + ", k, 0\nMOV many.x, u\nLABEL " + label + ":\n";
+    }
+    DefUseGraphs graphs(
+        "vec4 in layout(location=0) u;\nvec4 out layout(location=0) o;\n"
+        "int global k;\nvec4 global before;\nvec4 global many;\n"
+        "vec4 global behind;\n" +
+        mainOf(code + "JMPC.gt end, k, 0\nLABEL last:\nMOV many.x, u.yyyy\n"
+                      "LABEL end:\nMAD o.x, before, many, behind\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    const auto countOf = [&](const LiveDefs& set, const char* name) {
+        size_t count = 0;
+        for (const uint32_t def : set) count += defAt(&graphs.du, def)->reg == graphs.reg(name);
+        return count;
+    };
+    const TZC_BASIC_BLOCK *last = graphs.block("last"), *end = graphs.block("end");
+    const struct {
+        const char* name;
+        size_t atEnd, beforeLast;
+    } rows[] = {{"before", 1, 1}, {"many", kCount + 1, 0}, {"behind", 1, 1}};
+    for (const auto& [name, atEnd, beforeLast] : rows) {
+        EXPECT_EQ(countOf(liveIn(&graphs.lv, end), name), atEnd) << name;
+        EXPECT_EQ(countOf(liveOut(&graphs.lv, last), name), atEnd) << name;
+        EXPECT_EQ(countOf(liveIn(&graphs.lv, last), name), beforeLast) << name;
+    }
+}
+
 TEST(Liveness, OutputLivesUntilItIsEmitted) {
     DefUseGraphs graphs(kVariables +
                         mainOf("MOV o, u\nJMPC.gt emit, k, 0\nNOP\nLABEL emit:\nEMIT0\nRET"));

@@ -174,6 +174,12 @@ TEST(Resources, TexturesAndSamplersMeetInEveryWay) {
         {several, "texture(sampler2D(t[1], s[j & 1]), at.xy)"},
         {several,
          "texture(sampler2D(t[i & 3], s[j & 1]), at.xy) + texture(sampler2D(t[3], s[2]), at.yx)"},
+        {several,
+         "texture(sampler2D(t[i & 3], s[j & 1]), at.xy) + texture(sampler2D(t[2], s[j & 1]), "
+         "at.yx)"},
+        {several,
+         "texture(sampler2D(t[i & 3], s[2]), at.xy) + texture(sampler2D(t[1], s[0]), at.yx) + "
+         "texture(sampler2D(t[i & 3], s[j & 1]), at.yy)"},
         {several, "vec4(texelFetch(t[i & 3], ivec2(1), 0).xy, textureSize(t[1], 0))"},
         {several, "texture(sampler2D(t[i & 3], s[1]), at.xy) + texelFetch(t[2], ivec2(1), 1)"},
         {"layout(binding = 0) uniform sampler1DArray lines;"

@@ -16,6 +16,7 @@
 #include "hep_test.h"
 #include "nur/driver_shader.h"
 #include "nur/stored_shader.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/views.h"
 #include "tzc/caps.h"
 #include "tzc/options.h"
@@ -587,6 +588,52 @@ TEST_F(Binary, GivesEachPartBack) {
         return text.substr(text.find("function @"));
     };
     EXPECT_EQ(codeOf(loaded.get()), codeOf(shader_.get()));
+}
+
+// A table whose entries are written by a function of the caller's, or as they lie.
+TEST_F(Binary, GivesTablesBackEntryByEntry) {
+    std::string file(1 << 16, '\0');
+    TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(file.size()),
+                            .data = reinterpret_cast<uint8_t*>(file.data()),
+                            .fixed = true};
+    TZC_NUR_SHADER_IO io = {.buffer = &buffer, .shader = shader_.get()};
+    const auto writeSymbol = [](TZC_NUR_SHADER_IO* io, const void* entry) {
+        return tzcNUR_SaveSymbol(io, static_cast<const NUR_Symbol*>(entry));
+    };
+    const auto readSymbol = [](TZC_NUR_SHADER_IO* io, void* entry, uint32_t block) {
+        EXPECT_EQ(block, 0u);
+        return tzcNUR_LoadSymbol(io, static_cast<NUR_Symbol*>(entry));
+    };
+    const auto save = [&](const NUR_Shader* shader) {
+        buffer.position = 0;
+        EXPECT_EQ(tzcNUR_SaveBlockTable(&io, &shader->stringTable, nullptr, NUR_NAME_UPPER_BOUND),
+                  TZC_OK);
+        EXPECT_EQ(tzcNUR_SaveTypeTable(&io, &shader->typeTable), TZC_OK);
+        EXPECT_EQ(tzcNUR_SaveBlockTable(&io, &shader->symbalTable, writeSymbol, 0), TZC_OK);
+        return file.substr(0, buffer.position);
+    };
+    const std::string saved = save(shader_.get());
+    const DriverShader loaded = createShader();
+    loaded->nextVirReg = shader_->nextVirReg;
+    io.shader = loaded.get();
+    buffer.position = 0;
+    EXPECT_EQ(tzcNUR_LoadBlockTable(&io, &loaded->stringTable, nullptr), TZC_OK);
+    EXPECT_EQ(tzcNUR_LoadTypeTable(&io, &loaded->typeTable), TZC_OK);
+    EXPECT_EQ(tzcNUR_LoadBlockTable(&io, &loaded->symbalTable, readSymbol), TZC_OK);
+    EXPECT_EQ(buffer.position, saved.size());
+    EXPECT_EQ(tzcNUR_LoadFixupFuncScopeSymbols(loaded.get(), &io.pendingSymbols), TZC_OK);
+
+    // The index that finds the entries lists each of them once.
+    buffer.position = 0;
+    EXPECT_EQ(tzcNUR_SaveHashIndex(&io, &shader_->constTable), TZC_OK);
+    std::vector<uint32_t> ids(buffer.position / 4);
+    std::memcpy(ids.data(), file.data(), buffer.position);
+    EXPECT_EQ(ids.back(), NUR_NONE);
+    ids.pop_back();
+    std::vector<uint32_t> expected;
+    for (const NUR_Const& constant : BlockTableView<NUR_Const>(&shader_->constTable))
+        expected.push_back(constant.id);
+    EXPECT_THAT(ids, testing::UnorderedElementsAreArray(expected));
 }
 
 TEST_F(Binary, SingleValuesHaveTheirSizes) {

@@ -329,6 +329,22 @@ function @main(void)() { MOV f, 1.0 }
     EXPECT_THAT(symbolText(symbolAt(shader, id)), testing::EndsWith("int(5)"));
 }
 
+// With their qualifiers, the parts of an access say their types.
+TEST_F(Dump, PrintsAccessesWithQualifiers) {
+    shader_ = test::makeStoredShader();
+    for (const NUR_Inst* inst : instsOf(findFunction(shader_.get(), "main"))) {
+        if (inst->opcode != NUR_OP_MOV || inst->src[0]->kind != NUR_OPND_FIELD) continue;
+        EXPECT_EQ(printed(shader_.get(),
+                          [&](TZC_DUMPER* dumper) {
+                              EXPECT_EQ(NUR_Operand_Dump(dumper, inst, inst->src[0], 1), TZC_OK);
+                          }),
+                  "__unknown struct Pair struct Pair[2]  hp global  pairs.hp.x[uint anyp  i.anyp.x]"
+                  "[uint anyp  i.anyp.x].x->hp struct Pair::inner.x");
+        return;
+    }
+    FAIL();
+}
+
 TEST_F(Dump, EndsAtWhatIsMissing) {
     shader_ = readShader(kRichShader);
     NUR_Shader* shader = shader_.get();

@@ -343,6 +343,9 @@ TEST_F(Fold, Zero) {
     EXPECT_TRUE(isZero(NUR_TYPE_FLOAT, bits(-0.0f)));
     EXPECT_FALSE(isZero(NUR_TYPE_INT, bits(-0.0f)));
     EXPECT_FALSE(isZero(NUR_TYPE_BOOL, 0));
+    EXPECT_TRUE(isZero(NUR_TYPE_INT64, 0));
+    operand->immediateHigh = 1;
+    EXPECT_FALSE(NUR_Operand_IsConstZero(shader, operand));
 
     const auto isZeroConst = [&](uint32_t typeId, std::initializer_list<uint32_t> words) {
         readConst(operand, typeId, words);

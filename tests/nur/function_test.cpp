@@ -114,6 +114,15 @@ TEST_F(FunctionTest, OperandsOfDroppedSourcesAreReused) {
     NUR_Inst_SetDest(inst, inst->dest);
     EXPECT_EQ(inst->src[0]->kind, NUR_OPND_UNDEF);
     EXPECT_EQ(inst->dest->kind, NUR_OPND_UNDEF);
+    NUR_Operand *old = inst->dest, *other = newOperand();
+    NUR_Inst_SetDest(inst, other);
+    EXPECT_EQ(inst->dest, other);
+    EXPECT_EQ(old->kind, NUR_OPND_UNUSED);
+
+    inst = add(NUR_OP_MAD);
+    for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(NUR_Inst_GetSourceIndex(inst, inst->src[i]), i);
+    EXPECT_EQ(NUR_Inst_GetSourceIndex(inst, nullptr), 3u) << "the first that is free";
+    EXPECT_EQ(NUR_Inst_GetSourceIndex(inst, other), uint32_t{NUR_MAX_SOURCES});
 }
 
 TEST_F(FunctionTest, LabelsKnowTheirJumps) {

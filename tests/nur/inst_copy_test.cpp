@@ -226,6 +226,11 @@ TEST_F(InstCopy, JoinsTheBlockOfItsOriginal) {
         EXPECT_EQ(block.last, keepBlock ? copy : original);
         EXPECT_EQ(block.instCount, 1 + keepBlock);
     }
+    // In front of all others it is the block's first.
+    NUR_Inst* copy;
+    ASSERT_EQ(NUR_Function_AddCopiedInstructionBefore(function, original, original, 1, &copy), 0u);
+    EXPECT_EQ(block.first, copy);
+    EXPECT_EQ(block.instCount, 3u);
 }
 
 }  // namespace

@@ -138,6 +138,11 @@ TEST(Stores, KnowWhetherTheirDataLiesInAPlainRegister) {
         data.indexMode = c.indexMode;
         const NUR_Inst store = instOf(NUR_OP_STORE, {&address, &address, &data});
         EXPECT_EQ(NUR_Inst_StoreDataIsNonTemp(&store), c.isNonTemp) << &c - cases;
+        // The wide vision stores have their data one place further on.
+        for (const uint32_t opcode : {NUR_OP_VX_SCATTER_B, NUR_OP_VX_ATOMIC_S_B}) {
+            const NUR_Inst wide = instOf(opcode, {&address, &address, &address, &data});
+            EXPECT_EQ(NUR_Inst_StoreDataIsNonTemp(&wide), c.isNonTemp) << &c - cases;
+        }
         const NUR_Inst add = instOf(NUR_OP_ADD, {&address, &address, &data});
         EXPECT_FALSE(NUR_Inst_StoreDataIsNonTemp(&add));
     }

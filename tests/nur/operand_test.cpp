@@ -108,6 +108,13 @@ TEST_F(OperandTest, IdenticalValues) {
     b->subIndex = 1;
     EXPECT_FALSE(NUR_Operand_Identical(a, b, &shader_));  // two columns
     b->subIndex = 0;
+    // the fifth register, and one that symbol 5 counts
+    NUR_Operand_SetRelIndexingImmed(a, 5);
+    NUR_Operand_SetRelIndexing(b, 5);
+    EXPECT_FALSE(NUR_Operand_Identical(a, b, &shader_));
+    NUR_Operand_SetRelIndexingImmed(b, 5);
+    EXPECT_TRUE(NUR_Operand_Identical(a, b, &shader_));
+    for (NUR_Operand* operand : {a, b}) NUR_Operand_SetRelIndexingImmed(operand, 0);
     a->modifier = b->modifier = NUR_SRCMOD_NEG | NUR_SRCMOD_ABS;
     a->modifierOrder = NUR_MODORDER_ABS_FIRST;
     b->modifierOrder = NUR_MODORDER_NEG_FIRST;

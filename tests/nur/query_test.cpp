@@ -223,6 +223,16 @@ TEST_F(WorkGroup, EvenSizesOnSmallChips) {
         setSize(c.size[0], c.size[1], c.size[2]);
         EXPECT_EQ(NUR_Shader_CheckEvenWorkGroupSize(shader, &hw), c.isEven) << c.size[0];
     }
+    // Where the size is open, its default counts.
+    setSize(0, 0, 0);
+    shader->clientApi = NUR_API_CL;
+    shader->layout.compute.isGroupSizeDeclared = 0;
+    shader->layout.compute.isGroupSizeAdjusted = 1;
+    for (const uint32_t size : {511, 512}) {
+        shader->layout.compute.defaultGroupSize = size;
+        EXPECT_EQ(NUR_Shader_CheckEvenWorkGroupSize(shader, &hw), size % 2 == 0);
+    }
+    shader->clientApi = 0;
     setSize(34, 15, 1);
     hw.caps.threadBudget = 16;
     EXPECT_FALSE(NUR_Shader_CheckEvenWorkGroupSize(shader, &hw));

@@ -140,17 +140,50 @@ TEST(ValueList, KeepsElementsOfAnySize) {
     EXPECT_EQ(huge, nullptr);
 }
 
+TEST(IdList, GivesItsMemoryBack) {
+    TZC_PMP pool;
+    TZC_BMS memory;
+    ASSERT_EQ(tzcPMP_Intialize(&pool, nullptr, 1 << 13, 8, TZC_PMP_POOLED), TZC_OK);
+    ASSERT_EQ(tzcBMS_Initialize(&memory, &pool), TZC_OK);
+    NUR_IdList* ids = nullptr;
+    NUR_ValueList* values = nullptr;
+    ASSERT_EQ(NUR_IdList_Init(&memory.mm, 2, &ids), 0u);
+    ASSERT_EQ(NUR_ValueList_Init(&memory.mm, 2, sizeof pool, &values), 0u);
+    for (uint32_t i = 0; i < 20; ++i) {
+        ASSERT_EQ(NUR_IdList_Add(ids, i), 0u);
+        ASSERT_EQ(NUR_ValueList_Add(values, &pool), 0u);
+    }
+    NUR_IdList_Destroy(ids);
+    NUR_ValueList_Destroy(values);
+    EXPECT_EQ(memory.bytesInUse, 0u);
+    tzcBMS_Finalize(&memory, 0);
+    (void)tzcPMP_Finalize(&pool);
+}
+
 TEST(Shader, LocationListsComeAndGo) {
     TestShader shader;
-    ASSERT_EQ(NUR_Shader_CreateOutputLocLists(shader), 0u);
-    NUR_IdList* lists = shader->outputLocLists;
-    ASSERT_EQ(NUR_IdList_Add(&lists[NUR_LOCATION_LIST_COUNT - 1], 5), 0u);
-    ASSERT_EQ(NUR_Shader_CreateOutputLocLists(shader), 0u);
-    EXPECT_EQ(shader->outputLocLists, lists);
-    EXPECT_EQ(shader->attrLocLists, nullptr);
-    (void)NUR_Shader_DestroyOutputLocLists(shader);
-    (void)NUR_Shader_DestroyOutputLocLists(shader);
-    EXPECT_EQ(shader->outputLocLists, nullptr);
+    const struct {
+        NUR_IdList* NUR_Shader::*lists;
+        TZC_ERR (*create)(NUR_Shader*);
+        TZC_ERR (*destroy)(NUR_Shader*);
+    } kinds[] = {
+        {&NUR_Shader::attrLocLists, NUR_Shader_CreateAttrLocLists, NUR_Shader_DestroyAttrLocLists},
+        {&NUR_Shader::inputLocLists, NUR_Shader_CreateInputLocLists,
+         NUR_Shader_DestroyInputLocLists},
+        {&NUR_Shader::outputLocLists, NUR_Shader_CreateOutputLocLists,
+         NUR_Shader_DestroyOutputLocLists},
+    };
+    for (const auto& [member, create, destroy] : kinds) {
+        ASSERT_EQ(create(shader), 0u);
+        NUR_IdList* lists = shader.get()->*member;
+        ASSERT_EQ(NUR_IdList_Add(&lists[NUR_LOCATION_LIST_COUNT - 1], 5), 0u);
+        ASSERT_EQ(create(shader), 0u);
+        EXPECT_EQ(shader.get()->*member, lists);
+        for (const auto& other : kinds)
+            EXPECT_EQ(shader.get()->*other.lists != nullptr, other.lists == member);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(destroy(shader), TZC_OK);
+        EXPECT_EQ(shader.get()->*member, nullptr);
+    }
 }
 
 TEST(Shader, SymbolsEnterTheListOfTheirRole) {

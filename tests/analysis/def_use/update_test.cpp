@@ -307,6 +307,90 @@ TEST(DefUseUpdate, HalvesAndIndexes) {
     }
 }
 
+// An instruction that computes the same in another's place gives it to the same readers.
+TEST(DefUseUpdate, ReadersChangeTheirWriter) {
+    DefUseGraphs graphs("vec4 in layout(location=0) u;\nvec4 global x;\nvec4 global y;\n" +
+                        mainOf("MOV x, u\nMOV y, x\nMOV y, x.yyyy\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    NUR_Inst* old = graphs.inst(NUR_OP_MOV);
+    NUR_Inst* heir;
+    ASSERT_EQ(NUR_Function_AddCopiedInstructionAfter(graphs.function("main"), old, old, 1, &heir),
+              TZC_OK);
+    NUR_Operand_SetEnable(heir->dest, NUR_ENABLE_YZ);
+    ASSERT_EQ(recordDefs(du, heir), TZC_OK);
+    ASSERT_EQ(takeOverUsages(du, heir, old), TZC_OK);
+    const uint32_t x = graphs.reg("x");
+    for (uint32_t channel = 0; channel < 4; ++channel) {
+        const uint32_t index = findDef(du, heir, x, channel);
+        ASSERT_EQ(index != NUR_NONE, channel == 1 || channel == 2);
+        if (index == NUR_NONE) continue;
+        std::set<const NUR_Inst*> readers;
+        for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, index)))
+            readers.insert(usage->inst);
+        EXPECT_EQ(readers.size(), channel == 1 ? 2u : 1u);
+        EXPECT_EQ(defAt(du, index)->web, defAt(du, findDef(du, old, x, channel))->web);
+    }
+
+    // Webs can be made one by hand, and are found anew only when that is wanted.
+    const uint32_t webX = defAt(du, findDef(du, old, x, 0))->web;
+    const uint32_t y = graphs.reg("y");
+    const auto webOfY = [&] { return defAt(du, tzcDU_GetRegFirstDefIdx(du, y))->web; };
+    ASSERT_NE(webOfY(), webX);
+    tzcDU_MergeWebs(du, webX, webOfY());
+    EXPECT_EQ(webOfY(), webX);
+    tzcDU_MergeWebs(du, webX, webX);
+    EXPECT_EQ(tzcNUR_BuildWebs(&graphs.callGraph, du, 0), TZC_OK);
+    EXPECT_EQ(webOfY(), webX);
+    EXPECT_EQ(tzcNUR_BuildWebs(&graphs.callGraph, du, 1), TZC_OK);
+    EXPECT_NE(webOfY(), defAt(du, findDef(du, old, x, 0))->web);
+}
+
+// Whatever writes the sample mask does so in the register that comes with the chip's own bits.
+TEST(DefUseUpdate, ANewWebOfTheSampleMaskJoinsTheOldOne) {
+    DefUseGraphs graphs("int out gl_SampleMask;\nint global x;\nint global y;\n" +
+                        mainOf("NOP\nMOV x, y\nOR_BITWISE gl_SampleMask, gl_SampleMask, 1\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    NUR_Inst *added = graphs.inst(NUR_OP_NOP), *reader = graphs.inst(NUR_OP_MOV);
+    const uint32_t mask = graphs.reg("gl_SampleMask"), flags = TZC_DEF_SAMPLE_MASK;
+    const uint32_t old = defAt(du, findDef(du, graphs.inst(NUR_OP_OR_BITWISE), mask, 0))->web;
+    ASSERT_EQ(tzcDU_AddNewDef(du, added, mask, 1, NUR_ENABLE_X, kBothHalves, &flags, nullptr),
+              TZC_OK);
+    ASSERT_EQ(tzcDU_AddNewUsage(du, added, reader, reader->src[0], 0, mask, 1, NUR_ENABLE_X,
+                                kBothHalves, nullptr),
+              TZC_OK);
+    EXPECT_EQ(defAt(du, findDef(du, added, mask, 0))->web, old);
+}
+
+// A store to an element that is known at run time only may write each of the array.
+TEST(DefUseUpdate, ANewStoreReachesTheWholeArray) {
+    DefUseGraphs graphs(
+        "vec4 in layout(location=0) u;\nvec4[3] global a;\nvec4 global x;\n"
+        "int global k;\n" +
+        mainOf("STARR a, 1, u\nSTARR a, k, u\nLDARR x, a, 0\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    for (const int n : {0, 1}) {
+        NUR_Inst* store = graphs.inst(NUR_OP_STARR, n);
+        NUR_Inst* copy;
+        ASSERT_EQ(NUR_Function_AddCopiedInstructionAfter(graphs.function("main"), store,
+                                                         graphs.inst(NUR_OP_STARR, 1), 1, &copy),
+                  TZC_OK);
+        ASSERT_EQ(recordDefs(du, copy), TZC_OK);
+        for (uint32_t i = 0; i < 3; ++i) {
+            const uint32_t index = findDef(du, copy, graphs.reg("a") + i, 0);
+            ASSERT_EQ(index != NUR_NONE, n || i == 1);
+            if (index == NUR_NONE) continue;
+            EXPECT_EQ((defAt(du, index)->useProperties & TZC_DEF_INDEXED_ARRAY) != 0, n == 1);
+        }
+        // Any channel will do.
+        EXPECT_EQ(defAt(du, findDef(du, copy, graphs.reg("a") + 1, 255))->inst, copy);
+        EXPECT_EQ(findDef(du, copy, graphs.reg("x"), 255), NUR_NONE);
+        EXPECT_EQ(deleteInst(du, copy, nullptr), TZC_OK);
+    }
+}
+
 // Behind a call any definition may count, and an EMIT gives its outputs free when it goes.
 TEST(DefUseUpdate, CodeBehindACallAndBeforeAnEmit) {
     DefUseGraphs graphs(
