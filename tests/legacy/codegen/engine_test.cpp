@@ -74,6 +74,9 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "uniform samplerCubeArray s \n MOV t2.x, v.x \n TEXBIAS s, t2.x \n TEXLD t1, s, a",
         "uniform sampler2D s \n attribute float3 c \n ADD t3.x, a.x, b.x \n MOV t2.x, v.x \n"
         "TEXBIAS s, t2.x \n TEXLD t1, s, c.xyyy \n MOV t1.y, t3.x",
+        "uniform sampler2D s \n attribute float4 c \n MOV t2.x, v.x \n TEXBIAS s, t2.x \n"
+        "TEXLD t1, s, c.xyyy \n ADD t1, t1, c.xyzz \n MUL t1, t1, c.zyxx \n ADD t1, t1, c.yyzx \n"
+        "MUL t1, t1, c.xyzz \n ADD t1, t1, c.zyxx \n MUL t1, t1, c.yyzx \n ADD t1, t1, c.zzzz",
         // The length of a single component is its size, and two of a temp are two indices.
         "MOV t1, a \n NORM t1.x, b",
         "MOV i2.x, 1 \n MOV i2.y, 2 \n MOV t3, u[i2.x] \n ADD t1, t3, u[i2.y]",
@@ -115,6 +118,11 @@ TEST(Engine, FormsThatFrontEndsSeldomWrite) {
         "TEXLD t1, i2.x, a.xy",
         "MUL t3, a, b \n SUB t1, -t3, v",
         "SET.Z t1, a, b \n SET.NZ t1, a.yxwz, v",
+        "uniform samplerCubic first \n uniform sampler2D s[3] \n TEXLD t4, first, a.xyz \n"
+        "TEXLD t5, s[2], a.xy \n MOV i3.x, 2 \n MOV i2.x, sampler(0+i3.x) \n TEXLD t6, i2.x, a.xy "
+        "\n"
+        "ADD t7, t4, t5 \n ADD t1, t6, t7",
+        "MOD i2, n, 3 \n I2F t1, i2",
         // The divisor is one component of a constant.
         "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k.yyyy",
         "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k",
@@ -132,6 +140,32 @@ TEST(Engine, FormsThatFrontEndsSeldomWrite) {
         for (const char* code : cases)
             EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(code)).get()), "") << chip;
     }
+}
+
+// Short code may take more instructions for a quotient than long code.
+TEST(Engine, ALongShaderDividesToo) {
+    for (const char* chip : {"small", "unified"}) {
+        use(chip);
+        const OptionWord noLimit(ztOPTION_FEATURES, ztFEATURE_NO_INSTRUCTION_LIMITS);
+        std::string text = kHead + std::string("MOV t1, a \n");
+        for (uint32_t i = 0; i < 210; ++i) text += i % 2 ? "MAX t1, t1, b\n" : "MIN t1, t1, a\n";
+        EXPECT_EQ(generatesRight(parseLegacy(text + "MUL i2, n, 77 \n DIV i3, i2, n.wzyx \n"
+                                                    "I2F t2, i3 \n ADD t1, t1, t2")
+                                     .get()),
+                  "")
+            << chip;
+    }
+}
+
+TEST(Engine, MemoryAtAnAddressAlone) {
+    use("unified");
+    EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(R"(storageblock data size(32)
+                                 MOV t2, a
+                                 STORE t2, data.x
+                                 LOAD t3, data.x
+                                 ADD t1, t3, b)"))
+                                 .get()),
+              "");
 }
 
 // A record holds a half as a float, and a narrow integer with any bits above it.
@@ -379,6 +413,24 @@ TEST(Engine, Dual16) {
     Generated behindPositions(placed.get());
     ASSERT_EQ(behindPositions.generate(), ztSTATUS_OK);
     EXPECT_EQ(behindPositions.text(), "add.t0 r4, r2, r0.hp\nadd.t1 r4, r2, r1.hp\n");
+}
+
+// Its square is more than a half can hold.
+TEST(Engine, Dual16NormalisesThePosition) {
+    TZC_HW_CONFIG chip = use("unified");
+    setChipFeature(chip, TZC_HW_DUAL16, true);
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), always(ztOPTION_DUAL16_MODE, 3);
+    const EvalInput input = {.values = {{"gl_Position", evalFloats({1000.5f, 700.5f, 0.5f, 1})}}};
+    for (const std::string channels : {"xy", "xyz", "xyzw"})
+        EXPECT_EQ(generatesRight(parseLegacy(R"(fragment
+            attribute float4 gl_Position
+            attribute mediump float4 a
+            output mediump float4 o = t1
+            MOV t1.mp, a
+            NORM t1.mp.)" + channels + ", gl_Position")
+                                     .get(),
+                                 ztLINK_LIVE_RANGES, input),
+                  "");
 }
 
 // Temps are registers, the code loads the address register, and scratch lies behind them all.

@@ -106,9 +106,11 @@ std::vector<Pattern> patternsOf(uint32_t opcode) {
 }
 
 // Calls and returns run in the random programs. No application is listed for the workarounds, and
-// the rest wait for a chip without integers or for saturating floats, which the language lacks.
-const std::set<std::string> kNotTaken = {"DP3 4", "MAX 1", "MAX 2", "MIN 1",    "MIN 2",
-                                         "TAN 2", "F2I 1", "F2I 2", "ADDSAT 1", "SUBSAT 1"};
+// the rest wait for the position in dual-16 code, which has a test of its own, for a chip without
+// integers or for saturating floats, which the language lacks.
+const std::set<std::string> kNotTaken = {"NORM 0", "NORM 1",   "NORM 2",  "DP3 4", "MAX 1",
+                                         "MAX 2",  "MIN 1",    "MIN 2",   "TAN 2", "F2I 1",
+                                         "F2I 2",  "ADDSAT 1", "SUBSAT 1"};
 
 class Patterns : public testing::TestWithParam<uint32_t> {};
 

@@ -273,13 +273,25 @@ bool readsUniform(const Site& at) {
     return (at.source(kWhich).isUniform() || ...);
 }
 
+// Each thread has all its bits, in a register of its own.
+inline bool readsPosition(const Site& at) {
+    const sl::Source source = at.source(0);
+    const ztATTRIBUTE* input = source.kind == ztSL_KIND_ATTRIBUTE
+                                   ? attributesOf(at.tree()->shader).at(source.number())
+                                   : nullptr;
+    return at.codegen->isDual16 && input && sl::isBuiltin(input, ztBUILTIN_POSITION);
+}
+
 inline constexpr uint32_t kMedium = ztPRECISION_MEDIUM, kHigh = ztPRECISION_HIGH;
 // clang-format off
 inline constexpr Predicate
     _ztCG_IsDual16HighSubUniform    = every<dual16PrecisionsAre<kHigh, kMedium, kHigh>, readsUniform<1>>,
     _ztCG_IsDual16MediumMixed       = every<dual16PrecisionsAre<kMedium, kHigh, kHigh>, readsUniform<0, 1>>,
     _ztCG_IsDual16HighMixed         = every<dual16PrecisionsAre<kHigh, kHigh, kMedium>, readsUniform<0>>,
-    _ztCG_IsDual16MediumHighUniform = every<dual16PrecisionsAre<kMedium, kMedium, kHigh>, readsUniform<1>>;
+    _ztCG_IsDual16MediumHighUniform = every<dual16PrecisionsAre<kMedium, kMedium, kHigh>, readsUniform<1>>,
+    isNormOfPositionXy              = every<readsPosition, _ztCG_IsMaskXOrXy>,
+    isNormOfPositionXyz             = every<readsPosition, _ztCG_IsMaskXyz>,
+    isNormOfPositionXyzw            = every<readsPosition, _ztCG_IsMaskXyzw>;
 // clang-format on
 
 }  // namespace tzc::cg
