@@ -187,8 +187,10 @@ TEST(LegacyStates, RunOnChipsOfOtherKinds) {
         for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR}) {
             TZC_HW_CONFIG chip = useChip(name);
             for (const uint32_t feature : features) setChipFeature(chip, feature, true);
+            // Some tell coordinates of textures from other varyings.
+            const std::string fragment = replaced(kFragment, "float2 at", "float2 at flags(1)");
             EXPECT_EQ(
-                linksRight({kVertex, kFragment}, {.chip = "", .level = level, .isReloaded = true}),
+                linksRight({kVertex, fragment}, {.chip = "", .level = level, .isReloaded = true}),
                 "")
                 << "case " << name << " with " << features[0] << " at level " << level;
         }
@@ -291,6 +293,12 @@ TEST(LegacyStates, ConstantsThatFindNoRegisterAreLoaded) {
                       "")
                 << level;
         }
+        // Passes have put constants into the block already.
+        setenv("TZC_OPTION", "-DUBO:heuristics:0x11", true);
+        EXPECT_EQ(linksRight({vertex, "fragment"},
+                             {.chip = "", .level = ztNURCG_NUR, .isPipeline = isPipeline}),
+                  "");
+        unsetenv("TZC_OPTION");
         EXPECT_GT(Linked({vertex}).shaders[0]->constantUboWord, 10u);
     }
 }
@@ -314,7 +322,8 @@ TEST(LegacyStates, AnOldColourIsTheTargetOfItsLocation) {
 TEST(LegacyStates, AGroupIsAsLargeAsItsRegistersAllow) {
     const auto groupSize = [](uint32_t temps, const std::string& meets) {
         useChip("full");
-        std::string kernel = "kernels\nkernel k(global data = u8.x) {\nMOV t10, 1.0\n";
+        std::string kernel =
+            "kernels\nuniform image2D picture\nkernel k(global data = u8.x) {\nMOV t10, 1.0\n";
         for (uint32_t i = 1; i < temps; ++i)
             kernel += "SIN t" + std::to_string(10 + i) + ", t" + std::to_string(9 + i) + "\n";
         for (uint32_t i = 0; i < temps; ++i)
@@ -324,6 +333,10 @@ TEST(LegacyStates, AGroupIsAsLargeAsItsRegistersAllow) {
     };
     EXPECT_GE(groupSize(12, "BARRIER\n"), 2 * groupSize(30, "BARRIER\n"));
     EXPECT_EQ(groupSize(12, ""), groupSize(30, ""));
+
+    // The chip itself takes some to write an image.
+    const std::string writes = "BARRIER\nMOV i9.xy, 0\nIMAGE_WR t10, picture, i9.xy\n";
+    EXPECT_LT(groupSize(12, writes), groupSize(12, "BARRIER\n"));
 }
 
 TEST(LegacyStates, TheDriverMayLetTheColourEpilogueRun) {

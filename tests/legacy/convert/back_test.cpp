@@ -200,9 +200,12 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
             tzc::Emitter code = tzc::Emitter::after(second);
             const tzc::Value own(second->dest->symbol, second->dest->typeId);
             const uint32_t bits[] = {isInteger ? 1 : 0x3f800000u, 0, 0, isInteger ? 2 : 0xc0000000};
+            tzc::Value constant = code.constant(own.typeId(), bits).swizzled("wxyx");
+            if (condition % 3 == 1) constant = constant.negated();
+            if (condition % 3 == 2) constant = constant.absolute().negated();
             code.into(tzc::Dest(own).only(NUR_ENABLE_XYZW & ~NUR_ENABLE_Y).withModifier(modifier))
                 .op(opcode,
-                    {own.swizzled("yzwx"), code.constant(own.typeId(), bits).swizzled("wxyx"),
+                    {own.swizzled("yzwx"), constant,
                      isInteger && modifier ? tzc::Value() : tzc::Value(second->src[0]).negated()},
                     condition);
             ASSERT_EQ(code.finish(), TZC_OK);
@@ -349,7 +352,7 @@ TEST(ConvertFromNur, IdiomsComputeTheSame) {
     checkIdioms(kComputeHead, kMemoryIdioms);
     checkIdioms(kHead, kOddIdioms);
     checkIdioms(kComputeHead, kOddMemoryIdioms);
-    // The address of a slice is the library's business, so only here these run.
+    // The address of a slice and samplers are the library's business, so only here these run.
     constexpr Idiom kSlices[] = {{R"(uniform image3D volume
         uniform image2dArray pages
         AND_BITWISE i3.xyz, numbers, 1
@@ -360,7 +363,13 @@ TEST(ConvertFromNur, IdiomsComputeTheSame) {
         IMAGE_WR_3D t6, volume, i3.yzx
         IMAGE_WR_3D t7.hp, pages, i3.xyz
         STORE t6, data.x, 0u
-        STORE t7, data.x, 16u)"}};
+        STORE t7, data.x, 16u)"},
+                                 {R"(uniform image2D picture
+        uniform uint way
+        AND_BITWISE i3.xy, numbers, 1
+        IMAGE_SAMPLER t4, picture, way.x
+        IMAGE_RD t4, picture, i3.yx
+        STORE t4, data.x, 0u)"}};
     checkIdioms(kComputeHead, kSlices);
 }
 

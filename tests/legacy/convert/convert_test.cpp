@@ -151,6 +151,9 @@ TEST(ConvertToNur, PassesOnWhatTheCodeDoesNotShow) {
     useChip("full");
     const LegacyShaderPtr shader = parseLegacy(kHead + R"(
         variable struct v { float4 a  float2 b } = t10
+        uniform samplerBuffer floats
+        uniform isamplerBuffer signed
+        uniform usamplerBuffer unsigned
         variable uint place flags(0x100) = t12
         variable uint places[2] flags(0x300) = t13
         MOV u12.x, 1u
@@ -175,6 +178,40 @@ TEST(ConvertToNur, PassesOnWhatTheCodeDoesNotShow) {
         EXPECT_THAT(text, testing::HasSubstr(line));
 }
 
+int16_t addVariable(ztSHADER* shader, const char* name, uint32_t type, uint32_t temp,
+                    int16_t parent = -1, int16_t previous = -1, int32_t length = 1) {
+    int16_t position = -1;
+    EXPECT_EQ(ztSHADER_AddVariableEx(shader, name, type, length > 1, &length, temp,
+                                     type == ztTYPE_UNKNOWN ? ztVARIABLE_STRUCT : ztVARIABLE_NORMAL,
+                                     ztPRECISION_HIGH, 0, parent, previous, &position),
+              ztSTATUS_OK);
+    return position;
+}
+
+TEST(ConvertToNur, MembersNeedNotLieInARow) {
+    useChip("full");
+    for (const int32_t length : {1, 2}) {
+        const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+            MOV t10, color
+            MOV t11, table[0]
+            MOV t13, table[1]
+            MUL t2, t10, t11
+            ADD t1, t2, t13.wzyx)");
+        const int16_t all = addVariable(shader.get(), "v", ztTYPE_UNKNOWN, 10, -1, -1, length);
+        if (length == 1) {
+            const int16_t first = addVariable(shader.get(), "v.a", ztTYPE_FLOAT_X4, 10, all);
+            addVariable(shader.get(), "v.b", ztTYPE_FLOAT_X4, 13, all, first);
+        } else {
+            const int16_t first = addVariable(shader.get(), "v[0]", ztTYPE_UNKNOWN, 10, all);
+            addVariable(shader.get(), "v[0].a", ztTYPE_FLOAT_X4, 10, first);
+            const int16_t second =
+                addVariable(shader.get(), "v[1]", ztTYPE_UNKNOWN, 13, all, first);
+            addVariable(shader.get(), "v[1].a", ztTYPE_FLOAT_X4, 13, second);
+        }
+        EXPECT_EQ(convertsRight(shader.get(), true), "") << length;
+    }
+}
+
 // Some front ends declare an array of structures by the members of its first element alone.
 TEST(ConvertToNur, LaterElementsAreLikeTheFirst) {
     useChip("full");
@@ -187,18 +224,9 @@ TEST(ConvertToNur, LaterElementsAreLikeTheFirst) {
         I2F t6.xy, i5
         ADD t7, t10, t12.wzyx
         ADD t1, t7, t6.xyxy)");
-    const auto add = [&](const char* name, uint32_t type, int32_t length, uint32_t temp,
-                         uint32_t category, int16_t parent, int16_t previous) {
-        int16_t position = -1;
-        EXPECT_EQ(
-            ztSHADER_AddVariableEx(shader.get(), name, type, length > 1, &length, temp, category,
-                                   ztPRECISION_HIGH, 0, parent, previous, &position),
-            ztSTATUS_OK);
-        return position;
-    };
-    const int16_t all = add("v", ztTYPE_UNKNOWN, 2, 10, ztVARIABLE_STRUCT, -1, -1);
-    const int16_t first = add("v.a", ztTYPE_FLOAT_X4, 1, 10, ztVARIABLE_NORMAL, all, -1);
-    add("v.b", ztTYPE_INT_X2, 1, 11, ztVARIABLE_NORMAL, all, first);
+    const int16_t all = addVariable(shader.get(), "v", ztTYPE_UNKNOWN, 10, -1, -1, 2);
+    const int16_t first = addVariable(shader.get(), "v.a", ztTYPE_FLOAT_X4, 10, all);
+    addVariable(shader.get(), "v.b", ztTYPE_INT_X2, 11, all, first);
     EXPECT_EQ(convertsRight(shader.get(), true), "");
 }
 
@@ -370,15 +398,20 @@ TEST(ConvertToNur, EveryPurposeOfAUniformIsAnother) {
                                               ztUNIFORM_WORK_GROUP_ID_OFFSET,
                                               ztUNIFORM_GLOBAL_ID_OFFSET,
                                               ztUNIFORM_VIEW_INDEX};
+    // The address for spilled registers belongs to a storage block.
+    std::vector<uint32_t> kinds(ztUNIFORM_KIND_SPILL_ADDRESS);
+    std::iota(kinds.begin(), kinds.end(), 0);
+    kinds.insert(kinds.end(),
+                 {ztUNIFORM_KIND_GLOBAL_WORK_SCALE, ztUNIFORM_KIND_NUM_GROUPS_SINGLE_GPU});
     std::string text = "fragment\n output float4 o = t1\n";
-    for (uint32_t i = 0; i < ztUNIFORM_KIND_SPILL_ADDRESS + categories.size(); ++i)
+    for (uint32_t i = 0; i < kinds.size() + categories.size(); ++i)
         text += "uniform uint u" + std::to_string(i) + "\n";
     const LegacyShaderPtr shader = parseLegacy(text + "MOV t1, 1.0");
     for (uint32_t i = 0; i < shader->uniformCount; ++i)
-        if (i < ztUNIFORM_KIND_SPILL_ADDRESS)
-            tzc::sl::setKind(shader->uniforms[i], i);
+        if (i < kinds.size())
+            tzc::sl::setKind(shader->uniforms[i], kinds[i]);
         else
-            shader->uniforms[i]->category = categories[i - ztUNIFORM_KIND_SPILL_ADDRESS];
+            shader->uniforms[i]->category = categories[i - kinds.size()];
     const Converted converted(shader.get());
     ASSERT_EQ(converted.status, ztSTATUS_OK);
     std::set<uint32_t> purposes;
@@ -427,6 +460,24 @@ TEST(ConvertToNur, ArgumentsOfAKernelHaveTheirNamedTypes) {
             const char* name = kNames + shader->uniforms[i]->ltcIndex;
             EXPECT_TRUE(!i || !std::strcmp(tzc::textAt(converted.nur, type->nameId), name)) << name;
         }
+    }
+}
+
+TEST(ConvertToNur, PointersLeadToFormatsThatNoRegisterHas) {
+    useChip("full");
+    for (const auto& [format, typeId] : {std::pair<uint32_t, uint32_t>{ztSL_VOID, NUR_TYPE_VOID},
+                                         {ztSL_SAMPLER_T, NUR_TYPE_SAMPLER_T},
+                                         {ztSL_EVENT_T, NUR_TYPE_EVENT_T},
+                                         {ztSL_EVENT_T + 1, NUR_TYPE_UINT}}) {
+        const LegacyShaderPtr shader = parseLegacy("kernels\nkernel k(global a = u8.x) {\nRET\n}");
+        ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+        ASSERT_EQ(ztUNIFORM_SetFormat(shader->uniforms[0], format, true), ztSTATUS_OK);
+        const Converted converted(shader.get());
+        ASSERT_EQ(converted.status, ztSTATUS_OK);
+        const NUR_Symbol* symbol =
+            NUR_Shader_FindSymbolByName(converted.nur, NUR_SYM_UNIFORM, shader->uniforms[0]->name);
+        EXPECT_EQ(tzc::typeAt(converted.nur, symbol->uniform->typeId)->baseTypeId, typeId)
+            << format;
     }
 }
 

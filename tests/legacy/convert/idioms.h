@@ -153,6 +153,7 @@ inline constexpr Idiom kIdioms[] = {
     // jumps
     {"MOV t1, color\n JMP.NE end, color, color.xyzx\n MOV t1, table[0]\n end:", NUR_OP_JMP_ANY},
     {"MOV t1, color\n JMP_ANY.L end, color, table[0]\n MOV t1, table[1]\n end:", NUR_OP_JMP_ANY},
+    {"MOV t1, color\n JMP_ANY.NE end, color, color.xyzx\n MOV t1, table[1]\n end:"},
     {"MOV t1, color\n JMP_ANY.NZ end, numbers\n MOV t1, table[1]\n end:"},
     {"MOV t1, color\n JMP over\n over:\n function f() {\n RET\n }\n MOV t1.x, table[0].y"},
     {R"(MOV t2, color

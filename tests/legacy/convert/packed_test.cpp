@@ -229,6 +229,32 @@ TEST(NarrowKernels, ReadTheirConstantsFromMemory) {
     }
 }
 
+TEST(LongKernels, CombineWithConstantsOfAllWidths) {
+    constexpr int64_t kLoaded = 0x0807060504030201;
+    const std::pair<const char*, int64_t> constants[] = {{"int(-256)", -256},
+                                                         {"uint(4294967040)", 0xffffff00},
+                                                         {"long(-3)", -3},
+                                                         {"-|long(-5)|", -5},
+                                                         {"|long(-6)|", 6},
+                                                         {"-long(-7)", 7},
+                                                         {"ulong(81985529216)", 81985529216}};
+    for (const auto& [text, value] : constants)
+        for (const auto& [opcode, expected] :
+             {std::pair{"AND", kLoaded & value}, {"OR", kLoaded | value}, {"XOR", kLoaded ^ value}})
+            for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+                std::vector<uint8_t> bytes(8);
+                std::memcpy(bytes.data(), &expected, 8);
+                while (!bytes.empty() && !bytes.back()) bytes.pop_back();
+                EXPECT_EQ(resultOf("",
+                                   std::string("LOAD t10.long.x, u8.x, 0u\n") + opcode +
+                                       "_BITWISE t12.long.x, t10.long.x, " + text +
+                                       "\nSTORE t12.long.x, u8.x, 64u",
+                                   kHead, std::nullopt, level),
+                          bytes)
+                    << opcode << " " << text << " at level " << level;
+            }
+}
+
 TEST(PackedKernels, ConvertToFloatsAndBack) {
     EXPECT_EQ(resultOf("", R"(LOAD t10.uchar.p4.x, u8.x, 0u
                           CONV t11, t10.uchar.p4.x, uchar

@@ -648,6 +648,37 @@ TEST(LegacyLink, AKernelOnSeveralCoresAddsItsOffsetToTheGroupId) {
     }
 }
 
+// There each core has a part of the memory.
+TEST(LegacyLink, AKernelOnSeveralCoresSpillsIntoABlock) {
+    TZC_HW_CONFIG chip = useChip("unified");
+    setChipFeature(chip, TZC_HW_MULTI_GPU, true);
+    const OptionWord withNur(ztOPTION_CL_NURCG, 1);
+    std::string text = R"(kernels shared(10)
+        attribute uint3 #group_id
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            MOV u10, #group_id.xyzx
+            ADD u10, u10, 3u
+    )";
+    constexpr uint32_t kCount = 150;
+    const auto temp = [](uint32_t i) { return "u" + std::to_string(10 + i); };
+    for (uint32_t i = 1; i < kCount; ++i)
+        text += "MUL " + temp(i) + ", " + temp(i - 1) + ", " + temp(i - 1) + ".yzwx\n";
+    text += "MOV u9, 0u\n";
+    for (uint32_t i = 0; i < kCount; ++i) text += "XOR_BITWISE u9, u9, " + temp(i) + "\n";
+    text += "STORE u9, u8.x, 0u\nRET\n}";
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) | ztLINK_MULTI_GPU;
+    LegacyProgram program({text});
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    const ztSHADER* kernel = program.shaders[0].get();
+    ASSERT_EQ(kernel->storageBlockCount, 1u);
+    const ztSTORAGE_BLOCK* block = kernel->storageBlocks[0];
+    const ztUNIFORM* address = tzc::sl::uniformByNumber(kernel, block->uniformIndex);
+    EXPECT_EQ(tzc::sl::kindOf(address), ztUNIFORM_KIND_SPILL_ADDRESS);
+    EXPECT_GE(address->physical, 0);
+    // A counter, and the registers that did not fit, for each thread.
+    EXPECT_GT(block->byteSize, 16 * (kCount - 128));
+}
+
 TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
     useChip();
     const std::tuple<std::string, std::string, ztSTATUS> cases[] = {

@@ -66,7 +66,6 @@ constexpr const char* kBodies[] = {
        MUL t3, color, t2
        ADD t1, t3, t2.wzyx)",
     "AND_BITWISE i2.x, numbers.x, 1 \n ADD i3.x, i2.x, 5 \n MOV t1, table[i3.x]",
-    "SET.L t2.x, color.x, 0.0 \n ADD t3.x, t2.x, 4.0 \n MOV t1, table[1+t3.x]",
     // An output is written and read back through indices.
     R"(output float4 rest[2] location(1) = t7
        MOV t7, color
@@ -90,6 +89,7 @@ constexpr const char* kBodies[] = {
     R"(AND_BITWISE i2.x, numbers.x, 1
        GET_SAMPLER_IDX i3.x, several[i2.x]
        TEXLD t1, i3.x, color.xy)",
+    "GET_SAMPLER_IDX i3.x, several[2] \n TEXLD t1, i3.x, color.xy",
     // The second jump goes when the first is turned round, and then asks for any channel.
     "MOV t1, color \n JMP.L then, numbers, numbers.yzwx \n JMP else \n then: \n SIN t1, color \n "
     "else:",
@@ -103,7 +103,12 @@ constexpr char kHalves[] = R"(CONV t2.half, table[0], float
        MOV t3.half.x, half(2.5)
        SET.L t4, t2.half, half(0.5)
        CONV t5, t3.half, half
-       ADD t1, t4, t5)";
+       MUL.SAT t6.half, t2.half, half(1.5)
+       CMP.L t7.half, t2.half, t3.half
+       ADD t6.half, t6.half, t7.half
+       CONV t8, t6.half, half
+       ADD t9, t4, t5
+       ADD t1, t8, t9)";
 
 void expectRight(uint32_t level) {
     std::vector<std::string> bodies(std::begin(kBodies), std::end(kBodies));
@@ -145,13 +150,16 @@ TEST(RareCode, ALoadScalesItsIndex) {
         uniform float4 second[4]
         uniform float2 third[6]
         uniform int4 numbers
+        uniform float4 known[3] = (1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12)
         output float4 result location(0) = t1
         AND_BITWISE i2, numbers, 3
+        MIN i2.w, i2.x, 1
         I2F t3, i2
         MOV t4, first[1+t3.x]
         ADD t5, t4, second[t3.y]
         ADD t5.xy, t5, third[2+t3.z]
-        MUL t1, t5, second[t3.x])";
+        MUL t6, t5, second[t3.x]
+        ADD t1, t6, known[1+t3.w])";
     for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
         for (const char* chip : {"unified", "full"})
             EXPECT_EQ(linksRight({kVertex, fragment}, {.chip = chip, .level = level}), "") << chip;
