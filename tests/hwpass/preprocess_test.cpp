@@ -174,11 +174,18 @@ TEST(LowPreprocess, OnlyWhoGetsAnImageInARegisterIsInlined) {
 }
 
 // The driver has not asked for the inliner.
-TEST(LowPreprocess, AFunctionReadsWhicheverTextureItIsGiven) {
-    for (const std::string given : {"textures[i.x]", "textures[1]", "other"}) {
-        const std::string text = R"(VK:fragment
+TEST(LowPreprocess, AFunctionReadsWhateverItIsGiven) {
+    for (const std::string calls : {
+             "PARM @readTwice, [textures[i.x], a, t]\nCALL @readTwice",
+             "PARM @readTwice, [textures[1], a, t]\nCALL @readTwice",
+             "PARM @readTwice, [other, a, t]\nCALL @readTwice",
+             "PARM @load, [pictures[i.x], t]\nCALL @load",
+         }) {
+        for (const bool takesAny : {false, true}) {
+            const std::string text = R"(VK:fragment
             sampler2D[2] uniform layout(set=0 binding=0) textures;
             sampler2D uniform layout(set=0 binding=1) other;
+            image_2d[2] uniform layout(set=0 binding=2) pictures;
             vec4 in layout(location=0) a;
             uint in flat layout(location=1) n;
             vec4 out layout(location=0) r;
@@ -197,18 +204,22 @@ TEST(LowPreprocess, AFunctionReadsWhicheverTextureItIsGiven) {
                 ADD     sum, sum, first
                 RET
             }
+            function @load(void)(image_2d inparm picture, vec4 outparm texel) {
+                IMG_LOAD texel, picture, ivec2(1, 0)
+                RET
+            }
             function @main(void)() {
                 AND_BITWISE i, n, 1u
-                PARM    @readTwice, [)" +
-                                 given +
-                                 R"(, a, t]
-                CALL    @readTwice
+                )" + calls + R"(
                 PARM    @read, [other, a, r]
                 CALL    @read
                 ADD     r, r, t
                 RET
             })";
-        EXPECT_EQ(compilesRight(text), "") << given;
+            EXPECT_EQ(
+                compilesRight(text, {.chip = chipWith({{TZC_HW_IMAGE_ANY_SOURCE, takesAny}})}), "")
+                << calls;
+        }
     }
 }
 

@@ -235,4 +235,40 @@ TEST(Dual16Programs, PickAndCompareNumbers) {
     for (const char* options : {"", "-RA:regs:7"}) expectNumbersPickedAndCompared(options);
 }
 
+// Each thread has an index of its own, and may read another texture, element and component.
+TEST(Dual16Programs, IndexTexturesUniformsAndVariables) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    uint32_t dualCount = 0;
+    for (uint32_t run = 0; run < 16; ++run) {
+        const std::string index = run % 2 ? " hp " : " mp ", value = run / 2 % 2 ? " hp " : " mp ";
+        CompileSetup setup = {.chip = useChip(run / 4 % 2 ? "full" : "unified"),
+                              .tolerance = mixedTolerance(false)};
+        setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+        setChipFeature(setup.chip, TZC_HW_B0_REGISTER, run / 8);
+        const LinkedProgram program(
+            {vertexText("vec2 out mp at;\nivec2 out flat mp which;\n"
+                        "ivec4 in hp layout(location=1) bits;\nivec2 global hp n;\n",
+                        "AND_BITWISE n, bits.xy, 3\nMOV which, n\nMOV at, vec2(0.25, 0.75)\n",
+                        "ES32"),
+             stageText("ES32:fragment",
+                       "vec2 in mp at;\nivec2 in flat mp which;\n"
+                       "sampler2D[4] uniform maps;\nvec4[8] uniform" +
+                           value +
+                           "table;\n"
+                           "vec4 out mp layout(location=0) color;\nivec2 global" +
+                           index +
+                           "i;\n"
+                           "vec4 global" +
+                           value + "t;\nvec4[4] global" + value + "row;\n",
+                       "MOV i, which\nTEXLD t, maps[i.x], at\n"
+                       "MOV row[0], t\nMOV row[1], t.yzwx\nMOV row[2], 0.5\nMOV row[3], 0.25\n"
+                       "ADD t, t, table[i.x]\nADD i.x, i.x, 3\nMAX t, t, table[i.x]\n"
+                       "ADD color, t, row[i.y]\nTEXLD t, maps[i.y], at.yx\nADD color, color, t\n")},
+            setup);
+        EXPECT_EQ(program.complaint + program.difference(), "") << run << program.listing();
+        dualCount += program.states.hints.dual16Hint;
+    }
+    EXPECT_EQ(dualCount, 16u);
+}
+
 }  // namespace

@@ -9,6 +9,7 @@
 #include "link/stage_text.h"
 #include "nur/views.h"
 #include "tzc/nur/create.h"
+#include "tzc/nur/query.h"
 #include "tzc/nur/setters.h"
 #include "tzc/shader_api.h"
 
@@ -112,6 +113,64 @@ TEST(Misfits, RequestsThatContradictThemselves) {
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), status) << reason;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+    }
+}
+
+TEST(Misfits, ResourcesThatTheLayoutLacks) {
+    constexpr uint32_t kInFragment = 1 << TZC_PEP_STAGE_FRAGMENT;
+    const std::string map = "sampler2D uniform layout(set=0 binding=0) map;",
+                      sampling = "TEXLD color, map, vec2(0.5, 0.5)",
+                      data = "struct Data { vec4 a; }\nstruct Data ";
+    const struct {
+        std::string declarations, code;
+        TZC_PROGRAM_BINDING binding;
+        ztSTATUS status;
+        const char* reason;
+    } cases[] = {
+        {map,
+         sampling,
+         {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1}, kInFragment},
+         ztSTATUS_OK,
+         ""},
+        {map,
+         sampling,
+         {{TZC_DESCRIPTOR_SAMPLED_IMAGE, 0, 0, 1}, kInFragment},
+         ztSTATUS_INVALID_ARGUMENT,
+         "'map' .* is a texture with its sampler, .* set 0, binding 0"},
+        {map,
+         sampling,
+         {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 1, 1}, kInFragment},
+         ztSTATUS_INVALID_ARGUMENT,
+         "no descriptor .* binding 0, where the fragment .* 'map'"},
+        {map,
+         sampling,
+         {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1}, 1 << 0},
+         ztSTATUS_INVALID_ARGUMENT,
+         "no descriptor .* for its stage"},
+        {"sampler2D uniform map;",
+         sampling,
+         {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1}, kInFragment},
+         ztSTATUS_INVALID_ARGUMENT,
+         "'map' of the fragment stage has no binding"},
+        {data + "buffer layout(std430 set=0 binding=0) data;",
+         "LOAD color, data, 0u",
+         {{TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 0, 1}, kInFragment},
+         ztSTATUS_INVALID_ARGUMENT,
+         "no descriptor of its kind .* 'data'"},
+        {data + "push_constant pushed;",
+         "LOAD color, pushed, 0u",
+         {{TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 0, 1}, kInFragment},
+         ztSTATUS_INVALID_ARGUMENT,
+         "no push constants at byte 0, .* 'pushed'"},
+    };
+    for (const auto& [declarations, code, binding, status, reason] : cases) {
+        const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
+        TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
+        LinkRequest request(useChip("full"), {vertexText(), fragmentText(declarations, code)});
+        request.param.resourceLayout = &layout;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << declarations;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << declarations;
     }
 }
 

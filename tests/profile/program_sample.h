@@ -60,14 +60,19 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
         sampler2D uniform layout(set=2 binding=5) texels;
         image_2d uniform layout(set=2 binding=6) attachment;
         usamplerBuffer uniform layout(set=2 binding=7) fetched;
+        isamplerBuffer uniform layout(set=2 binding=8) whole;
         vec4 out layout(location=1) color;
         vec4 global t;
         vec4 global s;
         uvec4 global u;
+        ivec4 global n;
         uint global i;
         function @main(void)() {
             TEXLD_U u, fetched, ivec2(1, 0)
             CONVERT s, u
+            TEXLD_U n, whole, ivec2(2, 0)
+            CONVERT t, n
+            ADD     s, s, t
             LOAD    t, log, 16u
             ADD     t, t, s
             TEXLD   s, textures[1], t.xy
@@ -89,6 +94,7 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
         {{TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER, 2, 5, 1}, kBoth},
         {{TZC_DESCRIPTOR_INPUT_ATTACHMENT, 2, 6, 1}, kBoth},
         {{TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER, 2, 7, 1}, kBoth},
+        {{TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER, 2, 8, 1}, kBoth},
     };
     const TZC_PROGRAM_DESCRIPTOR_SET set = {std::size(bindings), bindings};
     const TZC_PROGRAM_PUSH_CONST_RANGE range = {{0, 16}, 1 << TZC_PEP_STAGE_VERTEX};
@@ -99,10 +105,14 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
                                       .systemContext = &context,
                                       .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
                                       .resourceLayout = &layout};
-    // The driver has a texel buffer read as an image, whose description lies in registers, and each
+    // The driver has texel buffers read as images, whose descriptions lie in registers, and each
     // texture from two layers.
     const ShaderPtr library = readShader(R"(VK:library
         function @fetch(void)(uvec4 inparm image, ivec2 inparm at, uvec4 outparm texel) {
+            MOV     texel, image
+            RET
+        }
+        function @fetchWhole(void)(uvec4 inparm image, ivec2 inparm at, ivec4 outparm texel) {
             MOV     texel, image
             RET
         }
@@ -126,6 +136,7 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
     };
     TZC_PROGRAM_LIB_LINK_ENTRY entries[] = {
         link("fetch", 7, TZC_TEXEL_FETCH_AS_IMAGE, 0),
+        link("fetchWhole", 8, TZC_TEXEL_FETCH_AS_IMAGE, 0),
         link("sample", 2, TZC_TEXEL_FETCH_CALL, TZC_TEXEL_FETCH_EXTRA_LAYER),
         link("sample", 4, TZC_TEXEL_FETCH_CALL, TZC_TEXEL_FETCH_EXTRA_LAYER)};
     TZC_PROGRAM_LIB_LINK_TABLE table = {std::size(entries), entries};
