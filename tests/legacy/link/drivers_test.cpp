@@ -301,9 +301,6 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
          ztSTATUS_TOO_MANY_INSTRUCTIONS},
         // Each stage would fit alone.
         {statesOnly.c_str(), {vertex + sines, fragment + sines}, ztSTATUS_TOO_MANY_INSTRUCTIONS},
-        {"unified",
-         {vertex + replaced(reading(300), "\\bu\\b", "w"), fragment + reading(220)},
-         ztSTATUS_LIMIT_EXCEEDED},
     };
     hepTestChip().userDebug = 1;  // what is printed beside the report counts among the results
     for (const auto& [chip, texts, status] : cases) {
@@ -484,6 +481,25 @@ TEST(LegacyLink, ShowsItsStepsWhenAskedAndTakesTheSameOnes) {
             EXPECT_NE(next, console.npos) << title;
             if (next < console.npos) at = next;
         }
+    }
+}
+
+TEST(LegacyLink, StagesThatShareConstantRegistersMustFitTogether) {
+    const std::string vertex =
+        "vertex\n uniform int4 i\n uniform float4 w[200]\n output float4 gl_Position = t1\n"
+        "MOV i3.x, i.x\n MOV t1, w[i3.x]";
+    const std::string fragment =
+        "fragment\n uniform int4 i\n uniform float4 u[200]\n output float4 o location(0) = t1\n"
+        "MOV i3.x, i.x\n MOV t1, u[i3.x]";
+    for (const uint32_t count : {402, 401}) {
+        useChip("unified");
+        ztGetHWCaps()->unifiedConstCount = count;
+        const uint32_t flags = useLevel(ztNURCG_LEGACY);
+        LegacyProgram program({vertex, fragment});
+        const ztSTATUS status = count == 402 ? ztSTATUS_OK : ztSTATUS_LIMIT_EXCEEDED;
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(flags), status);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "need 402 constant registers"), "");
     }
 }
 

@@ -83,6 +83,7 @@ TEST(VaryingPacking, EveryValueArrives) {
         "MOV @, k\nJMP.L skip#, k.x, k.y\nADD #.x, a.z, 1.0\nskip#:",
         "CMP.LZ @, k.yzwx, a\nCMP.GEZ @, k.yzwx, a.zwxy",
         "ADD @, a, k.y\nSIN t5.x, p.y\nMUL t6.x, #.x, t5.x\nADD t1.x, t6.x, t5.x",
+        "uniform float4 table#[3]\nSET.L @, a.yzwx, k\nMUL t6, table#[#.x+1], p\nADD t1, t6, k",
     };
     for (const uint32_t seed : seeds(40)) {
         std::mt19937 random(seed);

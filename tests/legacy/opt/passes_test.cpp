@@ -3,8 +3,10 @@
 #include <malloc.h>
 
 #include <ctime>
+#include <set>
 
 #include "bed/legacy/program.h"
+#include "bed/listed_app.h"
 #include "config/option_parser.h"
 #include "hep_test.h"
 #include "legacy/opt/optimize.h"
@@ -469,6 +471,35 @@ TEST_F(LegacyPasses, EachCopyButTheLastGetsItsOwnTemps) {
                     HasSubstr("SIN temp(" + std::to_string(variable->tempIndex) + ")"));
 }
 
+// Some applications compare through functions of which the driver computes as much as it can. The
+// members of structures and built-ins always stay where they are.
+TEST_F(LegacyPasses, CopiesShareTheirTempsWhereMovingThemWouldHarm) {
+    const ListedApp compares(kCompareFunctionApps), inlines(kCompareFunctionInlineApps);
+    options[ztOPTION_FEATURES] = ztFEATURE_OWN_TEMPS_FOR_COPIES;
+    ztOPTION_NAME_ENTRY never = {ztOPTION_NAME_NOT_INLINE, const_cast<char*>("never")};
+    setOptionPointer(options, ztOPTION_INLINE_CONTROL, &never);
+    const std::tuple<std::string, std::string, std::string, bool> cases[] = {
+        {"f", "variable float4 v = t5", "", true},
+        {"f", "variable struct s { float4 p  float4 q } = t5", "", false},
+        {"f", "variable float4 gl_VertexID = t5", "", false},
+        {"compare_f", "variable float4 v = t5", "", false},
+        {"compare_f", "variable float4 v = t5", "CALL never\n", true},
+    };
+    for (const auto& [name, variable, call, areMoved] : cases) {
+        const LegacyShaderPtr shader =
+            parseLegacy("fragment\nattribute float4 a\nattribute float4 b\noutput float4 o = t1\n" +
+                        variable + "\nMOV t2, a\nCALL " + name + "\nMOV t2, t3\nCALL " + name +
+                        "\nMOV t1, t3\nfunction " + name + "(in t2, out t3) {\n" + call +
+                        "SIN t5, t2\nADD t3, t5, b\nRET\n}\nfunction never() {\nMOV t9, b\nRET\n}");
+        const auto inlineIt = [&] { runLegacyPass(shader.get(), ztOpt_InlineFunctions); };
+        EXPECT_EQ(keepsBehaviour(shader.get(), inlineIt), "") << name;
+        std::set<uint32_t> targets;
+        for (const ztSL_INSTRUCTION& inst : codeOf(shader.get()))
+            if (inst.opcode == ztSL_SIN) targets.insert(inst.target.index);
+        EXPECT_EQ(targets.size(), areMoved ? 2u : 1u) << name << " " << variable << " " << call;
+    }
+}
+
 TEST_F(LegacyPasses, InlinedCodeWithoutLinesTakesThatOfItsCall) {
     const LegacyShaderPtr shader = parse(
         "MOV t2, a\nCALL f\nMOV t2, t3\nCALL f\nMOV t1, t3\n"
@@ -631,6 +662,17 @@ TEST_F(LegacyPasses, TheWholeRollsLoopsOfLongCodeWithLabels) {
         EXPECT_EQ(keepsBehaviour(shader.get(), optimize), "");
         EXPECT_EQ(shader->codeCount < 30, count == 200) << shader->codeCount;
     }
+}
+
+TEST_F(LegacyPasses, SomeResultsHaveTheSamePrecisionWhateverTheirSources) {
+    const LegacyShaderPtr shader = parse(
+        "uniform sampler2D s\nLOAD_L t2.dp, u3.mp.x, 0\nGET_SAMPLER_LMM t4.dp, s\n"
+        "ARCTRIG0 t5.dp.x, a.lp.x\nMOV t1.dp, t2.dp\nMOV t6.dp, t4.dp");
+    runLegacyPass(shader.get(), ztOpt_UpdatePrecision);
+    const std::string code = dumpCode(shader.get());
+    for (const char* part : {"LOAD_L temp(2).hp,", "GET_SAMPLER_LMM temp(4).mp,",
+                             "ARCTRIG0 temp(5).hp.x,", "MOV temp(1).hp,", "MOV temp(6).mp,"})
+        EXPECT_THAT(code, HasSubstr(part));
 }
 
 TEST_F(LegacyPasses, LongRunsOfLoadsBecomeLoops) {

@@ -287,12 +287,19 @@ std::vector<uint32_t> groupStarts(const ztSHADER* shader) {
 }
 
 TEST(LegacyGroups, ReachOverWhatMayStandInThem) {
-    for (const std::string code :
-         {"TEXLOD s, 1.0\nTEXGATHER s, 0\nTEXLD t1, s, t2",
-          "BITRANGE i2.x, 1, 2\nLOAD i3.x, u4.x, 0\nBITEXTRACT i1.x, i3.x, i5.x"}) {
+    const std::pair<std::string, std::vector<uint32_t>> cases[] = {
+        {"TEXLOD s, 1.0\nTEXGATHER s, 0\nTEXLD t1, s, t2", {0, 3}},
+        {"BITRANGE i2.x, 1, 2\nLOAD i3.x, u4.x, 0\nBITEXTRACT i1.x, i3.x, i5.x", {0, 3}},
+        {"ARCTRIG0 t3.x, t2.x\nARCTRIG1 t1.x, t2.x", {0, 2}},
+        {"CMAD t1, t2, t3\nCMAD t1, t4", {0, 2}},
+        {"CMAD t1, t2, t3\nCMADCJ t1, t4", {0, 1, 2}},
+        {"CMADCJ t1, t2, t3\nCMADCJ t1, t4\nCMADCJ t1, t2, t3\nCMADCJ t1, t4", {0, 2, 4}},
+        {"PARAM_CHAIN t1, t2, t3\nINTRINSIC t1, 1, t4", {0, 2}},
+    };
+    for (const auto& [code, starts] : cases) {
         const LegacyShaderPtr shader =
             parseLegacy("fragment\nuniform sampler2D s\n" + code + "\nMOV t1, t2");
-        EXPECT_THAT(groupStarts(shader.get()), ElementsAre(0, 3)) << code;
+        EXPECT_EQ(groupStarts(shader.get()), starts) << code;
     }
 }
 
