@@ -210,7 +210,8 @@ std::vector<std::string> inPieces(const std::string& text) {
     if (functions.empty()) return {};
     std::istringstream lines(main);
     while (std::getline(lines, line))
-        (code.empty() && !line.starts_with(' ') ? head : code) += line + "\n";
+        (code.empty() && !line.starts_with(' ') && !line.starts_with("kernel ") ? head : code) +=
+            line + "\n";
 
     // What lies before the first argument is no function's own, so all objects need a name for it.
     // It has two users everywhere, or it would be taken for one's own.
@@ -231,13 +232,19 @@ std::vector<std::string> inPieces(const std::string& text) {
     std::vector<std::string> objects;
     for (size_t object = 0; object < 3; ++object) {
         std::string& one = objects.emplace_back(head + names);
-        if (!object) one.insert(one.find('\n'), " flags(0x800000)");
+        const bool isKernels = text.starts_with("kernels");
+        if (!object && !isKernels) one.insert(one.find('\n'), " flags(0x800000)");
+        // A program of kernels defines each variable once.
+        if (object && isKernels)
+            one = std::regex_replace(one, std::regex("(variable [^=]*) ="), "$1 flags(0x80) =");
         for (size_t i = 0; i < functions.size(); ++i)
             one += object == 1 + i % 2 ? functions[i]
                                        : functions[i].substr(0, functions[i].find(" {\n")) + "\n";
         if (!object) one += code + "NOP\n";
         for (const char* user : {"one", "other"})
-            if (object) one += std::string("function ") + user + "() {\n" + users + "RET\n}\n";
+            if (object)
+                one +=
+                    "function " + (user + std::to_string(object)) + "() {\n" + users + "RET\n}\n";
     }
     return objects;
 }
@@ -643,6 +650,21 @@ TEST(MergeKernel, KeepsWhatARandomKernelDoes) {
             })",
                                                   text};
         ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        require(ztSHADER_LoadKernel(merge.result, "compute"));
+        ASSERT_EQ(difference(behaviourOf(makeRandomLegacy(seed, options).get(), 2), merge.result),
+                  "")
+            << seed;
+    }
+}
+
+TEST(MergeKernel, ARandomKernelDoesTheSameInPieces) {
+    for (const uint32_t seed : seeds(40)) {
+        const RandomLegacyOptions options = {.type = ztSHADER_TYPE_CL, .isPacked = false};
+        const std::vector<std::string> pieces = inPieces(randomLegacyText(seed, options));
+        if (pieces.empty()) continue;
+        const Merge merge = {pieces[0], pieces[1], pieces[2]};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << seed << merge.messages;
+        EXPECT_THAT(checkShader(merge.result), IsEmpty()) << seed;
         require(ztSHADER_LoadKernel(merge.result, "compute"));
         ASSERT_EQ(difference(behaviourOf(makeRandomLegacy(seed, options).get(), 2), merge.result),
                   "")
