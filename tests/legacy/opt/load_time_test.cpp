@@ -68,6 +68,9 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"uniform bool f\nNOT_BITWISE b2.x, f\nSET.NZ t3.x, b2.x, 1.0\nADD t1, t3.x, a", ""},
         {"uniform float4 w[4]\nAND_BITWISE i2.x, n, 3\nSIN t3, w[i2.x]\nADD t1, t3, a",
          "AND_BITWISE SIN*"},
+        {"uniform float4 w[4]\nFRAC t2.x, u.x\nMUL t3.x, t2.x, 3.5\nFLOOR t4.x, t3.x\n"
+         "SIN t5, w[t4.x]\nADD t1, t5, a",
+         "FRAC MUL FLOOR SIN*"},
         // The register of the index holds a float at another place.
         {"uniform float4 w[4]\nAND_BITWISE i2.x, n, 3\nSIN t3, w[i2.x]\nMOV t2.x, a\n"
          "ADD t1, t3, t2.x",

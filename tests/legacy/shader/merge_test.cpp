@@ -261,7 +261,11 @@ TEST(MergeShader, ARandomShaderDoesTheSameInPieces) {
         const Merge merge = {pieces[0], pieces[1], pieces[2]};
         ASSERT_EQ(merge.status, ztSTATUS_OK) << seed << merge.messages;
         EXPECT_THAT(checkShader(merge.result), IsEmpty()) << seed;
-        ASSERT_EQ(difference(behaviourOf(parseLegacy(text).get(), 2), merge.result), "") << seed;
+        const Behaviour wanted = behaviourOf(parseLegacy(text).get(), 2);
+        ASSERT_EQ(difference(wanted, merge.result), "") << seed;
+        const LegacyShaderPtr loaded = loadLegacy(saveLegacy(merge.result));
+        ASSERT_TRUE(loaded) << seed;
+        ASSERT_EQ(difference(wanted, loaded.get()), "") << seed;
     }
     if (areSeedsUsual()) {
         EXPECT_GT(tried, 5);
@@ -665,10 +669,13 @@ TEST(MergeKernel, ARandomKernelDoesTheSameInPieces) {
         const Merge merge = {pieces[0], pieces[1], pieces[2]};
         ASSERT_EQ(merge.status, ztSTATUS_OK) << seed << merge.messages;
         EXPECT_THAT(checkShader(merge.result), IsEmpty()) << seed;
-        require(ztSHADER_LoadKernel(merge.result, "compute"));
-        ASSERT_EQ(difference(behaviourOf(makeRandomLegacy(seed, options).get(), 2), merge.result),
-                  "")
-            << seed;
+        const LegacyShaderPtr loaded = loadLegacy(saveLegacy(merge.result));
+        ASSERT_TRUE(loaded) << seed;
+        const Behaviour wanted = behaviourOf(makeRandomLegacy(seed, options).get(), 2);
+        for (ztSHADER* program : {merge.result, loaded.get()}) {
+            require(ztSHADER_LoadKernel(program, "compute"));
+            ASSERT_EQ(difference(wanted, program), "") << seed;
+        }
     }
 }
 
