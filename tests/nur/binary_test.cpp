@@ -573,6 +573,7 @@ TEST_F(Binary, GivesEachPartBack) {
     NUR_IdList* parameters = &shade->parameters;
     EXPECT_EQ(tzcNUR_LoadIdListEx(&io, &parameters, 0), TZC_OK);
     EXPECT_EQ(tzcNUR_LoadIdList(&io, &shade->localVariables), TZC_OK);
+    loaded->transformFeedback.varyings = nullptr;
     EXPECT_EQ(tzcNUR_LoadIdListEx(&io, &loaded->transformFeedback.varyings, 1), TZC_OK);
     EXPECT_EQ(tzcNUR_LoadFunctionExtraRecord(&io, shade), TZC_OK);
     loaded->currentFunction = shade;

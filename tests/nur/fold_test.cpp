@@ -130,6 +130,8 @@ TEST_F(Fold, WhatOnlyDriversCompute) {
     EXPECT_EQ(out, -3);
     NUR_ScalarConstVal_Mul(NUR_TYPE_INT, a + 2, b + 1, &out);
     EXPECT_EQ(out, -18);
+    NUR_ScalarConstVal_Mul(NUR_TYPE_INT_X4, a, b, &out);  // no scalar
+    EXPECT_EQ(out, -18);
     EXPECT_TRUE(NUR_ScalarConstVal_IsOne(NUR_TYPE_INT, a));
     EXPECT_FALSE(NUR_ScalarConstVal_IsOne(NUR_TYPE_FLOAT, a));
     const uint32_t same[] = {7, 7, 7, 7};

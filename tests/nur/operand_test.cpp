@@ -290,6 +290,23 @@ TEST_F(OperandTest, TouchedRegisters) {
     EXPECT_EQ(info.count, 8u);
     setSymbol(load->src[0], array);
 
+    // what lies in no register says what it is
+    const std::pair<uint32_t, uint32_t> resources[] = {
+        {NUR_SYM_SAMPLER, NUR_OPNDINFO_SAMPLER}, {NUR_SYM_SAMPLER_T, NUR_OPNDINFO_SAMPLER_T},
+        {NUR_SYM_TEXTURE, NUR_OPNDINFO_TEXTURE}, {NUR_SYM_IMAGE, NUR_OPNDINFO_IMAGE},
+        {NUR_SYM_IMAGE_T, NUR_OPNDINFO_IMAGE_T}, {NUR_SYM_UBO, 0}};
+    for (const auto& [kind, flag] : resources) {
+        uint32_t id;
+        ASSERT_EQ(NUR_Shader_AddSymbolWithName(&shader_, kind, "resource",
+                                               tzc::typeAt(&shader_, NUR_TYPE_SAMPLER_2D), 0, &id),
+                  0u);
+        setSymbol(load->src[0], tzc::symbolAt(&shader_, id));
+        NUR_Operand_GetOperandInfo(load, load->src[0], &info);
+        EXPECT_EQ(info.flags, flag) << kind;
+        EXPECT_EQ(info.first, flag ? id : 0) << kind;
+    }
+    setSymbol(load->src[0], array);
+
     // of an attribute the element that a number names, or all of them
     NUR_Inst* read = add(NUR_OP_ATTR_LD);
     setSymbol(read->src[0], array);

@@ -144,6 +144,8 @@ TEST_F(DefUseQuery, DefinitionsOfUsage) {
     EXPECT_TRUE(tzcDU_IsDefUniqueForAllUsages(du, mov(3), nullptr, nullptr)) << "an output";
 
     EXPECT_TRUE(tzcDU_AreAllReachingDefsUnique(du, mov(2), mov(2)->src[0], 0, nullptr, nullptr));
+    EXPECT_FALSE(tzcDU_AreAllReachingDefsUnique(du, mov(0), mov(0)->src[0], 0, nullptr, nullptr))
+        << "an input";
     EXPECT_FALSE(tzcDU_AreAllReachingDefsUnique(du, add, add->src[0], 0, nullptr, &found));
     EXPECT_EQ(found, mov(1));
 }

@@ -363,6 +363,24 @@ TEST(DefUseUpdate, ANewWebOfTheSampleMaskJoinsTheOldOne) {
     EXPECT_EQ(defAt(du, findDef(du, added, mask, 0))->web, old);
 }
 
+// The write that follows replaces one channel, and leaves the new one's alone.
+TEST(DefUseUpdate, ANewDefinitionLivesOnBesideOtherChannels) {
+    DefUseGraphs graphs("vec4 in layout(location=0) u;\nvec4 global x;\nvec4 global y;\n" +
+                        mainOf("NOP\nLABEL next:\nMOV x.x, u\nLABEL last:\nMOV y, x.xyyy\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    NUR_Inst *added = graphs.inst(NUR_OP_NOP), *reader = graphs.inst(NUR_OP_MOV, 1);
+    const uint32_t x = graphs.reg("x");
+    ASSERT_EQ(tzcDU_AddNewDef(du, added, x, 1, NUR_ENABLE_XY, kBothHalves, nullptr, nullptr),
+              TZC_OK);
+    ASSERT_EQ(tzcDU_AddNewUsage(du, added, reader, reader->src[0], 0, x, 1, NUR_ENABLE_XY,
+                                kBothHalves, nullptr),
+              TZC_OK);
+    const Defs live = liveSets(graphs).at(graphs.block("next")).first;
+    EXPECT_TRUE(live.contains({added, x, 1}));
+    EXPECT_FALSE(live.contains({added, x, 0}));
+}
+
 // A store to an element that is known at run time only may write each of the array.
 TEST(DefUseUpdate, ANewStoreReachesTheWholeArray) {
     DefUseGraphs graphs(
@@ -405,6 +423,12 @@ TEST(DefUseUpdate, CodeBehindACallAndBeforeAnEmit) {
     ASSERT_EQ(NUR_Function_AddInstructionAfter(main, NUR_OP_MOV, NUR_TYPE_FLOAT_X4,
                                                graphs.inst(NUR_OP_CALL), 1, &added),
               TZC_OK);
+    // What stands in front of the call in its block is no nearer.
+    NUR_Inst* before;
+    ASSERT_EQ(NUR_Function_AddCopiedInstructionBefore(main, graphs.inst(NUR_OP_MOV, 0),
+                                                      graphs.inst(NUR_OP_CALL), 1, &before),
+              TZC_OK);
+    ASSERT_EQ(recordDefs(du, before), TZC_OK);
     NUR_Operand_SetSymbol(added->dest, main, findSymbol(graphs.shader.get(), "o")->id);
     NUR_Operand_SetEnable(added->dest, NUR_ENABLE_X);
     NUR_Operand_SetSymbol(added->src[0], main, findSymbol(graphs.shader.get(), "x")->id);
@@ -415,7 +439,7 @@ TEST(DefUseUpdate, CodeBehindACallAndBeforeAnEmit) {
     std::set<const NUR_Inst*> writers;
     for (const uint32_t def : defIndexesOf(usageAt(du, usage)))
         writers.insert(defAt(du, def)->inst);
-    EXPECT_EQ(writers, (std::set<const NUR_Inst*>{graphs.inst(NUR_OP_MOV, 0),
+    EXPECT_EQ(writers, (std::set<const NUR_Inst*>{graphs.inst(NUR_OP_MOV, 0), before,
                                                   graphs.inst(NUR_OP_MOV, 0, "f")}));
 
     NUR_Inst* emit = graphs.inst(NUR_OP_EMIT0);
