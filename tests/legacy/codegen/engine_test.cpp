@@ -1,5 +1,7 @@
 // The engine of the legacy code generator on code that nothing has optimised: registers, the
 // address register, branches, calls, and what it refuses.
+#include <regex>
+
 #include "bed/legacy/random.h"
 #include "bed/option_word.h"
 #include "bed/seeds.h"
@@ -413,6 +415,80 @@ TEST(Engine, Dual16) {
     Generated behindPositions(placed.get());
     ASSERT_EQ(behindPositions.generate(), ztSTATUS_OK);
     EXPECT_EQ(behindPositions.text(), "add.t0 r4, r2, r0.hp\nadd.t1 r4, r2, r1.hp\n");
+}
+
+// In r0 and r1 lie the positions of the two fragments, and in all other registers both have a half.
+TEST(Engine, Dual16ReadsThePositionEverywhere) {
+    TZC_HW_CONFIG chip = use("unified");
+    setChipFeature(chip, TZC_HW_DUAL16, true);
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), always(ztOPTION_DUAL16_MODE, 3);
+    const EvalInput input = {.values = {{"gl_Position", evalFloats({2.5f, 0.75f, 0.5f, 1.25f})}}};
+    for (const std::string code : {"MOV t1.mp, -p.wzyx",
+                                   "RCP t1.mp, p",
+                                   "RSQ t1.mp, p",
+                                   "SQRT t1.mp, p",
+                                   "SIN t1.mp, p",
+                                   "COS t1.mp, p",
+                                   "TAN t1.mp, p.zzzz",
+                                   "LOG t1.mp, p",
+                                   "EXP t1.mp, p",
+                                   "FRAC t1.mp, p",
+                                   "FLOOR t1.mp, p",
+                                   "CEIL t1.mp, p",
+                                   "ABS t1.mp, -p",
+                                   "SIGN t1.mp, p",
+                                   "SAT t1.mp, p",
+                                   "ATAN t1.mp, p",
+                                   "ACOS t1.mp, p.zzyy",
+                                   "ASIN t1.mp, p.zzyy",
+                                   "NORM t1.mp, -p.yxzw",
+                                   "ADD t1.mp, p, p.yxwz",
+                                   "SUB t1.mp, a, p",
+                                   "MUL t1.mp, p, p.w",
+                                   "MUL t1.mp, u, p",
+                                   "DIV t1.mp, p, p.yxwz",
+                                   "DIV t1.mp, a, p",
+                                   "MOD t1.mp, p, 0.75",
+                                   "MOD t1.mp, a, p",
+                                   "POW t1.mp, p, 2.5",
+                                   "MIN t1.mp, p, a",
+                                   "MAX t1.mp, a, p",
+                                   "STEP t1.mp, p, a",
+                                   "STEP t1.mp, a, p",
+                                   "DP2 t1.mp, p, a",
+                                   "DP3 t1.mp, p, p",
+                                   "DP3 t1.mp, a, p",
+                                   "DP4 t1.mp, p, u",
+                                   "CROSS t1.mp.xyz, p, a",
+                                   "CROSS t1.mp.xyz, a, p.zxy",
+                                   "SET.L t1.mp, p, a",
+                                   "SET.GE t1.mp, a, p",
+                                   "CMP.L t1.mp, p, 1.0",
+                                   "CMP.Z t1.mp, p, a \n CMP.NZ t1.mp, p, u",
+                                   "SET.LZ t1.mp, p, a \n SET.GEZ t1.mp, p, p.w",
+                                   "JMP.L end, p.x, a.x \n MUL t1.mp, p, 2.0 \n end:",
+                                   "KILL.L p.x, 0.0",
+                                   "JMP.G end, a.x, p.y \n MOV t1.mp, p.y \n end:",
+                                   "TEXLD t1.mp, s, p.xy",
+                                   "MUL t2.mp, p, a \n ADD t1.mp, t2.mp, p.yzwx",
+                                   "DP3 t2.mp.x, p, a \n SQRT t1.mp, t2.mp.x",
+                                   "MUL t2.mp, a, u \n SUB t1.mp, t2.mp, p",
+                                   "DP2 t2.mp.x, p, p \n SQRT t1.mp, t2.mp.x",
+                                   "MUL t2.mp, p, 0.5 \n FRAC t1.mp, t2.mp",
+                                   "SUB t2.mp, p, u \n RCP t1.mp, t2.mp"}) {
+        const std::string text = std::regex_replace(code, std::regex("\\bp\\b"), "gl_Position");
+        EXPECT_EQ(generatesRight(parseLegacy(R"(fragment
+            attribute float4 gl_Position
+            attribute mediump float4 a
+            uniform float4 u
+            uniform sampler2D s
+            output mediump float4 o = t1
+            MOV t1.mp, a
+        )" + text)
+                                     .get(),
+                                 ztLINK_LIVE_RANGES, input),
+                  "");
+    }
 }
 
 // Its square is more than a half can hold.
