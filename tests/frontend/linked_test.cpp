@@ -176,7 +176,10 @@ TEST(Linked, AFragmentReadsTheFirstLayerWhereNobodyWritesOne) {
     const Source fragment = {Stage::Fragment, R"(
         #extension GL_ARB_fragment_layer_viewport : enable
         out vec4 color;
-        void main() { color = vec4[](vec4(1, 2, 3, 4), vec4(0))[gl_Layer] + gl_Layer; })"};
+        void main() {
+            color = vec4[](vec4(1, 2, 3, 4), vec4(0))[gl_Layer] + gl_Layer;
+            if (gl_HelperInvocation) color = vec4(9);
+        })"};
     for (const char* chip : {"reference", "small", "unified", "full"})
         expectLinked({kVertex, fragment}, chip);
 }

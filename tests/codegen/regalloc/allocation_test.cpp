@@ -316,6 +316,11 @@ TEST(Allocation, IndexesAUniformFromAnyElementOn) {
             vertexShader("vec4[8] uniform table; int global i;",
                          "AND_BITWISE i, n.x, 1\nLDARR result, table[" + start + "], i");
         EXPECT_EQ(compilesRight(text), "") << start;
+        EXPECT_EQ(compilesRight(vertexShader(
+                      "vec4[8] uniform table; int global i; float global f;",
+                      "AND_BITWISE i, n.x, 1\nI2F f, i\nLDARR result, table[" + start + "], f")),
+                  "")
+            << start;
     }
 }
 
@@ -402,6 +407,7 @@ function @main(void)() {)";
         reads += "LDARR u, a, " + address + "\nMAD r, r, 0.5, u\n";
     }
     const std::string cases[] = {"LDARR r, a[1], 2",
+                                 "STARR a, 3.0, v.yxwz\nLDARR r, a[1], 2.0",
                                  "STARR a, 1, v.wzyx\nMOV r, a[1]",
                                  "MOV t, unwritten[2]\nMOV r, v.wzyx",
                                  "LDARR s, textures, 2\nTEXLD r, s, v.xy",
@@ -435,7 +441,7 @@ TEST(Allocation, PutsTheHalvesOfAPairIntoAnEvenRegisterAndTheNext) {
 }
 
 TEST(Allocation, GivesACompareExchangeBothChannelsOfItsPair) {
-    const std::string text = R"(VK:compute
+    std::string text = R"(VK:compute
 level 6
 struct Data { uvec4 words; }
 struct Data buffer layout(std430 set=0 binding=0) data;
@@ -449,6 +455,12 @@ function @main(void)() {
 })";
     const Allocated allocated(text, "", useChip("all-stages"));
     EXPECT_EQ(allocated.all(NUR_OP_ATOMCMPXCHG).at(0)->dest->swizzle, NUR_ENABLE_XY);
+    expectRightWithAnyBudget(text, useChip("all-stages"));
+    // In the upper half of a longer vector too
+    text = std::regex_replace(text, std::regex("uvec2 global t;"), "uvec4 global t;");
+    text =
+        std::regex_replace(text, std::regex("ATOMCMPXCHG t.x"), "MOV t.xyw, 9u\nATOMCMPXCHG t.z");
+    text = std::regex_replace(text, std::regex("8u, t\n"), "0u, t\n");
     expectRightWithAnyBudget(text, useChip("all-stages"));
 }
 

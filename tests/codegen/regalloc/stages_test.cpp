@@ -1,6 +1,4 @@
 // The registers that the chip dictates to each stage, and the stages' way to attribute memory.
-#include <ranges>
-
 #include "bed/chip_with.h"
 #include "bed/nur/passes.h"
 #include "bed/option_word.h"
@@ -133,13 +131,13 @@ vec4 mp in layout(location=0) v;
 vec4 mp out layout(location=0) first; vec4 mp out layout(location=1) second;
 )";
     std::string sums;
-    for (const uint32_t i : std::views::iota(0u, 70u)) {
+    for (uint32_t i = 0; i < 70; ++i) {
         const std::string name = "t" + std::to_string(i);
         text += "vec4 mp global " + name + ";";
         sums += "MAD first, first, 0.5, " + name + "\n";
     }
     text += "\nfunction @main(void)() {\n";
-    for (const uint32_t i : std::views::iota(0u, 70u))
+    for (uint32_t i = 0; i < 70; ++i)
         text += "ADD t" + std::to_string(i) + ", v, " + std::to_string(i) + ".5\n";
     text += "MOV second, v.wzyx\nMOV first, v\n" + sums + "RET\n}";
     for (const uint32_t dual16Mode : {0, 1}) {

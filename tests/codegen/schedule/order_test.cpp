@@ -62,6 +62,12 @@ TEST(Schedule, LetsAKillComeAsEarlyAsItCan) {
     const char* code = "TEXLD a, tex, v.xy\nMUL b, a, a\nMUL c, v, v\nKILL.gt c.x, 1.0";
     EXPECT_EQ(orderOf(code), "2301");
     EXPECT_EQ(orderOf(code, ":algorithm:0"), "2301");
+    // Of two the one that has less in front of it
+    const char* two =
+        "TEXLD a, tex, v.xy\nMUL b, v, v\nMUL c, b, b\nKILL.gt c.x, 1.0\nADD d, v, v\n"
+        "KILL.gt d.x, 1.0\nMUL e, a, a";
+    EXPECT_EQ(orderOf(two, ":algorithm:0"), "4512306");
+    EXPECT_EQ(orderOf(two), "4512306");
 }
 
 TEST(Schedule, UsesWhatACallHasGivenBeforeItLoadsATexture) {
@@ -129,7 +135,8 @@ TEST(Schedule, TracesItsBubblesAndSteps) {
     const char* code = "TEXLD a, tex, v.xy\nMUL b, a, a\nADD c, a, v\nADD a, b, c\nMOV d, v";
     orderOf(code, ":trace:0x3ff:reg_count:20");
     orderOf(code, ":trace:0x3ff:algorithm:0");
-    for (const char* options : {":as:1000000", ":af:1000000", ":ab:100", ":bandwidth_only:on"})
+    for (const char* options : {":as:1000000", ":af:1000000", ":ab:100", ":bandwidth_only:on",
+                                ":algorithm:0:is_forward:off"})
         orderOf(code, std::string(":trace:0x3ff") + options);
     orderOf("TEXLD a, tex, v.xy\nVX_ABSDIFF e, a, d", ":trace:0x3ff");
     orderOf(
