@@ -2,13 +2,16 @@
 // variables have their places are those of the machine code.
 #include <gmock/gmock.h>
 
+#include <optional>
 #include <set>
 
 #include "bed/legacy/text.h"
 #include "bed/option_word.h"
 #include "bed/program/debugger.h"
 #include "bed/program/stage.h"
+#include "hep_test.h"
 #include "legacy/convert/converted.h"
+#include "nur/views.h"
 #include "profile/debuginfo/sample.h"
 #include "tzc/legacy/optimizer.h"
 
@@ -51,7 +54,19 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     shader->debugInfo = nullptr;
     converted.nur->flags |=
         NUR_SHADERFLAG_POST_PASS;  // two instructions more, between the functions
-    const CompiledStage stage(converted.nur, {.chip = chip});
+    const uint16_t wave = tzcDINewDIE(info.get(), TZC_DI_TAG_SUBPROGRAM, info->cuDie);
+    for (NUR_Function* function : tzc::functionsOf(converted.nur))
+        if (function != converted.nur->mainFunction) function->debugEntry = wave;
+    hepTestCaptureConsole();
+    std::optional<CompiledStage> compiled;
+    {
+        const OptionWord asked(ztOPTION_DUMP_CODEGEN_VERBOSE, 1);
+        compiled.emplace(converted.nur, CompileSetup{.chip = chip});
+    }
+    const std::string said = hepTestTakeConsole();
+    for (const char* part : {"DIE TREE", "subProgram", "sine"})
+        EXPECT_THAT(said, testing::HasSubstr(part));
+    const CompiledStage& stage = *compiled;
     ASSERT_EQ(stage.complaint, "");
     EXPECT_EQ(stage.difference(converted.nur), "");
 
@@ -61,6 +76,8 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
         uint32_t line;
         ASSERT_TRUE(tzcDIGetSrcLineByPC(info.get(), pc, &line));
         lines.insert(line);
+        const TZC_DIE& function = *tzcDIGetDIE(info.get(), wave);
+        EXPECT_EQ(function.startPc <= pc && pc <= function.endPc, line >= 7) << pc;
         for (const char* name : {"product", "sine"}) {
             const auto places = placesOf(info.get(), pc, name);
             ASSERT_FALSE(places.empty());
