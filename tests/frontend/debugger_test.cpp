@@ -603,6 +603,14 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
         }
         void main() {
             result = given * last(given);
+        })",
+        // Nobody reads the sum, and the branch goes when the code has been scheduled once.
+        R"(void main() {
+            ivec4 v = given;
+            int sum = v.z;
+            if (v.x > 2) sum = v.x * 3;
+            v.zx = ivec2(2, 1);
+            result = v;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

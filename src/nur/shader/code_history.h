@@ -17,7 +17,9 @@ class CodeHistory {
   public:
     struct Lost {
         uint32_t firstReg, regCount, channels;
-        uint32_t order = NUR_NONE;  // of what no longer assigns, unless the order was noted later
+        // Of what no longer assigns, or of the place where it is lost, unless the order was noted
+        // later.
+        uint32_t order = NUR_NONE;
         // The line that assigned, and the copy of the code; 0 when it may have been another one, or
         // none on some way.
         uint32_t location = 0, copy = 0;
@@ -40,6 +42,7 @@ class CodeHistory {
     // Notes that the registers lose the assignment of this instruction, which comes before all that
     // is lost behind it.
     void addOwn(const NUR_Inst* inst, Lost lost) {
+        lost.order = orderOf(inst);
         lost.next = behind_.get(inst, NUR_NONE);
         if (push(lost)) set(behind_, inst, all_.size() - 1);
     }
@@ -50,6 +53,10 @@ class CodeHistory {
         const bool isBehind = isNotedBehind(before->prev, before);
         const NUR_Inst* place = isBehind ? before->prev : before;
         Notes& notes = isBehind ? behind_ : inFront_;
+        if (lost.order == NUR_NONE) {
+            lost.order = orderOf(before);
+            lost.isInFront = true;
+        }
         lost.next = NUR_NONE;
         if (!isKnownIn(notes.get(place, NUR_NONE), lost) && push(lost))
             append(notes, place, all_.size() - 1);
@@ -86,12 +93,14 @@ class CodeHistory {
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
             lost.location = 0;
+            lost.order = NUR_NONE;
             add(place, lost);
         });
     }
     // What is lost on one side of the instruction is lost in front of the place, too.
     void copySureLost(const NUR_Inst* inst, bool isBehind, const NUR_Inst* place) {
-        forEach(inst, [&](const Lost& lost) {
+        forEach(inst, [&](Lost lost) {
+            lost.order = NUR_NONE;
             if (lost.isBehind == isBehind) add(place, lost);
         });
     }

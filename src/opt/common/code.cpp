@@ -111,10 +111,9 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     const bool isSure = isSureToAssign(history->names, inst, channels);
-    noteLostIn(place ? place : inst, inst, channels,
-               {.order = place ? NUR_NONE : history->orderOf(inst),
-                .location = isSure ? inst->sourceLocation : 0,
-                .copy = history->names.copyOf(inst)});
+    noteLostIn(
+        place ? place : inst, inst, channels,
+        {.location = isSure ? inst->sourceLocation : 0, .copy = history->names.copyOf(inst)});
 }
 
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
