@@ -16,16 +16,10 @@ namespace {
 
 // ---- which reads need a value
 
-// Of the index register, if the usage is of that, and else of the operand itself.
-uint32_t channelsNeeded(const TZC_DU_USAGE& usage) {
-    if (usage.isIndex) return 1u << (usage.operand->indexMode - NUR_INDEX_X);
-    return channelsRead(usage.inst, usage.operand);
-}
-
 // Whether a read can come before the writes: some channel has none, or all stand behind the read in
 // the code, as in a loop.
 bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
-    uint32_t unwritten = channelsNeeded(usage);
+    uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     bool isWrittenBefore = false;
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
@@ -42,8 +36,7 @@ bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
 // from outside: inputs, and the outputs of the other vertices of a patch.
 NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
     const NUR_Operand* operand = usage.operand;
-    NUR_Symbol* symbol =
-        usage.isIndex ? symbolAt(shader, indexSymbolId(operand)) : symbolIn(operand);
+    NUR_Symbol* symbol = symbolIn(operand);
     if (!symbol || firstRegOf(symbol) == NUR_NONE) return nullptr;
     const NUR_Symbol* variable = NUR_Symbol_GetVirRegOwnerInfo(shader, symbol).variable;
     if (!NUR_Symbol_IsVirRegBacked(variable) || variable->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX ||
@@ -51,10 +44,8 @@ NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
         variable->storageClass == NUR_STORAGE_ADDR_REG) {
         return nullptr;
     }
-    uint32_t number = firstRegOf(symbol);
-    if (!usage.isIndex) number += constantOffsetOf(operand);
-    if (!usage.isIndex && isArrayOfLoad(usage.inst, operand) &&
-        isOfKind(usage.inst->src[1], NUR_OPND_IMMEDIATE)) {
+    uint32_t number = firstRegOf(symbol) + constantOffsetOf(operand);
+    if (isArrayOfLoad(usage.inst, operand) && isOfKind(usage.inst->src[1], NUR_OPND_IMMEDIATE)) {
         number += usage.inst->src[1]->immediate;
     }
     return NUR_Shader_FindVirRegSymbol(shader, number);
@@ -85,12 +76,11 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
         NUR_Function* home = reg ? homeOf(shader, reg, functionOf(usage.inst)) : nullptr;
         if (!home) continue;
         // Zero has the same bits in every type.
-        const uint32_t read =
-            usage.isIndex ? NUR_TYPE_INT + 0u : typeInfo(usage.operand).componentTypeId;
+        const uint32_t read = typeInfo(usage.operand).componentTypeId;
         const bool isPlain =
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
         Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0});
-        start.enable |= channelsNeeded(usage);
+        start.enable |= channelsRead(usage.inst, usage.operand);
         TZC_TRY(starts.set(reg, start));
     }
     return TZC_OK;
