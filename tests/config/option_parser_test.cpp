@@ -87,6 +87,7 @@ const Case kCases[] = {
     {"-UPLOADUBO:1 -CREATEDEFAULTUBO:1 -PACKREG:0", {{64, 1}, {71, 1}, {91, 0}}},
     {"-UPLOADUBO:2", {}},
     {"-OCLFPCAPS:FASTRELAXEDMATH:RTZ", {{65, 9}}},
+    {"-OCLFPCAPS:RTZ:NONE:RTNE", {{65, 8}}},
     {"-OCLFPCAPS:NOFASTRELAXEDMATH:FINITEMATHONLY:RTNE", {{65, 0x16}}},
     {"-OCLPACKEDBASICTYPE:1 -OCLOCVLOCALADDRESSSPACE:0 -OCLOPENCV:0 -OCLHASLONG:0",
      {{72, 1}, {73, 0}, {74, 0}, {75, 0}}},
@@ -188,7 +189,8 @@ TEST(OptionParser, ShaderFiles) {
     EXPECT_EQ(13u, file->size);
     EXPECT_STREQ("void main(){}", file->text);
     EXPECT_EQ(path, file->path);
-    EXPECT_EQ(nullptr, optionPointer<void>(parse("-SHADER:0,x"), ztOPTION_SHADER_FILES));
+    for (const char* without : {"-SHADER:0,x", "-SHADER:3 x"})
+        EXPECT_EQ(nullptr, optionPointer<void>(parse(without), ztOPTION_SHADER_FILES));
     remove(path.c_str());
 }
 

@@ -184,6 +184,7 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
         uniform sampler1D line;
         uniform sampler2DShadow shadow;
         uniform sampler2DArrayShadow shadows;
+        uniform struct { float gain; sampler2D map; } lights[3];
         flat in vec4 v;
         out vec4 color;
         vec4 through(sampler2D which) { return texture(which, v.xy); })";
@@ -203,6 +204,7 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
         "textureGatherOffset(plane, v.xy, ivec2(1))",
         "textureLodOffset(plane, v.xy, 1.0, ivec2(1, -2))",
         "vec4(textureSize(layers, 1), textureSize(planes[1], 2).x)",
+        "vec4(textureSize(lights[int(v.w)].map, 1), textureSize(lights[int(v.x)].map, 0))",
         "vec4(textureQueryLod(plane, v.xy), textureQueryLod(space, v.zyx))",
     };
     for (const auto& [chip, level] : kChipsAndLevels) {

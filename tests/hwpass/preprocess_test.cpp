@@ -246,6 +246,27 @@ TEST(LowPreprocess, IntegersBecomeFloatsOnAChipWithoutThem) {
     }
 }
 
+TEST(LowPreprocess, ConstantsBecomeFloatsWithTheIntegersThatTheyAre) {
+    Subject subject(withMain(R"(ES20:vertex
+        level 5
+        vec2 in a;
+        vec2 out r;
+        vec2 out s;
+        ivec2 global i;
+        int global j;
+        uint global n;
+        int[3] uniform steps = {int(2), int(5), int(-7)};
+        uint uniform weight = uint(3u);)",
+                             "CONVERT i, a\nMUL i, i, ivec2(2, -3)\nADD i, i, steps[2].xx\nCONVERT "
+                             "r, i\nMOV j, steps[1]\nMUL n, weight, 2u\nCONVERT s.x, j\nCONVERT "
+                             "s.y, n"),
+                    chipWith({TZC_HW_INTEGER, {TZC_HW_TORVE0, false}}));
+    EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "");
+    EXPECT_EQ(innermostType(subject.shader.get(), subject.symbol("steps")->typeId).typeId,
+              NUR_TYPE_FLOAT);
+    EXPECT_EQ(subject.symbol("weight")->typeId, NUR_TYPE_FLOAT);
+}
+
 TEST(LowPreprocess, AResultOfAnyPrecisionTakesThatOfItsSources) {
     Subject subject(
         withMain("ES30:fragment\nlevel 5\nvec4 in hp a;\nvec4 in mp b;\nvec4 out r;",

@@ -181,7 +181,7 @@ TEST(Kernel, OfTheExampleScalesItsIds) {
 TEST(Kernel, SharesMemoryInEachGroup) {
     constexpr uint32_t kResults = 0x7000000, kGroup = 4000;
     const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
-    for (const char* chip : {"full", "small", "full+58+88", "full+58+88+90"}) {
+    for (const char* chip : {"full", "small", "full+58+88", "full+58+88+90", "full-81"}) {
         Kernel kernel(chip, kTurning);
         nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
         ASSERT_EQ(kernel.create(), ztSTATUS_OK);
@@ -236,6 +236,21 @@ TEST(Kernel, AsksForTheBufferOfPrintf) {
                   std::span(supplied.privConstantMappings, supplied.countOfPrivConstantMapping),
                   TZC_PRIV_CONST_PRINTF_ADDRESS, &TZC_PRIV_CONST_MAPPING::privConstKind),
               1);
+}
+
+TEST(Kernel, ThatWasAskedForAsOneSaysSo) {
+    for (const uint32_t flag : {0u, uint32_t{TZC_COMPILE_KERNEL_FLAG}}) {
+        Kernel kernel("full");
+        kernel.request.compileFlags |= flag;
+        ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+        EXPECT_EQ((kernel.shader->flags & NUR_SHADERFLAG_KERNEL_REQUEST) != 0, flag != 0);
+    }
+}
+
+TEST(Kernel, InAProgramNeedsNoLink) {
+    uint32_t result = 7;
+    EXPECT_EQ(tzcLinkKernelProgram(nullptr, &result), ztSTATUS_OK);
+    EXPECT_EQ(result, 0u);
 }
 
 TEST(Kernel, HasAnEmptyProfileAfterAFailure) {

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "bed/chip.h"
+#include "bed/listed_app.h"
 #include "bed/refusal.h"
 #include "hep_test.h"
 #include "pass/option_steps.h"
@@ -271,6 +272,16 @@ TEST_F(Options, OneKindAlone) {
     check(all, {OPT(scpp.on, 0), OPT(scpp.bs, 3), OPT(cpp[0].on, 1), OPT(cpp[1].on, 0)});
     tzcOPTN_InitializeSCPPOptions(&all, 2);
     check(all, {OPT(scpp.on, 1), OPT(scpp.bs, 0), OPT(cpp[1].on, 0)});
+}
+
+TEST_F(Options, AListedApplicationDoesWithoutAPass) {
+    chip = useChip("full");
+    {
+        const ListedApp app(kNoFirstSchedulerApps);
+        check(options(), {OPT(is[0].on, 0), OPT(atomPatch.on, 1)});
+    }
+    const ListedApp app(kNoAtomicPatchApps);
+    check(options(), {OPT(is[0].on, 1), OPT(atomPatch.on, 0)});
 }
 
 TEST(OptionWindows, LeaveOutOrTakeOnly) {

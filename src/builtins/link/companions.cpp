@@ -1,7 +1,10 @@
 // Following a sampler or image back from a call to its uniform.
 #include "builtins/link/companions.h"
 
+#include <bit>
+
 #include "legacy/shader/members/variables.h"
+#include "legacy/shader/opcodes.h"
 
 namespace tzc::patch {
 
@@ -34,8 +37,11 @@ bool isNamed(const ztSHADER* shader, const ztFUNCTION_ARGUMENT& argument, std::s
 // Samplers and images cannot be assigned, so the last write in the order of the code is the one.
 ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origin) const {
     ztFUNCTION* function = owners_.at(call);
-    for (uint32_t index = call; index-- > (function ? function->codeStart : 0);) {
+    const uint32_t start = function ? function->codeStart : 0;
+    for (uint32_t index = call; index-- > start;) {
         if (owners_.at(index) != function || !writes(shader_->code[index], temp)) continue;
+        if (index > start && sl::isSelectPair(shader_->code[index - 1], shader_->code[index]))
+            return sl::give(origin, Origin{.isSelect = true, .choice = index - 1});
         const sl::Source source = sl::sourceOf(shader_->code[index], 0);
         *origin = {elementOf(shader_, source), source};
         if (origin->element.uniform) return ztSTATUS_OK;
@@ -63,6 +69,13 @@ ztSTATUS OpaqueArguments::findUniforms(uint32_t call, uint32_t temp,
     Origin origin;
     TZC_TRY(findOrigin(call, temp, &origin));
     if (origin.element.uniform) return uniforms.push(origin.element.uniform);
+    if (origin.isSelect) {
+        uint32_t temps[2];
+        TZC_TRY(findSelected(origin, temps));
+        for (const uint32_t selected : temps)
+            TZC_TRY(findUniforms(origin.choice, selected, uniforms));
+        return ztSTATUS_OK;
+    }
     if (origin.arrayLength) {
         const uint32_t first = origin.source.number() + origin.source.offset();
         for (uint32_t i = 0; i < origin.arrayLength; ++i)
@@ -74,6 +87,37 @@ ztSTATUS OpaqueArguments::findUniforms(uint32_t call, uint32_t temp,
     for (const uint32_t outer : calls)
         TZC_TRY(findUniforms(outer, origin.function->arguments[origin.position].temp, uniforms));
     return ztSTATUS_OK;
+}
+
+ztSTATUS OpaqueArguments::findSelected(const Origin& origin, uint32_t (&temps)[2]) const {
+    for (uint32_t i = 0; i < 2; ++i) {
+        const sl::Source source = sl::sourceOf(shader_->code[origin.choice + i], 1);
+        if (!source.isTemp() || source.isIndexed()) return ztSTATUS_NOT_A_SAMPLER;
+        temps[i] = source.number() + source.offset();
+    }
+    return ztSTATUS_OK;
+}
+
+// Of the companions by the same condition, at the same place.
+ztSTATUS OpaqueArguments::select(const Origin& origin, const Companion& companion,
+                                 sl::Source* out) {
+    uint32_t temps[2];
+    TZC_TRY(findSelected(origin, temps));
+    sl::Source values[2];
+    for (uint32_t i = 0; i < 2; ++i)
+        TZC_TRY(readCompanion(origin.choice, temps[i], companion, &values[i]));
+    const sl::Target selected =
+        code_.before(origin.choice)
+            .newTemp(ztTYPE_GetFormat(companion.argumentType),
+                     (1u << sl::typeInfo(companion.argumentType).components) - 1,
+                     companion.precision);
+    for (uint32_t i = 0; i < 2; ++i) {
+        const ztSL_INSTRUCTION& inst = shader_->code[origin.choice + i];
+        const uint32_t channel = std::countr_zero(uint32_t{inst.target.enable});
+        code_.emit(inst.opcode, selected.when(inst.target.condition),
+                   sl::sourceOf(inst, 0).swizzled(sl::replicate(channel)), values[i]);
+    }
+    return sl::give(out, selected.read());
 }
 
 // From an array of the companions, by the same index and at the same place, since the index may
@@ -124,6 +168,7 @@ ztSTATUS OpaqueArguments::readCompanion(uint32_t call, uint32_t temp, const Comp
                                         sl::Source* out) {
     Origin origin;
     TZC_TRY(findOrigin(call, temp, &origin));
+    if (origin.isSelect) return select(origin, companion, out);
     if (origin.arrayLength) return choose(origin, companion, out);
     if (!origin.element.uniform) return receive(origin, companion, out);
 

@@ -34,18 +34,21 @@ class OpaqueArguments {
     ztSTATUS finish() { return code_.finish(); }
 
   private:
-    // A uniform, or else one of an array's temps, or else an argument of the function around the
-    // call.
+    // A uniform, or else one of an array's temps, or else one of two that a select chooses between,
+    // or else an argument of the function around the call.
     struct Origin {
         Element element;
         sl::Source source;
         uint32_t arrayLength;
-        uint32_t choice;  // the instruction that reads the array
+        bool isSelect;
+        uint32_t choice;  // the instruction that reads the array, or the first one of the select
         ztFUNCTION* function;
         uint32_t position;
     };
 
     ztSTATUS findOrigin(uint32_t call, uint32_t temp, Origin* origin) const;
+    ztSTATUS findSelected(const Origin& origin, uint32_t (&temps)[2]) const;
+    ztSTATUS select(const Origin& origin, const Companion& companion, sl::Source* source);
     ztSTATUS choose(const Origin& origin, const Companion& companion, sl::Source* source);
     ztSTATUS receive(const Origin& origin, const Companion& companion, sl::Source* source);
 

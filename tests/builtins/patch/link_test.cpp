@@ -210,6 +210,44 @@ TEST_F(Link, QueriesGetTheSizesOfTheirOwnSampler) {
     EXPECT_FALSE(uniformNamed(shader.get(), "one")->flags & ztUNIFORM_FLAG_GATHERED);
 }
 
+// Where an index counts whole structures, a front end compares it with the place of each sampler.
+TEST_F(Link, ASelectedSamplerHasTheSizesOfTheOneThatWasSelected) {
+    const LegacyShaderPtr shader = linked(declared(R"(fragment
+        uniform sampler2D one
+        uniform sampler2D two
+        uniform sampler2D three
+        uniform int which
+        output int4 sizes1 = t1
+        function sizes(in i10.x, in i11.x, out i12) kind(70)
+        GET_SAMPLER_IDX i20.x, one
+        GET_SAMPLER_IDX i21.x, two
+        SET.EQ b22.x, which.x, 1
+        CMP.Z i23.x, b22.x, i20.x
+        CMP.NZ i23.x, b22.x, i21.x
+        GET_SAMPLER_IDX i24.x, three
+        SET.EQ b22.x, which.x, 2
+        CMP.Z i25.x, b22.x, i23.x
+        CMP.NZ i25.x, b22.x, i24.x
+        SAMPLER_ASSIGN i10.x, i25.x
+        MOV b22.x, false
+        MOV i11.x, 7
+        CALL sizes
+        MOV i1, i12)"));
+    for (const uint32_t which : {0, 1, 2}) {
+        const EvalResult result =
+            run(shader.get(), {.values = {{"which", {which}},
+                                          {"#one$LevelBaseSize", {1, 2, 3}},
+                                          {"#one$LodMinMax", {0, 4, 0, 0}},
+                                          {"#two$LevelBaseSize", {11, 12, 13}},
+                                          {"#two$LodMinMax", {0, 14, 0, 0}},
+                                          {"#three$LevelBaseSize", {21, 22, 23}},
+                                          {"#three$LodMinMax", {0, 24, 0, 0}}}});
+        EXPECT_THAT(wordsIn(result, "sizes1"),
+                    ElementsAre(1 + 10 * which, 3 + 10 * which, 4 + 10 * which, 7));
+    }
+    EXPECT_EQ(runsOnChip(shader.get()), "");
+}
+
 // The size is asked for first, so that it is the first child of the wide image.
 LegacyShaderPtr withImages(bool hasExtraLayer = true) {
     LegacyShaderPtr shader = parseLegacy(R"(fragment flags(64)
