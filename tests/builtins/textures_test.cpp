@@ -117,6 +117,10 @@ TEST(LibraryFunctions, ServeTheOtherIntrinsicsOfNur) {
                   "vec4(1.0, 1000000.0, 1.0, 1.0)",
                   "vec4(4100.0, 0.0, -0.09997559, 1.0)"),
             {"sampler2D", "INTRINSIC result, fma, [a, b, a]", "MAD result, a, b, a"},
+            gives("INTRINSIC n, madsat, [ivec4(65536, -65536, 3, 65536), ivec4(65536, 65536, 4, "
+                  "32767), ivec4(-1, 1, 5, 2147483647)]" +
+                      kAsFloats,
+                  "vec4(2147483646.0, -2147483647.0, 17.0, 2147483647.0)"),
             {pair, "INTRINSIC pair, imulExtended, [ivec2(65536, -3), ivec2(196608, 5)]" + fromPair,
              "MOV result, vec4(0.0, -15.0, 3.0, -1.0)"},
             {pair, "INTRINSIC pair, uaddCarry, [uvec2(4294967295, 1), uvec2(3, 1)]" + fromPair,
