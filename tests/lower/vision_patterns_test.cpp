@@ -69,6 +69,19 @@ TEST(VisionPatterns, EachMakesASoundShader) {
     EXPECT_EQ(judge.patternsNeverMatched(visionPatterns), "");
 }
 
+TEST(VisionPatterns, APhaseIsCountedAsTheModifierSays) {
+    constexpr float kTurn = 6.2831853f;
+    for (const auto& [mode, most] : {std::pair{0u, 256.0f}, {16u, 512.0f}}) {
+        const ShaderPtr shader = lowered("VX_MAGPHASE d, r, s, " + modifier(0, 5, mode));
+        const auto isFactor = [&, most = most](const NUR_Inst* inst) {
+            const NUR_Operand* factor = inst->src[1];
+            return factor->kind == NUR_OPND_IMMEDIATE &&
+                   std::abs(factor->immediateFloat * kTurn - most) < 0.01f * most;
+        };
+        EXPECT_TRUE(std::ranges::any_of(instsOfMain(shader.get(), NUR_OP_MUL), isFactor)) << mode;
+    }
+}
+
 TEST(VisionPatterns, FiltersHaveTheirWeightsAndWindows) {
     const ShaderPtr sobel = lowered("VX_FILTER d, r, s, t, " + modifier(0, 13, 2));
     EXPECT_EQ(
