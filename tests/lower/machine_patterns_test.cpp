@@ -75,11 +75,18 @@ TEST(Patterns, MachineForms) {
             {"ADD l.xy, n.xy, m.xy; IMG_LOAD d, img, l.xy", image},
             {"IMG_LOAD n, img, n.zy, 0u", "iimage_2d uniform img"},
             {"IMG_LOAD d, img, nf.zy, 0u", image + "; vec4 nf"},
+            {"IMG_LOAD_3D d, img, nf.zyx, 0u", "image3d_t uniform img; vec4 nf", Values::NotRun},
         }));
     for (const std::string bins : {"0x300", "0x1200"}) {
         EXPECT_RIGHT(judge,
                      inKernel(each("n.xy a.xy", {"VX_IMG_LOAD d, img, $, 0u, <ZemiModifier>" + bins,
                                                  image, Values::NotRun})));
+    }
+    // The border has its colour once for each size of component.
+    for (const std::string type : {"uchar_P16", "short_P8"}) {
+        EXPECT_RIGHT(judge,
+                     inKernel(each("n.xy a.xy", {"VX_IMG_LOAD t, img, $, 0u, <ZemiModifier>0x300",
+                                                 image + "; " + type + " t", Values::NotRun})));
     }
     EXPECT_RIGHT(judge, inKernel({{"VX_IMG_LOAD d, img, n.xy, 0u, 0u", image, Values::NotRun}}));
     EXPECT_EQ(judge.patternsNeverMatched(), "");
