@@ -72,6 +72,12 @@ TEST(LibraryTextures, AreFetchedSampledAndAskedForIntrinsics) {
              "MOV result.xy, vec2(16.0, 8.0)"},
             {"image_1d_array", "INTRINSIC n.xy, image_query_size, [tex]\nCONVERT result.xy, n.xy",
              "MOV result.xy, vec2(16.0, 4.0)"},
+            {"image_2d_array",
+             "INTRINSIC n.x, image_query_width, [tex]\nINTRINSIC n.y, image_query_height, [tex]\n"
+             "INTRINSIC n.z, image_query_array_size, [tex]\nCONVERT result.xyz, n.xyz",
+             "MOV result.xyz, vec3(16.0, 8.0, 4.0)"},
+            {"image_2d", "INTRINSIC n.x, image_query_format, [tex]\nCONVERT result.x, n.x",
+             "MOV result.x, 0.0"},
             {"sampler2D", "INTRINSIC result.xy, image_query_lod, [tex, a.xy]\nMOV result.x, 0.0",
              "MUL t.xy, a.xy, vec2(8.0, 4.0)\nDOT t.x, t.xy, t.xy\nSQRT t.x, t.x\nLOG2 result.y, "
              "t.x"},

@@ -225,12 +225,13 @@ TEST(Objects, ShareGlobalVariablesAndTheirFirstValues) {
         buffer Out { int total; int words[]; } result;
         buffer Data { vec4 data[8]; };
         const float table[3] = float[](1, 4, 9);
+        vec4 twice(vec4 v);
+        float half_(float x) { return x / 2; }
         vec4 own = data[3].x > 2 ? data[4] : vec4(sinh(data[3].y));
-        vec4 sum = vec4(7);
+        vec4 sum = twice(vec4(half_(data[3].z), half_(7), 1, data[3].w));
         float count;
         struct Pair { vec4 a; float b[2]; };
         Pair pair;
-        vec4 twice(vec4 v);
         void step(int i) {
             sum += table[i] * twice(pair.a);
             own += 1;

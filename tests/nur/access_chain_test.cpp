@@ -86,10 +86,13 @@ TEST_F(AccessChain, OffsetsInBytes) {
         uint32_t mayBeDynamic;  // struct members are always numbers
         uint32_t offset;
         uint32_t isRowMajorComponent;
+        uint32_t arrayStride = 0;  // of the innermost array that the chain has come to
     } const cases[] = {
         {{}, 0, 0, 0},
-        {{1, 2}, 0b10, 16 + 2 * kItemBytes, 0},
-        {{1, 3, 0, 2}, 0b1010, 16 + 3 * kItemBytes + 2 * 16, 0},
+        {{1}, 0, 16, 0, kItemBytes},
+        {{1, 2}, 0b10, 16 + 2 * kItemBytes, 0, kItemBytes},
+        {{1, 3, 0}, 0b10, 16 + 3 * kItemBytes, 0, 16},
+        {{1, 3, 0, 2}, 0b1010, 16 + 3 * kItemBytes + 2 * 16, 0, 16},
         {{1, 2, 1, 1, 2}, 0b11010, 16 + 2 * kItemBytes + 48 + 2 * 16 + 1 * 4, 0},
         {{1, 2, 1, 1}, 0b1010, 16 + 2 * kItemBytes + 48 + 1 * 4, 1},
         {{1, 2, 2, 1, 2}, 0b11010, 16 + 2 * kItemBytes + 96 + 1 * 16 + 2 * 4, 0},
@@ -104,6 +107,7 @@ TEST_F(AccessChain, OffsetsInBytes) {
                       uint32_t{dynamic ? NUR_GENKIND_SYMBOL : NUR_GENKIND_IMMEDIATE});
             EXPECT_EQ(valueOf(result.offsetKind, result.offset), c.offset);
             EXPECT_EQ(result.isRowMajorComponent, c.isRowMajorComponent);
+            EXPECT_EQ(result.arrayStride, c.arrayStride);
             EXPECT_EQ(result.vertex, NUR_NONE);
         }
     }

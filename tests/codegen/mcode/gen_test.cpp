@@ -244,6 +244,8 @@ TEST_F(McGen, AccessesTheAttributesOfOtherVertices) {
     }
     EXPECT_EQ(translate("SELECT_MAP r1, int r2, vec4 r3, vec4 r4, 129"),
               "select_map.rg1.compSel r1.x, r2.x, r3, r4");
+    EXPECT_EQ(translate("SELECT_MAP r1, int r2, vec4 r3, vec4 r4, 1"),
+              "select_map.rg1 r1.x, r2.x, r3, r4");
     EXPECT_EQ(translate("EMIT vec4 r0, vec4 r0, __undef, 1"), "emit.restart r0, r0");
 }
 

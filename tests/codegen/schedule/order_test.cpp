@@ -68,6 +68,9 @@ TEST(Schedule, LetsAKillComeAsEarlyAsItCan) {
         "KILL.gt d.x, 1.0\nMUL e, a, a";
     EXPECT_EQ(orderOf(two, ":algorithm:0"), "4512306");
     EXPECT_EQ(orderOf(two), "4512306");
+    EXPECT_EQ(orderOf("TEXLD a, tex, v.xy\nMUL c, v, v\nMUL b, c, v\nKILL.gt c.x, 1.0",
+                      ":algorithm:0:fw_heuristics:0x2008"),
+              "0132");
 }
 
 TEST(Schedule, UsesWhatACallHasGivenBeforeItLoadsATexture) {

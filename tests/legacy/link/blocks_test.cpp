@@ -127,6 +127,33 @@ TEST(LegacyBlocks, MembersGetRegistersWhileTheBudgetLasts) {
     }
 }
 
+// One that needs memory anyhow waits for the others. The five addresses take two registers.
+TEST(LegacyBlocks, ThoseThatFitAsAWholeGetRegistersFirst) {
+    const ChipWithBlocks chip;
+    const std::pair<uint32_t, const char*> cases[] = {
+        {4, ""}, {5, "b d e "}, {6, "b c d "}, {7, "b c d e "}, {8, "rest b c d e "}};
+    for (const auto& [budget, inRegisters] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(R"(vertex
+            uniformblock A size(48) { float4 a[2] offset(0)  float4 rest offset(32) }
+            uniformblock B size(16) { float4 b offset(0) }
+            uniformblock C size(32) { float4 c[2] offset(0) }
+            uniformblock D size(16) { float4 d offset(0) }
+            uniformblock E size(16) { float4 e offset(0) })");
+        named(shader, "a")->flags |= ztUNIFORM_FLAG_READ_INDEXED;
+        bool anyInMemory = false;
+        uint32_t used;
+        ASSERT_EQ(_ztLinkPlaceUniformBlocks(shader.get(), budget, &used, &anyInMemory),
+                  ztSTATUS_OK);
+        std::string names;
+        for (const ztUNIFORM* uniform : uniformsOf(shader.get()))
+            if (uniform->flags & ztUNIFORM_FLAG_IN_REGISTERS)
+                names += uniform->name + std::string(" ");
+        EXPECT_EQ(names, inRegisters) << budget;
+        EXPECT_EQ(used, budget);
+        EXPECT_TRUE(anyInMemory);
+    }
+}
+
 // A block that lies in registers as a whole gives back one, and that may be what the other lacked.
 TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
     uint32_t inRegisters = 0, inMemory = 0;

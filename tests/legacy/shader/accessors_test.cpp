@@ -137,6 +137,7 @@ TEST_F(LegacyAccessors, DescribeInputsAndOutputs) {
     EXPECT_EQ(std::string_view(name, length), "uv");
     require(ztOUTPUT_GetType(uv, &type, &length));
     EXPECT_EQ(std::pair(type, length), std::pair(uint32_t{ztTYPE_FLOAT_X2}, 2u));
+    require(ztOUTPUT_GetType(uv, nullptr, nullptr));
     EXPECT_EQ(number(ztOUTPUT_GetIndex, uv), 3);
     EXPECT_EQ(given<int32_t>(ztOUTPUT_GetLocation, vertex_->outputs[3]), 5);
     require(ztOUTPUT_SetLayoutQualifier(uv, 6));
@@ -206,6 +207,7 @@ TEST_F(LegacyAccessors, DescribeUniformsAndBlocks) {
     require(ztUNIFORM_GetTypeEx(heights, &type, &category, &precision, &length));
     EXPECT_EQ(std::tuple(category, precision, length),
               std::tuple(uint32_t{ztCATEGORY_SAMPLER}, uint32_t{ztPRECISION_HIGH}, 2u));
+    require(ztUNIFORM_GetTypeEx(heights, nullptr, nullptr, nullptr, nullptr));
     heights->modelViewProj = 4;
     EXPECT_EQ(ztUNIFORM_GetModelViewProjMatrix(heights), 4);
     EXPECT_EQ(number(ztSHADER_GetIoBlockVariableCount, vertex_, vertex_->ioBlocks[0]), 0);
@@ -432,6 +434,19 @@ TEST_F(LegacyAccessors, UploadToTheConstantsOfTheStage) {
         require(ztUNIFORM_SetValue_Ex(uniform, 1, &hints, values));
         EXPECT_THAT(hepTestTakeUploads(),
                     ElementsAre(Field(&HepTestUpload::address, base + 4 * (3 * 4 + 1))));
+    }
+}
+
+// Behind the elements that the code reads lies another uniform.
+TEST_F(LegacyAccessors, UploadOnlyTheElementsThatHaveRegisters) {
+    ztUNIFORM* array = vertex_->uniforms[4];
+    ASSERT_EQ(array->arrayLength, 2);
+    const float values[] = {1, 2, 3};
+    const ztHINTS hints = {};
+    for (const uint16_t used : {1, 2}) {
+        array->usedArraySize = used;
+        require(ztUNIFORM_SetValueF_Ex(array, 3, &hints, values));
+        EXPECT_THAT(hepTestTakeUploads(), ElementsAre(Field(&HepTestUpload::rows, used)));
     }
 }
 

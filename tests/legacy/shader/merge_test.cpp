@@ -76,7 +76,7 @@ TEST(MergeShader, FollowsChainedAndMutualCalls) {
         uniform struct s[2] { float4 a  float4 b }
         uniform int pick
         variable float4 array[2] = t20
-        variable struct pairs[2] { float4 p[2]  float4 q } = t30
+        variable struct pairs[2] { float4 p[2]  matrix2x2 q } = t30
         function twice(in t1, out t2)
         function helper(in t3.x, out t4.x) {
             NEG t4.x, t3.x
@@ -174,7 +174,7 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
          "output float4 gl_FragDepth = t3\nMOV t1, color\nMOV t3, 0.5"},
     };
     for (const auto& [main, other, whole] : cases) {
-        const Merge merge = {head + main, "fragment\n" + other};
+        const Merge merge = {head + main, "fragment unpacked\n" + other};
         ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
         const LegacyShaderPtr expected = parseLegacy(head + whole);
         EXPECT_THAT(checkShader(merge.result), IsEmpty());

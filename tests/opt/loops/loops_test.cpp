@@ -58,6 +58,11 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
         {"JMPC.gt skip, s.x, 0.5; MUL t, a, b; LABEL skip:; ADD s, s, 0.25", "MUL", false},
         {"JMPC.gt done, s.x, 0.5; MUL t, a, b; ADD s, s, 0.25", "MUL", false},
         {"CALL @f; MUL v, a, b; LABEL next:; ADD s, s, v", "MUL", true},
+        // Some rounds end early, and do not come to what changes the value.
+        {"MUL v, t, b; ADD s, s, v; ADD k.x, k.x, 1; JMPC.eq top, k.x, 2; ADD t, t, a", "MUL",
+         false},
+        {"MUL v, a, b; ADD s, s, v; ADD k.x, k.x, 1; JMPC.eq top, k.x, 2; ADD t, t, a", "MUL",
+         true},
         {"LOAD m, $, 16u; ADD q, m, 1u; STORE q, $, 16u, q", "LOAD", false},
         {"BARRIER; LOAD m, $, 16u; MOV on, m", "LOAD", false},
         {"LOAD m, $, 16u; JMPC.eq done, m.x, 0u", "LOAD", false},
