@@ -481,7 +481,7 @@ TEST(ConvertToNur, PointersLeadToFormatsThatNoRegisterHas) {
     }
 }
 
-// A program may be linked again, and then has them all already.
+// A pipeline is made of stages that have been linked alone, and so have them all already.
 TEST(ConvertFromNur, UniformsThatPassesHaveMadeAreKnownAgain) {
     useChip("full");
     const LegacyShaderPtr shader =

@@ -162,7 +162,48 @@ TEST(RareCode, ALoadScalesItsIndex) {
         ADD t1, t6, known[1+t3.w])";
     for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
         for (const char* chip : {"unified", "full"})
-            EXPECT_EQ(linksRight({kVertex, fragment}, {.chip = chip, .level = level}), "") << chip;
+            for (const bool isPipeline : {false, true})
+                EXPECT_EQ(linksRight({kVertex, fragment},
+                                     {.chip = chip, .level = level, .isPipeline = isPipeline}),
+                          "")
+                    << chip << level << isPipeline;
+    unsetenv("TZC_OPTION");
+}
+
+// Columns of three and of two components, which lie in memory as the default block has them.
+TEST(RareCode, MatricesMoveIntoTheDefaultBlock) {
+    const std::string fragment = R"(fragment
+        attribute float4 color
+        uniform float before
+        uniform matrix3x3 turn
+        uniform matrix2x2 small[3]
+        uniform matrix4x4 whole[2]
+        uniform int4 numbers
+        uniform float2 after
+        output float4 result location(0) = t1
+        AND_BITWISE i2, numbers, 1
+        MUL i3.x, i2.x, 4
+        MUL i4.x, i2.y, 2
+        MUL t5.xyz, turn[1], turn[2].zxy
+        ADD t5.w, before.x, after.y
+        ADD t6, t5, whole[1+i3.x]
+        ADD t7, t6, whole[3]
+        ADD t8.xy, t7, small[1+i4.x]
+        ADD t8.zw, t7, small[5].xxyx
+        ADD t1, t8, turn[0].xyzz)";
+    for (const char* options : {"", "-DUBO:heuristics:1", "-DUBO:heuristics:1:opt:0"}) {
+        setenv("TZC_OPTION", options, true);
+        for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
+            for (const char* chip : {"small", "unified", "full"})
+                for (const auto& [flags, isPipeline] :
+                     {std::pair{0u, false}, {uint32_t{ztLINK_ROBUST_ACCESS}, false}, {0u, true}})
+                    EXPECT_EQ(linksRight({kVertex, fragment}, {.chip = chip,
+                                                               .level = level,
+                                                               .withFlags = flags,
+                                                               .isPipeline = isPipeline}),
+                              "")
+                        << chip << " " << options << isPipeline << level;
+    }
     unsetenv("TZC_OPTION");
 }
 
