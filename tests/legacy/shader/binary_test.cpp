@@ -96,6 +96,8 @@ TEST_F(LegacyBinary, RichShadersComeBack) {
     EXPECT_EQ(difference(behaviourOf(loadedKernel().get()), kernel.get()), "");
     EXPECT_EQ(kernel->currentKernelFunction->uniformArguments[1], kernel->uniforms[1]);
     EXPECT_THAT(kernel->layout.compute.localSize, ElementsAre(8, 8, 1));
+    for (const ztUNIFORM* uniform : uniformsOf(kernel.get()))
+        EXPECT_EQ(uniform->usedArraySize, uniform->arrayLength) << uniform->name;
     EXPECT_EQ(kernel->variableCount, 1);
     EXPECT_TRUE(kernel->debugInfo);
 }

@@ -499,6 +499,32 @@ TEST(LegacySummary, Dual16NeedsPlainCodeOfLowPrecision) {
     useChip();
 }
 
+// The first temp has the number of the first input, and of whatever else is not there.
+TEST(LegacySummary, SaysWhichBuiltInsTheCodeNames) {
+    useChip();
+    constexpr uint32_t kVertexId = 1, kDepth = 2, kPosition = 4, kSide = 8;
+    for (const auto& [code, named] : {std::pair{"MOV t1, 1.0", 0u},
+                                      {"MUL t1, color, t2", 0u},
+                                      {"MUL t1, t2, gl_Position", kPosition},
+                                      {"MOV i1.x, gl_FrontFacing.x", kSide},
+                                      {"ADD i1.x, i0.x, i2.x", kVertexId},
+                                      {"MOV t1[i0.x], color", kVertexId},
+                                      {"MUL t1, t9, gl_Position", kDepth | kPosition}}) {
+        const LegacyShaderPtr shader = parseLegacy(
+            std::string("fragment\nattribute float4 color\nattribute float4 gl_Position\n"
+                        "attribute int gl_FrontFacing\nvariable int gl_VertexID = i0\n"
+                        "output float4 #Depth = t9\n") +
+            code);
+        ztSHADER_INFO info = {};
+        require(ztSHADER_CollectShaderInfo(shader.get(), &info));
+        EXPECT_EQ((info.usesVertexIdTemp ? kVertexId : 0) | (info.usesDepthTemp ? kDepth : 0) |
+                      (info.readsPositionInput ? kPosition : 0) |
+                      (info.readsFrontFacingInput ? kSide : 0),
+                  named)
+            << code;
+    }
+}
+
 TEST(LegacySummary, AnInstructionThatReadsItsTargetIsNotValid) {
     for (const auto& [code, status] : {std::pair{"ADD t1, t2, t3", ztSTATUS_OK},
                                        {"ADD t1, t2, t1.x", ztSTATUS_FAILED},
