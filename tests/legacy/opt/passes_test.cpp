@@ -11,6 +11,7 @@
 #include "hep_test.h"
 #include "legacy/opt/optimize.h"
 #include "tzc/debuginfo.h"
+#include "tzc/legacy/dump.h"
 
 using namespace tzc;
 using testing::HasSubstr;
@@ -757,6 +758,11 @@ TEST_F(LegacyPasses, DumpsShowTheDataFlow) {
     EXPECT_THAT(dumps[0], HasSubstr("     3: Users: output\n        Src 0: 0, 2\n"
                                     "        Src 1: undefined\n     4: \n"));
     EXPECT_EQ(dumps[0], dumps[1]);
+    hepTestCaptureConsole();
+    ztDump_Shader(nullptr, "Title", &optimizer, nullptr, true);
+    const std::string text = hepTestTakeConsole();
+    EXPECT_THAT(text, HasSubstr("=\nTitle (id:" + std::to_string(shader->id) + ")\n"));
+    EXPECT_THAT(text, HasSubstr("     3: ADD             temp(1).hp, temp(2).hp, temp(3).hp\n"));
 }
 
 TEST_F(LegacyPasses, TheDriverLearnsWhichCodeReadsALoadLast) {

@@ -3,10 +3,13 @@
 
 #include "bed/chip.h"
 #include "hep_test.h"
+#include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
+#include "legacy/shader/operand.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/shader.h"
 #include "tzc/hints.h"
+#include "tzc/legacy/link.h"
 
 using namespace testing;
 
@@ -291,6 +294,24 @@ TEST_F(LegacyAccessors, GiveBackWhatWasSet) {
     EXPECT_TRUE(program_->debugInfo);
 }
 
+TEST_F(LegacyAccessors, SayWhereTheSamplersOfAStageBegin) {
+    ztHINTS hints{};
+    for (uint32_t slot = 0; slot < ztHINTS_STAGE_SLOT_COUNT; ++slot)
+        hints.samplerBaseOffsets[slot] = 10 + slot;
+    for (const auto& [type, slot] : {std::pair{ztSHADER_TYPE_VERTEX, ztHINTS_STAGE_VERTEX},
+                                     {ztSHADER_TYPE_TCS, ztHINTS_STAGE_TESS_CONTROL},
+                                     {ztSHADER_TYPE_TES, ztHINTS_STAGE_TESS_EVALUATION},
+                                     {ztSHADER_TYPE_GEOMETRY, ztHINTS_STAGE_GEOMETRY},
+                                     {ztSHADER_TYPE_FRAGMENT, ztHINTS_STAGE_FRAGMENT}})
+        EXPECT_EQ(ztHINTS_GetSamplerBaseOffset(&hints, newShader(type).get()), 10u + slot);
+}
+
+TEST_F(LegacyAccessors, TurnSelectorsIntoComponents) {
+    EXPECT_EQ(ztSL_ConvertSwizzle2Enable(0, 0, 0, 0), ztSL_ENABLE_X);
+    EXPECT_EQ(ztSL_ConvertSwizzle2Enable(3, 1, 1, 3), ztSL_ENABLE_Y | ztSL_ENABLE_W);
+    EXPECT_EQ(ztSL_ConvertSwizzle2Enable(2, 4, 9, 2), ztSL_ENABLE_Z);
+}
+
 TEST_F(LegacyAccessors, NameTypes) {
     for (const auto& [type, name, components, rows] :
          {std::tuple{ztTYPE_FLOAT_4X3, "matrix4x3", 3u, 4u}, {ztTYPE_INT_X2, "int2", 2u, 1u}}) {
@@ -360,6 +381,10 @@ TEST_F(LegacyAccessors, MakeRoomAndKeepWhatIsThere) {
         EXPECT_EQ(s->*size, 100);
     }
     EXPECT_EQ(dumpShader(vertex_), before);
+
+    const uint32_t codeCount = s->codeCount;
+    require(ztSHADER_ExpandCode(s, 7));
+    EXPECT_EQ(s->codeCount, codeCount + 7);
 
     const std::string program = dumpShader(program_);
     require(ztSHADER_ReallocateKernelFunctions(program_, 20));
