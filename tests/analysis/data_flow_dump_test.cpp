@@ -34,6 +34,19 @@ TEST(DataFlowDump, ShowsTheRegistersOfEachSet) {
     // Liveness is as it was at its build.
     tzcDU_DeleteDef(&graphs.du, graphs.inst(NUR_OP_MOV), 0, 1, 1, kBothHalves, nullptr);
     EXPECT_THAT(dump(graphs.lv.flow), testing::HasSubstr("inFlow:[ deleted\nt1.y, ]\n"));
+
+    // A block that came later has its code alone.
+    const auto countOf = [](const std::string& text, const std::string& part) {
+        size_t count = 0;
+        for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
+        return count;
+    };
+    const size_t before = countOf(dump(graphs.lv.flow), "inFlow:");
+    TZC_BASIC_BLOCK* added;
+    ASSERT_EQ(tzcCFG_InsertNewBBAfter(graphs.block("next"), NUR_OP_BARRIER, &added), TZC_OK);
+    const std::string text = dump(graphs.lv.flow);
+    EXPECT_EQ(countOf(text, "inFlow:"), before);
+    EXPECT_THAT(text, testing::HasSubstr("BARRIER"));
 }
 
 }  // namespace

@@ -481,7 +481,12 @@ TEST_F(Binary, GivesSingleEntriesOfTablesBack) {
     for (const NUR_Const& constant : BlockTableView<NUR_Const>(&shader_->constTable)) {
         NUR_Const other;
         std::memset(&other, 0x55, sizeof other);
-        expectBack(&constant, other, tzcNUR_SaveConst, tzcNUR_LoadConst);
+        expectBack(&constant, other, tzcNUR_SaveConst, [&](auto* io, NUR_Const* loaded) {
+            const TZC_ERR err = tzcNUR_LoadConst(io, loaded);
+            EXPECT_EQ(std::memcmp(&loaded->value, &constant.value, sizeof constant.value), 0)
+                << constant.id;
+            return err;
+        });
     }
     std::set<uint32_t> kinds;
     for (NUR_Function* function : functionsOf(shader_.get())) {

@@ -336,6 +336,22 @@ TEST_F(Fold, HalvesOf64BitUniforms) {
     }
 }
 
+// The widest vector has more registers than a constant has room for.
+TEST_F(Fold, HalvesBeyondTheConstant) {
+    const NUR_Symbol* symbol =
+        initUniform("w", NUR_TYPE_UINT64_X32, constant(NUR_TYPE_UINT64_X32, {1, 2, 3}));
+    NUR_Operand* operand = inst(NUR_OP_MOV, NUR_TYPE_UINT_X4)->src[0];
+    read(operand, symbol);
+    operand->typeId = NUR_TYPE_UINT_X4;
+    for (const int32_t reg : {7, 8, 15}) {
+        NUR_Operand_SetRelIndexingImmed(operand, reg);
+        EXPECT_EQ(NUR_Operand_GetUniformInitConst(shader, operand, symbol, symbol->uniform, 0) ==
+                      NUR_NONE,
+                  reg > 7)
+            << reg;
+    }
+}
+
 TEST_F(Fold, Zero) {
     NUR_Operand* operand = inst(NUR_OP_MOV, NUR_TYPE_FLOAT_X2)->src[0];
     const auto isZero = [&](uint32_t typeId, uint32_t word) {

@@ -228,7 +228,10 @@ TEST_F(InstCopy, JoinsTheBlockOfItsOriginal) {
     }
     // In front of all others it is the block's first.
     NUR_Inst* copy;
-    ASSERT_EQ(NUR_Function_AddCopiedInstructionBefore(function, original, original, 1, &copy), 0u);
+    ASSERT_EQ(NUR_Function_AddInstructionBefore(function, NUR_OP_MOV, original->typeId, original, 0,
+                                                &copy),
+              0u);
+    ASSERT_EQ(NUR_Inst_Copy(copy, original, 1), 0u);
     EXPECT_EQ(block.first, copy);
     EXPECT_EQ(block.instCount, 3u);
 }

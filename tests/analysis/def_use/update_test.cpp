@@ -332,7 +332,16 @@ TEST(DefUseUpdate, ReadersChangeTheirWriter) {
         EXPECT_EQ(defAt(du, index)->web, defAt(du, findDef(du, old, x, channel))->web);
     }
 
-    // Webs can be made one by hand, and are found anew only when that is wanted.
+    // What is forgotten is found anew only when that is wanted.
+    NUR_Inst* reader = graphs.inst(NUR_OP_MOV, 3);
+    forgetUsage(du, reader, reader->src[0]);
+    for (const uint32_t rebuild : {0, 1}) {
+        EXPECT_EQ(tzcNUR_BuildDefUsageChains(&graphs.callGraph, du, rebuild), TZC_OK);
+        EXPECT_EQ(findUsage(du, reader, reader->src[0], 0) != NUR_NONE, rebuild);
+    }
+    ASSERT_EQ(tzcNUR_BuildWebs(&graphs.callGraph, du, 0), TZC_OK);
+
+    // So are webs, which can be made one by hand.
     const uint32_t webX = defAt(du, findDef(du, old, x, 0))->web;
     const uint32_t y = graphs.reg("y");
     const auto webOfY = [&] { return defAt(du, tzcDU_GetRegFirstDefIdx(du, y))->web; };
