@@ -254,6 +254,64 @@ TEST(Roads, RandomPairsOfAllPrecisions) {
 }
 
 // Varyings, temps and colours are halves; only the position and the depth have all their bits.
+// The depth lies in the registers of the two positions, and has all its bits.
+TEST(Roads, TwoFragmentsWriteTheirDepths) {
+    const std::string vertex = R"(vertex
+        attribute float4 a
+        attribute float4 b
+        output float4 #Position = t1
+        output float4 v = t2
+        MOV t1, a
+        MOV t2, b)";
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), always(ztOPTION_DUAL16_MODE, 3);
+    for (const std::string code :
+         {"ADD t3.mp.x, v.y, 0.25",
+          "MUL t3.mp.x, v.y, u.x",
+          "FRAC t3.mp.x, v.w",
+          "RCP t3.mp.x, u.x",
+          "RSQ t3.mp.x, u.x",
+          "SQRT t3.mp.x, u.y",
+          "SIN t3.mp.x, v.x",
+          "COS t3.mp.x, v.y",
+          "DP2 t3.mp.x, v, u",
+          "DP3 t3.mp.x, v, u",
+          "DP4 t3.mp.x, v, u",
+          "MIN t3.mp.x, v.x, v.y",
+          "MAX t3.mp.x, v.z, u.x",
+          "DIV t3.mp.x, v.x, 4.0",
+          "POW t3.mp.x, u.x, 0.5",
+          "EXP t3.mp.x, -u.x",
+          "LOG t3.mp.x, u.z",
+          "STEP t3.mp.x, v.x, v.y",
+          "MOD t3.mp.x, v.x, 0.75",
+          "ABS t3.mp.x, v.z",
+          "ATAN t3.mp.x, v.z",
+          "SET.L t3.mp.x, v.x, v.y",
+          "CMP.L t3.mp.x, v.x, v.y",
+          "SET.Z t3.mp.x, v.x, v.y \n SET.NZ t3.mp.x, v.x, v.z",
+          "MUL t4.mp.x, v.x, u.x \n ADD t3.mp.x, t4.mp.x, v.z",
+          "MOV t3.mp.x, 0.5 \n JMP.L on, v.x, v.y \n MOV t3.mp.x, v.w \n on:"}) {
+        TZC_HW_CONFIG chip = useChip("unified");
+        setChipFeature(chip, TZC_HW_DUAL16, true);
+        const uint32_t flags = useLevel(ztNURCG_LEGACY) & ~ztLINK_POSITION_PROLOGUE;
+        const std::vector<std::string> texts = {vertex, R"(fragment
+            attribute mediump float4 v
+            uniform mediump float4 u
+            output mediump float4 color location(0) = t1
+            output mediump float #Depth = t3
+            )" + code + R"(
+            MUL t5.mp.x, t3.mp.x, 0.5
+            ADD t1.mp, v, t5.mp.x
+            SAT t3.mp.x, t3.mp.x)"};
+        const LegacyProgram sources(texts);
+        LegacyProgram linked(texts);
+        ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << code;
+        EXPECT_TRUE(linked.state.hints->dual16Hint) << code;
+        EXPECT_EQ(difference(sources, linked, {.runs = 4, .tolerance = {0.05f, 0.02f}}), "")
+            << code;
+    }
+}
+
 TEST(Roads, FragmentsRunTwoAtATime) {
     const std::string vertex = R"(vertex
         attribute float4 a
