@@ -180,12 +180,16 @@ TEST(LowPreprocess, AFunctionReadsWhateverItIsGiven) {
              "PARM @readTwice, [textures[1], a, t]\nCALL @readTwice",
              "PARM @readTwice, [other, a, t]\nCALL @readTwice",
              "PARM @load, [pictures[i.x], t]\nCALL @load",
+             "PARM @readAny, [textures, a, t]\nCALL @readAny\nPARM @readAny, [more, t, t]\nCALL "
+             "@readAny",
+             "PARM @loadAny, [pictures, t]\nCALL @loadAny",
          }) {
         for (const bool takesAny : {false, true}) {
             const std::string text = R"(VK:fragment
             sampler2D[2] uniform layout(set=0 binding=0) textures;
             sampler2D uniform layout(set=0 binding=1) other;
             image_2d[2] uniform layout(set=0 binding=2) pictures;
+            sampler2D[2] uniform layout(set=0 binding=3) more;
             vec4 in layout(location=0) a;
             uint in flat layout(location=1) n;
             vec4 out layout(location=0) r;
@@ -202,6 +206,17 @@ TEST(LowPreprocess, AFunctionReadsWhateverItIsGiven) {
                 PARM    @read, [s, first, sum]
                 CALL    @read
                 ADD     sum, sum, first
+                RET
+            }
+            function @readAny(void)(sampler2D[2] inparm all, vec4 inparm at, vec4 outparm sum) {
+                vec4 local second;
+                TEXLD   sum, all[i.x], at.xy
+                TEXLD   second, all[1], at.xy
+                ADD     sum, sum, second
+                RET
+            }
+            function @loadAny(void)(image_2d[2] inparm all, vec4 outparm texel) {
+                IMG_LOAD texel, all[i.x], ivec2(1, 0)
                 RET
             }
             function @load(void)(image_2d inparm picture, vec4 outparm texel) {

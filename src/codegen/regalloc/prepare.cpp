@@ -213,18 +213,20 @@ class Preparer {
                (!tzcHW_HasFeature(ctx_->hw, TZC_HW_IMAGE_ANY_SOURCE) && movesImage(inst));
     }
 
-    // Whether both copy images of one array, as far apart as they were.
+    // Whether both copy elements of one array, as far apart as they were.
     bool copyNeighbours(const NUR_Inst* a, const NUR_Inst* b) const {
         if (!movesOpaque(a) || !movesOpaque(b)) return false;
         const NUR_Operand *from = a->src[0], *other = b->src[0];
-        return isImage(from) && from->symbol == other->symbol &&
+        return from->symbol == other->symbol &&
                firstRegOf(a->dest->symbol) - firstRegOf(b->dest->symbol) ==
                    static_cast<uint32_t>(constantOffsetOf(from) - constantOffsetOf(other));
     }
 
-    static bool readsNeighbour(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
+    // Whether the usage reads what the move writes: neither a neighbour in the array nor, since a
+    // move of that one was forwarded, the original.
+    static bool readsResult(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
         return namesRegister(usage->operand) &&
-               firstRegOf(usage->operand->symbol) != firstRegOf(move->dest->symbol);
+               firstRegOf(usage->operand->symbol) == firstRegOf(move->dest->symbol);
     }
     // Whether the usage can do without the copy; then it does.
     static bool readOriginal(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
@@ -253,7 +255,7 @@ class Preparer {
             if (!web) continue;
             bool isRead = false;
             for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
-                if (!usage->inst || readsNeighbour(usage, move)) continue;
+                if (!usage->inst || !readsResult(usage, move)) continue;
                 if (!readOriginal(usage, move)) isRead = true;
                 if (movesOpaque(usage->inst)) TZC_TRY(moves.push(usage->inst));
             }

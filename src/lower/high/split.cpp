@@ -48,6 +48,7 @@ class Splitter {
             return byColumns();
         }
         if (!code_.check(namesSymbol(source->kind) ? TZC_OK : TZC_ERR_INVALID_DATA)) return;
+        if (holdsResources(type)) return copyResources(type);
         const auto assign = type->kind == NUR_TYPEKIND_STRUCT  ? NUR_Shader_GenStructAssignment
                             : type->kind == NUR_TYPEKIND_ARRAY ? NUR_Shader_GenArrayAssignment
                                                                : NUR_Shader_GenSimpleAssignment;
@@ -125,6 +126,19 @@ class Splitter {
     }
 
   private:
+    // Whether it is an array of textures or images, which an assignment of data leaves out.
+    bool holdsResources(const NUR_Type* type) const {
+        return type->kind == NUR_TYPEKIND_ARRAY && isBuiltinType(type->baseTypeId) &&
+               !NUR_Type_GetDataRegCount(shader_, typeAt(shader_, type->baseTypeId), false);
+    }
+    void copyResources(const NUR_Type* array) {
+        for (uint32_t i = 0; i < arrayLengthOf(array); ++i) {
+            const NUR_Operand element =
+                _tzcHLEXPAND_SetRegOperand(inst_->dest, i, array->baseTypeId);
+            code_.into(&element).mov(part(inst_->src[0], i, array->baseTypeId));
+        }
+    }
+
     struct Index {
         uint32_t kind;  // NUR_GENKIND_*
         uint32_t value;
