@@ -137,16 +137,21 @@ TEST(VirtualInsts, QueriesReadTheUniformOfTheirElement) {
     }
 }
 
-// Only at the same binding are two of them one.
-TEST(VirtualInsts, ImagesWithoutABindingHaveSizesOfTheirOwn) {
-    const ShaderPtr shader =
-        withCode("GET_SAMPLER_LBS size, right, 0u",
-                 "VK:fragment\nlevel 4\nimage_2d uniform left;\nimage_2d uniform right;");
-    ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
-    const EvalResult ran =
-        evaluate(shader.get(), {.values = {{"right$LevelBaseSize", {64, 32, 1, 0}}}});
-    ASSERT_EQ(ran.error, "");
-    EXPECT_EQ(ran.outputs.at("size")[1].bits, 32u);
+// The driver knows one set of sizes for each binding.
+TEST(VirtualInsts, ImagesShareTheirSizesOnlyAtOneBinding) {
+    for (const auto& [left, right, asked] :
+         {std::tuple{"", "", "right"},
+          {"layout(set=0 binding=7) ", "layout(set=0 binding=7) ", "left"},
+          {"layout(set=0 binding=7) ", "layout(set=1 binding=7) ", "right"}}) {
+        const ShaderPtr shader = withCode("GET_SAMPLER_LBS size, right, 0u",
+                                          std::string("VK:fragment\nlevel 4\nimage_2d uniform ") +
+                                              left + "left;\nimage_2d uniform " + right + "right;");
+        ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
+        const EvalResult ran = evaluate(
+            shader.get(), {.values = {{asked + std::string("$LevelBaseSize"), {64, 32, 1, 0}}}});
+        ASSERT_EQ(ran.error, "");
+        EXPECT_EQ(ran.outputs.at("size")[1].bits, 32u) << asked;
+    }
 }
 
 TEST(VirtualInsts, FloatAndIntegerQueriesShareOneUniform) {
