@@ -184,7 +184,6 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
         uniform sampler1D line;
         uniform sampler2DShadow shadow;
         uniform sampler2DArrayShadow shadows;
-        uniform struct { float gain; sampler2D map; } lights[3];
         flat in vec4 v;
         out vec4 color;
         vec4 through(sampler2D which) { return texture(which, v.xy); })";
@@ -204,7 +203,6 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
         "textureGatherOffset(plane, v.xy, ivec2(1))",
         "textureLodOffset(plane, v.xy, 1.0, ivec2(1, -2))",
         "vec4(textureSize(layers, 1), textureSize(planes[1], 2).x)",
-        "vec4(textureSize(lights[int(v.w)].map, 1), textureSize(lights[int(v.x)].map, 0))",
         "vec4(textureQueryLod(plane, v.xy), textureQueryLod(space, v.zyx))",
     };
     for (const auto& [chip, level] : kChipsAndLevels) {
@@ -226,6 +224,29 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
             expectFloats(colorOf(program, {.values = {{"given", v}}}), expected);
             ASSERT_FALSE(HasFailure()) << program.listing();
         }
+    }
+}
+
+// Which the other door does not take.
+TEST(LegacyTextures, ThatAnIndexChoosesFromStructuresHaveTheirSize) {
+    for (const auto& [chip, level] : kChipsAndLevels) {
+        SCOPED_TRACE(testing::Message() << chip << " at level " << level);
+        useChip(chip);
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program;
+        addGlsl(program, {{Stage::Vertex, R"(
+            flat out ivec4 v;
+            uniform ivec4 given;
+            void main() { gl_Position = vec4(v = given); })"},
+                          {Stage::Fragment, R"(
+            uniform struct { float gain; sampler2D map; } lights[3];
+            flat in ivec4 v;
+            out vec4 color;
+            void main() { color = vec4(textureSize(lights[v.x].map, 1), textureSize(lights[v.y].map, 0)); })"}});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK) << program.listing();
+        const float width = kTextureSize[0], height = kTextureSize[1];
+        expectFloats(colorOf(program, {.values = {{"given", {2, 0, 0, 1}}}}),
+                     {width / 2, height / 2, width, height});
     }
 }
 
