@@ -30,8 +30,8 @@ void hepTestCaptureConsole();
 std::string hepTestTakeConsole();
 /* What this thread prints meanwhile, whether the console's text is kept or not. */
 std::string hepTestPrintedBy(const std::function<void()>& print);
-/* Of all lines that were ever printed or kept, in whatever order, but for places in the sources and
- * numbers of shaders. */
+/* Of all lines that were ever printed or kept, in whatever order, but for places in the sources,
+ * numbers of shaders and paths of files. */
 uint64_t hepTestConsoleHash();
 
 /* What ztoHAL_* answers. A query with a negative status leaves its outputs alone. */

@@ -100,7 +100,8 @@ static bool isCapturing;
 static uint64_t hashOfLines;
 static thread_local std::string* printed; /* by hepTestPrintedBy */
 
-/* Lines of the sources come and go, and shaders are numbered as they come. */
+/* Lines of the sources come and go, shaders are numbered as they come, and each test has a folder of
+ * its own for files. */
 static uint64_t hashWithoutNumbers(std::string line) {
     for (const std::string_view name : {".cpp:", "(id:"}) {
         const size_t at = line.find(name);
@@ -108,6 +109,8 @@ static uint64_t hashWithoutNumbers(std::string line) {
         const size_t number = at + name.size();
         line.erase(number, line.find_first_not_of("0123456789", number) - number);
     }
+    const size_t path = line.find(" /");
+    if (path != std::string::npos) line.erase(path, line.find(' ', path + 1) - path);
     return std::hash<std::string>()(line);
 }
 
