@@ -764,6 +764,47 @@ TEST(Debugger, ShowsTheValuesOfStagesBetweenTheVerticesAndThePixels) {
         EXPECT_TRUE(isEverFound(*program.shader(stage)->debugInfo, name)) << name;
 }
 
+// The first call does not pass v.z, which nobody reads behind it, and an index chooses a component
+// in the function: each of the others keeps what the place has.
+TEST(Debugger, ShowsNoComponentThatACallDoesNotPass) {
+    using frontend::Source, frontend::Stage;
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const Source sources[] = {{Stage::Vertex, R"(#version 450
+        in ivec4 given;
+        flat out ivec4 first;
+        void main() { first = given; gl_Position = vec4(1); })"},
+                              {Stage::TessControl, R"(#version 450
+        layout(vertices = 3) out;
+        flat in ivec4 first[];
+        flat out ivec4 second[];
+        void change(int i, inout ivec4 v) {
+            v[i * v.y & 3] = v.x;
+        }
+        void main() {
+            ivec4 v = first[gl_InvocationID];
+            if (v.w > 2) change(2, v);
+            v.z = v.x;
+            change(v.x, v);
+            second[gl_InvocationID] = v;
+            gl_TessLevelOuter[0] = 1.0;
+        })"},
+                              {Stage::TessEvaluation, R"(#version 450
+        layout(triangles) in;
+        flat in ivec4 second[];
+        flat out ivec4 third;
+        void main() { third = second[1]; gl_Position = vec4(gl_TessCoord, 1); })"},
+                              {Stage::Fragment, R"(#version 450
+        flat in ivec4 third;
+        out ivec4 result;
+        void main() { result = third; })"}};
+    const frontend::Program program(frontend::compileGlsl(sources));
+    std::vector<NUR_Shader*> shaders;
+    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    const LinkedProgram linked(shaders, {.chip = useChip("full"), .runs = 3});
+    ASSERT_EQ(linked.complaint, "");
+    EXPECT_EQ(debuggerErrs(linked, 1), "");
+}
+
 struct Frame {
     frontend::Stage stage;
     const char *layouts, *given, *passed;  // behind the names of its input and its output

@@ -199,6 +199,21 @@ inline bool isForArrayInMemory(const NUR_Inst* inst) {
            namesRegister(store->src[2]) && store->src[2]->hwRegister == inst->dest->hwRegister;
 }
 
+// Whether the channel may keep what was there, as nothing in front of the instruction has written
+// it for the same line.
+inline bool mayLeaveAlone(const NUR_Inst* inst, uint32_t channel) {
+    if (!namesRegister(inst->dest) || !NUR_Inst_IsPartialDestWrite(inst)) return false;
+    const auto isStep = [&](const NUR_Inst* other) {
+        return other->sourceLocation == inst->sourceLocation && namesRegister(other->dest) &&
+               other->opcode != NUR_OP_LOAD_S && !storedDataOf(other) &&
+               regOf(other->dest) == regOf(inst->dest) && other->dest->swizzle >> channel & 1;
+    };
+    const NUR_Inst* other = inst->prev;
+    while (other && other->opcode != NUR_OP_LABEL && !jumpTarget(other) && !isStep(other))
+        other = other->prev;
+    return !other || !isStep(other);
+}
+
 // Calls visit(assignment, channel).
 template <class Visit>
 void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const {

@@ -273,7 +273,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             else if (isPlainCopy(inst))
                 now[place] = valueIn(
                     placeOf(inst->src[0], nurSwizzleChannel(inst->src[0]->swizzle, channel)));
-            const uint32_t id = now[place] ? 0 : ids_.get(nameOf(inst, channel));
+            const bool isNamed = !now[place] && !mayLeaveAlone(inst, channel);
+            const uint32_t id = isNamed ? ids_.get(nameOf(inst, channel)) : 0;
             if (id && id < makers_.size() && makers_[id].inst == inst) now[place] = makeAnew(id);
         }
     }
@@ -284,8 +285,15 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             uint32_t value = 0;
             if (location &&
                 (component >= componentCount() || values_.lines.contains({component, location}))) {
-                uint32_t& held = now[placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1)];
-                value = held = held ? held : makeAnew(numberOf(inst, channel));
+                const uint32_t place = placeOf(dest, channel);
+                uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
+                // What it may keep has to be the old value of the variable.
+                const bool mayKeep = mayLeaveAlone(inst, channel);
+                const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
+                const uint64_t oldness = keepsOld(before) ? kKeepsOld : 0;
+                if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
+                    held = makeAnew(numberOf(inst, channel | oldness));
+                value = held;
             }
             state[placeCount() + component] = value;
         });

@@ -112,6 +112,13 @@ class Homes : public AnyValue {
                     state[NUR_CHANNEL_COUNT * other + channel] = kUnknown;
             });
             const bool isAnother = storesAnother(inst, home);
+            // Whether it may keep a value that was wrong already.
+            const auto isOutdated = [&](uint32_t channel) {
+                const NUR_Inst* writer = inst->opcode == NUR_OP_STORE_S ? inst->prev : inst;
+                return writer && mayLeaveAlone(writer, channel) &&
+                       !values_.isTrue(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation,
+                                       state[NUR_CHANNEL_COUNT * home + channel]);
+            };
             const auto isOthers = [&](uint32_t channel) {
                 const uint32_t component = NUR_CHANNEL_COUNT * all_[home].reg + channel;
                 return isAnother ||
@@ -120,7 +127,7 @@ class Homes : public AnyValue {
             };
             for (const uint32_t channel : Channels(inst->dest->swizzle))
                 mark(state[NUR_CHANNEL_COUNT * home + channel],
-                     isOthers(channel)
+                     isOthers(channel) || isOutdated(channel)
                          ? kUnknown
                          : originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
                      isCertain);
