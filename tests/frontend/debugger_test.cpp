@@ -484,14 +484,66 @@ TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
 }
 
 // Of a compute shader that has come through the legacy door.
-std::string legacyErrs(const std::string& text, EvalInput input, uint32_t runs) {
+std::string legacyErrs(const std::string& text, EvalInput input, uint32_t runs,
+                       DebuggerViews* views = nullptr) {
     const frontend::Shader shader = translated(frontend::Stage::Compute, text);
     useChip("full");
     const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
     LegacyProgram program;
     addGlsl(program, {{frontend::Stage::Compute, text}});
     EXPECT_EQ(program.link(flags), ztSTATUS_OK);
-    return debuggerErrs(shader.nur.get(), program, std::move(input), runs);
+    return debuggerErrs(shader.nur.get(), program, std::move(input), runs, views);
+}
+
+// The first function reads an element, for which the compiler moves the others to where they are.
+// The second program gets two results from one function, of which the first must not be taken for
+// the second.
+TEST(Debugger, KnowsWhatACallLeavesAlone) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const std::string block = "buffer Data { ivec4 data[4]; };\n";
+    const std::string element = block + R"(int table[4];
+        int total;
+        void turn(int a, inout ivec4 v) {
+            int n = 0;
+            while (true) {
+                if (++n > (v.w & 3)) break;
+                v[v.y & 3] = a;
+            }
+            total ^= table[a & 3];
+        }
+        void main() {
+            ivec4 v = data[1];
+            total = data[0].x;
+            table = int[](data[2].x, data[2].y, 3, data[3].z);
+            for (int i = v.x & 3; i >= 0; i--) {
+                turn(v.z, v);
+                if (v.y > 3) turn(i, v);
+            }
+            data[0] = v + total;
+            data[2] = ivec4(table[0], table[1], table[2], table[3]);
+        })";
+    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = 1};
+    DebuggerViews views;
+    const frontend::Shader shader = translated(frontend::Stage::Compute, element);
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .input = input, .runs = 4},
+                           &views),
+              "");
+    EXPECT_EQ(legacyErrs(element, input, 4, &views), "");
+    EXPECT_GT(views.found, 1000u);
+    EXPECT_EQ(views.missed, 0u);
+
+    const std::string results = block + R"(void main() {
+            ivec4 v = data[1];
+            int n = 2;
+            do {
+                v = findLSB(data[0]);
+                data[3].x += v.y + n;
+            } while (n-- > 0);
+            ivec4 w = findLSB(data[2]);
+            data[2].z = v.x;
+            data[1] = v + w;
+        })";
+    EXPECT_EQ(legacyErrs(results, input, 4), "");
 }
 
 // The legacy linker must not drop an assignment to an element for nobody reading it, and keep

@@ -19,6 +19,21 @@ inline bool isLent(const DebugValues& values, const ValueNames& names, uint32_t 
            (assigned && names.hasValue(part) && names.valueAt(part).number != assigned);
 }
 
+// Whether the instruction moves a register to itself, as is left of an assignment that nobody
+// reads.
+inline bool isOwnCopy(const NUR_Inst* inst) {
+    const NUR_Operand* dest = inst->dest;
+    const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
+    if (!source || !namesSymbol(source->kind) || !namesSymbol(dest->kind) || source->modifier)
+        return false;
+    return firstRegOf(source->symbol) != NUR_NONE &&
+           firstRegOf(source->symbol) + constantOffsetOf(source) ==
+               firstRegOf(dest->symbol) + constantOffsetOf(dest) &&
+           !hasRunTimeIndex(source) && !hasRunTimeIndex(dest) &&
+           NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) ==
+               NUR_Swizzle_KeepEnabledChannels(dest->swizzle, NUR_SWIZZLE_XYZW);
+}
+
 class Assignments {
   public:
     struct Assignment {
@@ -225,10 +240,13 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     // The store behind it is the assignment.
     if (isForArrayInMemory(inst)) return;
     const bool isCertain = !isArrayStore && !hasRunTimeIndex(dest) && !mayTouchArray(inst);
+    const bool isOwn = isOwnCopy(inst);
     const auto visitIn = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
         const uint32_t first = componentOf(reg);
         if (first == NUR_NONE) return;
         const uint32_t component = first + part.component % NUR_CHANNEL_COUNT;
+        // The compiler's own copy assigns nothing.
+        if (isOwn && !values_.lines.contains({component, part.location})) return;
         visit(Assignment{component,
                          isLent(values_, history_.names, component, part) ? 0 : part.location,
                          history_.names.copyOf(inst),

@@ -10,6 +10,11 @@ namespace tzc {
 
 // What ValueFlow asks of code, unless it has more to say.
 struct PlainFlow {
+    // Whether a call is followed into the function with what is there, which takes its time; then
+    // `leave` is given that. Else what the function does is found out once, and `leave` says what
+    // that means for a call.
+    static constexpr bool kEntersCalls = false;
+
     void begin(auto* /*state*/) const {}                             // what is there from the start
     void arrive(const NUR_Inst*, auto* /*state*/) const {}           // in front of an instruction
     void depart(const NUR_Inst*, auto* /*state*/) const {}           // behind it, unless it jumps
@@ -73,7 +78,14 @@ class ValueFlow {
     using Word = typename Code::Word;
 
     ValueFlow(TZC_MM* mm, uint32_t count, Code& code)
-        : mm_(mm), count_(count), code_(code), functions_(mm), order_(mm), states_(mm) {}
+        : mm_(mm),
+          count_(count),
+          code_(code),
+          functions_(mm),
+          order_(mm),
+          states_(mm),
+          calls_(mm),
+          callStates_(mm) {}
 
     // Calls visit(inst, state, isBefore) before and after each instruction that is reached. A
     // function begins with what its callers have.
@@ -100,6 +112,8 @@ class ValueFlow {
   private:
     // The labels' states would take too much memory and time in a very large shader.
     static constexpr uint64_t kMaxBytes = 1 << 26;
+    // Calls within calls would take too much time.
+    static constexpr uint32_t kMaxEntered = 1 << 13;
 
     struct Function {
         uint32_t entry, effect;
@@ -128,6 +142,7 @@ class ValueFlow {
             const NUR_Function* callee = calleeOf(inst);
             if (!callee || functions_.contains(callee)) continue;
             TZC_TRY(add(callee));
+            if (Code::kEntersCalls) continue;
             Vector<Word> state(mm_);
             TZC_TRY(state.resize(count_, Code::kBefore));
             Labels labels(mm_);
@@ -183,7 +198,7 @@ class ValueFlow {
             if (!isReached) continue;
             code_.arrive(inst, state.data());
             TZC_TRY(visit(inst, state.data(), true));
-            apply(inst, state, isLast);
+            TZC_TRY(apply(inst, state, isLast));
             TZC_TRY(visit(inst, state.data(), false));
             if (const NUR_Label* target = jumpTarget(inst)) TZC_TRY(reach(labels, target, state));
             if (inst->opcode == NUR_OP_RET) TZC_TRY(reach(labels, nullptr, state));
@@ -194,14 +209,47 @@ class ValueFlow {
         return isReached ? reach(labels, nullptr, state) : TZC_OK;
     }
 
-    void apply(const NUR_Inst* inst, Vector<Word>& state, bool isLast) {
+    TZC_ERR apply(const NUR_Inst* inst, Vector<Word>& state, bool isLast) {
         const NUR_Function* callee = calleeOf(inst);
-        if (!callee) return code_.apply(inst, state.data());
+        if (!callee) {
+            code_.apply(inst, state.data());
+            return TZC_OK;
+        }
         const auto [entry, effect] = *functions_.find(callee);
-        code_.pass(inst, state.data(), true);
-        if (isLast) code_.join(state, states_.data() + entry, callee);
-        code_.leave(inst, states_.data() + effect, state);
-        code_.pass(inst, state.data(), false);
+        if constexpr (Code::kEntersCalls) {
+            if (isLast) code_.join(state, states_.data() + entry, callee);
+            return enter(inst, callee, state);
+        } else {
+            code_.pass(inst, state.data(), true);
+            if (isLast) code_.join(state, states_.data() + entry, callee);
+            code_.leave(inst, states_.data() + effect, state);
+            code_.pass(inst, state.data(), false);
+            return TZC_OK;
+        }
+    }
+
+    // The last time is remembered, as the walk comes by again until nothing changes.
+    TZC_ERR enter(const NUR_Inst* call, const NUR_Function* callee, Vector<Word>& state) {
+        if (!calls_.contains(call)) {
+            TZC_TRY(calls_.set(call, callStates_.size()));
+            TZC_TRY(
+                callStates_.resize(callStates_.size() + 2 * uint64_t{count_}, Code::kUnreached));
+        }
+        const uint32_t known = calls_.get(call);
+        if (!std::equal(state.begin(), state.end(), callStates_.data() + known)) {
+            if (++entered_ > kMaxEntered) return TZC_ERR_OUT_OF_RESOURCES;
+            std::ranges::copy(state, callStates_.data() + known);
+            Labels labels(mm_);
+            TZC_TRY(settle(callee, state, labels));
+            Word* after = callStates_.data() + known + count_;
+            if (const Label* end = labels.known.find(nullptr))
+                std::copy_n(labels.states.data() + end->state, count_, after);
+            else
+                std::fill_n(after, count_, Word{});  // it never returns
+        }
+        std::copy_n(callStates_.data() + known + count_, count_, state.begin());
+        code_.leave(call, callStates_.data() + known, state);
+        return TZC_OK;
     }
 
     TZC_MM* mm_;
@@ -210,6 +258,9 @@ class ValueFlow {
     Map<const NUR_Function*, Function> functions_;
     Vector<const NUR_Function*> order_;
     Vector<Word> states_;  // that functions begin with, and what they leave when they are called
+    Map<const NUR_Inst*, uint32_t> calls_;
+    Vector<Word> callStates_;  // in front of each call, and behind it
+    uint32_t entered_ = 0;
 };
 
 }  // namespace tzc

@@ -283,8 +283,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const auto [component, location, copy, part, copied, uniform, isCertain] = assignment;
             if (!isCertain) return change(inst, component, location, state);
             uint32_t value = 0;
-            if (location &&
-                (component >= componentCount() || values_.lines.contains({component, location}))) {
+            if (component >= componentCount() ||
+                (location && values_.lines.contains({component, location}))) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.
@@ -315,9 +315,7 @@ void HeldValues::change(const NUR_Inst* inst, uint32_t component, uint32_t locat
     uint32_t& value = state[placeCount() + component];
     const uint32_t home = homeOf(component);
     const bool isHome = home != NUR_NONE && location && value && state[home] == value;
-    // Both may be as the function found them, and yet differ.
-    const uint64_t oldness = keepsOld(value) ? kKeepsOld : 0;
-    const uint32_t number = numberOf(inst, (NUR_CHANNEL_COUNT + component) | oldness);
+    const uint32_t number = numberOf(inst, NUR_CHANNEL_COUNT + component);
     // Of the time before, in a loop.
     if (runsAgain_[pcOf(inst)]) std::replace(state, state + stateSize() - 1, number, 0u);
     value = isHome ? number : 0;
@@ -403,6 +401,7 @@ void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
     assignments_.passLost(inst, isBehind, [&](const Assignments::Assignment& assignment) {
         if (assignment.copied == assignment.component) return;  // x = x
         uint32_t value = givenBy(assignment);
+        if (isOfAnotherCall(value, functionOf(inst))) value = 0;
         if (!value && assignment.location && assignment.copied != NUR_NONE)
             value = copied(components[assignment.copied]);
         if (!value && assignment.location && assignment.uniform.symbol)
@@ -416,17 +415,10 @@ bool HeldValues::isMergedAt(const void* place, uint32_t number) const {
     return index < numbers_.size() && numbers_.begin()[index].key.origin == place;
 }
 
-// On some way the place still has what it had when the function began.
-bool HeldValues::keepsOld(uint32_t value) const {
-    const uint32_t index = value - makers_.size();
-    return value == kBefore ||
-           (index < numbers_.size() && numbers_.begin()[index].key.index & kKeepsOld);
-}
-
 // The number of all places whose values merge in the same way.
-uint32_t HeldValues::mergedAt(const void* place, Ways ways, uint32_t index, bool keepsOld) {
+uint32_t HeldValues::mergedAt(const void* place, Ways ways, uint32_t index) {
     if (const uint32_t* known = merged_.find(ways)) return *known;
-    const uint32_t number = numberOf(place, index | (keepsOld ? kKeepsOld : 0));
+    const uint32_t number = numberOf(place, index);
     if (!err_) err_ = merged_.set(ways, number);
     return number;
 }
@@ -444,7 +436,7 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
         if (before == kUnreached || (before == now && !isMergedAt(place, now))) {
             joined = now;
         } else if (before && now) {
-            joined = mergedAt(place, {before, now}, i, keepsOld(before) || keepsOld(now));
+            joined = mergedAt(place, {before, now}, i);
         }
         isChanged |= joined != before;
         into[i] = joined;
@@ -452,20 +444,21 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
     return isChanged;
 }
 
-// The same holds for what a call has written. Places that it may have left alone are equal if they
-// were so before, too.
-void HeldValues::leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state) {
+bool HeldValues::isOfAnotherCall(uint32_t value, const NUR_Function* function) const {
+    const NUR_Inst* maker = value < makers_.size() ? makers_[value].inst : nullptr;
+    return maker && functionOf(maker) != function &&
+           functionOf(maker) != function->shader->mainFunction;
+}
+
+// What a function has computed is another value at the next call, and has a number of its own for
+// each.
+void HeldValues::leave(const NUR_Inst* call, const uint32_t* before, Vector<uint32_t>& state) {
     const std::span values(state.data(), state.size() - 1);
-    merged_.clear();
     for (uint32_t& value : values)
-        if (isMergedAt(call, value)) value = 0;  // of the call before, in a loop
-    for (uint32_t i = 0; i < values.size(); ++i) {
-        const uint32_t inside = effect[i];
-        if (inside == kBefore) continue;
-        const uint32_t before = keepsOld(inside) ? state[i] : kUnreached;
-        const bool isKnown = inside && inside != kUnreached && before;
-        state[i] = isKnown ? mergedAt(call, {inside, before}, i, keepsOld(before)) : 0;
-    }
+        if (isMergedAt(call, value)) value = 0;  // of the time before, in a loop
+    for (uint32_t& value : values)
+        if (isOfAnotherCall(value, functionOf(call))) value = numberOf(call, value);
+    state[values.size()] = before[values.size()];
 }
 
 // What the value is called that code in this copy sees; 0 when nothing gives it.

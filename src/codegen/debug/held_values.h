@@ -51,6 +51,8 @@ class HeldValues : public SureValue {
 
     // ---- for ValueFlow
 
+    static constexpr bool kEntersCalls = true;
+
     // Behind the places, a state has what each component of a variable has in the source, and which
     // inlined call the code belongs to.
     void begin(uint32_t* state) const { std::ranges::copy(given_, state); }
@@ -58,7 +60,7 @@ class HeldValues : public SureValue {
     void depart(const NUR_Inst* inst, uint32_t* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, uint32_t* state);
     bool join(Vector<uint32_t>& from, uint32_t* into, const void* place);
-    void leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state);
+    void leave(const NUR_Inst* call, const uint32_t* before, Vector<uint32_t>& state);
 
   private:
     using Name = ValueNames::Name;
@@ -92,11 +94,9 @@ class HeldValues : public SureValue {
     uint32_t resolve(uint32_t value, uint32_t copy) const;
     uint32_t givenBy(const Assignments::Assignment& assignment) const;
     uint32_t numberOf(const void* origin, uint64_t index);
+    bool isOfAnotherCall(uint32_t value, const NUR_Function* function) const;
     bool isMergedAt(const void* place, uint32_t number) const;
-    bool keepsOld(uint32_t value) const;
-    uint32_t mergedAt(const void* place, Ways ways, uint32_t index, bool keepsOld);
-    // What a place had before says nothing of one that gets a copy.
-    uint32_t copied(uint32_t value) const { return keepsOld(value) ? 0 : value; }
+    uint32_t mergedAt(const void* place, Ways ways, uint32_t index);
     uint32_t callOf(uint32_t copy) const;
     uint32_t commonCall(uint32_t call, uint32_t other) const;
     void lose(const NUR_Inst* inst, bool isBehind, uint32_t* state);
@@ -136,8 +136,7 @@ class HeldValues : public SureValue {
     // By pc and component, whether the last assignment to it is one that the source allows there.
     Vector<uint8_t> isTold_;
     Vector<uint8_t> runsAgain_;  // by pc, whether the code may run more than once
-    static constexpr uint64_t kKeepsOld = uint64_t{1} << 32;  // in an index
-    static constexpr uint64_t kOfUniform = uint64_t{1} << 33;
+    static constexpr uint64_t kOfUniform = uint64_t{1} << 32;  // in an index
     Map<Ways, uint32_t> merged_;
     TZC_ERR err_ = TZC_OK;
     // By id, the place that had it last, and the stretch of code in which no place has it.

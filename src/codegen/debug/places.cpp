@@ -174,20 +174,6 @@ class Homes : public AnyValue {
     bool isBase(const NUR_Operand* operand) const {
         return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == values_.baseReg;
     }
-    // Whether the instruction moves a register to itself, as is left of an assignment that nobody
-    // reads.
-    static bool isOwnCopy(const NUR_Inst* inst) {
-        const NUR_Operand* dest = inst->dest;
-        const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
-        if (!source || !namesSymbol(source->kind) || !namesSymbol(dest->kind) || source->modifier)
-            return false;
-        return firstRegOf(source->symbol) != NUR_NONE &&
-               firstRegOf(source->symbol) + constantOffsetOf(source) ==
-                   firstRegOf(dest->symbol) + constantOffsetOf(dest) &&
-               !hasRunTimeIndex(source) && !hasRunTimeIndex(dest) &&
-               NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) ==
-                   NUR_Swizzle_KeepEnabledChannels(dest->swizzle, NUR_SWIZZLE_XYZW);
-    }
     static bool storesWhatWasThere(const NUR_Inst* store) {
         const NUR_Inst* move = store->prev;
         const NUR_Inst* load = move && isOwnCopy(move) ? move->prev : nullptr;

@@ -118,7 +118,18 @@ class ValueNames {
             const uint32_t known = isSameCopy ? valueAt(part).number
                                    : isOfCall ? copied_.get(part)
                                               : 0;
-            const uint32_t number = known ? known : own.number;
+            uint32_t number = known ? known : own.number;
+            // Behind a call, or a temporary with several writers, the source has another number for
+            // what it copies.
+            const bool isMaker = inst->opcode != NUR_OP_MOV;
+            const uint32_t copied = isSameCopy && !known && isMaker ? copied_.get(part) : 0;
+            if (copied && own.number && copied != own.number) {
+                const bool isSameLine = inst->sourceLocation == part.location;
+                if (isSameLine) number = copied;
+                const Name kept = sameAs({number, copy});
+                const Name equal = sameAs({isSameLine ? own.number : copied, copy});
+                if (!(kept == equal)) check(same_.set(equal, kept));
+            }
             // A line that only copies the value still assigns the same one.
             if (isSameCopy && !number && inst->sourceLocation == part.location) continue;
             if (known && isOfCall) showOutside({known, copy}, outer);

@@ -13,11 +13,14 @@ using namespace tzc;
 // ---------------------------------------------------------------- the source
 
 void SourceNeeds::note(const EvalState* thread, uint32_t line, uint32_t component, EvalWord value) {
-    Noted& noted = waiting_[thread][component];
+    Thread& state = threads_[thread];
+    if (std::exchange(state.line, line) != line) ++state.visit;
+    Noted& noted = state.components[component];
+    if (std::exchange(noted.visit, state.visit) == state.visit) return;
     const auto isKnown = [&](const auto& known) {
         return known.first == line && known.second.bits == value.bits;
     };
-    if (std::ranges::none_of(noted, isKnown)) noted.emplace_back(line, value);
+    if (std::ranges::none_of(noted.values, isKnown)) noted.values.emplace_back(line, value);
 }
 
 // Of variables that have registers.
@@ -43,11 +46,13 @@ void SourceNeeds::forEachComponent(const NUR_Operand* operand, const Visit& visi
 }
 
 void SourceNeeds::read(const EvalState* thread, uint32_t component) {
-    for (const auto& [line, value] : std::exchange(waiting_[thread][component], {}))
+    for (const auto& [line, value] :
+         std::exchange(threads_[thread].components[component].values, {}))
         needed[{line, component}].insert(value);
 }
 
 void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
+    if (inst->opcode == NUR_OP_LABEL) ++threads_[thread].visit;
     const auto readAll = [&](const NUR_Operand* operand) {
         forEachComponent(operand, [&](uint32_t component) { read(thread, component); });
         if (!namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return;
@@ -75,7 +80,9 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
 }
 
 void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
-    const auto forget = [&](uint32_t component) { waiting_[thread][component].clear(); };
+    const auto forget = [&](uint32_t component) {
+        threads_[thread].components[component].values.clear();
+    };
     if (inst->dest && !hasRunTimeIndex(inst->dest)) forEachComponent(inst->dest, forget);
     const NUR_Function* callee = inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
     if (!callee) return;
@@ -97,8 +104,8 @@ void SourceNeeds::readOutputs(const EvalState* thread) {
 }
 
 void SourceNeeds::finish() {
-    for (const auto& [thread, noted] : waiting_) readOutputs(thread);
-    waiting_.clear();
+    for (const auto& [thread, state] : threads_) readOutputs(thread);
+    threads_.clear();
 }
 
 // ---------------------------------------------------------------- the machine

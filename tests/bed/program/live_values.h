@@ -1,7 +1,8 @@
 // Which values a debugger ought to find. A component of a variable counts at a machine instruction
 //
-// - when the source, from the instruction's line on, still reads the value that it has there,
-//   before it gives the variable another one, and
+// - when the source, from the instruction's line on, still reads the value that it has as the line
+//   begins, before it gives the variable another one (what the line itself assigns counts from the
+//   next line on, as most of its instructions only prepare it), and
 // - when the machine has that value to work with: one channel of a register, or one word of the
 //   thread's scratch memory, holds it each time that the machine stops there, and is read before it
 //   is written again.
@@ -38,7 +39,7 @@ class SourceNeeds {
   public:
     explicit SourceNeeds(NUR_Shader* shader) : shader_(shader) {}
 
-    // The component has the value at the line.
+    // The component has the value at the line. Only the first one of each visit counts.
     void note(const EvalState* thread, uint32_t line, uint32_t component, EvalWord value);
     // Before and after it runs.
     void enter(const NUR_Inst* inst, const EvalState* thread);
@@ -55,9 +56,16 @@ class SourceNeeds {
     void readOutputs(const EvalState* thread);
 
     NUR_Shader* shader_;
-    // Of each thread the lines and values of a component since it was written.
-    using Noted = std::vector<std::pair<uint32_t, EvalWord>>;
-    std::map<const EvalState*, std::unordered_map<uint32_t, Noted>> waiting_;
+    // The lines and values of a component since it was written.
+    struct Noted {
+        std::vector<std::pair<uint32_t, EvalWord>> values;
+        uint32_t visit = 0;  // the last one that has noted it
+    };
+    struct Thread {
+        uint32_t line = 0, visit = 0;  // counts how often a line or a round of a loop begins
+        std::unordered_map<uint32_t, Noted> components;
+    };
+    std::map<const EvalState*, Thread> threads_;
 };
 
 // The values that the machine still reads.
