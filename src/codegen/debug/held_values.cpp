@@ -290,9 +290,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                 // What it may keep has to be the old value of the variable.
                 const bool mayKeep = mayLeaveAlone(inst, channel);
                 const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
-                const uint64_t oldness = keepsOld(before) ? kKeepsOld : 0;
                 if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
-                    held = makeAnew(numberOf(inst, channel | oldness));
+                    held = makeAnew(numberOf(inst, channel));
                 value = held;
             }
             state[placeCount() + component] = value;
