@@ -100,8 +100,8 @@ static bool isCapturing;
 static uint64_t hashOfLines;
 static thread_local std::string* printed; /* by hepTestPrintedBy */
 
-/* Lines of the sources come and go, shaders are numbered as they come, and each test has a folder of
- * its own for files. */
+/* Lines of the sources come and go, shaders are numbered as they come, and each test has a folder
+ * of its own for files. */
 static uint64_t hashWithoutNumbers(std::string line) {
     for (const std::string_view name : {".cpp:", "(id:"}) {
         const size_t at = line.find(name);
