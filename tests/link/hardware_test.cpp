@@ -253,7 +253,8 @@ TEST(HardwareLink, TheLastVerticesInMemoryHaveRoomForAllTheirValues) {
     EXPECT_EQ(pipeline.records[0].outputSlotCount, 3u);
 }
 
-// The levels have the first two slots of a patch to themselves.
+// The levels have the first two slots of a patch to themselves. A value that the code stores keeps
+// its own, though nobody reads it.
 TEST(HardwareLink, LevelsComeFirstInAPatch) {
     for (const bool isShared : {false, true}) {
         for (const bool isRead : {false, true}) {
@@ -266,8 +267,11 @@ TEST(HardwareLink, LevelsComeFirstInAPatch) {
                 tzcSetHint(&control.exeHints, hint, 3);
             TZC_IO_MAPPING_TABLE &outputs = control.outputMapping.perPrim,
                                  &inputs = evaluation.inputMapping.perPrim;
+            Pipeline::fill(outputs, 4);
+            Pipeline::fill(inputs, 3);
+            outputs.ioRegMappings[3].inMemory = 1;
+            outputs.ioRegMappings[3].ioChannelMapping[0].hwRegNo = 4 * 5;
             for (TZC_IO_MAPPING_TABLE* table : {&outputs, &inputs}) {
-                Pipeline::fill(*table, 3);
                 carry(*table, TZC_IO_USAGE_TESSFACTOR, 2);
                 carry(*table, TZC_IO_USAGE_INSIDETESSFACTOR, 0);
             }
@@ -276,8 +280,14 @@ TEST(HardwareLink, LevelsComeFirstInAPatch) {
                     TZC_IO_USAGE_FOG;
             ASSERT_EQ(pipeline.link(), isShared ? ztSTATUS_FAILED : ztSTATUS_OK) << isRead;
             if (isShared) continue;
-            EXPECT_THAT(slotsAndFlags(pipeline.records[1].perPrimOutputLinks, 3),
-                        ElementsAre(std::pair(1, 0x55), std::pair(2, 0x55), std::pair(0, 0x55)));
+            const auto& [first, second, third, geometry, fragment] = pipeline.records;
+            EXPECT_THAT(slotsAndFlags(second.perPrimOutputLinks, 4),
+                        ElementsAre(std::pair(1, 0x55), std::pair(2, 0x55), std::pair(0, 0x55),
+                                    std::pair(5, TZC_HW_IO_LINK_IN_MEMORY)));
+            EXPECT_EQ(second.perPrimOutputSlotCount, 6u);
+            EXPECT_EQ(first.perPrimOutputSlotCount, 0u);
+            EXPECT_EQ(second.inputStage, TZC_SEP_STAGE_VS);
+            EXPECT_EQ(third.inputStage, TZC_SEP_STAGE_HS);
         }
     }
 }

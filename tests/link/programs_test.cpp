@@ -60,6 +60,12 @@ TEST(Programs, BuiltInsAndSharedLocations) {
          fragmentText(in + "vec2 out layout(location=1 component=2) high; vec2 out "
                            "layout(location=1 component=0) low;",
                       "MOV color, v.xyyx\nADD high, v, 1.0\nMUL low, v.yx, 3.0")},
+        {"interpolations that only the reader names",
+         vertexText(numbered(4, "float out layout(location=#) v#;"),
+                    numbered(4, "MUL v#, place.x, #.5")),
+         fragmentText("float in flat layout(location=0) v0; float in layout(location=1) v1;"
+                      "float in flat layout(location=2) v2; float in layout(location=3) v3;",
+                      "MAD color.xy, v0.xx, v1.xx, v2.xx\nADD color.zw, v3.xx, v1.xx")},
     };
     for (const auto& [what, vertex, fragment] : cases) {
         for (const char* chip : kChips) {
@@ -95,25 +101,26 @@ TEST(Programs, PushedValuesLieInRegisters) {
 // Flat and smooth values share a slot, and so do distances, when the layer takes the last one.
 TEST(Programs, TheLayerHasRoomBesideAllVaryings) {
     const std::string many = numbered(14, "vec4 @ layout(location=#) v#;");
-    const std::pair<std::string, std::string> last[] = {
+    const struct {
+        std::string values, write, read;
+    } last[] = {
         {"float @ flat layout(location=14) a; float @ layout(location=15) b;",
-         "ADD color, t, a.xxxx\nADD color, color, b.xxxx"},
-        {"float[2] @ gl_ClipDistance;", "ADD color, t, gl_ClipDistance[1].xxxx"}};
+         "MOV a, place.x\nMOV b, place.y", "ADD color, t, a.xxxx\nADD color, color, b.xxxx"},
+        {"int @ flat layout(location=14) a; float @ layout(location=15) b;",
+         "CONVERT a, place.x\nMOV b, place.y", "CONVERT t.x, a\nADD color, t, b.xxxx"},
+        {"float[2] @ gl_ClipDistance;", numbered(2, "MUL gl_ClipDistance[#], place.x, #.5"),
+         "ADD color, t, gl_ClipDistance[1].xxxx"}};
     const auto on = [](std::string text, const std::string& side) {
         for (size_t at; (at = text.find('@')) != text.npos;) text.replace(at, 1, side);
         return text;
     };
-    for (const auto& [values, read] : last) {
-        const bool areDistances = values.find("gl_") != values.npos;
-        EXPECT_EQ(linksRight({vertexText(on(many + values, "out") + "int out flat gl_Layer;",
-                                         "MOV gl_Layer, 3\n" + numbered(14, "MUL v#, place, #.5") +
-                                             (areDistances ? numbered(2,
-                                                                      "MUL gl_ClipDistance[#], "
-                                                                      "place.x, #.5")
-                                                           : "MOV a, place.x\nMOV b, place.y")),
-                              fragmentText(on(many + values, "in") + "vec4 global t;",
-                                           "MOV t, 1.0\n" + numbered(14, "ADD t, t, v#") + read)},
-                             {.chip = useChip("full"), .runs = 1}),
+    for (const auto& [values, write, read] : last) {
+        EXPECT_EQ(linksRight(
+                      {vertexText(on(many + values, "out") + "int out flat gl_Layer;",
+                                  "MOV gl_Layer, 3\n" + numbered(14, "MUL v#, place, #.5") + write),
+                       fragmentText(on(many + values, "in") + "vec4 global t;",
+                                    "MOV t, 1.0\n" + numbered(14, "ADD t, t, v#") + read)},
+                      {.chip = useChip("full"), .runs = 1}),
                   "")
             << values;
     }
@@ -487,6 +494,135 @@ TEST(Programs, SeparateStagesNeedNotBothKnowOfTheLayer) {
               "MUL color, gl_Position, a\nMOV gl_SampleMask, 5"}}) {
         EXPECT_EQ(meetRight({layered, fragmentText(variables, code)}), "");
     }
+}
+
+// What a geometry stage stores goes to where the fragments look for it.
+TEST(Programs, SeparateStagesOfAnyClientMeetInMemory) {
+    for (const std::string client : {"VK", "ES32"}) {
+        EXPECT_EQ(
+            meetRight(
+                {vertexText("vec4 out layout(location=3) a; vec4 out layout(location=1) b;",
+                            "ADD a, place, 1.0\nMUL b, place, 3.0", client),
+                 stageText(client + ":geometry\ngeometry invocations 1 max_vertices 2 in 0 out 0",
+                           "vec4 in per_vertex layout(location=1) b; vec4 global t;"
+                           "vec4 in per_vertex layout(location=3) a; vec4 out gl_Position;"
+                           "vec4 out layout(location=6) c; vec4 out layout(location=2) d;",
+                           numbered(2,
+                                    "ATTR_LD t, b, 0, 0\nADD c, t, #.5\nMUL gl_Position, t, 2.0\n"
+                                    "ATTR_LD t, a, 0, 0\nMUL d, t, #.25\nEMIT0")),
+                 fragmentText("vec4 in layout(location=2) d; vec4 in layout(location=6) c;",
+                              "MAD color, d, 3.0, c", client)}),
+            "")
+            << client;
+    }
+}
+
+// The rasterizer fills their slots, among those that a geometry stage keeps in memory.
+TEST(Programs, APointBehindAGeometryStageHasItsCoordinateAndNumber) {
+    for (const std::string client : {"VK", "ES32"}) {
+        for (const std::string given : {"", "vec2 in gl_PointCoord;", "int in flat gl_PrimitiveID;",
+                                        "int in flat gl_PrimitiveID; vec2 in gl_PointCoord;"}) {
+            const auto varyings = [](const std::string& side) {
+                return numbered(3, "vec4 " + side + " layout(location=#) v#;");
+            };
+            const auto has = [&](const char* name) { return given.find(name) != given.npos; };
+            const std::string code =
+                "MOV t, v2\nMAD t, v0, 0.5, t\n" +
+                std::string(has("Coord") ? "ADD t.xy, t.xy, gl_PointCoord\n" : "") +
+                (has("ID") ? "CONVERT t.w, gl_PrimitiveID\n" : "") + "MAD color, v1, 0.25, t";
+            EXPECT_EQ(
+                linksRight(
+                    {vertexText("vec4 out layout(location=0) v;", "MUL v, place, 0.5", client),
+                     stageText(
+                         client + ":geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+                         "vec4 in per_vertex layout(location=0) v; vec4 global t;"
+                         "vec4 out gl_Position; float out gl_PointSize;" +
+                             varyings("out"),
+                         "ATTR_LD t, v, 0, 0\nMOV gl_Position, t\nMOV gl_PointSize, 3.0\n" +
+                             numbered(3, "ADD v#, t, #.5") + "EMIT0"),
+                     fragmentText(given + varyings("in") + "vec4 global t;", code, client)},
+                    {.chip = useChip("full")}),
+                "")
+                << client << " " << given;
+        }
+    }
+}
+
+// Whoever reads more distances than there are gets no other value's place, also from a block.
+TEST(Programs, AStageMayReadMoreBuiltInsThanTheOneBeforeWrites) {
+    const std::string fragment =
+        fragmentText("float[7] in gl_ClipDistance; vec4 in layout(location=0) v;",
+                     "ADD color, v, gl_ClipDistance[0].xxxx");
+    const auto vertex = [](const std::string& distances, bool hasBlock) {
+        return stageText(
+            "VK:vertex",
+            "vec4 in layout(location=0) place; vec4 out layout(location=0) v;" +
+                (hasBlock ? "struct Out { vec4 gl_Position; " + distances +
+                                " gl_ClipDistance; } struct Out out gl_PerVertex;"
+                          : "vec4 out gl_Position; " + distances + " out gl_ClipDistance;"),
+            std::string(hasBlock ? "MOV vec4 gl_PerVertex[0], place\n"
+                                   "MOV float gl_PerVertex[1].x, place.y\n"
+                                 : "MOV vec4 gl_Position, place\n"
+                                   "MOV float gl_ClipDistance[0].x, place.y\n") +
+                "MUL v, place, 0.5");
+    };
+    const auto geometry = [](bool hasBlock) {
+        return stageText(
+            "VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+            "vec4 in per_vertex layout(location=0) v;" +
+                std::string(hasBlock
+                                ? "struct In { vec4 gl_Position; float gl_PointSize; float[6] "
+                                  "gl_ClipDistance; } struct In in per_vertex gl_in;"
+                                : "vec4 in per_vertex \"gl_in.gl_Position\"; float in per_vertex "
+                                  "\"gl_in.gl_PointSize\"; float[6] in per_vertex "
+                                  "\"gl_in.gl_ClipDistance\";") +
+                "float[1] out gl_ClipDistance; vec4 out gl_Position; vec4 out layout(location=0) "
+                "w; vec4 global t;",
+            std::string("ATTR_LD t, v, 0, 0\nATTR_LD t.x, float ") +
+                (hasBlock ? "gl_in, 0, 2" : "\"gl_in.gl_ClipDistance\", 0, 0") +
+                "\nMOV w, t\nMOV float gl_ClipDistance[0].x, t.x\nATTR_LD t, vec4 " +
+                (hasBlock ? "gl_in, 0, 0" : "\"gl_in.gl_Position\", 0, 0") +
+                "\nMOV gl_Position, t\nEMIT0");
+    };
+    for (const std::string distances : {"float[1]", "float[5]", "float[8]"}) {
+        for (const bool hasGeometry : {false, true}) {
+            std::string listings[2];
+            for (const bool hasBlock : {false, true}) {
+                const std::string first = vertex(distances, hasBlock), next = geometry(hasBlock);
+                const CompileSetup setup = {.chip = useChip("full")};
+                const LinkedProgram program = hasGeometry
+                                                  ? LinkedProgram({first, next, fragment}, setup)
+                                                  : LinkedProgram({first, fragment}, setup);
+                ASSERT_EQ(program.complaint, "") << distances << hasGeometry << hasBlock;
+                EXPECT_EQ(hasBlock ? "" : program.difference(), "") << distances << hasGeometry;
+                listings[hasBlock] = program.listing();
+            }
+            EXPECT_EQ(listings[0], listings[1]) << distances << hasGeometry;
+        }
+    }
+}
+
+// What no invocation of the control stage writes has its place beside what each does.
+TEST(Programs, AnEvaluationStageMayNameBuiltInsThatNobodyWrites) {
+    const std::string control = stageText(
+        "VK:TC\ninput_vertices 3\noutput_vertices 3",
+        "vec4 in per_vertex layout(location=0) v; vec4 out per_vertex layout(location=0) w;"
+        "int in gl_InvocationID; float[4] patch out gl_TessLevelOuter; vec4 global t;",
+        "ATTR_LD t, v, gl_InvocationID, 0\nMUL t, t, 0.5\nATTR_ST w, gl_InvocationID, 0, t\n" +
+            numbered(3, "MOV gl_TessLevelOuter[#], 2.0"));
+    const std::string evaluation = stageText(
+        "VK:TE\ntess triangles equal cw",
+        "vec3 in gl_TessCoord; float in per_vertex \"gl_in.gl_PointSize\";"
+        "float[2] in per_vertex \"gl_in.gl_ClipDistance\"; vec4 in per_vertex layout(location=0) w;"
+        "vec4 out gl_Position; vec4 out layout(location=0) x; vec4 global t;",
+        "ATTR_LD t, w, 1, 0\nMOV x, t\nATTR_LD t, w, 2, 0\nJMPC.ge end, gl_TessCoord.x, 0.0\n"
+        "ATTR_LD t.x, \"gl_in.gl_PointSize\", 1, 0\n"
+        "ATTR_LD t.y, float \"gl_in.gl_ClipDistance\", 2, 1\nLABEL end\nMOV gl_Position, t");
+    EXPECT_EQ(
+        linksRight({vertexText("vec4 out layout(location=0) v;", "ADD v, place, 1.0"), control,
+                    evaluation, fragmentText("vec4 in layout(location=0) x;", "MOV color, x")},
+                   {.chip = useChip("full")}),
+        "");
 }
 
 TEST(Programs, AStageMayBeCompiledByItselfAndJoined) {

@@ -210,6 +210,8 @@ TEST(States, AProfileIsToldInFull) {
          use<&Sep::outputMapping, &Io::perVertex, TZC_IO_USAGE_PRIMITIVEID>,
          {},
          [](auto& h) { h.primIdOut = 1; }},
+        // What lies in memory needs no slots.
+        {kGs, [](Sep& sep) { sep.outputMapping.perVertex.ioMemAccessed = 1; }, {{0x440, 2 << 4}}},
         // the map of its vertices in r0.z, r1.x and r1.z
         {kGs, give<TZC_HINT_stageInfoChannel, 2>, {{0x440, (3 ^ 0) << 20}}},
         {kGs, give<TZC_HINT_stageInfoRegNo, 1>, {{0x440, (3 ^ 1) << 20}}},
@@ -241,6 +243,13 @@ TEST(States, AProfileIsToldInFull) {
          give<TZC_HINT_psInputMaskB, 2>,
          {},
          [](auto& h) { h.psInputMaskBytes[5] = h.psFacingOrPos = 1; }},
+        {kPs,
+         [](Sep& sep) {
+             sep.inputMapping.perVertex.ioRegMappings[0].ioChannelMapping[0].flags |=
+                 TZC_IO_CHANNEL_HAS_HIGH_HALF;
+         },
+         {},
+         [](auto& h) { h.psHighHalfInputs = 1; }},
         // where each sample runs, and in which of the three places, if any, it is named
         {kPs, give<kBySample>, {{0xE30, 0x8888}}, [](auto& h) { h.psSampleFreq = 1; }},
         {kPs,
@@ -367,6 +376,17 @@ TEST(States, NoStageHasMoreThanTheChip) {
         EXPECT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), status)
             << stage << " " << inputs << " " << colours;
         EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
+TEST(States, OnlyAChipOfManyTargetsIsToldOfThoseBehindTheFourth) {
+    for (const uint32_t count : {4, 8}) {
+        Pipeline pipeline("full");
+        pipeline.chip.caps.renderTargetCount = count;
+        pipeline.add(TZC_SEP_STAGE_PS, 1, 1);
+        const std::map<uint32_t, uint32_t> states = toldOf(pipeline).states;
+        for (const uint32_t state : {STATE_PS_TARGETS_4_TO_7, STATE_PS_HIGH_TARGETS_4_TO_7})
+            EXPECT_EQ(states.contains(state), count > 4) << state;
     }
 }
 
