@@ -224,6 +224,9 @@ TEST_P(Kept, HasTheHalvesOfASampledImage) {
         (std::array{pair->samplerId, pair->samplerFunctionId, pair->imageId, pair->functionId}),
         ElementsAre(samplerId, NUR_NONE, imageId, functionId));
     EXPECT_EQ(std::pair(pair->samplerIndex, pair->imageIndex), std::pair(uint16_t{1}, uint16_t{2}));
+    for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&kept->symbalTable)) {
+        EXPECT_EQ(symbol.imageId, &symbol == pair ? imageId : NUR_NONE) << symbol.id;
+    }
 }
 
 TEST_P(Kept, HasItsFunctions) {
@@ -265,11 +268,13 @@ TEST_P(Kept, HasTheBitsOfItsInstructions) {
     last->flagA = last->flagB = 1;
     last->inBlock = 1;  // the blocks are the source's
     last->sourceLocation = 0x12345678;
+    last->src[0]->componentOffset = 3;
     const DriverShader kept = take(std::move(source));
     const NUR_Inst* inst = lastInst(findFunction(kept.get(), "main"));
     EXPECT_EQ(inst->control, bits.control);
     EXPECT_TRUE(inst->flagA && inst->flagB);
     EXPECT_EQ(inst->sourceLocation, 0x12345678u);
+    EXPECT_EQ(inst->src[0]->componentOffset, 3u);
 }
 
 TEST_P(Kept, HasItsKernel) {
@@ -278,6 +283,7 @@ TEST_P(Kept, HasItsKernel) {
     ASSERT_EQ(NUR_Shader_AddFunction(source.get(), true, "kernel", NUR_TYPE_VOID, &kernel), 0u);
     source->kernelFunction = kernel;
     source->kernelNameId = findSymbol(source.get(), "kernel")->nameId;
+    ASSERT_EQ(NUR_Shader_AddFunction(source.get(), true, "other", NUR_TYPE_VOID, &kernel), 0u);
     const DriverShader kept = take(std::move(source));
     EXPECT_EQ(kept->kernelFunction, findFunction(kept.get(), "kernel"));
     EXPECT_EQ(*kernelsOf(kept.get()).begin(), kept->kernelFunction);
@@ -879,6 +885,14 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
              NUR_Symbol* tint = findSymbol(shader, "tint");
              tint->uniform->typeId = kNoId;
              tint->typeId = NUR_NONE;
+         }},
+        {"a symbol that belongs to a variable instead of a function",
+         [](NUR_Shader* shader) {
+             static NUR_Function variable;
+             variable.symbolId = findSymbol(shader, "pairs")->id;
+             NUR_Symbol* t = findSymbol(shader, "t");
+             t->flags |= NUR_SYMFLAG_LOCAL;
+             t->ownerFunction = &variable;
          }},
         {"a field in itself",
          [](NUR_Shader* shader) {

@@ -89,12 +89,13 @@ TEST_F(CreateTest, CopiesOfVariablesAreNumbered) {
 TEST_F(CreateTest, FieldsWithGivenPlaces) {
     const uint32_t structId = shader_.structOf("S", {});
     uint32_t id;
-    ASSERT_EQ(NUR_Type_AddFieldWithInfo(shader_, shader_.type(structId), "f", 12, 16, -1, 1, 3, 5,
-                                        2, &id),
-              0u);
+    ASSERT_EQ(
+        NUR_Type_AddFieldWithInfo(shader_, shader_.type(structId), "f", 12, 16, 8, 1, 3, 5, 2, &id),
+        0u);
     const NUR_FieldInfo* info = symbolAt(shader_, id)->fieldInfo;
     EXPECT_EQ(info->offset, 12);
     EXPECT_EQ(info->arrayStride, 16);
+    EXPECT_EQ(info->matrixStride, 8);
     EXPECT_EQ(info->isBitField, 1);
     EXPECT_EQ(info->startBit, 3);
     EXPECT_EQ(info->bitCount, 5);

@@ -273,6 +273,11 @@ TEST_F(FunctionTest, IteratorsOpenWhatTheModeSays) {
     using Operands = std::vector<NUR_Operand*>;
     EXPECT_EQ(walk(NUR_ITERATE_ALL), (Operands{inst->dest, src[0], src[1], bias, offset, src[3]}));
     EXPECT_EQ(walk(0), (Operands{inst->dest, src[0], src[1], src[2], src[3]}));
+    NUR_Parameters* args;
+    ASSERT_EQ(NUR_Function_NewParameters(main_, 2, &args), 0u);
+    NUR_Operand_SetParameters(src[3], args);
+    EXPECT_EQ(walk(NUR_ITERATE_ALL),
+              (Operands{inst->dest, src[0], src[1], bias, offset, args->args[0], args->args[1]}));
     src[1]->kind = NUR_OPND_UNDEF;
     EXPECT_EQ(walk(0), (Operands{inst->dest, src[0], src[2], src[3]}));
 

@@ -88,6 +88,7 @@ TEST_F(OperandTest, IdenticalValues) {
     NUR_Operand_SetConst(b, NUR_TYPE_FLOAT_X4, constant(NUR_TYPE_FLOAT_X4, {0, one, 0, 0}));
     b->swizzle = NUR_SWIZZLE_YYYY;
     EXPECT_TRUE(NUR_Operand_Identical(a, b, &shader_));
+    EXPECT_TRUE(NUR_Operand_Identical(b, a, &shader_));
     b->swizzle = NUR_SWIZZLE_XYYY;
     EXPECT_FALSE(NUR_Operand_Identical(a, b, &shader_));
 
@@ -181,6 +182,13 @@ TEST_F(OperandTest, IdenticalInstructions) {
     EXPECT_TRUE(NUR_Inst_Identical(sum, rounded, &shader_, 0, 0));
     rounded->dest->rounding = NUR_ROUND_RTZ;
     EXPECT_FALSE(NUR_Inst_Identical(sum, rounded, &shader_, 0, 0));
+
+    NUR_Inst* precise = make(NUR_OP_ADD, v, w);
+    precise->dest->precision = NUR_PRECISION_HIGH;
+    sum->dest->precision = NUR_PRECISION_MEDIUM;
+    EXPECT_TRUE(NUR_Inst_Identical(sum, precise, &shader_, 0, 0));
+    EXPECT_FALSE(NUR_Inst_Identical(sum, precise, &shader_, 1, 0));
+    sum->dest->precision = NUR_PRECISION_DEFAULT;
 
     const std::pair<const char*, void (*)(NUR_Inst*)> differences[] = {
         {"opcode", [](NUR_Inst* inst) { inst->opcode = NUR_OP_MUL; }},
@@ -277,6 +285,9 @@ TEST_F(OperandTest, TouchedRegisters) {
     NUR_Operand_GetOperandInfo(load, load->src[0], &info);
     EXPECT_EQ(info.first, fourth->regNumber - 3);
     EXPECT_EQ(info.count, 8u);
+    uint32_t channel;
+    EXPECT_EQ(NUR_Operand_GetChannelVirReg(&shader_, load, load->src[0], 1, &channel),
+              fourth->regNumber);
     field->endVirReg = 0;
     NUR_Operand_GetOperandInfo(load, load->src[0], &info);
     EXPECT_EQ(info.count, 1u);
@@ -294,13 +305,15 @@ TEST_F(OperandTest, TouchedRegisters) {
     const std::pair<uint32_t, uint32_t> resources[] = {
         {NUR_SYM_SAMPLER, NUR_OPNDINFO_SAMPLER}, {NUR_SYM_SAMPLER_T, NUR_OPNDINFO_SAMPLER_T},
         {NUR_SYM_TEXTURE, NUR_OPNDINFO_TEXTURE}, {NUR_SYM_IMAGE, NUR_OPNDINFO_IMAGE},
-        {NUR_SYM_IMAGE_T, NUR_OPNDINFO_IMAGE_T}, {NUR_SYM_UBO, 0}};
+        {NUR_SYM_IMAGE_T, NUR_OPNDINFO_IMAGE_T}, {NUR_SYM_UBO, 0},
+        {NUR_SYM_UNIFORM, NUR_OPNDINFO_UNIFORM}};
     for (const auto& [kind, flag] : resources) {
         uint32_t id;
         ASSERT_EQ(NUR_Shader_AddSymbolWithName(&shader_, kind, "resource",
                                                tzc::typeAt(&shader_, NUR_TYPE_SAMPLER_2D), 0, &id),
                   0u);
         setSymbol(load->src[0], tzc::symbolAt(&shader_, id));
+        if (kind == NUR_SYM_UNIFORM) id = tzc::symbolAt(&shader_, id)->uniform->index;
         NUR_Operand_GetOperandInfo(load, load->src[0], &info);
         EXPECT_EQ(info.flags, flag) << kind;
         EXPECT_EQ(info.first, flag ? id : 0) << kind;
@@ -416,6 +429,8 @@ TEST_F(OperandTest, WhatOnlyDriversCall) {
     EXPECT_EQ(NUR_Operand_GetChannelVirReg(&shader_, sum, b, 3, &value), UINT32_MAX);
     EXPECT_EQ(value, b->immediate);
     EXPECT_NE(value, 0u);
+    NUR_Operand_SetConst(b, NUR_TYPE_INT, 9);
+    EXPECT_FALSE(NUR_Operand_IsInputVariable(b));
 
     NUR_Inst* move = add(NUR_OP_MOV);
     EXPECT_EQ(NUR_Inst_CopyDest(move, dest, 0), TZC_OK);

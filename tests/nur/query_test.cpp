@@ -469,6 +469,29 @@ TEST(ShaderCounts, SamplersAndOpcodes) {
     EXPECT_EQ(NUR_Shader_CountSamplerRegs(shader, &count), 0u);
     EXPECT_EQ(count, 6u);
 
+    // A texture and a sampler that are bound apart share the slots of a pair with all their
+    // elements.
+    const auto pair = [&](const char* name, uint16_t imageIndex, uint16_t samplerIndex) {
+        NUR_Symbol* symbol = sampler(name, NUR_TYPE_SAMPLER_2D, NUR_UNIFLAG_USED);
+        symbol->storageClass = NUR_UNIFORM_SAMPLED_IMAGE;
+        symbol->imageId = 1;
+        symbol->samplerId = 2;
+        symbol->imageIndex = imageIndex;
+        symbol->samplerIndex = samplerIndex;
+        return symbol;
+    };
+    const auto slots = [&] {
+        EXPECT_EQ(NUR_Shader_CountSamplerRegs(shader, &count), 0u);
+        return count - 6;
+    };
+    pair("second", 1, 0);
+    pair("third", 2, 0);
+    EXPECT_EQ(slots(), 2u);
+    NUR_Symbol* whole = pair("whole", UINT16_MAX, UINT16_MAX);
+    EXPECT_EQ(slots(), 1u);
+    whole->imageId = 3;
+    EXPECT_EQ(slots(), 3u);
+
     for (const char* name : {"a", "b"}) {
         NUR_Inst* inst;
         ASSERT_EQ(NUR_Function_AddInstruction(shader.function(name), NUR_OP_RET, 0, &inst), 0u);
