@@ -91,6 +91,8 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "u[i2.x]",
         "MOV i2.x, 1 \n MOV t3, u[i2.x] \n CALL f \n ADD t4, u[i2.x], t5 \n ADD t1, t3, t4 \n"
         "function f(out t5) { \n MOV i6.x, 4 \n MOV t5, u[i6.x] \n }",
+        "MOV i2.x, 1 \n CALL f \n ADD t3, u[i2.x], t5 \n CALL f \n ADD t4, u[i2.x], t5 \n"
+        "ADD t1, t3, t4 \n function f(out t5) { \n MOV i6.x, 4 \n MOV t5, u[i6.x] \n }",
         "MOV i2.x, 1 \n MOV t1, v \n JMP.L test, a.x, 0.0 \n MOV t1, u[i2.x] \n"
         "test: \n JMP.G end, u[i2.x].x, 0.0 \n MOV t1.x, b.x \n end:",
         // Main returns early, and a function has no RET where it is left.
@@ -118,6 +120,8 @@ TEST(Engine, FormsThatFrontEndsSeldomWrite) {
         "TEXLD t1, i2.x, a.xy",
         "uniform samplerCubic first \n uniform sampler2D s[3] \n MOV i2.x, sampler(0+2) \n"
         "TEXLD t1, i2.x, a.xy",
+        // The depths of all samples take the register behind those of the code.
+        "output float4 \"#Subsample_Depth\" = t9 \n MUL t9, a, b \n ADD t1, t9.wzyx, a",
         "MUL t3, a, b \n SUB t1, -t3, v",
         "SET.Z t1, a, b \n SET.NZ t1, a.yxwz, v",
         "uniform samplerCubic first \n uniform sampler2D s[3] \n TEXLD t4, first, a.xyz \n"

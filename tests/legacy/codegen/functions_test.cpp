@@ -77,13 +77,15 @@ TEST(Functions, AWholeQuotientIsNotRoundedDown) {
 TEST(Functions, HalvesByTheirBits) {
     TZC_HW_CONFIG chip = useChip("small");
     setChipFeature(chip, TZC_HW_IMMEDIATES, false);
-    const Function narrow("CONV t1.half.x, u.x, float"), widen("CONV t1.x, u.half.x, half");
+    const Function narrow("CONV t1.half.x, u.x, float"), widen("CONV t1.x, u.half.x, half"),
+        named("CONV t1.x, u.x, half");  // whatever the uniform is declared as
     const std::pair<float, uint32_t> exact[] = {
         {0, 0},          {1, 0x3c00},       {-2.5f, 0xc100},
         {65504, 0x7bff}, {0x1p-14f, 0x400}, {-INFINITY, 0xfc00}};
     for (const auto& [value, half] : exact) {
         EXPECT_EQ(narrow.bits(std::bit_cast<uint32_t>(value)), half) << value;
         EXPECT_EQ(widen.bits(half), std::bit_cast<uint32_t>(value)) << value;
+        EXPECT_EQ(named.bits(half), std::bit_cast<uint32_t>(value)) << value;
     }
     const std::pair<float, uint32_t> beyond[] = {
         {1e-10f, 0}, {-0x1.fp-15f, 0x8000}, {65536, 0x7c00}, {-1e20f, 0xfc00}, {NAN, 0x7e00}};

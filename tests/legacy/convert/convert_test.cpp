@@ -17,6 +17,7 @@
 #include "legacy/convert/idioms.h"
 #include "legacy/convert/types.h"
 #include "legacy/shader/operand.h"
+#include "legacy/shader/samples.h"
 #include "legacy/shader/views.h"
 #include "nur/code/questions.h"
 #include "nur/type/table.h"
@@ -176,6 +177,100 @@ TEST(ConvertToNur, PassesOnWhatTheCodeDoesNotShow) {
          {"uint * global_space hp global  place ==> temp(12)",
           "uint[2]  local_space const hp precise global  places ==> temp(13 - 14)"})
         EXPECT_THAT(text, testing::HasSubstr(line));
+}
+
+// The chip hands these ids over in registers that must be kept free for them.
+TEST(ConvertToNur, AGeometryShaderTakesTheIdsThatItReads) {
+    useChip("full");
+    constexpr uint32_t kIds =
+        NUR_SHADERFLAG_READS_INVOCATION_ID | NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
+    for (const auto& [name, flag] :
+         {std::pair<std::string, uint32_t>{"gl_InvocationID", NUR_SHADERFLAG_READS_INVOCATION_ID},
+          {"gl_PrimitiveIDIn", NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN},
+          {"other", 0}}) {
+        const LegacyShaderPtr shader =
+            parseLegacy("geometry layout(1, 4, 0, 1)\nattribute int " + name +
+                        "\noutput float4 gl_Position = t1\nI2F t1, " + name + ".x\nEMIT_VERTEX");
+        const Converted converted(shader.get());
+        ASSERT_EQ(converted.status, ztSTATUS_OK);
+        EXPECT_EQ(converted.nur->flags & kIds, flag) << name;
+    }
+}
+
+// Blocks, captured outputs, members, arrays and calls, all in one.
+TEST(ConvertToNur, ARichVertexShaderComputesTheSame) {
+    useChip("full");
+    const LegacyShaderPtr shader = richVertexShader();
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    const NUR_Shader* nur = converted.nur;
+    const std::span captured = tzc::idsOf(*nur->transformFeedback.varyings);
+    ASSERT_EQ(captured.size(), 2u);
+    for (uint32_t i = 0; i < captured.size(); ++i)
+        EXPECT_EQ(NUR_Shader_GetTransformFeedbackVaryingRegInfo(nur, i)->symbolId, captured[i]);
+}
+
+// The elements of an array of blocks are of one type, with the members of the first.
+TEST(ConvertToNur, BlocksOfAnArrayShareTheirMembers) {
+    useChip("full");
+    const std::string members = " size(32) { float4 a offset(0)  int b offset(16) }\n";
+    const LegacyShaderPtr shader =
+        parseLegacy(kHead + "uniformblock \"L[0]\"" + members + "uniformblock \"L[1]\" size(32)\n" +
+                    "uniformblock Other" + members + "LOAD t2, \"L[1]\".x, 0\nADD t1, t2, color");
+    shader->uniformBlocks[1]->description.prevBlock = 0;
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    std::vector<uint32_t> types;
+    for (const uint32_t id : tzc::idsOf(converted.nur->uniformBlocks)) {
+        types.push_back(tzc::symbolAt(converted.nur, id)->typeId);
+        EXPECT_EQ(tzc::fieldsOf(tzc::typeAt(converted.nur, types.back())).size(), 2u);
+    }
+    ASSERT_EQ(types.size(), 3u);
+    EXPECT_EQ(types[0], types[1]);
+    EXPECT_NE(types[0], types[2]);
+}
+
+// What a driver asks about the kernel must not be answered for one that it calls.
+TEST(ConvertToNur, TheLoadedKernelIsTheOneThatTheDriverAsksAbout) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(R"(kernels args(2)
+        kernel before(int a = i1.x, global out = u2.x) size(2, 1, 1) {
+            STORE i1.x, u2.x, 0
+            RET
+        }
+        kernel loaded(global out = u3.x, int a = i4.x) size(4, 1, 1) hint(8, 2, 1) {
+            MOV i1.x, i4.x
+            MOV u2.x, u3.x
+            CALL before
+            ADD i5.x, i4.x, 3
+            MOV i6.x, i5.x
+            ADD u7.x, u3.x, 4u
+            CALL behind
+            RET
+        }
+        kernel behind(int b = i6.x, global out = u7.x) size(16, 1, 1) {
+            STORE i6.x, u7.x, 0
+            RET
+        })");
+    ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "loaded"), ztSTATUS_OK);
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
+    for (uint32_t i = 0; i < 3; ++i) shader->kernelFunctions[i]->function.debugEntry = 5 + i;
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    const NUR_Shader* nur = converted.nur;
+    EXPECT_STREQ(tzc::textAt(nur, nur->kernelNameId), "loaded");
+    ASSERT_TRUE(nur->kernelFunction);
+    EXPECT_EQ(nur->kernelFunction->debugEntry, 6);
+    const NUR_KernelInfo* info = nur->kernelFunction->kernelInfo;
+    EXPECT_EQ(info->nameId, nur->kernelNameId);
+    EXPECT_EQ(tzc::idsOf(info->uniformArgs).size(), 2u);
+    const std::span properties(static_cast<const NUR_KernelProperty*>(info->properties.elements),
+                               info->properties.count);
+    ASSERT_EQ(properties.size(), 2u);
+    EXPECT_THAT(properties[0].values, testing::ElementsAre(4, 1, 1));
+    EXPECT_THAT(properties[1].values, testing::ElementsAre(8, 2, 1));
 }
 
 int16_t addVariable(ztSHADER* shader, const char* name, uint32_t type, uint32_t temp,

@@ -273,6 +273,7 @@ TEST_F(LegacyAccessors, GiveBackWhatWasSet) {
     void* bytes;
     require(ztSHADER_GetConstantMemorySize(s, &size, &bytes));
     EXPECT_EQ(std::string_view(static_cast<char*>(bytes), size), "efgh");
+    require(ztSHADER_GetConstantMemorySize(s, nullptr, &bytes));
     for (const uint32_t count : {2, 0}) require(ztSHADER_AddConstantMemorySize(s, count, "ij"));
     require(ztSHADER_GetConstantMemorySize(s, &size, &bytes));
     EXPECT_EQ(std::string_view(static_cast<char*>(bytes), size), "efghij");

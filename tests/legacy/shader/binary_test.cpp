@@ -188,10 +188,19 @@ TEST_F(LegacyBinary, WhatFollowsAnEmptySlotIsRenumbered) {
     (void)ztoOS_Free(nullptr, std::exchange(shader->attributes[0], nullptr));
     (void)ztoOS_Free(nullptr, std::exchange(shader->uniforms[0], nullptr));
     (void)ztoOS_Free(nullptr, std::exchange(shader->outputs[0], nullptr));
+    // What the driver computes when it loads the shader names uniforms too.
+    require(ztoOS_Allocate(nullptr, sizeof shader->code[1],
+                           reinterpret_cast<void**>(&shader->ltcExpressions)));
+    ztSL_INSTRUCTION& expression = shader->ltcExpressions[0] = shader->code[1];
+    expression.target.index = 0;
+    expression.source[0] = expression.source[1];
+    shader->ltcInstructionCount = 1;
     const LegacyShaderPtr loaded = loadLegacy(saveLegacy(shader.get()));
     ASSERT_TRUE(loaded);
     EXPECT_EQ(difference(behaviourOf(shader.get()), loaded.get()), "");
     EXPECT_EQ(loaded->attributes[0], nullptr);
+    ASSERT_EQ(loaded->ltcInstructionCount, 1);
+    EXPECT_EQ(loaded->ltcExpressions[0].source[1].index, loaded->code[1].source[1].index);
 }
 
 // An image has blocks only beside variables.

@@ -137,6 +137,10 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddOpcode(s, 9999, 1, 1, ztSL_FLOAT, kHigh, 0); });
     refuses("99 is no ztSL_CONDITION", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddOpcodeConditional(s, ztSL_KILL, 99, 0, 0); });
+    refuses("98 is no ztSL_CONDITION", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddOpcodeConditionIndexed(s, ztSL_SET, 98, 1, ztSL_ENABLE_X,
+                                                  ztSL_NOT_INDEXED, 0, ztSL_FLOAT, kHigh, 0);
+    });
     require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
     refuses("99 is no ztSL_KIND", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSource(s, 99, 0, 0, ztSL_FLOAT, kHigh); });

@@ -444,6 +444,10 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
                      (varying.endOfBuffer ? "=" + std::to_string(strides[buffer++]) : "") + " ";
         EXPECT_EQ(found, expected);
         if (!shader->feedbackVaryingCount) continue;
+        uint32_t length = 0;  // whoever wants it alone
+        require(ztSHADER_GetTransformFeedbackVarying(shader.get(), 0, nullptr, &length, nullptr,
+                                                     nullptr, nullptr));
+        EXPECT_EQ(length, std::strlen(shader->feedbackVaryings[0].name));
         require(ztSHADER_InitTransformFeedbackVaryingInfo(shader.get()));
         EXPECT_EQ(shader->feedbackVertexSize, strides[0] + strides[1]) << expected;
     }

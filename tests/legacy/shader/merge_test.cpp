@@ -790,6 +790,19 @@ TEST(MergeKernel, ArgumentsKeepTheNamesOfTheirTypes) {
             i ? "int_b" : "int_a");
 }
 
+TEST(MergeKernel, EachSizeStaysThatOfItsGroup) {
+    const Merge merge(
+        {"kernels\nkernel k() {\nRET\n}", "kernels\nkernel l() hint(64, 1, 1) {\nRET\n}"},
+        [](ztSHADER& last) {
+            const uint32_t size[] = {8, 4, 2};
+            require(ztKERNEL_FUNCTION_AddKernelFunctionProperties(
+                last.kernelFunctions[0], ztKERNEL_REQUIRED_GROUP_SIZE, 3, size));
+        });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    require(ztSHADER_LoadKernel(merge.result, "l"));
+    EXPECT_THAT(merge.result->layout.compute.localSize, ElementsAre(8, 4, 2));
+}
+
 TEST(MergeKernel, TheResultPointsIntoNoInput) {
     const Merge merge(
         {"kernels\nkernel k() {\nRET\n}", "kernels\nuniform int u"},
@@ -811,7 +824,7 @@ TEST(LoadKernel, KeepsTheKernelsThatItReaches) {
     useChip();
     const LegacyShaderPtr program = richKernelProgram();
     EXPECT_EQ(ztSHADER_LoadKernel(program.get(), "none"), ztSTATUS_INVALID_DATA);
-    EXPECT_EQ(stored(program.get(), "first", 2).at(1), 5);
+    for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(stored(program.get(), "first", 2).at(1), 5);
     EXPECT_THAT(program->layout.compute.localSize, ElementsAre(8, 8, 1));
     EXPECT_EQ(program->localMemorySize, 32);
     EXPECT_STREQ(program->uniforms[program->uniforms[5]->firstChild]->name, "s.a");
