@@ -217,6 +217,35 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
         }
 }
 
+// It takes two registers, the second of which is no place for the components to come.
+TEST(ConvertFromNur, AVectorOfLongConstantsIsPutTogetherInTemps) {
+    useOlderChip("es3");
+    const LegacyShaderPtr shader = parseLegacy(R"(kernels
+        kernel k(global out = u8.x) size(1, 1, 1) {
+            MOV t10.long, long(3)
+            STORE t10.long, u8.x, 0u
+            RET
+        })");
+    ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    NUR_Inst* move = nullptr;
+    for (const NUR_Function* function : tzc::functionsOf(converted.nur))
+        for (NUR_Inst* inst : tzc::instsOf(function))
+            if (inst->opcode == NUR_OP_MOV && inst->dest->typeId == NUR_TYPE_INT64_X4) move = inst;
+    ASSERT_TRUE(move);
+    const uint64_t values[16] = {7, 0x9abcdef012345678, 7, 0x765432100f0f0f0f};
+    uint32_t id;
+    ASSERT_EQ(NUR_Shader_AddConstant(converted.nur, NUR_TYPE_INT64_X4, values, &id), TZC_OK);
+    tzc::Emitter code = tzc::Emitter::after(move);
+    code.into(tzc::Dest(move->dest)).mov(tzc::Value::constant(tzc::constantAt(converted.nur, id)));
+    ASSERT_EQ(code.finish(), TZC_OK);
+    const EvalInput input = legacyInput(shader.get());
+    const EvalResult expected = evaluate(converted.nur, input);
+    ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), converted.nur, 0), ztSTATUS_OK);
+    EXPECT_EQ(difference(expected, evaluate(shader.get(), input)), "") << dumpCode(shader.get());
+}
+
 // Passes put the index of an array access into the operand, or beside it.
 TEST(ConvertFromNur, ElementsAreThoseThatTheIndicesName) {
     useOlderChip("es3");
