@@ -255,7 +255,8 @@ TEST(Dual16Programs, IndexTexturesUniformsAndVariables) {
                        "sampler2D[4] uniform maps;\nvec4[8] uniform" +
                            value +
                            "table;\n"
-                           "vec4 out mp layout(location=0) color;\nivec2 global" +
+                           "vec4 out mp layout(location=0) color;\nfloat out hp gl_FragDepth;\n"
+                           "ivec2 global" +
                            index +
                            "i;\n"
                            "vec4 global" +
@@ -263,7 +264,8 @@ TEST(Dual16Programs, IndexTexturesUniformsAndVariables) {
                        "MOV i, which\nTEXLD t, maps[i.x], at\n"
                        "MOV row[0], t\nMOV row[1], t.yzwx\nMOV row[2], 0.5\nMOV row[3], 0.25\n"
                        "ADD t, t, table[i.x]\nADD i.x, i.x, 3\nMAX t, t, table[i.x]\n"
-                       "ADD color, t, row[i.y]\nTEXLD t, maps[i.y], at.yx\nADD color, color, t\n")},
+                       "ADD color, t, row[i.y]\nTEXLD t, maps[i.y], at.yx\nADD color, color, t\n"
+                       "TEXLD gl_FragDepth, maps[i.y], at\n")},
             setup);
         EXPECT_EQ(program.complaint + program.difference(), "") << run << program.listing();
         dualCount += program.states.hints.dual16Hint;

@@ -109,6 +109,22 @@ TEST(Allocation, LendsARegisterWhileItsValueIsDead) {
         ADD result, sum, v)");
     const Allocated allocated(text);
     EXPECT_EQ(allocated.placeOf("t"), allocated.placeOf("sum"));
+
+    // An array needs its neighbours too.
+    expectRightWithAnyBudget(
+        vertexShader("vec4 global sum; vec4 global kept; vec4 global t; vec4[2] global row;"
+                     "int global i;",
+                     R"(
+        MOV sum, v
+        MOV kept, v.wzyx
+        LABEL loop:
+        DP4 t.x, sum, sum
+        MOV row[0], t.x
+        ADD row[1], v, 1.0
+        AND_BITWISE i, n.x, 1
+        LDARR sum, row, i
+        JMPC.lt loop, v.x, -100.0
+        ADD result, sum, kept)"));
 }
 
 // Those count in no map of what is taken, and lend nothing.

@@ -109,6 +109,9 @@ TEST(Schedule, LetsNoAccessPassOneThatItMayNot) {
         {"LOAD b, data, a.x", "LOAD c, data, 0u", true},
         {"ATOMADD b.x, data, 0u, a.x", "LOAD c, data, 0u", false},
         {"ATOMADD_L b.x, data, 0u, a.x", "LOAD_L c, data, 0u", false},
+        // The address of an atomic operation may be that of a texel.
+        {"IMG_STORE b, picture, v.xy, a", "ATOMADD c.x, data, 0u, 1u", false},
+        {"ATOMADD b.x, data, 0u, a.x", "IMG_LOAD c, picture, v.xy", false},
         {"KILL.gt a.x, 0.0", "STORE c, data, 0u, v", false},
         {"KILL.gt a.x, 0.0", "IMG_STORE c, picture, v.xy, v", false},
         {"IMG_STORE b, picture, v.xy, a", "IMG_LOAD c, picture, v.xy", false},
@@ -117,6 +120,8 @@ TEST(Schedule, LetsNoAccessPassOneThatItMayNot) {
         {"ADD b.x, a.x, e.x", "MOV e.y, v.x", true},
         {"STORE_ATTR b, v.x, 3, a", "LOAD_ATTR c, v.x, 1, 3", false},
         {"STORE b, data, 0u, a", "LOAD_ATTR c, v.x, 1, 3", true},
+        // It takes bytes from all channels, whichever it names.
+        {"ADD b.y, a.y, v.y", "SWIZZLE c, b.x, 0u, 0u", false},
         // What is read on the way to a texture
         {"F2I i.x, a.x", "TEXLD c, textures[i.x], v.xy", false},
         {"F2I i.y, a.x", "TEXLD c, textures[i.x], v.xy", true},

@@ -307,18 +307,26 @@ TEST(LayoutUniforms, EveryBindingAndRangeHasItsWholePlace) {
     EXPECT_THAT(words(record.bindings[2]), testing::ElementsAre(1, 0, 2));
     EXPECT_FALSE(record.pushConsts[0].isUsed);
     EXPECT_EQ(record.pushConsts[1].hwReg, 2u);
+    // The range begins amid a register, and has all of it from there on.
+    EXPECT_EQ(record.pushConsts[1].swizzle, NUR_Enable_2_Swizzle(NUR_ENABLE_YZW));
 }
 
 TEST(LayoutUniforms, APushedBlockBelongsToTheRangeThatItBeginsWith) {
     Subject subject(reading("fragment", "vec4 uniform layout(offset=16) pushed;", {"pushed"}));
     subject.symbol("pushed")->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
     subject.symbol("pushed")->uniform->flags |= NUR_UNIREC_BUFFER_ACCESS;
-    const TZC_PUSH_CONST_RANGE ranges[] = {{0, 16}, {16, 16}};
-    TZC_SHADER_RESOURCE_LAYOUT layout = {0, nullptr, 2, ranges};
+    // Two may begin alike.
+    const TZC_PUSH_CONST_RANGE ranges[] = {{0, 16}, {16, 16}, {16, 32}};
+    TZC_SHADER_RESOURCE_LAYOUT layout = {0, nullptr, 3, ranges};
     subject.compiler.request.resourceLayout = &layout;
     ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
-    EXPECT_FALSE(subject.shader->resAlloc->pushConsts[0].isUsed);
-    EXPECT_TRUE(subject.shader->resAlloc->pushConsts[1].isUsed);
+    EXPECT_EQ(placesOf(subject.shader.get()), "c0.xyzw");
+    const TZC_PUSH_CONST_ALLOC* entries = subject.shader->resAlloc->pushConsts;
+    EXPECT_FALSE(entries[0].isUsed);
+    for (const uint32_t i : {1, 2}) {
+        EXPECT_TRUE(entries[i].isUsed);
+        EXPECT_EQ(entries[i].hwReg, 0u);
+    }
 }
 
 // The short ones come first.
