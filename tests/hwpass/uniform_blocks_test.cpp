@@ -453,4 +453,27 @@ TEST(UniformBlocks, TracesTellEachStep) {
     }
 }
 
+// A kernel is compiled by itself, with no program that could move them.
+TEST(UniformBlocks, AKernelHasInMemoryWhatItsRegistersDoNotHold) {
+    const std::string text = R"(CL:compute
+    level 4
+    group_size 4 1 1
+    struct Data { vec4[4] words; }
+    struct Data buffer layout(std430 set=0 binding=0) data;
+    uvec2 storage block_addr layout(set=0 binding=0) data_BaseAddr;
+    vec4[700] uniform table;
+    uvec3 in gl_LocalInvocationID;
+    uint global at;
+    vec4 global value;
+    function @main(void)() {
+        MUL     at, gl_LocalInvocationID.x, 200u
+        ADD     value, table[at.x], 1.0
+        MUL     at, gl_LocalInvocationID.x, 16u
+        STORE   vec4 temp(90), data_BaseAddr.x, at, value
+        RET
+    })";
+    EXPECT_EQ(compilesRight(text, {.chip = chipWith({TZC_HW_UNIFORM_BLOCKS, TZC_HW_B0_REGISTER})}),
+              "");
+}
+
 }  // namespace
