@@ -135,6 +135,34 @@ TEST_F(Conversion, ALoadInAFunctionWithAnIndexedCoordinate) {
     EXPECT_EQ(runsOnChip(shader.get(), input), "");
 }
 
+TEST_F(Conversion, ALoadKeepsItsPlaceInTheSource) {
+    for (const Load& load : kLoads) {
+        const LegacyShaderPtr shader = parseLegacy(load.text());
+        const size_t index = codeOf(shader.get()).size() - 1;
+        const uint32_t place = shader->code[index].srcLoc = 7 << 16 | 3;
+        ASSERT_EQ(applyTo(shader.get(), converting({"R8"}, {3, 0, 0, 0})), ztSTATUS_OK);
+        EXPECT_EQ(shader->code[index].opcode, ztSL_CALL) << load.code;
+        EXPECT_EQ(shader->code[index].srcLoc, place) << load.code;
+    }
+}
+
+TEST_F(Conversion, ASaturatedLoadStaysInItsRange) {
+    const std::string text = kColorHead + R"(
+        output float4 wide = t2 location(1)
+        uniform sampler2D tex[2]
+        TEXLD.SAT t1, tex[1], v.xy
+        TEXLD t2, tex[1], v.xy)";
+    const auto shader = patched(text, converting({.name = kHalves, .layers = 2}));
+    const EvalResult result = run(shader.get(), kInput);
+    const Vector wide = vectorOf(result, "wide");
+    Vector expected;
+    std::ranges::transform(wide, expected.begin(),
+                           [](float value) { return std::clamp(value, 0.0f, 1.0f); });
+    EXPECT_NE(wide, expected);
+    EXPECT_EQ(vectorOf(result), expected);
+    EXPECT_EQ(runsOnChip(shader.get(), kInput), "");
+}
+
 TEST_F(Conversion, TwoRunsShareTheFunction) {
     const std::string text = kColorHead + R"(uniform sampler2D tex[2]
         TEXLD t2, tex[0], v.xy
@@ -326,7 +354,12 @@ TEST_F(Conversion, EveryFunctionComparesTheDepthOfEveryFormat) {
     };
     for (const auto& [hasBlocks, format, depth] : kFormats) {
         useLibraries("es3", {{TZC_HW_UNIFORM_BLOCKS, hasBlocks}});
-        EXPECT_EQ(colorOf(patched(load.text(), comparing(0, format, 0)).get(), kInput)[0], depth);
+        DirectiveList list;
+        const LegacyShaderPtr loading = parseLegacy(load.text());
+        ASSERT_EQ(comparing(0, format, 0)(loading.get(), &list.head), ztSTATUS_OK);
+        ASSERT_EQ(ztSHADER_DynamicPatch(loading.get(), list.head), ztSTATUS_OK);
+        EXPECT_EQ(colorOf(loading.get(), kInput)[0], depth);
+        EXPECT_EQ(list.head->depthComparison->hasDepthSuffix, format != 0);
         for (uint32_t function = kNever; function < kNever + 8; ++function) {
             const auto shader = patched(load.text(), comparing(function, format));
             for (const float r :
