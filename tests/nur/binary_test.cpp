@@ -17,6 +17,7 @@
 #include "nur/driver_shader.h"
 #include "nur/stored_shader.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/caps.h"
 #include "tzc/options.h"
@@ -893,6 +894,11 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
              NUR_Symbol* t = findSymbol(shader, "t");
              t->flags |= NUR_SYMFLAG_LOCAL;
              t->ownerFunction = &variable;
+         }},
+        {"a type of another name",
+         [](NUR_Shader* shader) {
+             const uint32_t id = builtinType(NUR_TYPE_FLOAT).nameId;
+             ++*static_cast<char*>(entryAt(shader->stringTable, id));
          }},
         {"a field in itself",
          [](NUR_Shader* shader) {

@@ -307,6 +307,24 @@ TEST(DefUseUpdate, HalvesAndIndexes) {
     }
 }
 
+TEST(DefUseUpdate, ManyWritersAreLinkedOnce) {
+    constexpr size_t kWriters = 20;
+    std::string code;
+    for (size_t i = 0; i < kWriters; ++i) code += "MOV x, u\n";
+    DefUseGraphs graphs("vec4 in layout(location=0) u;\nvec4 global x;\nvec4 global y;\n" +
+                        mainOf(code + "MOV y, x\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    NUR_Inst* reader = graphs.inst(NUR_OP_MOV, kWriters);
+    for (int twice = 0; twice < 2; ++twice) {
+        uint32_t index;
+        ASSERT_EQ(tzcDU_AddNewUsage(du, ANY_DEF_INST, reader, reader->src[0], 1, graphs.reg("x"), 1,
+                                    NUR_ENABLE_X, kBothHalves, &index),
+                  TZC_OK);
+        EXPECT_EQ(defIndexesOf(usageAt(du, index)).size(), kWriters);
+    }
+}
+
 // An instruction that computes the same in another's place gives it to the same readers.
 TEST(DefUseUpdate, ReadersChangeTheirWriter) {
     DefUseGraphs graphs("vec4 in layout(location=0) u;\nvec4 global x;\nvec4 global y;\n" +
