@@ -124,6 +124,12 @@ function @main(void)() {
     EXPECT_THAT(line(firstOf(NUR_OP_MOV), true), testing::AllOf(HasSubstr("temp(1).hp{r3.<0} ,"),
                                                                 HasSubstr("{sPos.<1} < T256Hi >")));
     EXPECT_THAT(line(firstOf(NUR_OP_MOV)), Not(HasSubstr("<")));
+    for (const auto& [reg, text] : {std::pair{uint32_t{NUR_HWREG_SAMPLE_MASK_IN}, "{smaskIn.<1}"},
+                                    {NUR_HWREG_SAMPLE_MASK_IN + 1, "{}"},
+                                    {NUR_HWREG_NONE, "{}"}}) {
+        firstOf(NUR_OP_MOV)->src[0]->hwRegister = reg;
+        EXPECT_THAT(line(firstOf(NUR_OP_MOV), true), HasSubstr(text));
+    }
     EXPECT_EQ(symbol("color", true),
               "vec4 hp noperspective in  color ==> temp(0) common_flags:< enabled noperspective "
               "statically_used >");

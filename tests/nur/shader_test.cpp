@@ -430,6 +430,7 @@ TEST(Shader, DeviceAndViewIndexAreNoInputs) {
     EXPECT_EQ(view->kind, NUR_SYM_UNIFORM);
     EXPECT_EQ(view->storageClass, NUR_UNIFORM_VIEW_INDEX);
     EXPECT_EQ(view->precision, NUR_PRECISION_HIGH);
+    EXPECT_EQ(view->qualifier, NUR_QUALIFIER_CONST);
     EXPECT_FALSE(view->flags & NUR_SYMFLAG_NEEDS_EXPANSION);
     EXPECT_THAT(idsOf(shader->uniforms), ElementsAre(view->id));
     EXPECT_EQ(view->uniform->symbolId, view->id);
