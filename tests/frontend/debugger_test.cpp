@@ -532,6 +532,28 @@ TEST(Debugger, KnowsWhatACallLeavesAlone) {
     EXPECT_GT(views.found, 1000u);
     EXPECT_EQ(views.missed, 0u);
 
+    // What a function computes stays known while another one that it calls makes calls.
+    const std::string layers = block + R"(
+        int addTo(inout int x, int y) { x += y; return x - y; }
+        int twice(int a, inout ivec4 v) {
+            int b = a;
+            v.x += addTo(b, 3);
+            return b * v.y;
+        }
+        void work() {
+            ivec4 v = data[1];
+            int table[2] = int[](v.x, v.y * 3);
+            int b = twice(v.w, v);
+            table[v.y & 1] = b;
+            b += twice(v.z, v);
+            data[0] = v + b + table[b & 1];
+        }
+        void main() { work(); })";
+    views = {};
+    EXPECT_EQ(legacyErrs(layers, input, 4, &views), "");
+    EXPECT_GT(views.found, 200u);
+    EXPECT_EQ(views.missed, 0u);
+
     const std::string results = block + R"(void main() {
             ivec4 v = data[1];
             int n = 2;

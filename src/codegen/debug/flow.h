@@ -15,6 +15,7 @@ struct PlainFlow {
     // that means for a call.
     static constexpr bool kEntersCalls = false;
 
+    void list(const NUR_Function*) const {}                          // behind all that it calls
     void begin(auto* /*state*/) const {}                             // what is there from the start
     void arrive(const NUR_Inst*, auto* /*state*/) const {}           // in front of an instruction
     void depart(const NUR_Inst*, auto* /*state*/) const {}           // behind it, unless it jumps
@@ -112,8 +113,8 @@ class ValueFlow {
   private:
     // The labels' states would take too much memory and time in a very large shader.
     static constexpr uint64_t kMaxBytes = 1 << 26;
-    // Calls within calls would take too much time.
-    static constexpr uint32_t kMaxEntered = 1 << 13;
+    // Calls within calls would take too much time. Behind those that come later, nothing is known.
+    static constexpr uint64_t kMaxWork = uint64_t{1} << 28;  // instructions, times the state's size
 
     struct Function {
         uint32_t entry, effect;
@@ -151,6 +152,7 @@ class ValueFlow {
                 std::copy_n(labels.states.data() + end->state, count_,
                             states_.data() + functions_.find(callee)->effect);
         }
+        code_.list(function);
         return order_.push(function);
     }
 
@@ -196,6 +198,7 @@ class ValueFlow {
                 std::copy_n(labels.states.data() + label->state, count_, state.begin());
             }
             if (!isReached) continue;
+            work_ += count_;
             code_.arrive(inst, state.data());
             TZC_TRY(visit(inst, state.data(), true));
             TZC_TRY(apply(inst, state, isLast));
@@ -237,15 +240,14 @@ class ValueFlow {
         }
         const uint32_t known = calls_.get(call);
         if (!std::equal(state.begin(), state.end(), callStates_.data() + known)) {
-            if (++entered_ > kMaxEntered) return TZC_ERR_OUT_OF_RESOURCES;
             std::ranges::copy(state, callStates_.data() + known);
             Labels labels(mm_);
-            TZC_TRY(settle(callee, state, labels));
+            if (work_ < kMaxWork) TZC_TRY(settle(callee, state, labels));
             Word* after = callStates_.data() + known + count_;
             if (const Label* end = labels.known.find(nullptr))
                 std::copy_n(labels.states.data() + end->state, count_, after);
             else
-                std::fill_n(after, count_, Word{});  // it never returns
+                std::fill_n(after, count_, Word{});  // unknown, or it never returns
         }
         std::copy_n(callStates_.data() + known + count_, count_, state.begin());
         code_.leave(call, callStates_.data() + known, state);
@@ -260,7 +262,7 @@ class ValueFlow {
     Vector<Word> states_;  // that functions begin with, and what they leave when they are called
     Map<const NUR_Inst*, uint32_t> calls_;
     Vector<Word> callStates_;  // in front of each call, and behind it
-    uint32_t entered_ = 0;
+    uint64_t work_ = 0;
 };
 
 }  // namespace tzc

@@ -443,10 +443,11 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
     return isChanged;
 }
 
+// The values of the functions around the call stay the same.
 bool HeldValues::isOfAnotherCall(uint32_t value, const NUR_Function* function) const {
     const NUR_Inst* maker = value < makers_.size() ? makers_[value].inst : nullptr;
     return maker && functionOf(maker) != function &&
-           functionOf(maker) != function->shader->mainFunction;
+           ranks_.get(functionOf(maker)) < ranks_.get(function);
 }
 
 // What a function has computed is another value at the next call, and has a number of its own for

@@ -34,6 +34,7 @@ class HeldValues : public SureValue {
           numbers_(mm),
           isTold_(mm),
           runsAgain_(mm),
+          ranks_(mm),
           merged_(mm),
           hints_(mm),
           homes_(mm),
@@ -53,6 +54,9 @@ class HeldValues : public SureValue {
 
     static constexpr bool kEntersCalls = true;
 
+    void list(const NUR_Function* function) {
+        if (!err_) err_ = ranks_.set(function, ranks_.size() + 1);
+    }
     // Behind the places, a state has what each component of a variable has in the source, and which
     // inlined call the code belongs to.
     void begin(uint32_t* state) const { std::ranges::copy(given_, state); }
@@ -137,6 +141,7 @@ class HeldValues : public SureValue {
     Vector<uint8_t> isTold_;
     Vector<uint8_t> runsAgain_;  // by pc, whether the code may run more than once
     static constexpr uint64_t kOfUniform = uint64_t{1} << 32;  // in an index
+    Map<const NUR_Function*, uint32_t> ranks_;  // greater than those of all that it calls
     Map<Ways, uint32_t> merged_;
     TZC_ERR err_ = TZC_OK;
     // By id, the place that had it last, and the stretch of code in which no place has it.
