@@ -995,6 +995,17 @@ void main() {
                       "")
                 << options << code;
     }
+    // What the loop takes from the vector gets another order, in a temporary that has had all of
+    // it.
+    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = 1};
+    EXPECT_EQ(legacyErrs(R"(buffer Data { ivec4 data[4]; };
+void main() {
+    ivec4 v = data[1];
+    for (int i = 0; i < 3; i++) v.zx = v.xz;
+    data[0] = v;
+})",
+                         input, 4),
+              "");
 }
 
 // Each branch of the loop skips what all of them have lost, and may not double it.

@@ -41,6 +41,7 @@ class ValueNames {
         : values_(mm),
           copied_(mm),
           lent_(mm),
+          taken_(mm),
           knownRegs_(mm),
           images_(mm),
           copies_(mm),
@@ -153,6 +154,8 @@ class ValueNames {
     void move(const Part& from, const Part& to, bool isSameCopy) {
         if (from == to && isSameCopy) return;
         if (!to.symbol && !(from == to)) check(lent_.set(to));
+        const bool isElsewhere = (from.component ^ to.component) % NUR_CHANNEL_COUNT;
+        if (to.symbol && isElsewhere) check(taken_.set({to.symbol, to.component, 0}));
         // A copy gives no value of its own, and what the source copies to this place is another
         // one.
         const bool isOwn = isSameCopy && !copied_.contains(to);
@@ -161,6 +164,13 @@ class ValueNames {
 
     // Whether the line gives this component of a variable something that is not the variable's.
     bool isLent(const Part& part) const { return lent_.contains(part); }
+
+    // Whether a channel of a temporary has another one's value, though lines may have assigned to
+    // it what nobody read.
+    bool isTaken(Part part) const {
+        part.location = 0;
+        return taken_.contains(part);
+    }
 
     // The instruction copies from now on what another one has computed, from these channels.
     [[gnu::noinline]] void equate(const NUR_Inst* inst, const NUR_Inst* other, uint32_t swizzle) {
@@ -242,7 +252,7 @@ class ValueNames {
 
     Map<Part, Value> values_;
     Map<Part, uint32_t> copied_;  // the values that lines only copy there
-    Set<Part> lent_;
+    Set<Part> lent_, taken_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;
     Vector<Copy> copies_;
