@@ -73,6 +73,11 @@ uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function
             uses[in.result] = known ? Lines{known->firstLine, known->lastLine} : Lines{};
             ++names[module_.name(in.result)];
         }
+        for (const Id id : in.opcode == spv::OpFunctionCall ? in.from(1) : std::span<const Id>()) {
+            if (module_.isOpenCl || module_.name(id) != "param" || !uses.erase(id)) continue;
+            --names["param"];
+            arguments_.insert(id);
+        }
         for (const Id id : in.operands)
             if (const auto found = uses.find(id); found != uses.end()) found->second.add(in.line);
     }
@@ -101,7 +106,7 @@ uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function
 void SourceNotes::addVariable(uint32_t tag, Id id, uint16_t function, const Type& type,
                               uint32_t firstRegister, bool isUniform) {
     const std::string name = module_.name(id);
-    if (!info_ || name.empty()) return;
+    if (!info_ || name.empty() || arguments_.contains(id)) return;
     const auto block = scopes_.find(id);
     const uint16_t scope = block == scopes_.end() ? function : block->second;
     const std::vector<uint32_t> registers = inARow(firstRegister, type.slots);

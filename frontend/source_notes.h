@@ -2,6 +2,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 
 #include "spirv/module.h"
 
@@ -51,7 +52,9 @@ class SourceNotes {
     const spirv::Module& module_;
     TZC_DI_CONTEXT* info_;
     std::unordered_map<spirv::Id, uint16_t> scopes_;  // of the variables that have a block
-    std::unordered_map<uint32_t, uint32_t> visits_;   // of each line
+    // What glslang copies arguments to, all with the name "param"; no variables of the source.
+    std::unordered_set<spirv::Id> arguments_;
+    std::unordered_map<uint32_t, uint32_t> visits_;  // of each line
 };
 
 }  // namespace frontend

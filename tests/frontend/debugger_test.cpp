@@ -678,6 +678,12 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
         void main() {
             result = given * last(given);
         })",
+        // glslang has a variable of its own for the argument, which legacy code leaves as it was.
+        R"(int next(int a) { return ++a; }
+        void main() {
+            result.x = next(given.x);
+            result.y = 1;
+        })",
         // Nobody reads the sum, and the branch goes when the code has been scheduled once.
         R"(void main() {
             ivec4 v = given;
