@@ -684,6 +684,17 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.x = next(given.x);
             result.y = 1;
         })",
+        // The components never change places, so what is left of the argument has their old order.
+        R"(void turn(inout ivec4 v) {
+            if (v.y > 3) return;
+            result.x = 1;
+            v.x = v.z;
+        }
+        void main() {
+            ivec4 v = given;
+            v = v.yzwx;
+            turn(v);
+        })",
         // Nobody reads the sum, and the branch goes when the code has been scheduled once.
         R"(void main() {
             ivec4 v = given;

@@ -155,7 +155,7 @@ class ValueNames {
         if (from == to && isSameCopy) return;
         if (!to.symbol && !(from == to)) check(lent_.set(to));
         const bool isElsewhere = (from.component ^ to.component) % NUR_CHANNEL_COUNT;
-        if (to.symbol && isElsewhere) check(taken_.set({to.symbol, to.component, 0}));
+        if (to.symbol && isElsewhere) take(to);
         // A copy gives no value of its own, and what the source copies to this place is another
         // one.
         const bool isOwn = isSameCopy && !copied_.contains(to);
@@ -165,6 +165,8 @@ class ValueNames {
     // Whether the line gives this component of a variable something that is not the variable's.
     bool isLent(const Part& part) const { return lent_.contains(part); }
 
+    // The part's lines no longer say what it has.
+    void take(const Part& part) { check(taken_.set({part.symbol, part.component, 0})); }
     // Whether a channel of a temporary has another one's value, though lines may have assigned to
     // it what nobody read.
     bool isTaken(Part part) const {

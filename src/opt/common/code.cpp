@@ -140,6 +140,11 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
                 if (history->names.isTaken(history->names.partOf(source->symbol, offset, from, 0)))
                     lost.copiedReg = NUR_NONE;
             }
+            // What still reads a vector behind v = v.yzwx has its old order from now on.
+            for (const uint32_t channel :
+                 Channels(lost.copiedReg == regs.first ? lost.channels : 0))
+                if (nurSwizzleChannel(source->swizzle, channel) != channel)
+                    history->names.take(history->names.partOf(source->symbol, offset, channel, 0));
         }
         lost.swizzle = source->swizzle;
     }
