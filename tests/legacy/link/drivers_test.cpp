@@ -8,6 +8,7 @@
 #include "bed/option_word.h"
 #include "bed/program/comparison.h"
 #include "bed/refusal.h"
+#include "bed/results.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "legacy/link/link.h"
@@ -693,6 +694,7 @@ TEST(LegacyLink, AKernelOnSeveralCoresSpillsIntoABlock) {
     EXPECT_GE(address->physical, 0);
     // A counter, and the registers that did not fit, for each thread.
     EXPECT_GT(block->byteSize, 16 * (kCount - 128));
+    (void)takeResults();  // the block's name has the number of the shader
 }
 
 TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
