@@ -253,7 +253,6 @@ TEST(Roads, RandomPairsOfAllPrecisions) {
     for (const uint32_t level : {0, 1, 2}) EXPECT_GT(counts[level], 0u) << "level " << level;
 }
 
-// Varyings, temps and colours are halves; only the position and the depth have all their bits.
 // The depth lies in the registers of the two positions, and has all its bits.
 TEST(Roads, TwoFragmentsWriteTheirDepths) {
     const std::string vertex = R"(vertex
@@ -312,6 +311,7 @@ TEST(Roads, TwoFragmentsWriteTheirDepths) {
     }
 }
 
+// Varyings, temps and colours are halves; only the position and the depth have all their bits.
 TEST(Roads, FragmentsRunTwoAtATime) {
     const std::string vertex = R"(vertex
         attribute float4 a

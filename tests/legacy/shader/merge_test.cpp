@@ -402,7 +402,6 @@ TEST(Merge, ShowsItsStepsWhenAsked) {
         ASSERT_NE(at = text.find(title, at), text.npos) << title << " in\n" << text;
 }
 
-// From a library, whose interface is not joined with that of the shader.
 // The constants of a kernel program lie in its memory, and those of a library behind them.
 TEST(CopyFunction, TheConstantsOfALibraryGetAPlaceBehindTheKernels) {
     useChip();
@@ -426,6 +425,7 @@ TEST(CopyFunction, TheConstantsOfALibraryGetAPlaceBehindTheKernels) {
     EXPECT_EQ(places, "own 4 a 12 b 20 ");
 }
 
+// From a library, whose interface is not joined with that of the shader.
 TEST(CopyFunction, BringsTheUniformsAndInputsThatItReads) {
     useChip();
     const std::string head =
