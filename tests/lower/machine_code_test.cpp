@@ -30,12 +30,17 @@ TEST(Patterns, ComputeTheSameInMachineCode) {
          "CONVERT s, i",
          "lvec4 s; lvec4 t"},
     });
+    // Without the extended instructions two take the place of one.
+    const Examples pairs = inKernel(
+        each("short ushort", {"MAD r, s, t, r; MADSAT t, s, r, t", "$_P4 r; $_P4 s; $_P4 t"}));
     PatternJudge judge(nullptr);
     for (const char* chip : {"full", "trigonometry-in-pi"}) {
         EXPECT_EQ(judge.complaintAboutMachineCode(graphics, chip), "");
     }
     for (const char* chip : {"full", "unified"}) {
         EXPECT_EQ(judge.complaintAboutMachineCode(kernels, chip), "");
+        const std::string without = chip + ("-" + std::to_string(TZC_HW_EXTENDED_INSTS));
+        EXPECT_EQ(judge.complaintAboutMachineCode(pairs, without), "");
     }
 }
 

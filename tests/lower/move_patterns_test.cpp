@@ -14,6 +14,8 @@ TEST(Patterns, Moves) {
                             {"LSHIFT j.xy, i.xy, 3; ADD k.xy, j.xy, l.xy"},
                             {"LSHIFT j.x, i.z, 31; ADD k.yz, l.xyz, j.x"},
                             {"LSHIFT j.x, i.z, 4; ADD k, l, j"},
+                            {"LSHIFT i, i, 2; ADD k, i, l"},
+                            {"LSHIFT i, i, 2; ADD k, l, i"},
                             {"UCARRY w, u, v"},
                             {"BITINSERT w, u, v, 4, 8"},
                             {"BITINSERT w, u, v, n.z, m.y"},

@@ -242,6 +242,25 @@ TEST(UnifiedUniforms, AGroupHasTheMembersThatAnyStageReads) {
     EXPECT_EQ(placesOf(program.vertex.shader.get()), "c0.xyzw c1.xyzw c2.xyzw s0");
 }
 
+// A driver then looks up where each of them went.
+TEST(UnifiedUniforms, EachStageSaysWhetherASamplerHasTheNumberThatItAskedFor) {
+    const std::string uniforms = "sampler2D uniform t; sampler2D uniform t2;";
+    for (const uint32_t asked : {0, 1, 2, 3}) {
+        Program program(reading("vertex", uniforms, {"t", "t2"}),
+                        reading("fragment", uniforms, {"t", "t2"}));
+        const auto ask = [](const Subject& stage, bool isOther) {
+            stage.symbol("t")->uniform->requestedReg = 0;
+            stage.symbol("t2")->uniform->requestedReg = isOther ? 3 : 1;
+        };
+        ask(program.vertex, asked & 1);
+        ask(program.fragment, asked & 2);
+        ASSERT_EQ(program.allocate(), TZC_OK);
+        EXPECT_EQ(placesOf(program.fragment.shader.get()), "s0 s1");
+        EXPECT_EQ(program.vertex.shader->isSamplerRemapped, asked & 1) << asked;
+        EXPECT_EQ(program.fragment.shader->isSamplerRemapped, asked >> 1) << asked;
+    }
+}
+
 TEST(UnifiedUniforms, AFailureLeavesEachStageToItself) {
     const std::string shared = "vec4[100] uniform both;";
     for (const bool wasLinkedBefore : {false, true}) {

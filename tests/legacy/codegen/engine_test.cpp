@@ -132,6 +132,10 @@ TEST(Engine, FormsThatFrontEndsSeldomWrite) {
         // The divisor is one component of a constant.
         "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k.yyyy",
         "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k",
+        "uniform float4 k = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, -k.zzzz",
+        "uniform float4 k[2] = (1.5, 2.5, 3.5, 0.5) \n MOD t1, a, k[1].yyyy",
+        // The compiler's own, but the driver computes it when the application sets others.
+        "uniform float4 k flags(0x200000) \n MOD t1, a, k.yyyy",
         // A truncation, which may round down where it gives an index.
         "SIGN t2, a \n ABS t3, a \n FLOOR t4, t3 \n MUL t1, t2, t4",
         "SIGN t2, a \n FLOOR t4, |a| \n MUL t1, t2, t4.yxwz",

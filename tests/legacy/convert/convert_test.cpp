@@ -655,4 +655,28 @@ TEST(ConvertFromNur, TheLegacyShaderLearnsWhereThingsLie) {
         EXPECT_THAT(printed, testing::HasSubstr(part));
 }
 
+// Front ends of the first chips give every register the format of a float.
+TEST(ConvertToNur, AConversionSaysWhatItsSidesAreWhateverTheirFormats) {
+    useChip("full");
+    const std::pair<const char*, const char*> cases[] = {
+        {"F2I t2, color\n I2F t1, i2", "F2I i2, color\n I2F t1, i2"},
+        {"MUL t3, color, 9.0\n F2I i2, i3\n I2F t1, i2",
+         "MUL t3, color, 9.0\n F2I i2, t3\n I2F t1, i2"},
+        {"F2I t2, color\n I2F i1, t2", "F2I i2, color\n I2F t1, i2"},
+        {"F2I i2, color\n I2F t1, t2", "F2I i2, color\n I2F t1, i2"},
+        {"F2I t2.half, color\n I2F t1, t2.short", "F2I t2.short, color\n I2F t1, t2.short"},
+        {"F2I t2.short, color\n I2F t1, t2.half", "F2I t2.short, color\n I2F t1, t2.short"},
+    };
+    for (const auto& [code, meaning] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(kHead + code),
+                              plain = parseLegacy(kHead + meaning);
+        const EvalInput input = legacyInput(plain.get());
+        const EvalResult expected = evaluate(plain.get(), input);
+        ASSERT_EQ(expected.error, "") << meaning;
+        const Converted converted(shader.get());
+        ASSERT_EQ(converted.status, ztSTATUS_OK) << code;
+        EXPECT_EQ(difference(expected, evaluate(converted.nur, input)), "") << code;
+    }
+}
+
 }  // namespace

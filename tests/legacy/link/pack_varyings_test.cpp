@@ -75,6 +75,28 @@ TEST(VaryingPacking, GroupsAreFormedByWidth) {
     }
 }
 
+// Where the link of a stage alone has made code, its inputs keep their places.
+TEST(VaryingPacking, APipelinePacksOnEveryRoadToTheOlderGenerator) {
+    std::vector<Varying> varyings(9, {1, "MOV @, a.wzyx"});
+    varyings.push_back({2, "MOV @, a.xz"});
+    for (const char* chip : {"es3", "unified"}) {
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR}) {
+            useChip(chip);
+            const uint32_t flags = useLevel(level) | ztLINK_SEPARATE_STAGES;
+            LegacyProgram program(pairWith(varyings));
+            for (const uint32_t slot : {ztHINTS_STAGE_VERTEX, ztHINTS_STAGE_FRAGMENT}) {
+                ztSHADER* stage = program.shaders[slot].get();
+                ASSERT_EQ(ztLinkProgram(1, &stage, flags, nullptr, nullptr), ztSTATUS_OK);
+            }
+            ASSERT_EQ(ztLinkProgramPipeline(ztGRAPHICS_STAGE_COUNT, program.pointers().data(),
+                                            &program.state),
+                      ztSTATUS_OK);
+            // The position, a pair with two of the floats, and the other seven.
+            EXPECT_EQ(program.state.hints->vsOutputSlots, 4u) << chip << level;
+        }
+    }
+}
+
 TEST(VaryingPacking, EveryValueArrives) {
     const char* const writers[] = {
         "MUL @, a.wzyx, k",

@@ -21,17 +21,21 @@ TEST(ProgramBinary, LoadingMovesTheVideoMemoryAndKeepsAllElse) {
         if (isCompute) loaded.state.patchOffsets = saved.state.patchOffsets;
         ASSERT_EQ(loaded.load(type, saved.binary()), ztSTATUS_OK) << type;
 
-        const auto* node = static_cast<HepVideoMemory*>(loaded.state.hints->instMemNode[0]);
-        EXPECT_NE(node->gpuAddress, saved.state.stateBuffer[1]);
-        EXPECT_EQ(loaded.state.stateBuffer[1], node->gpuAddress);
         EXPECT_EQ(loaded.state.hints->vsTempCount, 7u);
         ASSERT_EQ(!loaded.state.stateDelta, isCompute);
-        if (!isCompute) {
-            EXPECT_EQ(std::exchange(loaded.state.stateDelta[2], 0), node->gpuAddress);
+        for (uint32_t patch = 0; patch < TZC_HW_PATCH_COUNT; ++patch) {
+            const uint32_t address = memoryOf(loaded.state, patch)->gpuAddress;
+            EXPECT_NE(address, memoryOf(saved.state, patch)->gpuAddress);
+            EXPECT_EQ(std::exchange(loaded.state.stateBuffer[patch + 1],
+                                    saved.state.stateBuffer[patch + 1]),
+                      address)
+                << patch;
+            if (!isCompute) {
+                EXPECT_EQ(std::exchange(loaded.state.stateDelta[patch + 2], 0), address) << patch;
+            }
         }
-        loaded.state.stateBuffer[1] = saved.state.stateBuffer[1];
         EXPECT_EQ(loaded.binary(), saved.binary());
-        EXPECT_NE(loaded.binary().find("code"), std::string::npos);
+        EXPECT_NE(loaded.binary().find("memory 18"), std::string::npos);
     }
     EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
 }
@@ -151,7 +155,7 @@ TEST(ProgramBinary, DamageAndLackOfMemoryAreRefused) {
         }
         EXPECT_EQ(status, ztSTATUS_OK);
 
-        saved.state.patchOffsets.stateBufferOffsets[TZC_HW_PATCH_INSTRUCTIONS] = 4;
+        saved.state.patchOffsets.stateBufferOffsets[TZC_HW_PATCH_INSTRUCTIONS] = kSampleStateWords;
         LegacyProgram loaded;
         loaded.state.patchOffsets = saved.state.patchOffsets;
         EXPECT_EQ(loaded.load(type, saved.binary()), ztSTATUS_INVALID_DATA);

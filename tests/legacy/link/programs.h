@@ -8,7 +8,18 @@
 inline constexpr uint32_t kProgramTypes[] = {ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_COMPUTE,
                                              ztSHADER_TYPE_CL};
 
-// Small shaders, and four words of states of which the second takes the address of "code".
+inline constexpr uint32_t kSampleStateWords = TZC_HW_PATCH_COUNT + 3;
+
+// The memory whose address a TZC_HW_PATCH places.
+inline const HepVideoMemory* memoryOf(const ztPROGRAM_STATE& state, uint32_t patch) {
+    void* const* const kinds[] = {state.hints->instMemNode, state.hints->tempSpillNode,
+                                  state.hints->immSpillNode, &state.hints->sharedMemNode};
+    return static_cast<const HepVideoMemory*>(
+        kinds[patch / ztHINTS_MEMORY_SLOT_COUNT][patch % ztHINTS_MEMORY_SLOT_COUNT]);
+}
+
+// Small shaders, and states that take the address of each kind of video memory that a program can
+// have: of patch n in word n + 1, and in word n + 2 of the delta.
 inline void fillSampleProgram(LegacyProgram& program, uint32_t type) {
     const char* text = type == ztSHADER_TYPE_VERTEX ? "vertex"
                        : type == ztSHADER_TYPE_CL   ? "kernels\n kernel k() {\n RET\n }"
@@ -17,13 +28,22 @@ inline void fillSampleProgram(LegacyProgram& program, uint32_t type) {
     if (type == ztSHADER_TYPE_VERTEX)
         program.shaders[ztHINTS_STAGE_FRAGMENT] = parseLegacy("fragment");
     ztPROGRAM_STATE& state = program.state;
-    state.stateBufferSize = state.stateDeltaSize = 4 * sizeof(uint32_t);
-    require(tzc::sl::allocate(4, &state.stateBuffer));
-    require(tzc::sl::allocate(4, &state.stateDelta));
+    state.stateBufferSize = state.stateDeltaSize = kSampleStateWords * sizeof(uint32_t);
+    require(tzc::sl::allocate(kSampleStateWords, &state.stateBuffer));
+    require(tzc::sl::allocate(kSampleStateWords, &state.stateDelta));
     require(tzc::sl::allocate(1, &state.hints));
-    state.patchOffsets.stateBufferOffsets[TZC_HW_PATCH_INSTRUCTIONS] = 1;
-    state.patchOffsets.stateDeltaOffsets[TZC_HW_PATCH_INSTRUCTIONS] = 2;
-    require(ztoSHADER_AllocateVidMem(nullptr, HEP_VIDEO_MEMORY_INSTRUCTIONS, "sample", 4, 256,
-                                     &state.hints->instMemNode[0], nullptr, &state.stateBuffer[1],
-                                     "code", false));
+    ztHINTS& hints = *state.hints;
+    uint32_t patch = 0;
+    const auto place = [&](void** node) {
+        const std::string content = "memory " + std::to_string(patch);
+        const uint32_t at = state.patchOffsets.stateBufferOffsets[patch] = patch + 1;
+        state.patchOffsets.stateDeltaOffsets[patch++] = at + 1;
+        require(ztoSHADER_AllocateVidMem(nullptr, HEP_VIDEO_MEMORY_DATA, "sample", content.size(),
+                                         256, node, nullptr, &state.stateBuffer[at], content.data(),
+                                         false));
+    };
+    for (void*& node : hints.instMemNode) place(&node);
+    for (void*& node : hints.tempSpillNode) place(&node);
+    for (void*& node : hints.immSpillNode) place(&node);
+    place(&hints.sharedMemNode);
 }

@@ -388,6 +388,33 @@ TEST(Expand, ComputesTheInputsThatTheChipLacks) {
     }
 }
 
+// Front ends may leave it to the language, which lets no fragment interpolate them.
+TEST(Expand, IntegersThatAFragmentTakesAreFlatAlsoInStructures) {
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        struct Inner { uvec2 u; vec2 f; }
+        struct Data { vec4 a; int[2] b; struct Inner[2] c; }
+        struct Data in layout(location=1) all;
+        ivec3 in layout(location=0) n;
+        vec4 in layout(location=12) v;
+        vec4 out layout(location=0) color;
+        function @main(void)() {
+            MOV color, v
+        })");
+    ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+    for (const auto& [name, isFlat] :
+         std::initializer_list<std::pair<const char*, bool>>{{"n", true},
+                                                             {"v", false},
+                                                             {"all.a", false},
+                                                             {"all.b", true},
+                                                             {"all.c[0].u", true},
+                                                             {"all.c[1].u", true},
+                                                             {"all.c[1].f", false}}) {
+        const NUR_Symbol* input = findSymbol(shader.get(), name);
+        ASSERT_NE(input, nullptr) << name << dumpShader(shader.get());
+        EXPECT_EQ(!!(input->flags & NUR_SYMFLAG_FLAT), isFlat) << name;
+    }
+}
+
 TEST(Expand, ABlockOfInputsOrOutputsActsAsAStructureDoes) {
     const auto text = [](const std::string& declarations, const std::string& in,
                          const std::string& out) {

@@ -182,7 +182,10 @@ ztSTATUS LegacyProgram::linkAsPipeline(uint32_t flags) {
                   : ztSTATUS_OK;
         if (status != ztSTATUS_OK) return status;
     }
-    return ztLinkProgramPipeline(ztGRAPHICS_STAGE_COUNT, pointers().data(), &state);
+    const ztSTATUS status =
+        ztLinkProgramPipeline(ztGRAPHICS_STAGE_COUNT, pointers().data(), &state);
+    if (status == ztSTATUS_OK) noteLinked();
+    return status;
 }
 
 ztSTATUS LegacyProgram::save(void** buffer, uint32_t* size) const {
