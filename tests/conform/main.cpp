@@ -13,6 +13,7 @@
 #include "bed/budget.h"
 #include "bed/chip.h"
 #include "bed/results.h"
+#include "bed/settings.h"
 #include "bed/traces.h"
 #include "conform/door.h"
 #include "conform/opencl/case.h"
@@ -29,7 +30,8 @@ constexpr char kUsage[] = R"(usage: conform [OPTION...] PATH...
 Runs the .shader_test and .cl files at and below the paths. A wrong case or a crash fails the run.
   --sample     only every seventh case
   --jobs=N     on so many cores, and not on all
-  --chip=NAME  for another chip of the test bed than "full"
+  --chip=NAME  for another chip of the test bed than "full"; with "chance" or "older" each case has
+               one of its own
   --door=NAME  vulkan, as NUR into tzcLinkProgram, or legacy, as legacy shaders into ztLinkProgram
   --level=N    the legacy door with 0: the legacy generator, 1: the passes of NUR before it,
                2: the new linker, which chips that have it take by themselves
@@ -39,6 +41,7 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --robust     with accesses that are checked against the bounds of their buffers
   --objects    through the legacy door, with each stage merged from two objects
   --traced     with all that passes can tell of their work, which the budget holds to a number
+  --settings   with other settings of the passes for each case
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
   --budget=F   fail if every seventh case costs the chip more than the file F allows
@@ -57,9 +60,10 @@ constexpr unsigned kSecondsForACase = 120;
 
 struct Options {
     Setup setup;
+    bool hasManyChips = false;  // whose names begin with that of the setup's
     std::vector<fs::path> cases;
     unsigned jobs = std::max(std::thread::hardware_concurrency(), 1u);
-    bool isVerbose = false, isTraced = false;
+    bool isVerbose = false, isTraced = false, hasSettings = false;
     std::string budget, road = "conform";  // the budget's name for the other options
     size_t budgetStep = 1;
 };
@@ -101,6 +105,10 @@ Options readOptions(std::span<char*> arguments) {
             step = kSampleStep;
         } else if (argument.starts_with("--jobs=") && std::atoi(value.c_str()) > 0) {
             options.jobs = std::stoi(value);
+        } else if (argument == "--chip=chance" || argument == "--chip=older") {
+            options.setup.chip = value;
+            options.hasManyChips = true;
+            if (value == "older") options.setup.door = linkAsOpenGl;
         } else if (argument.starts_with("--chip=") && chips::named(value)) {
             options.setup.chip = value;
             if (!std::ranges::count(chipNames(), value)) options.setup.door = linkAsOpenGl;
@@ -123,6 +131,8 @@ Options readOptions(std::span<char*> arguments) {
             options.setup.hasObjects = true;
         } else if (argument == "--traced") {
             options.isTraced = true;
+        } else if (argument == "--settings") {
+            options.hasSettings = true;
         } else if (argument.starts_with("--budget=")) {
             options.budget = value;
         } else if (argument == "--verbose") {
@@ -208,6 +218,13 @@ class Run {
   private:
     static const char* nameOf(Outcome outcome) { return kOutcomeNames[static_cast<int>(outcome)]; }
 
+    // Which stays when other cases come or go.
+    static uint32_t numberOf(std::string_view name) {
+        uint32_t number = 0;
+        for (const unsigned char letter : name) number = 31 * number + letter;
+        return number;
+    }
+
     size_t nextGroup() { return next_->fetch_add(group_); }
     size_t after(size_t index) { return ++index % group_ ? index : nextGroup(); }
 
@@ -227,7 +244,11 @@ class Run {
             if (options_.isTraced && !options_.setup.listsCode) hepTestCaptureConsole();
             std::ifstream file(options_.cases[index]);
             const auto run = options_.cases[index].extension() == ".cl" ? runKernelCase : runCase;
-            const Verdict verdict = run({std::istreambuf_iterator<char>(file), {}}, options_.setup);
+            Setup setup = options_.setup;
+            const uint32_t number = numberOf(options_.cases[index].filename().string());
+            if (options_.hasManyChips) setup.chip += std::to_string(number);
+            if (options_.hasSettings) setenv("TZC_OPTION", anySettings(number).c_str(), true);
+            const Verdict verdict = run({std::istreambuf_iterator<char>(file), {}}, setup);
             record(index, verdict, takeResults() + hepTestConsoleHash() - printed);
             if (options_.isTraced && (index + 1) % group_ == 0) break;
         }

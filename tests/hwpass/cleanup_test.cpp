@@ -441,6 +441,7 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         LDARR int temp(25), third, n
         TEXLD r, int temp(25), 0.5
         IMG_ADDR p, picture, n
+        NOP
         LABEL unused:
         LABEL again:
         ADD uint temp(22), p, 4u

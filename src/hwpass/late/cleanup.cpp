@@ -160,7 +160,9 @@ void _tzcCGC_MarkBlockEnds(const NUR_Shader* shader) {
     for (const NUR_Inst* label : AllInsts(shader)) {
         if (label->opcode != NUR_OP_LABEL || !label->dest->label->referrers) continue;
         NUR_Inst* end = label->prev;
-        while (end && end->opcode == NUR_OP_LABEL && !end->dest->label->referrers) end = end->prev;
+        while (end && (end->opcode == NUR_OP_NOP ||
+                       (end->opcode == NUR_OP_LABEL && !end->dest->label->referrers)))
+            end = end->prev;
         if (end && end->opcode != NUR_OP_LABEL && end->opcode != NUR_OP_KILL &&
             !(opcodeInfo(end->opcode).flags & NUR_OPF_CONTROL)) {
             end->isEndOfBlock = 1;
