@@ -95,7 +95,7 @@ NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint
 }
 
 int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables) {
-    int32_t next = 0;
+    int32_t next = -1;
     for (uint32_t id : idsOf(variables)) {
         const NUR_Symbol* variable = symbolAt(shader, id);
         if (!isLive(variable) || variable->ioIndex < 0) continue;

@@ -36,7 +36,8 @@ inline bool hasPrecisions(const NUR_Shader* shader) {
 
 // Null when the list has no live variable of that name.
 NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint32_t nameId);
-// The first I/O index behind those of the list's live variables.
+// The first I/O index behind those of the list's live variables. -1 while these have none: they get
+// theirs together, and would take one that is given before.
 int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables);
 // Finds or makes an input that the chip fills, and makes it live.
 TZC_ERR useBuiltinInput(NUR_Shader* shader, uint32_t nameId, uint32_t typeId,

@@ -31,6 +31,15 @@ const std::string kHead = R"(VK:fragment
     vec4 global u;
 )";
 
+const std::string kOfFragments = R"(
+    float out gl_FragDepth;
+    function @turned(void)(vec4 inparm x, vec4 outparm y) {
+        CSELECT.nz y, gl_FrontFacing, x, x.wzyx
+        MUL     gl_FragDepth, x.x, 0.5
+        RET
+    }
+)";
+
 // Two inner functions, a loop, an indexed array, a uniform, a result through an argument.
 const std::string kFunctions = R"(
     vec4 uniform weight = vec4(0.5, 2.0, -1.0, 3.0);
@@ -109,8 +118,10 @@ const std::string kFunctions = R"(
         RET
     }
     function @toldWhole(void)(sampler2D inparm s, vec4 inparm at, int inparm class, int inparm part,
-                              int inparm operation, vec4 outparm texel) {
-        CONVERT texel.x, class
+                              int inparm operation, uvec4 inparm unknown, vec4 outparm texel) {
+        CONVERT texel, unknown
+        ADD     unknown.x, unknown.w, class
+        CONVERT texel.x, unknown.x
         CONVERT texel.y, part
         CONVERT texel.z, operation
         RET
@@ -124,6 +135,28 @@ const std::string kFunctions = R"(
         MOV     each, table[i.x]
         MAD     y, y, 2.0, each
         ADD     y, y, table[2]
+        RET
+    }
+    function @backwards(void)(vec4 inparm x, vec4 inparm more, vec4 outparm y) {
+        vec4[3] local table;
+        MOV     table[2], x.wzyx
+        MOV     table[1], x
+        ADD     table[0], x, 1.0
+        CONVERT i, x.y
+        AND_BITWISE i, i, 1
+        ADD     y, table[1 + i.x], more
+        ADD     y, y, table[i.x]
+        RET
+    }
+    function @bounded(void)(vec4 inparm x, vec4 outparm y) {
+        vec4 local whole;
+        INTRINSIC whole, clamp, [x, -1.0, 2.0]
+        MUL     y, whole, x.yxwz
+        RET
+    }
+    function @further(void)(vec4 inparm x, vec4 outparm y) {
+        EXTCALL y, total, [x]
+        ADD     y, y, x
         RET
     }
     function @asImage(void)(uvec4 inparm image, ivec2 inparm at, vec4 outparm texel) {
@@ -177,7 +210,8 @@ class LinkPoints : public testing::Test {
     static constexpr TZC_LIB_LINK_CONSTANT kConstants[] = {
         {"scale", {9, 9, 9, 9}, 0}, {"scale", {2, 3, 4, 5}, TZC_LIB_CONSTANT_UVEC4}};
     TZC_HW_CONFIG chip_ = useChip("full");
-    ShaderPtr library_ = readShader("VK:library\n" + kFunctions);
+    ShaderPtr library_ =
+        readShader("VK:library\nbool in gl_FrontFacing;" + kOfFragments + kFunctions);
     std::string before_;
     TZC_ERR err_;
 };
@@ -193,6 +227,38 @@ TEST_F(LinkPoints, CopyAFunctionWithAllThatItNeedsAtAnyLevel) {
                 shaderWith("EXTCALL u, total, [a]\nEXTCALL t, twice, [u]" + end);
             ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_INTRINSICS}}, level), "");
             EXPECT_EQ(differs(shader.get(), expected.get(), options), "");
+        }
+    }
+}
+
+TEST_F(LinkPoints, CopyWhatAFunctionReadsAndCallsItself) {
+    const auto code = [](const std::string& call) { return call + "\nADD result, t.xy, t.zw"; };
+    const struct {
+        const char *given, *meant;
+        uint32_t entryCount = 1;
+        uint32_t lastLevel = NUR_LEVEL_MIDDLE;
+    } cases[] = {
+        {"EXTCALL t, backwards, [a, __undef]",
+         "MOV u, 0.0\nPARM @backwards, [a, u, t]\nCALL @backwards"},
+        {"EXTCALL t, turned, [a]", "PARM @turned, [a, t]\nCALL @turned"},
+        // The code of an intrinsic is made on the way to the middle level.
+        {"EXTCALL t, bounded, [a]", "PARM @bounded, [a, t]\nCALL @bounded", 1,
+         NUR_LEVEL_HIGH_EXPANDED},
+        {"EXTCALL t, further, [a]", "PARM @total, [a, t]\nCALL @total\nADD t, t, a", 2},
+    };
+    for (const auto& row : cases) {
+        for (const uint32_t level : {NUR_LEVEL_HIGH, NUR_LEVEL_HIGH_EXPANDED, NUR_LEVEL_MIDDLE}) {
+            if (level > row.lastLevel) continue;
+            SCOPED_TRACE(testing::Message() << row.given << " at level " << level);
+            const ShaderPtr shader = shaderWith(code(row.given));
+            ASSERT_EQ(
+                link(shader.get(),
+                     std::vector<TZC_LIB_LINK_POINT>(row.entryCount, {TZC_LIB_LINK_INTRINSICS}),
+                     level),
+                "");
+            EXPECT_EQ(
+                differs(shader.get(), shaderWith(code(row.meant), kOfFragments + kFunctions).get()),
+                "");
         }
     }
 }
@@ -256,7 +322,9 @@ TEST_F(LinkPoints, SplitAnOutputIntoLayersAlsoAfterAnEarlyReturn) {
         RET
         LABEL   late:
         MOV     result, a.zw)");
-    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_LAYERS, 0, "layers", {.layers = {1, 2}}}}), "");
+    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_LAYERS, 0, "none", {.layers = {0, 2}}},
+                                  {TZC_LIB_LINK_LAYERS, 0, "layers", {.layers = {1, 2}}}}),
+              "");
     const CompiledStage compiled(shader.get(), {.chip = chip_});
     ASSERT_EQ(compiled.complaint, "");
     EXPECT_EQ(compiled.sep.dynamicPrivMapping.countOfPrivOutputMapping, 1u);
@@ -297,6 +365,7 @@ TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
     shader = shaderWith("MOV u, a\nTEXLD t, tex, u.xy\nADD result, t.xy, u.xy");
     ASSERT_EQ(link(shader.get(),
                    {texelFetch("moved", 1, TZC_TEXEL_FETCH_MOVE_COORDINATE, NUR_RESOP_SAMPLE),
+                    texelFetch("none", 1, TZC_TEXEL_FETCH_KEEP, NUR_RESOP_SAMPLE),
                     texelFetch("none", 0, TZC_TEXEL_FETCH_CALL, NUR_RESOP_SAMPLE)}),
               "");
     EXPECT_EQ(differs(shader.get(), shaderWith("TEXLD t, tex, a.yx\nADD result, t.xy, a.xy").get()),
@@ -407,6 +476,7 @@ TEST_F(LinkPoints, TellResourcesTheirFormats) {
     ASSERT_EQ(
         link(shader.get(),
              {{TZC_LIB_LINK_IMAGE_FORMATS, 0, nullptr, {.imageFormats = {2, formats, 1, values}}},
+              {TZC_LIB_LINK_RESOURCE_VALUE, 0, nullptr, {.resourceValue = {1, 2, 0, 27}}},
               {TZC_LIB_LINK_RESOURCE_VALUE, 0, nullptr, {.resourceValue = {1, 1, 0, 26}}}}),
         "");
     EXPECT_EQ(picture->uniform->image.desc.order, 2);
@@ -451,7 +521,8 @@ TEST_F(LinkPoints, AreLinkedAlsoWhenTheShaderDoesNotStopAtTheirLevel) {
         if (now != shader->level) {
             ASSERT_EQ(Compiler(shader.get(), chip_).compileTo(now), "");
         }
-        const ShaderPtr library = readShader("VK:library\n" + kFunctions);
+        const ShaderPtr library =
+            readShader("VK:library\nbool in gl_FrontFacing;" + kOfFragments + kFunctions);
         TZC_LIB_LINK_ENTRY entry = {
             linkLevel, library.get(), nullptr, 0, nullptr, 1, {TZC_LIB_LINK_INTRINSICS}};
         TZC_LIB_LINK_TABLE table = {1, &entry};

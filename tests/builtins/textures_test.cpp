@@ -19,6 +19,7 @@ ShaderPtr samplingShader(const std::string& sampler, const std::string& code) {
     return fragmentShader(sampler + R"( uniform layout(set=0 binding=0) tex;
         vec4 in layout(location=0) a;
         vec4 in centroid layout(location=1) b;
+        vec4 in sample layout(location=2) c;
         vec4 out layout(location=0) result;
         vec4 global t;
         ivec4 global n;)",
@@ -65,6 +66,12 @@ TEST(LibraryTextures, AreFetchedSampledAndAskedForIntrinsics) {
              "TEXLD_U result, tex, ivec2(7, 0), [lod, 0]"},
             {"samplerCube", "INTRINSIC result, texld, [tex, a.xyz, [bias, a.w]]",
              "TEXLD result, tex, a.xyz, [bias, a.w]"},
+            {"samplerCube", "INTRINSIC result, texld, [tex, a.xyz, [lod, a.w]]",
+             "TEXLD result, tex, a.xyz, [lod, a.w]"},
+            {"imageBuffer[2]",
+             "INTRINSIC n.x, image_query_size, [tex[1]]\nINTRINSIC n.y, image_query_width, [tex]\n"
+             "CONVERT result.xy, n.xy",
+             "MOV result.xy, 16.0"},
             {"sampler_2d_array",
              "INTRINSIC n.xyz, image_query_size_lod, [tex, 2]\nCONVERT result.xyz, n.xyz",
              "MOV result.xyz, vec3(4.0, 2.0, 4.0)"},
@@ -155,6 +162,13 @@ TEST(LibraryInterpolation, MovesAnInputAlongItsDerivatives) {
                     {"sampler2D", "INTRINSIC result.x, interpolateAtCentroid, [a.y]",
                      "MUL result.x, a.y, 1.125"},
                     {"sampler2D", "INTRINSIC result, interpolateAtCentroid, [b]", "MOV result, b"},
+                    // Sample 1 is where this one has been interpolated.
+                    {"sampler2D", "INTRINSIC result, interpolateAtOffset, [c, vec2(0.25, -0.5)]",
+                     "MUL result, c, 1.03125"},
+                    {"sampler2D", "INTRINSIC result.xy, interpolateAtSample, [c.xy, 2]",
+                     "MUL result.xy, c.xy, 0.5625"},
+                    {"sampler2D", "INTRINSIC result.xy, interpolateAtCentroid, [c.yx]",
+                     "MUL result.xy, c.yx, 0.90625"},
                 },
                 input);
 }

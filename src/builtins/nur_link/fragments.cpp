@@ -34,7 +34,7 @@ Value valueOf(NUR_Shader* shader, const NUR_Symbol* output) {
 
 TZC_ERR addLayer(NUR_Shader* shader, const NUR_Symbol* output, uint32_t number,
                  NUR_Symbol** outLayer) {
-    const int32_t ioIndex = output->ioIndex < 0 ? -1 : nextIoIndex(shader, shader->outputs);
+    const int32_t ioIndex = nextIoIndex(shader, shader->outputs);
     const NUR_Type* type = typeAt(shader, innermostType(shader, output->typeId).typeId);
     uint32_t nameId, id;
     TZC_TRY(addFormattedString(shader, &nameId, "%s_layer%d", textAt(shader, output->nameId),

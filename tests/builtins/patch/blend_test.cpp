@@ -276,6 +276,18 @@ TEST(AdvancedBlend, EveryFailedAllocationIsAStatus) {
 
 // ---------------------------------------------------------------- samples
 
+TEST(SampleMask, AColorWithoutAlphaCoversAllSamples) {
+    useLibraries();
+    const std::string text =
+        "fragment\nattribute float4 v\noutput float3 color = t1 location(0)\n"
+        "output uint4 \"#Subsample_Depth\" = t7\nMOV u7, 5u\nMOV t1.xyz, v";
+    const auto shader = patched(text, [](ztSHADER*, List list) {
+        return ztCreateSampleMaskDirective(true, false, false, list);
+    });
+    for (const EvalWord& depth : run(shader.get(), {}).outputs.at("#Subsample_Depth"))
+        EXPECT_EQ(depth.bits, 5u);
+}
+
 TEST(SampleMask, SamplesThatAnyOfTheThreeRemovesAreMarked) {
     useLibraries();
     struct Case {

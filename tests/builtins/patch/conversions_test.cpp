@@ -72,7 +72,11 @@ TEST_F(Conversion, EveryKindOfLoadIsConvertedAndSwizzled) {
         expect({}, {5, 0, 0, 0}, {1, 1, 1, 1});
         std::string blue = load.text();
         blue.replace(blue.find("int(0)"), 6, "int(2)");
-        expect({}, {2, 0, 0, 0}, colorOf(parseLegacy(blue).get(), kInput));
+        const Vector channel = colorOf(parseLegacy(blue).get(), kInput);
+        expect({}, {2, 0, 0, 0}, channel);
+        // An older front end counts them in floats.
+        blue.replace(blue.find("int(2)"), 6, "2.0");
+        EXPECT_EQ(colorOf(patched(blue, converting({}, {3, 3, 2, 3})).get(), kInput), channel);
     }
 }
 
@@ -219,6 +223,19 @@ TEST_F(Conversion, TheStencilIsTheLowestByte) {
                 converting({"D24S8", 601, 0, ztFORMAT_COMPONENT_UINT}, {3, 1, 0, 5}));
     EXPECT_THAT(colorOf(shader.get(), kInput), isNear({1, 0, 1.0f * byteOf(stored[2]), 1}));
     EXPECT_EQ(runsOnChip(shader.get(), kInput), "");
+}
+
+TEST_F(Conversion, IntegersAreSwizzledAsIntegers) {
+    for (const auto& [letter, type] :
+         {std::pair('i', ztFORMAT_COMPONENT_INT), {'u', ztFORMAT_COMPONENT_UINT}}) {
+        const std::string text = std::string("fragment\nattribute float4 v\nuniform ") + letter +
+                                 "sampler2D tex[2]\noutput float4 color = t1\nTEXLD " + letter +
+                                 "2, tex[1], v.xy\nI2F t1, " + letter + "2";
+        const Vector stored = colorOf(parseLegacy(text).get(), kInput);
+        const auto shader = patched(text, converting({.componentType = type}, {2, 5, 0, 4}));
+        EXPECT_THAT(colorOf(shader.get(), kInput), isNear({stored[2], 1, stored[0], 0}));
+        EXPECT_EQ(runsOnChip(shader.get(), kInput), "");
+    }
 }
 
 TEST_F(Conversion, AFormatWithoutAFunctionFailsAndChangesNoLoad) {
