@@ -159,6 +159,10 @@ void Emitter::emitStage(Stage stage) {
     emitOtherFunctions();
     Frame outside;
     frame_ = &outside;
+    // What fills variables belongs to where main begins.
+    const auto& code = module_.function(module_.entry).code;
+    const auto first = std::ranges::find_if(code, &Instruction::line);
+    if (first != code.end()) moveToLineOf(*first);
     initializeVariables();
     // An object without main still gives its variables their first values there.
     expand(module_.entry, {});
@@ -206,9 +210,13 @@ uint32_t Emitter::precisionOfResult(const Instruction& in) const {
     return ztPRECISION_DEFAULT;
 }
 
-void Emitter::translate(const Instruction& in) {
+void Emitter::moveToLineOf(const Instruction& in) {
     notes_.enter(in);
     code_.sourceLocation = notes_.line << 16 | notes_.column;
+}
+
+void Emitter::translate(const Instruction& in) {
+    moveToLineOf(in);
     spirv::workOn(in);
     const Builder::Precision own(code_, precisionOfResult(in));
     if (auto result = isLibrary_ ? std::nullopt : resourceFunction(in)) {

@@ -118,6 +118,7 @@ class Emitter {
     };
 
     // ---- emitter.cpp: ids and instructions
+    void moveToLineOf(const Instruction& in);
     void translate(const Instruction& in);
     // Of its result. What only moves constants has none: it follows from where it goes.
     uint32_t precisionOfResult(const Instruction& in) const;

@@ -130,6 +130,31 @@ TEST(Debugger, KnowsTheLinesAndVariablesOfALegacyShader) {
     EXPECT_THAT(found, testing::ElementsAre("a", "b", "sums"));
 }
 
+TEST(Debugger, BeginsALegacyShaderWhereMainBegins) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, {{frontend::Stage::Vertex, R"(in ivec4 given;
+        flat out ivec4 sum;
+        void add(int i) {
+            sum += given[i & 3];
+        }
+        void main() {
+            sum = given;
+            for (int i = 0; i < given.x; ++i) add(sum.x);
+            gl_Position = vec4(sum);
+        })"},
+                      {frontend::Stage::Fragment, R"(flat in ivec4 sum;
+        out ivec4 color;
+        void main() { color = sum; })"}});
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(program.pointers()[Hardware::kVertex]);
+    uint32_t line = 0;
+    ASSERT_TRUE(tzcDIGetSrcLineByPC(info, 0, &line));
+    EXPECT_EQ(line, 7u);
+}
+
 TEST(Debugger, FindsTheUniformsOfALegacyShader) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     useChip("full");

@@ -53,20 +53,17 @@ void SourceNeeds::read(const EvalState* thread, uint32_t component) {
 
 void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
     if (inst->opcode == NUR_OP_LABEL) ++threads_[thread].visit;
-    const auto readAll = [&](const NUR_Operand* operand) {
-        forEachComponent(operand, [&](uint32_t component) { read(thread, component); });
+    const auto readIndex = [&](const NUR_Operand* operand) {
         if (!namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return;
         const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
         if (index->kind == NUR_SYM_VARIABLE && index->endVirReg)
             read(thread, NUR_CHANNEL_COUNT * index->firstVirReg);
     };
-    if (inst->dest) {
-        // What it is written through.
-        NUR_Operand dest = *inst->dest;
-        dest.swizzle = 0;
-        readAll(&dest);
+    if (inst->dest) readIndex(inst->dest);
+    for (const NUR_Operand* source : AllSources(const_cast<NUR_Inst*>(inst))) {
+        forEachComponent(source, [&](uint32_t component) { read(thread, component); });
+        readIndex(source);
     }
-    for (const NUR_Operand* source : AllSources(const_cast<NUR_Inst*>(inst))) readAll(source);
     if (inst->opcode == NUR_OP_EMIT0) readOutputs(thread);
     if (inst->opcode != NUR_OP_RET) return;
     const NUR_Function* function = functionOf(inst);
