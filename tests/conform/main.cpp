@@ -247,7 +247,7 @@ class Run {
             Setup setup = options_.setup;
             const uint32_t number = numberOf(options_.cases[index].filename().string());
             if (options_.hasManyChips) setup.chip += std::to_string(number);
-            if (options_.hasSettings) setenv("TZC_OPTION", anySettings(number).c_str(), true);
+            if (options_.hasSettings) useAnySettings(number);
             const Verdict verdict = run({std::istreambuf_iterator<char>(file), {}}, setup);
             record(index, verdict, takeResults() + hepTestConsoleHash() - printed);
             if (options_.isTraced && (index + 1) % group_ == 0) break;
