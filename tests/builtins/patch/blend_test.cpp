@@ -284,8 +284,8 @@ TEST(SampleMask, AColorWithoutAlphaCoversAllSamples) {
     const auto shader = patched(text, [](ztSHADER*, List list) {
         return ztCreateSampleMaskDirective(true, false, false, list);
     });
-    for (const EvalWord& depth : run(shader.get(), {}).outputs.at("#Subsample_Depth"))
-        EXPECT_EQ(depth.bits, 5u);
+    const EvalResult result = run(shader.get(), {});
+    for (const EvalWord& depth : result.outputs.at("#Subsample_Depth")) EXPECT_EQ(depth.bits, 5u);
 }
 
 TEST(SampleMask, SamplesThatAnyOfTheThreeRemovesAreMarked) {
