@@ -391,14 +391,21 @@ TZC_ERR sweepJumps(Context& context, const NUR_Function* function) {
     return TZC_OK;
 }
 
+// From the end up: a copy is lost before what it copies, so that a debugger knows what that was.
+void noteLostValues(const Context& context, const NUR_Function* function) {
+    if (!historyOf(context.shader)) return;
+    for (NUR_Inst* inst = lastInst(function); inst; inst = inst->prev)
+        noteLostValue(inst, ~context.liveMasks[inst->id]);
+}
+
 TZC_ERR sweep(Context& context, const NUR_Function* function) {
+    noteLostValues(context, function);
     for (NUR_Inst* inst : instsOf(function)) {
         if (inst->opcode == NUR_OP_LABEL || isJump(inst)) continue;
         const uint32_t written = hasRegNumber(inst->dest) ? inst->dest->swizzle : kAllLive;
         const uint32_t liveMask = context.liveMasks[inst->id] & written;
         if (liveMask && liveMask == written) continue;
         context.deletedChannels += channelCount(written & ~liveMask);
-        noteLostValue(inst, written & ~liveMask);
         if (liveMask) narrow(context, inst, liveMask);
         TZC_TRY(tzcDCE_RemoveIfDead(context, inst));
     }

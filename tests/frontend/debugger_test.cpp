@@ -720,6 +720,22 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             v = v.yzwx;
             turn(v);
         })",
+        // Nobody reads what last() assigns to its own a, so b gets a copy of that from then on,
+        // too.
+        R"(int key;
+        int table[2];
+        int last(int a, out int b) {
+            b = a;
+            a = key;
+            return table[a & 1];
+        }
+        void main() {
+            key = given.x;
+            table = int[](given.y, given.z);
+            int a = given.w, b = 5;
+            a = last(~key & 0, b);
+            result = ivec4(a, b, 0, 0);
+        })",
         // Nobody reads the sum, and the branch goes when the code has been scheduled once.
         R"(void main() {
             ivec4 v = given;

@@ -36,6 +36,7 @@ inline bool isOwnCopy(const NUR_Inst* inst) {
 
 class Assignments {
   public:
+    static constexpr uint32_t kStillThere = UINT32_MAX;
     struct Assignment {
         uint32_t component;
         uint32_t location, copy;  // 0 when it is not known which one it is
@@ -43,6 +44,7 @@ class Assignments {
         uint32_t copied = NUR_NONE;     // the component that it copies, if that is known
         ValueNames::Part uniform = {};  // or that of a uniform
         bool isCertain = true;          // not one element of many, which an index chooses
+        uint32_t time = kStillThere;    // else when it was lost
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -193,6 +195,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& 
                 Assignment assignment = {first + channel, lost.location, lost.copy, lost.part};
                 assignment.part.component += NUR_CHANNEL_COUNT * i + channel;
                 assignment.part.location = lost.location;
+                assignment.time = lost.time;
                 // Another channel of the same register may have changed before this one.
                 if (copied != NUR_NONE && (copied != first || from == channel))
                     assignment.copied = copied + from;

@@ -253,7 +253,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     // What another round of a loop has left is an older one. Else only a variable can have it, to
     // which it was assigned before the compiler's code computes it.
     const auto makeAnew = [&](uint32_t value) {
-        if (runsAgain_[pcOf(inst)]) std::replace(state, state + stateSize() - 1, value, 0u);
+        if (runsAgain_[pcOf(inst)]) forget(value, state);
         return value;
     };
     if (isSlotAccess(inst)) {
@@ -278,24 +278,24 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             if (id && id < makers_.size() && makers_[id].inst == inst) now[place] = makeAnew(id);
         }
     }
-    assignments_.passWritten(
-        inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
-            const auto [component, location, copy, part, copied, uniform, isCertain] = assignment;
-            if (!isCertain) return change(inst, component, location, state);
-            uint32_t value = 0;
-            if (component >= componentCount() ||
-                (location && values_.lines.contains({component, location}))) {
-                const uint32_t place = placeOf(dest, channel);
-                uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
-                // What it may keep has to be the old value of the variable.
-                const bool mayKeep = mayLeaveAlone(inst, channel);
-                const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
-                if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
-                    held = makeAnew(numberOf(inst, channel));
-                value = held;
-            }
-            state[placeCount() + component] = value;
-        });
+    assignments_.passWritten(inst, [&](const Assignments::Assignment& assignment,
+                                       uint32_t channel) {
+        const auto [component, location, copy, part, copied, uniform, isCertain, time] = assignment;
+        if (!isCertain) return change(inst, assignment, state);
+        uint32_t value = 0;
+        if (component >= componentCount() ||
+            (location && values_.lines.contains({component, location}))) {
+            const uint32_t place = placeOf(dest, channel);
+            uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
+            // What it may keep has to be the old value of the variable.
+            const bool mayKeep = mayLeaveAlone(inst, channel);
+            const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
+            if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
+                held = makeAnew(numberOf(inst, channel));
+            value = held;
+        }
+        assign(assignment, value, state + placeCount());
+    });
     forEachWritten(inst, [&](uint32_t place) {
         const bool isCertain = !hasRunTimeIndex(dest) && !mayTouchArray(inst) &&
                                !(inst->opcode == NUR_OP_STORE_S && isIndexedSlot(inst));
@@ -309,20 +309,20 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 }
 
 // An index may have chosen the component, which then changes in its home, too.
-void HeldValues::change(const NUR_Inst* inst, uint32_t component, uint32_t location,
+void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& assignment,
                         uint32_t* state) {
-    uint32_t& value = state[placeCount() + component];
-    const uint32_t home = homeOf(component);
-    const bool isHome = home != NUR_NONE && location && value && state[home] == value;
+    const uint32_t component = assignment.component, home = homeOf(component);
+    const uint32_t value = state[placeCount() + component];
+    const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
     const uint32_t number = numberOf(inst, NUR_CHANNEL_COUNT + component);
     // Of the time before, in a loop.
-    if (runsAgain_[pcOf(inst)]) std::replace(state, state + stateSize() - 1, number, 0u);
-    value = isHome ? number : 0;
+    if (runsAgain_[pcOf(inst)]) forget(number, state);
+    assign(assignment, isHome ? number : 0, state + placeCount());
     if (isHome) state[home] = number;
 }
 
 uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
-    const auto [component, location, copy, part, copied, uniform, isCertain] = assignment;
+    const auto [component, location, copy, part, copied, uniform, isCertain, time] = assignment;
     if (!location) return 0;
     // A pass may have put another value there, for the same line.
     const uint32_t* assigned = values_.equals.assigned.find({component, location});
@@ -379,6 +379,7 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     // The scheduler may have put some of the outer code there, and the call goes on behind it.
     if (commonCall(last, call) == call) return;
     last = call;
+    past_.clear();
     const auto [outer, callee, location] = names_.copyAt(call);
     const auto* function =
         std::ranges::find(values_.callees, callee, &DebugValues::Callee::symbolId);
@@ -391,6 +392,7 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
 }
 
 void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
+    if (inst->opcode == NUR_OP_LABEL || !inst->prev) past_.clear();
     enterCall(inst, state + placeCount());
     lose(inst, false, state);
 }
@@ -402,11 +404,42 @@ void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
         uint32_t value = givenBy(assignment);
         if (isOfAnotherCall(value, functionOf(inst))) value = 0;
         if (!value && assignment.location && assignment.copied != NUR_NONE)
-            value = copied(components[assignment.copied]);
+            value = copied(valueAtTime(assignment.time, assignment.copied, components));
         if (!value && assignment.location && assignment.uniform.symbol)
             value = numberOf(assignment.uniform);
-        components[assignment.component] = value;
+        assign(assignment, value, components);
     });
+}
+
+// What has the value no longer does.
+void HeldValues::forget(uint32_t value, uint32_t* state) {
+    std::replace(state, state + stateSize() - 1, value, 0u);
+    for (Past& past : past_)
+        if (past.value == value) past.value = 0;
+}
+
+void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t value,
+                        uint32_t* components) {
+    const uint32_t component = assignment.component;
+    uint32_t last = lastPast_[component];
+    const auto add = [&](uint32_t now, uint32_t time) {
+        if (!err_) err_ = past_.push({component, now, time, last});
+        last = past_.size() - 1;
+    };
+    if (!hasPast(component)) add(components[component], Assignments::kStillThere);
+    add(value, assignment.time);
+    lastPast_[component] = last;
+    components[component] = value;
+}
+
+// What the register of the component had when a copy of it was lost. An assignment that had been
+// lost already left the value before it there.
+uint32_t HeldValues::valueAtTime(uint32_t time, uint32_t component,
+                                 const uint32_t* components) const {
+    if (!hasPast(component)) return components[component];
+    const Past* past = &past_[lastPast_[component]];
+    while (past->time <= time) past = &past_[past->previous];
+    return past->value;
 }
 
 bool HeldValues::isMergedAt(const void* place, uint32_t number) const {
@@ -453,6 +486,7 @@ bool HeldValues::isOfAnotherCall(uint32_t value, const NUR_Function* function) c
 // What a function has computed is another value at the next call, and has a number of its own for
 // each.
 void HeldValues::leave(const NUR_Inst* call, const uint32_t* before, Vector<uint32_t>& state) {
+    past_.clear();
     const std::span values(state.data(), state.size() - 1);
     for (uint32_t& value : values)
         if (isMergedAt(call, value)) value = 0;  // of the time before, in a loop
@@ -585,6 +619,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     measure(ctx->shader);
     TZC_TRY(makers_.push({}));
     TZC_TRY(assignments_.prepare(ctx->shader));
+    TZC_TRY(lastPast_.resize(assignments_.count()));
     TZC_TRY(findInputs(ctx->shader));
     TZC_TRY(findRepeated(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;

@@ -37,6 +37,8 @@ class HeldValues : public SureValue {
           ranks_(mm),
           merged_(mm),
           hints_(mm),
+          past_(mm),
+          lastPast_(mm),
           homes_(mm),
           found_(mm) {}
 
@@ -104,9 +106,16 @@ class HeldValues : public SureValue {
     uint32_t callOf(uint32_t copy) const;
     uint32_t commonCall(uint32_t call, uint32_t other) const;
     void lose(const NUR_Inst* inst, bool isBehind, uint32_t* state);
+    void forget(uint32_t value, uint32_t* state);
+    void assign(const Assignments::Assignment& assignment, uint32_t value, uint32_t* components);
+    uint32_t valueAtTime(uint32_t time, uint32_t component, const uint32_t* components) const;
+    bool hasPast(uint32_t component) const {
+        const uint32_t last = lastPast_[component];
+        return last < past_.size() && past_[last].component == component;
+    }
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
-    void change(const NUR_Inst* inst, uint32_t component, uint32_t location, uint32_t* state);
+    void change(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     uint32_t homeOf(uint32_t component) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
     void gather(const uint32_t* ids, uint32_t* places, const uint32_t* state) const;
@@ -150,6 +159,14 @@ class HeldValues : public SureValue {
     };
     Vector<Hint> hints_;
     uint32_t stretch_ = 1;
+    // What the components have had since the last label or call, the value before that first.
+    struct Past {
+        uint32_t component, value;
+        uint32_t time;      // when the assignment was lost, if it was
+        uint32_t previous;  // of the same component
+    };
+    Vector<Past> past_;
+    Vector<uint32_t> lastPast_;   // by component; may be an old one
     Map<uint32_t, Place> homes_;  // by component
     Vector<Place> found_;         // by pc and component
     uint32_t regCount_ = 0, slotCount_ = 0;

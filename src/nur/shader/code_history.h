@@ -32,6 +32,7 @@ class CodeHistory {
         bool isInFront = false;    // of the instruction with this order
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
         bool isGuess = false;      // whether a copy of the instruction loses the same
+        uint32_t time = 0;         // counts the losses; in a copy of the code they keep theirs
         uint32_t next = NUR_NONE;  // of the same instruction
     };
 
@@ -222,7 +223,8 @@ class CodeHistory {
         lost.next = NUR_NONE;
         if (push(lost)) append(lost.isBehind ? behind_ : inFront_, copy, all_.size() - 1);
     }
-    bool push(const Lost& lost) {
+    bool push(Lost lost) {
+        if (!lost.time) lost.time = all_.size() + 1;
         hasFailed_ |= all_.push(lost) != TZC_OK;
         return !hasFailed_;
     }

@@ -160,9 +160,12 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     add(lost);
 }
 
-void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {
-    if (CodeHistory* history = historyOf(functionOf(inst)->shader))
-        history->names.replace(inst, other, channels);
+void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
+    CodeHistory* history = historyOf(functionOf(inst)->shader);
+    if (!history) return;
+    if (inst->sourceLocation != other->sourceLocation) noteLostValue(other, channels);
+    noteLostValue(inst);
+    history->names.replace(inst, other, channels);
 }
 
 void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,

@@ -161,7 +161,7 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
 // The same in front of any other place, and as far as it is known what is lost there.
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
 // Before the instruction writes these channels, which another one has made of its result until now.
-void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels);
+void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels);
 // The same when a result moves: each of its channels goes to the one that the swizzle names, of
 // `to`, and `writer` writes it.
 void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,

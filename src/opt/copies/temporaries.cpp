@@ -171,9 +171,7 @@ class Sweep {
             return TZC_OK;
         }
         const uint32_t typeId = def->dest->typeId;
-        noteLostValue(def);
         noteRedirected(def, move, move->dest->swizzle);
-        if (def->sourceLocation != move->sourceLocation) noteLostValue(move);
         NUR_Operand_Copy(def->dest, move->dest);
         def->dest->typeId = typeId;
         isChanged_ = true;
