@@ -58,24 +58,15 @@ inline void useAnySettings(uint32_t number) {
 
     // What legacy links ask for
     constexpr std::pair<uint32_t, uint32_t> kLimits[] = {
-        {ztOPTION_PACK_VARYING, 2},
-        {ztOPTION_NO_IMMEDIATE, 1},
-        {ztOPTION_INSERT_NOP_MUL, 1},
-        {ztOPTION_INSERT_NOP_MULLO, 1},
-        {ztOPTION_INSERT_NOP_DP3, 1},
-        {ztOPTION_INSERT_NOP_DP4, 1},
-        {ztOPTION_SPLIT_MAD, 1},
-        {ztOPTION_SPLIT_VEC_MUL, 1},
-        {ztOPTION_SPLIT_VEC_MULLO, 1},
-        {ztOPTION_SPLIT_VEC_DP3, 1},
-        {ztOPTION_SPLIT_VEC_DP4, 1},
-        {ztOPTION_PATCH_TEXLD_INTERVAL, 4},
-        {ztOPTION_PATCH_TEXLD_REPEATS, 2},
-        {ztOPTION_FOLD_LTC, 1},
-        {ztOPTION_INLINE_LEVEL, 4},
-        {ztOPTION_UPLOAD_UBO, 1},
-        {ztOPTION_CREATE_DEFAULT_UBO, 1},
-        {ztOPTION_PACK_REGISTERS, 1},
+        {ztOPTION_PACK_VARYING, 2},        {ztOPTION_NO_IMMEDIATE, 1},
+        {ztOPTION_INSERT_NOP_MUL, 1},      {ztOPTION_INSERT_NOP_MULLO, 1},
+        {ztOPTION_INSERT_NOP_DP3, 1},      {ztOPTION_INSERT_NOP_DP4, 1},
+        {ztOPTION_SPLIT_MAD, 1},           {ztOPTION_SPLIT_VEC_MUL, 1},
+        {ztOPTION_SPLIT_VEC_MULLO, 1},     {ztOPTION_SPLIT_VEC_DP3, 1},
+        {ztOPTION_SPLIT_VEC_DP4, 1},       {ztOPTION_PATCH_TEXLD_INTERVAL, 4},
+        {ztOPTION_PATCH_TEXLD_REPEATS, 2}, {ztOPTION_FOLD_LTC, 1},
+        {ztOPTION_INLINE_LEVEL, 4},        {ztOPTION_UPLOAD_UBO, 1},
+        {ztOPTION_CREATE_DEFAULT_UBO, 1},  {ztOPTION_PACK_REGISTERS, 1},
     };
     uint32_t* words = ztGetOptimizerOption();
     static const std::vector<uint32_t> usual(words, words + ztOPTION_WORD_COUNT);

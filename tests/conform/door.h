@@ -58,6 +58,7 @@ struct Setup {
     bool isMedium = false;               // the precision of fragments, on a chip with dual-16
     bool isRobust = false;               // with bounds behind each address
     bool hasObjects = false;             // the legacy door merges each stage from two
+    bool isReloaded = false;             // saved, and run from what is loaded
     bool listsCode = false;              // in the details of the verdict
 };
 

@@ -43,9 +43,9 @@ void takeHalves(const std::vector<EvalWord>& words, Image& image) {
 
 class OpenGlProgram final : public Executable {
   public:
-    OpenGlProgram(const Case& source, uint32_t flags, bool hasObjects) {
+    OpenGlProgram(const Case& source, uint32_t flags, const Setup& setup) {
         const std::vector<frontend::Source> sources =
-            hasObjects ? asObjects(source.sources) : source.sources;
+            setup.hasObjects ? asObjects(source.sources) : source.sources;
         for (auto& shader : frontend::legacy::compile(sources, {source.patchVertices})) {
             noteUniforms(shader.get());
             for (const std::string& complaint : checkShader(shader.get()))
@@ -63,6 +63,7 @@ class OpenGlProgram final : public Executable {
         const ztSTATUS status = program_.link(flags);
         requireLinked(status, checker.complaint,
                       status < 0 ? checker.failedPass + "\n" + listing() : "");
+        if (setup.isReloaded && isPair) program_.reload();
     }
 
     Hardware load(const Bindings& bindings) const override {
@@ -162,7 +163,7 @@ std::unique_ptr<Executable> linkAsOpenGl(const Case& source, const Setup& setup)
     uint32_t flags = useLevel(setup.level.value_or(usual));
     if (setup.isPlain) flags &= ~uint32_t{ztLINK_OPTIMIZE};
     if (setup.isRobust) flags |= ztLINK_ROBUST_ACCESS;
-    return std::make_unique<OpenGlProgram>(source, flags, setup.hasObjects);
+    return std::make_unique<OpenGlProgram>(source, flags, setup);
 }
 
 }  // namespace conform

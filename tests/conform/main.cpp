@@ -40,6 +40,7 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --medium     with fragments of medium precision, on a chip that runs two at a time
   --robust     with accesses that are checked against the bounds of their buffers
   --objects    through the legacy door, with each stage merged from two objects
+  --saved      from the files that a driver keeps of programs, and the Vulkan door of shaders too
   --traced     with all that passes can tell of their work, which the budget holds to a number
   --settings   with other settings of the passes for each case
   --verbose    name the cases that are refused or not translated too
@@ -129,6 +130,8 @@ Options readOptions(std::span<char*> arguments) {
         } else if (argument == "--objects") {
             options.setup.door = linkAsOpenGl;
             options.setup.hasObjects = true;
+        } else if (argument == "--saved") {
+            options.setup.isReloaded = true;
         } else if (argument == "--traced") {
             options.isTraced = true;
         } else if (argument == "--settings") {

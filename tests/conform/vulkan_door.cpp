@@ -120,7 +120,8 @@ std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup)
         source,
         CompileSetup{.chip = useChipOf(setup),
                      .flags = flags,
-                     .driverOptions = setup.isPlain ? 0 : frontend::kDriverOptions},
+                     .driverOptions = setup.isPlain ? 0 : frontend::kDriverOptions,
+                     .isReloaded = setup.isReloaded},
         setup.isMedium);
 }
 

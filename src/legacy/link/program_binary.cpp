@@ -1,6 +1,7 @@
-// A linked program as bytes: a header, the images of its shaders, and its states with the contents
-// of its video memory. Every part is a byte count and the bytes. Binaries come from applications,
-// so the loader checks all sizes and offsets before it allocates video memory.
+// A linked program as bytes: a header, the images of its shaders, its states with the contents of
+// its video memory, and the constants that its code loads from memory. Every part is a byte count
+// and the bytes. Binaries come from applications, so the loader checks all sizes and offsets before
+// it allocates video memory.
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
@@ -72,6 +73,11 @@ uint32_t sizeOf(const VideoMemory& memory) {
     return *memory.node ? static_cast<const HepVideoMemory*>(*memory.node)->size : 0;
 }
 
+// What a driver uploads for constants without registers; null without any.
+ztUNIFORM_BLOCK* constantBlockOf(const ztSHADER* shader) {
+    return shader ? uniformBlocksOf(shader).at(shader->constantUboIndex) : nullptr;
+}
+
 // Without a buffer it only counts.
 class Writer {
   public:
@@ -97,6 +103,7 @@ class Writer {
             part(&state.patchOffsets, sizeof state.patchOffsets);
         }
         TZC_TRY(videoMemory(state.hints));
+        constants(shaders);
         header.payloadSize = size_ - sizeof header;
         if (buffer_) std::memcpy(buffer_, &header, sizeof header);
         return size_ > UINT32_MAX ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
@@ -142,6 +149,17 @@ class Writer {
             if (isRead) TZC_TRY(ztoSURF_UnLockNode(*memory.node, memory.type));
         }
         return ztSTATUS_OK;
+    }
+
+    // Few programs have any, and the others end here. So do the older loaders.
+    void constants(std::span<ztSHADER* const> shaders) {
+        const auto hasData = [](const ztSHADER* shader) {
+            return constantBlockOf(shader) && shader->constantUboData;
+        };
+        if (std::ranges::none_of(shaders, hasData)) return;
+        for (const ztSHADER* shader : shaders)
+            part(shader ? shader->constantUboData : nullptr,
+                 hasData(shader) ? constantBlockOf(shader)->byteSize : 0);
     }
 
     uint8_t* buffer_;
@@ -293,6 +311,20 @@ ztSTATUS copyPart(Bytes part, size_t size, T** out) {
     return ztSTATUS_OK;
 }
 
+ztSTATUS loadConstants(Bytes rest, std::span<ztSHADER* const> shaders) {
+    for (ztSHADER* shader : rest.empty() ? std::span<ztSHADER* const>() : shaders) {
+        Bytes data;
+        if (!takePart(rest, data)) return ztSTATUS_INVALID_DATA;
+        if (data.empty()) continue;
+        ztUNIFORM_BLOCK* block = constantBlockOf(shader);
+        if (!block) return ztSTATUS_INVALID_DATA;
+        sl::release(shader->constantUboData);
+        TZC_TRY(copyPart(data, data.size(), &shader->constantUboData));
+        block->byteSize = data.size();  // of which an image has 16 bits
+    }
+    return rest.empty() ? ztSTATUS_OK : ztSTATUS_INVALID_DATA;
+}
+
 ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
     const auto memories = videoMemoriesOf(state.hints);
     const TZC_HW_PATCH_OFFSETS& offsets = state.patchOffsets;
@@ -349,6 +381,7 @@ ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* 
     TZC_TRY(loadImages(kind, rest, shaders));
     StateParts parts;
     TZC_TRY(takeStateParts(kind, rest, parts));
+    TZC_TRY(loadConstants(rest, shaders));
     if (!state) return ztSTATUS_OK;
 
     TZC_TRY(copyPart(parts.states, parts.states.size(), &state->stateBuffer));

@@ -47,6 +47,7 @@ class Kernel {
 
     ztSHADER* shader() const { return program_.shaders[0].get(); }
     ztSTATUS link(uint32_t flags);
+    void reload() { program_.reload(); }
     // In its place, as a driver does that knows a kernel by its profile alone.
     ztSTATUS create(const TZC_HW_CONFIG& chip);
     // Throws an McError.

@@ -50,6 +50,8 @@ struct LegacyProgram {
     // Into the shaders that it has; without any, into those that a program of the type needs.
     ztSTATUS load(uint32_t type, std::string_view bytes);
     void makeEmptyShaders(uint32_t type);
+    // Saves the linked program, and goes on with what a driver loads from that.
+    void reload();
 
     // The shaders and their machine code.
     std::string listing() const;

@@ -35,6 +35,26 @@ ShaderPtr copyOf(const NUR_Shader* shader) {
     return ShaderPtr(copy);
 }
 
+ShaderPtr reloaded(const ShaderPtr& shader) {
+    void* saved = nullptr;
+    uint32_t size = 0;
+    NUR_Shader* loaded = nullptr;
+    if (tzcSaveShaderToBinary(shader.get(), &saved, &size) != ztSTATUS_OK ||
+        tzcLoadShaderFromBinary(saved, size, &loaded, false) != ztSTATUS_OK)
+        std::abort();
+    (void)ztoOS_Free(nullptr, saved);
+    return ShaderPtr(loaded);
+}
+
+void reload(Pep& pep) {
+    uint8_t* saved = nullptr;
+    const uint32_t size = tzcSaveEPToBinary(TZC_EP_PROGRAM, &pep, &saved, 0);
+    if (!size || tzcFinalizePEP(&pep) != ztSTATUS_OK) std::abort();
+    pep = {};
+    (void)tzcLoadEPFromBinary(TZC_EP_PROGRAM, saved, size, &pep);
+    (void)ztoOS_Free(nullptr, saved);
+}
+
 std::string nameOf(const NUR_Symbol* symbol) {
     return textAt(shaderOf(symbol), symbol->nameId);
 }
@@ -160,6 +180,7 @@ void LinkedProgram::link() {
         if (!sources_[stage]) continue;
         noteResult(sources_[stage].get());
         shaders[stage] = copyOf(sources_[stage].get());
+        if (setup_.isReloaded) shaders[stage] = reloaded(shaders[stage]);
         request.shaders[stage] = shaders[stage].get();
         request.clientApi = shaders[stage]->clientKind;
         const std::optional<DeclaredLayout> declared = layoutOf(shaders[stage].get());
@@ -185,6 +206,7 @@ void LinkedProgram::link() {
         if (shader) noteResult(shader.get());
     noteProfile(TZC_EP_PROGRAM, &pep);
     noteStates(states);
+    if (setup_.isReloaded && status == ztSTATUS_OK) reload(pep);
     complaint = checker.complaint;
     if (status != ztSTATUS_OK && complaint.empty()) {
         complaint = "the link failed with status " + std::to_string(status) + " " +

@@ -28,6 +28,7 @@ struct CompileSetup {
     uint32_t runs = 3;  // each with the next seed
     Tolerance tolerance = kChipTolerance;
     uint64_t driverOptions = 0;  // TZC_DRIVER_*
+    bool isReloaded = false;     // a linked program, from the files of its shaders and its profile
 };
 
 // By the evaluator, without scratch memory; a work group runs as a whole.

@@ -50,6 +50,7 @@ Verdict runKernelCase(const std::string& text, const Setup& setup) {
             const bool isNur = setup.door == linkAsVulkan && !setup.level;
             const ztSTATUS status = isNur ? kernel->create(chip) : kernel->link(flags);
             requireLinked(status, checker.complaint, checker.failedPass);
+            if (setup.isReloaded && !isNur) kernel->reload();
             runTest(test, *kernel);
         }
     });

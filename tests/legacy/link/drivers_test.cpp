@@ -402,6 +402,20 @@ TEST(LegacyLink, InputsOfEs2MayShareALocation) {
             << isReloaded;
 }
 
+TEST(LegacyLink, ASavedProgramHasTheConstantsThatItLoads) {
+    const std::string vertex =
+        "vertex\n attribute float4 a\n output float4 gl_Position = t1\nMOV t1, a";
+    std::string constants = "fragment\n uniform float4 u\n output float4 color = t1\nMOV t1, u\n";
+    for (uint32_t i = 1; i < 400; ++i)
+        constants += std::string(i % 2 ? "MUL" : "ADD") + " t1, t1, 1.0" + std::to_string(i) + "\n";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        for (const bool isReloaded : {false, true})
+            EXPECT_EQ(
+                legacyLinksRight({vertex, constants}, {.level = level, .isReloaded = isReloaded}),
+                "")
+                << level << isReloaded;
+}
+
 TEST(LegacyLink, ShowsItsStepsWhenAskedAndTakesTheSameOnes) {
     const std::string vertex = R"(vertex
         attribute float4 a

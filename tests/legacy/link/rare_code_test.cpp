@@ -162,11 +162,13 @@ TEST(RareCode, ALoadScalesItsIndex) {
         ADD t1, t6, known[1+t3.w])";
     for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
         for (const char* chip : {"unified", "full"})
-            for (const bool isPipeline : {false, true})
-                EXPECT_EQ(linksRight({kVertex, fragment},
-                                     {.chip = chip, .level = level, .isPipeline = isPipeline}),
+            for (const char way : {'-', 'p', 'r'})
+                EXPECT_EQ(linksRight({kVertex, fragment}, {.chip = chip,
+                                                           .level = level,
+                                                           .isPipeline = way == 'p',
+                                                           .isReloaded = way == 'r'}),
                           "")
-                    << chip << level << isPipeline;
+                    << chip << level << way;
     unsetenv("TZC_OPTION");
 }
 

@@ -1,4 +1,6 @@
 // Saving and loading: the header, and what a reader works out that the image does not say.
+#include <utility>
+
 #include "tzc/legacy/binary.h"
 
 #include "legacy/shader/binary/image.h"
@@ -153,6 +155,20 @@ void restoreBlocks(ztSHADER* shader, Variant variant) {
     }
 }
 
+// The further addresses into the default block, in the order in which they were made.
+void restoreAddressChains(ztSHADER* shader) {
+    for (ztUNIFORM* uniform : uniformsOf(shader)) {
+        const ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(uniform->blockIndex);
+        if (uniform->category != ztUNIFORM_BLOCK_ADDRESS || !uniform->initializer[0] || !block)
+            continue;
+        uniform->addressChainOffset = std::exchange(uniform->initializer[0], 0);
+        ztUNIFORM* last = sl::uniformByNumber(shader, block->uniformIndex);
+        if (!last || last->initializer[0] || last->addressChainOffset) continue;
+        while (last->addressChainNext) last = last->addressChainNext;
+        last->addressChainNext = uniform;
+    }
+}
+
 // What an upload needs to find the register.
 void restorePlacement(const ztSHADER* shader, ztUNIFORM* uniform) {
     uniform->stageBits.shaderType = shader->type;
@@ -172,6 +188,7 @@ void flatten(ztVARIABLE* variable) {
 void restore(ztSHADER* shader, Variant variant) {
     forgetMissingBlocks(shader);
     restoreBlocks(shader, variant);
+    restoreAddressChains(shader);
     for (ztUNIFORM* uniform : uniformsOf(shader)) restorePlacement(shader, uniform);
     for (const ztFUNCTION* routine : routinesOf(shader))
         shader->functionLabelCount = std::max(shader->functionLabelCount, 0 - routine->label);

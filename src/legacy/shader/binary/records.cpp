@@ -40,6 +40,12 @@ void treeLinks(Stream& io, Record& record) {
     io.s16(record.firstChild).s16(record.nextSibling).s16(record.prevSibling).s16(record.parent);
 }
 
+// An address has no value of its own; a further one into the default block has its place there.
+void value(Stream& io, ztUNIFORM& u) {
+    if (u.addressChainOffset) u.initializer[0] = u.addressChainOffset;
+    io.bytes(u.initializer, sizeof u.initializer);
+}
+
 void placement(Stream& io, ztUNIFORM& u) {
     io.s16(u.physical).s16(u.binding).u32(u.address).u32(u.linkWord);
 }
@@ -52,7 +58,7 @@ void graphicsUniformFields(Stream& io, ztUNIFORM& u) {
     treeLinks(io, u);
     io.s16(u.precision).zeros(2).u32(u.location).s16(u.counterBuffer).s16(u.blockIndex);
     io.u32(u.blockOffset).s16(u.blockHalf).s16(isRowMajor).u32(u.offset);
-    io.bytes(u.initializer, sizeof u.initializer);
+    value(io, u);
     io.s16(u.counterHalf).u32(u.bindingPoint).u16(u.fieldHalf).length16(u.usedArraySize);
     placement(io, u);
     u.stageBits.isRowMajor = isRowMajor;
@@ -64,7 +70,8 @@ void kernelUniformFields(Stream& io, ztUNIFORM& u, bool isArgument) {
     u.magic = ztUNIFORM_MAGIC;
     io.u16(u.type).u16(u.index).length16(u.arrayLength).count16(u.arrayDimCount).u32(u.flags);
     io.u16(u.imageFormat).s16(isPointer).s16(u.precision).exactS16(u.nameLength);
-    io.s16(u.auxIndex).u16(u.auxHalf).bytes(u.initializer, sizeof u.initializer);
+    io.s16(u.auxIndex).u16(u.auxHalf);
+    value(io, u);
     isArgument ? io.zeros(2) : io.s16(u.counterHalf);
     io.s16(u.reserved32).s16(u.ltcWord).u32(u.ltcIndex).u16(u.category);
     treeLinks(io, u);
@@ -115,9 +122,11 @@ void uniformBlockFields(Stream& io, ztUNIFORM_BLOCK& b, bool isKernel) {
 
 void storageBlockFields(Stream& io, ztSTORAGE_BLOCK& b) {
     b.magic = ztSTORAGE_BLOCK_MAGIC;
+    uint32_t sizeAbove = b.byteSize >> 16;
     io.u16(b.storageKind).s16(b.blockFlags).u16(b.byteSize);
     descriptionFields(io, b.description);
-    io.s16(b.uniformIndex).exactS16(b.nameLength).zeros(2).u32(b.bindingPoint);
+    io.s16(b.uniformIndex).exactS16(b.nameLength).u16(sizeAbove).u32(b.bindingPoint);
+    if (io.isReading()) b.byteSize |= sizeAbove << 16;
     b.linkedIndex = -1;
 }
 

@@ -218,6 +218,16 @@ ztSTATUS LegacyProgram::load(uint32_t type, std::string_view bytes) {
     return loader(bytes.data(), bytes.size(), all[0], &state);
 }
 
+void LegacyProgram::reload() {
+    LegacyProgram loaded;
+    for (const ztSHADER* shader : pointers())
+        if (shader) loaded.add(emptyShader(shader->type));
+    loaded.state.patchOffsets = state.patchOffsets;
+    require(loaded.load(type(), binary()));
+    std::swap(shaders, loaded.shaders);
+    std::swap(state, loaded.state);
+}
+
 std::string difference(const LegacyProgram& sources, const LegacyProgram& linked,
                        const LegacySetup& setup) {
     EvalInput input = setup.input;
@@ -239,7 +249,7 @@ std::string legacyLinksRight(const std::function<void(LegacyProgram&)>& build,
                              const LegacySetup& setup) {
     if (!setup.chip.empty()) useChip(setup.chip);
     const uint32_t flags = (useLevel(setup.level) | setup.withFlags) & ~setup.withoutFlags;
-    LegacyProgram sources, linked, loaded;
+    LegacyProgram sources, linked;
     build(sources);
     build(linked);
     const PassChecker checker;
@@ -247,13 +257,8 @@ std::string legacyLinksRight(const std::function<void(LegacyProgram&)>& build,
     std::string text = checker.complaint;
     if (text.empty() && status != ztSTATUS_OK)
         text = "status " + std::to_string(status) + " " + checker.failedPass + "\n";
-    if (text.empty() && setup.isReloaded) {
-        for (const ztSHADER* shader : linked.pointers())
-            if (shader) loaded.add(emptyShader(shader->type));
-        loaded.state.patchOffsets = linked.state.patchOffsets;
-        require(loaded.load(linked.type(), linked.binary()));
-    }
-    if (text.empty()) text = difference(sources, setup.isReloaded ? loaded : linked, setup);
+    if (text.empty() && setup.isReloaded) linked.reload();
+    if (text.empty()) text = difference(sources, linked, setup);
     return text.empty()
                ? text
                : text + "==== sources\n" + sources.listing() + "==== linked\n" + linked.listing();
