@@ -156,6 +156,43 @@ TEST(Patterns, ComparisonsAndBranches) {
                      // A second jump needs the label.
                      {"JMPC.lt end, a.z, 0.0; JMPC.lt end, a.x, b.y; MOV d, c; LABEL end:"},
                  });
+    // All that looks like a bool of a comparison, and like its reader.
+    for (const std::string test :
+         {"lt p.x, a.x, b.x", "lt k.x, a.x, b.x", "ge_uq p.x, a.x, 0.0", "and p.x, i.x, 0",
+          "lt p.x, i.x, 0u", "gt p.x, 0, i.x", "lt p.xy, a.xy, b.xy"}) {
+        const std::string place = test.substr(test.find(' ') + 1, 3);
+        for (const std::string numbers : {"1, 0", "0, 1", "2, 0", "1, 1"}) {
+            const std::string start = "COMPARE." + test + "; CSELECT.selmsb " + place + ", " +
+                                      place + ", " + numbers + ";";
+            for (const std::string reader :
+                 {"JMPC.ne end, $, 0; ADD d, d, d; LABEL end:",
+                  "JMPC.ne end, $, 1; ADD d, d, d; LABEL end:", "CSELECT.nz d.x, $, a.z, c.x",
+                  "CSELECT.nz d.x, $, 1.0, 0.0", "CSELECT.nz l.x, $, 1.0, 0.0",
+                  "CSELECT.nz d.x, $, 0.0, 1.0", "ALL q.z, $"})
+                EXPECT_RIGHT(judge, {{start + replaced(reader, "$", place)}});
+        }
+    }
+    // All that looks like a choice between two values, under each shape of a branch.
+    const std::string values[][2] = {{"d.x, 0.0", "d.x, 1.0"},
+                                     {"d.x, 1.0", "d.x, 0.5"},
+                                     {"k.x, 0", "k.x, 1"},
+                                     {"k, i", "k, l"},
+                                     {"d.x, a.x", "e.x, b.x"}};
+    uint32_t count = 0;
+    for (const std::string test :
+         {"a.x, b.y", "a.x, 0.0", "0.0, a.y", "i.x, j.y", "i.x, 0", "0u, i.x"})
+        for (const auto& [yes, no] : values)
+            for (const std::string shape :
+                 {"JMPC.$, TEST; MOV NO; JMP end; LABEL yes:; MOV YES; LABEL end:",
+                  "JMPC.$, TEST; JMP no; LABEL yes:; MOV YES; JMP end; LABEL no:; MOV NO;"
+                  "LABEL end:",
+                  "JMPC.$, TEST; MOV NO; LABEL yes:",
+                  "JMPC.$, TEST; JMP end; LABEL yes:; MOV YES; LABEL end:"}) {
+                const char* condition = std::array{"lt yes", "ne yes", "ge yes"}[count++ % 3];
+                std::string code = replaced(replaced(shape, "TEST", test), "$", condition);
+                code = replaced(replaced(code, "YES", yes), "NO", no);
+                EXPECT_RIGHT(judge, {{code, "", Values::Any, "", count % 2 == 0}});
+            }
     EXPECT_EQ(judge.patternsNeverMatched(branchPatterns), "");
 }
 

@@ -124,7 +124,7 @@ class PatternJudge {
 
   private:
     static constexpr uint32_t kSetupCount = 24;
-    static constexpr uint32_t kChangeCount = 8;
+    static constexpr uint32_t kChangeCount = 16;
     static constexpr uint32_t kRunCount = 5;
 
     struct Context : TZC_LOWER_CONTEXT {
@@ -285,9 +285,83 @@ class PatternJudge {
         }
     }
 
+    // Patterns look for some numbers, and may do no harm beside any other.
+    void changeNumber(NUR_Inst* inst) {
+        const uint32_t opcode = inst->opcode;
+        if (!inst->srcCount || (opcode != NUR_OP_JMPC && opcode != NUR_OP_MOV &&
+                                opcode != NUR_OP_COMPARE && opcode != NUR_OP_CSELECT))
+            return;
+        NUR_Operand* source = inst->src[below(inst->srcCount)];
+        if (!tzc::isImmediate(source) || tzc::typeInfo(source).kind != NUR_TYPEKIND_SCALAR) return;
+        constexpr uint32_t kNumbers[] = {0, 1, 2, UINT32_MAX};
+        constexpr float kFloats[] = {0.0f, 1.0f, 0.5f, -1.0f};
+        if (tzc::componentOf(source) == NUR_TYPE_FLOAT)
+            source->immediate = std::bit_cast<uint32_t>(anyOf(kFloats));
+        else if (tzc::isInt32(source))
+            source->immediate = anyOf(kNumbers);
+    }
+
+    void changeCondition(NUR_Inst* inst) {
+        constexpr uint32_t kConditions[] = {NUR_COND_GT, NUR_COND_LE, NUR_COND_NE, NUR_COND_EQ};
+        if ((inst->opcode == NUR_OP_JMPC || inst->opcode == NUR_OP_COMPARE) &&
+            NUR_ConditionOp_IsTwoOperandCompare(inst->condition))
+            inst->condition = anyOf(kConditions);
+    }
+
+    // Signed and unsigned numbers, or all channels of the registers.
+    void changeComparison(NUR_Inst* inst) {
+        if (inst->opcode != NUR_OP_JMPC || inst->srcCount != 2) return;
+        const bool isWider = below(2);
+        for (NUR_Operand* source : tzc::sourcesOf(inst)) {
+            const bool isInt = tzc::isInt32(source);
+            if (!isPlain(source)) continue;
+            if (isWider) {
+                source->swizzle = NUR_SWIZZLE_XYZW;
+                source->typeId = tzc::vectorType(tzc::componentOf(source), 4);
+            } else if (isInt && below(2)) {
+                source->typeId = tzc::vectorType(below(2) ? NUR_TYPE_UINT : NUR_TYPE_INT,
+                                                 tzc::typeInfo(source).componentCount);
+            }
+        }
+    }
+
+    // Makes a jump lead to another label behind it.
+    void turnJump(std::vector<NUR_Inst*>& insts) {
+        const uint32_t at = below(insts.size());
+        std::vector<NUR_Label*> labels;
+        for (size_t i = at + 1; i < insts.size(); ++i)
+            if (insts[i]->opcode == NUR_OP_LABEL) labels.push_back(insts[i]->dest->label);
+        NUR_Inst* jump = insts[at];
+        if (labels.empty() || (jump->opcode != NUR_OP_JMP && jump->opcode != NUR_OP_JMPC)) return;
+        tzc::Emitter code = tzc::Emitter::before(jump);
+        if (jump->opcode == NUR_OP_JMP)
+            code.jump(anyOf(labels));
+        else
+            code.jumpIf(jump->condition, jump->src[0], jump->src[1], anyOf(labels));
+        insts[at] = code.last();
+        (void)code.finish();
+        (void)NUR_Function_DeleteInstruction(tzc::functionOf(jump), jump);
+    }
+
+    // A jump past all in front of a label, which then must stay.
+    void jumpTo(NUR_Inst* label, NUR_Inst* start, NUR_Shader* shader) {
+        for (const uint32_t id : tzc::idsOf(shader->uniforms)) {
+            const NUR_Symbol* uniform = tzc::symbolAt(shader, id);
+            if (uniform->typeId != NUR_TYPE_FLOAT_X4 && uniform->typeId != NUR_TYPE_INT_X4)
+                continue;
+            tzc::Emitter code = tzc::Emitter::before(start);
+            const tzc::Value value = tzc::scalarOf(tzc::Value(uniform));
+            code.jumpIf(NUR_COND_GT, value, tzc::Value::immediate(value.typeId(), 0),
+                        label->dest->label);
+            (void)code.finish();
+            return;
+        }
+    }
+
     void change(NUR_Shader* shader, Values values) {
         std::vector<NUR_Inst*> insts;
         std::vector<NUR_Operand*> operands;
+        NUR_Inst* label = nullptr;
         uint32_t nopCount = 0;
         for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) {
             nopCount += inst->opcode == NUR_OP_NOP;
@@ -301,6 +375,9 @@ class PatternJudge {
             }
         }
         if (operands.empty()) return;
+        if (below(3) == 0) changeNumber(anyOf(insts));
+        if (below(4) == 0) changeCondition(anyOf(insts));
+        if (below(3) == 0) changeComparison(anyOf(insts));
         if (below(2)) changeChannels(anyOf(insts));
         if (below(4) == 0) modify(anyOf(insts), values);
         for (uint32_t count = below(4); count--;) permute(operands);
@@ -310,6 +387,10 @@ class PatternJudge {
                 break;
             }
         }
+        for (NUR_Inst* inst : insts)
+            if (inst->opcode == NUR_OP_LABEL && below(4) == 0) label = inst;
+        if (label) jumpTo(label, insts.front(), shader);
+        if (below(3) == 0) turnJump(insts);
     }
 
     // ---- values
