@@ -160,8 +160,9 @@ void Pipeline::highToMiddle() {
     if (!(shader_->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS)) {
         const uint32_t linksImages = 0;
         runWith(TZC_PASS(TZC_LINKINTLIB), linksImages);
-        // Images are combined with samplers below, whatever the options say of inlining.
-        const bool mustInline = pairsArguments(shader_);
+        // Images are combined with samplers and given their library functions below, whatever the
+        // options say of inlining.
+        const bool mustInline = needsOpenResource(shader_);
         if (mustInline) run(TZC_PASS(TZC_MARKTEXFUNC));
         const uint32_t isOn = pm_->options->il.on;
         if (mustInline) pm_->options->il.on = 1;

@@ -51,19 +51,6 @@ static bool isOpenPair(NUR_Shader* shader, const NUR_Symbol* pair) {
            isOpen(NUR_Symbol_GetSeparateSampler(shader, pair));
 }
 
-// Whether any function uses such a pair.
-bool tzc::pairsArguments(NUR_Shader* shader) {
-    if (shader->clientKind != NUR_CLIENT_VK) return false;  // only Vulkan has the two apart
-    for (NUR_Function* function : functionsOf(shader)) {
-        if (function->flags & NUR_FUNCFLAG_MAIN) continue;
-        for (NUR_Inst* inst : instsOf(function)) {
-            for (const NUR_Operand* source : AllSources(inst))
-                if (isOpenPair(shader, symbolIn(source))) return true;
-        }
-    }
-    return false;
-}
-
 // The texture or image that the instruction uses; null when it uses none.
 static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
@@ -79,6 +66,26 @@ static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
     const bool takesResource =
         intrinsic == NUR_INTRIN_IMAGE_STORE || intrinsic == NUR_INTRIN_IMAGE_LOAD;
     return takesResource && !args.empty() ? args[0] : nullptr;
+}
+
+// Whether the library function that the instruction calls depends on the format of an image that is
+// still an argument.
+static bool callsForOpenImage(const NUR_Inst* inst) {
+    const NUR_Operand* image = inst->opcode == NUR_OP_INTRINSIC ? resourceOf(inst) : nullptr;
+    return symbolIn(image) && !hasUniform(image->symbol);
+}
+
+bool tzc::needsOpenResource(NUR_Shader* shader) {
+    if (shader->clientKind != NUR_CLIENT_VK) return false;  // only Vulkan has pairs and intrinsics
+    for (NUR_Function* function : functionsOf(shader)) {
+        if (function->flags & NUR_FUNCFLAG_MAIN) continue;
+        for (NUR_Inst* inst : instsOf(function)) {
+            if (callsForOpenImage(inst)) return true;
+            for (const NUR_Operand* source : AllSources(inst))
+                if (isOpenPair(shader, symbolIn(source))) return true;
+        }
+    }
+    return false;
 }
 
 // Only one that lies in a plain uniform is known to be no argument. The functions that use any

@@ -9,7 +9,8 @@ namespace tzc {
 TZC_ERR markForInlining(TZC_PASS_WORKER* worker,
                         bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*));
 
-// Whether a function samples with an image or a sampler that only its callers know.
-bool pairsArguments(NUR_Shader* shader);
+// Whether a function pairs a texture with a sampler, or has a library access an image, where only
+// its callers know which one.
+bool needsOpenResource(NUR_Shader* shader);
 
 }  // namespace tzc

@@ -178,6 +178,42 @@ TEST(LibraryImages, GoThroughTheInstructionsWhereThereAreAny) {
     }
 }
 
+TEST(LibraryImages, MayBeArgumentsOfFunctions) {
+    const std::vector<double> stored = {0.25, -0.75, 0.5, 1.5};
+    for (const bool hasInsts : {true, false}) {
+        for (const uint32_t code : {1, 10}) {
+            SCOPED_TRACE(testing::Message() << kFormats[code - 1].name << hasInsts);
+            const ShaderPtr shader = readShader(R"(VK:fragment
+                image_2d uniform layout(set=0 binding=0) picture0;
+                vec4 out layout(location=0) result;
+                vec4 global none;
+                function @turn(void)(image_2d inparm picture, ivec2 inparm at, vec4 outparm texel) {
+                    INTRINSIC none, image_store, [picture, at, vec4(0.25, -0.75, 0.5, 1.5)]
+                    INTRINSIC texel, image_load, [picture, at]
+                    RET
+                }
+                function @main(void)() {
+                    PARM    @turn, [picture0, ivec2(1, 2), result]
+                    CALL    @turn
+                    RET
+                })");
+            findSymbol(shader.get(), "picture0")->imageFormat = code;
+            EvalResult result = runOnEmptyImages(
+                shader.get(), {.chip = libraryChip({{TZC_HW_IMAGE_ALL_STAGES, hasInsts}})});
+            ASSERT_EQ(result.error, "");
+            for (int i = 0; i < 4; ++i)
+                EXPECT_EQ(result.outputs["result"].at(i).asFloat(), stored[i]);
+            // The other half of four words lies in a second image.
+            const std::vector<EvalWord>& layer = result.memory["picture0$ExtraLayer"];
+            EXPECT_EQ(std::ranges::any_of(layer, &EvalWord::bits), code == 1);
+            if (!hasInsts) {
+                EXPECT_EQ(contentOf(result.memory["picture0"], 64 * 2 + 8, 8),
+                          code == 1 ? "0000803e000040bf" : "003400ba0038003e");
+            }
+        }
+    }
+}
+
 TEST(LibraryImages, GiveAtomicsTheAddressOfTheNearestTexel) {
     const ShaderPtr shader = fragmentShader(R"(
         uimage_3d uniform layout(set=0 binding=0) picture0;

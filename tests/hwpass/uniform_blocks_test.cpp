@@ -431,6 +431,47 @@ TEST(UniformBlocks, AKernelGetsItsOwn) {
     EXPECT_TRUE(findSymbol(compiled.shader, "primes")->flags & NUR_UNIFLAG_MOVED_TO_CUBO);
 }
 
+// Constants hold halves as floats, and some vectors of small integers have gaps behind them.
+TEST(UniformBlocks, AKernelsTableMayHaveNumbersOfAnySize) {
+    const TZC_HW_CONFIG chips[] = {useChip(),
+                                   chipWith({TZC_HW_UNIFORM_BLOCKS, TZC_HW_B0_REGISTER})};
+    const std::string fractions = "1.5, 2.0, -3.5, 0.25", whole = "5, 7, 100, 3";
+    const struct {
+        std::string type, first, second, channels;
+    } rows[] = {
+        {"vec4", fractions, "-2.5, 0.5, 1.0, 96.0", ""},
+        {"hvec4", fractions, "-2.5, 0.5, 1.0, 96.0", ""},
+        {"half", "1.5", "-2.5", ".x"},
+        {"ivec4", whole, "-1, 64, 9, 2", ""},
+        {"svec4", whole, "-1, 64, 9, 2", ""},
+        {"usvec3", "5, 7, 100", "1, 64, 9", ".xyz"},
+        {"cvec2", "-5, 7", "1, -64", ".xy"},
+        {"ucvec4", whole, "1, 64, 9, 2", ""},
+    };
+    for (const auto& [type, first, second, channels] : rows) {
+        const std::string one = type + "(" + first + "), ", other = type + "(" + second + ")";
+        const std::string text = withMain("CL:compute\nlevel 4\ngroup_size 4 1 1\n" + type +
+                                              "[4] uniform table = {" + one + other + ", " + one +
+                                              other + "};\n" + type + R"( global found;
+            struct Data { vec4[4] words; }
+            struct Data buffer layout(std430 set=0 binding=0) data;
+            uvec2 storage block_addr layout(set=0 binding=0) data_BaseAddr;
+            uvec3 in gl_LocalInvocationID;
+            uint global i;
+            uint global at;
+            vec4 global value;)",
+                                          R"(
+            MOV     value, 0.0
+            MOV     i, gl_LocalInvocationID.x
+            LDARR   found, table, i
+            CONVERT value)" + channels + R"(, found
+            MUL     at, i, 16u
+            STORE   vec4 temp(90), data_BaseAddr.x, at, value)");
+        for (const TZC_HW_CONFIG& chip : chips)
+            EXPECT_EQ(compilesRight(text, {.chip = chip}), "") << type;
+    }
+}
+
 TEST(UniformBlocks, TracesTellEachStep) {
     const std::string text =
         withMain(kHead, "LDARR t, u, n\nLDARR r, w, n\nMAD r, t, r, w[1]\nMUL r, r, w[1]");

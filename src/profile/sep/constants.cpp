@@ -29,23 +29,27 @@ NUR_Symbol* findSymbol(const NUR_Shader* shader, const NUR_IdList& list, Test te
 struct LiteralRegister {
     uint32_t words[NUR_CHANNEL_COUNT];
     uint32_t count;
-    uint32_t componentSize;  // in memory
-    bool isHalf;
+    // In memory:
+    uint32_t componentSize;
+    uint32_t size;
 };
 
 // The columns of a matrix follow each other without gaps. 64-bit values fill their registers in
-// pairs: the lower words of four components, then the upper ones.
+// pairs: the lower words of four components, then the upper ones. Constants hold halves as floats;
+// registers and memory hold them as they are.
 LiteralRegister literalRegister(const NUR_Const& constant, uint32_t reg) {
     const NUR_BuiltinTypeInfo& type = builtinType(constant.typeId);
     const uint32_t componentSize = builtinType(type.componentTypeId).byteSize;
     const bool isLong = componentSize == 8, isPacked = type.flags & NUR_BUILTIN_PACKED;
+    const bool isHalf = type.componentTypeId == NUR_TYPE_HALF && !isPacked;
     LiteralRegister value = {{},
                              std::min<uint32_t>(type.channels, NUR_CHANNEL_COUNT),
                              isLong || isPacked ? 4 : componentSize,
-                             type.componentTypeId == NUR_TYPE_HALF && !isPacked};
+                             builtinType(type.rowTypeId).byteSize};
     for (uint32_t i = 0; i < value.count; ++i) {
         const uint32_t word = isLong ? 2 * (reg / 2 * 4 + i) + reg % 2 : reg * value.count + i;
         if (word < std::size(constant.value.u32)) value.words[i] = constant.value.u32[word];
+        if (isHalf) value.words[i] = NUR_ConvFloat32ToFloat16(std::bit_cast<float>(value.words[i]));
     }
     return value;
 }
@@ -104,7 +108,8 @@ TZC_ERR mapLiteral(const NUR_Shader* shader, const NUR_Symbol* symbol, Sep* sep)
     });
 }
 
-// In the block the registers of a value follow each other without gaps.
+// The code steps from element to element by the size of their type, which has gaps for some vectors
+// of small integers.
 TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep) {
     member->firstMappingIndex = sep->constMapping.countOfConstValMapping;
     return forEachLiteralRegister(shader, member, [&](uint32_t reg, const LiteralRegister& value) {
@@ -113,14 +118,11 @@ TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep
         TZC_CONST_HW_LOCATION& location = literal->hwConstLoc;
         location.hwAccessMode = TZC_CONST_ACCESS_MEMORY;
         location.memKind = TZC_CONST_MEM_UAV;
-        location.memOffset = member->uniform->offset + reg * value.count * value.componentSize;
+        location.memOffset = member->uniform->offset + reg * value.size;
         location.memComponentSize = value.componentSize;
         for (uint32_t i = 0; i < value.count; ++i) {
             tzcSEP_SetChannelBit(&location, i);
-            // Constants hold halves as floats, and memory holds them as they are.
-            literal->constValue[i] =
-                value.isHalf ? NUR_ConvFloat32ToFloat16(std::bit_cast<float>(value.words[i]))
-                             : value.words[i];
+            literal->constValue[i] = value.words[i];
         }
         return TZC_OK;
     });

@@ -493,7 +493,7 @@ EvalState::Registers EvalState::constantValue(const NUR_Symbol* symbol) const {
     return registers;
 }
 
-// The members of such a block lie side by side, without any padding.
+// The members of such a block lie side by side, each of the size that its type has.
 const EvalMemory::Block& EvalState::movedUniforms(const NUR_Symbol* symbol) {
     const NUR_UniformBlock& record = *symbol->uniformBlock;
     // Each stage has constants of its own.
@@ -508,9 +508,9 @@ const EvalMemory::Block& EvalState::movedUniforms(const NUR_Symbol* symbol) {
         const uint32_t bytes = shape.lanes * shape.format.width / 8;
         uint32_t at = block.address + uniform->offset;
         for (const EvalRegister& value : initialValue(member)) {
-            for (uint32_t i = 0; i < builtinType(typeId).channels; ++i, at += bytes) {
-                memory.write(at, bytes, {value[i].bits, value[i].isDefined}, false);
-            }
+            for (uint32_t i = 0; i < builtinType(typeId).channels; ++i)
+                memory.write(at + i * bytes, bytes, {value[i].bits, value[i].isDefined}, false);
+            at += builtinType(builtinType(typeId).rowTypeId).byteSize;
         }
     }
     return block;
