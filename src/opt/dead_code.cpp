@@ -391,21 +391,14 @@ TZC_ERR sweepJumps(Context& context, const NUR_Function* function) {
     return TZC_OK;
 }
 
-// From the end up: a copy is lost before what it copies, so that a debugger knows what that was.
-void noteLostValues(const Context& context, const NUR_Function* function) {
-    if (!historyOf(context.shader)) return;
-    for (NUR_Inst* inst = lastInst(function); inst; inst = inst->prev)
-        noteLostValue(inst, ~context.liveMasks[inst->id]);
-}
-
 TZC_ERR sweep(Context& context, const NUR_Function* function) {
-    noteLostValues(context, function);
     for (NUR_Inst* inst : instsOf(function)) {
         if (inst->opcode == NUR_OP_LABEL || isJump(inst)) continue;
         const uint32_t written = hasRegNumber(inst->dest) ? inst->dest->swizzle : kAllLive;
         const uint32_t liveMask = context.liveMasks[inst->id] & written;
         if (liveMask && liveMask == written) continue;
         context.deletedChannels += channelCount(written & ~liveMask);
+        noteLostValue(inst, written & ~liveMask);
         if (liveMask) narrow(context, inst, liveMask);
         TZC_TRY(tzcDCE_RemoveIfDead(context, inst));
     }
@@ -444,6 +437,8 @@ TZC_ERR TZC_DCE_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(context.blocks.resize(worker->callGraph->nextBlockId));
     TZC_TRY(context.postDominators.resize(context.blocks.size()));
     context.trace.shader(kTraceInput, "DCE Begin");
+    CodeHistory* history = historyOf(context.shader);
+    if (history) history->beginMoment();
 
     TZC_TRY(mark(context, optionsOf<TZC_DCE_OPTIONS>(worker)->opts & TZC_DCE_OPT_AGGRESSIVE));
     for (const NUR_Function* function : functionsOf(context.shader))
@@ -451,6 +446,7 @@ TZC_ERR TZC_DCE_Perform(TZC_PASS_WORKER* worker) {
     for (const NUR_Function* function : functionsOf(context.shader))
         TZC_TRY(sweep(context, function));
 
+    if (history) history->endMoment();
     if (context.deletedChannels) {
         context.trace.print(kTraceDeletion, "Delete %d components.", context.deletedChannels);
     }

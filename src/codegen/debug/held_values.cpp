@@ -438,7 +438,7 @@ uint32_t HeldValues::valueAtTime(uint32_t time, uint32_t component,
                                  const uint32_t* components) const {
     if (!hasPast(component)) return components[component];
     const Past* past = &past_[lastPast_[component]];
-    while (past->time <= time) past = &past_[past->previous];
+    while (past->time < time) past = &past_[past->previous];
     return past->value;
 }
 

@@ -40,6 +40,12 @@ class CodeHistory {
 
     explicit CodeHistory(TZC_MM* mm) : names(mm), inFront_(mm), behind_(mm), all_(mm), order_(mm) {}
 
+    // All that is lost in between is lost at the same time.
+    void beginMoment() {
+        ++time_;
+        isMoment_ = true;
+    }
+    void endMoment() { isMoment_ = false; }
     // Notes that the registers lose the assignment of this instruction, which comes before all that
     // is lost behind it.
     void addOwn(const NUR_Inst* inst, Lost lost) {
@@ -224,7 +230,7 @@ class CodeHistory {
         if (push(lost)) append(lost.isBehind ? behind_ : inFront_, copy, all_.size() - 1);
     }
     bool push(Lost lost) {
-        if (!lost.time) lost.time = all_.size() + 1;
+        if (!lost.time) lost.time = isMoment_ ? time_ : ++time_;
         hasFailed_ |= all_.push(lost) != TZC_OK;
         return !hasFailed_;
     }
@@ -263,6 +269,8 @@ class CodeHistory {
     Notes inFront_, behind_;
     Vector<Lost> all_;
     Map<const NUR_Inst*, uint32_t> order_;
+    uint32_t time_ = 0;
+    bool isMoment_ = false;
     bool hasFailed_ = false;
 };
 
