@@ -937,6 +937,43 @@ TEST(Debugger, ShowsNoComponentThatACallDoesNotPass) {
     EXPECT_EQ(debuggerErrs(linked, 1), "");
 }
 
+// Each place that names the input reads it anew, and the code keeps but one of the values.
+TEST(Debugger, KnowsThatReadsOfAVertexGiveTheSame) {
+    using frontend::Source, frontend::Stage;
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const Source sources[] = {{Stage::Vertex, R"(#version 450
+        in ivec4 given;
+        flat out ivec4 first;
+        void main() { first = given; gl_Position = vec4(1); })"},
+                              {Stage::Geometry, R"(#version 450
+        layout(triangles) in;
+        layout(triangle_strip, max_vertices = 1) out;
+        flat in ivec4 first[];
+        flat out ivec4 second;
+        void main() {
+            ivec4 saved[2] = ivec4[](first[1], first[1].wzyx * 3);
+            ivec4 v = first[1];
+            int sum = 0;
+            for (int i = 0; i < 3; ++i)
+                sum += saved[i & 1].x * saved[i & 1].y;
+            saved[sum & 1].z = sum;
+            second = v * saved[0] + saved[1];
+            EmitVertex();
+        })"},
+                              {Stage::Fragment, R"(#version 450
+        flat in ivec4 second;
+        out ivec4 result;
+        void main() { result = second; })"}};
+    const frontend::Program program(frontend::compileGlsl(sources));
+    std::vector<NUR_Shader*> shaders;
+    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    DebuggerViews views;
+    const LinkedProgram linked(shaders, {.chip = useChip("full"), .runs = 3});
+    ASSERT_EQ(linked.complaint, "");
+    EXPECT_EQ(debuggerErrs(linked, Hardware::kGeometry, &views), "");
+    EXPECT_GT(views.share(), 0.98f) << views.found;
+}
+
 struct Frame {
     frontend::Stage stage;
     const char *layouts, *given, *passed;  // behind the names of its input and its output

@@ -174,6 +174,21 @@ inline uint32_t numberIn(const NUR_Inst* inst, uint32_t source) {
                ? NUR_Operand_GetConstChannelValue(operand, shader, NUR_CHANNEL_X, nullptr)
                : NUR_NONE;
 }
+// Of one that reads what a vertex has given: the vertex's number, or the input that has it.
+inline uint32_t vertexOf(const NUR_Inst* inst) {
+    constexpr uint32_t kOfInput = 1u << 30;
+    const NUR_Operand* vertex = inst->src[1];
+    const bool isInput = vertex->kind == NUR_OPND_SYMBOL && !isIndexed(vertex) &&
+                         vertex->symbol->kind == NUR_SYM_VARIABLE &&
+                         vertex->symbol->storageClass == NUR_STORAGE_IN;
+    return isInput ? kOfInput | vertex->symbol->id : numberIn(inst, 1);
+}
+// Whether that is the same each time.
+inline bool readsSameVertex(const NUR_Inst* inst) {
+    return namesSymbol(inst->src[0]->kind) && !inst->dest->modifier &&
+           !hasRunTimeIndex(inst->dest) && vertexOf(inst) != NUR_NONE &&
+           numberIn(inst, 2) != NUR_NONE;
+}
 inline bool isIndexedSlot(const NUR_Inst* access) {
     return numberIn(access, 1) == NUR_NONE;
 }

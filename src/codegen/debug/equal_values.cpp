@@ -1,7 +1,7 @@
 // Numbers the values that the source computes, and follows them through its copies.
 #include "codegen/debug/equal_values.h"
 
-#include "codegen/debug/origins.h"
+#include "codegen/debug/assignments.h"
 #include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "tzc/nur/type.h"
@@ -18,6 +18,7 @@ class Numbering : public SureValue {
           names_(names),
           temporaries_(mm),
           firstNumbers_(mm),
+          reads_(mm),
           written_(mm),
           parameters_(mm) {}
 
@@ -232,7 +233,19 @@ class Numbering : public SureValue {
         const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
         return valueAt(partAt(source->symbol, offset + part.offset - dest.offset, channel), state);
     }
+    // The first instruction that reads the same input of the same vertex, which gives each of them
+    // its value.
+    const NUR_Inst* firstReadLike(const NUR_Inst* inst, const Range& dest) {
+        const NUR_Operand* input = inst->src[0];
+        if (inst->opcode != NUR_OP_ATTR_LD || dest.regCount > 1 || !readsSameVertex(inst) ||
+            input->symbol->storageClass != NUR_STORAGE_IN || input->swizzle != NUR_SWIZZLE_XYZW)
+            return inst;
+        const ValueNames::Part key = {input->symbol, numberIn(inst, 2), vertexOf(inst)};
+        if (!reads_.contains(key)) check(reads_.set(key, inst));
+        return reads_.get(key, inst);
+    }
     uint32_t newValue(const NUR_Inst* inst, const Range& dest, const Part& part) {
+        inst = firstReadLike(inst, dest);
         if (!firstNumbers_.contains(inst)) {
             check(firstNumbers_.set(inst, nextNumber_));
             nextNumber_ += NUR_CHANNEL_COUNT * dest.regCount;
@@ -269,6 +282,7 @@ class Numbering : public SureValue {
     ValueNames& names_;
     Map<ValueNames::Part, Temporary> temporaries_;
     Map<const NUR_Inst*, uint32_t> firstNumbers_;
+    Map<ValueNames::Part, const NUR_Inst*> reads_;  // by input, its offset, and the vertex
     Vector<Part> written_;
     Vector<uint32_t> parameters_;  // by component, the value that it begins with
     uint32_t nextNumber_ = 0;

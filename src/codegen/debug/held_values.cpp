@@ -53,6 +53,14 @@ bool copiesUniform(const NUR_Inst* inst) {
            !hasRunTimeIndex(source);
 }
 
+bool readsVertex(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_LOAD_ATTR && readsSameVertex(inst);
+}
+
+bool readsConstant(const NUR_Inst* inst) {
+    return copiesUniform(inst) || readsVertex(inst);
+}
+
 // The lines that may have assigned to each component last. When one of them is none that the source
 // allows, a pass has taken an assignment away.
 class LastLines : public AnyValue {
@@ -188,7 +196,7 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
     uint32_t block = 0;
     for (const NUR_Inst* inst : AllInsts(shader)) {
         block += inst->opcode == NUR_OP_LABEL;
-        if (namesRegister(inst->dest) && isPlainCopy(inst) == areCopies && !copiesUniform(inst)) {
+        if (namesRegister(inst->dest) && isPlainCopy(inst) == areCopies && !readsConstant(inst)) {
             for (const uint32_t channel : Channels(inst->dest->swizzle)) {
                 const Name name = nameOf(inst, channel);
                 if (!name.value) continue;
@@ -208,22 +216,25 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
 }
 
 // Once all others have numbers.
-TZC_ERR HeldValues::findUniforms(const NUR_Shader* shader) {
+TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
     for (const NUR_Inst* inst : AllInsts(shader)) {
-        if (!namesRegister(inst->dest) || !copiesUniform(inst)) continue;
+        if (!namesRegister(inst->dest) || !readsConstant(inst)) continue;
         for (const uint32_t channel : Channels(inst->dest->swizzle)) {
             const Name name = nameOf(inst, channel);
             const uint32_t* known = ids_.find(name);
             if (!name.value || (known && *known < makers_.size())) continue;
-            const uint32_t number = uniformIn(inst, channel);
+            const uint32_t number = constantIn(inst, channel);
             TZC_TRY(ids_.set(name, known && *known != number ? 0 : number));
         }
     }
     return err_;
 }
 
-uint32_t HeldValues::uniformIn(const NUR_Inst* move, uint32_t channel) {
-    const NUR_Operand* source = move->src[0];
+uint32_t HeldValues::constantIn(const NUR_Inst* inst, uint32_t channel) {
+    const NUR_Operand* source = inst->src[0];
+    if (readsVertex(inst))
+        return numberOf(source->symbol, uint64_t{vertexOf(inst)} << 33 |
+                                            (NUR_CHANNEL_COUNT * numberIn(inst, 2) + channel));
     return numberOf(names_.partOf(source->symbol, static_cast<uint32_t>(constantOffsetOf(source)),
                                   nurSwizzleChannel(source->swizzle, channel), 0));
 }
@@ -268,8 +279,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     } else if (namesRegister(dest)) {
         for (const uint32_t channel : Channels(dest->swizzle)) {
             const uint32_t place = placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1);
-            if (copiesUniform(inst))
-                now[place] = uniformIn(inst, channel);
+            if (readsConstant(inst))
+                now[place] = constantIn(inst, channel);
             else if (isPlainCopy(inst))
                 now[place] = valueIn(
                     placeOf(inst->src[0], nurSwizzleChannel(inst->src[0]->swizzle, channel)));
@@ -625,7 +636,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(hints_.resize(makers_.size()));
-    TZC_TRY(findUniforms(ctx->shader));
+    TZC_TRY(findConstants(ctx->shader));
     TZC_TRY(found_.resize(size, kUnknown));
     Vector<uint32_t> wanted(mm_);  // by component
     TZC_TRY(wanted.resize(componentCount()));

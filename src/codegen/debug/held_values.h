@@ -92,8 +92,8 @@ class HeldValues : public SureValue {
     TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
     TZC_ERR findRepeated(const NUR_Shader* shader);
-    TZC_ERR findUniforms(const NUR_Shader* shader);
-    uint32_t uniformIn(const NUR_Inst* move, uint32_t channel);
+    TZC_ERR findConstants(const NUR_Shader* shader);
+    uint32_t constantIn(const NUR_Inst* inst, uint32_t channel);
     uint32_t numberOf(const ValueNames::Part& uniform);
     uint32_t constantWith(uint32_t id) const;
     std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
