@@ -181,7 +181,8 @@ TEST(Kernel, OfTheExampleScalesItsIds) {
 TEST(Kernel, SharesMemoryInEachGroup) {
     constexpr uint32_t kResults = 0x7000000, kGroup = 4000;
     const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
-    for (const char* chip : {"full", "small", "full+58+88", "full+58+88+90", "full-81"}) {
+    for (const char* chip :
+         {"full", "small", "full+58+88", "full+58+88+90", "full+81", "full-81"}) {
         Kernel kernel(chip, kTurning);
         nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
         ASSERT_EQ(kernel.create(), ztSTATUS_OK);

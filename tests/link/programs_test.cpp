@@ -1042,4 +1042,37 @@ TEST(Programs, VideoMemoryCanMove) {
     EXPECT_EQ(program.difference(), "");
 }
 
+// Each vertex has the matrix, and an array of them.
+TEST(Programs, AGeometryStageReadsWholeMatrices) {
+    const std::string vertex = vertexText(
+        "mat3 out layout(location=0) m; mat2[2] out layout(location=3) n;",
+        "MOV vec3 m[0], place.xyz\nMOV vec3 m[1], place.yzw\nMUL vec3 m[2], place.xyz, 3.0\n"
+        "MOV vec2 n[0], place.xy\nMOV vec2 n[1], place.zw\nMOV vec2 n[2], place.yx\n"
+        "MOV vec2 n[3], place.wz");
+    const std::string geometry = stageText(
+        "VK:geometry\ngeometry invocations 1 max_vertices 1 in 3 out 0",
+        "mat3 in per_vertex layout(location=0) m; mat2[2] in per_vertex layout(location=3) n;"
+        "vec4 in per_vertex \"gl_in.gl_Position\"; vec4 out gl_Position;"
+        "vec3 out layout(location=0) w; vec2 out layout(location=1) z;"
+        "vec4 global t; mat3 global k; mat2 global j;",
+        "ATTR_LD k, m, 2, 0\nMUL w, k, vec3(1.0, 2.0, 0.5)\n"
+        "ATTR_LD j, mat2 n, 1, 2\nMUL z, j, vec2(0.5, 3.0)\n"
+        "ATTR_LD t, \"gl_in.gl_Position\", 0, 0\nMOV gl_Position, t\nEMIT0");
+    const std::string fragment =
+        fragmentText("vec3 in layout(location=0) w; vec2 in layout(location=1) z;",
+                     "MOV color, w.xyzz\nADD color.xy, color.xy, z");
+    EXPECT_EQ(linksRight({vertex, geometry, fragment}, {.chip = useChip("full")}), "");
+}
+
+TEST(Programs, ALayerReachesItsTargetThroughFragmentsThatDoNotReadIt) {
+    const std::string vertex = vertexText("int out flat gl_Layer; vec2 out layout(location=1) a;",
+                                          "MOV a, place.zx\nMOV gl_Layer, 3");
+    for (const char* declared : {"", "int in flat gl_Layer;"}) {
+        const std::string fragment = fragmentText(
+            std::string(declared) + "vec2 in layout(location=1) a;", "MOV color, a.xyxy");
+        for (const char* chip : {"full", "reference"})
+            EXPECT_EQ(linksRight({vertex, fragment}, {.chip = useChip(chip)}), "") << declared;
+    }
+}
+
 }  // namespace

@@ -21,6 +21,7 @@ TEST(ScalarReplacement, SplitsWhatNoIndexReaches) {
             {"MOV places[0], 1; MOV places[1], 2; MOV o, table[places]; MOV oi, places[1]",
              Rewrite::kUnchanged, "int[2] global places;"},
             {"MOV outs[1], table[1]", Rewrite::kUnchanged, "vec4[2] out layout(location=5) outs;"},
+            {"STARR arr, 0, a; STARR arr, 1, b; LDARR o, arr, 1"},
             {"MOV large[64], a; MOV o, large[64]", Rewrite::kUnchanged, "vec4[70] global large;"},
         });
 }

@@ -56,6 +56,11 @@ TEST(Vectorize, Arrays) {
              "STARR arr, 0, a; STARR arr, 1, a; AND_BITWISE k.x, i.x, 1; LDARR o.xy, arr.xy, k.x"},
             {head + "STARR arr, 1, b; LDARR o.y, float arr.y, k.x"},
             {head + "LDARR o.y, float arr.y, 1"},
+            {"STARR arr, 0, a; STARR arr, 1, b; LDARR o.x, float arr.x, 1; LDARR o.y, float "
+             "arr.y, 1",
+             "STARR arr, 0, a; STARR arr, 1, b; LDARR o.xy, arr.xy, 1"},
+            {"STARR arr, 0, a; STARR arr, 1, b; LDARR o.x, float arr.x, 1; LDARR o.y, float "
+             "arr.y, 0"},
         });
 }
 
