@@ -9,10 +9,13 @@
 #include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "hep_test.h"
+#include "profile/debuginfo/debuginfo.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/dump.h"
+#include "tzc/legacy/shader.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/shader.h"
 #include "tzc/program_profile.h"
@@ -61,12 +64,91 @@ void noteReloaded(void* saved, uint32_t size) {
     (void)tzcDestroyShader(loaded);
 }
 
-// Also of a kernel or a program, whose stages are `count` profiles.
-void notePrinted(const TZC_SHADER_EXECUTABLE_PROFILE* stages, size_t count) {
+// Shaders are saved without it.
+void noteDebugInfo(TZC_DI_CONTEXT* info) {
+    uint32_t size = 0;
+    (void)tzcDISaveDebugInfo(info, nullptr, &size);
+    std::vector<uint8_t> saved(size);
+    uint8_t* cursor = saved.data();
+    (void)tzcDISaveDebugInfo(info, &cursor, nullptr);
+    note({reinterpret_cast<char*>(saved.data()), saved.size()});
+    if (!isPrinted()) return;
+    tzcDIDumpDIETree(info, 0, UINT32_MAX);
+    tzcDIDumpLineTable(info);
+}
+
+void notePrinted(uint32_t kind, const void* profile) {
     TZC_HW_CONFIG chip = {*ztGetHWCaps()};
     const TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip};
-    for (const TZC_SHADER_EXECUTABLE_PROFILE& sep : std::span(stages, count))
+    std::span stages(static_cast<const TZC_SHADER_EXECUTABLE_PROFILE*>(profile), 1);
+    if (kind == TZC_EP_PROGRAM)
+        stages = static_cast<const TZC_PROGRAM_EXECUTABLE_PROFILE*>(profile)->stages;
+    for (const TZC_SHADER_EXECUTABLE_PROFILE& sep : stages)
         note(hepTestPrintedBy([&] { (void)tzcPrintSEP(&context, &sep, nullptr); }));
+}
+
+// Of a kernel only the profile of its stage is saved.
+void noteArguments(const TZC_KERNEL_EXECUTABLE_PROFILE& kep) {
+    std::string text(reinterpret_cast<const char*>(kep.constantMemory), kep.constantMemorySize);
+    const auto add = [&text](std::initializer_list<uint32_t> words) {
+        for (const uint32_t word : words) text += std::to_string(word) + ' ';
+    };
+    const auto addPlace = [&](const TZC_CONST_SUB_ARRAY_MAPPING* place) {
+        if (place) add({place->hwFirstConstLoc.hwRegNo, place->hwFirstConstLoc.validChannelMask});
+    };
+    add({kep.usesPrintf, kep.countOfImageArguments, kep.countOfSamplerArguments,
+         kep.privateMemorySize, kep.propertyFlags});
+    for (const TZC_KEP_PROPERTY& property : kep.properties)
+        add({property.type, property.countOfValues, property.values[0], property.values[1],
+             property.values[2]});
+    for (const TZC_KEP_ARGUMENT& argument : std::span(kep.arguments, kep.countOfArguments)) {
+        add({argument.number, argument.isImage, argument.isSampler, argument.isQualified,
+             argument.type, argument.addressSpace, argument.typeQualifier,
+             argument.typeQualifierCopy});
+        for (const char* name : {argument.name, argument.typeName}) text += name ? name : "none";
+    }
+    for (const TZC_KEP_IMAGE_ARGUMENT& image : std::span(kep.images, kep.countOfImages)) {
+        add({image.imageNumber, image.hasNoSampler, image.samplerNumber, image.ownSamplerWord,
+             image.pairedSamplerWord});
+        for (const uint32_t word : image.imageInfo) add({word});
+        addPlace(image.descriptor);
+    }
+    for (const auto& constant : std::span(kep.constants, kep.countOfConstants)) {
+        add({constant.number});
+        addPlace(constant.value);
+    }
+    noteResult(text);
+}
+
+void noteReloaded(const ztSHADER* shader) {
+    const bool isKernel = shader->type == ztSHADER_TYPE_CL;
+    const auto save = isKernel ? ztSHADER_SaveEx : ztSHADER_Save;
+    const auto load = isKernel ? ztSHADER_LoadEx : ztSHADER_Load;
+    uint32_t size = 0;
+    ztSHADER* loaded = nullptr;
+    if (save(shader, nullptr, &size) != ztSTATUS_OK ||
+        ztSHADER_Construct(ztSHADER_TYPE_PRECOMPILED, &loaded) != ztSTATUS_OK)
+        return;
+    std::string bytes(size, '\0');
+    if (save(shader, bytes.data(), &size) == ztSTATUS_OK &&
+        load(loaded, bytes.data(), bytes.size()) == ztSTATUS_OK &&
+        save(loaded, nullptr, &size) == ztSTATUS_OK) {
+        std::string again(size, '\0');
+        if (save(loaded, again.data(), &size) == ztSTATUS_OK) note(again);
+    }
+    (void)ztSHADER_Destroy(loaded);
+}
+
+template <class Profile>
+void noteReloaded(uint32_t kind, std::string_view saved, ztSTATUS (*finalize)(Profile*)) {
+    Profile profile = {};
+    (void)tzcLoadEPFromBinary(kind, reinterpret_cast<const uint8_t*>(saved.data()), saved.size(),
+                              &profile);
+    uint8_t* again = nullptr;
+    const uint32_t size = tzcSaveEPToBinary(kind, &profile, &again, 0);
+    note({reinterpret_cast<char*>(again), size});
+    (void)ztoOS_Free(nullptr, again);
+    (void)finalize(&profile);
 }
 
 }  // namespace
@@ -89,6 +171,7 @@ void noteResult(const NUR_Shader* original) {
     note({static_cast<char*>(saved), size});
     noteReloaded(saved, size);
     (void)ztoOS_Free(nullptr, saved);
+    if (shader->debugInfo) noteDebugInfo(shader->debugInfo);
     if (isPrinted()) (void)NUR_Shader_Dump(nullptr, "", shader, false);
 }
 
@@ -97,7 +180,10 @@ void noteResult(const ztSHADER* shader) {
     uint32_t size = 0;
     if (ztSHADER_SaveEx(shader, nullptr, &size) != ztSTATUS_OK) return;
     std::string bytes(size, '\0');
-    if (ztSHADER_SaveEx(shader, bytes.data(), &size) == ztSTATUS_OK) note(bytes);
+    if (ztSHADER_SaveEx(shader, bytes.data(), &size) == ztSTATUS_OK) {
+        note(bytes);
+        noteReloaded(shader);
+    }
     if (isPrinted()) ztDump_Shader(nullptr, "", nullptr, shader, true);
 }
 
@@ -105,13 +191,16 @@ void noteProfile(uint32_t kind, const void* profile) {
     if (hepTestMayFailAllocations()) return;
     uint8_t* saved = nullptr;
     const uint32_t size = tzcSaveEPToBinary(kind, profile, &saved, 0);
-    noteResult({reinterpret_cast<char*>(saved), size});
+    const std::string_view bytes = {reinterpret_cast<char*>(saved), size};
+    noteResult(bytes);
+    notePrinted(kind, profile);
+    if (kind == TZC_EP_PROGRAM) noteReloaded(kind, bytes, tzcFinalizePEP);
+    if (kind == TZC_EP_SHADER) noteReloaded(kind, bytes, tzcFinalizeSEP);
+    if (kind == TZC_EP_KERNEL) {
+        noteReloaded(kind, bytes, tzcFinalizeKEP);
+        noteArguments(*static_cast<const TZC_KERNEL_EXECUTABLE_PROFILE*>(profile));
+    }
     (void)ztoOS_Free(nullptr, saved);
-    if (kind == TZC_EP_PROGRAM)
-        notePrinted(static_cast<const TZC_PROGRAM_EXECUTABLE_PROFILE*>(profile)->stages,
-                    TZC_PEP_STAGE_COUNT);
-    else  // it begins a kernel's
-        notePrinted(static_cast<const TZC_SHADER_EXECUTABLE_PROFILE*>(profile), 1);
 }
 
 void noteStates(const TZC_HW_PIPELINE_SHADERS_STATES& states) {

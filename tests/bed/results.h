@@ -12,7 +12,8 @@ struct NUR_Shader;
 struct ztSHADER;
 
 // They must not depend on what the process has done before. Of shaders and profiles it is what they
-// save, and what a driver that reads it back would print and save again.
+// save, and what a driver that reads it back would print and save again; and a shader's debug
+// information, and what a kernel's profile says of its arguments.
 void noteResult(std::string_view bytes);
 void noteResult(const NUR_Shader* shader);
 void noteResult(const ztSHADER* shader);

@@ -8,6 +8,7 @@
 #include "bed/option_word.h"
 #include "bed/program/hardware.h"
 #include "bed/refusal.h"
+#include "bed/results.h"
 #include "hep_test.h"
 #include "tzc/link.h"
 #include "tzc/nur/api.h"
@@ -90,7 +91,11 @@ struct Kernel {
         (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
         (void)tzcFinalizeKEP(&kep);
     }
-    ztSTATUS create() { return tzcCreateKernel(&request, &kep, &states); }
+    ztSTATUS create() {
+        const ztSTATUS status = tzcCreateKernel(&request, &kep, &states);
+        if (status == ztSTATUS_OK) noteProfile(TZC_EP_KERNEL, &kep);
+        return status;
+    }
 
     NUR_KernelInfo info = {.isMain = 1};
     ShaderPtr shader;

@@ -61,6 +61,8 @@ struct LegacyProgram {
     ztPROGRAM_STATE state = {};
 
   private:
+    // Into a program without shaders.
+    ztSTATUS loadFrom(const LegacyProgram& saved);
     void noteLinked();
 };
 

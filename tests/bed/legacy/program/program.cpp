@@ -170,7 +170,11 @@ void LegacyProgram::noteLinked() {
     const ztHINTS hints = *state.hints;
     state.hints->vertexShaderId = state.hints->fragmentShaderId = 0;
     uint32_t size = 0;
-    if (save(nullptr, &size) == ztSTATUS_OK) noteResult(binary());
+    if (save(nullptr, &size) == ztSTATUS_OK) {
+        noteResult(binary());
+        LegacyProgram loaded;
+        if (loaded.loadFrom(*this) == ztSTATUS_OK) noteResult(loaded.binary());
+    }
     *state.hints = hints;
 }
 
@@ -218,12 +222,16 @@ ztSTATUS LegacyProgram::load(uint32_t type, std::string_view bytes) {
     return loader(bytes.data(), bytes.size(), all[0], &state);
 }
 
+ztSTATUS LegacyProgram::loadFrom(const LegacyProgram& saved) {
+    for (const ztSHADER* shader : saved.pointers())
+        if (shader) add(emptyShader(shader->type));
+    state.patchOffsets = saved.state.patchOffsets;
+    return load(saved.type(), saved.binary());
+}
+
 void LegacyProgram::reload() {
     LegacyProgram loaded;
-    for (const ztSHADER* shader : pointers())
-        if (shader) loaded.add(emptyShader(shader->type));
-    loaded.state.patchOffsets = state.patchOffsets;
-    require(loaded.load(type(), binary()));
+    require(loaded.loadFrom(*this));
     std::swap(shaders, loaded.shaders);
     std::swap(state, loaded.state);
 }
