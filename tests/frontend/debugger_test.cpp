@@ -453,6 +453,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.y = v.x;
         })",
+                                 // The function's first lines are mixed with what gives it v.
+                                 R"(int sum(int a, inout ivec4 v, out int b) {
+            b = a;
+            for (int i = 0; i < (a & 3); i++) {
+                b += v[i] * a;
+                v.w ^= b;
+            }
+            return v.x >> b;
+        }
+        void main() {
+            ivec4 v = given;
+            int a = v.x * 3, b = v.y;
+            a = sum(a + 1, v, b);
+            result = v * b + a;
+        })",
                                  // The loop assigns the same each time, which moves in front of it.
                                  R"(void main() {
             ivec4 v = given;

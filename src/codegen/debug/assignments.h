@@ -80,38 +80,47 @@ class Assignments {
         blockNumber_ += !isBehind && (inst->opcode == NUR_OP_LABEL || !inst->prev);
         forEachLost(inst, isBehind, [&](Assignment assignment, uint32_t order) {
             if (early_.contains({inst, assignment.component})) assignment.copied = NUR_NONE;
-            if (comesLast({blockNumber_, order, inst}, assignment.component)) visit(assignment);
+            if (comesLast(assignment, order)) visit(assignment);
         });
         for (uint32_t i = isBehind ? firstLate_.get(inst, NUR_NONE) : NUR_NONE; i != NUR_NONE;
              i = late_[i].next)
-            if (comesLast({blockNumber_, late_[i].order, inst}, late_[i].assignment.component))
-                visit(late_[i].assignment);
+            if (comesLast(late_[i].assignment, late_[i].order)) visit(late_[i].assignment);
     }
     template <class Visit>
     void passWritten(const NUR_Inst* inst, const Visit& visit) {
         forEachWritten(inst, [&](Assignment assignment, uint32_t channel) {
+            const bool isLast = comesLast(assignment, orderOf(inst));
             if (steps_.contains({inst, assignment.component})) assignment.location = 0;
-            if (comesLast({blockNumber_, orderOf(inst), inst}, assignment.component))
-                visit(assignment, channel);
+            if (isLast) visit(assignment, channel);
         });
         blockNumber_ += jumpTarget(inst) != nullptr;
     }
     // What the instruction should see, when the scheduler has moved it, or an assignment to the
-    // component, so that it is not what has come last. Else null.
+    // component, so that it is not what has come last. Else null. The location kFromStart stands
+    // for what the block began with.
+    static constexpr uint32_t kFromStart = UINT32_MAX;
     const Assignment* movedFrom(const NUR_Inst* inst, uint32_t component) const {
         return moved_.find({inst, component});
     }
-    // Whether the last assignment to the component has come in the code right in front.
-    bool isFresh(uint32_t component, uint32_t location) const {
+    // Whether a block begins here, as far as the scheduler is concerned.
+    static bool isStart(const NUR_Inst* inst) {
+        return !inst->prev || inst->opcode == NUR_OP_LABEL || isEnd(inst->prev);
+    }
+    // The last assignment to the component, if it has come in the code right in front.
+    struct Last {
+        uint32_t block = 0, order = 0;
+        uint32_t location = 0, copy = 0;
+    };
+    Last latestOf(uint32_t component) const {
         const Last& last = last_[component];
-        return last.block == blockNumber_ && last.inst && last.inst->sourceLocation == location;
+        return last.block == blockNumber_ ? last : Last{};
     }
 
   private:
-    struct Last {
-        uint32_t block, order;
-        const NUR_Inst* inst;
-    };
+    static bool isEnd(const NUR_Inst* inst) {
+        return !inst->next || inst->next->opcode == NUR_OP_LABEL || jumpTarget(inst) ||
+               inst->opcode == NUR_OP_CALL;
+    }
     struct Sight {
         const NUR_Inst* inst;
         uint64_t component;
@@ -136,15 +145,16 @@ class Assignments {
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
     TZC_ERR noteMoved();
+    bool isCopyOutdated(const Event& copy, uint32_t position) const;
     TZC_ERR noteEarly(Event& copy);
     TZC_ERR delay(Event& copy, uint32_t position);
     TZC_ERR noteSteps();
     // Before scheduling. What is lost in front of an instruction comes between it and the last one.
     uint32_t orderOf(const NUR_Inst* inst) const { return 2 * history_.orderOf(inst) + 1; }
-    bool comesLast(const Last& now, uint32_t component) {
-        Last& last = last_[component];
-        if (last.block == now.block && last.order > now.order) return false;
-        last = now;
+    bool comesLast(const Assignment& assignment, uint32_t order) {
+        Last& last = last_[assignment.component];
+        if (last.block == blockNumber_ && last.order > order) return false;
+        last = {blockNumber_, order, assignment.location, assignment.copy};
         return true;
     }
 
@@ -313,7 +323,7 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
     TZC_TRY(last_.resize(count()));
     for (const NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(block_.push(inst));
-        if (inst->next && inst->next->opcode != NUR_OP_LABEL && !jumpTarget(inst)) continue;
+        if (!isEnd(inst)) continue;
         const auto order = [&](const NUR_Inst* each) { return orderOf(each); };
         if (!std::ranges::is_sorted(block_, {}, order)) TZC_TRY(noteMoved());
         TZC_TRY(noteSteps());
@@ -357,12 +367,25 @@ inline TZC_ERR Assignments::noteMoved() {
                 if (event->position <= kPositions * i) seen = event;
             }
             if (wanted == seen) continue;
-            const bool isToCome = wanted && wanted->position > kPositions * i;
-            TZC_TRY(moved_.set({block_[i], component},
-                               isToCome ? wanted->assignment : Assignment{component, 0, 0}));
+            Assignment assignment =
+                wanted ? wanted->assignment : Assignment{component, kFromStart, 0};
+            if (wanted && isCopyOutdated(*wanted, kPositions * i)) assignment.copied = NUR_NONE;
+            TZC_TRY(moved_.set({block_[i], component}, assignment));
         }
     }
     return TZC_OK;
+}
+
+// Whether the component that it copies has another value at this position than the source says.
+inline bool Assignments::isCopyOutdated(const Event& copy, uint32_t position) const {
+    const Event *wanted = nullptr, *seen = nullptr;
+    for (const Event& event : events_) {
+        if (event.assignment.component != copy.assignment.copied) continue;
+        if (event.order < copy.order) wanted = &event;
+        if (event.position <= position) seen = &event;
+        if (event.order == copy.order) return true;
+    }
+    return wanted != seen;
 }
 
 // The events are still as the walk through the code meets them, but for the copies that wait.

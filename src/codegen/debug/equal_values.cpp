@@ -42,6 +42,9 @@ class Numbering : public SureValue {
     }
     uint32_t count() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
 
+    void arrive(const NUR_Inst* inst, uint32_t*) {
+        block_ += !inst->prev || inst->opcode == NUR_OP_LABEL || inst->prev->opcode == NUR_OP_CALL;
+    }
     void apply(const NUR_Inst* inst, uint32_t* state) {
         if (inst->opcode == NUR_OP_PARM || !inst->dest || !namesSymbol(inst->dest->kind)) return;
         const Range dest = rangeOf(inst->dest);
@@ -117,7 +120,7 @@ class Numbering : public SureValue {
         bool isNew;
     };
     struct Temporary {
-        uint32_t writers, value;
+        uint32_t writers, value, block;
     };
 
     void check(TZC_ERR err) { err_ = err_ ? err_ : err; }
@@ -202,7 +205,7 @@ class Numbering : public SureValue {
                     [&](const Part& part) {
                         if (part.known != NUR_NONE || temporaries_.contains(part.key)) return;
                         check(values_.equals.inputs.set(part.key, nextNumber_));
-                        check(temporaries_.set(part.key, {0, nextNumber_++}));
+                        check(temporaries_.set(part.key, {0, nextNumber_++, 0}));
                     });
     }
 
@@ -216,14 +219,18 @@ class Numbering : public SureValue {
                (from == NUR_TYPE_INT || from == NUR_TYPE_UINT);
     }
 
-    // A temporary with several writers has no value that is known everywhere.
     void keep(const ValueNames::Part& key, uint32_t value) {
-        Temporary* temporary = temporaries_.find(key);
-        if (temporary) temporary->value = temporary->writers == 1 ? value : 0;
+        if (Temporary* temporary = temporaries_.find(key)) {
+            temporary->value = value;
+            temporary->block = block_;
+        }
     }
     uint32_t valueAt(const Part& part, const uint32_t* state) const {
-        return part.known != NUR_NONE ? copied(state[part.known])
-                                      : temporaries_.get(part.key).value;
+        if (part.known != NUR_NONE) return copied(state[part.known]);
+        // One with several writers, as an argument that gets a result, has its value until the code
+        // may have come another way.
+        const Temporary temporary = temporaries_.get(part.key);
+        return temporary.writers <= 1 || temporary.block == block_ ? temporary.value : 0;
     }
     uint32_t valueOf(const NUR_Operand* source, const Range& dest, const Part& part,
                      const uint32_t* state) const {
@@ -286,6 +293,7 @@ class Numbering : public SureValue {
     Vector<Part> written_;
     Vector<uint32_t> parameters_;  // by component, the value that it begins with
     uint32_t nextNumber_ = 0;
+    uint32_t block_ = 0;  // counts the stretches of code that run as a whole
     bool notes_ = false;
     TZC_ERR err_ = TZC_OK;
 };

@@ -67,10 +67,14 @@ class LastLines : public AnyValue {
   public:
     using Assignment = Assignments::Assignment;
 
-    LastLines(const DebugValues& values, Assignments& assignments)
-        : values_(values), assignments_(assignments) {}
+    LastLines(const DebugValues& values, Assignments& assignments, TZC_MM* mm)
+        : values_(values), assignments_(assignments), start_(mm) {}
 
-    void arrive(const NUR_Inst* inst, Origins* state) { lose(inst, false, state); }
+    TZC_ERR prepare() { return start_.resize(assignments_.count()); }
+    void arrive(const NUR_Inst* inst, Origins* state) {
+        if (Assignments::isStart(inst)) std::copy_n(state, start_.size(), start_.begin());
+        lose(inst, false, state);
+    }
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
@@ -80,8 +84,11 @@ class LastLines : public AnyValue {
     // Whether what the component has got last is what the source says.
     bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
         const Assignment* moved = assignments_.movedFrom(inst, component);
+        const bool isFromStart = moved && moved->location == Assignments::kFromStart;
         return values_.isTrue(component, inst->sourceLocation,
-                              moved ? originOf(*moved) : state[component]);
+                              isFromStart ? start_[component]
+                              : moved     ? originOf(*moved)
+                                          : state[component]);
     }
 
   private:
@@ -99,6 +106,7 @@ class LastLines : public AnyValue {
 
     const DebugValues& values_;
     Assignments& assignments_;
+    Vector<Origins> start_;  // of the block
 };
 
 }  // namespace
@@ -337,8 +345,8 @@ uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
     if (!location) return 0;
     // A pass may have put another value there, for the same line.
     const uint32_t* assigned = values_.equals.assigned.find({component, location});
-    const uint32_t value =
-        names_.hasValue(part) || !assigned ? names_.valueAt(part).number : *assigned;
+    uint32_t value = names_.hasValue(part) || !assigned ? names_.valueAt(part).number : *assigned;
+    if (!value && !assigned) value = values_.equals.arguments.get({component, location});
     return !assigned || value == *assigned ? resolve(value, copy) : 0;
 }
 
@@ -398,12 +406,17 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
         const uint32_t owner = values_.owners[values_.variables[i / NUR_CHANNEL_COUNT]];
         const bool isOthers = function != values_.callees.end() && owner != DebugValues::kNobody &&
                               owner != static_cast<uint32_t>(function - values_.callees.begin());
-        if (!isOthers && !assignments_.isFresh(i, location)) components[i] = 0;
+        const Assignments::Last latest = assignments_.latestOf(i);
+        const bool isFresh =
+            latest.location == location || commonCall(callOf(latest.copy), call) == call;
+        if (!isOthers && !isFresh) components[i] = start_[i] = 0;
     }
 }
 
 void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
     if (inst->opcode == NUR_OP_LABEL || !inst->prev) past_.clear();
+    if (Assignments::isStart(inst))
+        std::copy_n(state + placeCount(), start_.size(), start_.begin());
     enterCall(inst, state + placeCount());
     lose(inst, false, state);
 }
@@ -425,6 +438,7 @@ void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
 // What has the value no longer does.
 void HeldValues::forget(uint32_t value, uint32_t* state) {
     std::replace(state, state + stateSize() - 1, value, 0u);
+    std::ranges::replace(start_, value, 0u);
     for (Past& past : past_)
         if (past.value == value) past.value = 0;
 }
@@ -526,7 +540,11 @@ uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
                               const uint32_t* state) const {
     if (!isTold_[uint64_t{pcOf(inst)} * componentCount() + component]) return 0;
     const Assignments::Assignment* moved = assignments_.movedFrom(inst, component);
-    return moved ? givenBy(*moved) : copied(state[placeCount() + component]);
+    if (!moved) return copied(state[placeCount() + component]);
+    if (moved->location == Assignments::kFromStart) return copied(start_[component]);
+    const uint32_t value = givenBy(*moved);
+    if (value || moved->copied == NUR_NONE) return value;
+    return copied(valueAtTime(moved->time, moved->copied, state + placeCount()));
 }
 
 TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
@@ -598,7 +616,8 @@ void HeldValues::gather(const uint32_t* ids, uint32_t* places, const uint32_t* s
 }
 
 TZC_ERR HeldValues::findTold() {
-    LastLines lines(values_, assignments_);
+    LastLines lines(values_, assignments_, mm_);
+    TZC_TRY(lines.prepare());
     TZC_TRY(isTold_.resize(uint64_t{ctx_->pc} * componentCount()));
     const auto note = [&](const NUR_Inst* inst, const Origins* state, bool isBefore) {
         for (uint32_t i = 0; i < componentCount() && isBefore && inst->machineCodeCount; ++i)
@@ -631,6 +650,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(makers_.push({}));
     TZC_TRY(assignments_.prepare(ctx->shader));
     TZC_TRY(lastPast_.resize(assignments_.count()));
+    TZC_TRY(start_.resize(assignments_.count()));
     TZC_TRY(findInputs(ctx->shader));
     TZC_TRY(findRepeated(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;

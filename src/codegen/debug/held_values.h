@@ -31,6 +31,7 @@ class HeldValues : public SureValue {
           ids_(mm),
           makers_(mm),
           given_(mm),
+          start_(mm),
           numbers_(mm),
           isTold_(mm),
           runsAgain_(mm),
@@ -139,6 +140,7 @@ class HeldValues : public SureValue {
     Map<Name, uint32_t> ids_;
     Vector<Maker> makers_;    // by id
     Vector<uint32_t> given_;  // the state at the beginning, with the ids of inputs
+    Vector<uint32_t> start_;  // what components had as the block began
     // Other values have numbers behind these ids: the channel that an instruction writes, or what a
     // place and all that equal it have got where ways meet.
     struct Origin {
