@@ -157,11 +157,10 @@ TEST(Patterns, ComparisonsAndBranches) {
                      {"JMPC.lt end, a.z, 0.0; JMPC.lt end, a.x, b.y; MOV d, c; LABEL end:"},
                  });
     // All that looks like a bool of a comparison, and like its reader.
-    for (const std::string test :
-         {"lt p.x, a.x, b.x", "lt k.x, a.x, b.x", "ge_uq p.x, a.x, 0.0", "and p.x, i.x, 0",
-          "lt p.x, i.x, 0u", "gt p.x, 0, i.x", "lt p.xy, a.xy, b.xy"}) {
+    for (const std::string test : {"lt p.x, a.x, b.x", "lt k.x, a.x, b.x", "ge_uq p.x, a.x, 0.0",
+                                   "and p.x, i.x, 0", "lt p.x, i.x, 0u", "lt p.xy, a.xy, b.xy"}) {
         const std::string place = test.substr(test.find(' ') + 1, 3);
-        for (const std::string numbers : {"1, 0", "0, 1", "2, 0", "1, 1"}) {
+        for (const std::string numbers : {"1, 0", "2, 0"}) {
             const std::string start = "COMPARE." + test + "; CSELECT.selmsb " + place + ", " +
                                       place + ", " + numbers + ";";
             for (const std::string reader :

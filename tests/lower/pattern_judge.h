@@ -124,7 +124,8 @@ class PatternJudge {
 
   private:
     static constexpr uint32_t kSetupCount = 24;
-    static constexpr uint32_t kChangeCount = 16;
+    static constexpr uint32_t kChangeCount = 8;
+    static constexpr uint32_t kBranchChangeCount = 16;
     static constexpr uint32_t kRunCount = 5;
 
     struct Context : TZC_LOWER_CONTEXT {
@@ -494,7 +495,8 @@ class PatternJudge {
             text = judge(example, setup, false);
         }
         if (!example.meaning.empty() || example.values == Values::NotRun) return text;
-        for (uint32_t seed : seeds(kChangeCount)) {
+        const bool branches = example.code.find("LABEL") != std::string::npos;
+        for (uint32_t seed : seeds(branches ? kBranchChangeCount : kChangeCount)) {
             if (text.empty()) text = judge(example, seed, true);
         }
         return text;

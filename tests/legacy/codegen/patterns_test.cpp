@@ -66,7 +66,7 @@ bool check(Rows matched, bool mustRun, const PatternCase& drawn, std::string* wr
 
 // How often the pattern was taken.
 uint32_t tryPattern(Rows matched, Rows emitted, uint32_t seed) {
-    constexpr uint32_t kShapes = 2, kDetails = 4, kMostTries = 20000;
+    constexpr uint32_t kShapes = 2, kDetails = 16, kMostTries = 20000;
     uint32_t taken = 0, shapes = 0;
     for (uint32_t shape = seed * kMostTries + 1;
          shape <= (seed + 1) * kMostTries && shapes < kShapes; ++shape) {

@@ -805,4 +805,66 @@ TEST_F(LegacyPasses, TimeGrowsWithTheLength) {
     }
 }
 
+// In each format, with each modifier, and where the numbers wrap or are rounded.
+TEST_F(LegacyPasses, ConstantsAreComputedAsTheChipDoes) {
+    struct Operations {
+        const char* formats;
+        const char* opcodes;
+        std::vector<std::string> first, second;
+    };
+    const Operations all[] = {
+        {"float", "ADD SUB MUL MAX MIN DIV", {"2.5", "-0.75", "3e9"}, {"0.5", "-7.0"}},
+        {"float", "POW RSQ LOG RCP", {"2.5", "0.125"}, {"3.0", "-0.5"}},
+        {"float", "SAT FRAC FLOOR CEIL ABS", {"2.5", "-0.75", "0.25", "-4.0"}, {"0.0"}},
+        {"int short char",
+         "ADD SUB MUL MAX MIN DIV MOD AND_BITWISE OR_BITWISE XOR_BITWISE",
+         {"100", "-7", "-128"},
+         {"3", "-2", "90"}},
+        {"uint ushort uchar",
+         "ADD SUB MUL MAX MIN DIV MOD AND_BITWISE OR_BITWISE XOR_BITWISE",
+         {"100", "250", "0"},
+         {"3", "200"}},
+        {"int uint short ushort char uchar", "LSHIFT RSHIFT", {"100", "65"}, {"1", "3"}},
+        {"int short char", "RSHIFT ABS NOT_BITWISE", {"100", "-128", "-3"}, {"2"}},
+    };
+    for (const auto& [formats, opcodes, first, second] : all) {
+        std::istringstream formatList(formats);
+        for (std::string format; formatList >> format;) {
+            const bool isFloat = format == "float";
+            const auto literal = [&](const std::string& number) {
+                return isFloat || format == "int" ? number
+                       : format == "uint"         ? number + "u"
+                                                  : format + "(" + number + ")";
+            };
+            std::istringstream opcodeList(opcodes);
+            for (std::string opcode; opcodeList >> opcode;) {
+                const bool hasOne =
+                    std::string("RSQ LOG RCP SAT FRAC FLOOR CEIL ABS NOT_BITWISE").find(opcode) !=
+                    std::string::npos;
+                std::string code;
+                uint32_t offset = 0;
+                for (const std::string& a : first) {
+                    for (const std::string& b : second) {
+                        const char* const modifiers[] = {"", "|", "-|"};
+                        const std::string modifier =
+                            modifiers[offset / 4 % (format[0] == 'u' || opcodes[0] == 'P' ? 2 : 3)];
+                        code += opcode + " t2." + format + ".x, " + modifier + literal(a) +
+                                (*modifier.c_str() ? "|" : "") + (hasOne ? "" : ", " + literal(b)) +
+                                "\nSTORE t2." + format + ".x, data, " + std::to_string(offset) +
+                                "\n";
+                        offset += 4;
+                    }
+                }
+                const LegacyShaderPtr shader = parse(code + "MOV t1, a");
+                EXPECT_EQ(
+                    keepsBehaviour(shader.get(),
+                                   [&] { runLegacyPass(shader.get(), ztOpt_PropagateConstants); }),
+                    "")
+                    << code;
+                EXPECT_EQ(dumpCode(shader.get()).find(opcode + " "), std::string::npos) << code;
+            }
+        }
+    }
+}
+
 }  // namespace
