@@ -114,6 +114,7 @@ TEST(Engine, FormsThatFrontEndsSeldomWrite) {
         "MUL t2.double, a, 1.5 \n ADD t1, t2.double, b",
         // A sampler by its number, and a depth that is compared at a quotient.
         "uniform sampler2D s[3] \n TEXLD t1, sampler(0+2), a.xy",
+        "uniform sampler2D s[3] \n TEXLD t2, s[2], a.xy \n TEXLD t3, 1, a.yx \n ADD t1, t2, t3",
         "uniform sampler2D s[3] \n uniform sampler2DShadow d \n TEXLD t1, sampler(0+3), a",
         "uniform sampler2DShadow d \n TEXLDP t1, d, a",
         "uniform samplerCubic first \n uniform sampler2D s[3] \n MOV i2.x, s[1] \n"

@@ -679,4 +679,38 @@ TEST(ConvertToNur, AConversionSaysWhatItsSidesAreWhateverTheirFormats) {
     }
 }
 
+TEST(ConvertToNur, MarksTheDriversOwnBlocksAndPreciseArguments) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+        uniformblock other size(16) { float4 x offset(0) }
+        uniformblock #DefaultUBO size(16) { float4 y offset(0) }
+        uniformblock #ConstantUBO size(16) { float4 z offset(0) }
+        MOV t20, color
+        MOV t21, table[0]
+        CALL f
+        MOV t1, t22
+        function f(in t20, in t21, out t22) {
+            MUL t23, t20, t21
+            ADD t22, t23, t20
+            RET
+        })");
+    shader->functions[0]->arguments[1].flags |= ztARGUMENT_FLAG_PRECISE;
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    NUR_Shader* nur = converted.nur;
+    const uint32_t marks[] = {0, NUR_UBOFLAG_DEFAULT_BLOCK, NUR_UBOFLAG_CONSTANT_BLOCK};
+    uint32_t count = 0;
+    for (const uint32_t id : tzc::idsOf(nur->uniformBlocks)) {
+        const uint32_t flags = tzc::symbolAt(nur, id)->flags;
+        EXPECT_EQ(flags & (marks[1] | marks[2]), marks[count++]);
+    }
+    EXPECT_EQ(count, 3u);
+    EXPECT_EQ(nur->defaultUboIndex, 1u);
+    EXPECT_EQ(nur->constUboIndex, 2u);
+    for (const uint32_t temp : {20, 21, 22})
+        EXPECT_EQ(!!(NUR_Shader_FindVirRegSymbol(nur, temp)->flags & NUR_SYMFLAG_PRECISE),
+                  temp == 21)
+            << temp;
+}
+
 }  // namespace

@@ -185,4 +185,42 @@ TEST(LegacyLinkSteps, LargeIntegersDifferWhereTheChipCanCompareThem) {
     }
 }
 
+// A link without the optimiser leaves the moves.
+TEST(LegacyLinkSteps, AReadTakesTheImageAndTheSamplerThatWereMovedThereLast) {
+    useChip("reference");
+    LegacyProgram program({R"(kernels
+        uniform image2d_t first
+        uniform image2d_t second
+        uniform int how
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            MOV i9.xy, 1
+            MOV u10, first
+            MOV u11, second
+            MOV u12, u11
+            MOV u13.x, how.x
+            IMAGE_SAMPLER u14, u12, u13.x
+            IMAGE_RD t15, u12, i9.xy
+            MOV u12, u10
+            IMAGE_SAMPLER u14, u12, 5
+            IMAGE_RD t16, u12, i9.xy
+            ADD t17, t15, t16
+            STORE t17, u8.x, 0u
+            RET
+        })"});
+    ztSHADER* kernel = program.shaders[0].get();
+    ASSERT_EQ(_ztLinkPairImageSamplers(kernel, ztLINK_CL_LIBRARY), ztSTATUS_OK);
+    const auto named = [&](std::string_view name) {
+        return uniformsOf(kernel).find([&](auto* each) { return sl::nameOf(each) == name; });
+    };
+    const ztUNIFORM *one = named("sampler#second#0"), *other = named("sampler#first#1");
+    ASSERT_TRUE(one && other) << dumpCode(kernel);
+    EXPECT_EQ(one->parent, named("second")->index);
+    EXPECT_EQ(one->auxIndex, named("how")->index);
+    EXPECT_EQ(other->initializer[0], 5u);
+    std::vector<uint32_t> read;
+    for (const ztSL_INSTRUCTION& inst : codeOf(kernel))
+        if (inst.opcode == ztSL_TEXLD) read.push_back(sl::sourceOf(inst, 0).number());
+    EXPECT_EQ(read, (std::vector<uint32_t>{one->index, other->index}));
+}
+
 }  // namespace
