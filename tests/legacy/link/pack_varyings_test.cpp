@@ -59,12 +59,21 @@ TEST(VaryingPacking, GroupsAreFormedByWidth) {
         // One that is an index too is followed to its new component.
         {{one, {1, "uniform float4 table[2]\nMUL @, a, 0.0\nADD t1, p, table[#.x]"}, one}, "3"},
         {{two, {2, "uniform float4 table[2]\nMUL @, a, 0.0\nADD t1, p, table[#.y]"}}, "4"},
+        {{one,
+          {1,
+           "variable float4 box[2] = t60\nMOV t60, k\nMOV t61, p\nMUL @, a, 0.0\n"
+           "MOV box[#.x], a\nADD t1, t60, t61"},
+          one},
+         "3"},
+        {{one, {1, "storageblock data size(16)\nMUL @, a, k\nSTORE #.x, data.x, 4u"}, one}, "3"},
         // The temps of an array stay where they are.
         {{one, one, {1, "variable float4 array[2] = #\nMUL @, a, k"}}, "21"},
     };
     for (const auto& [varyings, widths] : cases) {
         const std::vector<std::string> texts = pairWith(varyings);
-        EXPECT_EQ(linksRight(texts, {.chip = "es3", .level = 0}), "") << widths;
+        const bool stores = texts[0].find("STORE") != std::string::npos;
+        EXPECT_EQ(linksRight(texts, {.chip = stores ? "unified" : "es3", .level = 0}), "")
+            << widths;
         LegacyProgram program(texts);
         ASSERT_EQ(program.link(useLevel(0)), ztSTATUS_OK);
         std::string found;
