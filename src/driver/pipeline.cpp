@@ -44,6 +44,7 @@ class Pipeline {
   private:
     void tidyUp();
     void expand();
+    void inlineOpenResources();
     void highToMiddle();
     void linkAtMiddle();
     void middleToLow();
@@ -151,6 +152,17 @@ void Pipeline::expand() {
     reach(NUR_LEVEL_HIGH_EXPANDED);
 }
 
+// Images are combined with samplers and given their library functions later on, whatever the
+// options say of inlining. Then what was an argument must be named where it is used.
+void Pipeline::inlineOpenResources() {
+    if (err_ || !needsOpenResource(shader_)) return;
+    run(TZC_PASS(TZC_MARKTEXFUNC));
+    const uint32_t isOn = std::exchange(pm_->options->il.on, 1);
+    inlineCalls(3, true);
+    pm_->options->il.on = isOn;
+    propagateCopies(0);
+}
+
 void Pipeline::highToMiddle() {
     run(TZC_PASS(TZC_HL2ML));
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MIDDLE);
@@ -158,16 +170,10 @@ void Pipeline::highToMiddle() {
     run(TZC_PASS(TZC_TEXLODEXPAND));
     run(TZC_PASS(TZC_ATOMPATCH));
     if (!(shader_->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS)) {
+        inlineOpenResources();
         const uint32_t linksImages = 0;
         runWith(TZC_PASS(TZC_LINKINTLIB), linksImages);
-        // Images are combined with samplers and given their library functions below, whatever the
-        // options say of inlining.
-        const bool mustInline = needsOpenResource(shader_);
-        if (mustInline) run(TZC_PASS(TZC_MARKTEXFUNC));
-        const uint32_t isOn = pm_->options->il.on;
-        if (mustInline) pm_->options->il.on = 1;
-        inlineCalls(0, mustInline && !isOn);
-        pm_->options->il.on = isOn;
+        inlineCalls(0, false);
         run(TZC_PASS(TZC_TEMPFOLD));
         // What is left of other moves goes at the low level, where chains are built anyway.
         hasPropagated_ = accessesArrays(shader_);

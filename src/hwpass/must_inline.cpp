@@ -61,18 +61,18 @@ static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
     if (opcode != NUR_OP_INTRINSIC || !isOfKind(sourceAt(inst, 1), NUR_OPND_PARAMETERS)) {
         return nullptr;
     }
-    const uint32_t intrinsic = inst->src[0]->intrinsic;
     const auto args = argsOf(inst->src[1]->parameters);
-    const bool takesResource =
-        intrinsic == NUR_INTRIN_IMAGE_STORE || intrinsic == NUR_INTRIN_IMAGE_LOAD;
-    return takesResource && !args.empty() ? args[0] : nullptr;
+    const uint32_t kind = args.empty() ? NUR_TYPEKIND_VOID + 0u : typeInfo(args[0]).kind;
+    return kind >= NUR_TYPEKIND_SAMPLER && kind <= NUR_TYPEKIND_IMAGE_T ? args[0] : nullptr;
 }
 
-// Whether the library function that the instruction calls depends on the format of an image that is
-// still an argument.
-static bool callsForOpenImage(const NUR_Inst* inst) {
-    const NUR_Operand* image = inst->opcode == NUR_OP_INTRINSIC ? resourceOf(inst) : nullptr;
-    return symbolIn(image) && !hasUniform(image->symbol);
+// Whether the instruction calls a library function for a texture or image that is still an
+// argument. Which function it is depends on an image's format, and no library is given a texture's
+// number.
+static bool callsForArgument(const NUR_Inst* inst) {
+    const NUR_Operand* resource = inst->opcode == NUR_OP_INTRINSIC ? resourceOf(inst) : nullptr;
+    return symbolIn(resource) && !hasUniform(resource->symbol) &&
+           !(resource->symbol->flags & NUR_SYMFLAG_NO_VIRREG);
 }
 
 bool tzc::needsOpenResource(NUR_Shader* shader) {
@@ -80,7 +80,7 @@ bool tzc::needsOpenResource(NUR_Shader* shader) {
     for (NUR_Function* function : functionsOf(shader)) {
         if (function->flags & NUR_FUNCFLAG_MAIN) continue;
         for (NUR_Inst* inst : instsOf(function)) {
-            if (callsForOpenImage(inst)) return true;
+            if (callsForArgument(inst)) return true;
             for (const NUR_Operand* source : AllSources(inst))
                 if (isOpenPair(shader, symbolIn(source))) return true;
         }

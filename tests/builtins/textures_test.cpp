@@ -15,15 +15,25 @@ struct Twin {
     std::string plain;   // and the same without
 };
 
-ShaderPtr samplingShader(const std::string& sampler, const std::string& code) {
+ShaderPtr samplingShader(const std::string& sampler, const std::string& code,
+                         const std::string& functions = "") {
     return fragmentShader(sampler + R"( uniform layout(set=0 binding=0) tex;
         vec4 in layout(location=0) a;
         vec4 in centroid layout(location=1) b;
         vec4 in sample layout(location=2) c;
         vec4 out layout(location=0) result;
         vec4 global t;
-        ivec4 global n;)",
+        ivec4 global n;)" + functions,
                           "MOV result, 0.0\n" + code);
+}
+
+// With the code in a function that is given the texture.
+ShaderPtr withArgument(const Twin& twin) {
+    std::string code = twin.linked;
+    for (size_t at = 0; (at = code.find("[tex", at)) != code.npos;) code.replace(at, 4, "[given");
+    return samplingShader(
+        twin.sampler, "PARM @read, [tex]\nCALL @read",
+        "\nfunction @read(void)(" + twin.sampler + " inparm given) {\n" + code + "\nRET\n}");
 }
 
 void expectAlike(const TZC_HW_CONFIG& chip, const std::vector<Twin>& twins, EvalInput input = {},
@@ -42,6 +52,13 @@ void expectAlike(const TZC_HW_CONFIG& chip, const std::vector<Twin>& twins, Eval
         const CompiledStage compiled(shader.get(), {.chip = chip, .input = input, .runs = 2});
         ASSERT_EQ(compiled.complaint, "");
         EXPECT_EQ(compiled.difference(samplingShader(twin.sampler, twin.plain).get()), "");
+        if (library || twin.linked.find("[tex") == twin.linked.npos ||
+            twin.sampler.find('[') != twin.sampler.npos)
+            continue;
+        const CompiledStage called(withArgument(twin).get(),
+                                   {.chip = chip, .input = input, .runs = 2});
+        ASSERT_EQ(called.complaint, "");
+        EXPECT_EQ(called.difference(samplingShader(twin.sampler, twin.plain).get()), "");
     }
 }
 

@@ -849,11 +849,13 @@ TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
          "struct PerVertex { vec4 gl_Position; float[3] mp gl_ClipDistance; float[2] mp "
          "gl_CullDistance; } struct PerVertex out gl_PerVertex;"},
     };
-    const auto withBlocks = [&](std::string text) {
+    const auto withBlocks = [&](std::string text, const std::string& name) {
         for (const auto& [member, ofBlock] : spellings) {
             for (size_t at = 0; (at = text.find(member, at)) != text.npos;)
                 text.replace(at, member.size(), ofBlock);
         }
+        for (size_t at = 0; (at = text.find("gl_in", at)) != text.npos; at += name.size())
+            text.replace(at, 5, name);
         return text;
     };
     const auto write = [](const std::string& value) {
@@ -881,20 +883,23 @@ TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
         for (const std::vector<std::string>& texts :
              {std::vector{vertex, fragment}, {vertex, geometry, fragment}}) {
             for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
-                std::string listings[2];
-                for (const bool hasBlocks : {false, true}) {
+                std::string listing;
+                // A source may give the block of the vertices that it reads any name.
+                for (const std::string name : {"", "gl_in", "corners"}) {
                     std::vector<ShaderPtr> shaders;
                     std::vector<NUR_Shader*> stages;
                     for (const std::string& text : texts) {
-                        shaders.push_back(readShader(hasBlocks ? withBlocks(text) : text));
+                        shaders.push_back(readShader(name.empty() ? text : withBlocks(text, name)));
                         stages.push_back(shaders.back().get());
                     }
                     const LinkedProgram program(stages, {.chip = useChip("full"), .flags = flags});
-                    ASSERT_EQ(program.complaint, "") << stages.size() << flags << hasBlocks;
-                    EXPECT_EQ(hasBlocks ? "" : program.difference(), "");
-                    listings[hasBlocks] = program.listing();
+                    ASSERT_EQ(program.complaint, "") << stages.size() << flags << name;
+                    if (name.empty()) {
+                        EXPECT_EQ(program.difference(), "");
+                        listing = program.listing();
+                    }
+                    EXPECT_EQ(program.listing(), listing) << name;
                 }
-                EXPECT_EQ(listings[0], listings[1]);
             }
         }
     }

@@ -35,7 +35,7 @@ TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* n
     const bool isPerVertex = view.starts_with("gl_out") || view.starts_with("gl_PerVertex");
     // Distances that could not stay one array have become members of a struct, whose names start
     // with # (distances.cpp). Behind the dot is the name by which the other stage knows the member.
-    if (const char* own = view.starts_with("gl_") ? std::strstr(name, ".#") : nullptr)
+    if (const char* own = std::strstr(name, ".#"))
         return addFormattedString(shader, nameId, "%s", own + 1);
     if (view.starts_with("gl_") && !isPerVertex) return TZC_OK;
     for (const Builtin& builtin : kBuiltins) {
