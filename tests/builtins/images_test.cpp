@@ -215,18 +215,27 @@ TEST(LibraryImages, MayBeArgumentsOfFunctions) {
 }
 
 TEST(LibraryImages, GiveAtomicsTheAddressOfTheNearestTexel) {
-    const ShaderPtr shader = fragmentShader(R"(
+    const std::string head = R"(
         uimage_3d uniform layout(set=0 binding=0) picture0;
         uint out layout(location=0) result;
-        uint global address;)",
-                                            R"(
-        INTRINSIC address, image_addr, [picture0, ivec3(9, 2, 1)]
-        ATOMADD result, address, 0u, 77u)");
-    for (const bool hasInsts : {true, false}) {
-        EvalResult result = runOnEmptyImages(
-            shader.get(), {.chip = libraryChip({{TZC_HW_IMAGE_ALL_STAGES, hasInsts}})});
-        ASSERT_EQ(result.error, "");
-        EXPECT_EQ(contentOf(result.memory["picture0"], 64 * 6 + 3 * (hasInsts ? 16 : 4), 1), "4d");
+        uint global address;)";
+    const std::string find = "\nINTRINSIC address, image_addr, [picture, ivec3(9, 2, 1)]\n",
+                      add = "ATOMADD result, address, 0u, 77u";
+    std::string direct = find;
+    direct.replace(direct.find("picture"), 7, "picture0");
+    const ShaderPtr shaders[] = {
+        fragmentShader(head, direct + add),
+        fragmentShader(
+            head + "\nfunction @find(void)(uimage_3d inparm picture) {" + find + "RET\n}",
+            "PARM @find, [picture0]\nCALL @find\n" + add)};
+    for (const ShaderPtr& shader : shaders) {
+        for (const bool hasInsts : {true, false}) {
+            EvalResult result = runOnEmptyImages(
+                shader.get(), {.chip = libraryChip({{TZC_HW_IMAGE_ALL_STAGES, hasInsts}})});
+            ASSERT_EQ(result.error, "");
+            EXPECT_EQ(contentOf(result.memory["picture0"], 64 * 6 + 3 * (hasInsts ? 16 : 4), 1),
+                      "4d");
+        }
     }
 }
 

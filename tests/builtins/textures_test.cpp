@@ -27,13 +27,16 @@ ShaderPtr samplingShader(const std::string& sampler, const std::string& code,
                           "MOV result, 0.0\n" + code);
 }
 
-// With the code in a function that is given the texture.
+// With the code in a function that is given the texture, of an array the second one.
 ShaderPtr withArgument(const Twin& twin) {
+    const size_t length = twin.sampler.find('[');
+    const std::string argument = length == twin.sampler.npos ? "[tex" : "[tex[1]";
     std::string code = twin.linked;
-    for (size_t at = 0; (at = code.find("[tex", at)) != code.npos;) code.replace(at, 4, "[given");
-    return samplingShader(
-        twin.sampler, "PARM @read, [tex]\nCALL @read",
-        "\nfunction @read(void)(" + twin.sampler + " inparm given) {\n" + code + "\nRET\n}");
+    for (size_t at = 0; (at = code.find(argument, at)) != code.npos;)
+        code.replace(at, argument.size(), "[given");
+    return samplingShader(twin.sampler, "PARM @read, " + argument + "]\nCALL @read",
+                          "\nfunction @read(void)(" + twin.sampler.substr(0, length) +
+                              " inparm given) {\n" + code + "\nRET\n}");
 }
 
 void expectAlike(const TZC_HW_CONFIG& chip, const std::vector<Twin>& twins, EvalInput input = {},
@@ -52,9 +55,7 @@ void expectAlike(const TZC_HW_CONFIG& chip, const std::vector<Twin>& twins, Eval
         const CompiledStage compiled(shader.get(), {.chip = chip, .input = input, .runs = 2});
         ASSERT_EQ(compiled.complaint, "");
         EXPECT_EQ(compiled.difference(samplingShader(twin.sampler, twin.plain).get()), "");
-        if (library || twin.linked.find("[tex") == twin.linked.npos ||
-            twin.sampler.find('[') != twin.sampler.npos)
-            continue;
+        if (library || twin.linked.find("[tex") == twin.linked.npos) continue;
         const CompiledStage called(withArgument(twin).get(),
                                    {.chip = chip, .input = input, .runs = 2});
         ASSERT_EQ(called.complaint, "");
