@@ -751,6 +751,21 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             a = last(~key & 0, b);
             result = ivec4(a, b, 0, 0);
         })",
+        // The break leads to code of which nothing is left.
+        R"(void main() {
+            ivec4 v = given;
+            int n = 0;
+            while (true) {
+                if (++n > (given.w & 3)) break;
+                do {
+                    result.x += v.y;
+                    if (2.0 != 1.0) break;
+                } while (n-- > 0);
+                v.zx = v.xy;
+            }
+            v = v.yyyy;
+            result.yzw = v.xyz;
+        })",
         // Nobody reads the sum, and the branch goes when the code has been scheduled once.
         R"(void main() {
             ivec4 v = given;

@@ -115,6 +115,10 @@ class Assignments {
         const Last& last = last_[component];
         return last.block == blockNumber_ ? last : Last{};
     }
+    // Whether the last assignment to the component is one that was lost at the instruction.
+    bool isLostAt(const NUR_Inst* inst, uint32_t component) const {
+        return last_[component].inst == inst;
+    }
 
   private:
     static bool isEnd(const NUR_Inst* inst) {

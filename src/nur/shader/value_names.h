@@ -114,7 +114,7 @@ class ValueNames {
         for (const uint32_t channel : Channels(channels)) {
             Part part = partOf(other, channel);
             Value own = {};
-            if (isCopy)
+            if (isCopy && !copiesSeveral(part))
                 own = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
             const uint32_t known = isSameCopy ? valueAt(part).number
                                    : isOfCall ? copied_.get(part)
@@ -230,6 +230,11 @@ class ValueNames {
     };
 
     void check(TZC_ERR err) { hasFailed_ |= err != TZC_OK; }
+    // Whether the line gives the place different values, as in branches.
+    bool copiesSeveral(const Part& part) const {
+        const uint32_t* copied = copied_.find(part);
+        return copied && !*copied;
+    }
     // Code in the outer copy has the same name for it, unless that stands for another one already.
     void showOutside(const Name& name, uint32_t outer) {
         const Name shown = {name.value, outer}, own = sameAs(name);

@@ -552,11 +552,12 @@ TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
 // one. The second gives a temporary back to what a vector's component has been copied through. The
 // third assigns, on one of several ways to a line, what nobody reads. In the fourth, the end of a
 // loop assigns what nobody reads, behind a value that is stored right away. In the fifth, a
-// variable loses the result of a call of which nothing is left. The last one calls a function that
-// computes its result in two steps.
+// variable loses the result of a call of which nothing is left. The sixth one calls a function that
+// computes its result in two steps. The last one chooses between two values, on ways of their own
+// that both copy them to the same temporary.
 TEST(KernelDebugger, ShowsNoValueThatHasMoved) {
     DebuggerViews views;
-    for (const uint32_t seed : {5148, 5217, 20053, 834990, 100385, 50020})
+    for (const uint32_t seed : {5148, 5217, 20053, 834990, 100385, 50020, 7000247})
         expectTrueValues(seed, views);
 }
 
