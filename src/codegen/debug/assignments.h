@@ -115,9 +115,13 @@ class Assignments {
         const Last& last = last_[component];
         return last.block == blockNumber_ ? last : Last{};
     }
-    // Whether the last assignment to the component is one that was lost at the instruction.
-    bool isLostAt(const NUR_Inst* inst, uint32_t component) const {
-        return last_[component].inst == inst;
+    // Whether the component has lost an assignment in front of the instruction.
+    bool hasLostAt(const NUR_Inst* inst, uint32_t component) const {
+        bool hasLost = false;
+        forEachLost(inst, false, [&](const Assignment& assignment, uint32_t) {
+            hasLost |= assignment.component == component;
+        });
+        return hasLost;
     }
 
   private:

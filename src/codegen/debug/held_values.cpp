@@ -541,7 +541,7 @@ uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
     if (!isTold_[uint64_t{pcOf(inst)} * componentCount() + component]) return 0;
     // A jump to code that is gone has lost what that assigned, which is yet to come on its own
     // line.
-    if (inst->opcode == NUR_OP_JMP && assignments_.isLostAt(inst, component)) return 0;
+    if (inst->opcode == NUR_OP_JMP && assignments_.hasLostAt(inst, component)) return 0;
     const Assignments::Assignment* moved = assignments_.movedFrom(inst, component);
     if (!moved) return copied(state[placeCount() + component]);
     if (moved->location == Assignments::kFromStart) return copied(start_[component]);
