@@ -867,4 +867,23 @@ TEST_F(LegacyPasses, ConstantsAreComputedAsTheChipDoes) {
     }
 }
 
+TEST_F(LegacyPasses, AConstantHasThePrecisionThatHoldsItUnlessOneIsGiven) {
+    constexpr uint32_t kHigh = 0x8, kMedium = 0x10;  // of the option
+    const std::tuple<const char*, uint32_t, char> cases[] = {
+        {"i2.dp.x, 32767", 0, 'm'},       {"i2.dp.x, 32768", 0, 'h'},
+        {"i2.dp.x, -32767", 0, 'm'},      {"i2.dp.x, -40000", 0, 'h'},
+        {"u2.dp.x, 65535u", 0, 'm'},      {"u2.dp.x, 65536u", 0, 'h'},
+        {"t2.dp.x, 0.5", 0, 'm'},         {"t2.dp.x, 100000.0", 0, 'h'},
+        {"t2.dp.x, 0.5", kHigh, 'h'},     {"t2.dp.x, 100000.0", kMedium, 'm'},
+        {"i2.dp.x, 70000", kMedium, 'm'}, {"b2.dp.x, true", 0, 'm'},
+    };
+    for (const auto& [operands, forced, expected] : cases) {
+        const OptionWord word(ztOPTION_DUAL16_HIGHP, forced);
+        const LegacyShaderPtr shader = parse(std::string("MOV ") + operands + "\nMOV t1, a");
+        runLegacyPass(shader.get(), ztOpt_UpdatePrecision);
+        EXPECT_THAT(dumpCode(shader.get()), HasSubstr(std::string("(2).") + expected + "p"))
+            << operands << forced;
+    }
+}
+
 }  // namespace
