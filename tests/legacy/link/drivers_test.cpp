@@ -893,4 +893,27 @@ TEST(LegacyLink, AKernelReadsItsConstantsFromRegistersWhenAsked) {
     }
 }
 
+// By their names, or by their locations where they have them, in whatever order.
+TEST(LegacyLink, ValidationFindsTheOutputOfEachInput) {
+    useChip();
+    const std::tuple<const char*, const char*, ztSTATUS> cases[] = {
+        {"a", "b", ztSTATUS_TRUE},
+        {"b", "a", ztSTATUS_TRUE},
+        {"b", "x", ztSTATUS_INTERFACE_MISMATCH},
+        {"b", "a flat", ztSTATUS_INTERFACE_MISMATCH},
+        {"x location(3)", "y location(2)", ztSTATUS_TRUE},
+        {"x location(3)", "y location(4)", ztSTATUS_INTERFACE_MISMATCH},
+    };
+    for (const auto& [first, second, status] : cases) {
+        Shaders pair(
+            {"vertex\n output float4 a location(2) = t1\n"
+             "output float4 b location(3) = t2",
+             std::string("fragment\n attribute float4 ") + first + "\n attribute float4 " +
+                 second});
+        if (*first != 'x')
+            for (const uint32_t i : {0, 1}) pair.all[0]->outputs[i]->location = -1;
+        EXPECT_EQ(ztValidateProgramPipeline(2, pair.all.data()), status) << first << second;
+    }
+}
+
 }  // namespace
