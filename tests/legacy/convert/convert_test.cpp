@@ -99,6 +99,10 @@ TEST(ConvertToNur, IdiomsComputeTheSame) {
     setChipFeature(chip, TZC_HW_FMA, true);
     const Idiom fused[] = {
         {"FMA_MUL t2, color, table[0]\n FMA_ADD t3, t2, table[1]\n ADD t1, t2, t3", NUR_OP_FMA},
+        // The product takes the place of a source, or of its index.
+        {"MOV t2, color\n FMA_MUL t2, t2.yxwz, table[0]\n FMA_ADD t1, t2, table[1]"},
+        {"AND_BITWISE i2.x, numbers.x, 3\n FMA_MUL t2, table[i2.x], color\n"
+         "FMA_ADD t1, t2, color"},
         {"MOV t1, color\n CMAD t1.xy, table[0].zw, table[1].yx\n CMAD t1.xy, table[0].zw, "
          "table[2].wx",
          NUR_OP_CMAD, false},
