@@ -99,6 +99,12 @@ TEST(ConvertToNur, IdiomsComputeTheSame) {
     setChipFeature(chip, TZC_HW_FMA, true);
     const Idiom fused[] = {
         {"FMA_MUL t2, color, table[0]\n FMA_ADD t3, t2, table[1]\n ADD t1, t2, t3", NUR_OP_FMA},
+        // Two halves that look at different values, or write to different places.
+        {"MOV t1, color\n CMP.Z t1, color, table[0]\n CMP.NZ t1, color.yxwz, table[1]"},
+        {"MOV t1, color\n CMP.Z t1, color.x, table[0]\n CMP.NZ t2, color.x, table[1]\n ADD t1, t1, "
+         "t2"},
+        {"MOV t1, color\n SET.Z t1, color, table[0]\n SET.NZ t1, color.yxwz, table[1]"},
+        {"MOV t1, color\n CMP.Z t1, color, table[0]\n CMP.LZ t1, color, table[1]"},
         // The product takes the place of a source, or of its index.
         {"MOV t2, color\n FMA_MUL t2, t2.yxwz, table[0]\n FMA_ADD t1, t2, table[1]"},
         {"AND_BITWISE i2.x, numbers.x, 3\n FMA_MUL t2, table[i2.x], color\n"
