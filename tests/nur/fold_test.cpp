@@ -282,7 +282,9 @@ TEST_F(Fold, OnlyPlainValuesAreConstant) {
 TEST_F(Fold, ValuesOfUniforms) {
     const uint32_t a = constant(NUR_TYPE_MAT2, {bits(1), bits(2), bits(3), bits(4)});
     const uint32_t b = constant(NUR_TYPE_MAT2, {bits(5), bits(6), bits(7), bits(8)});
-    uint32_t ids[] = {a, b};
+    static uint32_t ids[2];  // outlives the shader
+    ids[0] = a;
+    ids[1] = b;
     NUR_Symbol* matrices = initUniform("m", shader.arrayOf(NUR_TYPE_MAT2, 2), 0);
     matrices->uniform->constIds = ids;
 

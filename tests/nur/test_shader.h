@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <string>
 
+#include "bed/results.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
 
@@ -16,7 +17,10 @@ class TestShader {
     explicit TestShader(uint32_t kind = NUR_SHADER_VERTEX) {
         EXPECT_EQ(NUR_Shader_Construct(nullptr, kind, &shader_), 0u);
     }
-    ~TestShader() { (void)NUR_Shader_Destroy(&shader_); }
+    ~TestShader() {
+        noteResult(&shader_);  // with what no test looks at
+        (void)NUR_Shader_Destroy(&shader_);
+    }
     TestShader(const TestShader&) = delete;
     TestShader& operator=(const TestShader&) = delete;
 
