@@ -155,6 +155,22 @@ TEST(Debugger, BeginsALegacyShaderWhereMainBegins) {
     EXPECT_EQ(line, 7u);
 }
 
+TEST(Debugger, FindsVariablesOfALegacyShaderThatNobodyReads) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, {{frontend::Stage::Compute, R"(buffer Data { ivec4 data; };
+        void main() {
+            int read = data.x * 3;
+            int unread = read;
+            data.y = read;
+            data.z = read * read;
+        })"}});
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    EXPECT_TRUE(isEverFound(*ztSHADER_GetDebugInfo(program.pointers()[0]), "unread"));
+}
+
 TEST(Debugger, FindsTheUniformsOfALegacyShader) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     useChip("full");
@@ -592,6 +608,55 @@ TEST(Debugger, KnowsWhatACallLeavesAlone) {
     views = {};
     EXPECT_EQ(legacyErrs(layers, input, 4, &views), "");
     EXPECT_GT(views.found, 200u);
+    EXPECT_EQ(views.missed, 0u);
+
+    // What a function passes on comes back as it was.
+    const std::string passed = block + R"(
+        int table[4];
+        int total;
+        void turn(int a, inout ivec4 v) {
+            int n = 0;
+            while (true) {
+                if (++n > (a & 3)) break;
+            }
+        }
+        int f0(int a, inout ivec4 v, out int b) {
+            b = a;
+            int n = 0;
+            do {
+                turn(a, v);
+            } while (n-- > 0);
+            switch (data[0].z & 3) {
+                case 0:
+                    n = 0;
+                    while (true) {
+                        if (++n > (data[2].z & 3)) break;
+                        for (int i = 0; i < 3; i++) total += i;
+                    }
+                    n = 0;
+                    while (true) {
+                        if (++n > (b & 3)) break;
+                        for (int i = data[2].x & 3; i >= 0; i--) table[i] ^= a;
+                    }
+            }
+            return v.x > v.y ? b : v.z;
+        }
+        void main() {
+            int a = data[0].x, b = data[0].y;
+            ivec4 v = data[1];
+            total = 0;
+            int n = 2;
+            do {
+                a = f0(v.y, v, b);
+            } while (n-- > 0);
+            data[1] = v;
+        })";
+    views = {};
+    const frontend::Shader passing = translated(frontend::Stage::Compute, passed);
+    EXPECT_EQ(debuggerErrs(passing.nur.get(), {.chip = useChip("full"), .input = input, .runs = 4},
+                           &views),
+              "");
+    EXPECT_GT(views.found, 100u);
     EXPECT_EQ(views.missed, 0u);
 
     const std::string results = block + R"(void main() {

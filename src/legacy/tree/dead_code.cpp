@@ -2,6 +2,7 @@
 // keeps all that it reads, a needed temp all its writers, and a group stays or goes whole.
 #include "config/chip.h"
 #include "legacy/tree/flow.h"
+#include "tzc/debuginfo.h"
 #include "tzc/legacy/link.h"
 #include "tzc/options.h"
 
@@ -35,6 +36,20 @@ void markAllLive(ztLINKTREE* tree, uint32_t deadAttributeFlags) {
     for (ztLINKTREE_TEMP& temp : std::span(tree->tempArray, tree->tempCount)) temp.inUse = true;
 }
 
+// A debugger would miss the variables that nobody reads. The passes that come later drop them as
+// well, but know where their values are.
+bool keepsVariables(const ztLINKTREE* tree) {
+    return tree->shader->debugInfo && usesFullLinker(&tree->hwCaps);
+}
+
+void addVariables(const ztLINKTREE* tree, Sources& needed) {
+    const TZC_DI_CONTEXT& info = *tree->shader->debugInfo;
+    for (const TZC_DI_SW_LOCATION& place : std::span(info.swLocs, info.swLocCount))
+        for (uint32_t temp = place.regFirst; temp <= place.regLast && temp < tree->tempCount;
+             ++temp)
+            if (place.isRegister && !place.isUniform) needed.addTemp(temp);
+}
+
 // What it writes nobody reads.
 bool isNeedless(const ztLINKTREE* tree, const ztSL_INSTRUCTION& inst) {
     if (sl::hasFlag(inst, sl::kSideEffect)) return false;
@@ -47,18 +62,10 @@ bool isNeedless(const ztLINKTREE* tree, const ztSL_INSTRUCTION& inst) {
     return true;
 }
 
-// A debugger would miss the variables of a kernel that nobody reads. The passes that come later
-// drop them as well, but know where their values are.
-bool keepsVariables(const ztLINKTREE* tree) {
-    return tree->shader->debugInfo && tree->shader->type == ztSHADER_TYPE_CL &&
-           usesFullLinker(&tree->hwCaps);
-}
-
 }  // namespace
 
 ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
-    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP ||
-        keepsVariables(tree)) {
+    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP) {
         ztLINKTREE_MarkAllLive(tree);
         return ztSTATUS_OK;
     }
@@ -66,6 +73,7 @@ ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
     Sources needed(tree, tree->shader->debugInfo);
     TZC_TRY(needed.prepare());
     addRoots(tree, needed);
+    if (keepsVariables(tree)) addVariables(tree, needed);
     needed.ztLINKTREE_MarkDependencies();
 
     for (uint32_t temp = 0; temp < tree->tempCount; ++temp)

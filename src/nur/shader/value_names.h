@@ -122,8 +122,7 @@ class ValueNames {
             uint32_t number = known ? known : own.number;
             // Behind a call, or a temporary with several writers, the source has another number for
             // what it copies.
-            const bool isMaker = inst->opcode != NUR_OP_MOV;
-            const uint32_t copied = isSameCopy && !known && isMaker ? copied_.get(part) : 0;
+            const uint32_t copied = isSameCopy && !known ? copied_.get(part) : 0;
             if (copied && own.number && copied != own.number) {
                 const bool isSameLine = inst->sourceLocation == part.location;
                 if (isSameLine) number = copied;
