@@ -130,8 +130,9 @@ void noteReloaded(const ztSHADER* shader) {
         ztSHADER_Construct(ztSHADER_TYPE_PRECOMPILED, &loaded) != ztSTATUS_OK)
         return;
     std::string bytes(size, '\0');
-    if (save(shader, bytes.data(), &size) == ztSTATUS_OK &&
-        load(loaded, bytes.data(), bytes.size()) == ztSTATUS_OK &&
+    const bool isSaved = save(shader, bytes.data(), &size) == ztSTATUS_OK;
+    if (isSaved) note(bytes);
+    if (isSaved && load(loaded, bytes.data(), bytes.size()) == ztSTATUS_OK &&
         save(loaded, nullptr, &size) == ztSTATUS_OK) {
         std::string again(size, '\0');
         if (save(loaded, again.data(), &size) == ztSTATUS_OK) note(again);

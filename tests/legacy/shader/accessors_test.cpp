@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "bed/chip.h"
+#include "bed/results.h"
 #include "hep_test.h"
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
@@ -18,6 +19,11 @@ namespace {
 class LegacyAccessors : public Test {
   protected:
     void SetUp() override { useChip(); }
+    // With what no test looks at.
+    void TearDown() override {
+        noteResult(vertex_);
+        noteResult(program_);
+    }
 
     const LegacyShaderPtr vertexOwner_ = richVertexShader(), programOwner_ = richKernelProgram();
     ztSHADER* const vertex_ = vertexOwner_.get();

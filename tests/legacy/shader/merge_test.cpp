@@ -10,6 +10,7 @@
 #include "bed/legacy/checker.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/random.h"
+#include "bed/results.h"
 #include "bed/seeds.h"
 #include "builtins/link/function.h"
 #include "hep_test.h"
@@ -42,6 +43,7 @@ struct Merge {
         status = (isKernels ? ztSHADER_MergeKernel : ztSHADER_MergeShader)(all.size(), all.data(),
                                                                            &result);
         messages = hepTestTakeConsole();
+        if (status == ztSTATUS_OK) noteResult(result);
         if (isKernels) program.reset(result);
     }
 };
