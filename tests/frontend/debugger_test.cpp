@@ -484,6 +484,14 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             a = sum(a + 1, v, b);
             result = v * b + a;
         })",
+                                 // One way comes by without a value of x.
+                                 R"(void main() {
+            int x;
+            if (given.x != 77) x = given.y * given.z;
+            result.y = given.w * 3;
+            result.z = given.w ^ 5;
+            if (given.x != 77) result.x = x;
+        })",
                                  // The loop assigns the same each time, which moves in front of it.
                                  R"(void main() {
             ivec4 v = given;
@@ -838,6 +846,20 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             if (v.x > 2) sum = v.x * 3;
             v.zx = ivec2(2, 1);
             result = v;
+        })",
+        // The second call gives n no value, and what it had in the first is nowhere.
+        R"(int change(int a) {
+            if (a < 5) {
+                int n = a * 3;
+                result.z += n;
+                result.w ^= n;
+            }
+            result.y += given.z;
+            return given.w;
+        }
+        void main() {
+            result.x = change(2);
+            result.x += change(given.x == 1234 ? 0 : 7);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

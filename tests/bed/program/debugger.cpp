@@ -135,10 +135,24 @@ class Session {
     // Before and after the instruction runs.
     void follow(const NUR_Inst* inst, EvalState& state, bool isBehind) {
         if (isBehind) run_->needs.leave(inst, &state);
+        if (isBehind && inst->opcode == NUR_OP_CALL) forgetOwn(NUR_Inst_GetCallee(inst), state);
         // Where ways meet, the line may be that of another statement.
         if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
             remember(inst->sourceLine, state);
         if (!isBehind) run_->needs.enter(inst, &state);
+    }
+    // What a function's own variables had in the call before is not their value in this one.
+    void forgetOwn(const NUR_Function* function, EvalState& state) {
+        const TZC_DIE* entry = tzcDIGetDIE(info_, static_cast<uint16_t>(function->debugEntry));
+        if (!entry) return;
+        for (DebugTreeWalk walk(info_, entry->firstChild); walk.entry(); walk.enter()) {
+            if (walk.entry()->tag != TZC_DI_TAG_VARIABLE) continue;
+            for (const TZC_DI_SW_LOCATION& place : softwareLocations(info_, *walk.entry()))
+                for (uint32_t reg = place.regFirst; place.isRegister && reg <= place.regLast; ++reg)
+                    if (const auto variable = variables_.find(reg); variable != variables_.end())
+                        state.registerOf(variable->second,
+                                         reg - variable->second->firstVirReg) = {};
+        }
     }
     void stop(uint32_t pc, const McMachine& thread, const McMachine& group) {
         if (views_) machineNeeds_.stop(pc, thread, group);
