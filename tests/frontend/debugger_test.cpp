@@ -860,6 +860,25 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
         void main() {
             result.x = change(2);
             result.x += change(given.x == 1234 ? 0 : 7);
+        })",
+        // The loop's -result is computed once in front of the call, which gives it back to v.
+        R"(int total;
+        void turn(inout ivec4 v) { if ((total & 1) == 0) return; }
+        void main() {
+            ivec4 v = given;
+            total = given.x;
+            for (int n = 0; n < (given.w & 3); n++) {
+                for (int i = 0; i < 3; i++) {
+                    for (int j = 0; j < 3; j++) {
+                        total += j;
+                        v = -result;
+                    }
+                    turn(v);
+                }
+                total ^= v.z;
+                v = v.wzyx;
+            }
+            result = v * total;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

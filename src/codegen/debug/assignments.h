@@ -45,6 +45,7 @@ class Assignments {
         ValueNames::Part uniform = {};  // or that of a uniform
         bool isCertain = true;          // not one element of many, which an index chooses
         uint32_t time = kStillThere;    // else when it was lost
+        bool isWritten = true;          // whether the register gets the value all the same
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -229,6 +230,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& 
                 assignment.part.component += NUR_CHANNEL_COUNT * i + channel;
                 assignment.part.location = lost.location;
                 assignment.time = lost.time;
+                assignment.isWritten = lost.isWritten;
                 // Another channel of the same register may have changed before this one.
                 if (copied != NUR_NONE && (copied != first || from == channel))
                     assignment.copied = copied + from;

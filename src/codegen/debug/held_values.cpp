@@ -297,24 +297,25 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             if (id && id < makers_.size() && makers_[id].inst == inst) now[place] = makeAnew(id);
         }
     }
-    assignments_.passWritten(inst, [&](const Assignments::Assignment& assignment,
-                                       uint32_t channel) {
-        const auto [component, location, copy, part, copied, uniform, isCertain, time] = assignment;
-        if (!isCertain) return change(inst, assignment, state);
-        uint32_t value = 0;
-        if (component >= componentCount() ||
-            (location && values_.lines.contains({component, location}))) {
-            const uint32_t place = placeOf(dest, channel);
-            uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
-            // What it may keep has to be the old value of the variable.
-            const bool mayKeep = mayLeaveAlone(inst, channel);
-            const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
-            if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
-                held = makeAnew(numberOf(inst, channel));
-            value = held;
-        }
-        assign(assignment, value, state + placeCount());
-    });
+    assignments_.passWritten(
+        inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
+            const auto [component, location, copy, part, copied, uniform, isCertain, time,
+                        isWritten] = assignment;
+            if (!isCertain) return change(inst, assignment, state);
+            uint32_t value = 0;
+            if (component >= componentCount() ||
+                (location && values_.lines.contains({component, location}))) {
+                const uint32_t place = placeOf(dest, channel);
+                uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
+                // What it may keep has to be the old value of the variable.
+                const bool mayKeep = mayLeaveAlone(inst, channel);
+                const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
+                if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
+                    held = makeAnew(numberOf(inst, channel));
+                value = held;
+            }
+            assign(assignment, value, state + placeCount());
+        });
     forEachWritten(inst, [&](uint32_t place) {
         const bool isCertain = !hasRunTimeIndex(dest) && !mayTouchArray(inst) &&
                                !(inst->opcode == NUR_OP_STORE_S && isIndexedSlot(inst));
@@ -341,7 +342,8 @@ void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& ass
 }
 
 uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
-    const auto [component, location, copy, part, copied, uniform, isCertain, time] = assignment;
+    const auto [component, location, copy, part, copied, uniform, isCertain, time, isWritten] =
+        assignment;
     if (!location) return 0;
     // A pass may have put another value there, for the same line.
     const uint32_t* assigned = values_.equals.assigned.find({component, location});
@@ -452,13 +454,13 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         last = past_.size() - 1;
     };
     if (!hasPast(component)) add(components[component], Assignments::kStillThere);
-    add(value, assignment.time);
+    add(value, assignment.isWritten ? Assignments::kStillThere : assignment.time);
     lastPast_[component] = last;
     components[component] = value;
 }
 
 // What the register of the component had when a copy of it was lost. An assignment that had been
-// lost already left the value before it there.
+// lost already left the value before it there, unless another line's instruction writes it.
 uint32_t HeldValues::valueAtTime(uint32_t time, uint32_t component,
                                  const uint32_t* components) const {
     if (!hasPast(component)) return components[component];

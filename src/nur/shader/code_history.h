@@ -32,6 +32,7 @@ class CodeHistory {
         bool isInFront = false;    // of the instruction with this order
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
         bool isGuess = false;      // whether a copy of the instruction loses the same
+        bool isWritten = false;    // whether an instruction of another line writes the same there
         uint32_t time = 0;         // counts the losses; in a copy of the code they keep theirs
         uint32_t next = NUR_NONE;  // of the same instruction
     };

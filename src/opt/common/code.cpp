@@ -107,13 +107,23 @@ bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t chan
     return !NUR_Inst_IsPartialDestWrite(inst) && (!isChoice || names.isFirm(inst, channels));
 }
 
-void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
+static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels,
+                           bool isWritten) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     const bool isSure = isSureToAssign(history->names, inst, channels);
-    noteLostIn(
-        place ? place : inst, inst, channels,
-        {.location = isSure ? inst->sourceLocation : 0, .copy = history->names.copyOf(inst)});
+    noteLostIn(place, inst, channels,
+               {.location = isSure ? inst->sourceLocation : 0,
+                .copy = history->names.copyOf(inst),
+                .isWritten = isWritten});
+}
+
+void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
+    noteAssignment(place ? place : inst, inst, channels, false);
+}
+
+void noteMovedValue(NUR_Inst* inst, uint32_t channels) {
+    noteAssignment(inst, inst, channels, true);
 }
 
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
@@ -163,7 +173,7 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
-    if (inst->sourceLocation != other->sourceLocation) noteLostValue(other, channels);
+    if (inst->sourceLocation != other->sourceLocation) noteMovedValue(other, channels);
     noteLostValue(inst);
     history->names.replace(inst, other, channels);
 }
