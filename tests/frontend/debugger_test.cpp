@@ -318,6 +318,73 @@ TEST(Debugger, KnowsTheLinesAndVariablesOfAKernel) {
     EXPECT_THAT(counters[5], testing::IsSubsetOf({10, 11, 12, 13}));
 }
 
+// As the front end of a driver whose libraries have lines of their own, far from those of shaders.
+ztSTATUS compileWithLines(uint32_t type, uint32_t length, const char* text, ztSHADER** shader,
+                          char** log) {
+    constexpr uint32_t kFirstLine = 1000;
+    *shader = frontend::legacy::compileLibrary(type, {text, length}).release();
+    *log = nullptr;
+    for (uint32_t i = 0; i < (*shader)->lastInstruction; ++i)
+        (*shader)->code[i].srcLoc = (kFirstLine + i) << 16;
+    return ztSTATUS_OK;
+}
+
+std::set<uint32_t> linesOf(const TZC_DI_CONTEXT* info) {
+    std::set<uint32_t> lines;
+    for (uint32_t pc = 0; pc < info->lineCount; ++pc) {
+        uint32_t line = 0;
+        if (tzcDIGetSrcLineByPC(info, pc, &line)) lines.insert(line);
+    }
+    return lines;
+}
+
+// The libraries are compiled with debug information, too. What is not inlined has line 0.
+TEST(Debugger, KnowsNoLinesOfTheLibraries) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const std::string text = R"(buffer Data { mat4 data; ivec4 found; };
+        void main() {
+            mat4 m = data;
+            m = inverse(m);
+            found = findMSB(found);
+            data = m;
+        })";
+    const std::set<uint32_t> lines = {0, 3, 4, 5, 6, 7, 8};  // the version has the first one
+    frontend::legacy::installCompilers();
+    const ztGLSL_COMPILER compiler = ztGetGLSLCompiler();
+    ztSetGLSLCompiler(compileWithLines);
+
+    const TZC_HW_CONFIG chip = useChip("full");
+    forgetLibraries();
+    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+    const CompiledStage stage(shader.nur.get(), {.chip = chip});
+    EXPECT_EQ(stage.complaint, "");
+    EXPECT_THAT(linesOf(shader.debugInfo.get()), testing::IsSubsetOf(lines));
+
+    uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, {{frontend::Stage::Compute, text}});
+    ztSetGLSLCompiler(compileWithLines);
+    forgetLibraries();
+    EXPECT_EQ(program.link(flags), ztSTATUS_OK);
+    EXPECT_THAT(linesOf(ztSHADER_GetDebugInfo(program.pointers()[0])), testing::IsSubsetOf(lines));
+    ztSetGLSLCompiler(compiler);
+
+    flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    forgetLibraries();
+    Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(
+                                                R"(kernel void divide(global long* data, long n) {
+            long a = data[0];
+            a /= n;
+            data[0] = a;
+        })"))
+                      .get(),
+                  "divide");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+    EXPECT_THAT(linesOf(ztSHADER_GetDebugInfo(kernel.shader())),
+                testing::IsSubsetOf({0, 1, 2, 3, 4, 5}));
+    forgetLibraries();
+}
+
 TEST(Debugger, SeesMostValuesOfTheExamples) {
     using frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

@@ -136,11 +136,22 @@ Compilation::~Compilation() {
 }
 
 ztSTATUS Compilation::glsl(uint32_t shaderType, const char* text) {
-    return ztGetGLSLCompiler()(shaderType, std::strlen(text), text, &shader_, &log_);
+    const ztSTATUS status =
+        ztGetGLSLCompiler()(shaderType, std::strlen(text), text, &shader_, &log_);
+    dropLines();
+    return status;
 }
 
 ztSTATUS Compilation::cl(const char* text, const char* options) {
-    return ztGetCLCompiler()(nullptr, std::strlen(text), text, options, &shader_, &log_);
+    const ztSTATUS status =
+        ztGetCLCompiler()(nullptr, std::strlen(text), text, options, &shader_, &log_);
+    dropLines();
+    return status;
+}
+
+void Compilation::dropLines() {
+    if (!shader_) return;
+    for (ztSL_INSTRUCTION& inst : codeOf(shader_)) inst.srcLoc = 0;
 }
 
 ztSTATUS Compilation::moveTo(ztSHADER*& slot) {

@@ -57,6 +57,10 @@ class Compilation {
     ztSTATUS moveTo(ztSHADER*& slot);
 
   private:
+    // Its code will have the lines of the calls. With debug information, a front end gives it those
+    // of the library's text, which a debugger would take for the shader's.
+    void dropLines();
+
     ztSHADER* shader_ = nullptr;
     char* log_ = nullptr;
 };
