@@ -318,6 +318,37 @@ TEST(Debugger, KnowsTheLinesAndVariablesOfAKernel) {
     EXPECT_THAT(counters[5], testing::IsSubsetOf({10, 11, 12, 13}));
 }
 
+// Both lines call the same function of the library for their difference.
+TEST(Debugger, TellsTheResultsOfCallsApart) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    frontend::legacy::installCompilers();
+    useChip("full");
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(
+                                                R"(kernel void run(global long* data, long n) {
+            long a = data[0] - n;
+            if (data[1] == 7)
+                n = a - data[1];
+            data[2] = n;
+        })"))
+                      .get(),
+                  "run");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(kernel.shader());
+    std::set<uint32_t> values;
+    currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
+        const auto places = placesOf(info, pc, "a");
+        if (isFound(places))
+            values.insert(wordsAt(places[0], thread, group)
+                              .at(std::countr_zero(uint32_t{places[0].channelMask})));
+    };
+    std::vector<KernelArgument> arguments = {std::vector<int64_t>{1000, 7, 0},
+                                             std::vector<int64_t>{200}};
+    kernel.run(arguments);
+    currentWatch = {};
+    EXPECT_THAT(values, testing::ElementsAre(800));
+}
+
 // As the front end of a driver whose libraries have lines of their own, far from those of shaders.
 ztSTATUS compileWithLines(uint32_t type, uint32_t length, const char* text, ztSHADER** shader,
                           char** log) {

@@ -20,7 +20,8 @@ class Numbering : public SureValue {
           firstNumbers_(mm),
           reads_(mm),
           written_(mm),
-          parameters_(mm) {}
+          parameters_(mm),
+          calls_(mm) {}
 
     TZC_ERR prepare() {
         nextNumber_ = EqualValues::givenTo(count());
@@ -28,6 +29,10 @@ class Numbering : public SureValue {
         for (const auto& [reg, number] : values_.regs) TZC_TRY(names_.addKnownReg(reg));
         for (const NUR_Inst* inst : AllInsts(shader_)) {
             TZC_TRY(names_.addOriginal(inst));
+            if (inst->opcode == NUR_OP_CALL) {
+                const NUR_Function* callee = NUR_Inst_GetCallee(inst);
+                TZC_TRY(calls_.set(callee, calls_.get(callee) + 1));
+            }
             forEachDest(inst, [&](const Range& range) {
                 forEachPart(range, [&](const Part& part) {
                     if (part.known != NUR_NONE) return;
@@ -43,6 +48,7 @@ class Numbering : public SureValue {
     uint32_t count() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
 
     void arrive(const NUR_Inst* inst, uint32_t*) {
+        function_ = functionOf(inst);
         block_ += !inst->prev || inst->opcode == NUR_OP_LABEL || inst->prev->opcode == NUR_OP_CALL;
     }
     void apply(const NUR_Inst* inst, uint32_t* state) {
@@ -121,6 +127,7 @@ class Numbering : public SureValue {
     };
     struct Temporary {
         uint32_t writers, value, block;
+        const NUR_Function* function;  // that has written it last
     };
 
     void check(TZC_ERR err) { err_ = err_ ? err_ : err; }
@@ -205,7 +212,7 @@ class Numbering : public SureValue {
                     [&](const Part& part) {
                         if (part.known != NUR_NONE || temporaries_.contains(part.key)) return;
                         check(values_.equals.inputs.set(part.key, nextNumber_));
-                        check(temporaries_.set(part.key, {0, nextNumber_++, 0}));
+                        check(temporaries_.set(part.key, {0, nextNumber_++, 0, nullptr}));
                     });
     }
 
@@ -223,6 +230,7 @@ class Numbering : public SureValue {
         if (Temporary* temporary = temporaries_.find(key)) {
             temporary->value = value;
             temporary->block = block_;
+            temporary->function = function_;
         }
     }
     uint32_t valueAt(const Part& part, const uint32_t* state) const {
@@ -230,6 +238,8 @@ class Numbering : public SureValue {
         // One with several writers, as an argument that gets a result, has its value until the code
         // may have come another way.
         const Temporary temporary = temporaries_.get(part.key);
+        // Each call of a function gives another value, which the caller's copy has to tell apart.
+        if (temporary.function != function_ && calls_.get(temporary.function) > 1) return 0;
         return temporary.writers <= 1 || temporary.block == block_ ? temporary.value : 0;
     }
     uint32_t valueOf(const NUR_Operand* source, const Range& dest, const Part& part,
@@ -291,7 +301,9 @@ class Numbering : public SureValue {
     Map<const NUR_Inst*, uint32_t> firstNumbers_;
     Map<ValueNames::Part, const NUR_Inst*> reads_;  // by input, its offset, and the vertex
     Vector<Part> written_;
-    Vector<uint32_t> parameters_;  // by component, the value that it begins with
+    Vector<uint32_t> parameters_;               // by component, the value that it begins with
+    Map<const NUR_Function*, uint32_t> calls_;  // how many lead there
+    const NUR_Function* function_ = nullptr;    // whose code it is that runs
     uint32_t nextNumber_ = 0;
     uint32_t block_ = 0;  // counts the stretches of code that run as a whole
     bool notes_ = false;
