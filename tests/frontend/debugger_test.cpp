@@ -977,15 +977,34 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 v = v.wzyx;
             }
             result = v * total;
+        })",
+        // What low() assigns stands later in the code, and yet comes before the next line of
+        // work().
+        R"(int total;
+        int low(int a);
+        void work(int a) {
+            int b = low(a);
+            result.x += b;
+            total = b * 5 + a;
+        }
+        int low(int a) { int c = total * a; total = c; result.w ^= c; result.z += c; return c * 3; }
+        void main() {
+            total = given.x;
+            work(given.y);
+            result.y = total;
+            work(given.z);
+            result.y ^= total;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;
         const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = 7};
         EXPECT_EQ(legacyErrs(text, input, 3), "") << text;
         const frontend::Shader shader = translated(frontend::Stage::Compute, text);
-        const CompileSetup inlined = {
-            .chip = useChip("full"), .input = input, .runs = 3, .driverOptions = TZC_DRIVER_INLINE};
-        EXPECT_EQ(debuggerErrs(shader.nur.get(), inlined), "") << text;
+        for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+            const CompileSetup setup = {
+                .chip = useChip("full"), .input = input, .runs = 3, .driverOptions = driverOptions};
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup), "") << driverOptions << text;
+        }
     }
 }
 

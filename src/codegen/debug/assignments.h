@@ -78,7 +78,10 @@ class Assignments {
     // unless the scheduler has put a newer one of the same component in front.
     template <class Visit>
     void passLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) {
-        blockNumber_ += !isBehind && (inst->opcode == NUR_OP_LABEL || !inst->prev);
+        // The walk may have been through the function that a call leads to, whose order says
+        // nothing about the code behind the call.
+        blockNumber_ +=
+            isBehind ? inst->opcode == NUR_OP_CALL : inst->opcode == NUR_OP_LABEL || !inst->prev;
         forEachLost(inst, isBehind, [&](Assignment assignment, uint32_t order) {
             if (early_.contains({inst, assignment.component})) assignment.copied = NUR_NONE;
             if (comesLast(assignment, order)) visit(assignment);
