@@ -617,6 +617,30 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
         }
 }
 
+// The source has another name for it behind the call than in the function.
+TEST(Debugger, FindsAGlobalThatAFunctionGivesBack) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 given, result; };
+        int total;
+        int sum(int a, bool isRead) {
+            int n = total * 3;
+            total ^= given.w;
+            if (isRead) total += n;
+            return total;
+        }
+        void main() {
+            total = given.x;
+            int x = sum(given.y, false);
+            result = ivec4(x, sum(77, given.x == 12), 0, 0);
+        })");
+    DebuggerViews views;
+    const CompileSetup setup = {.chip = useChip("full"), .options = "-IS:off", .runs = 6};
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string text = R"(

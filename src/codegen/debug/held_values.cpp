@@ -292,7 +292,9 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             else if (isPlainCopy(inst))
                 now[place] = valueIn(
                     placeOf(inst->src[0], nurSwizzleChannel(inst->src[0]->swizzle, channel)));
-            const bool isNamed = !now[place] && !mayLeaveAlone(inst, channel);
+            // The source may have a name of its own for what it copies, as behind a call.
+            const bool isNamed =
+                (!now[place] || isPlainCopy(inst)) && !mayLeaveAlone(inst, channel);
             const uint32_t id = isNamed ? ids_.get(nameOf(inst, channel)) : 0;
             if (id && id < makers_.size() && makers_[id].inst == inst) now[place] = makeAnew(id);
         }
