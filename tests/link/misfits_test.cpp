@@ -174,6 +174,58 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
     }
 }
 
+// With and without a layout of the driver's, and whichever stage it is.
+TEST(Misfits, MoreThanTheChipHasRegistersFor) {
+    const std::string maps = "sampler2D[#] uniform layout(set=0 binding=0) maps;",
+                      blocks =
+                          "struct Data { vec4 a; }\n"
+                          "struct Data[#] uniform layout(std140 set=0 binding=0) blocks;";
+    const auto with = [](std::string text, uint32_t count) {
+        return text.replace(text.find('#'), 1, std::to_string(count));
+    };
+    const struct {
+        std::string declarations, code;
+        uint32_t descriptor, count;
+        const char* lacks;
+    } cases[] = {
+        {maps, "TEXLD result, maps[1], vec2(0.5, 0.5)", TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 200,
+         "textures"},
+        {blocks, "LOAD result, blocks[1], 0u", TZC_DESCRIPTOR_UNIFORM_BUFFER, 2000,
+         "constant registers"},
+    };
+    for (const auto& [declarations, code, descriptor, count, lacks] : cases) {
+        for (const bool isVertex : {true, false}) {
+            for (const uint32_t length : {2u, count}) {
+                for (const bool hasLayout : {true, false}) {
+                    // Without a layout, more addresses than registers are read from memory.
+                    if (!hasLayout && descriptor == TZC_DESCRIPTOR_UNIFORM_BUFFER) continue;
+                    SCOPED_TRACE(testing::Message() << lacks << isVertex << length << hasLayout);
+                    const std::string stage = "vec4 global result;" + with(declarations, length);
+                    LinkRequest request(
+                        useChip("full"),
+                        {isVertex ? vertexText(stage, code + "\nMOV gl_Position, result")
+                                  : vertexText(),
+                         isVertex ? fragmentText()
+                                  : fragmentText(stage, code + "\nMOV color, result")});
+                    const TZC_PROGRAM_BINDING binding = {{descriptor, 0, 0, length},
+                                                         1u << (isVertex ? 0 : 4)};
+                    const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
+                    TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
+                    if (hasLayout) request.param.resourceLayout = &layout;
+                    hepTestCaptureConsole();
+                    const ztSTATUS status = request.link();
+                    EXPECT_EQ(status == ztSTATUS_OK, length == 2);
+                    EXPECT_EQ(
+                        faultOfReport(hepTestTakeConsole(), status,
+                                      std::string("the ") + (isVertex ? "vertex" : "fragment") +
+                                          " stage needs more " + lacks),
+                        "");
+                }
+            }
+        }
+    }
+}
+
 TEST(Misfits, WithoutPositionIsNoticed) {
     for (const auto& [vertex, isNoticed] :
          {std::pair{vertexText(), false}, {stageText("VK:vertex", "", ""), true}}) {

@@ -75,6 +75,25 @@ TEST(Programs, BuiltInsAndSharedLocations) {
     }
 }
 
+// The stand-in for gl_FragColor has no location, and the others may come first.
+TEST(Programs, TheBuiltInColourIsTheFirstTarget) {
+    const std::string outputs[] = {"float out hp gl_FragDepth;", "vec4 out hp gl_Color;",
+                                   "int out hp gl_SampleMask;"};
+    for (const std::array order : {std::array{0, 1, 2}, {1, 2, 0}, {2, 0, 1}}) {
+        for (const char* chip : kChips) {
+            const std::string fragment = stageText(
+                "ES20:fragment",
+                "vec2 in hp v;" + outputs[order[0]] + outputs[order[1]] + outputs[order[2]],
+                "MOV gl_FragDepth, v.x\nMOV gl_SampleMask, 6\nADD gl_Color, v.xyyx, 0.25");
+            EXPECT_EQ(
+                linksRight({vertexText("vec2 out hp v;", "MUL v, place.zx, 0.5", "ES20"), fragment},
+                           {.chip = useChip(chip), .runs = 1}),
+                "")
+                << order[0] << chip;
+        }
+    }
+}
+
 // A front end may name each value that the application pushes, and not the block.
 TEST(Programs, PushedValuesLieInRegisters) {
     const std::string values =

@@ -914,6 +914,37 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
     }
 }
 
+// The limits are far from what programs have: structures of many members, and many in one another.
+TEST_F(Binary, LoadsLargeStructures) {
+    for (const auto& [depth, width] : {std::pair(1u, 700u), {3u, 30u}, {200u, 1u}}) {
+        const ShaderPtr shader = makeStoredShader();
+        uint32_t nameId, memberId, fieldId, id = NUR_TYPE_FLOAT_X4;
+        ASSERT_EQ(NUR_Shader_AddString(shader.get(), "part", &nameId), TZC_OK);
+        for (uint32_t i = 0; i < depth; ++i) {
+            const uint32_t part = id;
+            ASSERT_EQ(NUR_Shader_AddStructType(shader.get(), 0, nameId, 1, &id), TZC_OK);
+            for (uint32_t member = 0; member < width; ++member) {
+                const std::string name = "member" + std::to_string(member);
+                ASSERT_EQ(NUR_Shader_AddString(shader.get(), name.c_str(), &memberId), TZC_OK);
+                ASSERT_EQ(
+                    NUR_Shader_AddFieldSymbol(shader.get(), memberId, typeAt(shader.get(), part),
+                                              typeAt(shader.get(), id), 0, &fieldId),
+                    TZC_OK);
+                ASSERT_EQ(NUR_Type_AddField(shader.get(), typeAt(shader.get(), id), fieldId),
+                          TZC_OK);
+            }
+        }
+        uint32_t holderId;
+        ASSERT_EQ(NUR_Shader_AddArrayType(shader.get(), id, 3, 0, &id), TZC_OK);
+        ASSERT_EQ(NUR_Shader_AddStructType(shader.get(), 0, nameId, 1, &holderId), TZC_OK);
+        ASSERT_EQ(NUR_Shader_AddFieldSymbol(shader.get(), nameId, typeAt(shader.get(), id),
+                                            typeAt(shader.get(), holderId), 0, &fieldId),
+                  TZC_OK);
+        ASSERT_EQ(NUR_Type_AddField(shader.get(), typeAt(shader.get(), holderId), fieldId), TZC_OK);
+        EXPECT_EQ(load(saveShader(shader.get()), NUR_LOAD_ERROR), TZC_OK) << depth;
+    }
+}
+
 TEST_F(Binary, ASourceTextThatIsGoneLeavesTheRestAlone) {
     shader_->sourceText = nullptr;
     const DriverShader loaded = loadShader(saveShader(shader_.get()));

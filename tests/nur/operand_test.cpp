@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "nur/code/questions.h"
 #include "nur/views.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
@@ -355,6 +356,18 @@ TEST_F(OperandTest, TouchedRegisters) {
     move->dest->swizzle = NUR_ENABLE_W;
     element->src[0]->swizzle = NUR_SWIZZLE_XYZZ;
     EXPECT_FALSE(NUR_Operand_Overlaps(element, element->src[0], move, move->dest));
+    EXPECT_FALSE(NUR_Operand_Overlaps(move, move->dest, element, element->src[0]));
+    for (const uint32_t channel : tzc::Channels(NUR_ENABLE_XYZW)) {
+        element->src[0]->swizzle = NUR_SWIZZLE(channel, channel, channel, channel);
+        for (const uint32_t other : tzc::Channels(NUR_ENABLE_XYZW)) {
+            move->dest->swizzle = 1 << other;
+            EXPECT_EQ(NUR_Operand_Overlaps(element, element->src[0], move, move->dest),
+                      channel == other);
+            EXPECT_EQ(NUR_Operand_Overlaps(move, move->dest, element, element->src[0]),
+                      channel == other);
+        }
+    }
+    move->dest->swizzle = NUR_ENABLE_W;
 
     NUR_Operand_GetOperandInfo(move, move->dest, &info);
     EXPECT_EQ(info.first, first + 3);

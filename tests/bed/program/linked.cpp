@@ -12,6 +12,7 @@
 #include "bed/results.h"
 #include "hep.h"
 #include "nur/res_alloc.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/views.h"
 #include "pipeline_layout.h"
 #include "tzc/nur/setters.h"
@@ -105,8 +106,10 @@ void compareFeedback(const NUR_Shader* shader, const ExpectedDraw& expected, con
     }
 }
 
-// The colour that has an output's location, or its name.
+// The colour that has an output's location, or its name. The built-in one is the first target,
+// whatever the profile says.
 std::optional<uint32_t> colorIndex(const Pep& pep, const NUR_Symbol* output, uint32_t reg) {
+    if (output->nameId == NUR_NAME_GL_COLOR) return reg;
     for (const TZC_PROG_FRAGOUT_ENTRY& entry : std::span(pep.fragOutputs, pep.countOfFragOutputs)) {
         for (uint32_t i = 0; i < entry.countOfLocations; ++i) {
             const bool isIts = output->location < 0 ? nameOf(output) == entry.name && i == reg
