@@ -150,6 +150,22 @@ TEST(LegacyRoads, Pairs) {
             })"},
          {Stage::Fragment, color + R"(in Shade { vec3 tint; flat int n; vec2 at[2]; };
             void main() { color = vec4(tint.xy, at[n & 1]); })"}},
+        // Neither does, and some members are read by nobody.
+        {{Stage::Vertex, R"(in vec4 place;
+            out Shade { vec4 first; vec3 tint; flat int n; vec2 at[2]; vec4 last; };
+            out Other { vec2 unread; float used; } other; out Whole { vec4 none; vec2 nor; };
+            void main() {
+                gl_Position = first = last = none = place;
+                tint = place.zyx;
+                n = int(place.w) + 3;
+                at = vec2[](place.xy, place.zw);
+                other.unread = nor = place.yz;
+                other.used = place.y;
+            })"},
+         {Stage::Fragment, color + R"(
+            in Shade { vec4 first; vec3 tint; flat int n; vec2 at[2]; vec4 last; };
+            in Other { vec2 unread; float used; } other; in Whole { vec4 none; vec2 nor; };
+            void main() { color = vec4(tint.xy, at[n & 1]) * other.used; })"}},
         {{Stage::Vertex, plain}, {Stage::Fragment, color + R"(void main() {
             color = vec4(gl_SamplePosition, float(gl_SampleID), 1.0); })"}},
         {{Stage::Vertex, R"(in vec4 place; uniform vec4 a[3]; precise out vec4 v;

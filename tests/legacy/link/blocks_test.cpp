@@ -4,12 +4,16 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+#include <random>
+
 #include "bed/chip.h"
 #include "bed/legacy/checker.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/program.h"
 #include "bed/legacy/text.h"
 #include "bed/option_word.h"
+#include "bed/seeds.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -151,6 +155,46 @@ TEST(LegacyBlocks, ThoseThatFitAsAWholeGetRegistersFirst) {
         EXPECT_EQ(names, inRegisters) << budget;
         EXPECT_EQ(used, budget);
         EXPECT_TRUE(anyInMemory);
+    }
+}
+
+// Whatever the budget, each register is counted once.
+TEST(LegacyBlocks, WhatIsUsedLiesInRegisters) {
+    const ChipWithBlocks chip;
+    for (const uint32_t seed : seeds(50)) {
+        std::mt19937 random(seed);
+        const uint32_t blockCount = 3 + random() % 6;
+        std::string text = "vertex";
+        for (uint32_t block = 0; block < blockCount; ++block) {
+            const std::string name = "b" + std::to_string(block);
+            text += "\n uniformblock " + name + " size(400) {";
+            for (uint32_t i = 0, count = 1 + random() % 4; i < count; ++i)
+                text += " float4 " + name + "m" + std::to_string(i) + "[" +
+                        std::to_string(1 + random() % 4) + "] offset(" + std::to_string(64 * i) +
+                        ")";
+            text += " }";
+        }
+        std::optional<int64_t> withoutMembers;
+        for (uint32_t budget = blockCount; budget < 40; ++budget) {
+            const LegacyShaderPtr shader = parseLegacy(text);
+            for (ztUNIFORM* uniform : uniformsOf(shader.get()))
+                if (uniform->name[0] == 'b' && random() % 4 == 0)
+                    uniform->flags |= ztUNIFORM_FLAG_READ_INDEXED;
+            bool anyInMemory = false;
+            uint32_t used;
+            ASSERT_EQ(_ztLinkPlaceUniformBlocks(shader.get(), budget, &used, &anyInMemory),
+                      ztSTATUS_OK);
+            EXPECT_LE(used, budget);
+            int64_t rest = used, whole = 0;
+            for (const ztUNIFORM* uniform : uniformsOf(shader.get()))
+                if (uniform->flags & ztUNIFORM_FLAG_IN_REGISTERS) rest -= uniform->arrayLength;
+            for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader.get()))
+                whole += !block->isInMemory;
+            // A register for the address of each, of which four would have room in one
+            rest += std::min<int64_t>(whole, blockCount - 2 - blockCount / 4);
+            EXPECT_EQ(rest, withoutMembers.value_or(rest)) << seed << " " << budget << text;
+            withoutMembers = rest;
+        }
     }
 }
 

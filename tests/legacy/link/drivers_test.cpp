@@ -916,4 +916,21 @@ TEST(LegacyLink, ValidationFindsTheOutputOfEachInput) {
     }
 }
 
+// In main, and in what it calls. Each road finds out at another place.
+TEST(LegacyLink, RefusesACallOfWhatNobodyDefines) {
+    useChip("full");
+    const std::string head = "vertex\n attribute float4 a\n output float4 gl_Position = t1\n ";
+    for (const std::string code :
+         {"function lost(in t2, out t3)\n MOV t2, a\n CALL lost\n MOV t1, t3",
+          "function lost(in t2, out t3)\n function known(in t4, out t5) {\n MOV t2, t4\n"
+          "CALL lost\n ADD t5, t3, t4\n RET\n }\n MOV t4, a\n CALL known\n MOV t1, t5"})
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+            const uint32_t flags = useLevel(level);
+            EXPECT_EQ(LegacyProgram({head + code}).link(flags), ztSTATUS_INVALID_DATA) << level;
+            EXPECT_EQ(LegacyProgram({head + code}).link(flags & ~ztLINK_OPTIMIZE),
+                      level ? ztSTATUS_FAILED : ztSTATUS_LIBRARY_FUNCTION_MISSING)
+                << level;
+        }
+}
+
 }  // namespace

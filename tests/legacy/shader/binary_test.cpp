@@ -7,6 +7,7 @@
 #include "bed/legacy/checker.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/random.h"
+#include "bed/results.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "legacy/shader/use_loaded.h"
@@ -362,6 +363,46 @@ TEST_F(LegacyBinary, ArgumentsOfKernelsLieInNoBlock) {
     const LegacyShaderPtr loaded = loadLegacy(saveLegacy(program.get()));
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->kernelFunctions[1]->uniformArguments[0]->blockIndex, -1);
+}
+
+// Each field of each record in turn has another value than usual.
+TEST_F(LegacyBinary, WhatIsLoadedIsSavedTheSameFromThenOn) {
+    hepTestCaptureConsole();
+    for (const auto make : {richVertexShader, richKernelProgram, loadedKernel}) {
+        const std::string image = saveLegacy(make().get());
+        for (size_t at = 36; at < image.size(); ++at) {
+            std::string changed = image;
+            changed[at] ^= 1;
+            const LegacyShaderPtr loaded = loadLegacy(changed);
+            if (!loaded) continue;
+            const std::string saved = saveLegacy(loaded.get());
+            const LegacyShaderPtr again = loadLegacy(saved);
+            ASSERT_TRUE(again) << at;
+            EXPECT_TRUE(saveLegacy(again.get()) == saved) << at;
+            noteResult(std::to_string(at) + saved);
+        }
+    }
+    (void)hepTestTakeConsole();
+}
+
+// The high bits have a place of their own.
+TEST_F(LegacyBinary, AStorageBlockMayBeLargerThan64Kilobytes) {
+    const std::pair<const char*, uint32_t> cases[] = {
+        {"vertex\n variable int v = i9", 0x12345678},
+        {"vertex\n variable int v = i9", 0x10000},
+        {"compute\n variable int v = i9", 0xfff0},
+        {"fragment\n variable int v = i9", 0x2bcdef0}};
+    for (const auto& [head, size] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(
+            head + std::string("\n storageblock a size(16) { int x }\n storageblock b size(") +
+            std::to_string(size) + ") { int y }\n NOP");
+        for (const LegacyShaderPtr& kept :
+             {loadLegacy(saveLegacy(shader.get())), copyLegacy(shader.get())}) {
+            ASSERT_EQ(kept->storageBlockCount, 2) << head;
+            EXPECT_EQ(kept->storageBlocks[0]->byteSize, 16u);
+            EXPECT_EQ(kept->storageBlocks[1]->byteSize, size);
+        }
+    }
 }
 
 TEST_F(LegacyBinary, ANameOfAVaryingThatEndsEarlyIsRefused) {

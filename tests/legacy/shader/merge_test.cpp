@@ -703,7 +703,7 @@ TEST(MergeKernel, PairsOfImagesAndSamplersFollowTheirUniforms) {
 // The third input has a little of everything, and the positions of all of it move.
 TEST(MergeKernel, WhatNamesEachOtherStillDoesBehindOtherInputs) {
     const std::string small =
-        "kernels args(1)\nattribute uint3 #cluster_id\n"
+        "kernels args(1) constants(1)\nattribute uint3 #cluster_id\n"
         "uniform sampler2D one\nuniformblock Other { int4 o }\n";
     const std::string third = R"(kernels args(2) constants(7, 8, 9)
         attribute uint3 #global_id
@@ -752,7 +752,8 @@ TEST(MergeKernel, WhatNamesEachOtherStillDoesBehindOtherInputs) {
     const auto uniform = [&](const char* name) {
         return uniformsOf(all).find([&](auto* one) { return sl::nameOf(one) == name; });
     };
-    EXPECT_EQ(uniform("stored")->offset, 4);
+    EXPECT_EQ(uniform("stored")->offset, 16 + 4);  // behind the constants of the others
+    EXPECT_EQ(uniform("one")->offset, -1);
     const int32_t first = uniform("one")->physical;
     EXPECT_EQ(uniform("two")->physical, first + 2);
     EXPECT_EQ(uniform("three")->physical, first + 4);
