@@ -1,5 +1,6 @@
 #include "bed/results.h"
 
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -140,6 +141,52 @@ void noteReloaded(const ztSHADER* shader) {
     (void)ztSHADER_Destroy(loaded);
 }
 
+// Pointers differ from run to run.
+template <class Record, class... Pointers>
+void add(std::string& text, const Record& record, Pointers Record::*... pointers) {
+    std::array<char, sizeof(Record)> bytes;
+    std::memcpy(bytes.data(), &record, bytes.size());
+    [[maybe_unused]] auto* const copy = reinterpret_cast<Record*>(bytes.data());
+    (std::memset(&(copy->*pointers), 0, sizeof(Pointers)), ...);
+    text.append(bytes.data(), bytes.size());
+}
+
+template <class Record, class... Pointers>
+void addAll(std::string& text, Record* const* records, uint32_t count,
+            Pointers Record::*... pointers) {
+    for (const Record* record : std::span(records, count)) {
+        text += record ? '+' : '-';
+        if (record) add(text, *record, pointers...);
+    }
+}
+
+// A driver reads more of them than is saved.
+void noteRecords(const ztSHADER& shader) {
+    std::string text;
+    add(text, shader, &ztSHADER::id, &ztSHADER::constantUboData, &ztSHADER::constantMemory,
+        &ztSHADER::typeNameBuffer, &ztSHADER::attributes, &ztSHADER::builtinInputs,
+        &ztSHADER::uniforms, &ztSHADER::uniformBlocks, &ztSHADER::inputLocations,
+        &ztSHADER::outputLocations, &ztSHADER::outputs, &ztSHADER::variables,
+        &ztSHADER::storageBlocks, &ztSHADER::ioBlocks, &ztSHADER::functions,
+        &ztSHADER::currentFunction, &ztSHADER::kernelFunctions, &ztSHADER::currentKernelFunction,
+        &ztSHADER::labels, &ztSHADER::code, &ztSHADER::instructionMoveMap,
+        &ztSHADER::ltcCodeUniformIndex, &ztSHADER::ltcExpressions, &ztSHADER::ltcValues,
+        &ztSHADER::codeIndexLists, &ztSHADER::feedbackVaryings, &ztSHADER::feedbackInfos,
+        &ztSHADER::feedbackStateUniform, &ztSHADER::feedbackBufferUniform,
+        &ztSHADER::feedbackBufferUniforms, &ztSHADER::source, &ztSHADER::libLinkMaps,
+        &ztSHADER::debugInfo);
+    addAll(text, shader.attributes, shader.attributeCount);
+    addAll(text, shader.builtinInputs, shader.builtinInputCount);
+    addAll(text, shader.outputs, shader.outputCount);
+    addAll(text, shader.uniforms, shader.uniformCount, &ztUNIFORM::arrayLengths,
+           &ztUNIFORM::addressChainNext);
+    addAll(text, shader.variables, shader.variableCount, &ztVARIABLE::arrayLengths);
+    addAll(text, shader.uniformBlocks, shader.uniformBlockCount, &ztUNIFORM_BLOCK::members);
+    addAll(text, shader.storageBlocks, shader.storageBlockCount, &ztSTORAGE_BLOCK::members);
+    addAll(text, shader.ioBlocks, shader.ioBlockCount);
+    note(text);
+}
+
 template <class Profile>
 void noteReloaded(uint32_t kind, std::string_view saved, ztSTATUS (*finalize)(Profile*)) {
     Profile profile = {};
@@ -178,6 +225,7 @@ void noteResult(const NUR_Shader* original) {
 
 void noteResult(const ztSHADER* shader) {
     if (hepTestMayFailAllocations()) return;
+    noteRecords(*shader);
     uint32_t size = 0;
     if (ztSHADER_SaveEx(shader, nullptr, &size) != ztSTATUS_OK) return;
     std::string bytes(size, '\0');

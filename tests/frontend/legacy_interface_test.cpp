@@ -124,6 +124,32 @@ TEST(LegacyImages, AreReadWrittenAndChangedAtomically) {
                       });
 }
 
+TEST(LegacyImages, OfSeveralTypesKeepApart) {
+    computeOnEachRoad(R"(
+        layout(r32i) uniform iimage2D one;
+        layout(rgba32f) uniform image2D two[2];
+        layout(r32ui) uniform uimage3D three;
+        buffer Data { ivec4 a; ivec4 b; vec4 c; };
+        void main() {
+            ivec2 at = ivec2(1, 2);
+            imageStore(one, at, ivec4(44));
+            imageStore(two[0], at, vec4(5, 6, 7, 8));
+            imageStore(two[1], at, vec4(1, 2, 3, 4));
+            imageStore(three, at.xyx, uvec4(9));
+            a = ivec4(imageAtomicOr(one, at, 3), imageAtomicXor(one, at, 5),
+                      imageAtomicMin(one, at, 7), imageAtomicExchange(one, at, 8));
+            b = ivec4(imageAtomicCompSwap(three, at.xyx, 9u, 6u), imageAtomicMax(three, at.xyx, 7u),
+                      imageLoad(three, at.xyx).x, imageLoad(one, at).x);
+            c = imageLoad(two[1], at) * imageLoad(two[0], at);
+        })",
+                      {}, [](const EvalValues& memory) {
+                          std::vector<EvalWord> data = memory.at("Data");
+                          expectFloats({data.begin() + 8, data.end()}, {5, 12, 21, 32});
+                          data.resize(8);
+                          expectInts(data, {44, 47, 42, 7, 9, 6, 7, 8});
+                      });
+}
+
 TEST(LegacyImages, HaveTheTexelsOfBuffers) {
     computeOnEachRoad(R"(
         uniform isamplerBuffer one, many[3];

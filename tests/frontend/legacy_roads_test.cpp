@@ -56,7 +56,8 @@ const Source kEvaluation = {Stage::TessEvaluation, R"(
     in vec2 corner[]; patch in vec4 tint;
     out vec2 coord; flat out int which;
     void main() {
-        gl_Position = gl_in[0].gl_Position * gl_TessCoord.x + gl_in[3].gl_Position * gl_TessCoord.y;
+        gl_Position = gl_in[0].gl_Position * gl_TessCoord.x + gl_in[3].gl_Position * gl_TessCoord.y +
+                      vec4(gl_PatchVerticesIn, gl_TessLevelOuter[2], gl_TessLevelInner[1], 0);
         coord = corner[2] * gl_TessCoord.y + tint.xw;
         which = gl_PrimitiveID;
     })"};
@@ -179,6 +180,24 @@ TEST(LegacyRoads, Pairs) {
             void main() {
                 color = v + float(atomicCounterIncrement(counters[1]) & 255u);
             })"}},
+        // Each register of an attribute and of a varying, by constant and other indices
+        {{Stage::Vertex, R"(in mat3 turn; in mat2x4 pair; in vec4 place; in ivec3 n; in uvec2 u;
+            out mat3 m; out mat4x2 narrow; out vec3 list[3]; flat out uvec2 w; flat out ivec3 k[2];
+            void main() {
+                gl_Position = pair[1] + place * pair[0].x;
+                m = turn;
+                narrow = mat4x2(pair[0], pair[1]);
+                for (int i = 0; i < 3; ++i) list[2 - i] = turn[i] * float(i + 1);
+                w = u.yx;
+                k = ivec3[](n, n.zxy * 3);
+            })"},
+         {Stage::Fragment, color + R"(
+            in mat3 m; in mat4x2 narrow; in vec3 list[3]; flat in uvec2 w; flat in ivec3 k[2];
+            uniform int i;
+            void main() {
+                color = vec4(m[1], narrow[3].y) + vec4(list[i & 1].zy, narrow[i & 1]) +
+                        vec4(m[2].x, list[2]) + vec4(w, k[1].xz) + vec4(k[i & 1], m[i & 1].y);
+            })"}},
         // Blocks with locations, each member of which is interpolated in its own way
         {{Stage::Vertex, R"(#version 450
             in vec4 place; noperspective out vec2 a; centroid out vec3 b; sample out float c;
@@ -283,6 +302,70 @@ TEST(LegacyRoads, AGroupSharesMemory) {
                     verdictOn({reduction}, {.chip = chip, .level = road.level, .withFlags = flags}),
                     "")
                     << "case " << chip << " at level " << road.level << (flags ? ", robust" : "");
+    }
+}
+
+TEST(LegacyRoads, ComputeShaders) {
+    const std::string head = "#version 450\nlayout(local_size_x = 2) in;\n";
+    const std::string texts[] = {
+        R"(buffer Data { int a[10]; uint b[10]; int was[10]; uint had[10]; };
+            shared int s; shared uint t;
+            void main() {
+                if (gl_LocalInvocationID.x != 0u) return;
+                int i = int(gl_WorkGroupID.y) + 3; uint j = uint(i) * 77u;
+                was[0] = atomicAdd(a[0], i); was[1] = atomicAnd(a[1], i); was[2] = atomicOr(a[2], i);
+                was[3] = atomicXor(a[3], i); was[4] = atomicMin(a[4], -i); was[5] = atomicMax(a[5], i);
+                was[6] = atomicExchange(a[6], i); was[7] = atomicCompSwap(a[7], a[7], i);
+                was[8] = atomicCompSwap(a[8], a[8] + 1, i);
+                had[0] = atomicAdd(b[0], j); had[1] = atomicAnd(b[1], j); had[2] = atomicOr(b[2], j);
+                had[3] = atomicXor(b[3], j); had[4] = atomicMin(b[4], j); had[5] = atomicMax(b[5], j);
+                had[6] = atomicExchange(b[6], j); had[7] = atomicCompSwap(b[7], b[7], j);
+                s = a[9]; t = b[9];
+                atomicAnd(s, -8 + i); atomicOr(t, j); atomicMin(s, i); atomicMax(t, 5u);
+                a[9] = s; b[9] = t;
+            })",
+        R"(buffer Data { ivec4 a; uvec4 b; vec4 c; ivec4 d; uvec4 e; vec4 f; };
+            void main() {
+                ivec4 i = a * int(gl_WorkGroupID.x + 1u); uvec4 j = b + gl_WorkGroupID.y;
+                ivec4 k = (i / 7) ^ (i % 5); uvec4 l = (j / 9u) | (j % 11u);
+                vec4 g = floor(c * 3.0) + fract(c.wzyx) * 0.5;
+                if (any(lessThan(k, ivec4(0))) && !all(equal(l.xy, l.zw))) k = abs(k) - i.yxwz;
+                switch (k.x & 3) {
+                case 0: l = ~l; break;
+                case 1: g = mix(g, c, greaterThan(c, vec4(0))); // falls through
+                default: l >>= 3u; k <<= 2;
+                }
+                int n = 0;
+                do { n += (k.y & 7) + int(l.z >> 29) + 1; } while (n > 0 && n < 20);
+                k.z = n; l.w = floatBitsToUint(g.x); k.w = i.w >> (k.y & 31);
+                if (gl_LocalInvocationID.x == 0u) { d = k; e = l; f = g; }
+            })",
+        R"(struct Part { mat2x3 m; float w; int n[3]; };
+            buffer Data { Part parts[3]; vec4 rest[]; };
+            uniform struct { Part part; bool on; vec2 v[2]; } given;
+            Part changed(Part p, inout float sum, out vec2 last) {
+                sum += p.w; last = p.m[1].xy; p.n[1] -= p.n[0]; p.m[0] *= 2.0; return p;
+            }
+            void main() {
+                if (gl_LocalInvocationID.x == 1u) return;
+                float sum = 0.5; vec2 last;
+                Part all[2];
+                for (int i = 0; i < 2; ++i) { all[i] = changed(parts[i], sum, last); last *= 2.0; }
+                if (given.on) all[1] = given.part;
+                parts[2] = all[int(gl_WorkGroupID.x) & 1];
+                rest[1] = vec4(last, sum, given.v[1].y) * float(rest.length());
+            })",
+    };
+    for (const Road& road : kRoads) {
+        if (!road.hasKernels()) continue;
+        for (const std::string& text : texts) {
+            const std::string found = verdictOn({{Stage::Compute, head + text}},
+                                                {.chip = road.chip, .level = road.level});
+            const bool isTooLong =
+                road.level != ztNURCG_FULL_LINKER && found.starts_with("status -1016");
+            EXPECT_TRUE(found.empty() || isTooLong)
+                << "case " << &text - texts << ", " << road.name() << found;
+        }
     }
 }
 
