@@ -75,6 +75,7 @@ void Translator::translateCode(Id function, std::span<const Value> arguments, Fr
         frame.blocks[start->result] = {start + 1, at + 1};
         for (const uint32_t word : at->operands) ++frame.mentions[word];
     }
+    enterFirstLine(source);
     if (notes_) findLocals(source);
     std::vector<Id> order;
     orderBlocks(source.code.at(0).result, order);
@@ -87,6 +88,12 @@ void Translator::translateCode(Id function, std::span<const Value> arguments, Fr
         for (const Instruction& in : frame.blocks[frame.block]) translate(in);
     }
     frame_ = outer;
+}
+
+// What comes in front of a function's statements, as the copies of its arguments, belongs there.
+void Translator::enterFirstLine(const spirv::Function& function) {
+    const auto first = std::ranges::find_if(function.code, &Instruction::line);
+    if (first != function.code.end()) code_.enterLine(first->line, 1);
 }
 
 // From the last block to the first, so that every value is known before it is read.

@@ -161,6 +161,7 @@ void Translator::addKernel(const spirv::Module::Kernel& kernel) {
     translateCode(body, arguments, std::move(frame), &kernel_->function);
     check(ztKERNEL_FUNCTION_SetCodeEnd(kernel_));
 
+    enterFirstLine(module_.function(body));
     const auto isLocal = [](const Value& given) {
         return (given.lanes[0].uniform->flags & ztUNIFORM_KIND_MASK) ==
                ztUNIFORM_KIND_KERNEL_ARG_LOCAL;

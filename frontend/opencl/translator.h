@@ -98,6 +98,7 @@ class Translator {
     // ---- flow.cpp: the code of a function
     void translateCode(Id function, std::span<const Value> arguments, Frame frame,
                        ztFUNCTION* record = nullptr);
+    void enterFirstLine(const spirv::Function& function);
     void orderBlocks(Id block, std::vector<Id>& order);
     void translate(const Instruction& in);
     void feedPhis(const Instruction& branch);

@@ -416,20 +416,110 @@ TEST(Debugger, KnowsNoLinesOfTheLibraries) {
     forgetLibraries();
 }
 
-TEST(Debugger, SeesMostValuesOfTheExamples) {
-    using frontend::Stage;
+std::string exampleText(const char* name) {
+    std::ifstream file(projectRoot() / "examples" / name);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Each stage by itself, linked, and through the other door.
+TEST(Debugger, FindsAllLiveValuesOfTheExamples) {
+    using frontend::Source, frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    DebuggerViews views;
-    for (const char* name : {"lit.vert", "lit.frag", "tint.frag"}) {
-        std::ifstream file(projectRoot() / "examples" / name);
-        const std::string text((std::istreambuf_iterator<char>(file)), {});
-        const Stage stage = std::string(name).ends_with("vert") ? Stage::Vertex : Stage::Fragment;
-        const frontend::Source source = {stage, text};
-        const frontend::Shader shader =
-            frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
-        EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "") << name;
+    const std::vector<Source> programs[] = {
+        {{Stage::Vertex, exampleText("lit.vert")}, {Stage::Fragment, exampleText("lit.frag")}},
+        {{Stage::Vertex, R"(#version 450
+            layout(location = 0) in vec3 place;
+            layout(location = 0) out vec3 normal;
+            void main() { gl_Position = vec4(normal = place, 1); })"},
+         {Stage::Fragment, exampleText("tint.frag")}}};
+    // Three lights of eight words each. A legacy shader names the blocks by their types.
+    std::vector<uint32_t> scene(65);
+    for (uint32_t i = 0; i < 64; ++i)
+        scene[i] = evalFloats({static_cast<float>(i % 8 == 3 ? 30 : i * 7 % 13) / 4})[0];
+    scene[64] = 3;
+    const std::vector<uint32_t> surface(scene.begin() + 1, scene.begin() + 9);
+    const EvalInput input = {
+        .memory = {{"scene", scene}, {"Scene", scene}, {"surface", surface}, {"Surface", surface}}};
+    constexpr uint32_t kRuns = 4;
+    for (const std::vector<Source>& sources : programs) {
+        const frontend::Program program(frontend::compileGlsl(sources));
+        StageShaders stages = {};
+        std::vector<NUR_Shader*> shaders;
+        for (const frontend::Shader& shader : program.shaders()) {
+            const bool isVertex = shaders.empty();
+            shaders.push_back(shader.nur.get());
+            stages[isVertex ? Hardware::kVertex : Hardware::kFragment] = shaders.back();
+        }
+        const auto expectAll = [](const std::string& error, const DebuggerViews& views) {
+            EXPECT_EQ(error, "");
+            EXPECT_GT(views.found, 0u);
+            EXPECT_EQ(views.missed, 0u);
+        };
+        CompileSetup setup = {.chip = useChip("full"), .input = input, .runs = kRuns};
+        for (NUR_Shader* shader : shaders)
+            for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+                DebuggerViews views;
+                setup.driverOptions = driverOptions;
+                expectAll(debuggerErrs(shader, setup, &views), views);
+            }
+        setup.driverOptions = 0;
+        const LinkedProgram linked(shaders, setup);
+        ASSERT_EQ(linked.complaint, "");
+        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+        LegacyProgram legacy;
+        addGlsl(legacy, sources);
+        ASSERT_EQ(legacy.link(flags), ztSTATUS_OK);
+        for (const uint32_t stage : {+Hardware::kVertex, +Hardware::kFragment}) {
+            DebuggerViews linkedViews, legacyViews;
+            expectAll(debuggerErrs(linked, stage, &linkedViews), linkedViews);
+            expectAll(debuggerErrs(stages, legacy, stage, input, kRuns, &legacyViews), legacyViews);
+        }
     }
-    EXPECT_GT(views.share(), 0.97f);
+}
+
+// From each line on, the variables that it and later ones read.
+TEST(Debugger, FindsTheVariablesOfTheKernelExample) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    useChip("full");
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    Kernel kernel(
+        frontend::translateOpenCl(frontend::compileOpenCl(exampleText("reduce.cl"))).get(),
+        "reduce");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(kernel.shader());
+    constexpr uint32_t kItems = 4;
+    const std::map<uint32_t, std::vector<const char*>> live = {{4, {"numbers", "sums", "own"}},
+                                                               {6, {"sums", "part", "own", "step"}},
+                                                               {7, {"sums", "part", "own", "step"}},
+                                                               {9, {"sums", "part", "own"}}};
+    std::map<uint32_t, uint32_t> stops;  // by line
+    std::map<std::string, std::set<uint32_t>> values;
+    currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
+        uint32_t line = 0;
+        if (!tzcDIGetSrcLineByPC(info, pc, &line)) return;
+        ++stops[line];
+        if (!live.contains(line)) return;
+        for (const char* name : live.at(line)) {
+            const auto places = placesOf(info, pc, name);
+            ASSERT_TRUE(isFound(places)) << name << " at " << pc << " in line " << line;
+            const uint32_t channel = std::countr_zero(uint32_t{places[0].channelMask});
+            values[name].insert(places[0].isConstant
+                                    ? thread.uniforms.at(places[0].regFirst)[channel]
+                                    : wordsAt(places[0], thread, group).at(channel));
+        }
+    };
+    std::vector<KernelArgument> arguments = {std::vector{1.0f, 10.0f, 100.0f, 1000.0f},
+                                             std::vector{0.0f}, std::vector<float>(kItems)};
+    kernel.run(arguments, {{kItems, 1, 1}, {kItems, 1, 1}});
+    currentWatch = {};
+    EXPECT_EQ(arguments[1].as<float>(), std::vector{1111.0f});
+    for (const auto& [line, names] : live) EXPECT_GT(stops[line], 0u) << line;
+    EXPECT_EQ(stops.begin()->first, 2u);
+    EXPECT_EQ(stops.rbegin()->first, 9u);
+    EXPECT_THAT(values["own"], testing::ElementsAre(0, 1, 2, 3));
+    EXPECT_THAT(values["step"], testing::ElementsAre(1, 2));
+    for (const char* pointer : {"numbers", "sums", "part"})
+        EXPECT_THAT(values[pointer], testing::SizeIs(1)) << pointer;
 }
 
 // Also without optimising, with functions inlined, and through the other door.

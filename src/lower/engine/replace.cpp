@@ -144,6 +144,16 @@ TZC_ERR typeSymbol(NUR_Shader* shader, NUR_Symbol* symbol, const NUR_Operand* de
 
 // ---- one row
 
+// A result keeps the line of the instruction that gave it so far: that is where a debugger knows
+// the assignment.
+void keepLine(const TZC_PATTERN_CONTEXT* context, const Application& application, int8_t target,
+              NUR_Inst* inst) {
+    const NUR_Operand* dest = target > 0 ? _tzcPATN_FindRefOperand(context, target) : nullptr;
+    const NUR_Inst* matched = context->matched;
+    for (size_t i = 0; i < application.matchCount && dest; ++i, matched = matched->next)
+        if (matched->dest == dest) inst->sourceLocation = matched->sourceLocation;
+}
+
 // Fills the sources before the destination, since a temporary gets its precision from them. An
 // action that makes a source runs here once before its turn, for the same reason.
 TZC_ERR fillSlots(TZC_PATTERN_CONTEXT* context, const Application& application, const Row& row,
@@ -183,6 +193,7 @@ TZC_ERR applyRow(TZC_PATTERN_CONTEXT* context, Application& application, const R
     TZC_TRY(context->error);
 
     if (inst->dest) inst->typeId = inst->dest->typeId;
+    if (inst->dest && namesSymbol(inst->dest->kind)) keepLine(context, application, target, inst);
     inst->isPacked = context->matched->isPacked && (isPacked(inst->dest) || isPacked(inst->src[0]));
     if (target < 0) {
         application.written[temporaryOf(target)] = inst->dest;
