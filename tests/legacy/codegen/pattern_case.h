@@ -519,7 +519,7 @@ class PatternCase {
                         sl::target(inst.target.index, 0, format_).when(inst.target.condition));
         }
         code_.insert(code_.end(), run.begin(), run.end());
-        writeOutputs(result, others, run[0]);
+        writeOutputs(result, others, run);
     }
 
     // The result goes to a temp that it also reads, or to one that has no register yet.
@@ -536,7 +536,7 @@ class PatternCase {
     }
 
     void writeOutputs(const Target& result, const std::vector<Source>& others,
-                      const ztSL_INSTRUCTION& first) {
+                      std::span<const ztSL_INSTRUCTION> run) {
         using namespace tzc;
         const uint32_t enable = isPrefilled_
                                     ? sl::firstComponents(std::bit_width(uint32_t{result.enable}))
@@ -557,9 +557,13 @@ class PatternCase {
                                 ? sl::instruction(ztSL_CONV, output(kLow, enable, format), value,
                                                   sl::constant(format_))
                                 : sl::instruction(ztSL_MOV, output(kLow, enable, format), value));
-            if (isReadLater(0) && first.target.format == ztSL_FLOAT && first.opcode != ztSL_LOAD &&
-                sometimes(8))
-                moved(output(kHigh, first.target.enable, ztSL_FLOAT), sl::targetOf(first).read());
+            // Whoever reads one result in between must still find it.
+            const uint32_t row = below(details_, rows_.size());
+            const ztSL_INSTRUCTION& inst = run[row];
+            if (isReadLater(row) && evalFormatOf(inst.target.format).width == 32 &&
+                inst.opcode != ztSL_LOAD && sometimes(4))
+                moved(output(kHigh, inst.target.enable, inst.target.format),
+                      sl::targetOf(inst).read());
         }
         for (uint32_t i = 0; i < others.size(); ++i)
             moved(output(kOthers, 1u << i, ztSL_FLOAT), others[i]);

@@ -117,6 +117,12 @@ TEST_F(LoadTimeConstants, TheWorkaroundTakesLoadsAndBranchesWithLikeArms) {
          "SIN* SIN* COS* COS*"},
         {"JMP.L else, u.x, v.y\nSIN t3, u\nJMP join\nelse:\nCOS t3, v\njoin:\n",
          "JMP SIN* JMP COS*"},
+        // A constant gets no uniform, so the driver stops in front of it.
+        {"JMP.L else, u.x, v.y\nSIN t3, u\nJMP join\nelse:\nMOV t3, 1.0\njoin:\n", "JMP SIN*"},
+        {"JMP.L else, u.x, v.y\nMUL t2, u, v\nSIN t3, u\nJMP join\nelse:\nMOV t2, 3.0\nMOV t3, "
+         "1.0\n"
+         "join:\nMUL t4, t3, a\nADD t3, t4, t2\n",
+         "JMP MUL* SIN*"},
         {"MOV t2, a\nJMP.L else, u.x, v.y\nSIN t2.x, u\nJMP join\nelse:\nCOS t2.y, v\njoin:\n"
          "MUL t3, t2, u\n",
          "SIN* COS*"},

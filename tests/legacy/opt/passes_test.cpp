@@ -394,31 +394,42 @@ TEST_F(LegacyPasses, InliningGoesByLevelNameAndBudget) {
         const char* name;
         uint32_t level, calls, size;
         bool isInlined;
+        uint32_t flags = 0;
     };
     ztOPTION_NAME_ENTRY never = {ztOPTION_NAME_NOT_INLINE, const_cast<char*>("never")};
     ztOPTION_NAME_ENTRY always = {ztOPTION_NAME_FORCE_INLINE, const_cast<char*>("always"), &never};
     setOptionPointer(options, ztOPTION_INLINE_CONTROL, &always);
     ztHW_SetFeature(ztGetHWCaps(), TZC_HW_SEPARATE_START_END_STATES, false);
     ztGetHWCaps()->psInstLimit = 128;
-    for (const auto& [name, level, calls, size, isInlined] : {Rule{"f", 0, 1, 1, false},
-                                                              {"f", 1, 1, 200, true},
-                                                              {"f", 1, 2, 10, true},
-                                                              {"f", 1, 2, 30, false},
-                                                              {"f", 2, 2, 30, true},
-                                                              {"f", 3, 5, 60, false},
-                                                              {"f", 4, 5, 60, true},
-                                                              {"never", 4, 1, 1, false},
-                                                              {"always", 0, 5, 60, true},
-                                                              {"_kex_image_load_x", 0, 5, 60, true},
-                                                              {"_txcvt_swizzle", 0, 5, 60, false},
-                                                              {"_txpcfcvt_x", 0, 5, 60, false},
-                                                              {"_txcvt_swizzle", 5, 5, 60, true},
-                                                              {"_txcvt_R8", 5, 5, 60, true},
-                                                              {"_txcvt_r8", 5, 5, 60, false},
-                                                              {"_txpcfcvt_x", 5, 5, 60, true}}) {
+    for (const auto& [name, level, calls, size, isInlined, flags] :
+         {Rule{"f", 0, 1, 1, false},
+          {"f", 1, 1, 200, true},
+          {"f", 1, 2, 10, true},
+          {"f", 1, 2, 30, false},
+          {"f", 2, 2, 30, true},
+          {"f", 3, 5, 60, false},
+          {"f", 4, 5, 60, true},
+          {"never", 4, 1, 1, false},
+          {"always", 0, 5, 60, true},
+          {"_kex_image_load_x", 0, 5, 60, true},
+          {"_txcvt_swizzle", 0, 5, 60, false},
+          {"_txpcfcvt_x", 0, 5, 60, false},
+          {"_txcvt_swizzle", 5, 5, 60, true},
+          {"_txcvt_R8", 5, 5, 60, true},
+          {"_txcvt_r8", 5, 5, 60, false},
+          {"_txpcfcvt_x", 5, 5, 60, true},
+          {"_kex_image_store_x", 0, 5, 60, true},
+          {"_write_image_x", 0, 5, 60, true},
+          {"_read_image_nearest_x", 0, 5, 60, true},
+          {"_read_image_x", 0, 5, 60, false},
+          {"f", 0, 5, 60, true, ztFUNCTION_FLAG_PATCH_STUB},
+          {"f", 1, 5, 60, true, ztFUNCTION_FLAG_PATCH_STUB},
+          {"never", 0, 5, 60, false, ztFUNCTION_FLAG_PATCH_STUB},
+          {"f", 0, 5, 60, true, ztFUNCTION_FLAG_IMAGE_ARGUMENT},
+          {"f", 0, 5, 60, true, ztFUNCTION_FLAG_CL_IMAGE_FUNCTION}}) {
         std::string code;
         for (uint32_t i = 0; i < calls; ++i) code += std::string("CALL ") + name + "\n";
-        code += std::string("function ") + name + "() {\n";
+        code += std::string("function ") + name + "() flags(" + std::to_string(flags) + ") {\n";
         for (uint32_t i = 0; i < size; ++i) code += "SIN t1, a\n";
         const LegacyShaderPtr shader = parse(code + "RET\n}");
         // The last level here is the first, with these two options.

@@ -8,6 +8,7 @@
 #include "bed/results.h"
 #include "hep_test.h"
 #include "legacy/shader/code/builder.h"
+#include "legacy/shader/samples.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -51,6 +52,11 @@ std::string difference(const Behaviour& before, const ztSHADER* after) {
         text = difference(before.results[seed], evaluate(after, input));
         if (!text.empty()) text = "run " + std::to_string(seed) + ": " + text + "\n";
     }
+    // Files of the other stages alone are not loaded.
+    const bool isLoadable = after->type < ztSHADER_TYPE_TCS;
+    if (text.empty() && isLoadable && !hepTestMayFailAllocations() &&
+        !loadLegacy(saveLegacy(after)))
+        text = "what is saved of it does not load\n";
     return text.empty() ? ""
                         : text + "---- before\n" + before.text + "---- after\n" + dumpShader(after);
 }
