@@ -163,6 +163,52 @@ TEST(LegacyStates, SayWhatDependsOnWhichWayIsUp) {
     }
 }
 
+// A sprite's coordinates may lie in any half of a varying, and a fog's is never flat.
+TEST(LegacyStates, SayHowEachVaryingIsInterpolated) {
+    for (const char* chip : {"basic", "es3", "small", "unified"}) {
+        useChip(chip);
+        const std::string head = " client(3) version(1, 1)\n";
+        const uint32_t flags = useLevel(ztNURCG_LEGACY);
+        LegacyProgram program({"vertex" + head + R"(
+            attribute float4 a
+            output float4 gl_Position = t1
+            output float4 plain = t2
+            output float4 upper = t3
+            output float4 both = t4
+            output float gl_FogFragCoord flat = t5
+            output float gl_PointSize = t6
+            MOV t1, a
+            MUL t2, a, 0.5
+            MUL t3, a, 0.25
+            MUL t4, a, 2.0
+            MOV t5.x, a.z
+            MOV t6.x, a.w)",
+                               "fragment" + head + R"(
+            attribute float4 plain
+            attribute float4 upper flags(0x40)
+            attribute float4 both flags(0x41)
+            attribute float gl_FogFragCoord flat
+            attribute float2 gl_PointCoord
+            output float4 gl_Color = t1
+            ADD t2, plain, upper
+            MUL t3, t2, both
+            ADD t4, t3, gl_FogFragCoord.x
+            MUL t1, t4, gl_PointCoord.xyxy)"});
+        program.shaders[0]->clipDistanceWord = 1;
+        program.shaders[4]->earlyFragTest = 1;
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK) << chip;
+        const ztHINTS& hints = *program.state.hints;
+        EXPECT_EQ(hints.psPointCoordComp, 13u) << chip;
+        EXPECT_EQ(hints.vsHintG, 1u) << chip;
+        EXPECT_EQ(hints.psEarlyTest, 1u) << chip;
+        // Two bits for each component: 2 and 3 are the coordinates.
+        if (chip == std::string("unified")) continue;
+        EXPECT_EQ(LegacyDriver(program, {}).hardware.field(0xE0A),
+                  0b00'11'10'00'11'10'11'10'11'10'00'00'00'00'00'00u)
+            << chip;
+    }
+}
+
 TEST(LegacyStates, AFragmentRunsForEachSampleWhenItAsksWhichOne) {
     useChip("full");
     for (const bool asks : {false, true}) {
@@ -208,7 +254,7 @@ TEST(LegacyStates, TheCodeOfAFragmentMayHaveAnAreaOfItsOwn) {
 
 // As many as the chip has, so that the ids have no register behind them.
 TEST(LegacyStates, TheIdsComeBesideAllAttributes) {
-    for (const uint32_t count : {1, 15, 16}) {
+    for (const uint32_t count : {0, 1, 15, 16}) {
         std::string text = R"(vertex
             variable int gl_VertexID = t90
             variable int gl_InstanceID = t91
@@ -249,10 +295,11 @@ TEST(LegacyStates, OldAttributesMayShareTheirLocation) {
     EXPECT_THAT(registers, ElementsAre(0, 0, 2, 3, 5));
 }
 
-// Of four components each, so that none share a slot.
+// Of four components each, so that none share a slot; the point size comes behind them.
 std::vector<std::string> withVaryings(uint32_t count) {
     std::string vertex =
-        "vertex\n attribute float4 a\n output float4 gl_Position = t1\nMOV t1, a\n";
+        "vertex\n attribute float4 a\n output float4 gl_Position = t1\nMOV t1, a\n"
+        "output float gl_PointSize = t90\nMUL t90.x, a.w, 3.0\n";
     std::string fragment = "fragment\n output float4 color location(0) = t1\nMOV t1, 1.0\n";
     for (uint32_t i = 0; i < count; ++i) {
         const std::string name = "v" + std::to_string(i), temp = "t" + std::to_string(2 + i);

@@ -55,6 +55,8 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"uniformblock C size(16) { float4 c flags(0x20) offset(0) }\nSIN t2, c\nADD t1, t2, a",
          ""},
         {"uniformblock C size(16) { float4 c offset(0) }\nSIN t2, c\nADD t1, t2, a", "SIN*"},
+        // Marked as unknown until the draw.
+        {"uniform float4 c flags(0x20000000)\nSIN t2, c\nCOS t3, u\nADD t1, t2, t3", "COS*"},
         {"MUL t2, u, v\nMOV t3, t2.yxzw\nSIN t4, t3\nADD t1, t4, a", "MUL MOV SIN*"},
         {"FRAC t2, u\nTAN t3.x, t2\nASIN t3.y, t2\nACOS t3.z, t2\nATAN t3.w, t2\nADD t1, t3, a",
          "FRAC TAN* ASIN* ACOS* ATAN*"},

@@ -12,6 +12,7 @@
 #include "legacy/opt/optimize.h"
 #include "tzc/debuginfo.h"
 #include "tzc/legacy/dump.h"
+#include "tzc/legacy/merge.h"
 
 using namespace tzc;
 using testing::HasSubstr;
@@ -252,6 +253,74 @@ const Case kCases[] = {
      "MUL t2.mp, a.mp, 0.5\nADD t1, t2.mp, k"},
     {ztOpt_UpdatePrecision, "MUL t2.mp, a.mp, 0.5\nSTORE t2.dp, data, 0\nSTORE t2, data, 16",
      "MUL t2.mp, a.mp, 0.5\nSTORE t2.mp, data, 0\nSTORE t2, data, 16"},
+    // The index has moved on in the component that counts, and in another one.
+    {ztOpt_OptimizeMOVInstructions,
+     "uniform float4 u[4]\nMOV i3.y, 1\nMOV t2, u[i3.y]\nMOV i3.y, 2\nADD t1, t2, u[i3.y]",
+     nullptr},
+    {ztOpt_OptimizeMOVInstructions,
+     "uniform float4 u[4]\nMOV i3.xy, 1\nMOV t2, u[i3.y]\nMOV i3.x, 2\nADD t1, t2, u[i3.x]",
+     "uniform float4 u[4]\nMOV i3.y, 1\nMOV i3.x, 2\nADD t1, u[i3.y], u[i3.x]"},
+    // A test of the top bits asks all components together.
+    {ztOpt_OptimizeMOVInstructions,
+     "F2I i4, a\nCMP.ANYMSB i2.xy, i4, 0\nMOV i1.zw, i2.xxxy\nMOV i1.xy, i4", nullptr},
+    {ztOpt_OptimizeMOVInstructions, "SIN t2.mp, a\nMOV t1, t2.mp", "SIN t1, a"},
+    // A debugger, or who else has marked a variable, finds all that is written to it.
+    {ztOpt_OptimizeMOVInstructions, "variable float4 v flags(1) = t2\nMOV t2, a\nADD t1, t2, b",
+     nullptr},
+    {ztOpt_OptimizeMOVInstructions, "variable float4 v flags(1) = t2\nSIN t2, a\nMOV t1, t2",
+     nullptr},
+    {ztOpt_OptimizeMOVInstructions, "variable float4 v = t2\nMOV t2, a\nADD t1, t2, b",
+     "variable float4 v = t2\nADD t1, a, b"},
+    {ztOpt_PropagateConstants, "variable float4 v flags(1) = t2\nADD t2.x, 1.5, 2.25\nMOV t1, a",
+     nullptr},
+    // Nobody makes the second call.
+    {ztOpt_PropagateArgumentConstants,
+     "MOV t2.x, 1.0\nCALL f\nMOV t1, t3\nJMP end\nMOV t2.x, 2.0\nCALL f\nMOV t1, t3\nend:\n"
+     "function f(in t2.x, out t3) {\nADD t3, a, t2.x\nRET\n}",
+     "MOV t2.x, 1.0\nCALL f\nMOV t1, t3\nJMP end\nMOV t2.x, 2.0\nCALL f\nMOV t1, t3\nend:\n"
+     "function f(out t3) {\nMOV t2.x, 1.0\nADD t3, a, t2.x\nRET\n}"},
+    // An index reaches both arguments.
+    {ztOpt_PropagateArgumentConstants,
+     "variable float v[2] = t2\nMOV t2.x, 1.0\nMOV t3.x, 2.0\nMOV i5.x, 1\nCALL f\nMOV t1, t4\n"
+     "function f(in t2.x, in t3.x, out t4) {\nADD t4, a, t2[i5.x].x\nRET\n}",
+     nullptr},
+    {ztOpt_OptimizeConstantAssignment, "MOV t2.mp.x, 1.0\nMOV t2.mp.y, 2.0\nMOV t1.xy, t2.mp.xy",
+     "MOV t1.x, 1.0\nMOV t1.y, 2.0"},
+    // Somebody comes between the two, which makes no run.
+    {ztOpt_MergeBranches,
+     "MOV t1, a\nJMP.G on, a.z, b.z\nJMP.L end, a.x, b.x\non:\nJMP.L end, a.y, b.y\nMOV t1, "
+     "b\nend:",
+     nullptr},
+    {ztOpt_RemoveRedundantChecks,
+     "MOV t1, a\nJMP.NZ end, 1\nMOV t1, b\nend:\nJMP.Z out, 2.5\nSIN t1, b\nout:",
+     "MOV t1, a\nSIN t1, b"},
+    {ztOpt_MoveLoadUsers,
+     "LOAD i2.x, data, 0\nLOAD i3.x, data, 4\nMULSAT i4.x, i2.x, 5\nADD i5.x, i4.x, i3.x\nI2F t1, "
+     "i5.x",
+     nullptr},
+    // The second MOV reads the index that the first has written.
+    {ztOpt_MergeVectorInstructions,
+     "uniform int4 n[2] = (1, 0, 0, 0, 0, 1, 1, 1)\nMOV i2.x, 0\nMOV i2.x, n[i2.x].x\nMOV i2.y, "
+     "n[i2.x].y\n"
+     "I2F t1, i2.xyxy",
+     nullptr},
+    // What a neighbour computes must not depend on a jump.
+    {ztOpt_MoveDefinitionBeforeUser,
+     "MOV t1, a\nDSX t2, b\nJMP.L end, a.x, 0.5\nADD t1, t2, a\nend:", nullptr},
+    // A driver's stub reads what its caller has written. What comes back from a function is not
+    // touched either.
+    {ztOpt_ZeroUninitializedVariables,
+     "JMP.L on, a.x, 0.5\nMOV t2, a\non:\nCALL f\nMOV t1, t3\nfunction f(out t3) flags(0x4000) "
+     "{\nADD t3, t2, t4\nRET\n}",
+     nullptr},
+    {ztOpt_ZeroUninitializedVariables,
+     "CALL f\nMOV t1, t3\nfunction f(out t3) {\nJMP.L end, a.x, 0.5\nMOV t3, a\nend:\nRET\n}",
+     nullptr},
+    {ztOpt_UpdatePrecision, "attribute defaultp float4 c\nSIN t2.dp, c.dp\nMOV t1.dp, t2.dp",
+     "attribute defaultp float4 c\nSIN t2, c.dp\nMOV t1, t2"},
+    {ztOpt_UpdatePrecision,
+     "uniform sampler2D s[2]\nF2I i2.mp.x, 65.0\nTEXLD t1.dp, sampler(0+temp(2).x), a",
+     "uniform sampler2D s[2]\nF2I i2.mp.x, 65.0\nTEXLD t1.mp, sampler(0+temp(2).x), a"},
 };
 
 TEST_F(LegacyPasses, MakeTheirChanges) {
@@ -483,6 +552,47 @@ TEST_F(LegacyPasses, EachCopyButTheLastGetsItsOwnTemps) {
                     HasSubstr("SIN temp(" + std::to_string(variable->tempIndex) + ")"));
 }
 
+// A driver's patches come behind the optimiser.
+TEST_F(LegacyPasses, OptimisedShadersTakeMoreCodeAndFunctions) {
+    const LegacyShaderPtr shader =
+        parse("MOV t2, a\nCALL f\nMOV t1, t3\nfunction f(in t2, out t3) {\nSIN t3, t2\nRET\n}");
+    runLegacyPass(shader.get(), ztOpt_InlineFunctions);
+    ASSERT_EQ(shader->functionCount, 0u);
+    const uint32_t end = shader->codeCount;
+    for (const uint32_t opcode : {ztSL_COS, ztSL_SIN}) {
+        ASSERT_EQ(ztSHADER_AddOpcode(shader.get(), opcode, 2, ztSL_ENABLE_X, ztSL_FLOAT,
+                                     ztPRECISION_HIGH, 0),
+                  0);
+        ASSERT_EQ(ztSHADER_AddSourceConstant(shader.get(), 0.5f), 0);
+    }
+    EXPECT_EQ(shader->code[end].opcode, ztSL_COS);
+    EXPECT_EQ(shader->code[end + 1].opcode, ztSL_SIN);
+    for (const char* name : {"g", "h"}) {
+        ztFUNCTION* added = nullptr;
+        ASSERT_EQ(ztSHADER_AddFunction(shader.get(), name, &added), 0);
+        EXPECT_EQ(shader->functions[shader->functionCount - 1], added);
+    }
+}
+
+// Storage may change under what the driver has computed.
+TEST_F(LegacyPasses, TheWorkaroundIsForComparingFunctionsWithoutStorage) {
+    const ListedApp compares(kCompareFunctionApps);
+    const std::string head = "fragment\nattribute float4 a\noutput float4 o = t1\n";
+    for (const auto& [storage, name, isWanted] :
+         {std::tuple{"", "compare_f", true},
+          {"storageblock data size(16)\n", "compare_f", false},
+          {"", "f", false}}) {
+        const LegacyShaderPtr shader =
+            parseLegacy(head + storage + "MOV t2, a\nCALL " + name + "\nMOV t1, t3\nfunction " +
+                        name + "(in t2, out t3) {\nSIN t4, t2\nMOV t3, t4\nRET\n}");
+        ztOPTIMIZER optimizer;
+        ASSERT_EQ(ztOpt_ConstructOptimizer(shader.get(), &optimizer), ztSTATUS_OK);
+        EXPECT_EQ(optimizer.compareFunctionWorkaround, isWanted) << storage << name;
+        // The MOVs stay until there are load-time constants.
+        EXPECT_EQ(ztOpt_OptimizeMOVInstructions(&optimizer) == sl::opt::kChanged, !isWanted);
+    }
+}
+
 // Some applications compare through functions of which the driver computes as much as it can. The
 // members of structures and built-ins always stay where they are.
 TEST_F(LegacyPasses, CopiesShareTheirTempsWhereMovingThemWouldHarm) {
@@ -530,18 +640,24 @@ TEST_F(LegacyPasses, PatchesRepeatLoadsAndSplitProducts) {
     options[ztOPTION_SPLIT_VEC] = options[ztOPTION_SPLIT_VEC_MUL] = 1;
     const std::string head = "uniform sampler2D s\nTEXLD t2, s, a\n";
     const std::string load = "TEXLOD s, a.x\nTEXLD t3, s, t2\nMUL t4.xy, a, b\n";
-    const LegacyShaderPtr shader = parse(head + load + "MUL t1.xyz, t3, t4.x");
+    // Of the next two, the second is repeated again, without what only its result needs.
+    const std::string next = "uniform sampler2DShadow d\nTEXLD t5, s, b\n",
+                      last = "TEXLDPCFPROJ t6, d, a\nTEXLDP t7, s, a\n";
+    const LegacyShaderPtr shader = parse(head + load + next + last + "MUL t1.xyz, t3, t4.x");
     const LegacyShaderPtr expected =
-        parse(head + "TEXLD t3, s, t2\n" + load + "MUL t1.xy, t3, t4.x\nMUL t1.z, t3, t4.x\nNOP");
+        parse(head + "TEXLD t3, s, t2\n" + load + next + "TEXLD t6, d, a\n" + last +
+              "MUL t1.xy, t3, t4.x\nMUL t1.z, t3, t4.x\nNOP");
     runLegacyPass(shader.get(), ztOpt_PatchTexld);
     EXPECT_EQ(dumpCode(shader.get()), dumpCode(expected.get()));
 }
 
-TEST_F(LegacyPasses, AnIndexedDotProductIsNotSplit) {
-    options[ztOPTION_SPLIT_VEC] = options[ztOPTION_SPLIT_VEC_DP3] = 1;
-    for (const std::string sources : {"t4[i7.x], a", "a, t4[i7.x]"}) {
+TEST_F(LegacyPasses, AProductWithAnIndexIsNotSplit) {
+    options[ztOPTION_SPLIT_VEC] = options[ztOPTION_SPLIT_VEC_DP3] =
+        options[ztOPTION_SPLIT_VEC_MUL] = 1;
+    for (const std::string product :
+         {"DP3 t1, t4[i7.x], a", "DP3 t1, a, t4[i7.x]", "MUL t5, t4[i7.x].wzyx, a\nMOV t1, t5"}) {
         const std::string code =
-            "variable float4 v[2] = t4\nMOV t4, a\nMOV t5, b\nMOV i7.x, 1\nDP3 t1, " + sources;
+            "variable float4 v[2] = t4\nMOV t4, a\nMOV t5, b\nMOV i7.x, 1\n" + product;
         const LegacyShaderPtr shader = parse(code), expected = parse(code);
         runLegacyPass(expected.get(), ztOpt_RemoveNOPs);
         runLegacyPass(shader.get(), ztOpt_PatchTexld);
@@ -576,6 +692,21 @@ TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
         runLegacyPass(shader.get(), ztOpt_ZeroUninitializedVariables);
         EXPECT_EQ(sl::sourceOf(shader->code[0], 0).isConstant(), isZeroed) << code;
         EXPECT_EQ(shader->uninitializedVarsFlag, takesZFromW) << code;
+    }
+}
+
+// Each emit leaves those of a geometry shader undefined, and what belongs to a patch may be for
+// another invocation to write.
+TEST_F(LegacyPasses, OnlyOutputsOfTheInvocationStartAtZero) {
+    for (const auto& [declarations, isZeroed] :
+         {std::pair{"tes\nattribute float4 a\noutput float4 o = t1", true},
+          {"geometry\nattribute float4 a\noutput float4 o = t1", false},
+          {"tcs\nattribute float4 a\noutput float4 o patch = t1", false},
+          {"tcs\nattribute float4 a\noutput float4 o pervertex = t1", false}}) {
+        const LegacyShaderPtr shader =
+            parseLegacy(std::string(declarations) + "\nJMP.L end, a.x, 0.5\nMOV t1, a\nend:");
+        runLegacyPass(shader.get(), ztOpt_RemoveNOPs);
+        EXPECT_EQ(shader->code[0].opcode == ztSL_MOV, isZeroed) << declarations;
     }
 }
 
@@ -782,6 +913,10 @@ TEST_F(LegacyPasses, TheDriverLearnsWhichCodeReadsALoadLast) {
     runLegacyPass(shader.get(), ztOpt_MoveLoadUsers);
     ASSERT_TRUE(shader->instructionMoveMap);
     EXPECT_THAT(std::span(shader->instructionMoveMap, 4), testing::ElementsAre(1, -1, -1, -1));
+    // Nothing is left of that when a second run finds nothing.
+    shader->code[1] = {};
+    runLegacyPass(shader.get(), ztOpt_MoveLoadUsers);
+    EXPECT_FALSE(shader->instructionMoveMap);
 }
 
 // By the best of two runs; quadratic work would give 16.
@@ -813,6 +948,21 @@ TEST_F(LegacyPasses, TimeGrowsWithTheLength) {
           "MUL t#, t2, b\nADD t2, t#, a\nJMP.L head, t2.x, a.y\nSIN t1, t2\n"}) {
         const double ratio = timePerPiece(piece, 4000) / timePerPiece(piece, 250);
         EXPECT_LT(ratio, 4) << piece;
+    }
+}
+
+// A number that is none is neither less nor as great, which only OpenCL promises.
+TEST_F(LegacyPasses, KernelsCompareFloatsOneByOne) {
+    for (const auto& [opcode, areMerged] : {std::pair{"JMP.L end, t9.", false},
+                                            {"JMP.L end, i9.", true},
+                                            {"JMP.NE end, t9.", false}}) {
+        const std::string jump = opcode;
+        const LegacyShaderPtr shader =
+            parseLegacy("kernels\nkernel k(global data = u8.x, float4 v = t9) size(1, 1, 1) {\n" +
+                        jump + "x, 1\n" + jump + "y, 1\nSTORE t9.x, u8.x, 0u\nend:\nRET\n}");
+        ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+        runLegacyPass(shader.get(), ztOpt_MergeBranches);
+        EXPECT_EQ(dumpCode(shader.get()).find("JMP.GE") != std::string::npos, areMerged) << jump;
     }
 }
 

@@ -20,6 +20,22 @@ LegacyShaderPtr draw(uint32_t seed, uint32_t instCount = 80) {
         seed, {.instCount = instCount, .type = kTypes[seed % 4], .kills = seed % 8 == 0});
 }
 
+// The table of who reads each LOAD last, if there is one, fits the code.
+bool hasRightMoveMap(const ztSHADER* shader) {
+    if (!shader->instructionMoveMap) return true;
+    for (uint32_t i = 0; i < shader->codeCount; ++i) {
+        const int32_t last = shader->instructionMoveMap[i];
+        if (last == -1) continue;
+        if (shader->code[i].opcode != ztSL_LOAD || last <= int32_t(i) ||
+            last >= int32_t(shader->codeCount) ||
+            std::ranges::none_of(sl::tempsOf(shader->code[last]), [&](const sl::TempUse& use) {
+                return use.isRead() && use.temp == shader->code[i].target.index;
+            }))
+            return false;
+    }
+    return true;
+}
+
 TEST_F(LegacyOptimizerRandom, EachPassAlone) {
     std::fill(options + ztOPTION_SPLIT_VEC, options + ztOPTION_SPLIT_VEC_DP4 + 1, 1);
     options[ztOPTION_PATCH_TEXLD_REPEATS] = 1;
@@ -53,6 +69,7 @@ TEST_F(LegacyOptimizerRandom, TheWhole) {
         for (uint32_t run = 0; run < 2; ++run)
             ASSERT_EQ(keepsBehaviour(shader.get(), optimize, 3), "")
                 << "seed " << seed << ", run " << run;
+        EXPECT_TRUE(hasRightMoveMap(shader.get())) << seed;
     }
 }
 
