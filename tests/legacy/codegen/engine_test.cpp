@@ -95,6 +95,31 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "ADD t1, t3, t4 \n function f(out t5) { \n MOV i6.x, 4 \n MOV t5, u[i6.x] \n }",
         "MOV i2.x, 1 \n MOV t1, v \n JMP.L test, a.x, 0.0 \n MOV t1, u[i2.x] \n"
         "test: \n JMP.G end, u[i2.x].x, 0.0 \n MOV t1.x, b.x \n end:",
+        // A jump picks between two writes through an index.
+        "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, v \n AND_BITWISE i2.x, n.x, 1 \n"
+        "JMP.L else, a.x, b.x \n MOV t4[i2.x], b \n JMP end \n else: \n MOV t4[i2.x], w \n end: \n"
+        "ADD t1, t4, t5.wzyx",
+        // Two instructions side by side are not of one function.
+        "CALL f \n CALL g \n function f() { \n MUL t3, a, b \n } \n"
+        "function g() { \n ADD t1, t3, v \n }",
+        // More indices than the address register holds, and two of them in one instruction.
+        "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 1 \n MOV i2.y, 2 \n"
+        "MOV i2.z, 3 \n MOV i2.w, 4 \n MOV i3.x, 5 \n MOV i3.y, 0 \n MOV i3.z, 1 \n"
+        "ADD t6, u[i2.x], a \n ADD t7, u[i2.y], t6 \n ADD t8, u[i2.z], t7 \n ADD t9, u[i2.w], t8 \n"
+        "MUL t10, t4[i3.z], u[i3.x] \n MUL t11, t4[i3.y], u[i2.w] \n ADD t12, t9, t10 \n ADD t1, "
+        "t11, t12",
+        // One component of the index is a float, and the next a whole number.
+        "MOV t2.x, 1.0 \n MOV i2.y, 2 \n ADD t3, u[t2.x], a \n ADD t1, u[i2.y], t3",
+        "MOV i2.x, 1 \n MOV t2.y, 2.0 \n ADD t3, u[i2.x], a \n ADD t1, u[t2.y], t3",
+        // The constant is in the first element alone.
+        "variable float4 list[2] = t4 \n MOV t4, 1.0 \n MOV t5, b \n ADD t1, a, t4[1]",
+        // The index leads back into the array.
+        "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, -2 \n MOV t1, "
+        "t4[3+i2.x]",
+        "CALL f \n MOV t1, t2 \n function f(out t2) { \n MOV t2, a \n JMP.L on, a.x, 0.0 \n"
+        "MOV t2, b \n RET \n on: \n NOP \n }",
+        "CALL f \n MOV t1, t2 \n function f(out t2) { \n MOV t2, a \n JMP.L out, a.x, 0.0 \n"
+        "MOV t2, b \n RET \n out: \n }",
         // Main returns early, and a function has no RET where it is left.
         "MOV t1, a \n JMP.L on, a.x, 0.0 \n RET \n on: \n MOV t1, b",
         "CALL f \n MOV t1, t2 \n function f(out t2) { \n MOV t2, a \n JMP.L out, a.x, 0.0 \n"
@@ -223,6 +248,35 @@ TEST(Engine, WhatOutlivesALaterCallTakesNoRegisterAtTheFirst) {
     }
     text += "function f(in t2, out t3) { \n DP2 t4, t2, v \n MAX t3, t4, w \n RET \n }";
     EXPECT_EQ(generatesRight(parseLegacy(text).get()), "");
+
+    // Scalars share registers, so it is a matter of components.
+    std::string scalars = kHead + std::string("MOV t1, a \n MOV t5.x, a.y \n");
+    for (uint32_t i = 0; i < 12; ++i) {
+        const std::string kept = "t" + std::to_string(10 + i) + ".x";
+        scalars += "MUL " + kept + ", t5.x, b.x \n MOV t2.x, t5.x \n CALL f \n MIN t5.x, t3.x, " +
+                   kept + "\n";
+    }
+    for (uint32_t i = 0; i < 12; ++i) scalars += "ADD t1, t1, t" + std::to_string(10 + i) + ".x \n";
+    scalars +=
+        "function f(in t2.x, out t3.x) { \n MUL t4.x, t2.x, v.x \n MAX t6.x, t4.x, w.x \n"
+        "SUB t7.x, t6.x, t4.x \n MUL t3.x, t7.x, t6.x \n RET \n }";
+    EXPECT_EQ(generatesRight(parseLegacy(scalars).get()), "");
+}
+
+// Each pipe has a limit of its own.
+TEST(Engine, CodeMayBeTooLongForOneStageAlone) {
+    const std::string body =
+        "attribute float4 a \n output float4 o = t1 \n"
+        "SIN t2, a \n COS t3, t2 \n MUL t1, t2, t3";
+    for (const std::string stage : {"vertex", "fragment"}) {
+        for (const bool isVertexShort : {false, true}) {
+            use("es3");
+            (isVertexShort ? ztGetHWCaps()->vsInstLimit : ztGetHWCaps()->psInstLimit) = 3;
+            EXPECT_EQ(codeFor(stage + "\n" + body).starts_with("status"),
+                      isVertexShort == (stage == "vertex"))
+                << stage << isVertexShort;
+        }
+    }
 }
 
 TEST(Engine, Words) {
@@ -289,6 +343,26 @@ TEST(Engine, WordsOfWorkarounds) {
          "mov r3, c11\natom_cmp_xchg.skpHp.s32 r1.x, r3.x, 4, c10\nmov r1.x, r1.x\n"},
         {kNone, true, "ADD u2.x, data.x, 4u \n ATOMCMPXCHG i1.x, u2.x, n",
          "mov r3, c11\natom_cmp_xchg.skpHp.s32 r4.xy, r3.x, 4, c10.xyxy\nmov r1.x, r4.x\n"},
+        {kNone, true, "ADD u2.x, data.x, 4u \n ATOMCMPXCHG i1.z, u2.x, n",
+         "mov r3, c11\natom_cmp_xchg.skpHp.s32 r4.zw, r3.x, 4, c10.xyxy\nmov r1.z, r4.z\n"},
+        {kNone, true, "ADD u2.x, data.x, 4u \n ATOMCMPXCHG i1.xz, u2.x, n",
+         "mov r3, c11\natom_cmp_xchg.skpHp.s32 r4, r3.x, 4, c10.xyxy\nmov r1.xz, r4.x\n"},
+        {kNone, true, "ADD u2.x, data.x, 4u \n ATOMMIN i1.xy, u2.x, n.yzwx",
+         "mov r3, c11\natom_min.skpHp.s32 r1.xy, r3.x, 4, c10.y\nmov r1.xy, r1.xy\n"},
+        {kNone, true,
+         "variable float4 v[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, n.x \n STORE t4[i2.x], "
+         "data, 16",
+         "mov r3, r1\nmov r4, r2\nmov r1.x, c10.x\nmovai.u32 r1.x\nstore.skpHp.denorm.f32 r2, "
+         "c11.xy, 16, r3[a0.x]\n"},
+        {kNone, false,
+         "variable float4 v[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, n.x \n STORE t4[i2.x], "
+         "data, 16",
+         "mov r3, r1\nmov r4, r2\nmov r1.x, c10.x\nmovai.u32 r1.x\nstore.skpHp.denorm.f32 c11.xy, "
+         "16, r3[a0.x]\n"},
+        {kNone, true, "uniform image3D i \n MOV t3, a \n IMAGE_WR_3D t3, i, n",
+         "mov r2, c12\nimg_store_3d r2, c10, r1\n"},
+        {kNone, true, "uniform image2D i \n MOV t3, a \n IMAGE_WR t3, i, n",
+         "mov r2, c12\nimg_store.skpHp r2, c10, r1\n"},
         {kNone, true, "ADD u2.x, data.x, 4u \n ATOMADD i1.z, u2.x, n.y",
          "mov r3, c11\natom_add.skpHp.s32 r1.z, r3.x, 4, c10.y\nmov r1.z, r1.z\n"},
     };

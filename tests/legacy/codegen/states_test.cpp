@@ -19,6 +19,7 @@ const std::string kVertex = R"(vertex
     attribute float4 a
     uniform float gain
     uniform float4 unused
+    uniform float4 kept flags(0x2000)
     uniform float3 table[8]
     uniform sampler2D heights[3]
     output float4 gl_Position = t1
@@ -92,6 +93,7 @@ TEST(LegacyStates, SayWhereEverythingLies) {
 
     // The three elements that are read lie beside the scalar.
     EXPECT_TRUE(program.uniform(0, "unused")->flags & ztUNIFORM_FLAG_INACTIVE);
+    EXPECT_FALSE(program.uniform(0, "kept")->flags & ztUNIFORM_FLAG_INACTIVE);
     EXPECT_EQ(program.uniform(0, "table")->usedArraySize, 3u);
     EXPECT_EQ(program.uniform(0, "table")->address, 4 * 0xC000 + 4);
     EXPECT_EQ(program.uniform(4, "tint")->address,
@@ -184,7 +186,7 @@ TEST(LegacyStates, SayHowEachVaryingIsInterpolated) {
             MOV t5.x, a.z
             MOV t6.x, a.w)",
                                "fragment" + head + R"(
-            attribute float4 plain
+            attribute float4 plain flags(0x4000)
             attribute float4 upper flags(0x40)
             attribute float4 both flags(0x41)
             attribute float gl_FogFragCoord flat
@@ -195,12 +197,12 @@ TEST(LegacyStates, SayHowEachVaryingIsInterpolated) {
             ADD t4, t3, gl_FogFragCoord.x
             MUL t1, t4, gl_PointCoord.xyxy)"});
         program.shaders[0]->clipDistanceWord = 1;
-        program.shaders[4]->earlyFragTest = 1;
+        program.shaders[4]->earlyFragTest = program.shaders[4]->disableEZ = 1;
         ASSERT_EQ(program.link(flags), ztSTATUS_OK) << chip;
         const ztHINTS& hints = *program.state.hints;
         EXPECT_EQ(hints.psPointCoordComp, 13u) << chip;
         EXPECT_EQ(hints.vsHintG, 1u) << chip;
-        EXPECT_EQ(hints.psEarlyTest, 1u) << chip;
+        EXPECT_TRUE(hints.psEarlyTest && hints.disableEZ && hints.psLastCentroid) << chip;
         // Two bits for each component: 2 and 3 are the coordinates.
         if (chip == std::string("unified")) continue;
         EXPECT_EQ(LegacyDriver(program, {}).hardware.field(0xE0A),
@@ -209,16 +211,21 @@ TEST(LegacyStates, SayHowEachVaryingIsInterpolated) {
     }
 }
 
+// The compiler's own question does not count.
 TEST(LegacyStates, AFragmentRunsForEachSampleWhenItAsksWhichOne) {
     useChip("full");
-    for (const bool asks : {false, true}) {
-        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
-        LegacyProgram program({kVertex, std::string("fragment\n output float4 color = t1\n") +
-                                            (asks ? "attribute int gl_SampleID flags(0x20000)\n"
-                                                    "I2F t1, gl_SampleID.x"
-                                                  : "MOV t1, 1.0")});
-        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
-        EXPECT_EQ(program.state.hints->psSampleFreq, asks);
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+        for (const auto& [marks, runsForEach] :
+             {std::pair{"", false}, {"flags(0x20000)", true}, {"flags(0xa0000)", false}}) {
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program(
+                {kVertex, std::string("fragment\n output float4 color = t1\n") +
+                              (*marks ? std::string("attribute int gl_SampleID ") + marks +
+                                            "\nI2F t1, gl_SampleID.x"
+                                      : "MOV t1, 1.0")});
+            ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+            EXPECT_EQ(program.state.hints->psSampleFreq, runsForEach) << level << marks;
+        }
     }
 }
 
@@ -241,6 +248,43 @@ TEST(LegacyStates, RunOnChipsOfOtherKinds) {
                 << "case " << name << " with " << features[0] << " at level " << level;
         }
     }
+}
+
+// An index counts the rows of a structure that no code names, and what a sampler among them takes.
+TEST(LegacyStates, AnIndexPassesWhatNobodyReads) {
+    const std::string parts = R"(uniform struct s[2] { float4 a  float b[3]  sampler2D c  float4 d }
+        uniform int4 n
+        uniform float4 behind
+        AND_BITWISE i20.x, n.x, 1
+        MUL i21.x, i20.x, 6
+        ADD t22, "s[0].a"[i21.x], "s[0].b"[0].x
+        ADD t23, "s[0].d"[i21.x], behind
+        MUL t24, t22, t23)";
+    const std::string vertex =
+        "vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+        "output float4 rows[3] = t2\n" +
+        parts + R"(
+        ADD t1, t24, a
+        MOV t2, a
+        MOV t3, a.wzyx
+        MOV t4, t24)";
+    const std::string fragment =
+        "fragment\n attribute float4 rows[3]\n"
+        "output float4 color location(0) = t1\n" +
+        parts + R"(
+        ADD i25.x, i20.x, 1
+        MUL t1, rows[i25.x], t24)";
+    for (const char* allocator : {"", "-RA:on"}) {
+        setenv("TZC_OPTION", allocator, true);
+        for (const Road& road : kRoads) {
+            if (!road.has(TZC_HW_INTEGER) || (*allocator && road.level != 1)) continue;
+            EXPECT_EQ(
+                linksRight({vertex, fragment}, {.chip = road.chip, .level = road.level, .runs = 4}),
+                "")
+                << road.name() << allocator;
+        }
+    }
+    unsetenv("TZC_OPTION");
 }
 
 TEST(LegacyStates, TheCodeOfAFragmentMayHaveAnAreaOfItsOwn) {
@@ -346,7 +390,11 @@ TEST(LegacyStates, ConstantsThatFindNoRegisterAreLoaded) {
                              {.chip = "", .level = ztNURCG_NUR, .isPipeline = isPipeline}),
                   "");
         unsetenv("TZC_OPTION");
-        EXPECT_GT(Linked({vertex}).shaders[0]->constantUboWord, 10u);
+        const Linked program({vertex});
+        const ztSHADER* shader = program.shaders[0].get();
+        EXPECT_GT(shader->constantUboWord, 10u);
+        const ztUNIFORM_BLOCK* block = shader->uniformBlocks[shader->constantUboIndex];
+        EXPECT_FALSE(shader->uniforms[block->uniformIndex]->flags & ztUNIFORM_FLAG_INACTIVE);
     }
 }
 
@@ -367,10 +415,11 @@ TEST(LegacyStates, AnOldColourIsTheTargetOfItsLocation) {
 
 // The threads of a group that meets have their registers at once.
 TEST(LegacyStates, AGroupIsAsLargeAsItsRegistersAllow) {
-    const auto groupSize = [](uint32_t temps, const std::string& meets) {
+    const auto groupSize = [](uint32_t temps, const std::string& meets,
+                              const std::string& size = "") {
         useChip("full");
-        std::string kernel =
-            "kernels\nuniform image2D picture\nkernel k(global data = u8.x) {\nMOV t10, 1.0\n";
+        std::string kernel = "kernels\nuniform image2D picture\nkernel k(global data = u8.x)" +
+                             size + " {\nMOV t10, 1.0\n";
         for (uint32_t i = 1; i < temps; ++i)
             kernel += "SIN t" + std::to_string(10 + i) + ", t" + std::to_string(9 + i) + "\n";
         for (uint32_t i = 0; i < temps; ++i)
@@ -380,6 +429,9 @@ TEST(LegacyStates, AGroupIsAsLargeAsItsRegistersAllow) {
     };
     EXPECT_GE(groupSize(12, "BARRIER\n"), 2 * groupSize(30, "BARRIER\n"));
     EXPECT_EQ(groupSize(12, ""), groupSize(30, ""));
+    // Whoever declares the size of a group keeps it.
+    EXPECT_EQ(groupSize(12, "BARRIER\n", " size(8, 1, 1)"),
+              groupSize(30, "BARRIER\n", " size(8, 1, 1)"));
 
     // The chip itself takes some to write an image.
     const std::string writes = "BARRIER\nMOV i9.xy, 0\nIMAGE_WR t10, picture, i9.xy\n";
