@@ -102,6 +102,11 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         // Two instructions side by side are not of one function.
         "CALL f \n CALL g \n function f() { \n MUL t3, a, b \n } \n"
         "function g() { \n ADD t1, t3, v \n }",
+        // A product that somebody else reads: another stage, or whoever has another index.
+        "output float4 p location(1) = t2 \n MUL t2, a, b \n ADD t1, t2, v",
+        "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 0 \n MOV i3.x, 1 \n"
+        "MUL t4[i2.x], a, v \n ADD t1, t4[i3.x], w",
+        "MUL.SAT t2, a, b \n SUB t1, v, t2",
         // More indices than the address register holds, and two of them in one instruction.
         "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 1 \n MOV i2.y, 2 \n"
         "MOV i2.z, 3 \n MOV i2.w, 4 \n MOV i3.x, 5 \n MOV i3.y, 0 \n MOV i3.z, 1 \n"

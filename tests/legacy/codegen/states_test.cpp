@@ -413,6 +413,29 @@ TEST(LegacyStates, AnOldColourIsTheTargetOfItsLocation) {
     EXPECT_EQ(hints.psRtOutputs[2], 2u);
 }
 
+// The driver's own targets lie behind those of the language.
+TEST(LegacyStates, AnApplicationHasFewerTargetsThanTheChip) {
+    useChip("unified");
+    uint32_t& most = ztGetGLSLCaps()->words[ztGLSL_DRAW_BUFFERS];
+    const uint32_t before = std::exchange(most, 4);
+    for (const auto& [name, fits] : {std::pair{"color", false}, {"\"#color\"", true}}) {
+        const uint32_t flags = useLevel(ztNURCG_LEGACY);
+        LegacyProgram program({kVertex, std::string("fragment\noutput float4 ") + name +
+                                            " location(5) = t1\nMOV t1, 1.0"});
+        EXPECT_EQ(program.link(flags) == ztSTATUS_OK, fits) << name;
+    }
+    most = before;
+}
+
+TEST(LegacyStates, TheDepthsOfAllSamplesLieInTheLastRegister) {
+    const std::string fragment =
+        "fragment\nattribute float2 at\noutput float4 color location(0) = t1\n"
+        "output float4 \"#Subsample_Depth\" = t2\nMOV t1, at.xyxy\nMUL t2, t1, 0.5";
+    for (const char* chip : {"es3", "small", "unified", "full"})
+        EXPECT_EQ(linksRight({kVertex, fragment}, {.chip = chip, .level = ztNURCG_LEGACY}), "")
+            << chip;
+}
+
 // The threads of a group that meets have their registers at once.
 TEST(LegacyStates, AGroupIsAsLargeAsItsRegistersAllow) {
     const auto groupSize = [](uint32_t temps, const std::string& meets,

@@ -1028,6 +1028,17 @@ TEST_F(LegacyPasses, ConstantsAreComputedAsTheChipDoes) {
     }
 }
 
+TEST_F(LegacyPasses, OnlyFragmentsOfEsHavePrecisions) {
+    for (const auto& [head, haveThem] :
+         {std::pair{"fragment", true}, {"fragment client(7)", false}, {"vertex", false}}) {
+        const LegacyShaderPtr shader = parseLegacy(
+            std::string(head) +
+            "\nattribute mediump float4 a\noutput float4 o = t1\nSIN t2.dp, a.mp\nMOV t1, t2.dp");
+        runLegacyPass(shader.get(), ztOpt_UpdatePrecision);
+        EXPECT_EQ(dumpCode(shader.get()).find(".dp") == std::string::npos, haveThem) << head;
+    }
+}
+
 TEST_F(LegacyPasses, AConstantHasThePrecisionThatHoldsItUnlessOneIsGiven) {
     constexpr uint32_t kHigh = 0x8, kMedium = 0x10;  // of the option
     const std::tuple<const char*, uint32_t, char> cases[] = {
