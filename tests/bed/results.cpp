@@ -160,33 +160,6 @@ void addAll(std::string& text, Record* const* records, uint32_t count,
     }
 }
 
-// A driver reads more of them than is saved.
-void noteRecords(const ztSHADER& shader) {
-    std::string text;
-    add(text, shader, &ztSHADER::id, &ztSHADER::constantUboData, &ztSHADER::constantMemory,
-        &ztSHADER::typeNameBuffer, &ztSHADER::attributes, &ztSHADER::builtinInputs,
-        &ztSHADER::uniforms, &ztSHADER::uniformBlocks, &ztSHADER::inputLocations,
-        &ztSHADER::outputLocations, &ztSHADER::outputs, &ztSHADER::variables,
-        &ztSHADER::storageBlocks, &ztSHADER::ioBlocks, &ztSHADER::functions,
-        &ztSHADER::currentFunction, &ztSHADER::kernelFunctions, &ztSHADER::currentKernelFunction,
-        &ztSHADER::labels, &ztSHADER::code, &ztSHADER::instructionMoveMap,
-        &ztSHADER::ltcCodeUniformIndex, &ztSHADER::ltcExpressions, &ztSHADER::ltcValues,
-        &ztSHADER::codeIndexLists, &ztSHADER::feedbackVaryings, &ztSHADER::feedbackInfos,
-        &ztSHADER::feedbackStateUniform, &ztSHADER::feedbackBufferUniform,
-        &ztSHADER::feedbackBufferUniforms, &ztSHADER::source, &ztSHADER::libLinkMaps,
-        &ztSHADER::debugInfo);
-    addAll(text, shader.attributes, shader.attributeCount);
-    addAll(text, shader.builtinInputs, shader.builtinInputCount);
-    addAll(text, shader.outputs, shader.outputCount);
-    addAll(text, shader.uniforms, shader.uniformCount, &ztUNIFORM::arrayLengths,
-           &ztUNIFORM::addressChainNext);
-    addAll(text, shader.variables, shader.variableCount, &ztVARIABLE::arrayLengths);
-    addAll(text, shader.uniformBlocks, shader.uniformBlockCount, &ztUNIFORM_BLOCK::members);
-    addAll(text, shader.storageBlocks, shader.storageBlockCount, &ztSTORAGE_BLOCK::members);
-    addAll(text, shader.ioBlocks, shader.ioBlockCount);
-    note(text);
-}
-
 template <class Profile>
 void noteReloaded(uint32_t kind, std::string_view saved, ztSTATUS (*finalize)(Profile*)) {
     Profile profile = {};
@@ -221,6 +194,33 @@ void noteResult(const NUR_Shader* original) {
     (void)ztoOS_Free(nullptr, saved);
     if (shader->debugInfo) noteDebugInfo(shader->debugInfo);
     if (isPrinted()) (void)NUR_Shader_Dump(nullptr, "", shader, false);
+}
+
+void noteRecords(const ztSHADER& shader) {
+    if (hepTestMayFailAllocations()) return;
+    std::string text;
+    add(text, shader, &ztSHADER::id, &ztSHADER::constantUboData, &ztSHADER::constantMemory,
+        &ztSHADER::typeNameBuffer, &ztSHADER::attributes, &ztSHADER::builtinInputs,
+        &ztSHADER::uniforms, &ztSHADER::uniformBlocks, &ztSHADER::inputLocations,
+        &ztSHADER::outputLocations, &ztSHADER::outputs, &ztSHADER::variables,
+        &ztSHADER::storageBlocks, &ztSHADER::ioBlocks, &ztSHADER::functions,
+        &ztSHADER::currentFunction, &ztSHADER::kernelFunctions, &ztSHADER::currentKernelFunction,
+        &ztSHADER::labels, &ztSHADER::code, &ztSHADER::instructionMoveMap,
+        &ztSHADER::ltcCodeUniformIndex, &ztSHADER::ltcExpressions, &ztSHADER::ltcValues,
+        &ztSHADER::codeIndexLists, &ztSHADER::feedbackVaryings, &ztSHADER::feedbackInfos,
+        &ztSHADER::feedbackStateUniform, &ztSHADER::feedbackBufferUniform,
+        &ztSHADER::feedbackBufferUniforms, &ztSHADER::source, &ztSHADER::libLinkMaps,
+        &ztSHADER::debugInfo);
+    addAll(text, shader.attributes, shader.attributeCount);
+    addAll(text, shader.builtinInputs, shader.builtinInputCount);
+    addAll(text, shader.outputs, shader.outputCount);
+    addAll(text, shader.uniforms, shader.uniformCount, &ztUNIFORM::arrayLengths,
+           &ztUNIFORM::addressChainNext);
+    addAll(text, shader.variables, shader.variableCount, &ztVARIABLE::arrayLengths);
+    addAll(text, shader.uniformBlocks, shader.uniformBlockCount, &ztUNIFORM_BLOCK::members);
+    addAll(text, shader.storageBlocks, shader.storageBlockCount, &ztSTORAGE_BLOCK::members);
+    addAll(text, shader.ioBlocks, shader.ioBlockCount);
+    note(text);
 }
 
 void noteResult(const ztSHADER* shader) {

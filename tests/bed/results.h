@@ -17,6 +17,8 @@ struct ztSHADER;
 void noteResult(std::string_view bytes);
 void noteResult(const NUR_Shader* shader);
 void noteResult(const ztSHADER* shader);
+// All that a driver reads of its records, which is more than is saved
+void noteRecords(const ztSHADER& shader);
 // Of a TZC_EP_KIND.
 void noteProfile(uint32_t kind, const void* profile);
 void noteStates(const TZC_HW_PIPELINE_SHADERS_STATES& states);

@@ -167,7 +167,7 @@ ztSTATUS LegacyProgram::link(uint32_t flags) {
 // The shaders' ids say how many the process has made before.
 void LegacyProgram::noteLinked() {
     for (const ztSHADER* stage : pointers())
-        if (stage) noteResult(stage);
+        if (stage) noteRecords(*stage);
     if (!state.hints || hepTestMayFailAllocations()) return;
     const ztHINTS hints = *state.hints;
     state.hints->vertexShaderId = state.hints->fragmentShaderId = 0;
