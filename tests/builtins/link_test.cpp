@@ -466,8 +466,8 @@ TEST_F(LinkPoints, TurnOrFixTheSide) {
 }
 
 TEST_F(LinkPoints, TellResourcesTheirFormats) {
-    const ShaderPtr shader =
-        shaderWith("MOV result, a.xy", "image_2d uniform layout(set=1 binding=1) picture;");
+    const ShaderPtr shader = shaderWith("EXTCALL t, twice, [a]\nADD result, t.xy, t.zw",
+                                        "image_2d uniform layout(set=1 binding=1) picture;");
     NUR_Symbol *picture = findSymbol(shader.get(), "picture"),
                *tex = findSymbol(shader.get(), "tex");
     picture->uniform->bindingKey = tex->uniform->bindingKey = 3;
@@ -484,6 +484,8 @@ TEST_F(LinkPoints, TellResourcesTheirFormats) {
     EXPECT_EQ(picture->imageFormat, 26u);
     EXPECT_EQ(tex->imageFormat, 0u);
     EXPECT_FALSE(picture->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX);
+    // Then it links the calls too.
+    EXPECT_EQ(differs(shader.get(), shaderWith("ADD t, a, a\nADD result, t.xy, t.zw").get()), "");
 }
 
 // A file cannot show that it is undamaged, so whatever loads must be safe to link.

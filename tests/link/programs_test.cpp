@@ -515,6 +515,25 @@ TEST(Programs, SeparateStagesNeedNotBothKnowOfTheLayer) {
     }
 }
 
+// There the built-ins have their places, when no variable wants them.
+TEST(Programs, SeparateStagesMeetAtTheLastLocations) {
+    for (const std::string first : {"35", "34", "33", "32", "26"}) {
+        const std::string varying = " layout(location=" + first + ") a;";
+        EXPECT_EQ(
+            meetRight({vertexText("float out gl_PointSize; vec4 out layout(location=2) b;"
+                                  "float[2] out gl_ClipDistance; vec4 out" +
+                                      varying,
+                                  "MOV gl_PointSize, 3.0\nMUL a, place, 0.5\nADD b, place, 1.0\n" +
+                                      numbered(2, "MUL gl_ClipDistance[#], place.x, #.5")),
+                       fragmentText("int in flat gl_PrimitiveID; vec4 in layout(location=2) b;"
+                                    "vec4 in" +
+                                        varying,
+                                    "MAD color, a, 3.0, b\nCONVERT color.w, gl_PrimitiveID")}),
+            "")
+            << first;
+    }
+}
+
 // What a geometry stage stores goes to where the fragments look for it.
 TEST(Programs, SeparateStagesOfAnyClientMeetInMemory) {
     for (const std::string client : {"VK", "ES32"}) {

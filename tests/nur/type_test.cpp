@@ -441,6 +441,27 @@ TEST(TypeIdentity, EndsWithTypesThatPointToThemselves) {
                                    shaders[1].type(ids[1])));
 }
 
+// Seen from one of them, a circle of two looks like the type that points to itself, up to the
+// second.
+TEST(TypeIdentity, SeesADifferenceBehindAPointerBack) {
+    for (const bool isAlike : {true, false}) {
+        TestShader a, b;
+        const auto pointer = [](TestShader& shader, uint32_t to) {
+            uint32_t id = NUR_NONE;
+            EXPECT_EQ(NUR_Shader_AddPointerType(shader, to, 0, 0, &id), 0u);
+            return id;
+        };
+        const uint32_t node = a.structOf("Node", {});
+        a.structOf("Node", {{"next", pointer(a, node)}, {"value", NUR_TYPE_INT}});
+        const uint32_t first = b.structOf("First", {}), second = b.structOf("Second", {});
+        b.structOf("First", {{"next", pointer(b, second)}, {"value", NUR_TYPE_INT}});
+        const uint32_t other = isAlike ? NUR_TYPE_INT : NUR_TYPE_FLOAT;
+        b.structOf("Second", {{"next", pointer(b, first)}, {"value", other}});
+        EXPECT_EQ(NUR_Type_Identical(a, a.type(node), b, b.type(first)), isAlike);
+        EXPECT_EQ(NUR_Type_Identical(b, b.type(first), a, a.type(node)), isAlike);
+    }
+}
+
 TEST(SymAliasTable, AliasesFormChains) {
     TestShader shader;
     NUR_Symbol symbols[4] = {};

@@ -54,9 +54,11 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     shader->debugInfo = nullptr;
     converted.nur->flags |=
         NUR_SHADERFLAG_POST_PASS;  // two instructions more, between the functions
-    const uint16_t wave = tzcDINewDIE(info.get(), TZC_DI_TAG_SUBPROGRAM, info->cuDie);
+    const uint16_t main = tzcDINewDIE(info.get(), TZC_DI_TAG_SUBPROGRAM, info->cuDie),
+                   wave = tzcDINewDIE(info.get(), TZC_DI_TAG_SUBPROGRAM, info->cuDie);
+    tzcDIGetDIE(info.get(), main)->line = 1;
     for (NUR_Function* function : tzc::functionsOf(converted.nur))
-        if (function != converted.nur->mainFunction) function->debugEntry = wave;
+        function->debugEntry = function == converted.nur->mainFunction ? main : wave;
     hepTestCaptureConsole();
     std::optional<CompiledStage> compiled;
     {
@@ -70,6 +72,9 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     ASSERT_EQ(stage.complaint, "");
     EXPECT_EQ(stage.difference(converted.nur), "");
 
+    EXPECT_EQ(tzcDIGetDIE(info.get(), main)->startPc, 0u);
+    EXPECT_EQ(tzcDIGetDIE(info.get(), main)->endPc, stage.sep.endPC);
+    EXPECT_EQ(tzcDIGetDIE(info.get(), wave)->endPc, stage.sep.instCount - 1);
     std::map<std::string, std::set<uint32_t>> linesWith;
     std::set<uint32_t> lines;
     for (uint32_t pc = 0; pc < stage.sep.instCount; ++pc) {
