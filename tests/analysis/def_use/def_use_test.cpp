@@ -241,6 +241,23 @@ TEST(DefUse, VisionWritesOverwriteTheirOwnBins) {
     }
 }
 
+// A driver ties instructions whose results must come to one register.
+TEST(DefUse, TiedInstructionsShareAWeb) {
+    DefUseGraphs graphs("vec4 out layout(location=0) o;\nvec4 global x;\nvec4 global y;\n" +
+                        mainOf("MOV x, y\nADD o, x, y\nMUL x, y, y\nSUB o, x, o\n"
+                               "MAD x, y, y, y\nADD o, x, o\nRET"));
+    const auto webOf = [&](uint32_t opcode) {
+        return defAt(&graphs.du, findDef(&graphs.du, graphs.inst(opcode), graphs.reg("x"), 0))->web;
+    };
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    EXPECT_NE(webOf(NUR_OP_MOV), webOf(NUR_OP_MAD));
+    graphs.inst(NUR_OP_MOV)->reserved = graphs.inst(NUR_OP_MAD)->reserved = 3;
+    graphs.inst(NUR_OP_MUL)->reserved = 4;
+    ASSERT_EQ(tzcNUR_BuildDefUsage(&graphs.callGraph, &graphs.du, 1, 1), TZC_OK);
+    EXPECT_EQ(webOf(NUR_OP_MOV), webOf(NUR_OP_MAD));
+    EXPECT_NE(webOf(NUR_OP_MUL), webOf(NUR_OP_MAD));
+}
+
 // Its register comes with bits of the chip, which what the shader writes must not leave behind.
 TEST(DefUse, TheSampleMaskStaysInOneWeb) {
     DefUseGraphs graphs("int out gl_SampleMask;\n" +
