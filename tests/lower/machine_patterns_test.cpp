@@ -58,6 +58,7 @@ TEST(Patterns, MachineForms) {
                             {"SET.lt j, a, b; SET.ge d, i, k"},
                             {"FWIDTH d, a"},
                             {"SUBSAT j, i, 70000; SUBSAT v, u, 0x80000001"},
+                            {"SUBSAT j, i, 70000.neg; SUBSAT j, i, -70000.abs"},
                             {"SUBSAT t, s, char_P4 3", "char_P4 s; char_P4 t"},
                             {"SUBSAT t, s, short_P8 3", "short_P8 s; short_P8 t"},
                             {"FMA d, a, b, c"},

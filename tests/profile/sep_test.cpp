@@ -109,6 +109,13 @@ i3.xy      ------>    r1.xy/r1.zw
 o0.xyzw    ------>    r2.xyzw (color, streamout)
 o1.z       ------>    vci0 (depth)
 )"));
+
+    // Two that are numbered can share an index.
+    for (const uint32_t c : {1, 3}) outputs.ioRegMappings[0].ioChannelMapping[c].usageIndex = 2;
+    EXPECT_THAT(printed(sample.chip, sep), HasSubstr(R"(
+o0.xz      ------>    r2.xz (color, streamout)
+o0.yw      ------>    r2.yw (color2, streamout)
+)"));
 }
 
 TEST(Sep, LinksItsEntries) {
