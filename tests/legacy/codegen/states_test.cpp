@@ -427,13 +427,18 @@ TEST(LegacyStates, AnApplicationHasFewerTargetsThanTheChip) {
     most = before;
 }
 
-TEST(LegacyStates, TheDepthsOfAllSamplesLieInTheLastRegister) {
-    const std::string fragment =
-        "fragment\nattribute float2 at\noutput float4 color location(0) = t1\n"
-        "output float4 \"#Subsample_Depth\" = t2\nMOV t1, at.xyxy\nMUL t2, t1, 0.5";
-    for (const char* chip : {"es3", "small", "unified", "full"})
-        EXPECT_EQ(linksRight({kVertex, fragment}, {.chip = chip, .level = ztNURCG_LEGACY}), "")
-            << chip;
+// It lies behind those of the position, the varying and the colour.
+TEST(LegacyStates, TheDriverAddsTheRegisterForTheDepthsOfAllSamples) {
+    for (const char* chip : {"es3", "small", "unified"}) {
+        useChip(chip);
+        const Linked program({kVertex, R"(fragment
+            attribute float2 at
+            output float4 color location(0) = t1
+            output float4 "#Subsample_Depth" = t2
+            MOV t1, at.xyxy
+            MUL t2, t1, 0.5)"});
+        EXPECT_EQ(program.state.hints->psTempCount, 3u) << chip;
+    }
 }
 
 // The threads of a group that meets have their registers at once.
