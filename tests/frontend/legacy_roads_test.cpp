@@ -41,11 +41,18 @@ const Source kVertex = {Stage::Vertex, R"(
 const Source kControl = {Stage::TessControl, R"(
     layout(vertices = 4) out;
     in vec2 coord[]; out vec2 corner[]; patch out vec4 tint;
+    out mat2 frame[]; out Edge { vec2 a; vec3 both[2]; } edge[]; patch out mat2 pair;
     uniform float level;
     void main() {
         int from = gl_InvocationID % gl_PatchVerticesIn;
         gl_out[gl_InvocationID].gl_Position = gl_in[from].gl_Position * 0.5;
         corner[gl_InvocationID] = coord[from].yx + float(gl_InvocationID);
+        frame[gl_InvocationID][0] = coord[from] * 3.0;
+        frame[gl_InvocationID][1] = coord[from] * 5.0;
+        edge[gl_InvocationID].a = coord[from] * 7.0;
+        for (int i = 0; i < 2; ++i) edge[gl_InvocationID].both[i] = vec3(coord[from], i);
+        pair[0] = vec2(level);
+        pair[1] = vec2(level * 4.0);
         barrier();
         tint = vec4(corner[1], corner[3]);
         for (int i = 0; i < 4; ++i) gl_TessLevelOuter[i] = level + float(i);
@@ -54,11 +61,13 @@ const Source kControl = {Stage::TessControl, R"(
 const Source kEvaluation = {Stage::TessEvaluation, R"(
     layout(quads) in;
     in vec2 corner[]; patch in vec4 tint;
+    in mat2 frame[]; in Edge { vec2 a; vec3 both[2]; } edge[]; patch in mat2 pair;
     out vec2 coord; flat out int which;
     void main() {
         gl_Position = gl_in[0].gl_Position * gl_TessCoord.x + gl_in[3].gl_Position * gl_TessCoord.y +
                       vec4(gl_PatchVerticesIn, gl_TessLevelOuter[2], gl_TessLevelInner[1], 0);
-        coord = corner[2] * gl_TessCoord.y + tint.xw;
+        coord = corner[2] * gl_TessCoord.y + tint.xw + frame[1][1] - frame[gl_PrimitiveID & 1][0] +
+                edge[3].a * edge[1].both[1].yz + edge[2].both[gl_PrimitiveID & 1].xy + pair[1];
         which = gl_PrimitiveID;
     })"};
 const Source kGeometry = {Stage::Geometry, R"(
@@ -401,29 +410,46 @@ TEST(LegacyRoads, FeedbackTakesWhatTheApplicationNames) {
             color = vec4(a, b, data.y) + data.x.xyxy + m[1].xyxy + rows[1].xyzx + rows[0].xyzx + pair[0] * pair[1];
             for (int i = 0; i < 11; i++) color += others[i];
         })"}};
-    for (const auto& [names, mode, buffers] : cases) {
-        useChip("full");
-        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
-        LegacyProgram program;
-        legacy::installCompilers();
-        for (legacy::ShaderPtr& shader : legacy::compile(sources))
-            program.add(LegacyShaderPtr(shader.release()));
-        ASSERT_EQ(ztSHADER_SetTransformFeedbackVarying(program.shaders[0].get(), names.size(),
-                                                       names.data(), mode),
-                  ztSTATUS_OK);
-        ASSERT_EQ(program.link(flags), ztSTATUS_OK) << names[0];
-        LegacyDriver driver(program, {});
-        Draw draw;
-        draw.vertices.resize(1);
-        driver.placeAttributes(draw.vertices[0], {});
-        const Drawn drawn = driver.hardware.draw(draw);
-        for (size_t i = 0; i < buffers.size(); ++i) {
-            Floats captured;
-            for (const uint32_t word : drawn.feedback[i])
-                captured.push_back(std::bit_cast<float>(word));
-            EXPECT_EQ(captured, buffers[i]) << names[0] << ", buffer " << i;
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        for (const auto& [names, mode, buffers] : cases) {
+            SCOPED_TRACE(level);
+            useChip("full");
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program;
+            legacy::installCompilers();
+            Sources fitting = sources;
+            if (level != ztNURCG_FULL_LINKER)
+                for (Source& source : fitting) source.text = replaced(source.text, "\\b11\\b", "1");
+            for (legacy::ShaderPtr& shader : legacy::compile(fitting))
+                program.add(LegacyShaderPtr(shader.release()));
+            ASSERT_EQ(ztSHADER_SetTransformFeedbackVarying(program.shaders[0].get(), names.size(),
+                                                           names.data(), mode),
+                      ztSTATUS_OK);
+            ASSERT_EQ(program.link(flags), ztSTATUS_OK) << names[0];
+            if (level != ztNURCG_FULL_LINKER) {
+                // There the driver writes the buffers, from the temps of the outputs.
+                const ztSHADER* vertex = program.shaders[0].get();
+                const std::span outputs(vertex->outputs, vertex->outputCount);
+                for (const ztFEEDBACK_VARYING& varying :
+                     std::span(vertex->feedbackVaryings, vertex->feedbackVaryingCount)) {
+                    if (!varying.output) continue;
+                    ASSERT_TRUE(std::ranges::count(outputs, varying.output)) << varying.name;
+                    EXPECT_NE(varying.output->tempIndex, ztNO_TEMP) << varying.name;
+                }
+                continue;
+            }
+            LegacyDriver driver(program, {});
+            Draw draw;
+            draw.vertices.resize(1);
+            driver.placeAttributes(draw.vertices[0], {});
+            const Drawn drawn = driver.hardware.draw(draw);
+            for (size_t i = 0; i < buffers.size(); ++i) {
+                Floats captured;
+                for (const uint32_t word : drawn.feedback[i])
+                    captured.push_back(std::bit_cast<float>(word));
+                EXPECT_EQ(captured, buffers[i]) << names[0] << ", buffer " << i;
+            }
         }
-    }
 }
 
 }  // namespace

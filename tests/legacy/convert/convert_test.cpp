@@ -11,6 +11,7 @@
 #include "bed/nur/text/shader_text.h"
 #include "bed/option_word.h"
 #include "bed/program/stage.h"
+#include "bed/results.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "legacy/convert/converted.h"
@@ -624,6 +625,13 @@ TEST(ConvertFromNur, UniformsThatPassesHaveMadeAreKnownAgain) {
             uniform->linkedSymbol = sampler->id;
     }
     ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), nur, 0), ztSTATUS_OK);
+    noteRecords(*shader);
+    std::vector<std::string> ofSampler;
+    for (const ztUNIFORM* uniform : tzc::uniformsOf(shader.get()))
+        if (uniform->name == std::string("plain"))
+            for (const ztUNIFORM* child : tzc::childrenOf(shader.get(), uniform))
+                ofSampler.push_back(child->name);
+    EXPECT_EQ(ofSampler, (std::vector<std::string>{"a", "b"}));
     const Converted again(shader.get());
     ASSERT_EQ(again.status, ztSTATUS_OK);
     for (const auto& [name, kind, typeId, symbolKind] : made) {
@@ -651,6 +659,7 @@ TEST(ConvertFromNur, TheLegacyShaderLearnsWhereThingsLie) {
     const CompiledStage stage(converted.nur, {.chip = useChip("full")});
     ASSERT_EQ(stage.complaint, "");
     ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), stage.shader, 0), ztSTATUS_OK);
+    noteRecords(*shader);
 
     EXPECT_TRUE(shader->attributes[0]->flags & ztATTRIBUTE_FLAG_UNUSED);
     EXPECT_FALSE(shader->attributes[1]->flags & ztATTRIBUTE_FLAG_UNUSED);

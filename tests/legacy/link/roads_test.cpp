@@ -2,6 +2,7 @@
 // the stages as they were written. It runs from its state alone.
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <random>
 
 #include "bed/listed_app.h"
@@ -442,6 +443,70 @@ TEST(Roads, AFragmentKnowsItsPlaceWhileItWritesItsDepth) {
                                      .withoutFlags = ztLINK_POSITION_PROLOGUE}),
                   "")
             << "case " << road.name();
+    }
+}
+
+// What a driver asks of the passes behind a link, for one link or for an application
+TEST(Roads, TheFullLinkerDoesWhatItsDriverAsks) {
+    const Texts texts = {R"(vertex
+        attribute float4 a
+        output float4 #Position = t1
+        output float4 v = t2
+        MOV t1, a
+        MUL t2, a, a)",
+                         R"(fragment
+        attribute mediump float4 v
+        uniform mediump float4 u
+        output mediump float4 color location(0) = t1
+        function twice(in t5, out t6) {
+            MUL t7.mp, t5.mp, u
+            FRAC t8.mp, t7.mp
+            ADD t6.mp, t7.mp, t8.mp
+            RET
+        }
+        MOV t5.mp, v
+        CALL twice
+        MOV t9.mp, t6.mp
+        MOV t5.mp, u
+        CALL twice
+        SUB t10.mp, t6.mp, t9.mp
+        SET.G b11.mp, t10.mp, u.x
+        CMP.Z t1.mp, b11.mp, t10.mp
+        CMP.NZ t1.mp, b11.mp, v)"};
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    const auto codeWith = [&](uint32_t changedFlags) {
+        TZC_HW_CONFIG chip = useChip("full");
+        setChipFeature(chip, TZC_HW_DUAL16, true);
+        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) & ~ztLINK_POSITION_PROLOGUE;
+        const LegacyProgram sources(texts);
+        LegacyProgram linked(texts);
+        EXPECT_EQ(linked.link(flags ^ changedFlags), ztSTATUS_OK);
+        EXPECT_EQ(difference(sources, linked, {.runs = 2, .tolerance = {0.02f, 0.01f}}), "");
+        EXPECT_TRUE(changedFlags || linked.state.hints->dual16Hint);
+        const auto code = LegacyDriver(linked, {}).hardware.codeOf(Hardware::kFragment).insts;
+        return std::string(reinterpret_cast<const char*>(code.data()),
+                           code.size() * sizeof code[0]);
+    };
+    const std::string usual = codeWith(0);
+    for (const uint32_t flag : {ztLINK_NO_DUAL16, ztLINK_NO_INLINE, ztLINK_NO_DENORM_FLAG,
+                                uint32_t{ztLINK_REDUCED_OPTIMIZE}})
+        EXPECT_TRUE(codeWith(flag) != usual) << std::hex << flag;
+    const ListedApp app(tzc::kNoDual16RoundingApps);
+    EXPECT_TRUE(codeWith(0) != usual);
+}
+
+TEST(Roads, AListedApplicationGivesAUniformTwoPrecisions) {
+    for (const bool isListed : {false, true}) {
+        std::optional<ListedApp> app;
+        if (isListed) app.emplace(tzc::kAnyUniformPrecisionApps);
+        const std::string verdict = linksRight(
+            {"vertex\nattribute float4 a\nuniform float4 x\noutput float4 #Position = t1\n"
+             "MUL t1, a, x",
+             "fragment\nuniform mediump float4 x\noutput float4 color location(0) = t1\n"
+             "MOV t1, x"},
+            {.chip = "full", .level = ztNURCG_FULL_LINKER});
+        EXPECT_EQ(verdict.empty(), isListed) << verdict;
     }
 }
 

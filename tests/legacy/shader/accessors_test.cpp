@@ -83,6 +83,12 @@ TEST_F(LegacyAccessors, FindRecordsByWhatIsKnownOfThem) {
     const auto outputAt = [&](auto get, auto key) { return given<ztOUTPUT*>(get, vertex_, key); };
     EXPECT_EQ(outputAt(ztSHADER_GetOutputByBuiltinId, ztBUILTIN_POSITION), vertex_->outputs[0]);
     EXPECT_EQ(outputAt(ztSHADER_GetOutputByTempIndex, 3), vertex_->outputs[2]);
+    const LegacyShaderPtr matrices =
+        parseLegacy("vertex\noutput matrix4x4 m[2] = t2\noutput float4 last = t10");
+    for (const auto& [temp, index] : {std::pair{1, -1}, {2, 0}, {5, 0}, {6, 1}, {9, 1}, {10, 2}})
+        EXPECT_EQ(given<ztOUTPUT*>(ztSHADER_GetOutputByTempIndex, matrices.get(), temp),
+                  index < 0 ? nullptr : matrices->outputs[index])
+            << temp;
     const uint32_t head = first_->function.codeStart;
     EXPECT_EQ(given<ztKERNEL_FUNCTION*>(ztSHADER_GetKernelFunctionByHeadIndex, program_, head),
               first_);

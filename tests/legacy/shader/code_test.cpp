@@ -263,11 +263,11 @@ TEST(LegacyInsert, TheFlagsSayWhoComesToTheNewCode) {
 // What a label's user has become since goes its own way.
 TEST(LegacyInsert, ALabelForgetsTheInstructionsThatNoLongerNameIt) {
     const LegacyShaderPtr shader =
-        parseLegacy("vertex unpacked\nJMP end\nJMP end\nMOV t1, t2\nend:\nMOV t3, t4");
+        parseLegacy("vertex unpacked\nJMP end\nJMP end\nMOV t7, t2\nend:\nMOV t3, t4");
     shader->code[0] = shader->code[2];
     require(ztSHADER_InsertNOP2BeforeCode(shader.get(), 3, 2, true, false));
     require(ztSHADER_Pack(shader.get()));
-    EXPECT_EQ(shader->code[0].target.index, 1);
+    EXPECT_EQ(shader->code[0].target.index, 7);
     EXPECT_EQ(shader->code[1].target.index, 3);
     require(ztSHADER_InsertNOP2BeforeCode(shader.get(), -1, 2, true, false));
     EXPECT_EQ(shader->codeCount, 6);

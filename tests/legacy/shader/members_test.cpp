@@ -574,9 +574,15 @@ TEST(LegacyDirectives, AreListedFoundAndFreed) {
     ztINPUT_CONVERSION* input = list->next->next->next->inputConversion;
     EXPECT_THAT(input->textureParams.trailing, ElementsAre(9, 14, 15, 10, 11, 12, 13, 16));
     EXPECT_EQ(input->flagA, 19);
+    ztUNIFORM* other = shader->uniforms[1];
     EXPECT_TRUE(ztIsSameDepthComparisonDirectiveExist(nullptr, sampler, 1, 2, 3, list));
     EXPECT_FALSE(ztIsSameDepthComparisonDirectiveExist(nullptr, sampler, 1, 2, 4, list));
+    EXPECT_FALSE(ztIsSameDepthComparisonDirectiveExist(nullptr, sampler, 1, 1, 3, list));
+    EXPECT_FALSE(ztIsSameDepthComparisonDirectiveExist(nullptr, sampler, 0, 2, 3, list));
+    EXPECT_FALSE(ztIsSameDepthComparisonDirectiveExist(nullptr, other, 1, 2, 3, list));
+    EXPECT_TRUE(ztIsSameInputDirectiveExist(sampler, 1, list));
     EXPECT_FALSE(ztIsSameInputDirectiveExist(sampler, 0, list));
+    EXPECT_FALSE(ztIsSameInputDirectiveExist(other, 1, list));
 
     for (uint32_t moved = 0; moved <= 4; ++moved) {
         uint32_t order[] = {0, 1, 2, 3};

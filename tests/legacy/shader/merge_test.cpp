@@ -318,6 +318,18 @@ TEST(MergeShader, AMemberIsOneOnlyInOneStructure) {
     EXPECT_EQ(merge.result->uniformCount, 4);
 }
 
+// Built-in ids, library functions, centroids and memory of the group
+TEST(MergeShader, TakesAlongWhatAnObjectNeeds) {
+    for (const uint32_t flag :
+         {ztSHADER_FLAG_VERTEX_ID, ztSHADER_FLAG_INSTANCE_ID, ztSHADER_FLAG_NEEDS_BUILTINS,
+          ztSHADER_FLAG_NEEDS_CENTROID, ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY}) {
+        const Merge merge = {"vertex flags(0x800000)\nfunction f()\nCALL f",
+                             "vertex flags(" + std::to_string(flag) + ")\nfunction f() {\nRET\n}"};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        EXPECT_TRUE(merge.result->flags & flag) << flag;
+    }
+}
+
 // In the second shader `b` lies at 16, and its second word is wanted.
 TEST(MergeShader, AnOffsetIntoASharedVariableFollowsIt) {
     const Merge merge(

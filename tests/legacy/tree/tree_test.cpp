@@ -365,20 +365,24 @@ TEST(LinkTree, ThePositionIsFoundToBeAChainOfMatrices) {
 // Three components leave the fourth column to be added as it is.
 TEST(LinkTree, AShortVectorIsOneOfTheChainToo) {
     useChip();
-    const std::tuple<std::string, std::string, bool> cases[] = {
-        {"a.z", "m[3]", true}, {"a.y", "m[3]", false}, {"a.z", "m[2]", false}};
-    for (const auto& [third, last, isChain] : cases) {
-        const Built built(
-            "vertex\n attribute float3 a\n uniform matrix4x4 m\n"
-            "output float4 gl_Position = t7\n MUL t2, m[0], a.x\n MUL t3, m[1], a.y\n"
-            "ADD t4, t2, t3\n MUL t5, m[2], " +
-            third + "\n ADD t6, t4, t5\n ADD t7, t6, " + last);
+    const std::string one = "attribute float3 a\n uniform matrix4x4 m\n";
+    const std::tuple<std::string, std::string, std::string, bool> cases[] = {
+        {one, "a.z", "m[3]", true},
+        {one, "a.y", "m[3]", false},
+        {one, "a.z", "m[2]", false},
+        {"attribute float3 a[2]\n uniform matrix4x4 m\n", "a.z", "m[3]", false},
+        {"attribute float3 a\n uniform matrix4x4 m[2]\n", "a.z", "m[3]", false}};
+    for (const auto& [declared, third, last, isChain] : cases) {
+        const Built built("vertex\n " + declared +
+                          "output float4 gl_Position = t7\n MUL t2, m[0], a.x\n MUL t3, m[1], a.y\n"
+                          "ADD t4, t2, t3\n MUL t5, m[2], " +
+                          third + "\n ADD t6, t4, t5\n ADD t7, t6, " + last);
         ASSERT_EQ(ztSHADER_InsertList(
                       built.shader.get(), &built.shader->codeIndexLists[ztLIST_MATRIX_PRODUCTS], 7,
                       ztHINT_OPERAND(ztSL_KIND_UNIFORM, 0), ztHINT_OPERAND(ztSL_KIND_ATTRIBUTE, 0)),
                   0);
         ASSERT_EQ(ztLINKTREE_AnalysePosition(built.tree), ztSTATUS_OK);
-        EXPECT_EQ(built.tree->positionMatrixChain, isChain) << third << last;
+        EXPECT_EQ(built.tree->positionMatrixChain, isChain) << declared << third << last;
         EXPECT_EQ(built.tree->positionMatrixCount, isChain);
     }
 }
