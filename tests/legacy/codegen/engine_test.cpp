@@ -52,6 +52,15 @@ TEST(Engine, RandomShadersKeepTheirMeaning) {
     }
 }
 
+// Some of the table, and others with any features; what marks the ends of blocks comes later.
+std::vector<std::string> manyChips() {
+    std::vector<std::string> chips = {"es3", "small", "unified"};
+    for (uint32_t seed = 3; seed < 15; ++seed)
+        chips.push_back("older" + std::to_string(seed) + "-" +
+                        std::to_string(TZC_HW_END_OF_BLOCK_BIT));
+    return chips;
+}
+
 TEST(Engine, WhatLooksFusableAndIsNot) {
     const char* cases[] = {
         // A label between a producer and its reader.
@@ -107,6 +116,15 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 0 \n MOV i3.x, 1 \n"
         "MUL t4[i2.x], a, v \n ADD t1, t4[i3.x], w",
         "MUL.SAT t2, a, b \n SUB t1, v, t2",
+        // The second jump to the label still comes there.
+        "MOV t1, a \n JMP.L end, a.x, 0.0 \n JMP.G else, b.x, 0.0 \n MOV t1.x, v.x \n JMP end \n "
+        "else: \n"
+        "MOV t1.x, w.x \n end: \n MOV t1.y, w.y",
+        // The same bits for another number.
+        "MOV t1, a \n MOV t1.x, 1.0 \n MOV i1.y, 260096",
+        // A jump on all channels over a move into them.
+        "MOV t1, a \n JMP.GE on, t1, b \n MOV t1, b \n on:",
+        "MOV t1, a \n JMP.L on, t1.x, b.x \n MOV t1.x, b.x \n on:",
         // More indices than the address register holds, and two of them in one instruction.
         "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 1 \n MOV i2.y, 2 \n"
         "MOV i2.z, 3 \n MOV i2.w, 4 \n MOV i3.x, 5 \n MOV i3.y, 0 \n MOV i3.z, 1 \n"
@@ -130,10 +148,11 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "CALL f \n MOV t1, t2 \n function f(out t2) { \n MOV t2, a \n JMP.L out, a.x, 0.0 \n"
         "MOV t2, b \n out: \n }",
     };
-    for (const char* chip : {"es3", "small", "unified"}) {
-        use(chip);
+    for (const std::string& chip : manyChips()) {
+        use(chip.c_str());
         for (const std::string code : cases) {
-            if (chip == std::string("es3") && code.find("CubeArray") != code.npos) continue;
+            const bool isOld = chip == "es3" || chip.starts_with("older");
+            if (isOld && code.find("CubeArray") != code.npos) continue;
             EXPECT_EQ(generatesRight(parseLegacy(kHead + code).get()), "") << chip;
         }
     }
@@ -176,8 +195,8 @@ TEST(Engine, FormsThatFrontEndsSeldomWrite) {
         "AND_BITWISE i2.x, n.x, 3 \n I2F t2.x, i2.x \n ADD t2.x, t2.x, 0.25 \n SIGN t3.x, t2.x \n"
         "FLOOR t5.x, |t2.x| \n MUL t6.x, t3.x, t5.x \n MUL t7.x, t6.x, 2.0 \n MOV t1, u[t7.x]",
     };
-    for (const char* chip : {"es3", "small", "unified"}) {
-        use(chip);
+    for (const std::string& chip : manyChips()) {
+        use(chip.c_str());
         for (const char* code : cases)
             EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(code)).get()), "") << chip;
     }

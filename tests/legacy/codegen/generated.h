@@ -11,6 +11,7 @@
 #include "bed/legacy/eval/state.h"
 #include "bed/legacy/program.h"
 #include "bed/program/resources.h"
+#include "bed/results.h"
 #include "legacy/codegen/engine/pattern.h"
 #include "legacy/codegen/resources/resources.h"
 
@@ -36,6 +37,8 @@ class Generated {
         if (!status) status = pattern ? emitBy(pattern) : _ztCG_GenerateCode(tree_.get(), &codegen);
         for (const ztCODEGEN_FUNCTION& entry : codegen.functions)
             code.insert(code.end(), entry.code.insts.begin(), entry.code.insts.end());
+        if (!status)
+            noteResult({reinterpret_cast<char*>(code.data()), code.size() * sizeof code[0]});
         return status;
     }
 

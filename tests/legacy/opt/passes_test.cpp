@@ -338,6 +338,9 @@ TEST_F(LegacyPasses, WhatMayWriteOnlyPartsKeepsTheRest) {
         const LegacyShaderPtr shader = parse("MOV t2, a\n" + code + "\nMOV t1, t2");
         runLegacyPass(shader.get(), ztOpt_RemoveDeadCode);
         EXPECT_EQ(shader->code[0].opcode, ztSL_MOV) << code;
+        // Nor can it write into another temp, whose other parts it would leave.
+        runLegacyPass(shader.get(), ztOpt_OptimizeMOVInstructions);
+        EXPECT_EQ(shader->code[1].target.index, 2u) << code;
     }
 }
 
