@@ -138,6 +138,44 @@ TEST_F(LoadTimeConstants, TheLimitOfUniformsEndsThem) {
     ztGetHWCaps()->stageConstRegCount[4] = 4;
     const LegacyShaderPtr shader = parse("SIN t2, u\nCOS t3, v\nMUL t4, t2, a\nADD t1, t4, t3");
     EXPECT_EQ(collect(shader.get()), "SIN*");
+    // That of the vertex stage is another.
+    ztGetHWCaps()->stageConstRegCount[0] = 3;
+    ztGetHWCaps()->stageConstRegCount[4] = 256;
+    const LegacyShaderPtr vertex = parseLegacy(
+        "vertex\nattribute float4 a\nuniform float4 u\nuniform float4 v\noutput float4 o = t1\n"
+        "SIN t2, u\nCOS t3, v\nMUL t4, t2, a\nADD t1, t4, t3");
+    EXPECT_EQ(collect(vertex.get()), "SIN*");
+}
+
+// Which arm runs is for the driver to say.
+TEST_F(LoadTimeConstants, WhatAnArmComputesDecidesNoJump) {
+    const LegacyShaderPtr shader = parse(
+        "JMP.L else, u.x, v.y\nSQRT t3.x, 9.0\nJMP join\nelse:\nSQRT t3.x, 1.0\njoin:\nMOV t1, a\n"
+        "JMP.G end, t3.x, 2.0\nMUL t1, a, 0.5\nend:");
+    EXPECT_EQ(collect(shader.get(), collectWithWorkaround), "JMP SQRT* JMP SQRT*");
+    const auto decide = [&] { runLegacyPass(shader.get(), ztOpt_RemoveRedundantChecks); };
+    EXPECT_EQ(keepsBehaviour(shader.get(), decide, 12), "");
+}
+
+TEST_F(LoadTimeConstants, ADriverLearnsWhichElementIsRead) {
+    const LegacyShaderPtr shader = parse(
+        "uniform float4 w[6]\nAND_BITWISE i2.x, n, 3\nSIN t3, w[2+i2.x]\nCOS t4, w[5]\nADD t5, t3, "
+        "a\nADD t1, t4, t5");
+    ASSERT_EQ(collect(shader.get()), "AND_BITWISE SIN* COS*");
+    ztOPT_LTC_VALUE table[3] = {}, value;
+    table[0].format = ztSL_INT;
+    table[0].value[0].bits = 3;
+    for (const auto& [expression, element, constant, index] :
+         {std::tuple{1, 5, 2, 3}, {2, 5, 5, 0}}) {
+        ztUNIFORM* uniform = nullptr;
+        int32_t elementOffset, constantOffset, indexValue;
+        ASSERT_EQ(ztOPT_GetUniformSrcLTC(shader.get(), expression, 0, table, &uniform,
+                                         &elementOffset, &constantOffset, &indexValue, &value),
+                  ztSTATUS_OK);
+        EXPECT_STREQ(uniform->name, "w");
+        EXPECT_EQ(std::tuple(elementOffset, constantOffset, indexValue),
+                  std::tuple(element, constant, index));
+    }
 }
 
 TEST_F(LoadTimeConstants, ThoseWithoutUniformsDecideJumps) {

@@ -253,6 +253,9 @@ const Case kCases[] = {
      "MUL t2.mp, a.mp, 0.5\nADD t1, t2.mp, k"},
     {ztOpt_UpdatePrecision, "MUL t2.mp, a.mp, 0.5\nSTORE t2.dp, data, 0\nSTORE t2, data, 16",
      "MUL t2.mp, a.mp, 0.5\nSTORE t2.mp, data, 0\nSTORE t2, data, 16"},
+    // Side by side the two would be a select.
+    {ztOpt_RemoveDeadCode, "SET.Z t2, a, b\nSIN t5, a\nSET.NZ t2.xy, a, k\nMOV t1, t2",
+     "SET.Z t2, a, b\nNOP\nSET.NZ t2.xy, a, k\nMOV t1, t2"},
     // The index has moved on in the component that counts, and in another one.
     {ztOpt_OptimizeMOVInstructions,
      "uniform float4 u[4]\nMOV i3.y, 1\nMOV t2, u[i3.y]\nMOV i3.y, 2\nADD t1, t2, u[i3.y]",
@@ -398,6 +401,16 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
         "tcs layout(1)\nuniform float4 k\noutput float4 e[2] = t1 patch\noutput float4 o = t3 "
         "patch\n"
         "MOV t1, 2.0\nMOV t2, k\nATTR_LD t3, t1, 1\nMOV t2, 3.0",
+        // Both functions take the temp that the first has changed, and one reaches it by an index.
+        head +
+            "MOV t2, a\nCALL f\nCALL g\nMOV t1, t4\nfunction f(in t2, out t3) {\nADD t3, t2, b\n"
+            "MOV t2, t3\nRET\n}\nfunction g(in t2, out t4) {\nMUL t4, t2, t3\nRET\n}",
+        head +
+            "variable float4 v[2] = t2\nMOV t2, a\nMOV t3, b\nMOV i5.x, 1\nJMP.L on, a.x, 0.5\nMOV "
+            "i5.x, 0\n"
+            "on:\nCALL f\nMOV t3, t4\nCALL f\nMOV t1, t4\n"
+            "function f(in t2, in t3, out t4) {\nADD t6, t2[i5.x], t3\nMOV t2, t6\nMUL t4, t6, "
+            "t2[i5.x]\nRET\n}",
         // Nothing but a function that nobody calls.
         head + "function f() {\nRET\n}",
         "geometry\nuniform float4 k[2]\noutput float4 o = t1\nCALL twice\nfunction emit() {\n"
@@ -539,6 +552,30 @@ TEST_F(LegacyPasses, NestedLoopsHaveFewValues) {
     ASSERT_EQ(ztOpt_ConstructOptimizer(shader.get(), &optimizer), ztSTATUS_OK);
     ASSERT_EQ(ztOpt_BuildDataFlow(&optimizer), ztSTATUS_OK);
     EXPECT_LT(optimizer.flow.values.size(), 12 * kDepth);
+}
+
+// What an offset reaches belongs together, though no variable says so.
+TEST_F(LegacyPasses, CopiesMoveNoPartOfARun) {
+    options[ztOPTION_FEATURES] = ztFEATURE_OWN_TEMPS_FOR_COPIES;
+    const LegacyShaderPtr shader = parse(
+        "MOV t2, a\nCALL f\nMOV t2, t3\nCALL f\nMOV t1, t3\n"
+        "function f(in t2, out t3) {\nSIN t5, t2\nCOS t6, t2\nMUL t7, t5, t5[1]\nADD t3, t7, "
+        "t6\nRET\n}");
+    const auto inlineIt = [&] { runLegacyPass(shader.get(), ztOpt_InlineFunctions); };
+    EXPECT_EQ(keepsBehaviour(shader.get(), inlineIt), "");
+}
+
+// The first run leaves an argument without components.
+TEST_F(LegacyPasses, ArgumentsBecomeConstantsOneByOne) {
+    const LegacyShaderPtr shader = parse(
+        "MOV t2.x, 1.0\nMOV t4.x, a.x\nCALL f\nMOV t1, t3\n"
+        "function f(in t2.x, in t4.x, out t3) {\nADD t3, t4.x, t2.x\nRET\n}");
+    runLegacyPass(shader.get(), ztOpt_PropagateArgumentConstants);
+    sl::setSource(shader->code[1], 0, sl::constant(5.0f));
+    const auto propagate = [&] { runLegacyPass(shader.get(), ztOpt_PropagateArgumentConstants); };
+    EXPECT_EQ(keepsBehaviour(shader.get(), propagate), "");
+    EXPECT_THAT(dumpCode(shader.get()),
+                HasSubstr("MOV temp(4).hp.x, 5.000000\nMOV temp(2).hp.x, 1.000000\n"));
 }
 
 TEST_F(LegacyPasses, EachCopyButTheLastGetsItsOwnTemps) {
