@@ -220,6 +220,8 @@ void noteRecords(const ztSHADER& shader) {
     addAll(text, shader.uniformBlocks, shader.uniformBlockCount, &ztUNIFORM_BLOCK::members);
     addAll(text, shader.storageBlocks, shader.storageBlockCount, &ztSTORAGE_BLOCK::members);
     addAll(text, shader.ioBlocks, shader.ioBlockCount);
+    for (const ztSL_INSTRUCTION& inst : std::span(shader.code, shader.codeCount))
+        text += std::to_string(inst.srcLoc) + ' ';
     note(text);
 }
 

@@ -526,7 +526,9 @@ TEST_F(LegacyAccessors, KeepListsByTheirIndices) {
     ztINDEX_LIST* list = nullptr;
     for (const uint32_t index : {1, 2, 3})
         require(ztSHADER_InsertList(vertex_, &list, index, 10 * index, 0));
+    require(ztSHADER_InsertList(vertex_, &list, 2, 21, 0));  // which is there already
     ztINDEX_LIST* node;
+    EXPECT_FALSE(ztSHADER_FindListByData(vertex_, list, 21, 0, &node));
     ASSERT_TRUE(ztSHADER_FindListByData(vertex_, list, 20, 0, &node));
     EXPECT_EQ(node->index, 2);
     EXPECT_FALSE(ztSHADER_FindListByData(vertex_, list, 20, 1, &node));

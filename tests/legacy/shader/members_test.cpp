@@ -3,6 +3,7 @@
 
 #include "bed/chip.h"
 #include "bed/listed_app.h"
+#include "bed/results.h"
 #include "hep_test.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/shader.h"
@@ -160,6 +161,27 @@ TEST(LegacyMembers, AreAddedWithTheirFlagsAndLinks) {
         EXPECT_EQ(variable->flags, flags);
         EXPECT_EQ(variable->arrayLength, 1);
     }
+}
+
+// What the two constructors say of a varying
+TEST(LegacyIo, VaryingsKeepTheirQualifiers) {
+    const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_GEOMETRY);
+    for (uint32_t which = 0; which < 4; ++which) {
+        const bool isInvariant = which & 1, isPrecise = which & 2;
+        ztATTRIBUTE* attribute;
+        require(ztSHADER_AddAttributeWithLocation(
+            shader.get(), std::to_string(which).c_str(), ztTYPE_FLOAT_X2, ztPRECISION_LOW, 3, true,
+            which == 1, which % 3, which + 10, 7, isInvariant, isPrecise, &attribute));
+        EXPECT_EQ(!!(attribute->flags & ztATTRIBUTE_FLAG_INVARIANT), isInvariant);
+        EXPECT_EQ(!!(attribute->flags & ztATTRIBUTE_FLAG_PRECISE), isPrecise);
+        ztOUTPUT* output;
+        require(ztSHADER_AddOutputWithLocation(shader.get(), "o", ztTYPE_FLOAT_X2, ztPRECISION_LOW,
+                                               true, 2, 4, which % 3, which + 10, 7, isInvariant,
+                                               isPrecise, &output));
+        EXPECT_EQ(!!(output->flags & ztOUTPUT_FLAG_INVARIANT), isInvariant);
+        EXPECT_EQ(!!(output->flags & ztOUTPUT_FLAG_PRECISE), isInvariant);
+    }
+    noteRecords(*shader);
 }
 
 TEST(LegacyIo, IdInputsLocationsAndElements) {

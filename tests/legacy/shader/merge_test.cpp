@@ -330,6 +330,47 @@ TEST(MergeShader, TakesAlongWhatAnObjectNeeds) {
     }
 }
 
+TEST(MergeShader, OneDeclarationMaySayWhereSomethingIsBound) {
+    const std::string declared =
+        "uniform sampler2D s\nuniform float4 u\nuniformblock B size(16) { float4 b offset(0) }\n"
+        "storageblock D size(16)\n";
+    const Merge merge({"fragment flags(0x800000)\n" + declared + "function f()\nCALL f",
+                       "fragment\n" + declared + "function f() {\nRET\n}"},
+                      [](ztSHADER& last) {
+                          last.uniforms[0]->bindingPoint = 3;
+                          last.uniforms[1]->location = 5;
+                          last.uniformBlocks[0]->bindingPoint = 7;
+                          last.storageBlocks[0]->bindingPoint = 9;
+                      });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    EXPECT_EQ(merge.result->uniforms[0]->bindingPoint, 3);
+    EXPECT_EQ(merge.result->uniforms[1]->location, 5);
+    EXPECT_EQ(merge.result->uniformBlocks[0]->bindingPoint, 7u);
+    EXPECT_EQ(merge.result->storageBlocks[0]->bindingPoint, 9u);
+}
+
+TEST(MergeShader, AnObjectServesSeveralPrograms) {
+    useChip();
+    const LegacyShaderPtr object = parseLegacy(
+        "fragment\nuniform float4 k\nvariable float4 g = t3\n"
+        "function f(in t1, out t2) {\nADD t3, t1, k\nMUL t2, t3, k\nRET\n}");
+    const std::string head = "fragment flags(0x800000)\nattribute float4 a\n";
+    for (const std::string declared : {"output float4 o = t1\n",
+                                       "uniform float4 other\nvariable float4 x[4] = t9\n"
+                                       "output float4 o = t1\nMOV t10, other\n"}) {
+        const LegacyShaderPtr main = parseLegacy(
+            head + declared + "function f(in t5, out t6)\nMOV t5, a\nCALL f\nMOV t1, t6");
+        ztSHADER *all[] = {main.get(), object.get()}, *merged;
+        ASSERT_EQ(ztSHADER_MergeShader(2, all, &merged), ztSTATUS_OK);
+        EXPECT_THAT(checkShader(merged), IsEmpty());
+        const LegacyShaderPtr whole = parseLegacy(
+            "fragment\nattribute float4 a\nuniform float4 k\noutput float4 o = t1\n"
+            "ADD t3, a, k\nMUL t1, t3, k");
+        EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merged), "");
+        EXPECT_EQ(object->libLinkMaps, nullptr);
+    }
+}
+
 // In the second shader `b` lies at 16, and its second word is wanted.
 TEST(MergeShader, AnOffsetIntoASharedVariableFollowsIt) {
     const Merge merge(

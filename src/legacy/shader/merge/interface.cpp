@@ -140,6 +140,7 @@ class Joiner {
             places[block->index] = {static_cast<int16_t>(own ? own->index : count), true, !own};
             if (own) {
                 own->blockFlags |= block->blockFlags;
+                if (!own->bindingPoint) own->bindingPoint = block->bindingPoint;
                 if (!placesVariables(block))
                     own->byteSize = std::max(own->byteSize, block->byteSize);
                 continue;
@@ -353,6 +354,7 @@ class Joiner {
             lengthen(own, uniform->arrayLength);
             own->flags |= uniform->flags;
             if (own->location == -1) own->location = uniform->location;
+            if (own->bindingPoint == -1) own->bindingPoint = uniform->bindingPoint;
             place = {static_cast<int16_t>(uniformPosition(to_, own->index)), true, false};
         } else {
             TZC_TRY(makeRoom(to_->uniforms, to_->uniformArraySize, to_->uniformCount));
