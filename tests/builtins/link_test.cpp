@@ -381,6 +381,14 @@ TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
                                         .get()),
               "");
 
+    // The shader has what the function samples, and has not used it so far.
+    const std::string bound = "sampler2D uniform layout(set=0 binding=5) bound;";
+    shader = shaderWith("TEXLD t, tex, a.xy\nMOV result, t.xy", bound);
+    ASSERT_EQ(link(shader.get(), {own}), "");
+    EXPECT_EQ(
+        differs(shader.get(), shaderWith("TEXLD t, bound, a.yx\nMOV result, t.xy", bound).get()),
+        "");
+
     for (const std::string name : {"buffered", "several"}) {
         const std::string source = name == "several" ? "several[2]" : name;
         shader = shaderWith("TEXLD_U t, " + source + ", ivec2(1, 0)\nTEXLD_U u, " + source +

@@ -163,6 +163,7 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
         {"VX_DP4X4_B r, u, a, a, __undef, wide", "MOV VX_DP4X4_B"},
         {"VX_DP4X4_B r, s, t, a, __undef, wide\nVX_DP4X4_B r, t, s, a, __undef, wide",
          "VX_DP4X4_B MOV MOV VX_DP4X4_B"},
+        {"VX_DP4X4_B r, u.wzyx, a, a, __undef, wide", "MOV VX_DP4X4_B"},
         {"VX_IADD r, a, a, a.yyyy", "MOV VX_IADD"},
         {"VX_LERP r, a, a, a.yyyy", "VX_LERP"},
         {"VX_IADD r, a, a, ivec4(1, 2, 3, 4).yyyy", "MOV VX_IADD"},
@@ -173,6 +174,13 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
         EXPECT_EQ(subject.opcodes(), opcodes) << code;
         const NUR_Inst* last = subject.insts().back();
         EXPECT_EQ(last->dest->symbol->variableId, subject.symbol("r")->id) << code;
+        // A copy has its channels in their places.
+        for (const NUR_Operand* source : sourcesOf(last)) {
+            const NUR_Inst* copy = last->prev;
+            if (copy && copy->opcode == NUR_OP_MOV && symbolIn(source) == copy->dest->symbol) {
+                EXPECT_EQ(source->swizzle, NUR_SWIZZLE_XYZW) << code;
+            }
+        }
     }
 }
 

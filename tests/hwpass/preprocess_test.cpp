@@ -411,6 +411,8 @@ TEST(MachinePreprocess, EachInvocationIsASubgroup) {
         NONUNIFORM_ELECT elected)"));
     ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "");
     ASSERT_EQ(subject.run(TZC_PASS(TZC_FCP)), "");
+    // The chip gives no such input.
+    EXPECT_TRUE(subject.symbol("gl_LocalInvocationIndex")->flags & NUR_SYMFLAG_UNUSED);
     EvalInput input;
     input.values["gl_LocalInvocationID"] = {3, 1, 1, 0};
     const EvalResult result = evaluate(subject.shader.get(), input);

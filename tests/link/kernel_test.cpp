@@ -186,14 +186,23 @@ TEST(Kernel, OfTheExampleScalesItsIds) {
 TEST(Kernel, SharesMemoryInEachGroup) {
     constexpr uint32_t kResults = 0x7000000, kGroup = 4000;
     const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
-    for (const char* chip :
-         {"full", "small", "full+58+88", "full+58+88+90", "full+81", "full-81"}) {
-        Kernel kernel(chip, kTurning);
-        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
-        ASSERT_EQ(kernel.create(), ztSTATUS_OK);
-        const std::vector<uint32_t> results = resultsOf(
-            kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4 * kGroup + 4, kGroup);
-        EXPECT_THAT(std::span(results).last(4), ElementsAre(16003, 16002, 16001, 16000)) << chip;
+    // With atomics, some chips have no place for it but a buffer.
+    std::string changing = kTurning;
+    changing.insert(changing.find("BARRIER"),
+                    "ATOMSUB value, numbers, own, 7u\nATOMADD value, numbers, own, 2u\n");
+    for (const char* chip : {"full", "small", "full+58+88", "full+58+88+90", "full+81", "full-81",
+                             "full-22", "full+58-22"}) {
+        for (const uint32_t less : {0, 5}) {
+            Kernel kernel(chip, less ? changing.c_str() : kTurning);
+            nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+            ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+            const std::vector<uint32_t> results =
+                resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults,
+                          4 * kGroup + 4, kGroup);
+            EXPECT_THAT(std::span(results).last(4),
+                        ElementsAre(16003 - less, 16002 - less, 16001 - less, 16000 - less))
+                << chip;
+        }
     }
 }
 

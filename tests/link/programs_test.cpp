@@ -60,6 +60,28 @@ TEST(Programs, BuiltInsAndSharedLocations) {
          fragmentText(in + "vec2 out layout(location=1 component=2) high; vec2 out "
                            "layout(location=1 component=0) low;",
                       "MOV color, v.xyyx\nADD high, v, 1.0\nMUL low, v.yx, 3.0")},
+        {"arrays of which each shares a location with the next",
+         vertexText("float[2] out layout(location=1 component=0) a;"
+                    "float[2] out layout(location=4 component=3) d;"
+                    "float[2] out layout(location=3 component=2) c;"
+                    "float[2] out layout(location=2 component=1) b;",
+                    "MOV a[0], place.x\nMOV a[1], place.y\nMOV b[0], place.z\nMOV b[1], place.w\n"
+                    "ADD c[0], place.x, 1.0\nADD c[1], place.y, 1.0\nADD d[0], place.z, 1.0\n"
+                    "ADD d[1], place.w, 1.0"),
+         fragmentText("float[2] in layout(location=1 component=0) a;"
+                      "float[2] in layout(location=4 component=3) d;"
+                      "float[2] in layout(location=3 component=2) c;"
+                      "float[2] in layout(location=2 component=1) b;",
+                      "MOV color.x, a[1]\nMOV color.y, b[1]\nMOV color.z, c[0]\nMOV color.w, d[1]\n"
+                      "ADD color.x, color.x, d[0]\nADD color.y, color.y, a[0]")},
+        {"members that an index chooses, with modifiers",
+         vertexText("struct Pair { vec4 a; vec4 b; }\nstruct Pair out layout(location=1) pair;",
+                    "MOV vec4 pair[0], place\nADD vec4 pair[1], place, 1.0"),
+         fragmentText("struct Pair { vec4 a; vec4 b; }\nstruct Pair in layout(location=1) pair;"
+                      "int global i;",
+                      "CONVERT i, vec4 pair[0].x\nAND_BITWISE i, i, 1\n"
+                      "MUL color, vec4 pair[i.x].neg, 2.0\nMAD color, vec4 pair[i.x].abs, 3.0, "
+                      "color")},
         {"interpolations that only the reader names",
          vertexText(numbered(4, "float out layout(location=#) v#;"),
                     numbered(4, "MUL v#, place.x, #.5")),

@@ -113,6 +113,29 @@ TEST(ResOpType, OfIntrinsics) {
     }
 }
 
+TEST(VisionWrites, AreWholeWhenTheyFillTheirRegister) {
+    const struct {
+        uint32_t typeId, startBin, endBin, isPartial;
+    } cases[] = {
+        {NUR_TYPE_INT_X4, 0, 3, 0},    {NUR_TYPE_INT_X4, 0, 2, 1},    {NUR_TYPE_INT_X4, 1, 3, 1},
+        {NUR_TYPE_INT_X4, 0, 0, 1},    {NUR_TYPE_CHAR_P16, 0, 15, 0}, {NUR_TYPE_CHAR_P16, 0, 7, 1},
+        {NUR_TYPE_CHAR_P16, 8, 15, 1}, {NUR_TYPE_SHORT_P8, 0, 7, 0},  {NUR_TYPE_SHORT_P8, 4, 7, 1},
+    };
+    for (const auto& [typeId, startBin, endBin, isPartial] : cases) {
+        NUR_Operand dest = operandOf(NUR_OPND_SYMBOL, typeId), value = dest,
+                    modifier = operandOf(NUR_OPND_VX_MODIFIER);
+        const tzc::VxModifier bins = {.endBin = endBin, .startBin = startBin};
+        modifier.vxModifier = std::bit_cast<uint32_t>(bins);
+        NUR_Inst inst = instOf(NUR_OP_VX_ABSDIFF, {&value, &value, &modifier});
+        inst.dest = &dest;
+        EXPECT_EQ(NUR_Inst_IsPartialDestWrite(&inst), isPartial) << typeId << " " << startBin;
+        inst.opcode = NUR_OP_ADD;
+        EXPECT_FALSE(NUR_Inst_IsPartialDestWrite(&inst));
+        inst.opcode = NUR_OP_CMOV;
+        EXPECT_TRUE(NUR_Inst_IsPartialDestWrite(&inst));
+    }
+}
+
 TEST(Stores, KnowWhetherTheirDataLiesInAPlainRegister) {
     NUR_Symbol variable = {}, uniform = {}, image = {};
     variable.kind = NUR_SYM_VARIABLE;

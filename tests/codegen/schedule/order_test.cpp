@@ -164,4 +164,16 @@ TEST(Schedule, TracesItsBubblesAndSteps) {
     }
 }
 
+// By an option, a block that has too little else to do.
+TEST(Schedule, MayLeaveBlocksOfLoadsAsTheyAre) {
+    for (const std::string load : {"TEXLD a, tex, v.xy", "LOAD a, data, 0u"}) {
+        const std::string few = load + "\nADD b, a, v\nMUL c, v, v\nMUL d, c, v";
+        std::string many = few;
+        for (int i = 0; i < 5; ++i) many += "\nMUL d, d, v";
+        EXPECT_NE(orderOf(few), "0123") << load;
+        EXPECT_EQ(orderOf(few, ":bandwidth_only:on"), "0123") << load;
+        EXPECT_NE(orderOf(many, ":bandwidth_only:on"), "012345678") << load;
+    }
+}
+
 }  // namespace

@@ -10,6 +10,7 @@
 #include "tzc/image.h"
 
 using namespace tzc;
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -289,6 +290,29 @@ TEST(Images, AreNamedAfterTheSamplersOfAKernel) {
     }
     EXPECT_THAT(images, testing::ElementsAre("picture smooth", "picture$sharp$glImage sharp",
                                              "picture$1000010$glImage sharp"));
+}
+
+TEST(Images, OfEachShapeHaveFunctionsOfTheirOwn) {
+    TZC_HW_CONFIG chip = useChip();
+    setChipFeature(chip, TZC_HW_IMAGE_INSTS, false);
+    for (const auto& [type, coordinate, suffix] :
+         {std::tuple{"image1d_t", "1", "1d"},
+          {"image1d_buffer_t", "1", "1dbuffer"},
+          {"image1d_array_t", "ivec2(1, 2)", "1darray"},
+          {"image2d_t", "ivec2(1, 2)", "2d"},
+          {"image2d_array_t", "ivec4(1, 2, 0, 0)", "2darray"},
+          {"image3d_t", "ivec4(1, 2, 3, 0)", "3d"}}) {
+        const std::string is3D = std::string(type) == "image3d_t" ? "_3D" : "";
+        const ShaderPtr shader =
+            readShader("CL:compute\nlevel 3\n" + std::string(type) +
+                       " uniform picture;\nfunction @main(void)() {\nIMG_READ" + is3D +
+                       " vec4 temp(1), picture, " + coordinate + ", 1u\nIMG_WRITE" + is3D +
+                       " vec4 temp(5), picture, " + coordinate + ", vec4 temp(1)\n}");
+        ASSERT_EQ(Compiler(shader.get(), chip).run(TZC_PASS(TZC_COMBSAMPLER)), "") << type;
+        const std::string end = "f_unorm8_" + std::string(suffix) + "_RGBA, ";
+        EXPECT_THAT(dumpShader(shader.get()), ContainsRegex("_read_.*" + end)) << type;
+        EXPECT_THAT(dumpShader(shader.get()), ContainsRegex("_write_.*" + end)) << type;
+    }
 }
 
 TEST(Images, DriversLearnWhichCasesShareTheirCode) {

@@ -206,6 +206,7 @@ TEST(Loops, CountTheirRounds) {
         {"k.x, 2.neg", "ADD k.x, k.x, 1", "lt top, k.x, 4", 1, true},
         {"k.x, 1", "MUL k.x, k.x, 2", "le top, k.x, 8", 4},
         {"m.x, 3u", "SUB m.x, m.x, 1u", "gt top, m.x, 0u", 3},
+        {"k.x, 15", "SUB k.x, 7, k.x", "gt top, k.x, 0", 1, true},  // counts nothing
         {"m.x, 0u", "ADD m.x, m.x, 2u", "ne top, m.x, 8u", 4},
         {"t.x, -1.0", "ADD t.x, t.x, 1.0", "le top, t.x, 1.0", 3},
         {"t.x, 1.0", "MUL t.x, t.x, 0.5", "gt top, t.x, 0.1", 1, true},
