@@ -159,6 +159,7 @@ void Module::read(Instruction instruction) {
         functionIds.push_back(instruction.result);
     } else if (opcode == spv::OpFunctionEnd) {
         open_ = nullptr;
+        line_ = 0;
     } else if (open_) {
         noteScope();
         mentioned_.insert(instruction.operands.begin(), instruction.operands.end());

@@ -529,8 +529,9 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.9995f}, {kUnoptimised, 0, 0.9999f}, {"", TZC_DRIVER_INLINE, 0.9995f}};
-    constexpr uint32_t kRuns = 4;
+    } cases[] = {{"", 0, 0.9975f}, {kUnoptimised, 0, 0.9999f}, {"", TZC_DRIVER_INLINE, 0.9995f}};
+    // So that most indices come to all elements.
+    constexpr uint32_t kRuns = 12;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;
     for (const uint32_t seed : seeds(6)) {
@@ -679,6 +680,20 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.y = given.w * 3;
             result.z = given.w ^ 5;
             if (given.x != 77) result.x = x;
+        })",
+                                 // The inner call leaves a, to which only the outer ones assign.
+                                 R"(void add(inout int x, int y) { x += y; }
+        int mixed(int a, int n) {
+            int sum = n;
+            for (int i = 0; i < (n & 3); ++i) {
+                add(sum, i * n);
+                sum ^= a;
+            }
+            return sum + a;
+        }
+        void main() {
+            int first = mixed(given.x * 3, given.y);
+            result.x = mixed(given.z ^ given.x, first);
         })",
                                  // The loop assigns the same each time, which moves in front of it.
                                  R"(void main() {

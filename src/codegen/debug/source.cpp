@@ -94,6 +94,15 @@ TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
             }
         }
     }
+    // Only calls assign to some parameters.
+    for (const NUR_Function* function : functionsOf(shader))
+        for (const uint32_t id : idsOf(function->parameters)) {
+            const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
+            for (uint32_t reg = firstRegisterOf(parameter); reg < parameter->endVirReg; ++reg)
+                if (const uint32_t* known = values.regs.find(reg))
+                    if (uint32_t& owner = values.owners[values.variables[*known]]; owner == kNobody)
+                        owner = numberOf(function);
+        }
     return TZC_OK;
 }
 

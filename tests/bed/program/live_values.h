@@ -11,6 +11,10 @@
 // by dropped code alone. Several inputs tell it from others that happen to be the same number; one
 // that is the same for all inputs does not count either, found or not. Nor does one that is only
 // ever 0 or -1, as the high word of a small number is: other numbers' signs are the same.
+//
+// Where an instruction has moved past an assignment to an element that an index chooses, no record
+// can say that another element has its value: that holds only while the index is not this one. With
+// enough inputs an index comes to each element, and then none of these values counts.
 #pragma once
 
 #include <map>
