@@ -125,6 +125,18 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         // A jump on all channels over a move into them.
         "MOV t1, a \n JMP.GE on, t1, b \n MOV t1, b \n on:",
         "MOV t1, a \n JMP.L on, t1.x, b.x \n MOV t1.x, b.x \n on:",
+        // A later jump comes there too, with another index.
+        "MOV i2.x, 0 \n MOV t1, u[i2.x] \n JMP.G else, b.x, 0.0 \n MOV t1.x, v.x \n JMP end \n "
+        "else: \n"
+        "MOV t1.x, w.x \n end: \n ADD t3, t1, u[i2.x] \n MOV t1, t3 \n ADD i4.x, i2.x, 1 \n MOV "
+        "i2.x, i4.x \n"
+        "JMP.L end, i2.x, 3",
+        "MOV t1, a \n MOV.SAT t1.x, 2.5 \n MOV t1.y, 0.5",
+        "MUL.RTZ t1, a, b \n ADD t1, t1, v",
+        "MUL t1, a, b \n ADD.RTZ t1, t1, v",
+        // The index leads to the register that is written channel by channel.
+        "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 1 \n"
+        "RCP t5.xy, t4[i2.x].yx \n MOV t1, t5",
         // More indices than the address register holds, and two of them in one instruction.
         "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 1 \n MOV i2.y, 2 \n"
         "MOV i2.z, 3 \n MOV i2.w, 4 \n MOV i3.x, 5 \n MOV i3.y, 0 \n MOV i3.z, 1 \n"

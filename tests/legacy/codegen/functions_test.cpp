@@ -95,6 +95,34 @@ TEST(Functions, HalvesByTheirBits) {
     EXPECT_TRUE(std::isnan(std::bit_cast<float>(widen.bits(0x7e00))));
 }
 
+// What is too small or too large for a type becomes the last value on its side.
+TEST(Functions, SaturatingConversionsStopAtBothEnds) {
+    const struct {
+        const char* format;
+        int64_t low, high;
+    } targets[] = {{"char", INT8_MIN, INT8_MAX},
+                   {"uchar", 0, UINT8_MAX},
+                   {"short", INT16_MIN, INT16_MAX},
+                   {"ushort", 0, UINT16_MAX}};
+    for (const char* chip : {"small", "unified", "full"}) {
+        useChip(chip);
+        useLevel(ztNURCG_LEGACY);
+        for (const auto& [format, low, high] : targets) {
+            const std::string target = std::string("CONV.SAT t1.") + format + ".x, ";
+            const Function fromFloat(target + "u.x, float"), fromInt(target + "u.int.x, int");
+            const uint32_t mask = high > UINT8_MAX || low < INT8_MIN ? 0xffff : 0xff;
+            for (const int64_t value : {low - 1000, low - 1, low, low + 1, int64_t{5}, high - 1,
+                                        high, high + 1, high + 1000}) {
+                const uint32_t wanted = std::clamp(value, low, high) & mask;
+                EXPECT_EQ(fromFloat.bits(std::bit_cast<uint32_t>(float(value))) & mask, wanted)
+                    << format << " " << value << " on " << chip;
+                EXPECT_EQ(fromInt.bits(value) & mask, wanted)
+                    << format << " " << value << " on " << chip;
+            }
+        }
+    }
+}
+
 // The evaluators' textures depend on the sampler and on every operand of a read.
 TEST(Textures, EveryLoadWithEveryModifier) {
     const struct {

@@ -150,9 +150,10 @@ TEST_F(LoadTimeConstants, TheLimitOfUniformsEndsThem) {
 // Which arm runs is for the driver to say.
 TEST_F(LoadTimeConstants, WhatAnArmComputesDecidesNoJump) {
     const LegacyShaderPtr shader = parse(
-        "JMP.L else, u.x, v.y\nSQRT t3.x, 9.0\nJMP join\nelse:\nSQRT t3.x, 1.0\njoin:\nMOV t1, a\n"
-        "JMP.G end, t3.x, 2.0\nMUL t1, a, 0.5\nend:");
-    EXPECT_EQ(collect(shader.get(), collectWithWorkaround), "JMP SQRT* JMP SQRT*");
+        "JMP.L else, u.x, v.y\nSQRT t3.x, 9.0\nJMP join\nelse:\nSQRT t3.x, 1.0\njoin:\nMUL t4.x, "
+        "t3.x, 2.0\nMOV t1, a\n"
+        "JMP.G end, t4.x, 4.0\nMUL t1, a, 0.5\nend:");
+    EXPECT_EQ(collect(shader.get(), collectWithWorkaround), "JMP SQRT JMP SQRT MUL*");
     const auto decide = [&] { runLegacyPass(shader.get(), ztOpt_RemoveRedundantChecks); };
     EXPECT_EQ(keepsBehaviour(shader.get(), decide, 12), "");
 }

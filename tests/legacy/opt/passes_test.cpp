@@ -253,6 +253,16 @@ const Case kCases[] = {
      "MUL t2.mp, a.mp, 0.5\nADD t1, t2.mp, k"},
     {ztOpt_UpdatePrecision, "MUL t2.mp, a.mp, 0.5\nSTORE t2.dp, data, 0\nSTORE t2, data, 16",
      "MUL t2.mp, a.mp, 0.5\nSTORE t2.mp, data, 0\nSTORE t2, data, 16"},
+    // Each call starts anew.
+    {ztOpt_ZeroUninitializedVariables,
+     "CALL f\nMOV t5, t3\nCALL f\nADD t1, t3, t5\nfunction f(out t3) {\nJMP.L on, a.x, 0.5\nMOV "
+     "t4, b\non:\n"
+     "ADD t3, t4, a\nRET\n}",
+     "CALL f\nMOV t5, t3\nCALL f\nADD t1, t3, t5\nfunction f(out t3) {\nMOV t4, 0.0\nJMP.L on, "
+     "a.x, 0.5\n"
+     "MOV t4, b\non:\nADD t3, t4, a\nRET\n}"},
+    // An integer and a float in one temp.
+    {ztOpt_OptimizeConstantAssignment, "MOV i2.x, 1\nMOV t2.y, 2.0\nMOV t1.xy, t2.xy", nullptr},
     // Side by side the two would be a select.
     {ztOpt_RemoveDeadCode, "SET.Z t2, a, b\nSIN t5, a\nSET.NZ t2.xy, a, k\nMOV t1, t2",
      "SET.Z t2, a, b\nNOP\nSET.NZ t2.xy, a, k\nMOV t1, t2"},
@@ -580,16 +590,23 @@ TEST_F(LegacyPasses, ArgumentsBecomeConstantsOneByOne) {
 
 TEST_F(LegacyPasses, EachCopyButTheLastGetsItsOwnTemps) {
     const LegacyShaderPtr shader = parse(
-        "variable float4 v = t5\nMOV t2, a\nCALL f\nMOV t2, t3\nCALL f\nMOV t1, t3\n"
-        "function f(in t2, out t3) {\nSIN t5, t2\nADD t3, t5, b\nRET\n}");
+        "variable float4 v = t5\nvariable float4 list[2] flags(0x100) = t6\nMOV t2, a\nCALL f\nMOV "
+        "t2, t3\nCALL f\nMOV t1, t3\n"
+        "function f(in t2, out t3) {\nSIN t5, t2\nMOV t6, t5\nMOV t7, b\nAND_BITWISE i8.x, 5, 1\n"
+        "ADD t3, t5, t6[i8.x]\nRET\n}");
     options[ztOPTION_FEATURES] = ztFEATURE_OWN_TEMPS_FOR_COPIES;
     const auto inlineIt = [&] { runLegacyPass(shader.get(), ztOpt_InlineFunctions); };
     EXPECT_EQ(keepsBehaviour(shader.get(), inlineIt), "");
-    ASSERT_EQ(shader->variableCount, 2u);
-    EXPECT_STREQ(shader->variables[1]->name, "v_1");
-    for (const ztVARIABLE* variable : variablesOf(shader.get()))
-        EXPECT_THAT(dumpCode(shader.get()),
-                    HasSubstr("SIN temp(" + std::to_string(variable->tempIndex) + ")"));
+    ASSERT_EQ(shader->variableCount, 4u);
+    EXPECT_STREQ(shader->variables[2]->name, "v_1");
+    const ztVARIABLE *original = shader->variables[1], *copy = shader->variables[3];
+    EXPECT_STREQ(copy->name, "list_1");
+    EXPECT_EQ(std::tuple(copy->arrayLength, copy->flags, copy->type),
+              std::tuple(original->arrayLength, original->flags, original->type));
+    for (const uint32_t variable : {0, 2})
+        EXPECT_THAT(
+            dumpCode(shader.get()),
+            HasSubstr("SIN temp(" + std::to_string(shader->variables[variable]->tempIndex) + ")"));
 }
 
 // A driver's patches come behind the optimiser.
