@@ -441,6 +441,45 @@ TEST(LegacyStates, TheDriverAddsTheRegisterForTheDepthsOfAllSamples) {
     }
 }
 
+// Which a driver may then compute as one.
+TEST(LegacyStates, TellOfAPositionThatIsAChainOfMatrices) {
+    useChip("unified");
+    for (const bool hasHints : {true, false}) {
+        const uint32_t flags = useLevel(ztNURCG_LEGACY);
+        LegacyProgram program({R"(vertex
+            attribute float4 a
+            uniform matrix4x4 model
+            uniform matrix4x4 view
+            output float4 gl_Position = t50
+            MUL t10, model[0], a.x
+            MUL t11, model[1], a.y
+            ADD t12, t10, t11
+            MUL t13, model[2], a.z
+            ADD t14, t12, t13
+            MUL t15, model[3], a.w
+            ADD t16, t14, t15
+            MUL t20, view[0], t16.x
+            MUL t21, view[1], t16.y
+            ADD t22, t20, t21
+            MUL t23, view[2], t16.z
+            ADD t24, t22, t23
+            MUL t25, view[3], t16.w
+            ADD t50, t24, t25)",
+                               "fragment"});
+        ztSHADER* vertex = program.shaders[0].get();
+        ztINDEX_LIST** list = &vertex->codeIndexLists[ztLIST_MATRIX_PRODUCTS];
+        for (const auto& [temp, matrix, vector] :
+             {std::array{16u, 0u, ztHINT_OPERAND(ztSL_KIND_ATTRIBUTE, 0)},
+              {50u, 1u, ztHINT_OPERAND(ztSL_KIND_TEMP, 16)}})
+            ASSERT_TRUE(!hasHints ||
+                        !ztSHADER_InsertList(vertex, list, temp,
+                                             ztHINT_OPERAND(ztSL_KIND_UNIFORM, matrix), vector));
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        EXPECT_EQ(program.state.hints->positionMatrixChain, hasHints);
+        EXPECT_EQ(program.state.hints->positionMatrixCount, hasHints ? 2u : 0u);
+    }
+}
+
 // The threads of a group that meets have their registers at once.
 TEST(LegacyStates, AGroupIsAsLargeAsItsRegistersAllow) {
     const auto groupSize = [](uint32_t temps, const std::string& meets,
