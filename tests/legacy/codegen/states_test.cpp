@@ -441,6 +441,35 @@ TEST(LegacyStates, TheDriverAddsTheRegisterForTheDepthsOfAllSamples) {
     }
 }
 
+// One that has two opcodes counts alike.
+TEST(LegacyStates, SayWhatKindsOfInstructionsThereAre) {
+    useChip("unified");
+    const auto kindsIn = [](const std::string& code) {
+        const Linked program(
+            {kVertex,
+             "fragment\nattribute float2 at\nuniform int4 n\nuniform image2D flat\n"
+             "uniform image3D deep\nstorageblock data size(64)\n"
+             "output float4 color location(0) = t1\nMOV t1, at.xyxy\nMOV i5, n\n" +
+                 code});
+        const ztHINTS& hints = *program.state.hints;
+        return std::array{hints.stageHintA[ztHINTS_STAGE_FRAGMENT],
+                          hints.stageHintB[ztHINTS_STAGE_FRAGMENT],
+                          hints.stageHintC[ztHINTS_STAGE_FRAGMENT]};
+    };
+    const std::pair<const char*, const char*> alike[] = {
+        {"IMAGE_RD t1, flat, n", "IMAGE_RD_3D t1, deep, n"},
+        {"IMAGE_WR t1, flat, n", "IMAGE_WR_3D t1, deep, n"},
+        {"ATOMADD i6.x, data.x, n.x", "ATOMXOR i6.x, data.x, n.x"},
+        {"ATOMADD i6.x, data.x, n.x", "ATOMCMPXCHG i6.x, data.x, n"},
+        {"JMP.L end, at.x, 0.5\nSIN t1, at.yyyy\nend:",
+         "JMP_ANY.L end, at.x, 0.5\nSIN t1, at.yyyy\nend:"},
+    };
+    for (const auto& [one, other] : alike) {
+        EXPECT_EQ(kindsIn(one), kindsIn(other)) << one;
+        EXPECT_NE(kindsIn(one), kindsIn("")) << one;
+    }
+}
+
 // Which a driver may then compute as one.
 TEST(LegacyStates, TellOfAPositionThatIsAChainOfMatrices) {
     useChip("unified");

@@ -299,6 +299,11 @@ const Case kCases[] = {
      nullptr},
     {ztOpt_OptimizeConstantAssignment, "MOV t2.mp.x, 1.0\nMOV t2.mp.y, 2.0\nMOV t1.xy, t2.mp.xy",
      "MOV t1.x, 1.0\nMOV t1.y, 2.0"},
+    // The same register as a number of another kind.
+    {ztOpt_MergeBranches,
+     "F2I i2, a\nMOV t1, a\nJMP.L end, i2.x, 1\nJMP.L end, t2.y, 1\nMOV t1, b\nend:", nullptr},
+    // Only of 0 a quotient is known.
+    {ztOpt_PropagateConstants, "DIV t2.x, a.x, 0.0\nMOV t1, a", nullptr},
     // Somebody comes between the two, which makes no run.
     {ztOpt_MergeBranches,
      "MOV t1, a\nJMP.G on, a.z, b.z\nJMP.L end, a.x, b.x\non:\nJMP.L end, a.y, b.y\nMOV t1, "
@@ -562,6 +567,26 @@ TEST_F(LegacyPasses, NestedLoopsHaveFewValues) {
     ASSERT_EQ(ztOpt_ConstructOptimizer(shader.get(), &optimizer), ztSTATUS_OK);
     ASSERT_EQ(ztOpt_BuildDataFlow(&optimizer), ztSTATUS_OK);
     EXPECT_LT(optimizer.flow.values.size(), 12 * kDepth);
+}
+
+// Also to the function that they are copied into.
+TEST_F(LegacyPasses, TheNewTempsBelongToTheCaller) {
+    options[ztOPTION_FEATURES] = ztFEATURE_OWN_TEMPS_FOR_COPIES;
+    ztOPTION_NAME_ENTRY never = {ztOPTION_NAME_NOT_INLINE, const_cast<char*>("never")};
+    setOptionPointer(options, ztOPTION_INLINE_CONTROL, &never);
+    const LegacyShaderPtr shader = parse(
+        "CALL never\nMOV t1, t4\nfunction never(out t4) {\nMOV t2, a\nCALL f\nMOV t2, t3\nCALL "
+        "f\nMOV t4, t3\nRET\n}\n"
+        "function f(in t2, out t3) {\nSIN t5, t2\nADD t3, t5, b\nRET\n}");
+    const auto inlineIt = [&] { runLegacyPass(shader.get(), ztOpt_InlineFunctions); };
+    EXPECT_EQ(keepsBehaviour(shader.get(), inlineIt), "");
+    ASSERT_EQ(shader->functionCount, 1u);
+    const ztFUNCTION* caller = shader->functions[0];
+    EXPECT_EQ(caller->lastTemp, caller->firstTemp + caller->tempCount - 1);
+    uint32_t own = 0;
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader.get()))
+        own += inst.opcode == ztSL_SIN && inst.target.index - caller->firstTemp < caller->tempCount;
+    EXPECT_GE(own, 1u);
 }
 
 // What an offset reaches belongs together, though no variable says so.
