@@ -160,6 +160,18 @@ TEST(LegacyRoads, Pairs) {
             })"},
          {Stage::Fragment, color + R"(in Shade { vec3 tint; flat int n; vec2 at[2]; };
             void main() { color = vec4(tint.xy, at[n & 1]); })"}},
+        // Two blocks have members of one name, and their instances others in each stage.
+        {{Stage::Vertex, R"(in vec4 place;
+            out Near { vec4 x; vec2 y[2]; } n; out Far { vec2 y[2]; vec4 x; } f;
+            void main() {
+                gl_Position = n.x = place;
+                f.x = place.wzyx * 2.0;
+                n.y = vec2[](place.xy, place.zw);
+                f.y = vec2[](place.yz, place.wx);
+            })"},
+         {Stage::Fragment, color + R"(
+            in Far { vec2 y[2]; vec4 x; } one; in Near { vec4 x; vec2 y[2]; } other; uniform int i;
+            void main() { color = one.x - other.x * vec4(one.y[i & 1], other.y[1]); })"}},
         // Neither does, and some members are read by nobody.
         {{Stage::Vertex, R"(in vec4 place;
             out Shade { vec4 first; vec3 tint; flat int n; vec2 at[2]; vec4 last; };

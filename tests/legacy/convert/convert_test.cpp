@@ -359,6 +359,18 @@ TEST(ConvertToNur, SharedTempsMayHaveSeveralNames) {
     EXPECT_EQ(convertsRight(shader.get(), true), "");
 }
 
+// No instruction names the last temps.
+TEST(ConvertToNur, AnOutputThatNobodyWritesHasAllItsRegisters) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(
+        "vertex\nattribute float4 a\noutput float4 gl_Position = t1\n"
+        "output matrix4x4 m[2] = t40\nMOV t1, a");
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    EXPECT_THAT(checkShader(converted.nur), testing::IsEmpty());
+    EXPECT_GE(NUR_Shader_GetVirRegCount(converted.nur), 40u + 8u);
+}
+
 // OpenCL declares a wide vector as an array of its parts, and has initial values in memory.
 TEST(ConvertToNur, WideVectorsAndConstantsOfAKernel) {
     useChip("full");

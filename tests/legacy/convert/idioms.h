@@ -271,6 +271,14 @@ inline constexpr Idiom kOddIdioms[] = {
 
 inline constexpr Idiom kOddMemoryIdioms[] = {
     {"MOV t2, values\n STORE t2.xy, data.x"},
+    // The address is one of several sums, or less than one.
+    {R"(MOV u4.x, 16u
+            MOV u4.y, 32u
+            ADD u2.xy, data.x, u4.xy
+            STORE1 t0.xy, u2.y, values.zw)"},
+    {R"(SUB i5.x, 0, data.x
+            ADD i2.x, i5.x, -16
+            STORE1 t0.x, -i2.x, 2.0)"},
     {R"(BITRANGE1 i3.x, 1028
             LOAD i2.x, data.x, 4u
             BITINSERT i3.x, i2.x, numbers.y

@@ -97,6 +97,25 @@ TEST(LegacyBlocks, TheStagesShareOneDefaultBlock) {
     EXPECT_EQ(link(parseLegacy(vertexText), parseLegacy("fragment\n uniform int3 a")),
               ztSTATUS_UNIFORM_MISMATCH);
 
+    // The driver uploads to registers alone only where all uniforms of both stages have some.
+    for (const bool isVertexLong : {false, true})
+        for (const int more : {0, 1}) {
+            const std::string isLong =
+                "uniform float4 many[" +
+                std::to_string(tree::constantRegisterLimit(isVertexLong ? ztSHADER_TYPE_VERTEX
+                                                                        : ztSHADER_TYPE_FRAGMENT) +
+                               more) +
+                "]";
+            const LegacyShaderPtr stages[] = {
+                parseLegacy("vertex\n" + (isVertexLong ? isLong : "uniform float4 u")),
+                parseLegacy("fragment\n" + (isVertexLong ? "uniform float4 v" : isLong))};
+            stages[0]->defaultUBO = stages[1]->defaultUBO = 1;
+            uint32_t uploadMode;
+            ASSERT_EQ(_ztLinkDefaultUniformBlocks(stages[0].get(), stages[1].get(), &uploadMode),
+                      ztSTATUS_OK);
+            EXPECT_EQ(uploadMode, !more) << isVertexLong;
+        }
+
     ztHW_SetFeature(ztGetHWCaps(), TZC_HW_UNIFORM_BLOCKS, false);
     const LegacyShaderPtr plain[] = {parseLegacy(vertexText),
                                      parseLegacy("fragment\n uniform int3 a")};

@@ -9,6 +9,7 @@
 #include "bed/chip.h"
 #include "hep_test.h"
 #include "legacy/shader/dump/dump.h"
+#include "legacy/shader/operand.h"
 #include "legacy/shader/samples.h"
 #include "tzc/options.h"
 
@@ -94,6 +95,14 @@ TEST(LegacyDump, ShowsConstantsAndSpecialSources) {
         hepTestCaptureConsole();
         dbg_dumpIR(parseLegacy(std::string("fragment\n") + text)->code, -1);
         EXPECT_EQ(hepTestTakeConsole(), expected);
+    }
+    // Whatever is not 0 is true.
+    const LegacyShaderPtr truth = parseLegacy("fragment\nMOV b1.x, true");
+    for (const uint32_t bits : {1u, 2u, ~0u, 0u}) {
+        tzc::sl::setSource(truth->code[0], 0, tzc::sl::constant(bits, ztSL_BOOL));
+        hepTestCaptureConsole();
+        dbg_dumpIR(truth->code, -1);
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(bits ? ", true" : ", false"));
     }
     const ztSL_INSTRUCTION located = {.opcode = ztSL_RET, .srcLoc = 3 << 16 | 4};
     ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_LOCATIONS;

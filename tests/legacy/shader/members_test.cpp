@@ -488,6 +488,15 @@ TEST(LegacySummary, Dual16NeedsPlainCodeOfLowPrecision) {
         {"CALL 0", false},
         {"MOV t1.mp, uniform(0+i9.x).mp", false},
         {"MOV t1.mp, uniform(0+i8.x).mp", false},
+        // It can read a uniform at full precision, but compare it with nothing but 0.
+        {"uniform float4 u\nMUL t1.mp, u, t2.mp", true},
+        {"uniform float4 u\nMUL t1.mp, t2.mp, u", false},
+        {"uniform float4 u\nSET.L t1.mp, u, t2.mp", false},
+        {"uniform float4 u\nSET.Z t1.mp, u, t2.mp", true},
+        {"uniform float4 u\nKILL.G t1.mp, u", false},
+        {"attribute float4 v\nNORM t1.mp, v", true},
+        {"attribute float4 v\nMOV t1.mp, v", false},
+        {"NORM t1.mp, t2", false},
     };
     for (const auto& [code, suits] : cases) {
         const LegacyShaderPtr shader = parseLegacy(

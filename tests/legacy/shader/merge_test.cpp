@@ -432,6 +432,20 @@ TEST(MergeShader, TheLayoutAndSharedVariablesMayStandInAnyObject) {
     EXPECT_THAT(merge.result->layout.compute.localSize, ElementsAre(4, 2, 3));
     EXPECT_TRUE(merge.result->layout.compute.isSizeDeclared);
     EXPECT_EQ(merge.result->storageBlocks[0]->byteSize, 32);
+
+    const Merge inMain = {"compute flags(0x800000) layout(8, 4, 2, 1)\nfunction f()\nCALL f",
+                          "compute layout(1, 1, 1, 0)\nfunction f() {\nRET\n}"};
+    EXPECT_THAT(inMain.result->layout.compute.localSize, ElementsAre(8, 4, 2));
+    const Merge fragments(
+        {"fragment flags(0x800000)\nfunction f()\nCALL f", "fragment\nfunction f() {\nRET\n}"},
+        [](ztSHADER& last) {
+            last.earlyFragTest = last.usesLastFragData = last.disableEZ = 1;
+            last.blendModeQualifier = 6;
+        });
+    EXPECT_TRUE(fragments.result->earlyFragTest);
+    EXPECT_TRUE(fragments.result->usesLastFragData);
+    EXPECT_TRUE(fragments.result->disableEZ);
+    EXPECT_EQ(fragments.result->blendModeQualifier, 6u);
 }
 
 TEST(Merge, ShowsItsStepsWhenAsked) {

@@ -88,6 +88,8 @@ class Joiner {
             to_->layout.compute = from_->layout.compute;
         to_->earlyFragTest |= from_->earlyFragTest;
         to_->usesLastFragData |= from_->usesLastFragData;
+        to_->blendModeQualifier |= from_->blendModeQualifier;
+        to_->disableEZ |= from_->disableEZ;
         return ztSTATUS_OK;
     }
 
