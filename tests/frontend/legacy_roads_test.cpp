@@ -319,10 +319,14 @@ TEST(LegacyRoads, AGroupSharesMemory) {
         if (!road.hasKernels()) continue;
         for (const std::string& chip : {road.chip, road.chip + kChecksBounds})
             for (const uint32_t flags : {0u, ztLINK_ROBUST_ACCESS})
-                EXPECT_EQ(
-                    verdictOn({reduction}, {.chip = chip, .level = road.level, .withFlags = flags}),
-                    "")
-                    << "case " << chip << " at level " << road.level << (flags ? ", robust" : "");
+                for (const bool isReloaded : {false, true})
+                    EXPECT_EQ(verdictOn({reduction}, {.chip = chip,
+                                                      .level = road.level,
+                                                      .withFlags = flags,
+                                                      .isReloaded = isReloaded}),
+                              "")
+                        << "case " << chip << " at level " << road.level
+                        << (flags ? ", robust" : "") << (isReloaded ? ", reloaded" : "");
     }
 }
 

@@ -208,6 +208,12 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
                     {own.swizzled("yzwx"), constant,
                      isInteger && modifier ? tzc::Value() : tzc::Value(second->src[0]).negated()},
                     condition);
+            // A modifier that comes before another may lose its meaning.
+            if (!isInteger) {
+                const tzc::Value other(second->src[0]);
+                code.into(own).add(own.negated().absolute(), other.absolute().negated());
+                code.into(own).mul(own.absolute().negated(), other.negated().absolute());
+            }
             ASSERT_EQ(code.finish(), TZC_OK);
             const EvalInput input = legacyInput(shader.get(), opcode + condition);
             const EvalResult expected = evaluate(converted.nur, input);

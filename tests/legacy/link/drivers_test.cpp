@@ -174,6 +174,8 @@ TEST(LegacyLink, UniformsStayWithinTheLimitsOfTheLanguage) {
         {"uniform matrix4x4 m[3]\n MOV t1, m", false, false},
         {"uniform sampler2D s[3]\n TEXLD t1, s[1], a.xy", true, false},
         {"uniform sampler2D s[3]\n TEXLD t1, s[2], a.xy", false, false},
+        {"uniform int4 i\n uniform image2D s[3]\n IMAGE_RD t1, s[1], i.xy", true, false},
+        {"uniform int4 i\n uniform image2D s[3]\n IMAGE_RD t1, s[2], i.xy", false, false},
         {"uniform uint counters[2] flags(0x80000)\n I2F t1, counters[1]", true, true},
         {"uniform uint counters[3] flags(0x80000)\n I2F t1, counters[2]", false, false},
         {"uniform float2 u[9]\n MOV t1.xy, u[8]", false, false},
@@ -182,6 +184,7 @@ TEST(LegacyLink, UniformsStayWithinTheLimitsOfTheLanguage) {
     const uint32_t flags = useLevel(ztNURCG_LEGACY);
     ztGetGLSLCaps()->words[ztGLSL_STAGE_UNIFORM_VECTORS] = 8;
     ztGetGLSLCaps()->words[ztGLSL_STAGE_SAMPLERS] = 2;
+    ztGetGLSLCaps()->words[ztGLSL_STAGE_IMAGES] = 2;
     ztGetGLSLCaps()->words[ztGLSL_STAGE_COUNTED_UNIFORMS] = 2;
     for (const auto& [code, fitsWhenCut, fitsWhole] : cases) {
         for (const bool isCut : {true, false}) {

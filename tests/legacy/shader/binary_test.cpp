@@ -204,6 +204,19 @@ TEST_F(LegacyBinary, WhatFollowsAnEmptySlotIsRenumbered) {
     EXPECT_EQ(loaded->ltcExpressions[0].source[1].index, loaded->code[1].source[1].index);
 }
 
+// A function that nobody calls any more may still name what the linker has dropped.
+TEST_F(LegacyBinary, DeadCodeMayReadWhatIsGone) {
+    const LegacyShaderPtr shader = parseLegacy(
+        "fragment\nuniform float4 gone\nuniform float4 kept\noutput float4 unread = t5\n"
+        "output float4 o = t1\nMOV t1, kept\nRET\nfunction f(out t2) {\nADD t2, gone, kept\n"
+        "ADD t2, output(0), t2\nRET\n}");
+    (void)ztoOS_Free(nullptr, std::exchange(shader->uniforms[0], nullptr));
+    (void)ztoOS_Free(nullptr, std::exchange(shader->outputs[0], nullptr));
+    const LegacyShaderPtr loaded = loadLegacy(saveLegacy(shader.get()));
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(difference(behaviourOf(shader.get(), 2), loaded.get()), "");
+}
+
 // An image has blocks only beside variables.
 TEST_F(LegacyBinary, VaryingsThatLoseTheirBlockStandAlone) {
     const LegacyShaderPtr shader =

@@ -371,6 +371,21 @@ TEST(MergeShader, AnObjectServesSeveralPrograms) {
     }
 }
 
+// Each begins where a vector may.
+TEST(MergeShader, SharedVariablesOfObjectsLieBehindEachOther) {
+    const Merge merge(
+        {"compute flags(0x800000)\nstorageblock S size(20) shared { int4 a offset(0)  int b "
+         "offset(16) }\nfunction f()\nCALL f",
+         "compute\nstorageblock S size(24) shared { int2 c offset(0)  int4 d offset(8) }\n"
+         "function f() {\nRET\n}"});
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    std::vector<int32_t> places;
+    for (const ztVARIABLE* variable : variablesOf(merge.result))
+        places.push_back(variable->varWord);
+    EXPECT_THAT(places, ElementsAre(0, 16, 32, 48));
+    EXPECT_EQ(merge.result->storageBlocks[0]->byteSize, 64u);
+}
+
 // In the second shader `b` lies at 16, and its second word is wanted.
 TEST(MergeShader, AnOffsetIntoASharedVariableFollowsIt) {
     const Merge merge(
