@@ -384,7 +384,9 @@ TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
     // The shader has what the function samples, and has not used it so far.
     const std::string bound = "sampler2D uniform layout(set=0 binding=5) bound;";
     shader = shaderWith("TEXLD t, tex, a.xy\nMOV result, t.xy", bound);
+    findSymbol(shader.get(), "bound")->flags &= ~NUR_UNIFLAG_USED;
     ASSERT_EQ(link(shader.get(), {own}), "");
+    EXPECT_TRUE(findSymbol(shader.get(), "bound")->flags & NUR_UNIFLAG_USED);
     EXPECT_EQ(
         differs(shader.get(), shaderWith("TEXLD t, bound, a.yx\nMOV result, t.xy", bound).get()),
         "");

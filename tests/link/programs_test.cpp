@@ -132,10 +132,13 @@ TEST(Programs, PushedValuesLieInRegisters) {
             for (const char* value : {"scale", "shift", "tints", "last"})
                 findSymbol(shader.get(), value)->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
         }
-        EXPECT_EQ(linksRight(std::vector{shaders[0].get(), shaders[1].get()},
-                             {.chip = useChip(name), .runs = 1}),
-                  "")
-            << name;
+        // By an option, all that may goes to memory.
+        for (const char* options : {"", "-DUBO:heuristics:1"}) {
+            EXPECT_EQ(linksRight(std::vector{shaders[0].get(), shaders[1].get()},
+                                 {.chip = useChip(name), .options = options, .runs = 1}),
+                      "")
+                << name << options;
+        }
     }
 }
 

@@ -206,6 +206,9 @@ class ShaderFiller {
         const NUR_FeedbackRegInfo info = {
             .symbolId = 1, .byteSize = 16, .itemCount = 2, .items = array<uint64_t>({11, 12})};
         check(!NUR_ValueList_Add(feedback.regInfos, &info));
+        const NUR_FeedbackRegInfo second = {
+            .symbolId = 2, .byteSize = 8, .itemCount = 1, .items = array<uint64_t>({13})};
+        check(!NUR_ValueList_Add(feedback.regInfos, &second));
         feedback.bufferMode = 1;
         feedback.bufferCount = 2;
         feedback.strides = array<uint32_t>({16, 32});

@@ -249,8 +249,8 @@ TEST_F(Link, ASelectedSamplerHasTheSizesOfTheOneThatWasSelected) {
 }
 
 // The size is asked for first, so that it is the first child of the wide image.
-LegacyShaderPtr withImages(bool hasExtraLayer = true) {
-    LegacyShaderPtr shader = parseLegacy(R"(fragment flags(64)
+LegacyShaderPtr withImages(bool hasExtraLayer = true, const std::string& more = "") {
+    std::string text = R"(fragment flags(64)
         uniform uimage2D plain
         uniform uimage2D single
         uniform uimage2D wide[2]
@@ -281,7 +281,9 @@ LegacyShaderPtr withImages(bool hasExtraLayer = true) {
             CALL load
             MOV u4, u14
             RET
-        })");
+        })";
+    text.insert(text.find("MOV u5.x"), more);
+    LegacyShaderPtr shader = parseLegacy(text);
     for (uint32_t i = 0;
          const uint16_t format : {ztIMAGE_RGBA16UI, ztIMAGE_R32UI, ztIMAGE_RGBA32UI})
         shader->uniforms[i++]->fieldHalf = format;
@@ -316,6 +318,11 @@ TEST_F(Link, EachImageGetsTheVariantOfItsFormat) {
     program.add(withImages(false));
     for (int twice = 0; twice < 2; ++twice)
         EXPECT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_LIBRARY_FUNCTION_MISSING);
+
+    // One function cannot load from images of two formats.
+    LegacyProgram mixed({kVertexShader});
+    mixed.add(withImages(true, "MOV u20, plain\nCALL own\n"));
+    EXPECT_EQ(mixed.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_UNIFORM_MISMATCH);
 }
 
 const std::string kInterpolates = kColorHead + R"(

@@ -7,6 +7,7 @@
 #include "hwpass/fixture.h"
 #include "link/stage_text.h"
 #include "support/dumper.h"
+#include "tzc/nur/shader.h"
 
 namespace {
 
@@ -85,6 +86,26 @@ TEST(UniformsOfPrograms, MoveFromTheStageThatHasMost) {
                        {.chip = chip, .runs = 1}),
             "")
             << count;
+    }
+}
+
+// What both read has one place for both.
+TEST(UniformsOfPrograms, LieWithinTheRegistersOfEachStage) {
+    const auto sumOf = [](const std::string& result, const std::string& from) {
+        return "MOV sum, " + from + "\nADD sum, sum, vec4 u[29]\nADD sum, sum, vec4 w[9]\nMOV " +
+               result + ", sum";
+    };
+    const std::string uniforms =
+        "vec4[30] uniform hp u; vec4[10] uniform hp w; vec4 global sum; vec4 ";
+    for (const auto& [vertexCount, fragmentCount] : {std::pair(64, 36), {36, 64}, {64, 64}}) {
+        TZC_HW_CONFIG chip = chipFor("full", vertexCount, {TZC_HW_UNIFORM_BLOCKS});
+        chip.caps.stageConstRegCount[NUR_ShaderKind_GetStageIndex(NUR_SHADER_FRAGMENT)] =
+            fragmentCount;
+        EXPECT_EQ(linksRight({vertexText(uniforms + "out hp v;", sumOf("v", "place"), "ES30"),
+                              fragmentText(uniforms + "in hp v;", sumOf("color", "v"), "ES30")},
+                             {.chip = chip, .runs = 1}),
+                  "")
+            << vertexCount;
     }
 }
 
