@@ -746,6 +746,37 @@ TEST(Debugger, FindsAGlobalThatAFunctionGivesBack) {
     EXPECT_EQ(views.missed, 0u);
 }
 
+// The scheduler puts code in front of copies that it comes behind in the source. Meanwhile, what
+// they copy is where they take it from.
+TEST(Debugger, FindsWhatACopyIsStillToGive) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 data[4]; };
+        struct Pair { int key; ivec2 values[2]; };
+        Pair pairs[2];
+        void main() {
+            int a = data[0].x, b = data[0].y;
+            ivec4 v = data[1];
+            pairs[0] = pairs[1] = Pair(data[0].z, ivec2[](data[3].xy, data[3].zw));
+            int n = 0;
+            while (true) {
+                if (++n > a) break;
+                if (a > v[b & 3]) {
+                    v.zx = data[0].xy;
+                    v[0] = pairs[1].key;
+                    if (any(greaterThan(false == (a < b) ? -v.ywww : v, v))) break;
+                }
+                pairs[a + atomicAdd(data[1].y, a) & 1] = pairs[0];
+            }
+        })");
+    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = 840053};
+    DebuggerViews views;
+    const CompileSetup setup = {.chip = useChip("full"), .input = input, .runs = 4};
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string text = R"(
@@ -1123,6 +1154,21 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.y = total;
             work(given.z);
             result.y ^= total;
+        })",
+        // One instruction gives back what both calls have changed.
+        R"(ivec4 data[2];
+        int addTo(inout int x, int y) {
+            x += y;
+            return x - y;
+        }
+        void main() {
+            data = ivec4[](given, given.wzyx);
+            int n = 3;
+            do {
+                ivec4 v = data[1] * n;
+                result[v[addTo(data[1].w, n) & 3] & 3] = v.x * addTo(data[1].y, 3);
+            } while (n-- > 0);
+            result += data[1] + data[given.x & 1];
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -46,6 +46,8 @@ class Assignments {
         bool isCertain = true;          // not one element of many, which an index chooses
         uint32_t time = kStillThere;    // else when it was lost
         bool isWritten = true;          // whether the register gets the value all the same
+        uint32_t order = 0;             // in the source
+        bool isLast = true;             // unless the scheduler has put a newer one in front
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -54,6 +56,7 @@ class Assignments {
           others_(mm),
           last_(mm),
           moved_(mm),
+          awaited_(mm),
           early_(mm),
           late_(mm),
           firstLate_(mm),
@@ -74,8 +77,7 @@ class Assignments {
         return other ? NUR_CHANNEL_COUNT * (values_.regs.size() + *other) : NUR_NONE;
     }
     // For each instruction, in the order of the code: what is lost in front of it, what it assigns
-    // to, and what is lost behind it. Calls visit(assignment) and visit(assignment, channel),
-    // unless the scheduler has put a newer one of the same component in front.
+    // to, and what is lost behind it. Calls visit(assignment) and visit(assignment, channel).
     template <class Visit>
     void passLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) {
         // The walk may have been through the function that a call leads to, whose order says
@@ -84,18 +86,22 @@ class Assignments {
             isBehind ? inst->opcode == NUR_OP_CALL : inst->opcode == NUR_OP_LABEL || !inst->prev;
         forEachLost(inst, isBehind, [&](Assignment assignment, uint32_t order) {
             if (early_.contains({inst, assignment.component})) assignment.copied = NUR_NONE;
-            if (comesLast(assignment, order)) visit(assignment);
+            place(assignment, order);
+            visit(assignment);
         });
         for (uint32_t i = isBehind ? firstLate_.get(inst, NUR_NONE) : NUR_NONE; i != NUR_NONE;
-             i = late_[i].next)
-            if (comesLast(late_[i].assignment, late_[i].order)) visit(late_[i].assignment);
+             i = late_[i].next) {
+            Assignment late = late_[i].assignment;
+            place(late, late_[i].order);
+            visit(late);
+        }
     }
     template <class Visit>
     void passWritten(const NUR_Inst* inst, const Visit& visit) {
         forEachWritten(inst, [&](Assignment assignment, uint32_t channel) {
-            const bool isLast = comesLast(assignment, orderOf(inst));
+            place(assignment, orderOf(inst));
             if (steps_.contains({inst, assignment.component})) assignment.location = 0;
-            if (isLast) visit(assignment, channel);
+            visit(assignment, channel);
         });
         blockNumber_ += jumpTarget(inst) != nullptr;
     }
@@ -105,6 +111,14 @@ class Assignments {
     static constexpr uint32_t kFromStart = UINT32_MAX;
     const Assignment* movedFrom(const NUR_Inst* inst, uint32_t component) const {
         return moved_.find({inst, component});
+    }
+    // The walk has found what the assignment gives, for those that should see it elsewhere.
+    void noteGiven(const Assignment& assignment, uint32_t value) {
+        if (uint32_t* given = awaited_.find({assignment.component, assignment.order}))
+            *given = value;
+    }
+    uint32_t givenBy(const Assignment& assignment) const {
+        return awaited_.get({assignment.component, assignment.order});
     }
     // Whether a block begins here, as far as the scheduler is concerned.
     static bool isStart(const NUR_Inst* inst) {
@@ -150,6 +164,9 @@ class Assignments {
     struct Line {
         uint32_t component, location, copy;
     };
+    struct Awaited {
+        uint32_t component, order;
+    };
 
     template <class Visit>
     void forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) const;
@@ -157,17 +174,16 @@ class Assignments {
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
     TZC_ERR noteMoved();
-    bool isCopyOutdated(const Event& copy, uint32_t position) const;
     TZC_ERR noteEarly(Event& copy);
     TZC_ERR delay(Event& copy, uint32_t position);
     TZC_ERR noteSteps();
     // Before scheduling. What is lost in front of an instruction comes between it and the last one.
     uint32_t orderOf(const NUR_Inst* inst) const { return 2 * history_.orderOf(inst) + 1; }
-    bool comesLast(const Assignment& assignment, uint32_t order) {
+    void place(Assignment& assignment, uint32_t order) {
         Last& last = last_[assignment.component];
-        if (last.block == blockNumber_ && last.order > order) return false;
-        last = {blockNumber_, order, assignment.location, assignment.copy};
-        return true;
+        assignment.order = order;
+        assignment.isLast = last.block != blockNumber_ || last.order <= order;
+        if (assignment.isLast) last = {blockNumber_, order, assignment.location, assignment.copy};
     }
 
     const DebugValues& values_;
@@ -176,6 +192,7 @@ class Assignments {
     Vector<Last> last_;               // by component, the last one that the walk has met
     uint32_t blockNumber_ = 0;
     Map<Sight, Assignment> moved_;
+    Map<Awaited, uint32_t> awaited_;  // the values of these, once the walk has met them
     Set<Sight> early_;  // lost copies of what another component has got too late, or already anew
     // Of these, what comes true behind a later instruction, which gives the other component its
     // value.
@@ -382,23 +399,12 @@ inline TZC_ERR Assignments::noteMoved() {
             if (wanted == seen) continue;
             Assignment assignment =
                 wanted ? wanted->assignment : Assignment{component, kFromStart, 0};
-            if (wanted && isCopyOutdated(*wanted, kPositions * i)) assignment.copied = NUR_NONE;
+            assignment.order = wanted ? wanted->order : 0;
+            if (wanted) TZC_TRY(awaited_.set({component, wanted->order}));
             TZC_TRY(moved_.set({block_[i], component}, assignment));
         }
     }
     return TZC_OK;
-}
-
-// Whether the component that it copies has another value at this position than the source says.
-inline bool Assignments::isCopyOutdated(const Event& copy, uint32_t position) const {
-    const Event *wanted = nullptr, *seen = nullptr;
-    for (const Event& event : events_) {
-        if (event.assignment.component != copy.assignment.copied) continue;
-        if (event.order < copy.order) wanted = &event;
-        if (event.position <= position) seen = &event;
-        if (event.order == copy.order) return true;
-    }
-    return wanted != seen;
 }
 
 // The events are still as the walk through the code meets them, but for the copies that wait.

@@ -78,6 +78,7 @@ class LastLines : public AnyValue {
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
+            if (!assignment.isLast) return;
             mark(state[assignment.component], originOf(assignment), assignment.isCertain);
         });
     }
@@ -96,6 +97,7 @@ class LastLines : public AnyValue {
         assignments_.passLost(inst, isBehind, [&](const Assignment& assignment) {
             // Whether x = x has been there or not makes no difference.
             if (!assignment.location && assignment.copied == assignment.component) return;
+            if (!assignment.isLast) return;
             state[assignment.component] = originOf(assignment);
         });
     }
@@ -301,9 +303,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     }
     assignments_.passWritten(
         inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
-            const auto [component, location, copy, part, copied, uniform, isCertain, time,
-                        isWritten] = assignment;
-            if (!isCertain) return change(inst, assignment, state);
+            if (!assignment.isCertain) return change(inst, assignment, state);
+            const uint32_t component = assignment.component, location = assignment.location;
             uint32_t value = 0;
             if (component >= componentCount() ||
                 (location && values_.lines.contains({component, location}))) {
@@ -333,6 +334,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 // An index may have chosen the component, which then changes in its home, too.
 void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& assignment,
                         uint32_t* state) {
+    if (!assignment.isLast) return;
     const uint32_t component = assignment.component, home = homeOf(component);
     const uint32_t value = state[placeCount() + component];
     const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
@@ -344,14 +346,14 @@ void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& ass
 }
 
 uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
-    const auto [component, location, copy, part, copied, uniform, isCertain, time, isWritten] =
-        assignment;
+    const uint32_t component = assignment.component, location = assignment.location;
+    const ValueNames::Part& part = assignment.part;
     if (!location) return 0;
     // A pass may have put another value there, for the same line.
     const uint32_t* assigned = values_.equals.assigned.find({component, location});
     uint32_t value = names_.hasValue(part) || !assigned ? names_.valueAt(part).number : *assigned;
     if (!value && !assigned) value = values_.equals.arguments.get({component, location});
-    return !assigned || value == *assigned ? resolve(value, copy) : 0;
+    return !assigned || value == *assigned ? resolve(value, assignment.copy) : 0;
 }
 
 uint32_t HeldValues::numberOf(const ValueNames::Part& uniform) {
@@ -428,7 +430,11 @@ void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
 void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
     uint32_t* components = state + placeCount();
     assignments_.passLost(inst, isBehind, [&](const Assignments::Assignment& assignment) {
-        if (assignment.copied == assignment.component) return;  // x = x
+        if (assignment.copied == assignment.component) {  // x = x
+            if (assignment.isLast)
+                assignments_.noteGiven(assignment, components[assignment.component]);
+            return;
+        }
         uint32_t value = givenBy(assignment);
         if (isOfAnotherCall(value, functionOf(inst))) value = 0;
         if (!value && assignment.location && assignment.copied != NUR_NONE)
@@ -449,6 +455,8 @@ void HeldValues::forget(uint32_t value, uint32_t* state) {
 
 void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t value,
                         uint32_t* components) {
+    assignments_.noteGiven(assignment, value);
+    if (!assignment.isLast) return;
     const uint32_t component = assignment.component;
     uint32_t last = lastPast_[component];
     const auto add = [&](uint32_t now, uint32_t time) {
@@ -539,6 +547,17 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) const {
     return 0;
 }
 
+// Whether the line calls the function that the instruction belongs to, and assigns to the component
+// itself: nothing tells whether before or behind the call.
+bool HeldValues::comesFromAround(const NUR_Inst* inst, uint32_t component,
+                                 uint32_t location) const {
+    if (values_.equals.arguments.contains({component, location})) return false;
+    uint32_t call = callOf(names_.copyOf(inst));
+    while (call && names_.copyAt(call).location != location)
+        call = callOf(names_.copyAt(call).outer);
+    return call;
+}
+
 // What the component has in the source when the instruction runs; 0 when that is not sure.
 uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
                               const uint32_t* state) const {
@@ -548,10 +567,9 @@ uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
     if (inst->opcode == NUR_OP_JMP && assignments_.hasLostAt(inst, component)) return 0;
     const Assignments::Assignment* moved = assignments_.movedFrom(inst, component);
     if (!moved) return copied(state[placeCount() + component]);
+    if (comesFromAround(inst, component, moved->location)) return 0;
     if (moved->location == Assignments::kFromStart) return copied(start_[component]);
-    const uint32_t value = givenBy(*moved);
-    if (value || moved->copied == NUR_NONE) return value;
-    return copied(valueAtTime(moved->time, moved->copied, state + placeCount()));
+    return copied(assignments_.givenBy(*moved));
 }
 
 TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
