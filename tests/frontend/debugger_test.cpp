@@ -416,8 +416,8 @@ TEST(Debugger, KnowsNoLinesOfTheLibraries) {
     forgetLibraries();
 }
 
-std::string exampleText(const char* name) {
-    std::ifstream file(projectRoot() / "examples" / name);
+std::string textAt(const std::string& path) {
+    std::ifstream file(projectRoot() / path);
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
@@ -425,13 +425,13 @@ std::string exampleText(const char* name) {
 TEST(Debugger, FindsAllLiveValuesOfTheExamples) {
     using frontend::Source, frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const std::vector<Source> programs[] = {
-        {{Stage::Vertex, exampleText("lit.vert")}, {Stage::Fragment, exampleText("lit.frag")}},
-        {{Stage::Vertex, R"(#version 450
+    const std::vector<Source> programs[] = {{{Stage::Vertex, textAt("examples/lit.vert")},
+                                             {Stage::Fragment, textAt("examples/lit.frag")}},
+                                            {{Stage::Vertex, R"(#version 450
             layout(location = 0) in vec3 place;
             layout(location = 0) out vec3 normal;
             void main() { gl_Position = vec4(normal = place, 1); })"},
-         {Stage::Fragment, exampleText("tint.frag")}}};
+                                             {Stage::Fragment, textAt("examples/tint.frag")}}};
     // Three lights of eight words each. A legacy shader names the blocks by their types.
     std::vector<uint32_t> scene(65);
     for (uint32_t i = 0; i < 64; ++i)
@@ -477,13 +477,39 @@ TEST(Debugger, FindsAllLiveValuesOfTheExamples) {
     }
 }
 
+// What the benchmark compiles is longer, and its loops are unrolled. One instruction computes a
+// value of one round of ray_marching and one of the next.
+TEST(Debugger, ShowsTheValuesOfLongerShaders) {
+    using frontend::Source, frontend::Stage;
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    DebuggerViews all, rays;
+    for (const std::string name :
+         {"foliage.frag", "fractal.frag", "hemisphere.frag", "noise.frag", "ray_marching.frag",
+          "shadow.frag", "skinning.vert", "sprites.vert", "surface.vert", "textured.frag",
+          "tone_mapping.frag", "waves.vert"}) {
+        const Source source = {name.ends_with("vert") ? Stage::Vertex : Stage::Fragment,
+                               textAt("bench/shaders/" + name)};
+        const frontend::Shader shader =
+            frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
+        for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
+            EXPECT_EQ(debuggerErrs(shader.nur.get(),
+                                   {.chip = useChip("full"), .driverOptions = driverOptions},
+                                   name.starts_with("ray") ? &rays : &all),
+                      "")
+                << name;
+    }
+    EXPECT_GT(rays.found, 1000u);
+    EXPECT_EQ(rays.missed, 0u);
+    EXPECT_GT(all.share(), 0.85f);
+}
+
 // From each line on, the variables that it and later ones read.
 TEST(Debugger, FindsTheVariablesOfTheKernelExample) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     useChip("full");
     const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
     Kernel kernel(
-        frontend::translateOpenCl(frontend::compileOpenCl(exampleText("reduce.cl"))).get(),
+        frontend::translateOpenCl(frontend::compileOpenCl(textAt("examples/reduce.cl"))).get(),
         "reduce");
     ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
     const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(kernel.shader());

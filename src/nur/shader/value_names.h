@@ -148,17 +148,20 @@ class ValueNames {
         }
     }
 
-    // What one channel's part has been is in another place now, for an instruction that may stand
-    // elsewhere.
-    void move(const Part& from, const Part& to, bool isSameCopy) {
+    // What the instruction gave to one channel's part is in another place now, for the writer,
+    // which may belong to another copy of the code.
+    void move(const Part& from, const NUR_Inst* inst, const Part& to, const NUR_Inst* writer) {
+        const bool isSameCopy = copyOf(inst) == copyOf(writer);
         if (from == to && isSameCopy) return;
         if (!to.symbol && !(from == to)) check(lent_.set(to));
         const bool isElsewhere = (from.component ^ to.component) % NUR_CHANNEL_COUNT;
         if (to.symbol && isElsewhere) take(to);
+        if (!hasValue(from) && !hasValue(to)) return;
         // A copy gives no value of its own, and what the source copies to this place is another
         // one.
-        const bool isOwn = isSameCopy && !copied_.contains(to);
-        if (hasValue(from) || hasValue(to)) assign(to, isOwn ? valueAt(from) : Value{});
+        Value value = copied_.contains(to) ? Value{} : valueAt(from);
+        if (!isSameCopy) value.number = aliasAt(to, {value.number, copyOf(inst)}, copyOf(writer));
+        assign(to, value);
     }
 
     // Whether the line gives this component of a variable something that is not the variable's.
@@ -234,6 +237,18 @@ class ValueNames {
         const uint32_t* copied = copied_.find(part);
         return copied && !*copied;
     }
+    // A number that stands for the name in this copy of the code, and for others of its kind in
+    // other copies.
+    uint32_t aliasAt(const Part& part, const Name& name, uint32_t copy) {
+        constexpr uint32_t kFirst = 1u << 31;  // above the numbers of the source
+        if (!name.value || !name.copy || !copy) return 0;
+        const uint32_t old = valueAt(part).number;
+        const Name alias = {old >= kFirst ? old : kFirst + aliasCount_++, copy};
+        const Name* known = same_.find(alias);
+        const Name own = sameAs(name);
+        check(same_.set(alias, known && !(*known == own) ? Name{} : own));
+        return alias.value;
+    }
     // Code in the outer copy has the same name for it, unless that stands for another one already.
     void showOutside(const Name& name, uint32_t outer) {
         const Name shown = {name.value, outer}, own = sameAs(name);
@@ -265,6 +280,7 @@ class ValueNames {
     Map<const NUR_Inst*, uint32_t> copyOf_;
     Map<Move, uint32_t> moved_;
     Map<Name, Name> same_;
+    uint32_t aliasCount_ = 0;
     bool hasFailed_ = false;
 };
 

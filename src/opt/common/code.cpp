@@ -183,11 +183,10 @@ void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writ
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     ValueNames& names = history->names;
-    const bool isSameCopy = names.copyOf(inst) == names.copyOf(writer);
     for (const uint32_t channel : Channels(channels))
-        names.move(names.partOf(inst, channel),
+        names.move(names.partOf(inst, channel), inst,
                    names.partOf(to, 0, nurSwizzleChannel(swizzle, channel), writer->sourceLocation),
-                   isSameCopy);
+                   writer);
 }
 
 void noteRepeated(const NUR_Inst* move) {
