@@ -188,7 +188,8 @@ TEST(LegacyLinkSteps, LargeIntegersDifferWhereTheChipCanCompareThem) {
 // A link without the optimiser leaves the moves.
 TEST(LegacyLinkSteps, AReadTakesTheImageAndTheSamplerThatWereMovedThereLast) {
     useChip("reference");
-    LegacyProgram program({R"(kernels
+    for (const std::string read : {"IMAGE_RD", "IMAGE_RD_3D"}) {
+        std::string text = R"(kernels
         uniform image2d_t first
         uniform image2d_t second
         uniform int how
@@ -206,21 +207,25 @@ TEST(LegacyLinkSteps, AReadTakesTheImageAndTheSamplerThatWereMovedThereLast) {
             ADD t17, t15, t16
             STORE t17, u8.x, 0u
             RET
-        })"});
-    ztSHADER* kernel = program.shaders[0].get();
-    ASSERT_EQ(_ztLinkPairImageSamplers(kernel, ztLINK_CL_LIBRARY), ztSTATUS_OK);
-    const auto named = [&](std::string_view name) {
-        return uniformsOf(kernel).find([&](auto* each) { return sl::nameOf(each) == name; });
-    };
-    const ztUNIFORM *one = named("sampler#second#0"), *other = named("sampler#first#1");
-    ASSERT_TRUE(one && other) << dumpCode(kernel);
-    EXPECT_EQ(one->parent, named("second")->index);
-    EXPECT_EQ(one->auxIndex, named("how")->index);
-    EXPECT_EQ(other->initializer[0], 5u);
-    std::vector<uint32_t> read;
-    for (const ztSL_INSTRUCTION& inst : codeOf(kernel))
-        if (inst.opcode == ztSL_TEXLD) read.push_back(sl::sourceOf(inst, 0).number());
-    EXPECT_EQ(read, (std::vector<uint32_t>{one->index, other->index}));
+        })";
+        for (size_t at = 0; (at = text.find("IMAGE_RD", at)) != text.npos; at += read.size())
+            text.replace(at, 8, read);
+        LegacyProgram program({text});
+        ztSHADER* kernel = program.shaders[0].get();
+        ASSERT_EQ(_ztLinkPairImageSamplers(kernel, ztLINK_CL_LIBRARY), ztSTATUS_OK);
+        const auto named = [&](std::string_view name) {
+            return uniformsOf(kernel).find([&](auto* each) { return sl::nameOf(each) == name; });
+        };
+        const ztUNIFORM *one = named("sampler#second#0"), *other = named("sampler#first#1");
+        ASSERT_TRUE(one && other) << dumpCode(kernel);
+        EXPECT_EQ(one->parent, named("second")->index);
+        EXPECT_EQ(one->auxIndex, named("how")->index);
+        EXPECT_EQ(other->initializer[0], 5u);
+        std::vector<uint32_t> samplers;
+        for (const ztSL_INSTRUCTION& inst : codeOf(kernel))
+            if (inst.opcode == ztSL_TEXLD) samplers.push_back(sl::sourceOf(inst, 0).number());
+        EXPECT_EQ(samplers, (std::vector<uint32_t>{one->index, other->index}));
+    }
 }
 
 }  // namespace

@@ -260,6 +260,18 @@ TEST(LegacyInsert, TheFlagsSayWhoComesToTheNewCode) {
     }
 }
 
+// A driver finds a kernel by its first instruction.
+TEST(LegacyInsert, AKernelBeginsWithWhatIsPutInFrontOfIt) {
+    const LegacyShaderPtr shader =
+        parseLegacy("kernels\nkernel k() {\nNOP\nRET\n}\nkernel l() {\nMOV t1, t2\nRET\n}");
+    for (const uint32_t callsEnter : {0, 1}) {
+        const uint32_t start = shader->kernelFunctions[1]->function.codeStart;
+        require(ztSHADER_InsertNOP2BeforeCode(shader.get(), start, 2, false, callsEnter));
+        EXPECT_EQ(shader->kernelFunctions[1]->function.codeStart, start);
+        EXPECT_EQ(shader->code[start + 2 + 2 * callsEnter].opcode, ztSL_MOV);
+    }
+}
+
 // What a label's user has become since goes its own way.
 TEST(LegacyInsert, ALabelForgetsTheInstructionsThatNoLongerNameIt) {
     const LegacyShaderPtr shader =

@@ -432,6 +432,8 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         {{"s[1].x", "s[1].v[1]"}, "s[1].x*1@6 s[1].v[1]@8=8 "},
         {{"gl_SkipComponents3", "s[1]"}, "#SkipComponents3_1*1@13 s[1].x*1@6=16 "},
         {{"gl_SkipComponents1"}, "#SkipComponents1_1*1@13=4 "},
+        {{"gl_SkipComponents4", "a[1]", "gl_SkipComponents4"},
+         "#SkipComponents4_1*1@13 a[1]@2 #SkipComponents4_2*1@14=40 "},
         {{"gl_TessLevelOuter[1]", "gl_TessLevelOuter"},
          "gl_TessLevelOuter[1]@10 gl_TessLevelOuter*4@9=8 "},
         {{"gl_SkipComponents0"}, "refused"},
@@ -465,6 +467,15 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
                      "@" + std::to_string(varying.output->index) +
                      (varying.endOfBuffer ? "=" + std::to_string(strides[buffer++]) : "") + " ";
         EXPECT_EQ(found, expected);
+        uint32_t alone = 0;  // each in a buffer of its own
+        for (uint32_t i = 0; i < shader->feedbackVaryingCount; ++i) {
+            uint32_t size;
+            require(ztSHADER_GetTransformFeedbackVaryingStrideSeparate(shader.get(), i, &size));
+            alone += size;
+        }
+        if (found.find("gl_TessLevel") == found.npos) {
+            EXPECT_EQ(alone, strides[0] + strides[1]) << expected;
+        }
         if (!shader->feedbackVaryingCount) continue;
         uint32_t length = 0;  // whoever wants it alone
         require(ztSHADER_GetTransformFeedbackVarying(shader.get(), 0, nullptr, &length, nullptr,
