@@ -122,13 +122,15 @@ TEST(Cfg, DeletesCodeThatNothingReaches) {
     EXPECT_EQ(tzcBILST_GetNodeCount(&graphs.function("main")->insts), 4u);
 }
 
+// Also when the functions behind it are right.
 TEST(Cfg, RefusesAJumpToNowhere) {
-    FlowGraphs graphs(mainOf("LABEL A:\n JMP A\n NOP"));
+    FlowGraphs graphs(mainOf("LABEL A:\n CALL @f\n JMP A\n NOP") +
+                      "function @f(void)() {\n RET\n }\n");
     NUR_Inst* label = tzc::firstInst(graphs.function("main"));
     label->dest->label->definition = nullptr;
     EXPECT_EQ(graphs.build(), TZC_ERR_INVALID_DATA);
     EXPECT_FALSE(tzcNUR_IsCFGBuilt(graphs.shader.get()));
-    EXPECT_EQ(tzcBILST_GetNodeCount(&graphs.function("main")->insts), 3u);
+    EXPECT_EQ(tzcBILST_GetNodeCount(&graphs.function("main")->insts), 4u);
     label->dest->label->definition = label;
 }
 

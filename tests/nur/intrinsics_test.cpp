@@ -3,6 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+#include <string_view>
+
 namespace {
 
 TEST(Intrinsics, KindsOfExtendedInstructions) {
@@ -31,6 +34,12 @@ TEST(Intrinsics, KindsOfExtendedInstructions) {
             << c.set << ", " << c.index;
     }
     EXPECT_STREQ(NUR_IntrinsicKindNames[NUR_INTRIN_LAST], "LAST");
+}
+
+// A function of a library is found by the name.
+TEST(Intrinsics, EachHasANameOfItsOwn) {
+    std::set<std::string_view> names;
+    for (const char* name : NUR_IntrinsicKindNames) EXPECT_TRUE(names.insert(name).second) << name;
 }
 
 }  // namespace

@@ -910,6 +910,7 @@ TEST(LegacyLink, ValidationFindsTheOutputOfEachInput) {
         {"b", "a flat", ztSTATUS_INTERFACE_MISMATCH},
         {"x location(3)", "y location(2)", ztSTATUS_TRUE},
         {"x location(3)", "y location(4)", ztSTATUS_INTERFACE_MISMATCH},
+        {"a location(3)", "b location(2)", ztSTATUS_TRUE},
     };
     for (const auto& [first, second, status] : cases) {
         Shaders pair(
@@ -917,7 +918,7 @@ TEST(LegacyLink, ValidationFindsTheOutputOfEachInput) {
              "output float4 b location(3) = t2",
              std::string("fragment\n attribute float4 ") + first + "\n attribute float4 " +
                  second});
-        if (*first != 'x')
+        if (!std::string_view(first).ends_with(')'))
             for (const uint32_t i : {0, 1}) pair.all[0]->outputs[i]->location = -1;
         EXPECT_EQ(ztValidateProgramPipeline(2, pair.all.data()), status) << first << second;
     }

@@ -362,6 +362,18 @@ TEST_F(LegacyPasses, WhatMayWriteOnlyPartsKeepsTheRest) {
     }
 }
 
+// It may be an atomic one.
+TEST_F(LegacyPasses, AnIntrinsicStaysThoughNobodyReadsItsResult) {
+    for (const auto& [code, stays] : {std::pair("INTRINSIC t2, 1, b", true),
+                                      {"INTRINSIC_ST t2, 1, b", true},
+                                      {"COPY t2, b, 4", false}}) {
+        const LegacyShaderPtr shader = parse(std::string(code) + "\nMOV t1, a");
+        const uint16_t opcode = shader->code[0].opcode;
+        runLegacyPass(shader.get(), ztOpt_RemoveDeadCode);
+        EXPECT_EQ(shader->code[0].opcode == opcode, stays) << code;
+    }
+}
+
 // What the random shaders do not reach.
 TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
     const std::string head =
