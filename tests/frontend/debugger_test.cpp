@@ -1557,6 +1557,35 @@ void main() {
               "");
 }
 
+// The machine assigns to b and c without a jump, on lines that the source may leave out. Then it
+// leaves d alone, too, of whose assignment nothing is left.
+TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 given, result; };
+        void main() {
+            int a = given.x, b, c = given.z, d;
+            for (int n = 3; n >= 0; --n) {
+                a = a * 3 + result.x;
+                if ((a & 1) == 0)
+                    b = a;
+                else
+                    b = n;
+                if (a < b) {
+                    d = a;
+                    c = d;
+                }
+                result.x = b;
+                result.y += c;
+            }
+        })");
+    for (const char* options : {"", kUnoptimised})
+        EXPECT_EQ(debuggerErrs(shader.nur.get(),
+                               {.chip = useChip("full"), .options = options, .runs = 12}),
+                  "")
+            << options;
+}
+
 // Each branch of the loop skips what all of them have lost, and may not double it.
 TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

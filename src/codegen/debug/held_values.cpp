@@ -697,8 +697,9 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         stretch_ += inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_CALL;
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
         if (location != lastLocation || copy != lastCopy) {
+            const bool isSure = !history_.isAlwaysRun(location);
             for (uint32_t i = 0; i < wanted.size(); ++i)
-                wanted[i] = resolve(values_.equals.values.get({i, location}), copy);
+                wanted[i] = isSure ? resolve(values_.equals.values.get({i, location}), copy) : 0;
             lastLocation = location;
             lastCopy = copy;
         }

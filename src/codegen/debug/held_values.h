@@ -25,6 +25,7 @@ class HeldValues : public SureValue {
 
     HeldValues(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
         : values_(values),
+          history_(history),
           names_(history.names),
           assignments_(values, history, mm),
           mm_(mm),
@@ -134,6 +135,7 @@ class HeldValues : public SureValue {
     }
 
     const DebugValues& values_;
+    const CodeHistory& history_;
     const ValueNames& names_;
     Assignments assignments_;
     TZC_MM* mm_;

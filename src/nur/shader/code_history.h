@@ -39,7 +39,8 @@ class CodeHistory {
 
     using Notes = Map<const NUR_Inst*, uint32_t>;  // the first one of an instruction
 
-    explicit CodeHistory(TZC_MM* mm) : names(mm), inFront_(mm), behind_(mm), all_(mm), order_(mm) {}
+    explicit CodeHistory(TZC_MM* mm)
+        : names(mm), inFront_(mm), behind_(mm), all_(mm), order_(mm), alwaysRun_(mm) {}
 
     // All that is lost in between is lost at the same time.
     void beginMoment() {
@@ -97,6 +98,11 @@ class CodeHistory {
     }
     // From now on some ways to what follows the instruction lead around what is lost behind it.
     void doubtBehind(const NUR_Inst* inst) { doubt(behind_.get(inst, NUR_NONE)); }
+    // Or around all that is lost beside it.
+    [[gnu::noinline]] void doubtAround(const NUR_Inst* inst) {
+        doubt(inFront_.get(inst, NUR_NONE));
+        doubtBehind(inst);
+    }
     // What is lost around the instruction may be lost in front of the place.
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
@@ -175,6 +181,11 @@ class CodeHistory {
         while (inst && !order_.contains(inst)) inst = inst->next;
         return inst ? order_.get(inst) : NUR_NONE;
     }
+    // For if (c) x = y there may be one instruction, which runs whether its line would or not.
+    void addAlwaysRun(const NUR_Inst* inst) {
+        hasFailed_ |= alwaysRun_.set(inst->sourceLocation) != TZC_OK;
+    }
+    bool isAlwaysRun(uint32_t location) const { return alwaysRun_.contains(location); }
     // When memory ran out: other assignments may be lost that nobody knows of.
     bool hasFailed() const { return hasFailed_; }
 
@@ -270,6 +281,7 @@ class CodeHistory {
     Notes inFront_, behind_;
     Vector<Lost> all_;
     Map<const NUR_Inst*, uint32_t> order_;
+    Set<uint32_t> alwaysRun_;
     uint32_t time_ = 0;
     bool isMoment_ = false;
     bool hasFailed_ = false;

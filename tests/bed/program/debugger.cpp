@@ -140,6 +140,32 @@ class Session {
         if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
             remember(inst->sourceLine, state);
         if (!isBehind) run_->needs.enter(inst, &state);
+        if (!isBehind) followOtherArm(inst, state);
+    }
+    // For if (c) x = y; else x = z; the machine may have one instruction, on the line of x = y,
+    // that runs either way. So while the source jumps past such lines, they have what the variables
+    // have meanwhile.
+    void followOtherArm(const NUR_Inst* inst, EvalState& state) {
+        const auto isBorder = [](const NUR_Inst* each) {
+            return each->opcode == NUR_OP_LABEL || isJump(each);
+        };
+        const NUR_Inst* last = std::exchange(lastInst_, inst);
+        bool isOver = isJump(inst);
+        if (last && isJump(last) && inst != last->next) {
+            // The arm lies alone between the jump and where that leads.
+            const NUR_Inst* end = last;
+            while (end && end != inst && isBorder(end)) end = end->next;
+            otherArm_ = end;
+            while (end && !isBorder(end)) end = end->next;
+            isOver = !end || !isJump(end) || jumpTarget(end) == jumpTarget(last);  // has no else
+            while (end && end != inst && isBorder(end)) end = end->next;
+            if (end != inst) otherArm_ = nullptr;
+        }
+        for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next)
+            forEachValue(state, [&](uint32_t component, EvalWord value) {
+                run_->past[{other->sourceLine, component}].insert(value);
+            });
+        if (isOver) otherArm_ = nullptr;
     }
     // What a function's own variables had in the call before is not their value in this one.
     void forgetOwn(const NUR_Function* function, EvalState& state) {
@@ -161,14 +187,20 @@ class Session {
         if (views_) machineNeeds_.pass(thread);
     }
 
-    void remember(uint32_t line, EvalState& state) {
+    // Calls visit(component, value).
+    template <class Visit>
+    void forEachValue(EvalState& state, const Visit& visit) {
         for (const auto& [reg, variable] : variables_) {
             const EvalRegister value = state.registerOf(variable, reg - variable->firstVirReg);
-            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
-                run_->past[{line, NUR_CHANNEL_COUNT * reg + i}].insert(value[i]);
-                run_->needs.note(&state, line, NUR_CHANNEL_COUNT * reg + i, value[i]);
-            }
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
+                visit(NUR_CHANNEL_COUNT * reg + i, value[i]);
         }
+    }
+    void remember(uint32_t line, EvalState& state) {
+        forEachValue(state, [&](uint32_t component, EvalWord value) {
+            run_->past[{line, component}].insert(value);
+            run_->needs.note(&state, line, component, value);
+        });
     }
 
     void look(uint32_t pc, const McMachine& thread, const McMachine& group) {
@@ -284,7 +316,9 @@ class Session {
     DebuggerViews* views_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
     std::deque<SourceRun> runs_;
-    SourceRun* run_ = nullptr;  // that of the thread at hand
+    SourceRun* run_ = nullptr;            // that of the thread at hand
+    const NUR_Inst* lastInst_ = nullptr;  // that the source has run
+    const NUR_Inst* otherArm_ = nullptr;  // which it has jumped past
     MachineNeeds machineNeeds_;
     EvalValues blocks_;        // as the run begins
     bool hasStarted_ = false;  // and may have stored something
