@@ -500,7 +500,7 @@ TEST(Debugger, ShowsTheValuesOfLongerShaders) {
     }
     EXPECT_GT(rays.found, 1000u);
     EXPECT_EQ(rays.missed, 0u);
-    EXPECT_GT(all.share(), 0.85f);
+    EXPECT_GT(all.share(), 0.94f);
 }
 
 // From each line on, the variables that it and later ones read.
@@ -628,6 +628,25 @@ TEST(Debugger, FindsAVectorWhoseComponentsChangePlaces) {
         EXPECT_GT(views.found, 0u);
         EXPECT_EQ(views.missed, 0u) << options;
     }
+}
+
+// The source reads the whole structure into a temporary, which has no registers at that time.
+TEST(Debugger, FindsTheMembersOfACopiedStructure) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Vertex, R"(
+        struct Wave { vec2 direction; float amplitude, frequency; };
+        layout(binding = 0) uniform Water { Wave waves[4]; };
+        layout(location = 0) in ivec3 place;
+        layout(location = 0) out vec3 moved;
+        void main() {
+            Wave wave = waves[place.x & 3];
+            moved = vec3(wave.direction * wave.frequency, wave.amplitude);
+            gl_Position = vec4(wave.amplitude * wave.frequency);
+        })");
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
 }
 
 TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {

@@ -85,7 +85,9 @@ class Assignments {
         blockNumber_ +=
             isBehind ? inst->opcode == NUR_OP_CALL : inst->opcode == NUR_OP_LABEL || !inst->prev;
         forEachLost(inst, isBehind, [&](Assignment assignment, uint32_t order) {
-            if (early_.contains({inst, assignment.component})) assignment.copied = NUR_NONE;
+            const bool* isLate = early_.find(sightOf(inst, assignment));
+            if (isLate && *isLate) return;
+            if (isLate) assignment.copied = NUR_NONE;
             place(assignment, order);
             visit(assignment);
         });
@@ -151,6 +153,10 @@ class Assignments {
         const NUR_Inst* inst;
         uint64_t component;
     };
+    // One component may have lost several assignments there.
+    static Sight sightOf(const NUR_Inst* inst, const Assignment& lost) {
+        return {inst, lost.component | uint64_t{lost.time} << 32};
+    }
     static constexpr uint32_t kPositions = 3;  // in front of an instruction, in it, and behind it
     struct Event {
         uint32_t order, position;
@@ -193,9 +199,9 @@ class Assignments {
     uint32_t blockNumber_ = 0;
     Map<Sight, Assignment> moved_;
     Map<Awaited, uint32_t> awaited_;  // the values of these, once the walk has met them
-    Set<Sight> early_;  // lost copies of what another component has got too late, or already anew
-    // Of these, what comes true behind a later instruction, which gives the other component its
-    // value.
+    // Lost copies of what another component has got too late, or already anew. Some come true
+    // behind a later instruction, which gives the other component its value.
+    Map<Sight, bool> early_;
     Vector<Late> late_;
     Map<const NUR_Inst*, uint32_t> firstLate_;
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
@@ -425,15 +431,14 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
         if (isBefore && isNewer(event, seen)) seen = &event;
     }
     if (wanted == seen) return TZC_OK;
-    const Sight sight = {block_[copy.position / kPositions], copy.assignment.component};
-    TZC_TRY(early_.set(sight));
     const auto isOverwritten = [&](const Event& event) {
         return isOfSource(event) && &event != wanted && event.order >= copy.order &&
                event.position <= wanted->position;
     };
     const bool isToCome = wanted && wanted->position > copy.position;
-    return isToCome && std::ranges::none_of(events_, isOverwritten) ? delay(copy, wanted->position)
-                                                                    : TZC_OK;
+    const bool isLate = isToCome && std::ranges::none_of(events_, isOverwritten);
+    TZC_TRY(early_.set(sightOf(block_[copy.position / kPositions], copy.assignment), isLate));
+    return isLate ? delay(copy, wanted->position) : TZC_OK;
 }
 
 inline TZC_ERR Assignments::delay(Event& copy, uint32_t position) {

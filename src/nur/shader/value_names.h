@@ -44,6 +44,7 @@ class ValueNames {
           taken_(mm),
           knownRegs_(mm),
           images_(mm),
+          leaves_(mm),
           copies_(mm),
           copyOf_(mm),
           moved_(mm),
@@ -73,8 +74,14 @@ class ValueNames {
         const bool isReserved =
             isRegister || (symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg);
         const bool isKnown = isReserved && knownRegs_.contains(reg);
-        return isKnown ? Part{nullptr, 4 * reg + channel, location}
-                       : Part{symbol, 4 * offset + channel, location};
+        if (isKnown) return {nullptr, 4 * reg + channel, location};
+        const Leaf* leaf = leaves_.find(symbol);
+        return leaf ? Part{leaf->variable, 4 * (leaf->offset + offset) + channel, location}
+                    : Part{symbol, 4 * offset + channel, location};
+    }
+    // The variable has been taken apart, and the leaf has its registers from this one on.
+    void addLeaf(const NUR_Symbol* leaf, const NUR_Symbol* variable, uint32_t offset) {
+        check(leaves_.set(leaf, {variable, offset}));
     }
     // What an inlined function has it for, else the variable itself.
     const NUR_Symbol* originalOf(const NUR_Symbol* variable) const {
@@ -227,6 +234,10 @@ class ValueNames {
     bool hasFailed() const { return hasFailed_; }
 
   private:
+    struct Leaf {
+        const NUR_Symbol* variable;
+        uint32_t offset;
+    };
     struct Move {
         uint32_t copy, from;
     };
@@ -276,6 +287,7 @@ class ValueNames {
     Set<Part> lent_, taken_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;
+    Map<const NUR_Symbol*, Leaf> leaves_;
     Vector<Copy> copies_;
     Map<const NUR_Inst*, uint32_t> copyOf_;
     Map<Move, uint32_t> moved_;
