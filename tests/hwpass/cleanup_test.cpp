@@ -435,9 +435,11 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         sampler2D[2] uniform second;
         sampler2D[2] uniform third;
         image_2d uniform picture;
+        image_3d uniform written;
         uint uniform memory;
         int in n;
         uint global p;
+        uint global q;
         vec4 out r;)",
                              R"(
         LABEL top:
@@ -452,6 +454,8 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         TEXLD r, int temp(24), 0.5
         LDARR int temp(25), third, n
         TEXLD r, int temp(25), 0.5
+        IMG_ADDR_3D q, written, n
+        STORE r, q, 0u, r
         IMG_ADDR p, picture, n
         NOP
         LABEL unused:
@@ -480,7 +484,8 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
     // What comes from memory may be either.
     EXPECT_THAT(masksOf("second"), testing::ElementsAre(1 << 3 | 1 << 4, 0));
     EXPECT_THAT(masksOf("third"), testing::ElementsAre(1 << 5, 1 << 5));
-    EXPECT_THAT(masksOf("picture"), testing::ElementsAre(1 << NUR_RESOP_LOAD_STORE));
+    for (const char* image : {"picture", "written"})
+        EXPECT_THAT(masksOf(image), testing::ElementsAre(1 << NUR_RESOP_LOAD_STORE));
     for (const NUR_Inst* inst : subject.insts()) {
         EXPECT_EQ(inst->isEndOfBlock, inst->opcode == NUR_OP_IMG_ADDR);
     }

@@ -336,7 +336,9 @@ TEST(Type, WhatOnlyDriversAsk) {
     EXPECT_EQ(elementOf(NUR_TYPE_MAT4), uint32_t{NUR_TYPE_FLOAT_X4});
     EXPECT_EQ(elementOf(NUR_TYPE_INT_X2), uint32_t{NUR_TYPE_INT});
     EXPECT_EQ(elementOf(pair), 0u);
-    EXPECT_TRUE(NUR_Type_IsStructOrStructArray(shader, shader.type(shader.arrayOf(pair, 2))));
+    const uint32_t pairs = shader.arrayOf(pair, 2);
+    for (const uint32_t id : {pair, pairs, shader.arrayOf(pairs, 3)})
+        EXPECT_TRUE(NUR_Type_IsStructOrStructArray(shader, shader.type(id)));
     EXPECT_FALSE(NUR_Type_IsStructOrStructArray(shader, shader.type(array)));
     EXPECT_EQ(NUR_Type_GetVirRegCountToLastField(shader, shader.type(array)), 12u);
     EXPECT_EQ(NUR_Type_GetVirRegCountToLastField(shader, shader.type(pair)), 13u);

@@ -179,6 +179,8 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE q.y, n.x, 0u; ADD m.x, $, q.neg.y; LOAD on.x, m.x, 0u"},
             {"ADD m.x, $, 16u; STORE on.x, $, 4u, m.x; MOV oi.x, 1"},
             {"ADD m.x, 16u, $; LOAD on.x, m.x, 0u"},
+            // With the bounds of the memory, which stay.
+            {"MOV q, $; ADD m, q, 16u; LOAD on.x, m.xyz, 0u"},
             {"ADD m.x, $, 16u; LOAD on.x, m.x, 4u.neg"},
             {"MOV m.x, $; JMPC.lt skip, a.x, 0.0; ADD m.x, m.x, 16u; LABEL skip:; LOAD on.x, m.x, "
              "0u"},

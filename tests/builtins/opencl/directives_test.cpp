@@ -29,6 +29,20 @@ TEST_F(Images, DirectivesUseImageInstructions) {
     expectStoresAndLoads({{kFloat, kShapes[2]}});
 }
 
+// Its elements are no channels that a store could write.
+TEST_F(Images, APackedFormatIsOnlyRead) {
+    take(Way::DirectivesWithLoads);
+    const auto program = frontend::translateOpenCl(
+        frontend::compileOpenCl("kernel void k(write_only image2d_t to, float4 texel) { "
+                                "write_imagef(to, (int2)(1), texel); "
+                                "}"));
+    for (const uint32_t number : {4, 5, 6}) {
+        const Format format = {number, "f", 2, 0, 0};
+        Kernel kernel(program.get(), "k");
+        patch(kernel, {{format, kShapes[0]}}, ztSTATUS_LIBRARY_FUNCTION_MISSING);
+    }
+}
+
 TEST_F(Images, ANameIsOnlyFormedOfWhatTheTablesHave) {
     const auto nameOf = [](const ztREAD_IMAGE& read, uint32_t format) {
         tzc::patch::Name name;

@@ -195,7 +195,8 @@ class Images : public testing::Test {
         }
     }
 
-    void patch(Kernel& kernel, const std::vector<Image>& images) const {
+    void patch(Kernel& kernel, const std::vector<Image>& images,
+               ztSTATUS status = ztSTATUS_OK) const {
         ztSHADER* shader = kernel.shader();
         ASSERT_EQ(
             ztLinkKernel(shader, flags_ | ztLINK_PAIR_IMAGE_SAMPLERS | ztLINK_CL_LIBRARY, nullptr),
@@ -226,7 +227,7 @@ class Images : public testing::Test {
                         0);
                 }
         }
-        EXPECT_EQ(ztSHADER_DynamicPatch(shader, list), ztSTATUS_OK);
+        EXPECT_EQ(ztSHADER_DynamicPatch(shader, list), status);
         EXPECT_EQ(ztDestroyPatchDirective(&list), ztSTATUS_OK);
     }
 

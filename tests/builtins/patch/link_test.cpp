@@ -193,21 +193,26 @@ const std::string kQueries = R"(fragment
         RET
     })";
 
+// Also where the front end has declared the arguments for them.
 TEST_F(Link, QueriesGetTheSizesOfTheirOwnSampler) {
-    const LegacyShaderPtr shader = linked(declared(kQueries));
-    const EvalResult result =
-        run(shader.get(),
-            {.values = {{"which", {1}},
-                        {"#one$LevelBaseSize", {1, 2, 3, 0}},
-                        {"#one$LodMinMax", {0, 4, 0, 0}},
-                        {"#many$LevelBaseSize", {11, 12, 13, 0, 21, 22, 23, 0, 31, 32, 33, 0}},
-                        {"#many$LodMinMax", {0, 14, 0, 0, 0, 24, 0, 0, 0, 34, 0, 0}}}});
-    EXPECT_THAT(wordsIn(result, "direct"), ElementsAre(31, 33, 34, 7));
-    EXPECT_THAT(wordsIn(result, "indexed"), ElementsAre(21, 23, 24, 8));
-    EXPECT_THAT(wordsIn(result, "passed"), ElementsAre(1, 3, 4, 9));
-    EXPECT_THAT(wordsIn(result, "gathered"), ElementsAre(11, 12, 13, 3));
-    EXPECT_TRUE(uniformNamed(shader.get(), "many")->flags & ztUNIFORM_FLAG_GATHERED);
-    EXPECT_FALSE(uniformNamed(shader.get(), "one")->flags & ztUNIFORM_FLAG_GATHERED);
+    for (const std::string given : {"", "in i16.xyz, in i17, "}) {
+        std::string text = kQueries;
+        text.insert(text.find("in i11.x, out i12"), given);
+        const LegacyShaderPtr shader = linked(declared(text));
+        const EvalResult result =
+            run(shader.get(),
+                {.values = {{"which", {1}},
+                            {"#one$LevelBaseSize", {1, 2, 3, 0}},
+                            {"#one$LodMinMax", {0, 4, 0, 0}},
+                            {"#many$LevelBaseSize", {11, 12, 13, 0, 21, 22, 23, 0, 31, 32, 33, 0}},
+                            {"#many$LodMinMax", {0, 14, 0, 0, 0, 24, 0, 0, 0, 34, 0, 0}}}});
+        EXPECT_THAT(wordsIn(result, "direct"), ElementsAre(31, 33, 34, 7));
+        EXPECT_THAT(wordsIn(result, "indexed"), ElementsAre(21, 23, 24, 8));
+        EXPECT_THAT(wordsIn(result, "passed"), ElementsAre(1, 3, 4, 9));
+        EXPECT_THAT(wordsIn(result, "gathered"), ElementsAre(11, 12, 13, 3));
+        EXPECT_TRUE(uniformNamed(shader.get(), "many")->flags & ztUNIFORM_FLAG_GATHERED);
+        EXPECT_FALSE(uniformNamed(shader.get(), "one")->flags & ztUNIFORM_FLAG_GATHERED);
+    }
 }
 
 // Where an index counts whole structures, a front end compares it with the place of each sampler.

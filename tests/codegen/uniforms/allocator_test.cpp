@@ -261,6 +261,30 @@ TEST(UnifiedUniforms, EachStageSaysWhetherASamplerHasTheNumberThatItAskedFor) {
     }
 }
 
+TEST(UnifiedUniforms, APlaceIsOneThatEachStageHas) {
+    const std::string uniforms =
+        "vec4[9] uniform a; vec4 uniform b; sampler2D uniform t; sampler2D uniform t2;";
+    const struct {
+        uint32_t vertexRegs, fragmentRegs, samplers, samplersOfStage;
+        TZC_ERR err;
+    } cases[] = {
+        {10, 10, 2, 2, TZC_OK},          {9, 10, 2, 2, kNoConstantSpace},
+        {10, 9, 2, 2, kNoConstantSpace}, {10, 10, 1, 2, kNoSamplerSlot},
+        {10, 10, 2, 1, kNoSamplerSlot},
+    };
+    for (const auto& [vertexRegs, fragmentRegs, samplers, samplersOfStage, err] : cases) {
+        TZC_HW_CONFIG chip = chipWith({{TZC_HW_UNIFIED_CONST_REGS, false}});
+        chip.caps.stageConstRegCount[TZC_PEP_STAGE_VERTEX] = vertexRegs;
+        chip.caps.stageConstRegCount[TZC_PEP_STAGE_FRAGMENT] = fragmentRegs;
+        chip.caps.samplerCount = samplers;
+        chip.caps.maxStageSamplers = samplersOfStage;
+        const std::vector<std::string> all = {"a[8]", "b", "t", "t2"};
+        Program program(reading("vertex", uniforms, all), reading("fragment", uniforms, all));
+        EXPECT_EQ(program.allocate(chip), err)
+            << vertexRegs << " " << fragmentRegs << " " << samplers << " " << samplersOfStage;
+    }
+}
+
 TEST(UnifiedUniforms, AFailureLeavesEachStageToItself) {
     const std::string shared = "vec4[100] uniform both;";
     for (const bool wasLinkedBefore : {false, true}) {
