@@ -1501,6 +1501,9 @@ TEST(Debugger, ShowsTheValuesOfRandomStages) {
     std::vector<uint32_t> all = seeds(1);
     // There an instruction moves in front of an assignment to the component that an index chooses.
     if (areSeedsUsual()) all.push_back(100210);
+    // The control stage reads its vertex several times, by a number that is in memory meanwhile.
+    constexpr uint32_t kReadsAgain = 31009;
+    if (areSeedsUsual()) all.push_back(kReadsAgain);
     for (const uint32_t seed : all) {
         std::vector<frontend::Source> sources;
         std::string text;
@@ -1526,6 +1529,11 @@ TEST(Debugger, ShowsTheValuesOfRandomStages) {
         ASSERT_EQ(status, ztSTATUS_OK);
         for (uint32_t stage = 0; stage < stages.size(); ++stage)
             ASSERT_EQ(debuggerErrs(stages, legacy, stage, {}, kRuns), "") << stage;
+        if (seed != kReadsAgain) continue;
+        DebuggerViews views;
+        EXPECT_EQ(debuggerErrs(stages, legacy, Hardware::kControl, {}, kRuns, &views), "");
+        EXPECT_GT(views.found, 0u);
+        EXPECT_EQ(views.missed, 0u);
     }
 }
 

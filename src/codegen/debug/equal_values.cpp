@@ -43,6 +43,7 @@ class Numbering : public SureValue {
             });
         }
         for (const uint32_t id : idsOf(shader_->attributes)) addInput(symbolAt(shader_, id));
+        endOfInputs_ = nextNumber_;
         return err_;
     }
     uint32_t count() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
@@ -62,7 +63,7 @@ class Numbering : public SureValue {
             const bool isLowWord = part.offset == dest.offset && becomesLowWord(inst);
             part.value = isCopy || isLowWord ? valueOf(inst->src[0], dest, part, state) : 0;
             part.isNew = !part.value;
-            if (part.isNew && dest.isCertain) part.value = newValue(inst, dest, part);
+            if (part.isNew && dest.isCertain) part.value = newValue(inst, dest, part, state);
         }
         for (const Part& part : written_) {
             if (part.known != NUR_NONE) {
@@ -252,17 +253,34 @@ class Numbering : public SureValue {
     }
     // The first instruction that reads the same input of the same vertex, which gives each of them
     // its value.
-    const NUR_Inst* firstReadLike(const NUR_Inst* inst, const Range& dest) {
+    const NUR_Inst* firstReadLike(const NUR_Inst* inst, const Range& dest, const uint32_t* state) {
         const NUR_Operand* input = inst->src[0];
-        if (inst->opcode != NUR_OP_ATTR_LD || dest.regCount > 1 || !readsSameVertex(inst) ||
-            input->symbol->storageClass != NUR_STORAGE_IN || input->swizzle != NUR_SWIZZLE_XYZW)
+        if (inst->opcode != NUR_OP_ATTR_LD || dest.regCount > 1 || !namesSymbol(input->kind) ||
+            hasRunTimeIndex(input) || input->symbol->storageClass != NUR_STORAGE_IN ||
+            input->swizzle != NUR_SWIZZLE_XYZW)
             return inst;
-        const ValueNames::Part key = {input->symbol, numberIn(inst, 2), vertexOf(inst)};
+        const bool hasOffset = inst->src[2]->kind != NUR_OPND_UNDEF;
+        const uint32_t offset = hasOffset ? numberIn(inst, 2) : 0, vertex = vertexIn(inst, state);
+        if (offset == NUR_NONE || vertex == NUR_NONE) return inst;
+        const ValueNames::Part key = {
+            input->symbol, offset + static_cast<uint32_t>(constantOffsetOf(input)), vertex};
         if (!reads_.contains(key)) check(reads_.set(key, inst));
         return reads_.get(key, inst);
     }
-    uint32_t newValue(const NUR_Inst* inst, const Range& dest, const Part& part) {
-        inst = firstReadLike(inst, dest);
+    // A temporary may have a copy of the input that has the vertex's number.
+    uint32_t vertexIn(const NUR_Inst* inst, const uint32_t* state) const {
+        constexpr uint32_t kOfValue = 1u << 31;
+        const NUR_Operand* vertex = inst->src[1];
+        if (!namesSymbol(vertex->kind) || hasRunTimeIndex(vertex)) return vertexOf(inst);
+        const uint32_t value =
+            valueAt(partAt(vertex->symbol, static_cast<uint32_t>(constantOffsetOf(vertex)),
+                           nurSwizzleChannel(vertex->swizzle, NUR_CHANNEL_X)),
+                    state);
+        return value && value < endOfInputs_ ? kOfValue | value : vertexOf(inst);
+    }
+    uint32_t newValue(const NUR_Inst* inst, const Range& dest, const Part& part,
+                      const uint32_t* state) {
+        inst = firstReadLike(inst, dest, state);
         if (!firstNumbers_.contains(inst)) {
             check(firstNumbers_.set(inst, nextNumber_));
             nextNumber_ += NUR_CHANNEL_COUNT * dest.regCount;
@@ -305,7 +323,8 @@ class Numbering : public SureValue {
     Map<const NUR_Function*, uint32_t> calls_;  // how many lead there
     const NUR_Function* function_ = nullptr;    // whose code it is that runs
     uint32_t nextNumber_ = 0;
-    uint32_t block_ = 0;  // counts the stretches of code that run as a whole
+    uint32_t endOfInputs_ = 0;  // the first number that no input has
+    uint32_t block_ = 0;        // counts the stretches of code that run as a whole
     bool notes_ = false;
     TZC_ERR err_ = TZC_OK;
 };

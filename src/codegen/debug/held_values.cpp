@@ -57,6 +57,11 @@ bool readsVertex(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_LOAD_ATTR && readsSameVertex(inst);
 }
 
+// Where these have one name for what they load, it is the same vertex's, whatever holds its number.
+bool loadSame(const NUR_Inst* inst, const NUR_Inst* other) {
+    return other && inst->opcode == NUR_OP_LOAD_ATTR && other->opcode == NUR_OP_LOAD_ATTR;
+}
+
 bool readsConstant(const NUR_Inst* inst) {
     return copiesUniform(inst) || readsVertex(inst);
 }
@@ -213,6 +218,7 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
                 if (const uint32_t* known = ids_.find(name)) {
                     if (areCopies && *known < knownCount) continue;
                     Maker& maker = makers_[*known];
+                    if (loadSame(inst, maker.inst)) continue;
                     maker = maker.block == block ? Maker{inst, block} : Maker{nullptr, kSeveral};
                 } else {
                     TZC_TRY(ids_.set(name, makers_.size()));
@@ -232,9 +238,10 @@ TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
         for (const uint32_t channel : Channels(inst->dest->swizzle)) {
             const Name name = nameOf(inst, channel);
             const uint32_t* known = ids_.find(name);
-            if (!name.value || (known && *known < makers_.size())) continue;
+            const bool isMade = known && *known < makers_.size();
+            if (!name.value || (isMade && !loadSame(inst, makers_[*known].inst))) continue;
             const uint32_t number = constantIn(inst, channel);
-            TZC_TRY(ids_.set(name, known && *known != number ? 0 : number));
+            TZC_TRY(ids_.set(name, known && !isMade && *known != number ? 0 : number));
         }
     }
     return err_;
@@ -298,7 +305,11 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const bool isNamed =
                 (!now[place] || isPlainCopy(inst)) && !mayLeaveAlone(inst, channel);
             const uint32_t id = isNamed ? ids_.get(nameOf(inst, channel)) : 0;
-            if (id && id < makers_.size() && makers_[id].inst == inst) now[place] = makeAnew(id);
+            const NUR_Inst* maker = id < makers_.size() ? makers_[id].inst : nullptr;
+            if (id && (maker == inst || loadSame(inst, maker)))
+                now[place] = makeAnew(id);
+            else if (id >= makers_.size() && loadSame(inst, inst))
+                now[place] = id;
         }
     }
     assignments_.passWritten(
