@@ -292,6 +292,7 @@ TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
 TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
     CodeHistory* history = historyOf(context.shader);
     if (!history) return TZC_OK;
+    history->endRounds(jump);
     const auto note = [&](const TZC_BASIC_BLOCK* block) {
         for (NUR_Inst* inst : instsOf(block)) {
             history->copySureLost(inst, false, jump);

@@ -1613,6 +1613,37 @@ TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
             << options;
 }
 
+// In the first one the loop goes, and in the second one its rounds lie one after another.
+TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    for (const std::string code : {R"(
+        int first(int a, inout ivec4 v) {
+            int c = a, n = given.z;
+            do {
+                a = v.y;
+                v.y = 0;
+            } while (n-- > 0);
+            return c;
+        }
+        void main() {
+            ivec4 v = given;
+            result.x ^= first(v.x, v.yxwz);
+        })",
+                                   R"(void main() {
+            ivec4 v = given;
+            int c = v.z;
+            for (int n = 0; n < 2; ++n) {
+                int last = v.y;
+                if (c <= 3) v.yx = v.xx;
+            }
+            result.z += c;
+        })"}) {
+        const frontend::Shader shader =
+            translated(frontend::Stage::Compute, "buffer Data { ivec4 given, result; };\n" + code);
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}), "") << code;
+    }
+}
+
 // Each branch of the loop skips what all of them have lost, and may not double it.
 TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

@@ -40,7 +40,14 @@ class CodeHistory {
     using Notes = Map<const NUR_Inst*, uint32_t>;  // the first one of an instruction
 
     explicit CodeHistory(TZC_MM* mm)
-        : names(mm), inFront_(mm), behind_(mm), all_(mm), order_(mm), alwaysRun_(mm) {}
+        : names(mm),
+          inFront_(mm),
+          behind_(mm),
+          all_(mm),
+          order_(mm),
+          alwaysRun_(mm),
+          onceInLoop_(mm),
+          changedInLoop_(mm) {}
 
     // All that is lost in between is lost at the same time.
     void beginMoment() {
@@ -51,6 +58,7 @@ class CodeHistory {
     // Notes that the registers lose the assignment of this instruction, which comes before all that
     // is lost behind it.
     void addOwn(const NUR_Inst* inst, Lost lost) {
+        if (copiesOldRound(inst, lost)) lost.copiedReg = NUR_NONE;
         lost.order = orderOf(inst);
         lost.next = behind_.get(inst, NUR_NONE);
         if (push(lost)) set(behind_, inst, all_.size() - 1);
@@ -59,6 +67,7 @@ class CodeHistory {
     // function, where that is null, nobody needs to know.
     void add(const NUR_Inst* before, Lost lost) {
         if (!before) return;
+        if (copiesOldRound(before, lost)) lost.copiedReg = NUR_NONE;
         const bool isBehind = isNotedBehind(before->prev, before);
         const NUR_Inst* place = isBehind ? before->prev : before;
         Notes& notes = isBehind ? behind_ : inFront_;
@@ -102,6 +111,28 @@ class CodeHistory {
     [[gnu::noinline]] void doubtAround(const NUR_Inst* inst) {
         doubt(inFront_.get(inst, NUR_NONE));
         doubtBehind(inst);
+    }
+    // To be called before a jump leads elsewhere. If it has begun another round of a loop, then
+    // what the code there copied may be from the round before.
+    [[gnu::noinline]] void endRounds(const NUR_Inst* jump) {
+        const NUR_Inst* start = jump;
+        while (start && start != jumpTarget(jump)->definition) start = start->prev;
+        const auto change = [&](uint32_t first, uint32_t count) {
+            for (uint32_t i = 0; i < count; ++i)
+                hasFailed_ |= changedInLoop_.set(first + i) != TZC_OK;
+        };
+        for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next) {
+            hasFailed_ |= onceInLoop_.set(inst) != TZC_OK;
+            forEach(inst, [&](const Lost& lost) { change(lost.firstReg, lost.regCount); });
+            if (!inst->dest || !namesSymbol(inst->dest->kind)) continue;
+            const uint32_t first = firstRegOf(inst->dest->symbol);
+            const uint32_t end = inst->dest->symbol->endVirReg;
+            if (first != NUR_NONE) change(first, end > first ? end - first : 1);
+        }
+        for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next)
+            for (const Notes* notes : {&inFront_, &behind_})
+                for (uint32_t i = notes->get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next)
+                    if (changedInLoop_.contains(all_[i].copiedReg)) all_[i].copiedReg = NUR_NONE;
     }
     // What is lost around the instruction may be lost in front of the place.
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
@@ -206,6 +237,9 @@ class CodeHistory {
     static bool leavesForGood(const NUR_Inst* inst) {
         return inst && (inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_RET);
     }
+    bool copiesOldRound(const NUR_Inst* inst, const Lost& lost) const {
+        return onceInLoop_.contains(inst) && changedInLoop_.contains(lost.copiedReg);
+    }
     uint32_t take(Notes& notes, const NUR_Inst* inst) {
         const uint32_t first = notes.get(inst, NUR_NONE);
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
@@ -282,6 +316,8 @@ class CodeHistory {
     Vector<Lost> all_;
     Map<const NUR_Inst*, uint32_t> order_;
     Set<uint32_t> alwaysRun_;
+    Set<const NUR_Inst*> onceInLoop_;
+    Set<uint32_t> changedInLoop_;  // registers
     uint32_t time_ = 0;
     bool isMoment_ = false;
     bool hasFailed_ = false;

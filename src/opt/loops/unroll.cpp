@@ -285,8 +285,9 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
             TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
     }
     if (*inOutLast == before) return TZC_OK;
-    // What is noted in front of the jump happens between two rounds.
+    // What is noted in front of the jump, or behind the label, happens between two rounds.
     if (history) history->copyLost(plan.jump, before->next);
+    if (history) history->copyLost(plan.label, before->next);
     separate(plan, before->next, *inOutLast);
     return TZC_OK;
 }
