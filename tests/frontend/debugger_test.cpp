@@ -1613,7 +1613,8 @@ TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
             << options;
 }
 
-// In the first one the loop goes, and in the second one its rounds lie one after another.
+// In the first one the loop goes, and in the others its rounds lie one after another. The last
+// one's body begins with an assignment that goes.
 TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     for (const std::string code : {R"(
@@ -1637,6 +1638,15 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
                 if (c <= 3) v.yx = v.xx;
             }
             result.z += c;
+        })",
+                                   R"(void main() {
+            ivec4 v = given;
+            int c = given.z;
+            for (int n = 0; n < 2; ++n) {
+                int last = v.w;
+                v.w = c;
+            }
+            result.x ^= v.x;
         })"}) {
         const frontend::Shader shader =
             translated(frontend::Stage::Compute, "buffer Data { ivec4 given, result; };\n" + code);

@@ -95,6 +95,9 @@ class CodeHistory {
     // `inst` was put in front of `before`, often to take its place, and gets what is noted of that.
     [[gnu::noinline]] void enter(const NUR_Inst* inst, const NUR_Inst* before) {
         names.follow(inst, before);
+        // Behind a jump another block begins. Whoever comes by its new label, as each round of a
+        // loop does, passes all that it has lost.
+        if (isLabel(inst) && before->prev && isJump(before->prev)) return;
         const uint32_t first = take(inFront_, before);
         if (first != NUR_NONE) set(inFront_, inst, first);
     }
