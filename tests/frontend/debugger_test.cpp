@@ -1654,6 +1654,50 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
     }
 }
 
+// Calls of an inlined function assign to components that an instruction computes together, or in
+// the place of another variable.
+TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    for (const std::string code : {R"(
+        int last(int a, inout int b, inout ivec4 v) {
+            int c = a, d = b;
+            if (v.x == c && (d & 1) != 0) result.z = v.w;
+            return v.z;
+        }
+        void main() {
+            int d = given.x, e = 0;
+            ivec4 v = given;
+            v.w = last(given.z, e, v);
+            v.z = last(v.y, d, v);
+            result.z += total;
+        })",
+                                   R"(
+        int least(int a, inout int b, inout ivec4 v) {
+            int e = b;
+            if (e == b && a <= total) v.y = v.y;
+            return max(a, min(total, v.z));
+        }
+        void main() {
+            int b = given.y, c = given.z, d, e = 0;
+            ivec4 v = given;
+            v.z = least(b, c, v.yxwz);
+            d = least(v.w, e, v);
+            v.x = c;
+            if ((total & 3) == 0) d = least(c, c, v);
+            result.x ^= v.x;
+            result.y ^= d;
+        })"}) {
+        const frontend::Shader shader =
+            translated(frontend::Stage::Compute,
+                       "buffer Data { ivec4 given, result; };\nint total = 0;" + code);
+        for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
+            EXPECT_EQ(debuggerErrs(shader.nur.get(),
+                                   {.chip = useChip("full"), .runs = 8, .driverOptions = options}),
+                      "")
+                << code;
+    }
+}
+
 // Each branch of the loop skips what all of them have lost, and may not double it.
 TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

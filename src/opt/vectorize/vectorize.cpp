@@ -14,6 +14,8 @@
 #include "opt/vectorize/vectorize.h"
 
 #include "config/chip.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
 #include "tzc/nur/shader.h"
@@ -295,7 +297,10 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     const bool isMerged = b->dest->swizzle != 0;
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
     if (isMerged) {
-        if (a->sourceLocation != b->sourceLocation) noteLostValue(b);
+        // What a call's arguments lose behind A may be older than B's value on the same line.
+        const CodeHistory* history = historyOf(vec.shader);
+        if (history && (a->sourceLocation != b->sourceLocation || history->hasLost(a)))
+            noteLostValue(b);
         noteRelocated(b, b->dest->swizzle, a, a->dest->symbol, NUR_SWIZZLE_XYZW);
         TZC_TRY(merge(vec, a, b));
     }
