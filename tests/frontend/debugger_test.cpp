@@ -750,6 +750,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 } while (n-- > 0);
             }
             result = v;
+        })",
+                                 // One instruction copies what were several variables, beside
+                                 // another copy that is gone.
+                                 R"(ivec4 data[3];
+        void work() {
+            int a = data[0].x, b = data[0].y;
+            data[0] = ivec4(a, b, 0, data[2].x + a);
+            data[1] = given * data[0].x;
+        }
+        void main() {
+            data = ivec4[](given, given * 3, given + given.y);
+            work();
+            result = data[0] + data[1] * 5 + data[2] * 7;
+            work();
+            result += data[0] + data[1] * 5 + data[2] * 7;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

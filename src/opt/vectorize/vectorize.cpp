@@ -279,6 +279,15 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     return err;
 }
 
+// Whether some of what B writes has lost an assignment beside A.
+bool hasLostBeside(const TZC_VEC& vec, const NUR_Inst* a, NUR_Inst* b) {
+    bool hasLost = false;
+    historyOf(vec.shader)->forEach(a, [&](const CodeHistory::Lost& lost) {
+        hasLost |= Regs{lost.firstReg, lost.regCount, lost.channels}.overlaps(regsWritten(b));
+    });
+    return hasLost;
+}
+
 // `areNeighbours`: no other candidate with their opcode stands between them.
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;
@@ -298,8 +307,8 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
     if (isMerged) {
         // What a call's arguments lose behind A may be older than B's value on the same line.
-        const CodeHistory* history = historyOf(vec.shader);
-        if (history && (a->sourceLocation != b->sourceLocation || history->hasLost(a)))
+        if (historyOf(vec.shader) &&
+            (a->sourceLocation != b->sourceLocation || hasLostBeside(vec, a, b)))
             noteLostValue(b);
         noteRelocated(b, b->dest->swizzle, a, a->dest->symbol, NUR_SWIZZLE_XYZW);
         TZC_TRY(merge(vec, a, b));
