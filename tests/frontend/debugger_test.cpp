@@ -1229,6 +1229,28 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 result[v[addTo(data[1].w, n) & 3] & 3] = v.x * addTo(data[1].y, 3);
             } while (n-- > 0);
             result += data[1] + data[given.x & 1];
+        })",
+        // What the call gives back in other components is put where the next call takes it from.
+        R"(int mixed(inout ivec4 v) { return (3 | v.x) * (v.y & v.z); }
+        void main() {
+            ivec4 v = given;
+            v.y = mixed(v.yxwz);
+            result.y ^= mixed(v);
+        })",
+        // Of two sums that are taken apart, each part belongs to its own line.
+        R"(int total;
+        void main() {
+            int a = given.x;
+            ivec4 v = result;
+            total = 0;
+            switch (total & 3) {
+            case 0:
+                v = v.zxyw + v;
+            case 1:
+                v = v.zzzx + v.yxzw;
+            }
+            given.x = a + total;
+            result = v;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

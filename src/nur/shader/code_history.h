@@ -137,6 +137,33 @@ class CodeHistory {
                 for (uint32_t i = notes->get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next)
                     if (changedInLoop_.contains(all_[i].copiedReg)) all_[i].copiedReg = NUR_NONE;
     }
+    // From now on `inst` writes these channels of the register, as `other` has done until now,
+    // further down in the same straight code. What was lost in between copied the value before
+    // that: a register of its own, which no code has, keeps it from there on.
+    [[gnu::noinline]] void writeEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t reg,
+                                        uint32_t channels) {
+        uint32_t changedAt[NUR_CHANNEL_COUNT] = {};  // since the instruction
+        const auto keepCopied = [&](uint32_t first) {
+            for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) {
+                const Lost lost = all_[i];
+                uint32_t old = 0;
+                const bool isCopy = lost.copiedReg == reg && lost.location;
+                for (const uint32_t channel : Channels(isCopy ? lost.channels : 0)) {
+                    const uint32_t from = nurSwizzleChannel(lost.swizzle, channel);
+                    if (channels >> from & 1 && changedAt[from] < lost.time) old |= 1u << channel;
+                }
+                if (old) keepOld(inst, i, old);
+                const bool isChange = reg - lost.firstReg < lost.regCount;
+                for (const uint32_t channel : Channels(isChange ? lost.channels : 0))
+                    changedAt[channel] =
+                        std::max(changedAt[channel], lost.isWritten ? NUR_NONE : lost.time);
+            }
+        };
+        for (; inst && inst != other; inst = inst->next) {
+            keepCopied(behind_.get(inst, NUR_NONE));
+            keepCopied(inFront_.get(inst->next, NUR_NONE));
+        }
+    }
     // What is lost around the instruction may be lost in front of the place.
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
@@ -250,6 +277,23 @@ class CodeHistory {
         if (first != NUR_NONE) notes.erase(inst);
         return first;
     }
+    // These channels have copied what was there in front of the instruction.
+    void keepOld(const NUR_Inst* inst, uint32_t index, uint32_t channels) {
+        constexpr uint32_t kFirstKept = 1u << 28;  // above all registers
+        Lost copy = all_[index], kept = copy;
+        kept.firstReg = kFirstKept + keptCount_++;
+        kept.channels = NUR_Swizzle_GetUsedChannels(channels, copy.swizzle);
+        kept.order = NUR_NONE;
+        kept.copy = names.copyOf(inst);
+        kept.part = {nullptr, NUR_CHANNEL_COUNT * kept.firstReg, 0};
+        kept.swizzle = NUR_SWIZZLE_XYZW;
+        add(inst, kept);
+        copy.copiedReg = kept.firstReg;
+        copy.channels = channels;
+        if (!push(copy)) return;
+        all_[index].channels &= ~channels;
+        all_[index].next = all_.size() - 1;
+    }
     void doubt(uint32_t first) {
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) all_[i].location = 0;
     }
@@ -303,14 +347,15 @@ class CodeHistory {
         set(inFront_, next, joined(first, inFront_.get(next, NUR_NONE)));
     }
 
-    // The loads and stores that serve the instruction stay in the code, and take over its place in
-    // the order.
+    // The loads and stores that serve the instruction, and the parts that it was taken into, stay
+    // in the code and take over its place in the order.
     void leaveOrder(const NUR_Inst* inst) {
         const uint32_t* order = order_.find(inst);
         if (!order) return;
         const uint32_t place = *order;
         for (const NUR_Inst* neighbour : {inst->prev, inst->next})
-            if (neighbour && !order_.contains(neighbour))
+            if (neighbour && !order_.contains(neighbour) &&
+                neighbour->sourceLocation == inst->sourceLocation)
                 hasFailed_ |= order_.set(neighbour, place) != TZC_OK;
         order_.erase(inst);
     }
@@ -321,6 +366,7 @@ class CodeHistory {
     Set<uint32_t> alwaysRun_;
     Set<const NUR_Inst*> onceInLoop_;
     Set<uint32_t> changedInLoop_;  // registers
+    uint32_t keptCount_ = 0;
     uint32_t time_ = 0;
     bool isMoment_ = false;
     bool hasFailed_ = false;

@@ -175,6 +175,11 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     if (!history) return;
     if (inst->sourceLocation != other->sourceLocation) noteMovedValue(other, channels);
     noteLostValue(inst);
+    const uint32_t reg = regOf(other->dest) + static_cast<uint32_t>(constantOffsetOf(other->dest));
+    history->writeEarlier(inst, other, reg, channels);
+    const ValueNames::Part shown = history->names.partOf(other, NUR_CHANNEL_X);
+    if (!shown.symbol && shown.component != NUR_CHANNEL_COUNT * reg)
+        history->writeEarlier(inst, other, shown.component / NUR_CHANNEL_COUNT, channels);
     history->names.replace(inst, other, channels);
 }
 
