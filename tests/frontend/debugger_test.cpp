@@ -1251,6 +1251,17 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             given.x = a + total;
             result = v;
+        })",
+        // Both assignments to m[0].x go at once, and only the first is still computed, further
+        // down.
+        R"(int table[4];
+        void main() {
+            table = int[](given.x, given.y, 1, -4);
+            float x = given.z;
+            mat2 m = mat2(x, 1, -1, 3);
+            m[table[3] & 1] = vec2(m[0].y, 1);
+            table[table[1] & 1] = table[1];
+            result = ivec4(0, given.xy, table[0] - table[1] + int(x + m[1].x));
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -85,7 +85,7 @@ class Assignments {
         blockNumber_ +=
             isBehind ? inst->opcode == NUR_OP_CALL : inst->opcode == NUR_OP_LABEL || !inst->prev;
         forEachLost(inst, isBehind, [&](Assignment assignment, uint32_t order) {
-            const bool* isLate = early_.find(sightOf(inst, assignment));
+            const bool* isLate = early_.find(keyOf(inst, assignment, order));
             if (isLate && *isLate) return;
             if (isLate) assignment.copied = NUR_NONE;
             place(assignment, order);
@@ -153,9 +153,13 @@ class Assignments {
         const NUR_Inst* inst;
         uint64_t component;
     };
-    // One component may have lost several assignments there.
-    static Sight sightOf(const NUR_Inst* inst, const Assignment& lost) {
-        return {inst, lost.component | uint64_t{lost.time} << 32};
+    // One component may have lost several assignments there, and some of them at the same time.
+    struct LostAt {
+        const NUR_Inst* inst;
+        uint32_t component, time, order, location;
+    };
+    static LostAt keyOf(const NUR_Inst* inst, const Assignment& lost, uint32_t order) {
+        return {inst, lost.component, lost.time, order, lost.location};
     }
     static constexpr uint32_t kPositions = 3;  // in front of an instruction, in it, and behind it
     struct Event {
@@ -201,7 +205,7 @@ class Assignments {
     Map<Awaited, uint32_t> awaited_;  // the values of these, once the walk has met them
     // Lost copies of what another component has got too late, or already anew. Some come true
     // behind a later instruction, which gives the other component its value.
-    Map<Sight, bool> early_;
+    Map<LostAt, bool> early_;
     Vector<Late> late_;
     Map<const NUR_Inst*, uint32_t> firstLate_;
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
@@ -437,7 +441,8 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
     };
     const bool isToCome = wanted && wanted->position > copy.position;
     const bool isLate = isToCome && std::ranges::none_of(events_, isOverwritten);
-    TZC_TRY(early_.set(sightOf(block_[copy.position / kPositions], copy.assignment), isLate));
+    const NUR_Inst* place = block_[copy.position / kPositions];
+    TZC_TRY(early_.set(keyOf(place, copy.assignment, copy.order), isLate));
     return isLate ? delay(copy, wanted->position) : TZC_OK;
 }
 
