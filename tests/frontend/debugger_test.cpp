@@ -478,11 +478,12 @@ TEST(Debugger, FindsAllLiveValuesOfTheExamples) {
 }
 
 // What the benchmark compiles is longer, and its loops are unrolled. One instruction computes a
-// value of one round of ray_marching and one of the next.
+// value of one round of ray_marching and one of the next, and skinning reads the matrices of some
+// rounds in advance.
 TEST(Debugger, ShowsTheValuesOfLongerShaders) {
     using frontend::Source, frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    DebuggerViews all, rays;
+    DebuggerViews all, whole;
     for (const std::string name :
          {"foliage.frag", "fractal.frag", "hemisphere.frag", "noise.frag", "ray_marching.frag",
           "shadow.frag", "skinning.vert", "sprites.vert", "surface.vert", "textured.frag",
@@ -492,15 +493,16 @@ TEST(Debugger, ShowsTheValuesOfLongerShaders) {
         const frontend::Shader shader =
             frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
-            EXPECT_EQ(debuggerErrs(shader.nur.get(),
-                                   {.chip = useChip("full"), .driverOptions = driverOptions},
-                                   name.starts_with("ray") ? &rays : &all),
-                      "")
+            EXPECT_EQ(
+                debuggerErrs(shader.nur.get(),
+                             {.chip = useChip("full"), .runs = 4, .driverOptions = driverOptions},
+                             name.starts_with("ray") || name.starts_with("skin") ? &whole : &all),
+                "")
                 << name;
     }
-    EXPECT_GT(rays.found, 1000u);
-    EXPECT_EQ(rays.missed, 0u);
-    EXPECT_GT(all.share(), 0.94f);
+    EXPECT_GT(whole.found, 8000u);
+    EXPECT_EQ(whole.missed, 0u);
+    EXPECT_GT(all.share(), 0.99f);
 }
 
 // From each line on, the variables that it and later ones read.

@@ -121,7 +121,7 @@ class Session {
     // What a thread, or all of a work group, has in the source.
     struct SourceRun {
         explicit SourceRun(NUR_Shader* shader) : needs(shader) {}
-        ValuesByLine past;  // four components to each register
+        VisitsByLine past;  // four components to each register
         SourceNeeds needs;
     };
 
@@ -161,10 +161,12 @@ class Session {
             while (end && end != inst && isBorder(end)) end = end->next;
             if (end != inst) otherArm_ = nullptr;
         }
-        for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next)
+        for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next) {
+            const uint32_t line = other->sourceLine, visit = run_->needs.newVisit(line);
             forEachValue(state, [&](uint32_t component, EvalWord value) {
-                run_->past[{other->sourceLine, component}].insert(value);
+                run_->past[{line, component}][value].add({visit, visit});
             });
+        }
         if (isOver) otherArm_ = nullptr;
     }
     // What a function's own variables had in the call before is not their value in this one.
@@ -197,9 +199,10 @@ class Session {
         }
     }
     void remember(uint32_t line, EvalState& state) {
+        const uint32_t visit = run_->needs.visitOf(&state, line);
         forEachValue(state, [&](uint32_t component, EvalWord value) {
-            run_->past[{line, component}].insert(value);
-            run_->needs.note(&state, line, component, value);
+            run_->past[{line, component}][value].add({visit, visit});
+            run_->needs.note(&state, component, value);
         });
     }
 
@@ -207,6 +210,8 @@ class Session {
         uint32_t line = 0;
         if (machineNeeds_.isReturn(pc) || !tzcDIGetSrcLineByPC(told_, pc, &line)) return;
         const auto sources = variablesAt(info_, line);
+        needed_.clear();
+        visits_ = Visits::all();
         for (const auto& [name, entry] : variablesAt(told_, line)) {
             name_ = name;
             const auto places = placesOf(told_, pc, name.c_str());
@@ -228,6 +233,17 @@ class Session {
                              name_ + nameOf(known[i]) + text;
             }
         }
+        for (const Needed& needed : needed_) {
+            std::vector<EvalWord> values;
+            for (const auto& [value, visits] : *needed.values)
+                if (!visits.commonWith(visits_).areNone()) values.push_back(value);
+            const auto fits = [&](uint32_t now) {
+                return std::ranges::any_of(values, [&](const EvalWord& value) {
+                    return isSame(value, now, needed.isFloat);
+                });
+            };
+            if (!values.empty()) machineNeeds_.see(needed.component, needed.isFound, values, fits);
+        }
     }
 
     std::string compare(const VariablePart& known, const VariablePart& told,
@@ -238,21 +254,20 @@ class Session {
         const uint32_t channel = channelOf(told, place);
         const bool isFound = place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
         const auto past = run_->past.find({line, known.component()});
-        if (past == run_->past.end() || !past->second.begin()->isDefined) return "";
-        const auto isAny = [&](const auto& values, uint32_t now) {
-            return std::ranges::any_of(values,
-                                       [&](const EvalWord& value) { return isSame(value, now); });
-        };
+        if (past == run_->past.end() || !past->second.begin()->first.isDefined) return "";
         const auto needed = run_->needs.needed.find({line, known.component()});
         if (views_ && needed != run_->needs.needed.end())
-            machineNeeds_.see(known.component(), isFound, needed->second,
-                              [&](uint32_t now) { return isAny(needed->second, now); });
+            needed_.push_back({known.component(), isFound, isFloat_, &needed->second});
         if (!isFound) return "";
         const uint32_t now = wordAt(place, told.index, channel, thread, group);
-        if (isAny(past->second, now)) return "";
+        Visits visits;
+        for (const auto& [value, those] : past->second)
+            if (isSame(value, now, isFloat_)) visits.add(those);
+        visits_ = visits_.commonWith(visits);
+        if (!visits_.areNone()) return "";
         std::string text = " has " + show(now) + " in " + nameOf(place) + " and is";
-        for (const EvalWord& value : past->second) text += " " + show(value.bits);
-        return text;
+        for (const auto& [value, those] : past->second) text += " " + show(value.bits);
+        return visits.areNone() ? text : text + ", but not while the others are what they are";
     }
 
     // The first word. That of a storage block may change, but not where the block begins.
@@ -281,10 +296,10 @@ class Session {
         return block->second.at((address - block->first) / 4);
     }
 
-    bool isSame(const EvalWord& value, uint32_t bits) const {
+    bool isSame(const EvalWord& value, uint32_t bits, bool isFloat) const {
         if (value.bits == bits) return true;
         const float a = value.asFloat(), b = std::bit_cast<float>(bits);
-        return isFloat_ &&
+        return isFloat &&
                std::abs(a - b) <= tolerance_.absolute + tolerance_.relative * std::abs(a);
     }
     std::string show(uint32_t bits) const {
@@ -320,9 +335,16 @@ class Session {
     const NUR_Inst* lastInst_ = nullptr;  // that the source has run
     const NUR_Inst* otherArm_ = nullptr;  // which it has jumped past
     MachineNeeds machineNeeds_;
-    EvalValues blocks_;        // as the run begins
-    bool hasStarted_ = false;  // and may have stored something
-    std::string name_;         // of the variable at hand
+    struct Needed {
+        uint32_t component;
+        bool isFound, isFloat;
+        const VisitsByValue* values;
+    };
+    std::vector<Needed> needed_;  // where the machine stands
+    Visits visits_;               // of its line that have all that is shown there
+    EvalValues blocks_;           // as the run begins
+    bool hasStarted_ = false;     // and may have stored something
+    std::string name_;            // of the variable at hand
     bool isFloat_ = false;
     std::string error_;
 };

@@ -4,7 +4,8 @@
 //
 // The shader, which has debug information, runs as its source and as machine code. Whenever the
 // machine stops at an instruction where a variable is said to have a place, that must hold a value
-// which the variable has in the source while it runs that instruction's line.
+// which the variable has in the source while it runs that instruction's line. All variables have
+// theirs at once: none may show what it has in another round of a loop.
 #pragma once
 
 #include "bed/legacy/program.h"

@@ -12,15 +12,44 @@ using namespace tzc;
 
 // ---------------------------------------------------------------- the source
 
-void SourceNeeds::note(const EvalState* thread, uint32_t line, uint32_t component, EvalWord value) {
+void Visits::add(Range range) {
+    if (!ranges_.empty() && ranges_.back().first <= range.first &&
+        range.first <= ranges_.back().second + 1)
+        ranges_.back().second = std::max(ranges_.back().second, range.second);
+    else
+        ranges_.push_back(range);
+}
+
+Visits Visits::commonWith(const Visits& others) const {
+    Visits common;
+    for (const auto& [first, last] : ranges_)
+        for (const auto& [otherFirst, otherLast] : others.ranges_)
+            if (first <= otherLast && otherFirst <= last)
+                common.add({std::max(first, otherFirst), std::min(last, otherLast)});
+    return common;
+}
+
+uint32_t SourceNeeds::visitOf(const EvalState* thread, uint32_t line) {
     Thread& state = threads_[thread];
-    if (std::exchange(state.line, line) != line) ++state.visit;
+    if (state.now.line != line) {
+        state.now = {line, newVisit(line)};
+        ++state.stretch;
+    }
+    return state.now.visit;
+}
+
+void SourceNeeds::note(const EvalState* thread, uint32_t component, EvalWord value) {
+    Thread& state = threads_[thread];
     Noted& noted = state.components[component];
-    if (std::exchange(noted.visit, state.visit) == state.visit) return;
+    if (std::exchange(noted.stretch, state.stretch) == state.stretch) return;
     const auto isKnown = [&](const auto& known) {
-        return known.first == line && known.second.bits == value.bits;
+        return std::get<uint32_t>(known) == state.now.line &&
+               std::get<EvalWord>(known).bits == value.bits;
     };
-    if (std::ranges::none_of(noted.values, isKnown)) noted.values.emplace_back(line, value);
+    auto known = std::ranges::find_if(noted.values, isKnown);
+    if (known == noted.values.end())
+        known = noted.values.insert(known, {state.now.line, value, Visits()});
+    std::get<Visits>(*known).add({state.now.visit, state.now.visit});
 }
 
 // Of variables that have registers.
@@ -46,13 +75,15 @@ void SourceNeeds::forEachComponent(const NUR_Operand* operand, const Visit& visi
 }
 
 void SourceNeeds::read(const EvalState* thread, uint32_t component) {
-    for (const auto& [line, value] :
+    for (const auto& [line, value, visits] :
          std::exchange(threads_[thread].components[component].values, {}))
-        needed[{line, component}].insert(value);
+        needed[{line, component}][value].add(visits);
 }
 
 void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
-    if (inst->opcode == NUR_OP_LABEL) ++threads_[thread].visit;
+    Thread& state = threads_[thread];
+    if (inst->opcode == NUR_OP_LABEL) state.now = {};
+    if (inst->opcode == NUR_OP_CALL) state.calls.push_back(state.now);
     const auto readIndex = [&](const NUR_Operand* operand) {
         if (!namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return;
         const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
@@ -83,6 +114,10 @@ void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
     if (inst->dest && !hasRunTimeIndex(inst->dest)) forEachComponent(inst->dest, forget);
     const NUR_Function* callee = inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
     if (!callee) return;
+    Thread& state = threads_[thread];
+    state.now = state.calls.back();
+    state.calls.pop_back();
+    ++state.stretch;
     for (const uint32_t id : idsOf(callee->parameters)) {
         const NUR_Symbol* parameter = NUR_Function_GetSymFromId(callee, id);
         for (uint32_t i = NUR_CHANNEL_COUNT * parameter->firstVirReg;

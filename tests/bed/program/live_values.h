@@ -15,6 +15,10 @@
 // Where an instruction has moved past an assignment to an element that an index chooses, no record
 // can say that another element has its value: that holds only while the index is not this one. With
 // enough inputs an index comes to each element, and then none of these values counts.
+//
+// A line runs several times, in a loop or as a part of a function, and an instruction may belong to
+// one of these visits alone. Which one, the shown values tell together: then only those that others
+// have in the same visit count. What an unrolled loop has prepared for its next round does not.
 #pragma once
 
 #include <map>
@@ -38,20 +42,48 @@ using ValueSet = std::set<EvalWord, InOrder>;
 // By line and component, four to each register of the source.
 using ValuesByLine = std::map<std::pair<uint32_t, uint32_t>, ValueSet>;
 
+// Some of the times that a line runs, which are numbered in their order.
+class Visits {
+  public:
+    using Range = std::pair<uint32_t, uint32_t>;  // the first one and the last
+    static Visits all() {
+        Visits visits;
+        visits.add({0, UINT32_MAX});
+        return visits;
+    }
+    void add(Range range);
+    void add(const Visits& others) {
+        for (const Range& range : others.ranges_) add(range);
+    }
+    Visits commonWith(const Visits& others) const;
+    bool areNone() const { return ranges_.empty(); }
+
+  private:
+    std::vector<Range> ranges_;
+};
+// When the component of a line has each value.
+using VisitsByValue = std::map<EvalWord, Visits, InOrder>;
+using VisitsByLine = std::map<std::pair<uint32_t, uint32_t>, VisitsByValue>;
+
 // The values that the source still reads.
 class SourceNeeds {
   public:
     explicit SourceNeeds(NUR_Shader* shader) : shader_(shader) {}
 
-    // The component has the value at the line. Only the first one of each visit counts.
-    void note(const EvalState* thread, uint32_t line, uint32_t component, EvalWord value);
+    // A visit ends where the thread comes to another line, unless a function is called there, and
+    // with each round of a loop.
+    uint32_t visitOf(const EvalState* thread, uint32_t line);
+    uint32_t newVisit(uint32_t line) { return visitCounts_[line]++; }
+    // The component has the value at the line that is visited. Only the first one counts, in front
+    // of a call and behind it.
+    void note(const EvalState* thread, uint32_t component, EvalWord value);
     // Before and after it runs.
     void enter(const NUR_Inst* inst, const EvalState* thread);
     void leave(const NUR_Inst* inst, const EvalState* thread);
     // What outputs have at the end is read, as it is where a vertex is emitted.
     void finish();
 
-    ValuesByLine needed;
+    VisitsByLine needed;
 
   private:
     template <class Visit>
@@ -60,16 +92,22 @@ class SourceNeeds {
     void readOutputs(const EvalState* thread);
 
     NUR_Shader* shader_;
-    // The lines and values of a component since it was written.
+    struct Place {
+        uint32_t line = 0, visit = 0;
+    };
+    // The values of a component since it was written.
     struct Noted {
-        std::vector<std::pair<uint32_t, EvalWord>> values;
-        uint32_t visit = 0;  // the last one that has noted it
+        std::vector<std::tuple<uint32_t, EvalWord, Visits>> values;  // with their lines
+        uint32_t stretch = 0;  // the last one that has noted it
     };
     struct Thread {
-        uint32_t line = 0, visit = 0;  // counts how often a line or a round of a loop begins
+        Place now;
+        uint32_t stretch = 0;  // counts the visits, and the calls in them
+        std::vector<Place> calls;
         std::unordered_map<uint32_t, Noted> components;
     };
     std::map<const EvalState*, Thread> threads_;
+    std::map<uint32_t, uint32_t> visitCounts_;  // by line
 };
 
 // The values that the machine still reads.
@@ -82,8 +120,8 @@ class MachineNeeds {
     // source needs, then pass().
     void stop(uint32_t pc, const McMachine& thread, const McMachine& group);
     // `fits` holds for the values that it may have.
-    template <class Fits>
-    void see(uint32_t component, bool isFound, const ValueSet& values, const Fits& fits) {
+    template <class Values, class Fits>
+    void see(uint32_t component, bool isFound, const Values& values, const Fits& fits) {
         Sight& sight = sights_[{pc_, component}];
         const uint32_t first = values.begin()->bits;
         sight.varies |= sight.visits && sight.first != first;
