@@ -767,6 +767,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result = data[0] + data[1] * 5 + data[2] * 7;
             work();
             result += data[0] + data[1] * 5 + data[2] * 7;
+        })",
+                                 // What d has at first is computed in its register.
+                                 R"(void main() {
+            int a = given.x, b = given.y, c = given.z, d, e;
+            d = a;
+            e = 0;
+            if (given.w == b) {
+                int n = 2;
+                do {
+                    result.x = b;
+                    d = c;
+                } while (n-- > 0);
+            }
+            e = d;
+            result.y ^= e;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
@@ -1697,6 +1712,19 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
                 v.w = c;
             }
             result.x ^= v.x;
+        })",
+                                   // Three copies are lost at one place, and b is loaded later.
+                                   R"(void main() {
+            int a = given.x, b = given.y, d;
+            ivec4 v = given;
+            d = a;
+            if ((1 & 2) != 1) {
+                int last = a;
+                d = last;
+                d = b;
+            }
+            result.x ^= v.x + a;
+            result.y ^= d;
         })"}) {
         const frontend::Shader shader =
             translated(frontend::Stage::Compute, "buffer Data { ivec4 given, result; };\n" + code);

@@ -116,11 +116,10 @@ class Assignments {
     }
     // The walk has found what the assignment gives, for those that should see it elsewhere.
     void noteGiven(const Assignment& assignment, uint32_t value) {
-        if (uint32_t* given = awaited_.find({assignment.component, assignment.order}))
-            *given = value;
+        if (uint32_t* given = awaited_.find(awaitedAs(assignment))) *given = value;
     }
     uint32_t givenBy(const Assignment& assignment) const {
-        return awaited_.get({assignment.component, assignment.order});
+        return awaited_.get(awaitedAs(assignment));
     }
     // Whether a block begins here, as far as the scheduler is concerned.
     static bool isStart(const NUR_Inst* inst) {
@@ -175,8 +174,13 @@ class Assignments {
         uint32_t component, location, copy;
     };
     struct Awaited {
-        uint32_t component, order;
+        uint32_t component, order, lostLocation;
     };
+    // Several that were lost at one place have the same order.
+    static Awaited awaitedAs(const Assignment& assignment) {
+        return {assignment.component, assignment.order,
+                assignment.time == kStillThere ? 0 : assignment.location};
+    }
 
     template <class Visit>
     void forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) const;
@@ -410,7 +414,7 @@ inline TZC_ERR Assignments::noteMoved() {
             Assignment assignment =
                 wanted ? wanted->assignment : Assignment{component, kFromStart, 0};
             assignment.order = wanted ? wanted->order : 0;
-            if (wanted) TZC_TRY(awaited_.set({component, wanted->order}));
+            if (wanted) TZC_TRY(awaited_.set(awaitedAs(assignment)));
             TZC_TRY(moved_.set({block_[i], component}, assignment));
         }
     }

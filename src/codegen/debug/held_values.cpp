@@ -415,7 +415,6 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     // The scheduler may have put some of the outer code there, and the call goes on behind it.
     if (commonCall(last, call) == call) return;
     last = call;
-    past_.clear();
     const auto [outer, callee, location] = names_.copyAt(call);
     const auto* function =
         std::ranges::find(values_.callees, callee, &DebugValues::Callee::symbolId);
@@ -426,7 +425,9 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
         const Assignments::Last latest = assignments_.latestOf(i);
         const bool isFresh =
             latest.location == location || commonCall(callOf(latest.copy), call) == call;
-        if (!isOthers && !isFresh) components[i] = start_[i] = 0;
+        if (isOthers || isFresh) continue;
+        components[i] = start_[i] = 0;
+        lastPast_[i] = past_.size();
     }
 }
 
@@ -467,17 +468,25 @@ void HeldValues::forget(uint32_t value, uint32_t* state) {
 void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t value,
                         uint32_t* components) {
     assignments_.noteGiven(assignment, value);
-    if (!assignment.isLast) return;
     const uint32_t component = assignment.component;
-    uint32_t last = lastPast_[component];
-    const auto add = [&](uint32_t now, uint32_t time) {
-        if (!err_) err_ = past_.push({component, now, time, last});
-        last = past_.size() - 1;
+    const auto add = [&](uint32_t now, uint32_t time, uint32_t order, uint32_t previous) {
+        if (!err_) err_ = past_.push({component, now, time, order, previous});
+        return !err_;
     };
-    if (!hasPast(component)) add(components[component], Assignments::kStillThere);
-    add(value, assignment.isWritten ? Assignments::kStillThere : assignment.time);
-    lastPast_[component] = last;
-    components[component] = value;
+    if (!hasPast(component)) {
+        if (!assignment.isLast) return;
+        lastPast_[component] = past_.size();
+        if (!add(components[component], Assignments::kStillThere, 0, NUR_NONE)) return;
+    }
+    // The scheduler may have put newer ones in front.
+    uint32_t newer = NUR_NONE, older = lastPast_[component];
+    while (past_[older].order > assignment.order)
+        newer = std::exchange(older, past_[older].previous);
+    const uint32_t place = past_.size();
+    const uint32_t time = assignment.isWritten ? Assignments::kStillThere : assignment.time;
+    if (!add(value, time, assignment.order, older)) return;
+    (newer == NUR_NONE ? lastPast_[component] : past_[newer].previous) = place;
+    if (assignment.isLast) components[component] = value;
 }
 
 // What the register of the component had when a copy of it was lost. An assignment that had been

@@ -168,6 +168,7 @@ class HeldValues : public SureValue {
     struct Past {
         uint32_t component, value;
         uint32_t time;      // when the assignment was lost, if it was
+        uint32_t order;     // in the source
         uint32_t previous;  // of the same component
     };
     Vector<Past> past_;

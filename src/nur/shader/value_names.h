@@ -162,7 +162,7 @@ class ValueNames {
         if (from == to && isSameCopy) return;
         if (!to.symbol && !(from == to)) check(lent_.set(to));
         const bool isElsewhere = (from.component ^ to.component) % NUR_CHANNEL_COUNT;
-        if (!to.symbol || isElsewhere) take(to);
+        if (to.symbol && isElsewhere) take(to);
         if (!hasValue(from) && !hasValue(to)) return;
         // A copy gives no value of its own, and what the source copies to this place is another
         // one.
