@@ -108,9 +108,7 @@ Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
 
 TZC_ERR reverse(Context& context, NUR_Inst* jump, Reversal reversal) {
     NUR_Inst* skipped = jump->next;
-    // What is noted between the jumps happens on the way that the first one takes from now on.
-    if (CodeHistory* history = historyOf(functionOf(jump)->shader))
-        history->copyLost(skipped, jump);
+    if (CodeHistory* history = historyOf(functionOf(jump)->shader)) history->reverse(jump, skipped);
     context.trace.show(kTracePatterns, "found pattern: \n",
                        reversal == Reversal::kVector
                            ? "jmpc.cond labelname, int s0, int s1\n"

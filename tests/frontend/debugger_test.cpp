@@ -753,6 +753,28 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = v;
         })",
+                                 // Only one way assigns what nobody reads there.
+                                 R"(void main() {
+            int x = given.x * 3;
+            if (x > 5) x ^= given.z;
+            if (given.y < 2) {
+                x = given.z;
+            } else {
+                result.y = given.w ^ 5;
+                result.x = x;
+            }
+            result.z = given.w;
+        })",
+                                 R"(void main() {
+            int x = given.x * 3;
+            if (x > 5) x ^= given.z;
+            if (x < given.y) {
+                x = given.z;
+                return;
+            }
+            result.y = given.w ^ 5;
+            result.x = x;
+        })",
                                  // One instruction copies what were several variables, beside
                                  // another copy that is gone.
                                  R"(ivec4 data[3];

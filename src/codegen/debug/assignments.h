@@ -134,6 +134,24 @@ class Assignments {
         const Last& last = last_[component];
         return last.block == blockNumber_ ? last : Last{};
     }
+    // Whether anything is lost only on the way that a jump takes.
+    bool hasLostOnWay(const NUR_Inst* jump) const {
+        bool hasLost = false;
+        forEachOnWay(jump, [&](uint32_t) { hasLost = true; });
+        return hasLost;
+    }
+    // Calls visit(component) for that.
+    template <class Visit>
+    void forEachOnWay(const NUR_Inst* jump, const Visit& visit) const {
+        if (!history_.hasLost(jump)) return;
+        history_.forEach(jump, [&](const CodeHistory::Lost& lost) {
+            for (uint32_t i = 0; i < lost.regCount && lost.isOnWay; ++i) {
+                const uint32_t first = componentOf(lost.firstReg + i);
+                for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels))
+                    visit(first + channel);
+            }
+        });
+    }
     // Whether the component has lost an assignment in front of the instruction.
     bool hasLostAt(const NUR_Inst* inst, uint32_t component) const {
         bool hasLost = false;
@@ -251,7 +269,7 @@ template <class Visit>
 void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) const {
     if (!history_.hasLost(inst)) return;
     history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
-        if (lost.isBehind != isBehind) return;
+        if (lost.isBehind != isBehind || lost.isOnWay) return;
         const uint32_t order =
             lost.order == NUR_NONE ? orderOf(inst) - !isBehind : 2 * lost.order + !lost.isInFront;
         const bool isOne = lost.regCount == 1;

@@ -20,6 +20,8 @@ struct PlainFlow {
     void arrive(const NUR_Inst*, auto* /*state*/) const {}           // in front of an instruction
     void depart(const NUR_Inst*, auto* /*state*/) const {}           // behind it, unless it jumps
     void pass(const NUR_Inst* /*call*/, auto*, bool /*isEntry*/) {}  // what arguments do
+    static bool changesOnWay(const NUR_Inst*) { return false; }      // that a jump takes
+    void turn(const NUR_Inst*, auto* /*state*/) const {}             // there
 };
 
 // Where ways meet, a place may have what it has on any of them: each value is a bit.
@@ -169,6 +171,16 @@ class ValueFlow {
         return TZC_OK;
     }
 
+    TZC_ERR jump(const NUR_Inst* inst, const NUR_Label* target, Vector<Word>& state,
+                 Labels& labels) {
+        if (!code_.changesOnWay(inst)) return reach(labels, target, state);
+        Vector<Word> taken(mm_);
+        TZC_TRY(taken.resize(count_));
+        std::ranges::copy(state, taken.begin());
+        code_.turn(inst, taken.data());
+        return reach(labels, target, taken);
+    }
+
     // Walks through the function until nothing changes at any label (the fixed point).
     TZC_ERR settle(const NUR_Function* function, Vector<Word>& state, Labels& labels) {
         Vector<Word> entry(mm_);
@@ -203,7 +215,8 @@ class ValueFlow {
             TZC_TRY(visit(inst, state.data(), true));
             TZC_TRY(apply(inst, state, isLast));
             TZC_TRY(visit(inst, state.data(), false));
-            if (const NUR_Label* target = jumpTarget(inst)) TZC_TRY(reach(labels, target, state));
+            if (const NUR_Label* target = jumpTarget(inst))
+                TZC_TRY(jump(inst, target, state, labels));
             if (inst->opcode == NUR_OP_RET) TZC_TRY(reach(labels, nullptr, state));
             code_.depart(inst, state.data());
             isReached = inst->opcode != NUR_OP_JMP && inst->opcode != NUR_OP_RET &&

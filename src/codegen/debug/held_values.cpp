@@ -87,6 +87,10 @@ class LastLines : public AnyValue {
             mark(state[assignment.component], originOf(assignment), assignment.isCertain);
         });
     }
+    bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
+    void turn(const NUR_Inst* jump, Origins* state) const {
+        assignments_.forEachOnWay(jump, [&](uint32_t component) { state[component] = kUnknown; });
+    }
     // Whether what the component has got last is what the source says.
     bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
         const Assignment* moved = assignments_.movedFrom(inst, component);

@@ -67,6 +67,11 @@ class HeldValues : public SureValue {
     void arrive(const NUR_Inst* inst, uint32_t* state);
     void depart(const NUR_Inst* inst, uint32_t* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, uint32_t* state);
+    bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
+    void turn(const NUR_Inst* jump, uint32_t* state) const {
+        assignments_.forEachOnWay(jump,
+                                  [&](uint32_t component) { state[placeCount() + component] = 0; });
+    }
     bool join(Vector<uint32_t>& from, uint32_t* into, const void* place);
     void leave(const NUR_Inst* call, const uint32_t* before, Vector<uint32_t>& state);
 

@@ -80,6 +80,7 @@ class Homes : public AnyValue {
     template <class Visit>
     void forEachLost(const NUR_Inst* inst, const Visit& visit) const {
         history_.forEach(inst, [&](CodeHistory::Lost lost) {
+            if (lost.isOnWay) return;
             if (lost.order == NUR_NONE) lost.order = history_.orderOf(inst);
             for (uint32_t home = 0; home < size(); ++home)
                 if (all_[home].reg - lost.firstReg < lost.regCount) visit(home, lost);
@@ -93,6 +94,15 @@ class Homes : public AnyValue {
             lost.firstReg = all_[home].reg;
             lost.regCount = 1;
             history_.add(write->next, lost);
+        });
+    }
+    bool changesOnWay(const NUR_Inst* jump) const { return history_.hasLost(jump); }
+    void turn(const NUR_Inst* jump, Origins* state) const {
+        history_.forEach(jump, [&](const CodeHistory::Lost& lost) {
+            for (uint32_t home = 0; home < size() && lost.isOnWay; ++home)
+                for (const uint32_t channel :
+                     Channels(all_[home].reg - lost.firstReg < lost.regCount ? lost.channels : 0))
+                    state[NUR_CHANNEL_COUNT * home + channel] = kUnknown;
         });
     }
     void arrive(const NUR_Inst* inst, Origins* state) const { lose(inst, false, state); }

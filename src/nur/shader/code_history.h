@@ -31,6 +31,7 @@ class CodeHistory {
         ValueNames::Part uniform = {};
         bool isInFront = false;    // of the instruction with this order
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
+        bool isOnWay = false;      // only on the way that a conditional jump takes
         bool isGuess = false;      // whether a copy of the instruction loses the same
         bool isWritten = false;    // whether an instruction of another line writes the same there
         uint32_t time = 0;         // counts the losses; in a copy of the code they keep theirs
@@ -43,6 +44,7 @@ class CodeHistory {
         : names(mm),
           inFront_(mm),
           behind_(mm),
+          onWay_(mm),
           all_(mm),
           order_(mm),
           alwaysRun_(mm),
@@ -82,7 +84,8 @@ class CodeHistory {
     // To be called before an instruction is taken out: what is noted of it goes to its neighbours.
     [[gnu::noinline]] void leave(const NUR_Inst* inst) {
         leaveOrder(inst);
-        const uint32_t inFront = take(inFront_, inst), behind = take(behind_, inst);
+        const uint32_t inFront = take(inFront_, inst);
+        const uint32_t behind = joined(take(behind_, inst), take(onWay_, inst));
         names.forget(inst);
         if (!isLabel(inst) && leavesForGood(inst->prev)) return;  // it never ran
         // Some ways may have led around it.
@@ -164,6 +167,15 @@ class CodeHistory {
             keepCopied(inFront_.get(inst->next, NUR_NONE));
         }
     }
+    // To be called when the conditional jump gets the opposite condition. It may take the place of
+    // the other jump then, to which it has led so far.
+    [[gnu::noinline]] void reverse(const NUR_Inst* jump, const NUR_Inst* other) {
+        uint32_t taken = take(behind_, jump);
+        if (other) taken = joined(taken, joined(take(inFront_, other), take(behind_, other)));
+        const uint32_t behind = take(onWay_, jump);
+        if (taken != NUR_NONE) set(onWay_, jump, taken);
+        if (behind != NUR_NONE) set(behind_, jump, behind);
+    }
     // What is lost around the instruction may be lost in front of the place.
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
@@ -195,22 +207,24 @@ class CodeHistory {
     void repeatBehind(const NUR_Inst* inst, const NUR_Inst* last) {
         forEach(inst, [&](Lost lost) {
             lost.isBehind = true;
+            lost.isOnWay = false;
             repeat(lost, inst, last);
         });
     }
     bool hasLost(const NUR_Inst* inst) const {
-        return inFront_.contains(inst) || behind_.contains(inst);
+        return inFront_.contains(inst) || behind_.contains(inst) || onWay_.contains(inst);
     }
     // Not for what visit(lost) adds, which may come last in the same list.
     template <class Visit>
     void forEach(const NUR_Inst* inst, const Visit& visit) const {
         const uint32_t end = all_.size();
-        for (const Notes* notes : {&inFront_, &behind_})
+        for (const Notes* notes : {&inFront_, &behind_, &onWay_})
             for (uint32_t i = notes->get(inst, NUR_NONE); i < end; i = all_[i].next) {
                 Lost lost = all_[i];
-                if (lost.isGuess) lost.location = 0;
+                lost.isOnWay = notes == &onWay_;
+                lost.isBehind = notes != &inFront_;
+                if (lost.isGuess || lost.isOnWay) lost.location = 0;
                 if (lost.copy == kOwnCopy) lost.copy = names.copyOf(inst);
-                lost.isBehind = notes == &behind_;
                 visit(lost);
             }
     }
@@ -320,7 +334,8 @@ class CodeHistory {
         // The same value in another copy is another one.
         lost.copy == names.copyOf(inst) ? lost.copy = names.copyOf(copy) : lost.location = 0;
         lost.next = NUR_NONE;
-        if (push(lost)) append(lost.isBehind ? behind_ : inFront_, copy, all_.size() - 1);
+        Notes& notes = lost.isOnWay ? onWay_ : lost.isBehind ? behind_ : inFront_;
+        if (push(lost)) append(notes, copy, all_.size() - 1);
     }
     bool push(Lost lost) {
         if (!lost.time) lost.time = isMoment_ ? time_ : ++time_;
@@ -360,7 +375,7 @@ class CodeHistory {
         order_.erase(inst);
     }
 
-    Notes inFront_, behind_;
+    Notes inFront_, behind_, onWay_;
     Vector<Lost> all_;
     Map<const NUR_Inst*, uint32_t> order_;
     Set<uint32_t> alwaysRun_;

@@ -107,6 +107,7 @@ TZC_ERR invert(TZC_LOOP_INFO* loop) {
         const uint32_t around = history->names.copyOf(guard->last);
         for (const TZC_BASIC_BLOCK* block : {guard, test})
             history->names.separate(instsOf(block), around);
+        history->reverse(test->last, nullptr);
     }
     test->last->condition = NUR_ConditionOp_Reverse(test->last->condition);
     // Jumps back to the old head go to the test now. Where else they lead stays.

@@ -76,6 +76,7 @@ class Session {
             if (std::exchange(lastRun, currentWatch.runs) != currentWatch.runs) {
                 threads.clear();
                 machineNeeds_.forgetThreads();
+                nextVisits_.clear();
             }
             const auto [at, isNew] = threads.try_emplace(&thread, started);
             started += isNew;
@@ -99,6 +100,7 @@ class Session {
         runs_.clear();
         run_ = &runs_.emplace_back(source_);
         hasStarted_ = false;
+        nextVisits_.clear();
         bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
             follow(inst, state, isBehind);
@@ -211,7 +213,7 @@ class Session {
         if (machineNeeds_.isReturn(pc) || !tzcDIGetSrcLineByPC(told_, pc, &line)) return;
         const auto sources = variablesAt(info_, line);
         needed_.clear();
-        visits_ = Visits::all();
+        visits_ = Visits::from(0);
         for (const auto& [name, entry] : variablesAt(told_, line)) {
             name_ = name;
             const auto places = placesOf(told_, pc, name.c_str());
@@ -233,6 +235,10 @@ class Session {
                              name_ + nameOf(known[i]) + text;
             }
         }
+        uint32_t& next = nextVisits_[{&thread, pc}];
+        const Visits later = visits_.commonWith(Visits::from(next));
+        if (!later.areNone()) visits_ = later;
+        if (!visits_.areNone()) next = visits_.first() + 1;
         for (const Needed& needed : needed_) {
             std::vector<EvalWord> values;
             for (const auto& [value, visits] : *needed.values)
@@ -342,9 +348,11 @@ class Session {
     };
     std::vector<Needed> needed_;  // where the machine stands
     Visits visits_;               // of its line that have all that is shown there
-    EvalValues blocks_;           // as the run begins
-    bool hasStarted_ = false;     // and may have stored something
-    std::string name_;            // of the variable at hand
+    // The first one that each instruction may belong to when it runs again.
+    std::map<std::pair<const McMachine*, uint32_t>, uint32_t> nextVisits_;
+    EvalValues blocks_;        // as the run begins
+    bool hasStarted_ = false;  // and may have stored something
+    std::string name_;         // of the variable at hand
     bool isFloat_ = false;
     std::string error_;
 };

@@ -17,10 +17,12 @@
 // enough inputs an index comes to each element, and then none of these values counts.
 //
 // A line runs several times, in a loop or as a part of a function, and an instruction may belong to
-// one of these visits alone. Which one, the shown values tell together: then only those that others
-// have in the same visit count. What an unrolled loop has prepared for its next round does not.
+// one of these visits alone. Which one, the shown values tell together, and that it comes later
+// than the instruction's last one. Then only the values of the same visit count. What an unrolled
+// loop has prepared for its next round does not.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <span>
@@ -46,9 +48,9 @@ using ValuesByLine = std::map<std::pair<uint32_t, uint32_t>, ValueSet>;
 class Visits {
   public:
     using Range = std::pair<uint32_t, uint32_t>;  // the first one and the last
-    static Visits all() {
+    static Visits from(uint32_t first) {
         Visits visits;
-        visits.add({0, UINT32_MAX});
+        visits.add({first, UINT32_MAX});
         return visits;
     }
     void add(Range range);
@@ -57,6 +59,7 @@ class Visits {
     }
     Visits commonWith(const Visits& others) const;
     bool areNone() const { return ranges_.empty(); }
+    uint32_t first() const { return std::ranges::min(ranges_).first; }
 
   private:
     std::vector<Range> ranges_;
