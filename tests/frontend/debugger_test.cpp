@@ -804,6 +804,15 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             e = d;
             result.y ^= e;
+        })",
+                                 // Of all rounds one is left, which gives c the number itself.
+                                 R"(void main() {
+            int b = given.y, c = given.z;
+            if ((b & 3) == 1) {
+                b = 0;
+                for (int n = given.x & 1; n < 2; ++n) c = b;
+            }
+            result.z += c;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

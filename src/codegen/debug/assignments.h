@@ -245,6 +245,27 @@ inline uint32_t numberIn(const NUR_Inst* inst, uint32_t source) {
                ? NUR_Operand_GetConstChannelValue(operand, shader, NUR_CHANNEL_X, nullptr)
                : NUR_NONE;
 }
+// The word that the constant gives to a channel, where each takes one.
+inline uint32_t wordIn(const NUR_Shader* shader, uint32_t constId, uint32_t typeId,
+                       uint32_t channel) {
+    const NUR_Const* constant = constantAt(shader, constId);
+    const bool isWord = constant && isBuiltinType(typeId) && builtinType(typeId).regCount == 1 &&
+                        builtinType(scalarTypeOf(typeId)).byteSize == sizeof(uint32_t);
+    return isWord ? constant->value.u32[channel] : NUR_NONE;
+}
+// The same of a literal; NUR_NONE for all other operands.
+inline uint32_t literalIn(const NUR_Shader* shader, const NUR_Operand* operand, uint32_t channel) {
+    // A front end may leave the swizzle of a vector unset.
+    const bool isConstant = operand->kind == NUR_OPND_CONST && !isIndexed(operand) &&
+                            !operand->modifier && (operand->swizzle || !channel);
+    if (isConstant)
+        return wordIn(shader, operand->constId, operand->typeId,
+                      nurSwizzleChannel(operand->swizzle, channel));
+    const bool isWord = operand->kind == NUR_OPND_IMMEDIATE && !operand->modifier &&
+                        isBuiltinType(operand->typeId) &&
+                        builtinType(scalarTypeOf(operand->typeId)).byteSize == sizeof(uint32_t);
+    return isWord ? operand->immediate : NUR_NONE;
+}
 // Of one that reads what a vertex has given: the vertex's number, or the input that has it.
 inline uint32_t vertexOf(const NUR_Inst* inst) {
     constexpr uint32_t kOfInput = 1u << 30;

@@ -19,6 +19,7 @@ class Numbering : public SureValue {
           temporaries_(mm),
           firstNumbers_(mm),
           reads_(mm),
+          words_(mm),
           written_(mm),
           parameters_(mm),
           calls_(mm) {}
@@ -244,12 +245,25 @@ class Numbering : public SureValue {
         return temporary.writers <= 1 || temporary.block == block_ ? temporary.value : 0;
     }
     uint32_t valueOf(const NUR_Operand* source, const Range& dest, const Part& part,
-                     const uint32_t* state) const {
+                     const uint32_t* state) {
+        if (dest.isCertain && dest.regCount == 1) {
+            const uint32_t word = literalIn(shader_, source, part.channel);
+            if (word != NUR_NONE) return valueWith(word);
+        }
         if (!namesSymbol(source->kind) || hasRunTimeIndex(source) || !dest.isCertain) return 0;
         const uint32_t channel =
             isWhole(source) ? part.channel : nurSwizzleChannel(source->swizzle, part.channel);
         const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
         return valueAt(partAt(source->symbol, offset + part.offset - dest.offset, channel), state);
+    }
+    uint32_t valueWith(uint32_t word) {
+        uint32_t value = words_.get(word);
+        if (!value) {
+            value = nextNumber_++;
+            check(words_.set(word, value));
+            check(values_.equals.words.set(value, word));
+        }
+        return value;
     }
     // The first instruction that reads the same input of the same vertex, which gives each of them
     // its value.
@@ -318,6 +332,7 @@ class Numbering : public SureValue {
     Map<ValueNames::Part, Temporary> temporaries_;
     Map<const NUR_Inst*, uint32_t> firstNumbers_;
     Map<ValueNames::Part, const NUR_Inst*> reads_;  // by input, its offset, and the vertex
+    Map<uint32_t, uint32_t> words_;                 // the values that literals give
     Vector<Part> written_;
     Vector<uint32_t> parameters_;               // by component, the value that it begins with
     Map<const NUR_Function*, uint32_t> calls_;  // how many lead there

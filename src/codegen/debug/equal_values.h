@@ -16,7 +16,7 @@ struct EqualValues {
     };
 
     explicit EqualValues(TZC_MM* mm)
-        : inputs(mm), values(mm), assigned(mm), parameters(mm), arguments(mm) {}
+        : inputs(mm), values(mm), assigned(mm), words(mm), parameters(mm), arguments(mm) {}
 
     // What an input begins with, of which this is a component.
     static uint32_t givenTo(uint32_t component) { return component + 1; }
@@ -26,6 +26,8 @@ struct EqualValues {
     Map<At, uint32_t> values;
     // What the line assigns to the component; 0 when that varies.
     Map<At, uint32_t> assigned;
+    // By value, the word that it is wherever a literal gives it.
+    Map<uint32_t, uint32_t> words;
     // The value that a parameter begins with has a number of its own, since each call gives
     // another one: that of its argument.
     Map<uint32_t, Parameter> parameters;

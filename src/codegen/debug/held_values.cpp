@@ -62,8 +62,14 @@ bool loadSame(const NUR_Inst* inst, const NUR_Inst* other) {
     return other && inst->opcode == NUR_OP_LOAD_ATTR && other->opcode == NUR_OP_LOAD_ATTR;
 }
 
+bool givesLiteral(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_MOV || inst->isPacked || inst->dest->modifier) return false;
+    const uint32_t last = std::bit_width(inst->dest->swizzle + 0u) - 1;
+    return literalIn(functionOf(inst)->shader, inst->src[0], last) != NUR_NONE;
+}
+
 bool readsConstant(const NUR_Inst* inst) {
-    return copiesUniform(inst) || readsVertex(inst);
+    return copiesUniform(inst) || readsVertex(inst) || givesLiteral(inst);
 }
 
 // The lines that may have assigned to each component last. When one of them is none that the source
@@ -253,6 +259,7 @@ TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
 
 uint32_t HeldValues::constantIn(const NUR_Inst* inst, uint32_t channel) {
     const NUR_Operand* source = inst->src[0];
+    if (givesLiteral(inst)) return numberOf(literalIn(ctx_->shader, source, channel));
     if (readsVertex(inst))
         return numberOf(source->symbol, uint64_t{vertexOf(inst)} << 33 |
                                             (NUR_CHANNEL_COUNT * numberIn(inst, 2) + channel));
@@ -360,7 +367,7 @@ void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& ass
     if (isHome) state[home] = number;
 }
 
-uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
+uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) {
     const uint32_t component = assignment.component, location = assignment.location;
     const ValueNames::Part& part = assignment.part;
     if (!location) return 0;
@@ -371,19 +378,27 @@ uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
     return !assigned || value == *assigned ? resolve(value, assignment.copy) : 0;
 }
 
+uint32_t HeldValues::numberOf(uint32_t word) {
+    return word == NUR_NONE ? 0 : numberOf(this, word);
+}
+
 uint32_t HeldValues::numberOf(const ValueNames::Part& uniform) {
-    return numberOf(uniform.symbol, uniform.component | kOfUniform);
+    const NUR_Symbol* symbol = uniform.symbol;
+    const bool isLiteral = symbol->flags & NUR_UNIFLAG_INITIALIZED && symbol->uniform;
+    const uint32_t word = isLiteral ? wordIn(ctx_->shader, symbol->uniform->constId, symbol->typeId,
+                                             uniform.component)
+                                    : NUR_NONE;
+    const uint32_t number = word == NUR_NONE ? numberOf(symbol, uniform.component) : numberOf(word);
+    if (!err_) err_ = uniforms_.set(number, uniform);
+    return number;
 }
 
 // The component of the constant registers that has this value, or NUR_NONE.
 uint32_t HeldValues::constantWith(uint32_t id) const {
-    const uint32_t index = id - makers_.size();
-    if (index >= numbers_.size()) return NUR_NONE;
-    const Origin& origin = numbers_.begin()[index].key;
-    if (!(origin.index & kOfUniform)) return NUR_NONE;
-    const auto component = static_cast<uint32_t>(origin.index);
-    const NUR_Uniform* uniform = static_cast<const NUR_Symbol*>(origin.origin)->uniform;
+    const ValueNames::Part* part = uniforms_.find(id);
+    const NUR_Uniform* uniform = part ? part->symbol->uniform : nullptr;
     if (!uniform || !isPlaced(uniform)) return NUR_NONE;
+    const uint32_t component = part->component;
     return NUR_CHANNEL_COUNT * (uniform->hwReg + component / NUR_CHANNEL_COUNT) +
            nurSwizzleChannel(uniform->swizzle, component % NUR_CHANNEL_COUNT);
 }
@@ -557,7 +572,7 @@ void HeldValues::leave(const NUR_Inst* call, const uint32_t* before, Vector<uint
 }
 
 // What the value is called that code in this copy sees; 0 when nothing gives it.
-uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) const {
+uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
     while (const EqualValues::Parameter* parameter = values_.equals.parameters.find(value)) {
         while (copy && names_.copyAt(copy).callee != parameter->callee)
             copy = names_.copyAt(copy).outer;
@@ -566,6 +581,7 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) const {
         value = values_.equals.arguments.get({parameter->component, location});
         copy = outer;
     }
+    if (const uint32_t* word = values_.equals.words.find(value)) return numberOf(*word);
     for (; value && copy; copy = names_.copyAt(copy).outer)
         if (const uint32_t id = ids_.get(names_.sameAs({value, copy}))) return id;
     return 0;

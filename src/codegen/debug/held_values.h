@@ -34,6 +34,7 @@ class HeldValues : public SureValue {
           given_(mm),
           start_(mm),
           numbers_(mm),
+          uniforms_(mm),
           isTold_(mm),
           runsAgain_(mm),
           ranks_(mm),
@@ -101,11 +102,12 @@ class HeldValues : public SureValue {
     TZC_ERR findRepeated(const NUR_Shader* shader);
     TZC_ERR findConstants(const NUR_Shader* shader);
     uint32_t constantIn(const NUR_Inst* inst, uint32_t channel);
+    uint32_t numberOf(uint32_t word);
     uint32_t numberOf(const ValueNames::Part& uniform);
     uint32_t constantWith(uint32_t id) const;
     std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
-    uint32_t resolve(uint32_t value, uint32_t copy) const;
-    uint32_t givenBy(const Assignments::Assignment& assignment) const;
+    uint32_t resolve(uint32_t value, uint32_t copy);
+    uint32_t givenBy(const Assignments::Assignment& assignment);
     uint32_t numberOf(const void* origin, uint64_t index);
     bool isOfAnotherCall(uint32_t value, const NUR_Function* function) const;
     bool isMergedAt(const void* place, uint32_t number) const;
@@ -156,10 +158,10 @@ class HeldValues : public SureValue {
         uint64_t index;
     };
     Map<Origin, uint32_t> numbers_;
+    Map<uint32_t, ValueNames::Part> uniforms_;  // by id, one that has it
     // By pc and component, whether the last assignment to it is one that the source allows there.
     Vector<uint8_t> isTold_;
-    Vector<uint8_t> runsAgain_;  // by pc, whether the code may run more than once
-    static constexpr uint64_t kOfUniform = uint64_t{1} << 32;  // in an index
+    Vector<uint8_t> runsAgain_;                 // by pc, whether the code may run more than once
     Map<const NUR_Function*, uint32_t> ranks_;  // greater than those of all that it calls
     Map<Ways, uint32_t> merged_;
     TZC_ERR err_ = TZC_OK;
