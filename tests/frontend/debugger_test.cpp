@@ -14,6 +14,7 @@
 #include "bed/watch.h"
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
+#include "frontend/random_fragment.h"
 #include "frontend/random_glsl.h"
 #include "opencl.h"
 #include "project.h"
@@ -591,6 +592,26 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
     EXPECT_GT(legacyViews.share(), 0.999f);
+}
+
+TEST(Debugger, ShowsTheValuesOfFragmentShaders) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    DebuggerViews views;
+    for (const uint32_t seed : seeds(4)) {
+        const std::string text = FragmentWriter(seed).text();
+        const frontend::Shader shader = translated(frontend::Stage::Fragment, text);
+        for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
+            ASSERT_EQ(debuggerErrs(shader.nur.get(),
+                                   {.chip = useChip("full"),
+                                    .input = {.seed = seed},
+                                    .runs = 4,
+                                    .driverOptions = driverOptions},
+                                   &views),
+                      "")
+                << "seed " << seed << text;
+    }
+    if (!areSeedsUsual()) return;
+    EXPECT_GT(views.share(), 0.98f);
 }
 
 // There, an argument is copied several times in front of one call.
@@ -1364,6 +1385,11 @@ TEST(Debugger, FindsBuiltInVariables) {
                 color = gl_FrontFacing ? at : gl_FragCoord.wzyx;
                 gl_FragDepth = at.x * 0.125;
             })"},
+        {Stage::Fragment, "gl_FrontFacing", R"(layout(location = 0) out vec4 color;
+            void main() {
+                color = vec4(gl_FrontFacing);
+                if (gl_FrontFacing) color.x *= 3.0;
+            })"},
         {Stage::Compute, "gl_LocalInvocationID", R"(layout(local_size_x = 4) in;
             buffer Data { uint data[64]; };
             void main() {
@@ -1634,7 +1660,8 @@ TEST(Debugger, ShowsTheValuesOfRandomStages) {
 }
 
 // What a function of the language takes several instructions for is nobody's value until the last.
-// Behind a call, an argument that it has changed no longer equals what it was copied from.
+// Behind a call, an argument that it has changed no longer equals what it was copied from. The last
+// one's row[1] needs no z, and the register that it was to come from gets another value there.
 TEST(Debugger, ShowsNoValueThatIsHalfComputedOrOutdated) {
     constexpr char kFunctions[] = R"(
 void main() {
@@ -1657,8 +1684,25 @@ void main() {
     color = a * b;
     color += a;
 })";
+    constexpr char kFreeChannel[] = R"(
+uniform sampler2D image;
+vec4 sum;
+vec4 last(vec4 v) {
+    vec4 c = mod(v.zzzw * 0.5 + 3.25, 8.0);
+    vec4 row[2] = vec4[](v.wzyx - 0.75, c.yzwx * 1.25);
+    color = mod(max(sum, mod(sqrt(abs(v.z)), 8.0)), 8.0);
+    sum = texture(image, row[1].xy);
+    return row[1];
+}
+void main() {
+    vec4 v = pos;
+    color = v;
+    sum = vec4(0);
+    v = last(color);
+    color += sum;
+})";
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    for (const std::string code : {kFunctions, kCall}) {
+    for (const std::string code : {kFunctions, kCall, kFreeChannel}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,
             "layout(location = 0) in vec4 pos; layout(location = 0) out vec4 color;" + code);

@@ -68,8 +68,15 @@ bool givesLiteral(const NUR_Inst* inst) {
     return literalIn(functionOf(inst)->shader, inst->src[0], last) != NUR_NONE;
 }
 
+// The input whose bit the instruction turns into the boolean that the source reads, or null.
+const NUR_Symbol* flagReadBy(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_F2I || !namesRegister(inst->src[0])) return nullptr;
+    const NUR_Symbol* input = variableOf(inst->src[0]->symbol);
+    return input && isFlagInput(input) ? input : nullptr;
+}
+
 bool readsConstant(const NUR_Inst* inst) {
-    return copiesUniform(inst) || readsVertex(inst) || givesLiteral(inst);
+    return copiesUniform(inst) || readsVertex(inst) || flagReadBy(inst) || givesLiteral(inst);
 }
 
 // The lines that may have assigned to each component last. When one of them is none that the source
@@ -243,6 +250,13 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
 
 // Once all others have numbers.
 TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
+    for (const uint32_t id : idsOf(shader->attributes)) {
+        const NUR_Symbol* input = symbolAt(shader, id);
+        const uint32_t component = assignments_.componentOf(input->firstVirReg);
+        if (!isFlagInput(input) || component >= componentCount()) continue;
+        const uint32_t number = given_[placeCount() + component] = numberOf(input, 0);
+        TZC_TRY(ids_.set({EqualValues::givenTo(component), ValueNames::kOriginal}, number));
+    }
     for (const NUR_Inst* inst : AllInsts(shader)) {
         if (!namesRegister(inst->dest) || !readsConstant(inst)) continue;
         for (const uint32_t channel : Channels(inst->dest->swizzle)) {
@@ -260,6 +274,7 @@ TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
 uint32_t HeldValues::constantIn(const NUR_Inst* inst, uint32_t channel) {
     const NUR_Operand* source = inst->src[0];
     if (givesLiteral(inst)) return numberOf(literalIn(ctx_->shader, source, channel));
+    if (const NUR_Symbol* input = flagReadBy(inst)) return numberOf(input, 0);
     if (readsVertex(inst))
         return numberOf(source->symbol, uint64_t{vertexOf(inst)} << 33 |
                                             (NUR_CHANNEL_COUNT * numberIn(inst, 2) + channel));
@@ -328,8 +343,10 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             if (!assignment.isCertain) return change(inst, assignment, state);
             const uint32_t component = assignment.component, location = assignment.location;
             uint32_t value = 0;
-            if (component >= componentCount() ||
-                (location && values_.lines.contains({component, location}))) {
+            // A free channel of a temporary may have got a value of its own.
+            const bool isOfVariable = component < componentCount();
+            if (isOfVariable ? location && values_.lines.contains({component, location})
+                             : !names_.isTaken(assignment.part)) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.

@@ -111,6 +111,7 @@ void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
     const auto forget = [&](uint32_t component) {
         threads_[thread].components[component].values.clear();
     };
+    threads_[thread].isDiscarded = inst->opcode == NUR_OP_KILL;  // if nothing follows
     if (inst->dest && !hasRunTimeIndex(inst->dest)) forEachComponent(inst->dest, forget);
     const NUR_Function* callee = inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
     if (!callee) return;
@@ -136,7 +137,8 @@ void SourceNeeds::readOutputs(const EvalState* thread) {
 }
 
 void SourceNeeds::finish() {
-    for (const auto& [thread, state] : threads_) readOutputs(thread);
+    for (const auto& [thread, state] : threads_)
+        if (!state.isDiscarded) readOutputs(thread);
     threads_.clear();
 }
 

@@ -83,7 +83,8 @@ class SourceNeeds {
     // Before and after it runs.
     void enter(const NUR_Inst* inst, const EvalState* thread);
     void leave(const NUR_Inst* inst, const EvalState* thread);
-    // What outputs have at the end is read, as it is where a vertex is emitted.
+    // What outputs have at the end is read, as it is where a vertex is emitted. Those of a fragment
+    // that is discarded are not.
     void finish();
 
     VisitsByLine needed;
@@ -107,6 +108,7 @@ class SourceNeeds {
         Place now;
         uint32_t stretch = 0;  // counts the visits, and the calls in them
         std::vector<Place> calls;
+        bool isDiscarded = false;
         std::unordered_map<uint32_t, Noted> components;
     };
     std::map<const EvalState*, Thread> threads_;
