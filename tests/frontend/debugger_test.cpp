@@ -1331,6 +1331,34 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             m[table[3] & 1] = vec2(m[0].y, 1);
             table[table[1] & 1] = table[1];
             result = ivec4(0, given.xy, table[0] - table[1] + int(x + m[1].x));
+        })",
+        // The second call gives v another value than the line has put into its argument.
+        R"(int table[4];
+        void turn(inout ivec4 v) { v = v.zxwx; }
+        int twice(inout ivec4 v) {
+            if (true) turn(v);
+            table[table[2]] = 0;
+            turn(v);
+            return v.y;
+        }
+        void main() {
+            ivec4 v = given;
+            table = int[](given.x, given.y, 1, -1);
+            int a = twice(v);
+            result.x += a;
+        })",
+        // Back from the call, its line jumps past the other one.
+        R"(int total;
+        void change(int a) { total = a * given.z; }
+        void main() {
+            total = given.x;
+            int b = given.y;
+            if (b > total) {
+                change(b);
+            } else {
+                b |= total * 3;
+            }
+            result.x = total + b;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

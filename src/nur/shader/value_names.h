@@ -128,14 +128,15 @@ class ValueNames {
                                               : 0;
             uint32_t number = known ? known : own.number;
             // Behind a call, or a temporary with several writers, the source has another number for
-            // what it copies.
+            // what it copies. What the same line has put there may be from before the call.
             const uint32_t copied = isSameCopy && !known ? copied_.get(part) : 0;
             if (copied && own.number && copied != own.number) {
-                const bool isSameLine = inst->sourceLocation == part.location;
-                if (isSameLine) number = copied;
-                const Name kept = sameAs({number, copy});
-                const Name equal = sameAs({isSameLine ? own.number : copied, copy});
-                if (!(kept == equal)) check(same_.set(equal, kept));
+                if (inst->sourceLocation == part.location) {
+                    number = copied;
+                } else {
+                    const Name kept = sameAs({number, copy}), equal = sameAs({copied, copy});
+                    if (!(kept == equal)) check(same_.set(equal, kept));
+                }
             }
             // A line that only copies the value still assigns the same one.
             if (isSameCopy && !number && inst->sourceLocation == part.location) continue;

@@ -138,6 +138,10 @@ class Session {
     void follow(const NUR_Inst* inst, EvalState& state, bool isBehind) {
         if (isBehind) run_->needs.leave(inst, &state);
         if (isBehind && inst->opcode == NUR_OP_CALL) forgetOwn(NUR_Inst_GetCallee(inst), state);
+        // Back from a call, its line goes on, be it only to jump elsewhere.
+        const bool isBack = !isBehind && lastInst_ && functionOf(lastInst_) != functionOf(inst);
+        const uint32_t line = isBack && inst->prev ? inst->prev->sourceLine : 0;
+        if (line) addPast(line, run_->needs.visitOf(&state, line), state);
         // Where ways meet, the line may be that of another statement.
         if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
             remember(inst->sourceLine, state);
@@ -163,12 +167,8 @@ class Session {
             while (end && end != inst && isBorder(end)) end = end->next;
             if (end != inst) otherArm_ = nullptr;
         }
-        for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next) {
-            const uint32_t line = other->sourceLine, visit = run_->needs.newVisit(line);
-            forEachValue(state, [&](uint32_t component, EvalWord value) {
-                run_->past[{line, component}][value].add({visit, visit});
-            });
-        }
+        for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next)
+            addPast(other->sourceLine, run_->needs.newVisit(other->sourceLine), state);
         if (isOver) otherArm_ = nullptr;
     }
     // What a function's own variables had in the call before is not their value in this one.
@@ -199,6 +199,11 @@ class Session {
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
                 visit(NUR_CHANNEL_COUNT * reg + i, value[i]);
         }
+    }
+    void addPast(uint32_t line, uint32_t visit, EvalState& state) {
+        forEachValue(state, [&](uint32_t component, EvalWord value) {
+            run_->past[{line, component}][value].add({visit, visit});
+        });
     }
     void remember(uint32_t line, EvalState& state) {
         const uint32_t visit = run_->needs.visitOf(&state, line);
