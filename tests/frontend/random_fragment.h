@@ -1,6 +1,6 @@
 // Random GLSL for a fragment shader. It reads textures, takes derivatives, discards, gives several
 // outputs, and has values of each precision. All floats that it keeps are small multiples of a
-// quarter, so that no rounding comes in.
+// quarter, so that no rounding comes in; and no two lines compute the same.
 #pragma once
 
 #include "frontend/random_text.h"
@@ -11,7 +11,7 @@ class FragmentWriter final : TextWriter {
 
     std::string text() {
         std::string text = fill(R"(
-            #define KEPT(x) (floor(mod(x, 8.0) * 4.0) * 0.25 + 0.75)
+            #define KEPT(x) (floor(mod(x, 8.0) * 4.0) * 0.25 + 0.25 * float(__LINE__ % 16))
             uniform sampler2D image, others[2];
             uniform @P vec4 tint;
             uniform @P ivec4 marks;

@@ -246,14 +246,20 @@ class Session {
         if (!visits_.areNone()) next = visits_.first() + 1;
         for (const Needed& needed : needed_) {
             std::vector<EvalWord> values;
-            for (const auto& [value, visits] : *needed.values)
-                if (!visits.commonWith(visits_).areNone()) values.push_back(value);
+            const auto add = [&](const VisitsByValue& all) {
+                for (const auto& [value, visits] : all)
+                    if (!visits.commonWith(visits_).areNone()) values.push_back(value);
+            };
+            add(*needed.values);
+            const bool isNeeded = !values.empty();
+            if (!isNeeded) add(*needed.past);
             const auto fits = [&](uint32_t now) {
                 return std::ranges::any_of(values, [&](const EvalWord& value) {
                     return isSame(value, now, needed.isFloat);
                 });
             };
-            if (!values.empty()) machineNeeds_.see(needed.component, needed.isFound, values, fits);
+            if (!values.empty())
+                machineNeeds_.see(needed.component, needed.isFound, isNeeded, values, fits);
         }
     }
 
@@ -268,7 +274,8 @@ class Session {
         if (past == run_->past.end() || !past->second.begin()->first.isDefined) return "";
         const auto needed = run_->needs.needed.find({line, known.component()});
         if (views_ && needed != run_->needs.needed.end())
-            needed_.push_back({known.component(), isFound, isFloat_, &needed->second});
+            needed_.push_back(
+                {known.component(), isFound, isFloat_, &needed->second, &past->second});
         if (!isFound) return "";
         const uint32_t now = wordAt(place, told.index, channel, thread, group);
         Visits visits;
@@ -349,7 +356,7 @@ class Session {
     struct Needed {
         uint32_t component;
         bool isFound, isFloat;
-        const VisitsByValue* values;
+        const VisitsByValue *values, *past;
     };
     std::vector<Needed> needed_;  // where the machine stands
     Visits visits_;               // of its line that have all that is shown there

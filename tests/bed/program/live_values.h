@@ -124,20 +124,23 @@ class MachineNeeds {
     // Before the instruction at the pc runs: first this, then see() for each component that the
     // source needs, then pass().
     void stop(uint32_t pc, const McMachine& thread, const McMachine& group);
-    // `fits` holds for the values that it may have.
+    // `fits` holds for the values that it may have. A place that has another value while the source
+    // needs none cannot be shown either: the code is the same each time.
     template <class Values, class Fits>
-    void see(uint32_t component, bool isFound, const Values& values, const Fits& fits) {
+    void see(uint32_t component, bool isFound, bool isNeeded, const Values& values,
+             const Fits& fits) {
         Sight& sight = sights_[{pc_, component}];
-        const uint32_t first = values.begin()->bits;
-        sight.varies |= sight.visits && sight.first != first;
-        sight.isOnlySign &= first + 1 < 2;  // 0 or -1
-        sight.first = first;
-        if (!sight.visits++) {
+        if (!std::exchange(sight.isKnown, true)) {
             for (uint32_t place = 0; place < words_.size(); ++place)
                 if (fits(words_[place])) sight.places.insert(place);
         } else {
             std::erase_if(sight.places, [&](uint32_t place) { return !fits(words_[place]); });
         }
+        if (!isNeeded) return;
+        const uint32_t first = values.begin()->bits;
+        sight.varies |= sight.visits++ && sight.first != first;
+        sight.isOnlySign &= first + 1 < 2;  // 0 or -1
+        sight.first = first;
         sight.isFound = isFound;
         for (const uint32_t place : sight.places) (*waiting_)[place].push_back(&sight);
     }
@@ -158,6 +161,7 @@ class MachineNeeds {
         std::set<uint32_t> places;  // that have held it at each visit
         std::set<uint32_t> read;    // of these, later
         uint32_t visits = 0, first = 0;
+        bool isKnown = false;
         bool varies = false;
         bool isOnlySign = true;
         bool isFound = false;

@@ -451,7 +451,7 @@ class Session {
         };
         if (const auto needed = past.needed.find(where); needed != past.needed.end()) {
             if (!variable.isShared)
-                needs_.see(where.second, now.has_value(), needed->second,
+                needs_.see(where.second, now.has_value(), true, needed->second,
                            [&](uint32_t word) { return isAny(needed->second, word); });
             if (variable.isUniform && !now) return " is not found";
         }
