@@ -774,6 +774,18 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = v;
         })",
+                                 // Either return is a part of one instruction, which writes a.
+                                 R"(int chosen(int a, ivec4 v) {
+            if (a < v.x) return v.y;
+            return 3;
+        }
+        void main() {
+            ivec4 v = given;
+            int a = v.x * 3;
+            if (a > 2) a = chosen(a ^ 1, v);
+            v = ivec4(a, v.z, a ^ v.y, v.x);
+            result = v;
+        })",
                                  // Only one way assigns what nobody reads there.
                                  R"(void main() {
             int x = given.x * 3;

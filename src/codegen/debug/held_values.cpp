@@ -345,8 +345,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             uint32_t value = 0;
             // A free channel of a temporary may have got a value of its own.
             const bool isOfVariable = component < componentCount();
-            if (isOfVariable ? location && values_.lines.contains({component, location})
-                             : !names_.isTaken(assignment.part)) {
+            if (isOfVariable ? location != 0 : !names_.isTaken(assignment.part)) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.
@@ -489,6 +488,9 @@ void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
             value = copied(valueAtTime(assignment.time, assignment.copied, components));
         if (!value && assignment.location && assignment.uniform.symbol)
             value = numberOf(assignment.uniform);
+        // Another line's instruction has given it, as the return in an inlined function.
+        if (!value && assignment.location && assignment.isWritten && assignment.isLast)
+            value = copied(components[assignment.component]);
         assign(assignment, value, components);
     });
 }

@@ -393,6 +393,7 @@ class Session {
     std::string compare(std::span<const uint32_t> log, std::vector<KernelArgument>& arguments,
                         const KernelRange& range) {
         past_.clear();
+        needs_.forgetThreads();
         for (uint32_t item = 0; item < kItems; ++item) {
             if (log[item * kLogWords] + 3 >= kLogWords) return "the log is full";
             past_.emplace_back(log.subspan(item * kLogWords, kLogWords));
