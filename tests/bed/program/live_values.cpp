@@ -12,6 +12,13 @@ using namespace tzc;
 
 // ---------------------------------------------------------------- the source
 
+SourceNeeds::SourceNeeds(NUR_Shader* shader) : shader_(shader) {
+    for (NUR_Inst* inst : AllInsts(shader))
+        for (const NUR_Operand* source : AllSources(inst))
+            if (inst->opcode != NUR_OP_PARM && namesSymbol(source->kind))
+                read_.insert(source->symbol);
+}
+
 void Visits::add(Range range) {
     if (!ranges_.empty() && ranges_.back().first <= range.first &&
         range.first <= ranges_.back().second + 1)
@@ -83,7 +90,10 @@ void SourceNeeds::read(const EvalState* thread, uint32_t component) {
 void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
     Thread& state = threads_[thread];
     if (inst->opcode == NUR_OP_LABEL) state.now = {};
-    if (inst->opcode == NUR_OP_CALL) state.calls.push_back(state.now);
+    if (inst->opcode == NUR_OP_CALL) {
+        state.calls.push_back(state.now);
+        state.callers.push_back(inst);
+    }
     const auto readIndex = [&](const NUR_Operand* operand) {
         if (!namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return;
         const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
@@ -96,14 +106,21 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
         readIndex(source);
     }
     if (inst->opcode == NUR_OP_EMIT0) readOutputs(thread);
-    if (inst->opcode != NUR_OP_RET) return;
+    if (inst->opcode != NUR_OP_RET || state.callers.empty()) return;
+    const NUR_Inst* parm = state.callers.back()->prev;
+    state.callers.pop_back();
     const NUR_Function* function = functionOf(inst);
-    for (const uint32_t id : idsOf(function->parameters)) {
-        const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
-        if (parameter->storageClass == NUR_STORAGE_INPARM) continue;
-        for (uint32_t reg = parameter->firstVirReg; reg < parameter->endVirReg; ++reg)
-            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
-                read(thread, NUR_CHANNEL_COUNT * reg + i);
+    if (!function->parameters.count) return;
+    const auto args = argsOf(parm->src[0]->parameters);
+    for (uint32_t i = 0; i < function->parameters.count; ++i) {
+        const NUR_Symbol* parameter =
+            NUR_Function_GetSymFromId(function, function->parameters.ids[i]);
+        // One that is given by value comes back in a copy, which nobody reads.
+        if (parameter->storageClass == NUR_STORAGE_INPARM || !read_.contains(args[i]->symbol))
+            continue;
+        for (uint32_t component = NUR_CHANNEL_COUNT * parameter->firstVirReg;
+             component < NUR_CHANNEL_COUNT * parameter->endVirReg; ++component)
+            read(thread, component);
     }
 }
 

@@ -71,7 +71,7 @@ using VisitsByLine = std::map<std::pair<uint32_t, uint32_t>, VisitsByValue>;
 // The values that the source still reads.
 class SourceNeeds {
   public:
-    explicit SourceNeeds(NUR_Shader* shader) : shader_(shader) {}
+    explicit SourceNeeds(NUR_Shader* shader);
 
     // A visit ends where the thread comes to another line, unless a function is called there, and
     // with each round of a loop.
@@ -96,6 +96,7 @@ class SourceNeeds {
     void readOutputs(const EvalState* thread);
 
     NUR_Shader* shader_;
+    std::set<const NUR_Symbol*> read_;  // by any instruction
     struct Place {
         uint32_t line = 0, visit = 0;
     };
@@ -108,6 +109,7 @@ class SourceNeeds {
         Place now;
         uint32_t stretch = 0;  // counts the visits, and the calls in them
         std::vector<Place> calls;
+        std::vector<const NUR_Inst*> callers;  // of the functions that it is in
         bool isDiscarded = false;
         std::unordered_map<uint32_t, Noted> components;
     };
