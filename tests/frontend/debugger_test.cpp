@@ -1359,6 +1359,22 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             int a = twice(v);
             result.x += a;
         })",
+        // s = d comes in front of the loop, where total still gets the older one first.
+        R"(int total;
+        void main() {
+            total = given.x;
+            int a = given.x, b = given.y, d = given.z, s = b;
+            if (s <= d) {
+                int t = s * 3;
+            }
+            int n = 1;
+            while (++n < 4) {
+                a = n;
+                total = s;
+                s = d;
+            }
+            result.x = d + a;
+        })",
         // Back from the call, its line jumps past the other one.
         R"(int total;
         void change(int a) { total = a * given.z; }

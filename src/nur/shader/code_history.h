@@ -135,10 +135,18 @@ class CodeHistory {
             const uint32_t end = inst->dest->symbol->endVirReg;
             if (first != NUR_NONE) change(first, end > first ? end - first : 1);
         }
+        const auto isChanged = [this](uint32_t reg) { return changedInLoop_.contains(reg); };
         for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next)
-            for (const Notes* notes : {&inFront_, &behind_})
-                for (uint32_t i = notes->get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next)
-                    if (changedInLoop_.contains(all_[i].copiedReg)) all_[i].copiedReg = NUR_NONE;
+            for (const Notes* notes : {&inFront_, &behind_}) forgetCopies(*notes, inst, isChanged);
+    }
+    // To be called before the instruction moves to the place, in front of its loop. What was lost
+    // in between copied an older value of its result in the first round.
+    template <class IsResult>
+    void hoist(const NUR_Inst* inst, const NUR_Inst* place, const IsResult& isResult) {
+        for (; place && place != inst; place = place->next)
+            for (const Notes* notes : {&inFront_, &behind_, &onWay_})
+                forgetCopies(*notes, place, isResult);
+        forgetCopies(inFront_, inst, isResult);
     }
     // From now on `inst` writes these channels of the register, as `other` has done until now,
     // further down in the same straight code. What was lost in between copied the value before
@@ -307,6 +315,11 @@ class CodeHistory {
         if (!push(copy)) return;
         all_[index].channels &= ~channels;
         all_[index].next = all_.size() - 1;
+    }
+    template <class IsOld>
+    void forgetCopies(const Notes& notes, const NUR_Inst* inst, const IsOld& isOld) {
+        for (uint32_t i = notes.get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next)
+            if (isOld(all_[i].copiedReg)) all_[i].copiedReg = NUR_NONE;
     }
     void doubt(uint32_t first) {
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) all_[i].location = 0;

@@ -170,16 +170,29 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     add(lost);
 }
 
+// The registers of the destination: its own, and the one by which a debugger knows that.
+static std::pair<uint32_t, uint32_t> namesOfDest(const ValueNames& names, const NUR_Inst* inst) {
+    const uint32_t reg = regOf(inst->dest) + static_cast<uint32_t>(constantOffsetOf(inst->dest));
+    const ValueNames::Part shown = names.partOf(inst, NUR_CHANNEL_X);
+    return {reg, shown.symbol ? reg : shown.component / NUR_CHANNEL_COUNT};
+}
+
+void noteHoisted(NUR_Inst* inst, const NUR_Inst* place) {
+    CodeHistory* history = historyOf(functionOf(inst)->shader);
+    if (!history) return;
+    noteMovedValue(inst);
+    const auto [own, shown] = namesOfDest(history->names, inst);
+    history->hoist(inst, place, [&](uint32_t reg) { return reg == own || reg == shown; });
+}
+
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     if (inst->sourceLocation != other->sourceLocation) noteMovedValue(other, channels);
     noteLostValue(inst);
-    const uint32_t reg = regOf(other->dest) + static_cast<uint32_t>(constantOffsetOf(other->dest));
-    history->writeEarlier(inst, other, reg, channels);
-    const ValueNames::Part shown = history->names.partOf(other, NUR_CHANNEL_X);
-    if (!shown.symbol && shown.component != NUR_CHANNEL_COUNT * reg)
-        history->writeEarlier(inst, other, shown.component / NUR_CHANNEL_COUNT, channels);
+    const auto [own, shown] = namesOfDest(history->names, other);
+    history->writeEarlier(inst, other, own, channels);
+    if (shown != own) history->writeEarlier(inst, other, shown, channels);
     history->names.replace(inst, other, channels);
 }
 

@@ -160,6 +160,8 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
                    const NUR_Inst* place = nullptr);
 // The same when an instruction of another line writes the value there from then on.
 void noteMovedValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
+// The same when that is the instruction itself, which comes in front of its loop.
+void noteHoisted(NUR_Inst* inst, const NUR_Inst* place);
 // The same in front of any other place, and as far as it is known what is lost there.
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
 // Before the instruction writes these channels, which another one has made of its result until now.

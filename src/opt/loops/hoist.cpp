@@ -187,7 +187,7 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     ++opts_->hoistedCount;
     opts_->readers.noteMoved(inst);
     NUR_Inst* place = preHead_->last;
-    noteMovedValue(inst);
+    noteHoisted(inst, place);
     noteRelocated(inst, written.channels, place, inst->dest->symbol, NUR_SWIZZLE_XYZW);
     inst->sourceLocation = place->sourceLocation;  // a debugger does not jump ahead
     return NUR_Function_MoveInstructionBefore(opts_->function, place, inst);
