@@ -1682,6 +1682,7 @@ TEST(Debugger, ShowsTheValuesOfRandomStages) {
     // The control stage reads its vertex several times, by a number that is in memory meanwhile.
     constexpr uint32_t kReadsAgain = 31009;
     if (areSeedsUsual()) all.push_back(kReadsAgain);
+    DebuggerViews linkedViews, legacyViews;
     for (const uint32_t seed : all) {
         std::vector<frontend::Source> sources;
         std::string text;
@@ -1697,7 +1698,7 @@ TEST(Debugger, ShowsTheValuesOfRandomStages) {
         const LinkedProgram linked(stages, {.chip = useChip("full"), .runs = kRuns});
         ASSERT_EQ(linked.complaint, "");
         for (uint32_t stage = 0; stage < stages.size(); ++stage)
-            ASSERT_EQ(debuggerErrs(linked, stage), "") << stage;
+            ASSERT_EQ(debuggerErrs(linked, stage, &linkedViews), "") << stage;
 
         const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
         LegacyProgram legacy;
@@ -1706,13 +1707,17 @@ TEST(Debugger, ShowsTheValuesOfRandomStages) {
         if (status == ztSTATUS_TOO_MANY_INSTRUCTIONS) continue;
         ASSERT_EQ(status, ztSTATUS_OK);
         for (uint32_t stage = 0; stage < stages.size(); ++stage)
-            ASSERT_EQ(debuggerErrs(stages, legacy, stage, {}, kRuns), "") << stage;
+            ASSERT_EQ(debuggerErrs(stages, legacy, stage, {}, kRuns, &legacyViews), "") << stage;
         if (seed != kReadsAgain) continue;
         DebuggerViews views;
         EXPECT_EQ(debuggerErrs(stages, legacy, Hardware::kControl, {}, kRuns, &views), "");
         EXPECT_GT(views.found, 0u);
         EXPECT_EQ(views.missed, 0u);
     }
+    if (!areSeedsUsual()) return;
+    // In one run, some variables are the same number by chance.
+    EXPECT_GT(linkedViews.share(), 0.985f);
+    EXPECT_GT(legacyViews.share(), 0.985f);
 }
 
 // What a function of the language takes several instructions for is nobody's value until the last.
