@@ -303,7 +303,8 @@ TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASI
     const auto noteDoubtful = [&](const TZC_BASIC_BLOCK* block) {
         for (NUR_Inst* inst : instsOf(block)) {
             history->copyLost(inst, jump);
-            noteLostIn(jump, inst, NUR_ENABLE_XYZW, {});
+            noteLostIn(jump, inst, NUR_ENABLE_XYZW,
+                       {.copy = history->names.copyOf(inst), .mayBeFrom = inst->sourceLocation});
         }
     };
     Set<const TZC_BASIC_BLOCK*> seen(context.mm);

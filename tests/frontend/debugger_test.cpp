@@ -846,6 +846,43 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 for (int n = given.x & 1; n < 2; ++n) c = b;
             }
             result.z += c;
+        })",
+                                 // v.y gets a copy of a component beside it, which is read instead.
+                                 R"(void main() {
+            int a = result.x, b = result.y, c, d;
+            ivec4 v = given;
+            d = a;
+            if (-1 > a) {
+            } else {
+                b = d;
+            }
+            for (int n = 0; n < (given.y & 3); ++n) {
+                c = v.y;
+                a = v.x;
+                v.x = b;
+                int last = v.x;
+                v.y = last;
+            }
+            result.x = a;
+        })",
+                                 // The loops are gone, and c has the same after one round or more.
+                                 R"(void main() {
+            int a = result.x, b = result.y, c = result.z;
+            ivec4 v = given;
+            if (b == a) {
+                int n = 3;
+                do {
+                    int first = v.x;
+                    c = first;
+                    int i = 2;
+                    do {
+                    } while (i-- > 0);
+                } while (n-- > 0);
+            }
+            v.z = c;
+            v.yx = v.zw;
+            a = v.y;
+            result.x = a;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

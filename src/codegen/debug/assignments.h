@@ -38,6 +38,13 @@ class Assignments {
   public:
     static constexpr uint32_t kStillThere = UINT32_MAX;
     struct Assignment {
+        // The same, as if it were sure.
+        Assignment asSure() const {
+            Assignment sure = *this;
+            sure.location = sure.part.location = mayBeFrom;
+            return sure;
+        }
+
         uint32_t component;
         uint32_t location, copy;  // 0 when it is not known which one it is
         ValueNames::Part part = {};
@@ -45,6 +52,8 @@ class Assignments {
         ValueNames::Part uniform = {};  // or that of a uniform
         bool isCertain = true;          // not one element of many, which an index chooses
         uint32_t time = kStillThere;    // else when it was lost
+        bool isOfTaken = false;         // whether it copies what may not be the source's value
+        uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
         bool isWritten = true;          // whether the register gets the value all the same
         uint32_t order = 0;             // in the source
         bool isLast = true;             // unless the scheduler has put a newer one in front
@@ -295,6 +304,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& 
             lost.order == NUR_NONE ? orderOf(inst) - !isBehind : 2 * lost.order + !lost.isInFront;
         const bool isOne = lost.regCount == 1;
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
+        const uint32_t line = lost.location ? lost.location : lost.mayBeFrom;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
             const uint32_t first = componentOf(lost.firstReg + i);
             for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels)) {
@@ -304,9 +314,13 @@ void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& 
                 assignment.part.location = lost.location;
                 assignment.time = lost.time;
                 assignment.isWritten = lost.isWritten;
-                // Another channel of the same register may have changed before this one.
-                if (copied != NUR_NONE && (copied != first || from == channel))
-                    assignment.copied = copied + from;
+                // The line may have changed another channel of the same register before this one.
+                const bool isChanged = copied == first && from != channel &&
+                                       (!line || first >= NUR_CHANNEL_COUNT * values_.regs.size() ||
+                                        values_.lines.contains({first + from, line}));
+                if (copied != NUR_NONE && !isChanged) assignment.copied = copied + from;
+                assignment.isOfTaken = lost.isOfTaken;
+                assignment.mayBeFrom = lost.location ? 0 : line;
                 if (isOne) assignment.uniform = lost.uniform;
                 assignment.uniform.component += from;
                 visit(assignment, order);

@@ -120,7 +120,10 @@ class LastLines : public AnyValue {
             // Whether x = x has been there or not makes no difference.
             if (!assignment.location && assignment.copied == assignment.component) return;
             if (!assignment.isLast) return;
-            state[assignment.component] = originOf(assignment);
+            if (assignment.mayBeFrom)
+                state[assignment.component] |= originOf(assignment.asSure());
+            else
+                state[assignment.component] = originOf(assignment);
         });
     }
     Origins originOf(const Assignment& assignment) const {
@@ -482,17 +485,32 @@ void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
                 assignments_.noteGiven(assignment, components[assignment.component]);
             return;
         }
-        uint32_t value = givenBy(assignment);
-        if (isOfAnotherCall(value, functionOf(inst))) value = 0;
-        if (!value && assignment.location && assignment.copied != NUR_NONE)
-            value = copied(valueAtTime(assignment.time, assignment.copied, components));
-        if (!value && assignment.location && assignment.uniform.symbol)
-            value = numberOf(assignment.uniform);
+        uint32_t value = lostValue(inst, assignment, state);
+        // Then it makes no difference whether it did.
+        if (assignment.mayBeFrom &&
+            (!assignment.isLast || value != components[assignment.component]))
+            value = 0;
         // Another line's instruction has given it, as the return in an inlined function.
         if (!value && assignment.location && assignment.isWritten && assignment.isLast)
             value = copied(components[assignment.component]);
         assign(assignment, value, components);
     });
+}
+
+// What the assignment gives that was lost there.
+uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignment& given,
+                               const uint32_t* state) {
+    const Assignments::Assignment assignment = given.mayBeFrom ? given.asSure() : given;
+    const uint32_t* components = state + placeCount();
+    uint32_t value = givenBy(assignment);
+    if (isOfAnotherCall(value, functionOf(inst))) value = 0;
+    if (!value && assignment.location && assignment.copied != NUR_NONE)
+        value = assignment.isOfTaken
+                    ? heldAtHome(assignment.copied, state)
+                    : copied(valueAtTime(assignment.time, assignment.copied, components));
+    if (!value && assignment.location && assignment.uniform.symbol)
+        value = numberOf(assignment.uniform);
+    return value;
 }
 
 // What has the value no longer does.
@@ -525,6 +543,12 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     if (!add(value, time, assignment.order, older)) return;
     (newer == NUR_NONE ? lastPast_[component] : past_[newer].previous) = place;
     if (assignment.isLast) components[component] = value;
+}
+
+// What the component has in the source, as long as its home has it, too.
+uint32_t HeldValues::heldAtHome(uint32_t component, const uint32_t* state) const {
+    const uint32_t home = homeOf(component), value = state[placeCount() + component];
+    return home != NUR_NONE && state[home] == value ? copied(value) : 0;
 }
 
 // What the register of the component had when a copy of it was lost. An assignment that had been

@@ -117,6 +117,9 @@ class HeldValues : public SureValue {
     void lose(const NUR_Inst* inst, bool isBehind, uint32_t* state);
     void forget(uint32_t value, uint32_t* state);
     void assign(const Assignments::Assignment& assignment, uint32_t value, uint32_t* components);
+    uint32_t lostValue(const NUR_Inst* inst, const Assignments::Assignment& given,
+                       const uint32_t* state);
+    uint32_t heldAtHome(uint32_t component, const uint32_t* state) const;
     uint32_t valueAtTime(uint32_t time, uint32_t component, const uint32_t* components) const;
     bool hasPast(uint32_t component) const {
         const uint32_t last = lastPast_[component];

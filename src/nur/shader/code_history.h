@@ -23,11 +23,13 @@ class CodeHistory {
         // The line that assigned, and the copy of the code; 0 when it may have been another one, or
         // none on some way.
         uint32_t location = 0, copy = 0;
+        uint32_t mayBeFrom = 0;  // the line that has assigned, if any did
         // What it wrote: the first channel of the first register.
         ValueNames::Part part = {};
         // The register or the part of a uniform that it copied, if any, and what went into each
         // channel.
         uint32_t copiedReg = NUR_NONE, swizzle = 0;
+        bool isOfTaken = false;  // that may have had another value than the source says by then
         ValueNames::Part uniform = {};
         bool isInFront = false;    // of the instruction with this order
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
@@ -187,7 +189,7 @@ class CodeHistory {
     // What is lost around the instruction may be lost in front of the place.
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
-            lost.location = 0;
+            doubt(lost);
             lost.order = NUR_NONE;
             add(place, lost);
         });
@@ -231,7 +233,7 @@ class CodeHistory {
                 Lost lost = all_[i];
                 lost.isOnWay = notes == &onWay_;
                 lost.isBehind = notes != &inFront_;
-                if (lost.isGuess || lost.isOnWay) lost.location = 0;
+                if (lost.isGuess || lost.isOnWay) lost.location = lost.mayBeFrom = 0;
                 if (lost.copy == kOwnCopy) lost.copy = names.copyOf(inst);
                 visit(lost);
             }
@@ -322,14 +324,17 @@ class CodeHistory {
             if (isOld(all_[i].copiedReg)) all_[i].copiedReg = NUR_NONE;
     }
     void doubt(uint32_t first) {
-        for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) all_[i].location = 0;
+        for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) doubt(all_[i]);
+    }
+    static void doubt(Lost& lost) {
+        if (lost.location) lost.mayBeFrom = std::exchange(lost.location, 0);
     }
     // Whether to lose the same once more changes nothing. Places that get what others lose, and
     // those from them, would otherwise double it each time.
     bool isKnownIn(uint32_t first, const Lost& lost) const {
         const auto key = [](const Lost& each) {
             return std::tuple(each.firstReg, each.regCount, each.channels, each.order,
-                              each.isInFront, each.copiedReg, each.swizzle);
+                              each.isInFront, each.copiedReg, each.swizzle, each.mayBeFrom);
         };
         bool isKnown = false;
         for (uint32_t i = lost.location ? NUR_NONE : first; i != NUR_NONE; i = all_[i].next)
@@ -345,7 +350,8 @@ class CodeHistory {
     }
     void repeat(Lost lost, const NUR_Inst* inst, const NUR_Inst* copy) {
         // The same value in another copy is another one.
-        lost.copy == names.copyOf(inst) ? lost.copy = names.copyOf(copy) : lost.location = 0;
+        lost.copy == names.copyOf(inst) ? lost.copy = names.copyOf(copy)
+                                        : lost.location = lost.mayBeFrom = 0;
         lost.next = NUR_NONE;
         Notes& notes = lost.isOnWay ? onWay_ : lost.isBehind ? behind_ : inFront_;
         if (push(lost)) append(notes, copy, all_.size() - 1);

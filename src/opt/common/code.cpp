@@ -147,8 +147,8 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
             lost.copiedReg = firstRegOf(source->symbol) + offset;
             for (const uint32_t channel : Channels(lost.channels)) {
                 const uint32_t from = nurSwizzleChannel(source->swizzle, channel);
-                if (history->names.isTaken(history->names.partOf(source->symbol, offset, from, 0)))
-                    lost.copiedReg = NUR_NONE;
+                lost.isOfTaken |=
+                    history->names.isTaken(history->names.partOf(source->symbol, offset, from, 0));
             }
             // What still reads a vector behind v = v.yzwx has its old order from now on.
             for (const uint32_t channel :
