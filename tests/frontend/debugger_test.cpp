@@ -1412,6 +1412,16 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.x = d + a;
         })",
+        // One move gives v what two lines assign, of which the second replaces v.x.
+        R"(void main() {
+            ivec4 v = given;
+            float x = 1;
+            v.xy = 1 - v.xx;
+            x = min(x, 0.1);
+            v.xz = min(v.zw, 0);
+            result ^= v;
+            result.w = int(x);
+        })",
         // Back from the call, its line jumps past the other one.
         R"(int total;
         void change(int a) { total = a * given.z; }

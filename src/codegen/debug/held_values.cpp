@@ -490,8 +490,10 @@ void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
         if (assignment.mayBeFrom &&
             (!assignment.isLast || value != components[assignment.component]))
             value = 0;
-        // Another line's instruction has given it, as the return in an inlined function.
-        if (!value && assignment.location && assignment.isWritten && assignment.isLast)
+        // Another line's instruction has just given it, as the return in an inlined function.
+        const bool isGiven =
+            assignment.isWritten && assignment.isLast && hasPast(assignment.component);
+        if (!value && assignment.location && isGiven)
             value = copied(components[assignment.component]);
         assign(assignment, value, components);
     });

@@ -129,7 +129,8 @@ class ValueNames {
             uint32_t number = known ? known : own.number;
             // Behind a call, or a temporary with several writers, the source has another number for
             // what it copies. What the same line has put there may be from before the call.
-            const uint32_t copied = isSameCopy && !known ? copied_.get(part) : 0;
+            const bool isOwn = isSameCopy && !known && !isLent(part);
+            const uint32_t copied = isOwn ? copied_.get(part) : 0;
             if (copied && own.number && copied != own.number) {
                 if (inst->sourceLocation == part.location) {
                     number = copied;

@@ -112,10 +112,15 @@ static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t chann
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     const bool isSure = isSureToAssign(history->names, inst, channels);
-    noteLostIn(place, inst, channels,
+    // What a pass has made it write for another line is not what its own assigns.
+    uint32_t lent = 0;
+    for (const uint32_t channel : Channels(channels & regsWritten(inst).channels))
+        lent |= uint32_t{history->names.isLent(history->names.partOf(inst, channel))} << channel;
+    noteLostIn(place, inst, channels & ~lent,
                {.location = isSure ? inst->sourceLocation : 0,
                 .copy = history->names.copyOf(inst),
                 .isWritten = isWritten});
+    noteLostIn(place, inst, channels & lent, {.isWritten = isWritten});
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
