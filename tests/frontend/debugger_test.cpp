@@ -1422,6 +1422,29 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result ^= v;
             result.w = int(x);
         })",
+        // Behind the call, a no longer has what it had in front of the loop.
+        R"(int total;
+        int table[4];
+        void take(out int a, out int b, int c) {
+            a = table[1];
+            b = ((c - c) + (a - total));
+        }
+        void main() {
+            total = given.w;
+            int a = given.x, b = given.y, d = given.z;
+            if (a != d) {
+            } else if (d == 2) {
+            }
+            for (int n = given.x & 1; n < 3; ++n) {
+                table[n & 3] = n;
+            }
+            take(b, a, b);
+            a = a;
+            if (given.y < table[1]) {
+                a = total;
+            }
+            result.x = b + a;
+        })",
         // Back from the call, its line jumps past the other one.
         R"(int total;
         void change(int a) { total = a * given.z; }
