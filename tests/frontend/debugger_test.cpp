@@ -628,11 +628,11 @@ TEST(Debugger, FindsArgumentsWhoseCopiesAreGone) {
 
 // A vector may come back from a call with its components in another order, and some of them changed
 // only under a condition.
-TEST(Debugger, FindsAVectorWhoseComponentsChangePlaces) {
+// In the second one, a loop whose rounds lie one after another changes all components but w, which
+// an argument still has in common with the vector.
+TEST(Debugger, FindsTheComponentsOfVectors) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
-        layout(location = 0) in vec4 pos;
-        layout(location = 0) out vec4 color;
+    for (const std::string code : {R"(
         void turn(inout vec4 v) {
             if (v.x > 2.0) v.zx = v.xy * 2.0;
         }
@@ -642,14 +642,30 @@ TEST(Debugger, FindsAVectorWhoseComponentsChangePlaces) {
             color = a * a.x;
             turn(a);
             color += a;
-        })");
-    for (const char* options : {"", kUnoptimised}) {
-        DebuggerViews views;
-        EXPECT_EQ(
-            debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .options = options}, &views),
-            "");
-        EXPECT_GT(views.found, 0u);
-        EXPECT_EQ(views.missed, 0u) << options;
+        })",
+                                   R"(
+        vec4 sum;
+        vec4 add(vec4 v) {
+            for (int i = 0; i < 3; ++i)
+                sum[i] += 0.25;
+            return v.wwww * sqrt(v.w);
+        }
+        void main() {
+            sum = pos * 2.0;
+            color = add(sum);
+            color += sum;
+        })"}) {
+        const frontend::Shader shader = translated(
+            frontend::Stage::Fragment,
+            "layout(location = 0) in vec4 pos; layout(location = 0) out vec4 color;" + code);
+        for (const char* options : {"", kUnoptimised}) {
+            DebuggerViews views;
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .options = options},
+                                   &views),
+                      "");
+            EXPECT_GT(views.found, 0u);
+            EXPECT_EQ(views.missed, 0u) << options << code;
+        }
     }
 }
 

@@ -38,12 +38,27 @@ bool mayKeepOld(const NUR_Inst* inst) {
            inst->opcode == NUR_OP_CSELECT;
 }
 
-bool isPlainCopy(const NUR_Inst* inst) {
-    if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
-    const NUR_Operand* source = inst->src[0];
+bool isPlainRegister(const NUR_Operand* source) {
     return namesRegister(source) && source->flags & NUR_OPNDFLAG_HAS_HW_REG && !source->modifier &&
-           !source->leftShift && !inst->dest->modifier && !hasRunTimeIndex(source) &&
+           !source->leftShift && !hasRunTimeIndex(source) &&
            source->hwRegister < NUR_HWREG_FIRST_SPECIAL;
+}
+
+bool isPlainCopy(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_MOV && !inst->isPacked && !inst->dest->modifier &&
+           isPlainRegister(inst->src[0]);
+}
+
+// The register from which the channel comes as it is. In v[i] = x the others keep what they have,
+// and when a loop's rounds lie one after another, i is known.
+const NUR_Operand* copiedBy(const NUR_Inst* inst, uint32_t channel) {
+    if (isPlainCopy(inst)) return inst->src[0];
+    if (inst->opcode != NUR_OP_SELECT || inst->condition != NUR_COND_SELMSB || inst->isPacked ||
+        inst->dest->modifier || !NUR_Operand_IsConstOrInitUniform(inst->src[0]))
+        return nullptr;
+    const uint32_t mask =
+        NUR_Operand_GetConstChannelValue(inst->src[0], functionOf(inst)->shader, channel, nullptr);
+    return !(mask >> 31) && isPlainRegister(inst->src[2]) ? inst->src[2] : nullptr;
 }
 
 bool copiesUniform(const NUR_Inst* inst) {
@@ -327,9 +342,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const uint32_t place = placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1);
             if (readsConstant(inst))
                 now[place] = constantIn(inst, channel);
-            else if (isPlainCopy(inst))
-                now[place] = valueIn(
-                    placeOf(inst->src[0], nurSwizzleChannel(inst->src[0]->swizzle, channel)));
+            else if (const NUR_Operand* source = copiedBy(inst, channel))
+                now[place] = valueIn(placeOf(source, nurSwizzleChannel(source->swizzle, channel)));
             // The source may have a name of its own for what it copies, as behind a call.
             const bool isNamed =
                 (!now[place] || isPlainCopy(inst)) && !mayLeaveAlone(inst, channel);
