@@ -611,7 +611,7 @@ TEST(Debugger, ShowsTheValuesOfFragmentShaders) {
                 << "seed " << seed << text;
     }
     if (!areSeedsUsual()) return;
-    EXPECT_GT(views.share(), 0.98f);
+    EXPECT_GT(views.share(), 0.99f);
 }
 
 // There, an argument is copied several times in front of one call.
