@@ -899,6 +899,35 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             v.yx = v.zw;
             a = v.y;
             result.x = a;
+        })",
+                                 // Only a copy of what an index has chosen is left.
+                                 R"(int table[4];
+        void main() {
+            int a = given.x, b = given.y;
+            table = int[](given.z, given.w, 3, -4);
+            a = table[a & 3];
+            result = ivec4(a, b, b * 3, 7);
+        })",
+                                 // The index is 0, and its element lies elsewhere.
+                                 R"(int table[4], total;
+        void main() {
+            ivec4 v = given;
+            total = 0;
+            table = int[](result.x, result.y, 3, -4);
+            table[total & 3] = v.y + 3;
+            given = v * v.y;
+            result = ivec4(table[0], table[1], table[2], table[3]);
+        })",
+                                 // a = a makes no difference.
+                                 R"(void main() {
+            int a = given.x;
+            for (int i = 0; i < 3; i++) {
+                if (given.w > i) {
+                    if (given.z > i) a = given.y;
+                    a = a;
+                }
+                result.y += a;
+            }
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

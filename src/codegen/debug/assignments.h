@@ -15,8 +15,8 @@ namespace tzc {
 inline bool isLent(const DebugValues& values, const ValueNames& names, uint32_t component,
                    const ValueNames::Part& part) {
     const uint32_t assigned = values.equals.assigned.get({component, part.location});
-    return names.isLent(part) ||
-           (assigned && names.hasValue(part) && names.valueAt(part).number != assigned);
+    return names.isLent(part) || (assigned && assigned != EqualValues::kByIndex &&
+                                  names.hasValue(part) && names.valueAt(part).number != assigned);
 }
 
 // Whether the instruction moves a register to itself, as is left of an assignment that nobody

@@ -64,16 +64,23 @@ class Numbering : public SureValue {
             const bool isLowWord = part.offset == dest.offset && becomesLowWord(inst);
             part.value = isCopy || isLowWord ? valueOf(inst->src[0], dest, part, state) : 0;
             part.isNew = !part.value;
-            if (part.isNew && dest.isCertain) part.value = newValue(inst, dest, part, state);
+            if (!part.isNew || !dest.isCertain) continue;
+            part.value = newValue(inst, dest, part, state);
+            // What is copied has a number from now on.
+            const uint32_t source = isCopy ? sourceOf(inst->src[0], dest, part).known : NUR_NONE;
+            if (source != NUR_NONE) state[source] = part.value;
         }
         for (const Part& part : written_) {
             if (part.known != NUR_NONE) {
+                noteKept({part.known, inst->sourceLocation},
+                         dest.isCertain && state[part.known] == part.value);
                 state[part.known] = part.value;
             } else {
                 keep(part.key, part.value);
             }
             if (notes_ && part.known != NUR_NONE)
-                noteOnly(values_.equals.assigned, {part.known, inst->sourceLocation}, part.value);
+                noteOnly(values_.equals.assigned, {part.known, inst->sourceLocation},
+                         dest.isCertain ? part.value : EqualValues::kByIndex);
             if (!notes_) continue;
             const ValueNames::Part named =
                 names_.partOf(dest.symbol, part.offset, part.channel, inst->sourceLocation);
@@ -99,6 +106,7 @@ class Numbering : public SureValue {
             forEachPart(range, [&](const Part& part) {
                 if (part.known == NUR_NONE) return keep(part.key, 0);
                 state[part.known] = 0;
+                noteKept({part.known, call->sourceLocation}, false);
                 // The line may have assigned the argument before the call does.
                 if (notes_)
                     noteOnly(values_.equals.assigned, {part.known, call->sourceLocation}, 0);
@@ -250,11 +258,17 @@ class Numbering : public SureValue {
             const uint32_t word = literalIn(shader_, source, part.channel);
             if (word != NUR_NONE) return valueWith(word);
         }
-        if (!namesSymbol(source->kind) || hasRunTimeIndex(source) || !dest.isCertain) return 0;
+        const Part copied = sourceOf(source, dest, part);
+        return copied.key.symbol ? valueAt(copied, state) : 0;
+    }
+    // What a copy puts into the part; without a symbol when nobody knows.
+    Part sourceOf(const NUR_Operand* source, const Range& dest, const Part& part) const {
+        if (!namesSymbol(source->kind) || hasRunTimeIndex(source) || !dest.isCertain)
+            return {.known = NUR_NONE};
         const uint32_t channel =
             isWhole(source) ? part.channel : nurSwizzleChannel(source->swizzle, part.channel);
         const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
-        return valueAt(partAt(source->symbol, offset + part.offset - dest.offset, channel), state);
+        return partAt(source->symbol, offset + part.offset - dest.offset, channel);
     }
     uint32_t valueWith(uint32_t word) {
         uint32_t value = words_.get(word);
@@ -303,6 +317,10 @@ class Numbering : public SureValue {
                part.channel;
     }
 
+    void noteKept(EqualValues::At at, bool isKept) {
+        if (notes_)
+            check(values_.equals.keeps.set(at, isKept && values_.equals.keeps.get(at, true)));
+    }
     void noteOnly(Map<EqualValues::At, uint32_t>& notes, EqualValues::At at, uint32_t value) {
         const uint32_t* old = notes.find(at);
         check(notes.set(at, old && *old != value ? 0 : value));

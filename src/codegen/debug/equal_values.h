@@ -16,7 +16,13 @@ struct EqualValues {
     };
 
     explicit EqualValues(TZC_MM* mm)
-        : inputs(mm), values(mm), assigned(mm), words(mm), parameters(mm), arguments(mm) {}
+        : inputs(mm),
+          values(mm),
+          assigned(mm),
+          keeps(mm),
+          words(mm),
+          parameters(mm),
+          arguments(mm) {}
 
     // What an input begins with, of which this is a component.
     static uint32_t givenTo(uint32_t component) { return component + 1; }
@@ -24,8 +30,12 @@ struct EqualValues {
     Map<ValueNames::Part, uint32_t> inputs;
     // What the component has each time that the line runs; 0 when that varies.
     Map<At, uint32_t> values;
-    // What the line assigns to the component; 0 when that varies.
+    // What the line assigns to the component; 0 when that varies, and kByIndex when an index
+    // chooses the component.
     Map<At, uint32_t> assigned;
+    static constexpr uint32_t kByIndex = UINT32_MAX;
+    // Whether that is always what the component has already, as in x = x.
+    Map<At, bool> keeps;
     // By value, the word that it is wherever a literal gives it.
     Map<uint32_t, uint32_t> words;
     // The value that a parameter begins with has a number of its own, since each call gives

@@ -111,7 +111,7 @@ class LastLines : public AnyValue {
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
-            if (!assignment.isLast) return;
+            if (!assignment.isLast || isKept(assignment)) return;
             mark(state[assignment.component], originOf(assignment), assignment.isCertain);
         });
     }
@@ -132,14 +132,18 @@ class LastLines : public AnyValue {
   private:
     void lose(const NUR_Inst* inst, bool isBehind, Origins* state) {
         assignments_.passLost(inst, isBehind, [&](const Assignment& assignment) {
-            // Whether x = x has been there or not makes no difference.
-            if (!assignment.location && assignment.copied == assignment.component) return;
-            if (!assignment.isLast) return;
+            if (!assignment.isLast || isKept(assignment)) return;
             if (assignment.mayBeFrom)
                 state[assignment.component] |= originOf(assignment.asSure());
             else
                 state[assignment.component] = originOf(assignment);
         });
+    }
+    // Whether x = x has been there or not makes no difference.
+    bool isKept(const Assignment& assignment) const {
+        return assignment.location
+                   ? values_.equals.keeps.get({assignment.component, assignment.location})
+                   : assignment.copied == assignment.component;
     }
     Origins originOf(const Assignment& assignment) const {
         const uint32_t* line = values_.lines.find({assignment.component, assignment.location});
@@ -404,11 +408,14 @@ uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) {
     const uint32_t component = assignment.component, location = assignment.location;
     const ValueNames::Part& part = assignment.part;
     if (!location) return 0;
-    // A pass may have put another value there, for the same line.
-    const uint32_t* assigned = values_.equals.assigned.find({component, location});
-    uint32_t value = names_.hasValue(part) || !assigned ? names_.valueAt(part).number : *assigned;
-    if (!value && !assigned) value = values_.equals.arguments.get({component, location});
-    return !assigned || value == *assigned ? resolve(value, assignment.copy) : 0;
+    // A pass may have put another value there, for the same line. What has been an index may be a
+    // number by now.
+    const uint32_t assigned =
+        values_.equals.assigned.get({component, location}, EqualValues::kByIndex);
+    const bool isKnown = assigned != EqualValues::kByIndex;
+    uint32_t value = names_.hasValue(part) || !isKnown ? names_.valueAt(part).number : assigned;
+    if (!value && !isKnown) value = values_.equals.arguments.get({component, location});
+    return !isKnown || value == assigned ? resolve(value, assignment.copy) : 0;
 }
 
 uint32_t HeldValues::numberOf(uint32_t word) {

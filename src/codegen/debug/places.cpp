@@ -110,7 +110,8 @@ class Homes : public AnyValue {
     void lose(const NUR_Inst* inst, bool isBehind, Origins* state) const {
         forEachLost(inst, [&](uint32_t home, const CodeHistory::Lost& lost) {
             for (const uint32_t channel : Channels(lost.isBehind == isBehind ? lost.channels : 0))
-                state[NUR_CHANNEL_COUNT * home + channel] = kUnknown;
+                if (!isKept(NUR_CHANNEL_COUNT * all_[home].number + channel, lost.location))
+                    state[NUR_CHANNEL_COUNT * home + channel] = kUnknown;
         });
     }
     void apply(const NUR_Inst* inst, Origins* state) {
@@ -136,11 +137,12 @@ class Homes : public AnyValue {
                               {nullptr, component, inst->sourceLocation});
             };
             for (const uint32_t channel : Channels(inst->dest->swizzle))
-                mark(state[NUR_CHANNEL_COUNT * home + channel],
-                     isOthers(channel) || isOutdated(channel)
-                         ? kUnknown
-                         : originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
-                     isCertain);
+                if (!isKept(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation))
+                    mark(state[NUR_CHANNEL_COUNT * home + channel],
+                         isOthers(channel) || isOutdated(channel)
+                             ? kUnknown
+                             : originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
+                         isCertain);
             state[lastOf(home)] = originOf(values_.lastOf(number), inst->sourceLocation);
         });
     }
@@ -178,6 +180,9 @@ class Homes : public AnyValue {
         uint32_t nextInSlot;  // of the same slot in memory, or NUR_NONE
     };
 
+    bool isKept(uint32_t component, uint32_t location) const {
+        return values_.equals.keeps.get({component, location});
+    }
     static uint32_t slotOf(const TZC_DI_VARIABLE_LOCATION& place, uint32_t index) {
         return place.offsetStart / kSlotSize + index;
     }

@@ -175,6 +175,7 @@ class SourceWrites : public AnyValue {
             if (!number) continue;
             for (const uint32_t channel : Channels(channels)) {
                 const uint32_t component = NUR_CHANNEL_COUNT * *number + channel;
+                if (!isCall && values_.equals.keeps.get({component, line})) continue;
                 mark(state[component], originOf(component, line, isCall), isCertain);
             }
             const uint32_t variable = values_.lastOf(*number);

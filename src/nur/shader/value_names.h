@@ -131,6 +131,7 @@ class ValueNames {
             // what it copies. What the same line has put there may be from before the call.
             const bool isOwn = isSameCopy && !known && !isLent(part);
             const uint32_t copied = isOwn ? copied_.get(part) : 0;
+            if (isCopy && !number && inst->opcode != NUR_OP_MOV) number = copied;
             if (copied && own.number && copied != own.number) {
                 if (inst->sourceLocation == part.location) {
                     number = copied;
