@@ -597,7 +597,10 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
 TEST(Debugger, ShowsTheValuesOfFragmentShaders) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews views;
-    for (const uint32_t seed : seeds(4)) {
+    std::vector<uint32_t> all = seeds(4);
+    // There, an argument that nobody reads any more would keep what the call before has given it.
+    if (areSeedsUsual()) all.push_back(108);
+    for (const uint32_t seed : all) {
         const std::string text = FragmentWriter(seed).text();
         const frontend::Shader shader = translated(frontend::Stage::Fragment, text);
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
