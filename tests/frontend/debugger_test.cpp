@@ -931,6 +931,32 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 }
                 result.y += a;
             }
+        })",
+                                 // The function only passes v on, before the code loads it.
+                                 R"(int table[4], total;
+        int passed(int a, inout ivec4 v, out int b) {
+            b = a;
+            total = table[0] * (v.x * given.z);
+            if (float(a & 7) >= 2.0) return 3;
+            return a;
+        }
+        void main() {
+            int a = given.x, b = given.y, key = given.z;
+            ivec4 v = result;
+            table = int[](given.w, given.x, 3, -4);
+            a = passed(clamp(table[3], -9, 9), v, b);
+            if (a <= (-12 & total)) {
+                int n = 0;
+                while (true) {
+                    if (++n > ((((b & -11) + v.y * a) << (v.x & 7)) & 3)) break;
+                    for (int i = 0; i < 3; i++)
+                        switch (key & 3) {
+                        case 0:
+                            b = atomicAdd(result.y, key);
+                        }
+                }
+            }
+            result = v;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

@@ -480,8 +480,11 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
     const auto isNewer = [](const Event& event, const Event* last) {
         return !last || last->order <= event.order;
     };
+    const auto assigns = [](const Event& event, uint32_t component) {
+        return event.assignment.component == component && event.assignment.copied != component;
+    };
     const auto isOfSource = [&](const Event& event) {
-        return event.assignment.component == copy.assignment.copied;
+        return assigns(event, copy.assignment.copied);
     };
     for (const Event& event : events_) {
         if (!isOfSource(event)) continue;
@@ -492,9 +495,17 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
         if (isBefore && isNewer(event, seen)) seen = &event;
     }
     if (wanted == seen) return TZC_OK;
+    // As an inlined function does with what it only passes on: x = y, and then y = x.
+    const auto comesBack = [&](const Event& back) {
+        return back.assignment.copied == copy.assignment.component &&
+               std::ranges::none_of(events_, [&](const Event& event) {
+                   return assigns(event, copy.assignment.component) && &event != &copy &&
+                          copy.order <= event.order && event.order <= back.order;
+               });
+    };
     const auto isOverwritten = [&](const Event& event) {
         return isOfSource(event) && &event != wanted && event.order >= copy.order &&
-               event.position <= wanted->position;
+               event.position <= wanted->position && !comesBack(event);
     };
     const bool isToCome = wanted && wanted->position > copy.position;
     const bool isLate = isToCome && std::ranges::none_of(events_, isOverwritten);
