@@ -66,9 +66,9 @@ class Numbering : public SureValue {
             part.isNew = !part.value;
             if (!part.isNew || !dest.isCertain) continue;
             part.value = newValue(inst, dest, part, state);
-            // What is copied has a number from now on.
+            // What is copied has a number from now on, unless it has kept that of the caller.
             const uint32_t source = isCopy ? sourceOf(inst->src[0], dest, part).known : NUR_NONE;
-            if (source != NUR_NONE) state[source] = part.value;
+            if (source != NUR_NONE && !state[source]) state[source] = part.value;
         }
         for (const Part& part : written_) {
             if (part.known != NUR_NONE) {
