@@ -31,6 +31,7 @@ class Session {
           source_(source),
           tolerance_(tolerance),
           views_(views),
+          sourceWays_(source),
           machineNeeds_(code, told) {
         for (const NUR_IdList* list : {&source->globals, &source->attributes, &source->outputs})
             for (const uint32_t id : idsOf(*list)) watch(symbolAt(source, id));
@@ -48,7 +49,7 @@ class Session {
                  i < NUR_CHANNEL_COUNT * output->endVirReg; ++i)
                 outputs.insert(i);
         }
-        const auto [found, missed] = machineNeeds_.count(outputs);
+        const auto [found, missed] = machineNeeds_.count(outputs, &sourceWays_);
         views_->found += found;
         views_->missed += missed;
     }
@@ -136,6 +137,7 @@ class Session {
 
     // Before and after the instruction runs.
     void follow(const NUR_Inst* inst, EvalState& state, bool isBehind) {
+        if (views_) isBehind ? sourceWays_.leave(inst, state) : sourceWays_.enter(inst, state);
         if (isBehind) run_->needs.leave(inst, &state);
         if (isBehind && inst->opcode == NUR_OP_CALL) forgetOwn(NUR_Inst_GetCallee(inst), state);
         // Back from a call, its line goes on, be it only to jump elsewhere.
@@ -352,6 +354,7 @@ class Session {
     SourceRun* run_ = nullptr;            // that of the thread at hand
     const NUR_Inst* lastInst_ = nullptr;  // that the source has run
     const NUR_Inst* otherArm_ = nullptr;  // which it has jumped past
+    SourceWays sourceWays_;
     MachineNeeds machineNeeds_;
     struct Needed {
         uint32_t component;

@@ -10,7 +10,71 @@
 
 using namespace tzc;
 
+// ---------------------------------------------------------------- the ways
+
+std::vector<bool> Ways::behindOthers(uint32_t place) const {
+    std::vector<bool> isEntry(steps.size());
+    for (const Step& step : steps)
+        if (step.isCall) isEntry[step.target] = true;
+    const auto functionOf = [&](uint32_t at) {
+        while (at && !isEntry[at]) --at;
+        return at;
+    };
+    std::vector<bool> isBehind(steps.size()), isBehindInCall(steps.size());
+    std::vector<std::pair<uint32_t, bool>> open;
+    const auto leave = [&](uint32_t at, bool isInCall) {
+        const Step& step = steps[at];
+        const auto goTo = [&](uint32_t next, bool isNextInCall) {
+            if (next >= steps.size() || isBehind[next]) return;
+            if (isNextInCall && isBehindInCall[next]) return;
+            (isNextInCall ? isBehindInCall : isBehind)[next] = true;
+            open.emplace_back(next, isNextInCall);
+        };
+        // The functions lie one behind the other, and a jump behind the first one ends the program.
+        if (step.isCall)
+            goTo(step.target, true);
+        else if (step.target != kNone && (step.target <= at || !isEntry[step.target]))
+            goTo(step.target, isInCall);
+        if (step.goesOn && at + 1 < steps.size() && !isEntry[at + 1]) goTo(at + 1, isInCall);
+        if (!step.isReturn || isInCall) return;
+        for (uint32_t call = 0; call < steps.size(); ++call)
+            if (steps[call].isCall && steps[call].target == functionOf(at)) goTo(call + 1, false);
+    };
+    for (uint32_t at = 0; at < steps.size(); ++at)
+        if (!steps[at].hasRun && steps[at].writes(place)) leave(at, false);
+    while (!open.empty()) {
+        const auto [at, isInCall] = open.back();
+        open.pop_back();
+        if (!steps[at].writes(place)) leave(at, isInCall);
+    }
+    for (uint32_t at = 0; at < steps.size(); ++at)
+        if (isBehindInCall[at]) isBehind[at] = true;
+    return isBehind;
+}
+
 // ---------------------------------------------------------------- the source
+
+// Of variables that have registers.
+template <class Visit>
+static void forEachComponent(const NUR_Shader* shader, const NUR_Operand* operand,
+                             const Visit& visit) {
+    if (!operand || !namesSymbol(operand->kind)) return;
+    const NUR_Symbol* symbol = operand->symbol;
+    if (symbol->kind != NUR_SYM_VARIABLE || !symbol->endVirReg) return;
+    uint32_t first = symbol->firstVirReg, end = symbol->endVirReg;
+    if (!hasRunTimeIndex(operand)) {
+        first += static_cast<uint32_t>(constantOffsetOf(operand));
+        end = first + NUR_Type_GetVirRegCount(shader, typeAt(shader, operand->typeId), UINT32_MAX);
+    }
+    const bool isWhole =
+        !isBuiltinType(operand->typeId) || builtinType(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
+    const uint32_t channels = isWhole ? uint32_t{NUR_ENABLE_XYZW}
+                              : operand->isDest
+                                  ? operand->swizzle
+                                  : NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
+    for (uint32_t reg = first; reg < end; ++reg)
+        for (const uint32_t channel : Channels(channels)) visit(NUR_CHANNEL_COUNT * reg + channel);
+}
 
 SourceNeeds::SourceNeeds(NUR_Shader* shader) : shader_(shader) {
     for (NUR_Inst* inst : AllInsts(shader))
@@ -59,28 +123,6 @@ void SourceNeeds::note(const EvalState* thread, uint32_t component, EvalWord val
     std::get<Visits>(*known).add({state.now.visit, state.now.visit});
 }
 
-// Of variables that have registers.
-template <class Visit>
-void SourceNeeds::forEachComponent(const NUR_Operand* operand, const Visit& visit) const {
-    if (!operand || !namesSymbol(operand->kind)) return;
-    const NUR_Symbol* symbol = operand->symbol;
-    if (symbol->kind != NUR_SYM_VARIABLE || !symbol->endVirReg) return;
-    uint32_t first = symbol->firstVirReg, end = symbol->endVirReg;
-    if (!hasRunTimeIndex(operand)) {
-        first += static_cast<uint32_t>(constantOffsetOf(operand));
-        end =
-            first + NUR_Type_GetVirRegCount(shader_, typeAt(shader_, operand->typeId), UINT32_MAX);
-    }
-    const bool isWhole =
-        !isBuiltinType(operand->typeId) || builtinType(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
-    const uint32_t channels = isWhole ? uint32_t{NUR_ENABLE_XYZW}
-                              : operand->isDest
-                                  ? operand->swizzle
-                                  : NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
-    for (uint32_t reg = first; reg < end; ++reg)
-        for (const uint32_t channel : Channels(channels)) visit(NUR_CHANNEL_COUNT * reg + channel);
-}
-
 void SourceNeeds::read(const EvalState* thread, uint32_t component) {
     for (const auto& [line, value, visits] :
          std::exchange(threads_[thread].components[component].values, {}))
@@ -102,7 +144,7 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
     };
     if (inst->dest) readIndex(inst->dest);
     for (const NUR_Operand* source : AllSources(const_cast<NUR_Inst*>(inst))) {
-        forEachComponent(source, [&](uint32_t component) { read(thread, component); });
+        forEachComponent(shader_, source, [&](uint32_t component) { read(thread, component); });
         readIndex(source);
     }
     if (inst->opcode == NUR_OP_EMIT0) readOutputs(thread);
@@ -129,7 +171,7 @@ void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
         threads_[thread].components[component].values.clear();
     };
     threads_[thread].isDiscarded = inst->opcode == NUR_OP_KILL;  // if nothing follows
-    if (inst->dest && !hasRunTimeIndex(inst->dest)) forEachComponent(inst->dest, forget);
+    if (inst->dest && !hasRunTimeIndex(inst->dest)) forEachComponent(shader_, inst->dest, forget);
     const NUR_Function* callee = inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
     if (!callee) return;
     Thread& state = threads_[thread];
@@ -159,10 +201,77 @@ void SourceNeeds::finish() {
     threads_.clear();
 }
 
+SourceWays::SourceWays(NUR_Shader* shader) : shader_(shader) {
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        numbers_.emplace(inst, static_cast<uint32_t>(lines_.size()));
+        lines_.push_back(inst->sourceLine);
+    }
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        Ways::Step& step = ways_.steps.emplace_back();
+        const auto add = [&](uint32_t component) { step.written.push_back(component); };
+        if (inst->dest && !isJump(inst)) forEachComponent(shader, inst->dest, add);
+        step.isReturn = inst->opcode == NUR_OP_RET;
+        step.goesOn = inst->opcode != NUR_OP_JMP && !step.isReturn;
+        if (const NUR_Label* label = jumpTarget(inst)) step.target = numbers_.at(label->definition);
+        if (inst->opcode != NUR_OP_CALL) continue;
+        const NUR_Function* callee = NUR_Inst_GetCallee(inst);
+        step.isCall = true;
+        step.target = numbers_.at(firstInst(callee));
+        if (!callee->parameters.count) continue;
+        const auto args = argsOf(inst->prev->src[0]->parameters);
+        for (uint32_t i = 0; i < callee->parameters.count; ++i) {
+            const NUR_Symbol* parameter =
+                NUR_Function_GetSymFromId(callee, callee->parameters.ids[i]);
+            if (parameter->storageClass != NUR_STORAGE_INPARM)
+                forEachComponent(shader, args[i], add);
+        }
+    }
+}
+
+void SourceWays::enter(const NUR_Inst* inst, EvalState& thread) {
+    ways_.steps[numbers_.at(inst)].hasRun = true;
+    before_.clear();
+    if (!inst->dest || isJump(inst)) return;
+    forEachComponent(shader_, inst->dest, [&](uint32_t component) {
+        before_.push_back(valueOf(inst->dest->symbol, component, thread));
+    });
+}
+
+void SourceWays::leave(const NUR_Inst* inst, EvalState& thread) {
+    if (!inst->dest || isJump(inst)) return;
+    auto before = before_.begin();
+    forEachComponent(shader_, inst->dest, [&](uint32_t component) {
+        const bool isChanged = *before++ != valueOf(inst->dest->symbol, component, thread);
+        isChanged_[component][inst->sourceLine] |= isChanged;
+    });
+}
+
+uint32_t SourceWays::valueOf(const NUR_Symbol* variable, uint32_t component, EvalState& thread) {
+    return thread
+        .registerOf(variable, component / NUR_CHANNEL_COUNT -
+                                  variable->firstVirReg)[component % NUR_CHANNEL_COUNT]
+        .bits;
+}
+
+const std::set<uint32_t>& SourceWays::othersFor(uint32_t line, uint32_t component) {
+    static const std::set<uint32_t> kNone;
+    const auto [known, isNew] = others_.try_emplace(component);
+    Others& others = known->second;
+    if (isNew) {
+        const std::vector<bool> isBehind = ways_.behindOthers(component);
+        for (uint32_t i = 0; i < lines_.size(); ++i) {
+            if (isBehind[i]) others.reached.insert(lines_[i]);
+            if (!ways_.steps[i].hasRun && ways_.steps[i].writes(component))
+                others.lines.insert(lines_[i]);
+        }
+    }
+    return others.reached.contains(line) ? others.lines : kNone;
+}
+
 // ---------------------------------------------------------------- the machine
 
 MachineNeeds::MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* told)
-    : code_(code) {
+    : code_(code), told_(told), hasRun_(code.size()) {
     for (const TZC_DI_HW_LOCATION& range : std::span(told->hwLocs, told->hwLocCount))
         if (!range.place.isRegister && !range.place.isConstant) baseReg_ = range.place.regFirst;
     TZC_MC_CODEC codec;
@@ -179,6 +288,8 @@ MachineNeeds::MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTE
 
 void MachineNeeds::stop(uint32_t pc, const McMachine& thread, const McMachine& group) {
     pc_ = pc;
+    hasRun_[pc] = true;
+    memoryPlace_ = NUR_CHANNEL_COUNT * static_cast<uint32_t>(thread.temps.size());
     waiting_ = &threads_[&thread];
     words_.clear();
     for (const McChannels& reg : thread.temps) words_.insert(words_.end(), reg.begin(), reg.end());
@@ -242,7 +353,7 @@ void MachineNeeds::pass(const McMachine& thread) {
                                (valueOf(inst_.sources[1], thread) << inst_.control.offsetShift);
         const uint32_t first = (start - memoryStart_) / 4;
         for (uint32_t i = 0; i < channelCount(channels) && first + i < memoryWords_; ++i) {
-            const uint32_t place = NUR_CHANNEL_COUNT * thread.temps.size() + first + i;
+            const uint32_t place = memoryPlace_ + first + i;
             opcode == MC_OP_LOAD ? read(place) : (*waiting_)[place].clear();
         }
     }
@@ -252,10 +363,76 @@ void MachineNeeds::pass(const McMachine& thread) {
                 .clear();
 }
 
-MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs) {
+void MachineNeeds::followWays() {
+    isTarget_.resize(code_.size() + 1);
+    for (uint32_t pc = 0; pc < code_.size(); ++pc) {
+        tzcDIGetSrcLineByPC(told_, pc, &lines_.emplace_back());
+        Ways::Step& step = ways_.steps.emplace_back();
+        step.hasRun = hasRun_[pc];
+        TZC_MC_DECODED_INST inst;
+        if (!decode(pc, &inst)) continue;
+        const uint32_t opcode = mcEncodedOpcode(inst.opcode);
+        step.isCall = opcode == MC_OP_CALL;
+        step.isReturn = opcode == MC_OP_RET;
+        const bool isBranch = opcode == MC_OP_BRANCH || opcode == MC_OP_BRANCH_ANY;
+        step.goesOn = !step.isReturn && (!isBranch || inst.control.condition);
+        if (step.isCall || isBranch) {
+            step.target = inst.sources[inst.sourceCount - 1].value;
+            isTarget_[step.target] = true;
+        }
+        uint32_t first = NUR_CHANNEL_COUNT * inst.dest.reg;
+        if (opcode == MC_OP_STORE) {
+            if (inst.sources[0].reg != baseReg_ || inst.sources[0].type != MC_SRC_TEMP ||
+                inst.sources[1].type != MC_SRC_IMMEDIATE)
+                continue;
+            first = memoryPlace_ + (inst.sources[1].value << inst.control.offsetShift) / 4;
+        } else if (!inst.hasDest || inst.dest.relative) {
+            continue;
+        }
+        for (const uint32_t channel : Channels(inst.dest.writeMask))
+            step.written.push_back(first + channel);
+    }
+}
+
+bool MachineNeeds::hasMovedPast(uint32_t line, uint32_t pc, uint32_t place) const {
+    const auto isEnd = [&](uint32_t at) {
+        const Ways::Step& step = ways_.steps[at];
+        return step.target != Ways::kNone || step.isReturn || isTarget_[at + 1];
+    };
+    for (uint32_t at = pc; at && !isEnd(at - 1); --at)
+        if (lines_[at - 1] == line && ways_.steps[at - 1].writes(place)) return line > lines_[pc];
+    if (line >= lines_[pc]) return false;
+    while (lines_[pc] != line && pc + 1 < lines_.size() && !isEnd(pc)) ++pc;
+    return lines_[pc] == line;
+}
+
+bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source) {
+    if (lines_.empty()) followWays();
+    const auto [known, isNew] = written_.try_emplace(place);
+    Written& written = known->second;
+    if (isNew) {
+        written.isBehindOthers = ways_.behindOthers(place);
+        for (uint32_t at = 0; at < lines_.size(); ++at)
+            if (ways_.steps[at].writes(place)) written.lines.insert(lines_[at]);
+    }
+    const std::set<uint32_t>& others = source.othersFor(lines_[pc], component);
+    const auto isWrittenOn = [&](uint32_t line) { return written.lines.contains(line); };
+    if (others.empty() ? written.isBehindOthers[pc] : std::ranges::none_of(others, isWrittenOn))
+        return true;
+    return std::ranges::any_of(source.assignmentsTo(component), [&](const auto& assignment) {
+        const auto [line, isChange] = assignment;
+        return !isChange && hasMovedPast(line, pc, place);
+    });
+}
+
+MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs, SourceWays* source) {
     Count count;
     for (auto& [where, sight] : sights_) {
         if (!sight.varies || sight.isOnlySign) continue;
+        if (!sight.isFound && source)
+            std::erase_if(sight.places, [&, &where = where](uint32_t place) {
+                return isByLuck(where.first, where.second, place, *source);
+            });
         const bool isOutput = outputs.contains(where.second);
         const auto isRead = [isOutput, &read = sight.read](uint32_t place) {
             return isOutput || read.contains(place);

@@ -16,6 +16,23 @@
 // can say that another element has its value: that holds only while the index is not this one. With
 // enough inputs an index comes to each element, and then none of these values counts.
 //
+// Nor does a value count that a place has by luck alone:
+//
+// - A way that no input took may give the place something else, or the variable. Where the ways
+//   meet again, no record can name the place. So a missed value does not count if an instruction
+//   that never ran writes the place, and may come before this one, while the source assigns nothing
+//   to the variable on such a way; or if it does, and the machine never writes the place on one of
+//   those assignments' lines. If both write, the place may well be the variable's on each way, and
+//   the value counts. For the source, any instruction of the line will do that the assignment may
+//   come to, and then all assignments that never ran are asked for.
+// - An assignment may happen to change nothing, as v[i] = 7 does to the other elements, in each
+// run.
+//   Where an instruction has moved past it, the place of before or behind has the right number, but
+//   a record that says so would be wrong for other inputs. So a missed value does not count if a
+//   line above the instruction's own has such an assignment, and goes on behind the instruction
+//   before any jump without having written the place in front of it; or if a line below has one,
+//   and has written the place in front of the instruction, behind any jump.
+//
 // A line runs several times, in a loop or as a part of a function, and an instruction may belong to
 // one of these visits alone. Which one, the shown values tell together, and that it comes later
 // than the instruction's last one. Then only the values of the same visit count. What an unrolled
@@ -90,8 +107,6 @@ class SourceNeeds {
     VisitsByLine needed;
 
   private:
-    template <class Visit>
-    void forEachComponent(const NUR_Operand* operand, const Visit& visit) const;
     void read(const EvalState* thread, uint32_t component);
     void readOutputs(const EvalState* thread);
 
@@ -115,6 +130,57 @@ class SourceNeeds {
     };
     std::map<const EvalState*, Thread> threads_;
     std::map<uint32_t, uint32_t> visitCounts_;  // by line
+};
+
+// What can run one after another, of the source or of the machine's code.
+struct Ways {
+    static constexpr uint32_t kNone = UINT32_MAX;
+    struct Step {
+        std::vector<uint32_t> written;  // places or components
+        uint32_t target = kNone;        // of a jump or a call
+        bool goesOn = true;             // to the next one, if only behind the call
+        bool isCall = false, isReturn = false, hasRun = false;
+
+        bool writes(uint32_t place) const {
+            return std::ranges::find(written, place) != written.end();
+        }
+    };
+
+    // Where the place may have what a step has written that never ran.
+    std::vector<bool> behindOthers(uint32_t place) const;
+
+    std::vector<Step> steps;
+};
+
+// What assigns to a component of the source.
+class SourceWays {
+  public:
+    explicit SourceWays(NUR_Shader* shader);
+
+    // Before and after it runs.
+    void enter(const NUR_Inst* inst, EvalState& thread);
+    void leave(const NUR_Inst* inst, EvalState& thread);
+
+    // The lines where instructions that never ran assign to it, if the line may come behind one.
+    const std::set<uint32_t>& othersFor(uint32_t line, uint32_t component);
+    // By line, whether any has changed it.
+    const std::map<uint32_t, bool>& assignmentsTo(uint32_t component) {
+        return isChanged_[component];
+    }
+
+  private:
+    static uint32_t valueOf(const NUR_Symbol* variable, uint32_t component, EvalState& thread);
+
+    NUR_Shader* shader_;
+    std::unordered_map<const NUR_Inst*, uint32_t> numbers_;  // of its step
+    std::vector<uint32_t> lines_;                            // by step
+    Ways ways_;
+    struct Others {
+        std::set<uint32_t> lines, reached;
+    };
+    std::map<uint32_t, Others> others_;                       // by component
+    std::map<uint32_t, std::map<uint32_t, bool>> isChanged_;  // by component and line
+    std::vector<uint32_t> before_;  // what the instruction at hand replaces
 };
 
 // The values that the machine still reads.
@@ -155,8 +221,8 @@ class MachineNeeds {
     struct Count {
         uint32_t found = 0, missed = 0;
     };
-    // After all runs. The components of outputs are read at the end.
-    Count count(const std::set<uint32_t>& outputs);
+    // After all runs. The components of outputs are read at the end. Without a source, luck counts.
+    Count count(const std::set<uint32_t>& outputs, SourceWays* source = nullptr);
 
   private:
     struct Sight {
@@ -173,9 +239,26 @@ class MachineNeeds {
     bool decode(uint32_t pc, TZC_MC_DECODED_INST* inst) const;
     uint32_t valueOf(const TZC_MC_SRC& source, const McMachine& thread) const;
     void read(uint32_t place);
+    void followWays();
+    // Whether no record can know that the place has the component at the pc.
+    bool isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source);
+    // Whether the instruction has changed places with the line's assignment, which gives another
+    // place the value if it is still to come, and this one if it has been.
+    bool hasMovedPast(uint32_t line, uint32_t pc, uint32_t place) const;
 
     std::span<const TZC_MC_INST> code_;
-    uint32_t baseReg_ = TZC_DI_NONE, memoryWords_ = 0;
+    const TZC_DI_CONTEXT* told_;
+    std::vector<bool> hasRun_;  // by pc
+    // What follows is there once a value is missed.
+    Ways ways_;
+    std::vector<uint32_t> lines_;  // by pc
+    std::vector<bool> isTarget_;
+    struct Written {
+        std::vector<bool> isBehindOthers;  // by pc
+        std::set<uint32_t> lines;          // that write it
+    };
+    std::map<uint32_t, Written> written_;  // by place
+    uint32_t baseReg_ = TZC_DI_NONE, memoryWords_ = 0, memoryPlace_ = 0;
     std::map<std::pair<uint32_t, uint32_t>, Sight> sights_;  // by pc and component
     std::map<const McMachine*, Waiting> threads_;
     // Where the machine stands.
