@@ -1531,6 +1531,51 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 b |= total * 3;
             }
             result.x = total + b;
+        })",
+        // The second call's c and d get their value where the scheduler has put that of its a.
+        R"(int total;
+        int passed(int a) {
+            int c = a, d = c;
+            for (int n = given.x; n < 1; ++n) c = total;
+            return c;
+        }
+        void main() {
+            int d = 1;
+            ivec4 v = given;
+            total = 0;
+            if (v.y > 1 || d >= total) v.w = 0;
+            v.xz = v.zw;
+            int b = passed(v.y);
+            result.x = passed(v.z);
+        })",
+        // The sign comes late in the code of its line, which has changed v by then.
+        R"(int key, seen, total;
+        int table[4];
+        int change(int a, inout ivec4 v, out int b) {
+            b = a;
+            seen = total;
+            v = mix(ivec4(3, 1, 2, 7) * total, -ivec4(3, 1, -3, 7), lessThan(-v.zxzy, result));
+            total ^= -13;
+            return b * ((total * v.w) << (v.z & 7));
+        }
+        void main() {
+            int a = given.x;
+            ivec4 v = given;
+            total = 0;
+            seen = key = given.z;
+            int n = 2;
+            do {
+                total += change(a + sign(key), v.wzyx, table[sign(v[total & 3] * total) & 3]);
+            } while (n-- > 0);
+            given = ivec4(a, 0, total, seen - key);
+            result = ivec4(table[0], table[1], table[2], table[3]);
+        })",
+        // No register is left at all, and yet total has a value.
+        R"(int total;
+        int kept(int a) { return a; }
+        void main() {
+            total = 0;
+            int a = kept(given.x);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

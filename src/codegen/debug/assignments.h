@@ -490,7 +490,9 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
         if (!isOfSource(event)) continue;
         const bool isBefore =
             event.position == copy.position ? &event < &copy : event.position < copy.position;
-        const bool isOlder = event.order < copy.order || (event.order == copy.order && isBefore);
+        // Even if it waits itself by now.
+        const bool isOlder =
+            event.order < copy.order || (event.order == copy.order && &event < &copy);
         if (isOlder && isNewer(event, wanted)) wanted = &event;
         if (isBefore && isNewer(event, seen)) seen = &event;
     }

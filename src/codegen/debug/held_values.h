@@ -185,7 +185,8 @@ class HeldValues : public SureValue {
     Vector<uint32_t> lastPast_;   // by component; may be an old one
     Map<uint32_t, Place> homes_;  // by component
     Vector<Place> found_;         // by pc and component
-    uint32_t regCount_ = 0, slotCount_ = 0;
+    // There is a place, even if the code has none: the one that hints begin with.
+    uint32_t regCount_ = 1, slotCount_ = 0;
 };
 
 }  // namespace tzc

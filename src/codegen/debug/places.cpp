@@ -325,18 +325,14 @@ class TrueChannels {
                         homes_.loseAgain(other->inst, home, write.inst, write.order);
             });
     }
-    // Whether they belong to one line, and not to several rounds of a loop.
-    bool isSameRun(const NUR_Inst* inst, const NUR_Inst* other) const {
-        return inst->sourceLine == other->sourceLine &&
-               history_.names.copyOf(inst) == history_.names.copyOf(other);
-    }
     // An instruction that the scheduler has moved across an assignment sees the wrong value there.
+    // What serves the one that assigns, as a store, has the same place in the order.
     void hideFromMoved(const Vector<Scheduled>& block) {
         const auto hideFrom = [&](const Scheduled& write, uint32_t order, uint32_t home,
-                                  bool isOwnLine) {
+                                  bool isOwn) {
             for (const Scheduled& other : block) {
                 const bool isMoved = (other.pc < write.pc) != (other.order < order);
-                if (!isMoved || (isOwnLine && isSameRun(other.inst, write.inst))) continue;
+                if (!isMoved || (isOwn && other.order == order)) continue;
                 for (uint32_t i = 0; i < other.inst->machineCodeCount; ++i)
                     channels_[(other.pc + i) * homes_.size() + home] = 0;
             }
