@@ -632,7 +632,8 @@ TEST(Debugger, FindsArgumentsWhoseCopiesAreGone) {
 // A vector may come back from a call with its components in another order, and some of them changed
 // only under a condition.
 // In the second one, a loop whose rounds lie one after another changes all components but w, which
-// an argument still has in common with the vector.
+// an argument still has in common with the vector. In the third one, all calls leave what comes
+// from the input in its register; the last one's function copies an input only to read it.
 TEST(Debugger, FindsTheComponentsOfVectors) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     for (const std::string code : {R"(
@@ -657,17 +658,39 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             sum = pos * 2.0;
             color = add(sum);
             color += sum;
+        })",
+                                   R"(
+        vec4 add(vec4 v) {
+            if (v.x < v.y) color += v.zwwz;
+            return v.xyzz;
+        }
+        void main() {
+            vec4 a = pos;
+            color = a;
+            a = add(a.xzzw);
+            a = add(a);
+        })",
+                                   R"(
+        vec4 turned(vec4 v) {
+            vec4 a = gl_FrontFacing ? v : v.wzyx;
+            return a * a;
+        }
+        void main() {
+            vec4 a = turned(pos * 2.0);
+            a = turned(a + 1.0);
+            color = a * a;
         })"}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,
             "layout(location = 0) in vec4 pos; layout(location = 0) out vec4 color;" + code);
-        for (const char* options : {"", kUnoptimised}) {
+        for (const auto& [options, driverOptions] :
+             {std::pair{"", 0u}, {kUnoptimised, 0u}, {"", TZC_DRIVER_INLINE}}) {
+            const CompileSetup setup = {
+                .chip = useChip("full"), .options = options, .driverOptions = driverOptions};
             DebuggerViews views;
-            EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .options = options},
-                                   &views),
-                      "");
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
             EXPECT_GT(views.found, 0u);
-            EXPECT_EQ(views.missed, 0u) << options << code;
+            EXPECT_EQ(views.missed, 0u) << options << driverOptions << code;
         }
     }
 }

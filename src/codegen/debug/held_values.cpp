@@ -484,7 +484,7 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
         const Assignments::Last latest = assignments_.latestOf(i);
         const bool isFresh =
             latest.location == location || commonCall(callOf(latest.copy), call) == call;
-        if (isOthers || isFresh) continue;
+        if (isOthers || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
         components[i] = start_[i] = 0;
         lastPast_[i] = past_.size();
     }
