@@ -2026,6 +2026,42 @@ TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
             << options;
 }
 
+// In the first two, a and c differ only on a way that no input takes. In the last one, a has its
+// new value where b is computed, and that happens to be the old one.
+TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    for (const std::string code : {R"(
+            int c = a;
+            if (given.z == 123456) a = b * b;
+            result.x = b;
+            result.y = a * 7;
+            int last = c;)",
+                                   R"(
+            int c = a;
+            if (given.z == 123456) c = b * b;
+            result.x = b;
+            result.y = a * 7;
+            int last = c;)",
+                                   R"(
+            a |= 1;
+            b = b * 5 + given.w;
+            a |= 1;
+            b = b * b + 7;
+            b ^= b >> 3;
+            result.x = b * b;
+            result.y = a * 3;)"}) {
+        const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 given, result; };
+        void main() {
+            int a = given.x * 3, b = given.y * 5;)" + code + "}");
+        DebuggerViews views;
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "")
+            << code;
+        EXPECT_GT(views.found, 0u) << code;
+        EXPECT_EQ(views.missed, 0u) << code;
+    }
+}
+
 // In the first one the loop goes, and in the others its rounds lie one after another. The last
 // one's body begins with an assignment that goes.
 TEST(Debugger, ShowsNoValueOfAnEarlierRound) {

@@ -380,29 +380,30 @@ void MachineNeeds::followWays() {
             step.target = inst.sources[inst.sourceCount - 1].value;
             isTarget_[step.target] = true;
         }
-        uint32_t first = NUR_CHANNEL_COUNT * inst.dest.reg;
-        if (opcode == MC_OP_STORE) {
-            if (inst.sources[0].reg != baseReg_ || inst.sources[0].type != MC_SRC_TEMP ||
-                inst.sources[1].type != MC_SRC_IMMEDIATE)
-                continue;
-            first = memoryPlace_ + (inst.sources[1].value << inst.control.offsetShift) / 4;
-        } else if (!inst.hasDest || inst.dest.relative) {
-            continue;
+        const bool isMemory =
+            (opcode == MC_OP_STORE || opcode == MC_OP_LOAD) && inst.sources[0].reg == baseReg_ &&
+            inst.sources[0].type == MC_SRC_TEMP && inst.sources[1].type == MC_SRC_IMMEDIATE;
+        uint32_t word = memoryPlace_ + (inst.sources[1].value << inst.control.offsetShift) / 4;
+        const bool isRegister = opcode != MC_OP_STORE && inst.hasDest && !inst.dest.relative;
+        for (const uint32_t channel : Channels(inst.dest.writeMask)) {
+            const uint32_t place = NUR_CHANNEL_COUNT * inst.dest.reg + channel;
+            if (isRegister) step.written.push_back(place);
+            if (isRegister && isMemory) loaded_[{pc, place}] = word++;
+            if (!isRegister && isMemory) step.written.push_back(word++);
         }
-        for (const uint32_t channel : Channels(inst.dest.writeMask))
-            step.written.push_back(first + channel);
     }
 }
 
+bool MachineNeeds::endsStretch(uint32_t pc) const {
+    const Ways::Step& step = ways_.steps[pc];
+    return step.target != Ways::kNone || step.isReturn || isTarget_[pc + 1];
+}
+
 bool MachineNeeds::hasMovedPast(uint32_t line, uint32_t pc, uint32_t place) const {
-    const auto isEnd = [&](uint32_t at) {
-        const Ways::Step& step = ways_.steps[at];
-        return step.target != Ways::kNone || step.isReturn || isTarget_[at + 1];
-    };
-    for (uint32_t at = pc; at && !isEnd(at - 1); --at)
-        if (lines_[at - 1] == line && ways_.steps[at - 1].writes(place)) return line > lines_[pc];
+    for (uint32_t at = pc; at-- && !endsStretch(at);)
+        if (lines_[at] == line && ways_.steps[at].writes(place)) return line > lines_[pc];
     if (line >= lines_[pc]) return false;
-    while (lines_[pc] != line && pc + 1 < lines_.size() && !isEnd(pc)) ++pc;
+    while (lines_[pc] != line && pc + 1 < lines_.size() && !endsStretch(pc)) ++pc;
     return lines_[pc] == line;
 }
 
@@ -419,10 +420,15 @@ bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, Sou
     const auto isWrittenOn = [&](uint32_t line) { return written.lines.contains(line); };
     if (others.empty() ? written.isBehindOthers[pc] : std::ranges::none_of(others, isWrittenOn))
         return true;
-    return std::ranges::any_of(source.assignmentsTo(component), [&](const auto& assignment) {
-        const auto [line, isChange] = assignment;
-        return !isChange && hasMovedPast(line, pc, place);
-    });
+    for (const auto& [line, isChange] : source.assignmentsTo(component))
+        if (!isChange && hasMovedPast(line, pc, place)) return true;
+    // What the line has loaded is as good as what is in memory.
+    for (uint32_t at = pc; at-- && !endsStretch(at) && lines_[at] == lines_[pc];) {
+        if (!ways_.steps[at].writes(place)) continue;
+        const auto loaded = loaded_.find({at, place});
+        return loaded != loaded_.end() && isByLuck(at, component, loaded->second, source);
+    }
+    return false;
 }
 
 MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs, SourceWays* source) {

@@ -242,6 +242,7 @@ class MachineNeeds {
     void followWays();
     // Whether no record can know that the place has the component at the pc.
     bool isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source);
+    bool endsStretch(uint32_t pc) const;
     // Whether the instruction has changed places with the line's assignment, which gives another
     // place the value if it is still to come, and this one if it has been.
     bool hasMovedPast(uint32_t line, uint32_t pc, uint32_t place) const;
@@ -253,6 +254,7 @@ class MachineNeeds {
     Ways ways_;
     std::vector<uint32_t> lines_;  // by pc
     std::vector<bool> isTarget_;
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> loaded_;  // from where, by pc and place
     struct Written {
         std::vector<bool> isBehindOthers;  // by pc
         std::set<uint32_t> lines;          // that write it
