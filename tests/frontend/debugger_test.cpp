@@ -503,7 +503,7 @@ TEST(Debugger, ShowsTheValuesOfLongerShaders) {
     }
     EXPECT_GT(whole.found, 8000u);
     EXPECT_EQ(whole.missed, 0u);
-    EXPECT_GT(all.share(), 0.99f);
+    EXPECT_GT(all.share(), 0.995f);
 }
 
 // From each line on, the variables that it and later ones read.
@@ -558,7 +558,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.9975f}, {kUnoptimised, 0, 0.9999f}, {"", TZC_DRIVER_INLINE, 0.9995f}};
+    } cases[] = {{"", 0, 0.9995f}, {kUnoptimised, 0, 0.9999f}, {"", TZC_DRIVER_INLINE, 0.9995f}};
     // So that most indices come to all elements.
     constexpr uint32_t kRuns = 12;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
@@ -591,7 +591,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.999f);
+    EXPECT_GT(legacyViews.share(), 0.9995f);
 }
 
 TEST(Debugger, ShowsTheValuesOfFragmentShaders) {
@@ -626,7 +626,7 @@ TEST(Debugger, FindsArgumentsWhoseCopiesAreGone) {
     DebuggerViews views;
     EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 4}, &views), "")
         << text;
-    EXPECT_GT(views.share(), 0.98f);
+    EXPECT_GT(views.share(), 0.998f);
 }
 
 // A vector may come back from a call with its components in another order, and some of them changed
@@ -1633,7 +1633,7 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
         DebuggerViews views;
         const CompileSetup setup = {.chip = chip, .input = input, .runs = 4};
         EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << hasImmediates;
-        EXPECT_GT(views.share(), 0.99f) << hasImmediates;
+        EXPECT_GT(views.share(), 0.999f) << hasImmediates;
     }
 }
 
@@ -1750,7 +1750,7 @@ TEST(Debugger, ShowsTheValuesOfStagesBetweenTheVerticesAndThePixels) {
     std::ranges::copy(shaders, stages.begin());
     for (uint32_t stage = 0; stage < shaders.size(); ++stage)
         EXPECT_EQ(debuggerErrs(stages, legacy, stage, {}, kRuns, &views), "") << stage;
-    EXPECT_GT(views.share(), 0.99f);
+    EXPECT_GT(views.share(), 0.999f);
     for (const auto& [stage, name] : {std::pair{Stage::TessControl, "gl_InvocationID"},
                                       {Stage::TessEvaluation, "gl_TessCoord"},
                                       {Stage::TessEvaluation, "mixed"},
@@ -1834,7 +1834,7 @@ TEST(Debugger, KnowsThatReadsOfAVertexGiveTheSame) {
     const LinkedProgram linked(shaders, {.chip = useChip("full"), .runs = 3});
     ASSERT_EQ(linked.complaint, "");
     EXPECT_EQ(debuggerErrs(linked, Hardware::kGeometry, &views), "");
-    EXPECT_GT(views.share(), 0.98f) << views.found;
+    EXPECT_GT(views.share(), 0.99f) << views.found;
 }
 
 struct Frame {
@@ -1928,8 +1928,8 @@ TEST(Debugger, ShowsTheValuesOfRandomStages) {
     }
     if (!areSeedsUsual()) return;
     // In one run, some variables are the same number by chance.
-    EXPECT_GT(linkedViews.share(), 0.985f);
-    EXPECT_GT(legacyViews.share(), 0.985f);
+    EXPECT_GT(linkedViews.share(), 0.995f);
+    EXPECT_GT(legacyViews.share(), 0.995f);
 }
 
 // What a function of the language takes several instructions for is nobody's value until the last.

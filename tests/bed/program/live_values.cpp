@@ -13,7 +13,7 @@ using namespace tzc;
 // ---------------------------------------------------------------- the ways
 
 std::vector<bool> Ways::behindOthers(uint32_t place) const {
-    std::vector<bool> isEntry(steps.size());
+    std::vector<bool> isEntry(steps.size() + 1);
     for (const Step& step : steps)
         if (step.isCall) isEntry[step.target] = true;
     const auto functionOf = [&](uint32_t at) {
