@@ -633,7 +633,8 @@ TEST(Debugger, FindsArgumentsWhoseCopiesAreGone) {
 // only under a condition.
 // In the second one, a loop whose rounds lie one after another changes all components but w, which
 // an argument still has in common with the vector. In the third one, all calls leave what comes
-// from the input in its register; the last one's function copies an input only to read it.
+// from the input in its register; the function in the next one copies an input only to read
+// it. In the last one, nobody reads y and w, which are the same as z and x.
 TEST(Debugger, FindsTheComponentsOfVectors) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     for (const std::string code : {R"(
@@ -679,6 +680,12 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             vec4 a = turned(pos * 2.0);
             a = turned(a + 1.0);
             color = a * a;
+        })",
+                                   R"(
+        void main() {
+            vec4 a = sqrt(pos.xzzx) * 2.0;
+            color = vec4(a.x, a.z, 1.0, 2.0);
+            color.xy *= a.zx;
         })"}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,

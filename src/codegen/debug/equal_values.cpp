@@ -314,7 +314,29 @@ class Numbering : public SureValue {
             nextNumber_ += NUR_CHANNEL_COUNT * dest.regCount;
         }
         return firstNumbers_.get(inst) + NUR_CHANNEL_COUNT * (part.offset - dest.offset) +
-               part.channel;
+               firstLike(inst, dest, part.channel, state);
+    }
+    // The first channel for which the instruction computes the same, as x in v.yy * 2.
+    uint32_t firstLike(const NUR_Inst* inst, const Range& dest, uint32_t channel,
+                       const uint32_t* state) const {
+        if (!NUR_Inst_IsComponentwise(inst) || inst->isPacked || dest.regCount > 1) return channel;
+        const auto readsSame = [&](const NUR_Operand* source, uint32_t other) {
+            const uint32_t from = nurSwizzleChannel(source->swizzle, channel);
+            const uint32_t otherFrom = nurSwizzleChannel(source->swizzle, other);
+            if (source->kind == NUR_OPND_IMMEDIATE || from == otherFrom) return true;
+            const uint32_t word = literalIn(shader_, source, channel);
+            if (word != NUR_NONE) return word == literalIn(shader_, source, other);
+            if (!namesSymbol(source->kind) || hasRunTimeIndex(source)) return false;
+            const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
+            const uint32_t value = valueAt(partAt(source->symbol, offset, from), state);
+            return value && value == valueAt(partAt(source->symbol, offset, otherFrom), state);
+        };
+        for (const uint32_t other : Channels(inst->dest->swizzle & ((1u << channel) - 1)))
+            if (std::ranges::all_of(sourcesOf(inst), [&](const NUR_Operand* source) {
+                    return !isWhole(source) && readsSame(source, other);
+                }))
+                return other;
+        return channel;
     }
 
     void noteKept(EqualValues::At at, bool isKept) {
