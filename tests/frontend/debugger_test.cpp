@@ -1606,6 +1606,24 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
         void main() {
             total = 0;
             int a = kept(given.x);
+        })",
+        // a ^ a moves in front of the inner loop, where t is still that of the round before.
+        R"(void main() {
+            int a = given.y, d;
+            ivec4 v = given;
+            for (int n = 0; n < 2; ++n) {
+                int inner = 1;
+                do {
+                    int t = v.y;
+                    d = v.x - (a ^ a);
+                } while (inner-- > 0);
+                int other = given.z & 3;
+                do {
+                    v.y = a;
+                    a = v.x;
+                } while (other-- > 0);
+            }
+            result.y ^= d;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

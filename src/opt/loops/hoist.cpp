@@ -6,6 +6,8 @@
 #include "analysis/cfg.h"
 #include "analysis/def_use/def_use.h"
 #include "nur/emitter.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "opt/common/chains.h"
 #include "opt/loops/loop.h"
 
@@ -148,17 +150,29 @@ TZC_ERR Hoister::decide(NUR_Inst* inst, bool* outAllowed) {
     return TZC_OK;
 }
 
+// A label's line may be that of another statement. An assignment that is gone may have come first:
+// on a later line, a debugger takes it for done.
+static uint32_t firstLineOf(const TZC_BASIC_BLOCK* head) {
+    const CodeHistory* history = historyOf(functionOf(head->first)->shader);
+    for (const NUR_Inst* inst = head->first;; inst = inst->next) {
+        const bool isBare = inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_NOP;
+        const bool isFirst = !isBare || inst == head->last;
+        uint32_t lost = 0;
+        if (history)
+            history->forEach(inst, [&](const CodeHistory::Lost& each) {
+                if (!lost && !(isFirst && each.isBehind)) lost = each.location;
+            });
+        if (lost || isFirst) return lost ? lost : inst->sourceLocation;
+    }
+}
+
 // A block of a label and a NOP in front of the head, which all ways from outside lead through.
 TZC_ERR tzcLOOP_CreatePreHead(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK** outBlock) {
     TZC_BASIC_BLOCK* head = loop->head;
     const TZC_BASIC_BLOCK* fallsIn = tzcCFG_GetPrevBBByInstOrder(head);
     TZC_TRY(tzcCFG_InsertNewBBBefore(head, NUR_OP_LABEL, outBlock));
     TZC_BASIC_BLOCK* block = *outBlock;
-    // A label's line may be that of another statement.
-    const NUR_Inst* first = head->first;
-    while (first != head->last && (first->opcode == NUR_OP_LABEL || first->opcode == NUR_OP_NOP))
-        first = first->next;
-    block->first->sourceLocation = first->sourceLocation;
+    block->first->sourceLocation = firstLineOf(head);
     Emitter code = Emitter::after(block->first);
     code.effect(NUR_OP_NOP);
     TZC_TRY(code.finish());
