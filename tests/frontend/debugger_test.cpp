@@ -634,7 +634,8 @@ TEST(Debugger, FindsArgumentsWhoseCopiesAreGone) {
 // In the second one, a loop whose rounds lie one after another changes all components but w, which
 // an argument still has in common with the vector. In the third one, all calls leave what comes
 // from the input in its register; the function in the next one copies an input only to read
-// it. In the last one, nobody reads y and w, which are the same as z and x.
+// it. Then nobody reads y and w, which are the same as z and x. In the last one, an instruction
+// copies the components that an index has not chosen.
 TEST(Debugger, FindsTheComponentsOfVectors) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     for (const std::string code : {R"(
@@ -686,6 +687,23 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             vec4 a = sqrt(pos.xzzx) * 2.0;
             color = vec4(a.x, a.z, 1.0, 2.0);
             color.xy *= a.zx;
+        })",
+                                   R"(
+        vec4 sum;
+        vec4 kept(vec4 v) {
+            for (int i = 0; i < 3; ++i) sum[i] += 0.25;
+            return v;
+        }
+        void main() {
+            vec4 v = pos;
+            float x = 0.0;
+            sum = pos.wzyx;
+            for (int i = 0; i < 3; ++i) {
+                sum[i] += 0.25;
+                x = v.y;
+                v = kept(sum);
+            }
+            color = vec4(x);
         })"}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,

@@ -252,6 +252,8 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
         block += inst->opcode == NUR_OP_LABEL;
         if (namesRegister(inst->dest) && isPlainCopy(inst) == areCopies && !readsConstant(inst)) {
             for (const uint32_t channel : Channels(inst->dest->swizzle)) {
+                // It may compute some channels, and keep others.
+                if (!areCopies && copiedBy(inst, channel)) continue;
                 const Name name = nameOf(inst, channel);
                 if (!name.value) continue;
                 if (const uint32_t* known = ids_.find(name)) {
