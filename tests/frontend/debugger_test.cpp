@@ -1022,6 +1022,37 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
         }
 }
 
+// The function copies the input, and then begins with a loop of which nothing is left.
+TEST(Debugger, FindsAnInputThatACallPassesOn) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Vertex, R"(
+        in ivec4 given;
+        flat out ivec4 passed;
+        int first(int a, inout ivec4 v) { return a; }
+        void work() {
+            ivec4 v = given;
+            int n = 0;
+            do {
+                for (int i = given.x; i >= 0 && v.x > 1; i--) {}
+            } while (n-- > 0);
+            int a = first(given.x, v);
+            passed = v;
+        }
+        void main() {
+            work();
+            gl_Position = vec4(1);
+        })");
+    for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+        DebuggerViews views;
+        EXPECT_EQ(debuggerErrs(shader.nur.get(),
+                               {.chip = useChip("full"), .runs = 4, .driverOptions = driverOptions},
+                               &views),
+                  "");
+        EXPECT_GT(views.found, 0u);
+        EXPECT_EQ(views.missed, 0u) << driverOptions;
+    }
+}
+
 // The source has another name for it behind the call than in the function.
 TEST(Debugger, FindsAGlobalThatAFunctionGivesBack) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
@@ -2191,6 +2222,23 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             if ((total & 3) == 0) d = least(c, c, v);
             result.x ^= v.x;
             result.y ^= d;
+        })",
+                                   R"(
+        int passed(int a, inout int b, inout ivec4 v) {
+            int d = a;
+            v.y = b;
+            return v.y + b + (b & d);
+        }
+        void main() {
+            int a = given.x, b = given.y, c = given.z, n = c;
+            ivec4 v = given;
+            do {} while (n-- > 0);
+            for (int i = 0; i < 2; ++i) {
+                c = passed(total, b, v.yxwz);
+                if (v.z < v.z) {
+                } else if (total != v.z) a = c;
+            }
+            result.x ^= a;
         })"}) {
         const frontend::Shader shader =
             translated(frontend::Stage::Compute,

@@ -366,9 +366,12 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             if (!assignment.isCertain) return change(inst, assignment, state);
             const uint32_t component = assignment.component, location = assignment.location;
             uint32_t value = 0;
-            // A free channel of a temporary may have got a value of its own.
+            // A free channel of a temporary may have got a value of its own, and so may an inlined
+            // function's own register that has just lost what it had.
             const bool isOfVariable = component < componentCount();
-            if (isOfVariable ? location != 0 : !names_.isTaken(assignment.part)) {
+            const bool isOthers = names_.isTaken(assignment.part) ||
+                                  (names_.isLent(assignment.part) && hasPast(component));
+            if (isOfVariable ? location != 0 : !isOthers) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.

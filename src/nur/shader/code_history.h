@@ -234,6 +234,8 @@ class CodeHistory {
                 lost.isOnWay = notes == &onWay_;
                 lost.isBehind = notes != &inFront_;
                 if (lost.isGuess || lost.isOnWay) lost.location = lost.mayBeFrom = 0;
+                // Other ways lead to a label, as long as it is there.
+                if (notes == &inFront_ && isLabel(inst)) doubt(lost);
                 if (lost.copy == kOwnCopy) lost.copy = names.copyOf(inst);
                 visit(lost);
             }
@@ -377,7 +379,6 @@ class CodeHistory {
     void put(uint32_t first, const NUR_Inst* previous, const NUR_Inst* next) {
         if (first == NUR_NONE || !next) return;
         if (isNotedBehind(previous, next)) return append(behind_, previous, first);
-        if (isLabel(next)) doubt(first);
         set(inFront_, next, joined(first, inFront_.get(next, NUR_NONE)));
     }
 
