@@ -1673,6 +1673,35 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 } while (other-- > 0);
             }
             result.y ^= d;
+        })",
+        // Neither of f's d is left, nor the condition for the second.
+        R"(int f(int a, int b, ivec4 v) {
+            int c = a, d, e = b;
+            d = c;
+            if ((v.y & 2) != 0) {
+                d = v.w + v.y * v.w;
+            } else {
+                v.y = v.z;
+            }
+            for (int n = 0; n < (given.y & 3); ++n) {
+                v.xy = v.xx;
+                result.y = v.y;
+            }
+            return (a * v.z) | min(v.y, e);
+        }
+        void main() {
+            int a = given.x, b = given.y, d, e;
+            ivec4 v = given;
+            e = v.w ^ (b * b);
+            if (a <= v.y) d = 5 * (a & d);
+            for (int n = 0; n < (given.y & 3); ++n) {
+                b = f(d, e, v);
+                v.zw = v.wz;
+                if ((a & 1) == 1 || e < v.z) continue;
+                v.z = -1;
+            }
+            result.x ^= v.x + a;
+            result.y ^= d + e;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -247,7 +247,7 @@ class CodeHistory {
         for (const NUR_Inst* inst : AllInsts(shader))
             if (isFirst || !order_.contains(inst))
                 TZC_TRY(order_.set(inst, isFirst ? order_.size() : orderOf(inst)));
-        for (const Notes* notes : {&inFront_, &behind_})
+        for (const Notes* notes : {&inFront_, &behind_, &onWay_})
             for (const auto& [inst, first] : *notes)
                 for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
                     if (all_[i].order == NUR_NONE) {
