@@ -1994,6 +1994,8 @@ TEST(Debugger, ShowsTheValuesOfRandomStages) {
     std::vector<uint32_t> all = seeds(1);
     // There an instruction moves in front of an assignment to the component that an index chooses.
     if (areSeedsUsual()) all.push_back(100210);
+    // An assignment is lost on a way that no jump leads to any more.
+    if (areSeedsUsual()) all.push_back(992015);
     // The control stage reads its vertex several times, by a number that is in memory meanwhile.
     constexpr uint32_t kReadsAgain = 31009;
     if (areSeedsUsual()) all.push_back(kReadsAgain);

@@ -87,7 +87,9 @@ class CodeHistory {
     [[gnu::noinline]] void leave(const NUR_Inst* inst) {
         leaveOrder(inst);
         const uint32_t inFront = take(inFront_, inst);
-        const uint32_t behind = joined(take(behind_, inst), take(onWay_, inst));
+        const uint32_t onWay = take(onWay_, inst);
+        doubt(onWay);  // whatever has become of the jump
+        const uint32_t behind = joined(take(behind_, inst), onWay);
         names.forget(inst);
         if (!isLabel(inst) && leavesForGood(inst->prev)) return;  // it never ran
         // Some ways may have led around it.
