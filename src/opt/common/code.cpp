@@ -186,8 +186,9 @@ void noteHoisted(NUR_Inst* inst, const NUR_Inst* place) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     noteMovedValue(inst);
-    const auto [own, shown] = namesOfDest(history->names, inst);
-    history->hoist(inst, place, [&](uint32_t reg) { return reg == own || reg == shown; });
+    const auto names = namesOfDest(history->names, inst);
+    history->hoist(inst, place,
+                   [&](uint32_t reg) { return reg == names.first || reg == names.second; });
 }
 
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
