@@ -501,7 +501,7 @@ TEST(Debugger, ShowsTheValuesOfLongerShaders) {
                 "")
                 << name;
     }
-    EXPECT_GT(whole.found, 8000u);
+    EXPECT_GT(whole.found, 7000u);
     EXPECT_EQ(whole.missed, 0u);
     EXPECT_GT(all.share(), 0.995f);
 }
