@@ -49,14 +49,6 @@ class FragmentWriter final : TextWriter {
             @P vec4 row[2] = vec4[](v.wzyx - @n.75, light.color.yzwx * 1.25);
     )";
 
-    std::string expression(std::initializer_list<const char*> leaves,
-                           std::initializer_list<const char*> others) {
-        const bool isLeaf = ++depth_ > 3 || below(5) < 2;
-        const std::string text = fill(oneOf(isLeaf ? leaves : others));
-        --depth_;
-        return text;
-    }
-
     std::string piece(char kind) override {
         switch (kind) {
             case 'n':
@@ -110,5 +102,5 @@ class FragmentWriter final : TextWriter {
                            "rest = KEPT(@v.@c@c);", "v.xyz = v.zxy;", "if (@b) discard;"}));
     }
 
-    uint32_t functions_ = 0, statements_ = 4, depth_ = 0;
+    uint32_t functions_ = 0, statements_ = 4;
 };

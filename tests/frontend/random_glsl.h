@@ -49,19 +49,10 @@ class GlslWriter final : TextWriter {
     }
 
   private:
-    using Choices = std::initializer_list<const char*>;
-
     std::string body(const char* leave) {
         leave_ = leave;
         statements_ = 6;
         return fill("float x = float(a & 7); mat2 m = mat2(x, 1, -2, b & 3);\n@B");
-    }
-
-    std::string expression(Choices leaves, Choices others) {
-        const bool isLeaf = ++depth_ > 3 || below(5) < 2;
-        const std::string text = fill(oneOf(isLeaf ? leaves : others));
-        --depth_;
-        return text;
     }
 
     std::string piece(char kind) override {
@@ -156,7 +147,7 @@ class GlslWriter final : TextWriter {
              "m[@i & 1] = clamp(m * vec2(@f, 1), -9.0, 9.0);", "data[@i & 3].@c = @i;"}));
     }
 
-    uint32_t functions_ = 0, statements_ = 0, depth_ = 0, loops_ = 0;
+    uint32_t functions_ = 0, statements_ = 0, loops_ = 0;
     bool hasTurn_ = false;
     const char* leave_ = nullptr;
 };

@@ -27,6 +27,17 @@ class TextWriter {
     const char* oneOf(std::initializer_list<const char*> all) {
         return all.begin()[below(all.size())];
     }
+    // One that holds others only while it lies not too deep in them.
+    std::string expression(std::initializer_list<const char*> leaves,
+                           std::initializer_list<const char*> others) {
+        const bool isLeaf = ++depth_ > 3 || below(5) < 2;
+        const std::string text = fill(oneOf(isLeaf ? leaves : others));
+        --depth_;
+        return text;
+    }
 
     std::mt19937 random_;
+
+  private:
+    uint32_t depth_ = 0;
 };

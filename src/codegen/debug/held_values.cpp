@@ -357,7 +357,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const NUR_Inst* maker = id < makers_.size() ? makers_[id].inst : nullptr;
             if (id && (maker == inst || loadSame(inst, maker)))
                 now[place] = makeAnew(id);
-            else if (id >= makers_.size() && loadSame(inst, inst))
+            else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
                 now[place] = id;
         }
     }

@@ -286,8 +286,9 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
     }
     if (*inOutLast == before) return TZC_OK;
     // What is noted in front of the jump, or behind the label, happens between two rounds.
-    if (history) history->copyLost(plan.jump, before->next);
-    if (history) history->copyLost(plan.label, before->next);
+    if (history)
+        for (const NUR_Inst* place : {plan.jump, plan.label})
+            history->copyLost(place, before->next);
     separate(plan, before->next, *inOutLast);
     return TZC_OK;
 }

@@ -25,8 +25,7 @@
 //   those assignments' lines. If both write, the place may well be the variable's on each way, and
 //   the value counts. For the source, any instruction of the line will do that the assignment may
 //   come to, and then all assignments that never ran are asked for.
-// - An assignment may happen to change nothing, as v[i] = 7 does to the other elements, in each
-// run.
+// - An assignment may happen to change nothing in each run, as v[i] = 7 does to the other elements.
 //   Where an instruction has moved past it, the place of before or behind has the right number, but
 //   a record that says so would be wrong for other inputs. So a missed value does not count if a
 //   line above the instruction's own has such an assignment, and goes on behind the instruction

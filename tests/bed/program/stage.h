@@ -20,6 +20,11 @@ constexpr Tolerance mixedTolerance(bool hasLoops) {
     return hasLoops ? Tolerance{1, 0.02f} : Tolerance{0.1f, 0.002f};
 }
 
+// The options that leave out all optimising passes, and the scheduler.
+inline constexpr char kUnoptimised[] =
+    "-SCPP:off -LOOP:off -CFO:off -IL:off -SCL:off -PH:off -SIMP:off -CPP:off -CPF:off -VEC:off "
+    "-LCSE:off -DCE:off -IS:off";
+
 struct CompileSetup {
     TZC_HW_CONFIG chip = useChip();
     uint32_t flags = 0;        // TZC_COMPILE_*, besides those for machine code
