@@ -933,6 +933,13 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 }
             }
             result = v;
+        })",
+                                 // One line gives a two values, as it is loaded where c has been.
+                                 R"(void main() {
+            int a = given.x, c = given.z;
+            a = c;
+            for (int n = given.x & 1; n < 3; ++n) result.y += 3;
+            result.x = a;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
@@ -1630,6 +1637,21 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.x ^= v.x + a;
             result.y ^= d + e;
+        })",
+        // The second d is behind a condition, and the first one copies what is loaded later.
+        R"(int total;
+        void main() {
+            int a = given.x, c, d, e;
+            ivec4 v = given;
+            total = 0;
+            d = a;
+            e = 0;
+            if (5 == total) v.xz = v.yx;
+            if (v.w < a || e < v.z) d = min(d | a, v.w * 7);
+            d = v.y;
+            for (int n = given.x & 1; n < 2; ++n) d = (v.z & a) - (a ^ v.z);
+            c = d;
+            result.z += c + total;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -190,6 +190,7 @@ class Assignments {
     static constexpr uint32_t kPositions = 3;  // in front of an instruction, in it, and behind it
     struct Event {
         uint32_t order, position;
+        uint32_t number;  // as the walk through the code meets them
         Assignment assignment;
     };
     struct Late {
@@ -435,7 +436,7 @@ inline TZC_ERR Assignments::noteMoved() {
     for (uint32_t i = 0; i < block_.size(); ++i) {
         uint32_t position = kPositions * i;
         const auto note = [&](const Assignment& assignment, uint32_t order) {
-            if (!err) err = events_.push({order, position, assignment});
+            if (!err) err = events_.push({order, position, events_.size(), assignment});
         };
         forEachLost(block_[i], false, note);
         ++position;
@@ -452,7 +453,7 @@ inline TZC_ERR Assignments::noteMoved() {
     for (Event& event : events_)
         if (event.assignment.copied != NUR_NONE) TZC_TRY(noteEarly(event));
     std::ranges::sort(events_, {}, [](const Event& event) {
-        return std::tuple(event.assignment.component, event.order, event.position);
+        return std::tuple(event.assignment.component, event.order, event.number);
     });
     for (uint32_t i = 0; i < block_.size(); ++i) {
         const uint32_t own = orderOf(block_[i]);
@@ -510,7 +511,13 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
                event.position <= wanted->position && !comesBack(event);
     };
     const bool isToCome = wanted && wanted->position > copy.position;
-    const bool isLate = isToCome && std::ranges::none_of(events_, isOverwritten);
+    // Then it is in vain.
+    const auto followsAtOnce = [&](const Event& event) {
+        return &event > &copy && event.order == copy.order &&
+               assigns(event, copy.assignment.component);
+    };
+    const bool isLate = isToCome && std::ranges::none_of(events_, isOverwritten) &&
+                        std::ranges::none_of(events_, followsAtOnce);
     const NUR_Inst* place = block_[copy.position / kPositions];
     TZC_TRY(early_.set(keyOf(place, copy.assignment, copy.order), isLate));
     return isLate ? delay(copy, wanted->position) : TZC_OK;

@@ -209,7 +209,7 @@ HeldValues::Name HeldValues::nameOf(const NUR_Inst* inst, uint32_t channel) cons
     if (!namesRegister(dest) || isSlotAccess(inst) || storedDataOf(inst) || hasRunTimeIndex(dest) ||
         mayTouchArray(inst))
         return {};
-    const bool isFirm = names_.valueAt(names_.partOf(inst, channel)).isFirm;
+    const bool isFirm = names_.valueOf(inst, channel).isFirm;
     return isFirm || !mayKeepOld(inst) ? names_.nameOf(inst, channel) : Name{};
 }
 

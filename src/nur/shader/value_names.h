@@ -40,6 +40,7 @@ class ValueNames {
     explicit ValueNames(TZC_MM* mm)
         : values_(mm),
           copied_(mm),
+          own_(mm),
           lent_(mm),
           taken_(mm),
           knownRegs_(mm),
@@ -97,6 +98,10 @@ class ValueNames {
         check(copied_.set(part, old && *old != number ? 0 : number));
     }
     Value valueAt(const Part& part) const { return values_.get(part); }
+    Value valueOf(const NUR_Inst* inst, uint32_t channel) const {
+        const Value* own = own_.find({inst, channel});
+        return own ? *own : valueAt(partOf(inst, channel));
+    }
     bool hasValue(const Part& part) const { return values_.contains(part); }
     Part partOf(const NUR_Inst* inst, uint32_t channel) const {
         return partOf(inst->dest->symbol, static_cast<uint32_t>(constantOffsetOf(inst->dest)),
@@ -104,7 +109,7 @@ class ValueNames {
     }
     bool isFirm(const NUR_Inst* inst, uint32_t channels) const {
         for (const uint32_t channel : Channels(channels & inst->dest->swizzle))
-            if (!valueAt(partOf(inst, channel)).isFirm) return false;
+            if (!valueOf(inst, channel).isFirm) return false;
         return true;
     }
     // The instruction is about to write these channels, which the other one has made of its result
@@ -118,12 +123,17 @@ class ValueNames {
         // Library code has the line of its call, and computes what that stands for.
         const bool isOfCall = !isSameCopy && outer && isWithin(copy, outer) &&
                               inst->sourceLocation == other->sourceLocation;
+        Value before[NUR_CHANNEL_COUNT];
+        for (const uint32_t channel : Channels(NUR_ENABLE_XYZW)) {
+            before[channel] = valueOf(inst, channel);
+            own_.erase({inst, channel});
+        }
         for (const uint32_t channel : Channels(channels)) {
             Part part = partOf(other, channel);
             Value own = {};
             if (isCopy && !copiesSeveral(part))
-                own = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
-            const uint32_t known = isSameCopy ? valueAt(part).number
+                own = before[nurSwizzleChannel(other->src[0]->swizzle, channel)];
+            const uint32_t known = isSameCopy ? valueOf(other, channel).number
                                    : isOfCall ? copied_.get(part)
                                               : 0;
             uint32_t number = known ? known : own.number;
@@ -145,6 +155,8 @@ class ValueNames {
             if (known && isOfCall) showOutside({known, copy}, outer);
             part.location = inst->sourceLocation;
             assign(part, {number, own.isFirm});
+            if (number && valueAt(part).number != number)
+                check(own_.set({inst, channel}, {number, own.isFirm}));
         }
     }
 
@@ -153,7 +165,7 @@ class ValueNames {
         if (copyOf(move) != copyOf(other)) return;
         for (const uint32_t channel : Channels(move->dest->swizzle)) {
             const uint32_t from = nurSwizzleChannel(move->src[0]->swizzle, channel);
-            const Value value = {valueAt(partOf(other, from)).number, false};
+            const Value value = {valueOf(other, from).number, false};
             if (value.number) assign(partOf(move, channel), value);
         }
     }
@@ -196,7 +208,7 @@ class ValueNames {
     }
     // What the instruction gives in the channel.
     Name nameOf(const NUR_Inst* inst, uint32_t channel) const {
-        const uint32_t number = valueAt(partOf(inst, channel)).number, copy = copyOf(inst);
+        const uint32_t number = valueOf(inst, channel).number, copy = copyOf(inst);
         return number && copy ? sameAs({number, copy}) : Name{};
     }
     Name sameAs(Name name) const {
@@ -215,7 +227,10 @@ class ValueNames {
     [[gnu::noinline]] void putInto(uint32_t copy, const NUR_Inst* inst) {
         if (copy != copyOf(inst)) check(copyOf_.set(inst, copy));
     }
-    void forget(const NUR_Inst* inst) { copyOf_.erase(inst); }
+    void forget(const NUR_Inst* inst) {
+        copyOf_.erase(inst);
+        for (const uint32_t channel : Channels(NUR_ENABLE_XYZW)) own_.erase({inst, channel});
+    }
     uint32_t addCopy(const Copy& copy) {
         check(copies_.push(copy));
         return copies_.size() - 1;
@@ -287,6 +302,11 @@ class ValueNames {
 
     Map<Part, Value> values_;
     Map<Part, uint32_t> copied_;  // the values that lines only copy there
+    struct Result {
+        const NUR_Inst* inst;
+        uint64_t channel;
+    };
+    Map<Result, Value> own_;  // where the line gives the same place another value, too
     Set<Part> lent_, taken_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;
