@@ -88,11 +88,13 @@ constexpr Frame kFrames[] = {
      "gl_Position = vec4(gl_TessCoord, 1);"},
     {frontend::Stage::Geometry,
      "layout(triangles) in; layout(triangle_strip, max_vertices = 3) out;", "[1]", "",
-     "EmitVertex(); PASSED = GIVEN; work(); EmitVertex();"},
+     "EmitVertex(); PASSED = GIVEN; work();\n PASSED ^= noise;\n EmitVertex();"},
     {frontend::Stage::Fragment, "", "", "", ""}};
 
 // A stage that computes as a random compute shader does, from its input and for its output. Threads
-// would change a block in an order of their own, so it has a variable in place of that.
+// would change a block in an order of their own, so it has a variable in place of that. What it
+// passes on differs in each run, even if it computes the same: else the next stage would have the
+// same number in several places by luck.
 std::string randomStage(uint32_t seed, uint32_t stage) {
     const auto& [kind, layouts, given, passed, main] = kFrames[stage];
     const std::string input = "link" + std::to_string(stage);
@@ -116,10 +118,13 @@ std::string randomStage(uint32_t seed, uint32_t stage) {
     for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
         replace("(-1" + std::to_string(i) + ")",
                 (i % 2 ? "PASSED." : "GIVEN.") + std::string(1, "xyzw"[i]));
-    return text + R"(void main() {
+    return text + R"(layout(std140) uniform Noise { ivec4 noise; };
+    void main() {
         PASSED = GIVEN;
         data = ivec4[](GIVEN, GIVEN.wzyx * 3, GIVEN ^ 5, GIVEN + GIVEN.y);
-        work(); )" +
+        work();
+        PASSED ^= noise;
+        )" +
            main + " }";
 }
 

@@ -957,11 +957,11 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
         }
 }
 
-// The function copies the input, and then begins with a loop of which nothing is left.
 TEST(Debugger, FindsAnInputThatACallPassesOn) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Vertex, R"(
-        in ivec4 given;
+    const std::string texts[] = {
+        // The function copies the input, and then begins with a loop of which nothing is left.
+        R"(in ivec4 given;
         flat out ivec4 passed;
         int first(int a, inout ivec4 v) { return a; }
         void work() {
@@ -976,16 +976,31 @@ TEST(Debugger, FindsAnInputThatACallPassesOn) {
         void main() {
             work();
             gl_Position = vec4(1);
-        })");
-    for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
-        DebuggerViews views;
-        EXPECT_EQ(debuggerErrs(shader.nur.get(),
-                               {.chip = useChip("full"), .runs = 4, .driverOptions = driverOptions},
-                               &views),
-                  "");
-        EXPECT_GT(views.found, 0u);
-        EXPECT_EQ(views.missed, 0u) << driverOptions;
-    }
+        })",
+        // The output has it already when the function passes it on.
+        R"(in ivec4 given;
+        flat out ivec4 passed;
+        uniform ivec4 noise;
+        void work() {
+            ivec4 v = given;
+            passed = v;
+        }
+        void main() {
+            passed = given;
+            work();
+            passed ^= noise;
+            gl_Position = vec4(1);
+        })"};
+    for (const std::string& text : texts)
+        for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+            const frontend::Shader shader = translated(frontend::Stage::Vertex, text);
+            DebuggerViews views;
+            const CompileSetup setup = {
+                .chip = useChip("full"), .runs = 4, .driverOptions = driverOptions};
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+            EXPECT_GT(views.found, 0u);
+            EXPECT_EQ(views.missed, 0u) << driverOptions << text;
+        }
 }
 
 // The source has another name for it behind the call than in the function.

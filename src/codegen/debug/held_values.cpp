@@ -111,8 +111,7 @@ class LastLines : public AnyValue {
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
-            if (!assignment.isLast || isKept(assignment)) return;
-            mark(state[assignment.component], originOf(assignment), assignment.isCertain);
+            if (assignment.isLast) assign(assignment, assignment.isCertain, state);
         });
     }
     bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
@@ -121,29 +120,38 @@ class LastLines : public AnyValue {
     }
     // Whether what the component has got last is what the source says.
     bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
+        const uint32_t line = inst->sourceLocation;
         const Assignment* moved = assignments_.movedFrom(inst, component);
-        const bool isFromStart = moved && moved->location == Assignments::kFromStart;
-        return values_.isTrue(component, inst->sourceLocation,
-                              isFromStart ? start_[component]
-                              : moved     ? originOf(*moved)
-                                          : state[component]);
+        if (!moved) return values_.isTrue(component, line, state[component]);
+        if (moved->location == Assignments::kFromStart)
+            return values_.isTrue(component, line, start_[component]);
+        const Origins origins = isKept(*moved) ? values_.known.get({component, moved->location}) &
+                                                     values_.known.get({component, line})
+                                               : originOf(*moved);
+        return values_.isTrue(component, line, origins);
     }
 
   private:
     void lose(const NUR_Inst* inst, bool isBehind, Origins* state) {
         assignments_.passLost(inst, isBehind, [&](const Assignment& assignment) {
-            if (!assignment.isLast || isKept(assignment)) return;
-            if (assignment.mayBeFrom)
-                state[assignment.component] |= originOf(assignment.asSure());
-            else
-                state[assignment.component] = originOf(assignment);
+            if (!assignment.isLast) return;
+            const bool isCertain = !assignment.mayBeFrom;
+            assign(isCertain ? assignment : assignment.asSure(), isCertain, state);
         });
     }
-    // Whether x = x has been there or not makes no difference.
+    // Another line's instruction may give a component its value early, and so leaves the line that
+    // the source would name. Whether x = x has been there or not makes no difference.
+    void assign(const Assignment& assignment, bool isCertain, Origins* state) const {
+        Origins& origins = state[assignment.component];
+        const Origins origin = originOf(assignment);
+        const bool isOwn = assignment.copied == assignment.component;
+        if (!isKept(assignment) && (assignment.location || !isOwn))
+            mark(origins, origin, isCertain && origin != kUnknown);
+        else if (isCertain && !isOwn)
+            origins &= ~kUnknown;
+    }
     bool isKept(const Assignment& assignment) const {
-        return assignment.location
-                   ? values_.equals.keeps.get({assignment.component, assignment.location})
-                   : assignment.copied == assignment.component;
+        return values_.equals.keeps.get({assignment.component, assignment.location});
     }
     Origins originOf(const Assignment& assignment) const {
         const uint32_t* line = values_.lines.find({assignment.component, assignment.location});
