@@ -1667,6 +1667,38 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             for (int n = given.x & 1; n < 2; ++n) d = (v.z & a) - (a ^ v.z);
             c = d;
             result.z += c + total;
+        })",
+        // Behind the call, v.z comes from what has been a, which f changes in vain.
+        R"(int total;
+        int f(int a, inout int b, inout ivec4 v) {
+            int c = a, d;
+            d = c;
+            a = v.x;
+            return d;
+        }
+        void main() {
+            int d;
+            ivec4 v = given;
+            total = 0;
+            d = f(v.z, d, v);
+            for (int n = given.x; n < 0; ++n) v.z = 1;
+            if ((total & 1) == 1) d = v.z;
+            result.y ^= d;
+        })",
+        // The call gives v.z back, and one instruction gives it the result together with the rest.
+        R"(int f(int a, inout ivec4 v) {
+            if (v.y < v.x) v.w = a;
+            return max(a, v.w);
+        }
+        void main() {
+            int a = result.x;
+            ivec4 v = given;
+            for (int n = given.x & 1; n < 1; ++n) {
+                v.w = 1;
+                a = v.z;
+                v.z = f(v.w, v.yxwz);
+            }
+            result.x ^= a;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -64,6 +64,7 @@ class Assignments {
           history_(history),
           others_(mm),
           last_(mm),
+          lostTimes_(mm),
           moved_(mm),
           awaited_(mm),
           early_(mm),
@@ -161,6 +162,11 @@ class Assignments {
             }
         });
     }
+    // When the component's register first and last lacked an assignment.
+    struct Times {
+        uint32_t first = kStillThere, last = 0;
+    };
+    const Times& lostTimesOf(uint32_t component) const { return lostTimes_[component]; }
     // Whether the component has lost an assignment in front of the instruction.
     bool hasLostAt(const NUR_Inst* inst, uint32_t component) const {
         bool hasLost = false;
@@ -232,6 +238,7 @@ class Assignments {
     const CodeHistory& history_;
     Map<uint32_t, uint32_t> others_;  // the numbers of registers that belong to no variable
     Vector<Last> last_;               // by component, the last one that the walk has met
+    Vector<Times> lostTimes_;         // by component
     uint32_t blockNumber_ = 0;
     Map<Sight, Assignment> moved_;
     Map<Awaited, uint32_t> awaited_;  // the values of these, once the walk has met them
@@ -419,6 +426,14 @@ inline TZC_ERR Assignments::findOthers(const NUR_Shader* shader) {
 inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
     TZC_TRY(findOthers(shader));
     TZC_TRY(last_.resize(count()));
+    TZC_TRY(lostTimes_.resize(count()));
+    for (const NUR_Inst* inst : AllInsts(shader))
+        for (const bool isBehind : {false, true})
+            forEachLost(inst, isBehind, [&](const Assignment& lost, uint32_t) {
+                Times& times = lostTimes_[lost.component];
+                if (lost.isWritten) return;
+                times = {std::min(times.first, lost.time), std::max(times.last, lost.time)};
+            });
     for (const NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(block_.push(inst));
         if (!isEnd(inst)) continue;

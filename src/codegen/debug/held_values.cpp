@@ -243,7 +243,8 @@ TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
             const uint32_t first =
                 assignments_.componentOf(input->firstVirReg + i / NUR_CHANNEL_COUNT);
             if (first != NUR_NONE)
-                given_[placeCount() + first + i % NUR_CHANNEL_COUNT] = makers_.size();
+                setComponent(first + i % NUR_CHANNEL_COUNT, makers_.size(),
+                             given_.data() + placeCount());
             TZC_TRY(ids_.set({value, ValueNames::kOriginal}, makers_.size()));
             TZC_TRY(makers_.push({}));
         }
@@ -286,7 +287,8 @@ TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
         const NUR_Symbol* input = symbolAt(shader, id);
         const uint32_t component = assignments_.componentOf(input->firstVirReg);
         if (!isFlagInput(input) || component >= componentCount()) continue;
-        const uint32_t number = given_[placeCount() + component] = numberOf(input, 0);
+        const uint32_t number = numberOf(input, 0);
+        setComponent(component, number, given_.data() + placeCount());
         TZC_TRY(ids_.set({EqualValues::givenTo(component), ValueNames::kOriginal}, number));
     }
     for (const NUR_Inst* inst : AllInsts(shader)) {
@@ -482,7 +484,7 @@ uint32_t HeldValues::commonCall(uint32_t call, uint32_t other) const {
 // What a function's own variables have had in another call is gone, but for the arguments.
 void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     const uint32_t copy = names_.copyOf(inst), call = callOf(copy);
-    uint32_t& last = components[assignments_.count()];
+    uint32_t& last = components[2 * assignments_.count()];
     if (!copy || last == call) return;
     // The scheduler may have put some of the outer code there, and the call goes on behind it.
     if (commonCall(last, call) == call) return;
@@ -498,7 +500,8 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
         const bool isFresh =
             latest.location == location || commonCall(callOf(latest.copy), call) == call;
         if (isOthers || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
-        components[i] = start_[i] = 0;
+        setComponent(i, 0, components);
+        start_[i] = 0;
         lastPast_[i] = past_.size();
     }
 }
@@ -567,8 +570,15 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     };
     if (!hasPast(component)) {
         if (!assignment.isLast) return;
-        lastPast_[component] = past_.size();
-        if (!add(components[component], Assignments::kStillThere, 0, NUR_NONE)) return;
+        // What it had before depends on when that was: the register may lack an assignment.
+        const uint32_t value = components[component];
+        const uint32_t inRegister = components[assignments_.count() + component];
+        const auto [first, last] = assignments_.lostTimesOf(component);
+        if (!add(inRegister, Assignments::kStillThere, 0, NUR_NONE)) return;
+        if (value != inRegister &&
+            !(add(0, last, 0, past_.size() - 1) && add(value, first, 0, past_.size() - 1)))
+            return;
+        lastPast_[component] = past_.size() - 1;
     }
     // The scheduler may have put newer ones in front.
     uint32_t newer = NUR_NONE, older = lastPast_[component];
@@ -578,7 +588,9 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     const uint32_t time = assignment.isWritten ? Assignments::kStillThere : assignment.time;
     if (!add(value, time, assignment.order, older)) return;
     (newer == NUR_NONE ? lastPast_[component] : past_[newer].previous) = place;
-    if (assignment.isLast) components[component] = value;
+    if (!assignment.isLast) return;
+    components[component] = value;
+    if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
 }
 
 // What the component has in the source, as long as its home has it, too.
@@ -591,7 +603,12 @@ uint32_t HeldValues::heldAtHome(uint32_t component, const uint32_t* state) const
 // lost already left the value before it there, unless another line's instruction writes it.
 uint32_t HeldValues::valueAtTime(uint32_t time, uint32_t component,
                                  const uint32_t* components) const {
-    if (!hasPast(component)) return components[component];
+    if (!hasPast(component)) {
+        const uint32_t value = components[component];
+        const uint32_t inRegister = components[assignments_.count() + component];
+        const auto [first, last] = assignments_.lostTimesOf(component);
+        return value == inRegister || time <= first ? value : time > last ? inRegister : 0;
+    }
     const Past* past = &past_[lastPast_[component]];
     while (past->time < time) past = &past_[past->previous];
     return past->value;

@@ -62,16 +62,17 @@ class HeldValues : public SureValue {
     void list(const NUR_Function* function) {
         if (!err_) err_ = ranks_.set(function, ranks_.size() + 1);
     }
-    // Behind the places, a state has what each component of a variable has in the source, and which
-    // inlined call the code belongs to.
+    // Behind the places, a state has what each component of a variable has in the source, then what
+    // its register has, which lacks the assignments that were lost, and which inlined call the code
+    // belongs to.
     void begin(uint32_t* state) const { std::ranges::copy(given_, state); }
     void arrive(const NUR_Inst* inst, uint32_t* state);
     void depart(const NUR_Inst* inst, uint32_t* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, uint32_t* state);
     bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
     void turn(const NUR_Inst* jump, uint32_t* state) const {
-        assignments_.forEachOnWay(jump,
-                                  [&](uint32_t component) { state[placeCount() + component] = 0; });
+        assignments_.forEachOnWay(
+            jump, [&](uint32_t component) { setComponent(component, 0, state + placeCount()); });
     }
     bool join(Vector<uint32_t>& from, uint32_t* into, const void* place);
     void leave(const NUR_Inst* call, const uint32_t* before, Vector<uint32_t>& state);
@@ -90,7 +91,7 @@ class HeldValues : public SureValue {
 
     uint32_t pcOf(const NUR_Inst* inst) const { return ctx_->entries[inst->id].pc; }
     uint32_t componentCount() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
-    uint32_t stateSize() const { return placeCount() + assignments_.count() + 1; }
+    uint32_t stateSize() const { return placeCount() + 2 * assignments_.count() + 1; }
     uint32_t placeCount() const { return NUR_CHANNEL_COUNT * (regCount_ + slotCount_); }
     Name nameOf(const NUR_Inst* inst, uint32_t channel) const;
     template <class Visit>
@@ -120,6 +121,9 @@ class HeldValues : public SureValue {
     uint32_t lostValue(const NUR_Inst* inst, const Assignments::Assignment& given,
                        const uint32_t* state);
     uint32_t heldAtHome(uint32_t component, const uint32_t* state) const;
+    void setComponent(uint32_t component, uint32_t value, uint32_t* components) const {
+        components[component] = components[assignments_.count() + component] = value;
+    }
     uint32_t valueAtTime(uint32_t time, uint32_t component, const uint32_t* components) const;
     bool hasPast(uint32_t component) const {
         const uint32_t last = lastPast_[component];

@@ -279,12 +279,13 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     return err;
 }
 
-// Whether some of what B writes has lost an assignment beside A.
-bool hasLostBeside(const TZC_VEC& vec, const NUR_Inst* a, NUR_Inst* b) {
+// Whether some of what B writes has lost an assignment between the two.
+bool hasLostBetween(const TZC_VEC& vec, const NUR_Inst* a, NUR_Inst* b) {
     bool hasLost = false;
-    historyOf(vec.shader)->forEach(a, [&](const CodeHistory::Lost& lost) {
-        hasLost |= Regs{lost.firstReg, lost.regCount, lost.channels}.overlaps(regsWritten(b));
-    });
+    for (const NUR_Inst* inst = a; inst != b->next && !hasLost; inst = inst->next)
+        historyOf(vec.shader)->forEach(inst, [&](const CodeHistory::Lost& lost) {
+            hasLost |= Regs{lost.firstReg, lost.regCount, lost.channels}.overlaps(regsWritten(b));
+        });
     return hasLost;
 }
 
@@ -308,7 +309,7 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     if (isMerged) {
         // What a call's arguments lose behind A may be older than B's value on the same line.
         if (historyOf(vec.shader) &&
-            (a->sourceLocation != b->sourceLocation || hasLostBeside(vec, a, b)))
+            (a->sourceLocation != b->sourceLocation || hasLostBetween(vec, a, b)))
             noteLostValue(b);
         noteRelocated(b, b->dest->swizzle, a, a->dest->symbol, NUR_SWIZZLE_XYZW);
         TZC_TRY(merge(vec, a, b));
