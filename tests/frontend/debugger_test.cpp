@@ -1717,8 +1717,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
 // reads from constant registers where the variables are in memory.
 TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
-        buffer Data { ivec4 given, result; };
+    const std::string texts[] = {R"(
         ivec4 table[4];
         void main() {
             table = ivec4[](given, given.wzyx * 3, given ^ 5, given + given.y);
@@ -1726,15 +1725,29 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             int sum = given.z * 7;
             for (int i = given.x & 3; i >= 0; i--) sum ^= table[i].x;
             result = table[given.z & 3] + sum;
-        })");
+        })",
+                                 // Nobody reads the vectors, and no index puts one into a key.
+                                 R"(
+        struct Pair { int key; ivec2 values[2]; } pairs[2];
+        void main() {
+            int key = given.z;
+            pairs[0] = pairs[1] = Pair(key, ivec2[](ivec2(1), ivec2(2)));
+            pairs[key & 1].values[key >> 1 & 1] += 3;
+            int n = key * 5;
+            result.x = key + n;
+            int unread = pairs[1].key + n;
+        })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
-    for (const bool hasImmediates : {true, false}) {
-        const TZC_HW_CONFIG chip = chipWith({{TZC_HW_IMMEDIATES, hasImmediates}}, "full");
-        DebuggerViews views;
-        const CompileSetup setup = {.chip = chip, .input = input, .runs = 4};
-        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << hasImmediates;
-        EXPECT_GT(views.share(), 0.999f) << hasImmediates;
-    }
+    for (const std::string& text : texts)
+        for (const bool hasImmediates : {true, false}) {
+            const frontend::Shader shader = translated(
+                frontend::Stage::Compute, "buffer Data { ivec4 given, result; };" + text);
+            const TZC_HW_CONFIG chip = chipWith({{TZC_HW_IMMEDIATES, hasImmediates}}, "full");
+            DebuggerViews views;
+            const CompileSetup setup = {.chip = chip, .input = input, .runs = 4};
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << hasImmediates;
+            EXPECT_GT(views.share(), 0.999f) << hasImmediates << text;
+        }
 }
 
 TEST(Debugger, FindsBuiltInVariables) {

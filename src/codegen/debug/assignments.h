@@ -216,6 +216,10 @@ class Assignments {
                 assignment.time == kStillThere ? 0 : assignment.location};
     }
 
+    bool mayBeChosen(uint32_t reg, uint32_t channels) const {
+        const uint32_t* known = values_.regs.find(reg);
+        return !known || values_.mayBeChosen(*known, channels);
+    }
     template <class Visit>
     void forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) const;
     template <class Visit>
@@ -314,6 +318,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& 
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
         const uint32_t line = lost.location ? lost.location : lost.mayBeFrom;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
+            if (lost.isByIndex && !mayBeChosen(lost.firstReg + i, lost.channels)) continue;
             const uint32_t first = componentOf(lost.firstReg + i);
             for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels)) {
                 const uint32_t from = nurSwizzleChannel(lost.swizzle, channel);
@@ -404,7 +409,8 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     const NUR_Symbol* variable = variableOf(dest->symbol);
     const uint32_t channels = mayTouchArray(inst) ? NUR_ENABLE_XYZW + 0u : inst->dest->swizzle;
     for (uint32_t i = 0; variable && i < variable->endVirReg - variable->firstVirReg; ++i)
-        for (const uint32_t channel : Channels(channels))
+        for (const uint32_t channel :
+             Channels(mayBeChosen(variable->firstVirReg + i, inst->dest->swizzle) ? channels : 0))
             visitPart(history_.names.partOf(variable, i, channel, inst->sourceLocation),
                       variable->firstVirReg + i, channel);
 }

@@ -57,7 +57,12 @@ class Numbering : public SureValue {
         if (inst->opcode == NUR_OP_PARM || !inst->dest || !namesSymbol(inst->dest->kind)) return;
         const Range dest = rangeOf(inst->dest);
         written_.clear();
-        forEachPart(dest, [&](const Part& part) { check(written_.push(part)); });
+        forEachPart(dest, [&](const Part& part) {
+            const uint32_t number = part.known / NUR_CHANNEL_COUNT;
+            if (dest.isCertain || part.known == NUR_NONE ||
+                values_.mayBeChosen(number, dest.channels))
+                check(written_.push(part));
+        });
         const bool isCopy = inst->opcode == NUR_OP_MOV && !inst->src[0]->modifier &&
                             !inst->dest->modifier && !inst->isPacked;
         for (Part& part : written_) {

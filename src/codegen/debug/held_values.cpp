@@ -398,7 +398,9 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                                !(inst->opcode == NUR_OP_STORE_S && isIndexedSlot(inst));
         if (isCertain)
             state[place] = now[place & (NUR_CHANNEL_COUNT - 1)];
-        else if (!isMergedAt(inst, state[place]))
+        else if (!isMergedAt(inst, state[place]) &&
+                 (residents_[place] == NUR_NONE ||
+                  values_.mayBeChosen(residents_[place], dest->swizzle)))
             state[place] = 0;
         Hint& hint = hints_[state[place]];
         if (state[hint.place] != state[place]) hint = {place, 0};
@@ -812,6 +814,10 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(assignments_.prepare(ctx->shader));
     TZC_TRY(lastPast_.resize(assignments_.count()));
     TZC_TRY(start_.resize(assignments_.count()));
+    TZC_TRY(residents_.resize(placeCount(), NUR_NONE));
+    for (const auto& [component, place] : homes_)
+        if (const uint32_t home = homeOf(component); home != NUR_NONE)
+            residents_[home] = component / NUR_CHANNEL_COUNT;
     TZC_TRY(findInputs(ctx->shader));
     TZC_TRY(findRepeated(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;

@@ -43,6 +43,7 @@ class HeldValues : public SureValue {
           past_(mm),
           lastPast_(mm),
           homes_(mm),
+          residents_(mm),
           found_(mm) {}
 
     // Where a register of a variable is allocated, which is preferred to other places. A debugger
@@ -188,6 +189,7 @@ class HeldValues : public SureValue {
     Vector<Past> past_;
     Vector<uint32_t> lastPast_;   // by component; may be an old one
     Map<uint32_t, Place> homes_;  // by component
+    Vector<uint32_t> residents_;  // by place, the number of the register that has its home there
     Vector<Place> found_;         // by pc and component
     // There is a place, even if the code has none: the one that hints begin with.
     uint32_t regCount_ = 1, slotCount_ = 0;

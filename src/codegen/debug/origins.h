@@ -32,6 +32,7 @@ struct DebugValues {
     explicit DebugValues(TZC_MM* mm)
         : regs(mm),
           variables(mm),
+          channels(mm),
           functions(mm),
           callees(mm),
           owners(mm),
@@ -46,6 +47,11 @@ struct DebugValues {
     uint32_t lastOf(uint32_t number) const {
         return NUR_CHANNEL_COUNT * regs.size() + variables[number];
     }
+    // Whether an index may choose the register, by its number, for what is written. A vector goes
+    // to no scalar of an array of structures.
+    bool mayBeChosen(uint32_t number, uint32_t written) const {
+        return written == NUR_ENABLE_XYZW || !(written & ~channels[number]);
+    }
     bool isTrue(uint32_t component, uint32_t line, Origins origins) const {
         const bool isWritten = origins & ~kUnwritten && !(origins & kUnknown);
         const Origins* allowed = known.find({component, line});
@@ -56,6 +62,7 @@ struct DebugValues {
 
     Map<uint32_t, uint32_t> regs;  // the registers of variables, and their numbers here
     Vector<uint32_t> variables;    // by the number of a register, the variable it belongs to
+    Vector<uint8_t> channels;      // likewise, those that the variable has there
     uint32_t variableCount = 0;
     // Who calls a function. One with several calls is inlined several times, and each copy begins
     // without the values of the copy before it.

@@ -172,7 +172,7 @@ class SourceWrites : public AnyValue {
                       : std::max(symbol->endVirReg, first + 1) - first - offset;
         for (uint32_t reg = first + offset; reg < first + offset + count; ++reg) {
             const uint32_t* number = values_.regs.find(reg);
-            if (!number) continue;
+            if (!number || (!isCertain && !values_.mayBeChosen(*number, channels))) continue;
             for (const uint32_t channel : Channels(channels)) {
                 const uint32_t component = NUR_CHANNEL_COUNT * *number + channel;
                 if (!isCall && values_.equals.keeps.get({component, line})) continue;
@@ -212,11 +212,15 @@ TZC_ERR makeValues(NUR_Shader* shader, DebugValues** outValues) {
     const TZC_DI_CONTEXT* info = shader->debugInfo;
     for (const TZC_DI_SW_LOCATION& location : std::span(info->swLocs, info->swLocCount)) {
         if (!hasRegisters(location)) continue;
-        for (uint32_t reg = location.regFirst; reg <= location.regLast; ++reg)
+        for (uint32_t reg = location.regFirst; reg <= location.regLast; ++reg) {
             if (!values->regs.contains(reg)) {
                 TZC_TRY(values->regs.set(reg, values->regs.size()));
                 TZC_TRY(values->variables.push(values->variableCount));
+                TZC_TRY(values->channels.push(0));
             }
+            values->channels[values->regs.get(reg)] |=
+                location.channelMask ? location.channelMask : NUR_ENABLE_XYZW + 0u;
+        }
         ++values->variableCount;
     }
     TZC_TRY(values->isInput.resize(values->regs.size()));

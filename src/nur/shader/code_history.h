@@ -31,6 +31,7 @@ class CodeHistory {
         uint32_t copiedReg = NUR_NONE, swizzle = 0;
         bool isOfTaken = false;  // that may have had another value than the source says by then
         ValueNames::Part uniform = {};
+        bool isByIndex = false;    // which has chosen one of the registers
         bool isInFront = false;    // of the instruction with this order
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
         bool isOnWay = false;      // only on the way that a conditional jump takes

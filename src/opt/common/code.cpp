@@ -141,6 +141,7 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     lost.firstReg = regs.first;
     lost.regCount = regs.count;
     lost.channels = regs.channels & channels;
+    lost.isByIndex = inst->opcode == NUR_OP_STARR;
     lost.part = history->names.partOf(inst->dest->symbol, regs.first - regOf(inst->dest), 0, 0);
     const NUR_Operand* source = keepsLowBits(inst) ? inst->src[0] : nullptr;
     if (source && (namesRegister(source) || isUniform(source)) && !isModifiedOrShifted(source) &&
