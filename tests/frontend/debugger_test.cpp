@@ -1699,6 +1699,51 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 v.z = f(v.w, v.yxwz);
             }
             result.x ^= a;
+        })",
+        // What w copies is still to come, behind code that has moved.
+        R"(void main() {
+            ivec4 v = given;
+            for (int i = 0; i < 1; ++i) v = 0 + max(v.yxwz, v.wzyx);
+            int n = 1;
+            do {
+                v = v;
+            } while (n-- > 0);
+            ivec4 w = v.yxwz;
+            result ^= v;
+        })",
+        // The register still had the 0 of an earlier round.
+        R"(int total;
+        int f(int a, inout int b, inout ivec4 v) {
+            int c = a, d, e = b;
+            return 0;
+        }
+        void main() {
+            int a = given.x, b = given.y, c = given.z, d, e;
+            ivec4 v = given;
+            total = e = 0;
+            b = f(v.y, a, v);
+            d = 0;
+            for (int i = 0; i < 3; ++i) {
+                c = a;
+                d = e * d;
+                a = v.y;
+                d = v.z;
+            }
+            if (c != 0 && 1 < v.y) {
+            }
+            for (int i = 0; i < (given.y & 3); ++i) v.y = f(total, a, v);
+            result.x ^= v.x + a;
+            result.y ^= d + e;
+        })",
+        // One instruction gives c and a, in front of a = b.
+        R"(void main() {
+            int a = given.x, b = given.y, c = given.z;
+            ivec4 v = given;
+            a = b;
+            a = c;
+            c = a * a * v.w;
+            v.x = b;
+            result.x ^= v.x + a;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

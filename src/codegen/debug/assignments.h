@@ -505,8 +505,11 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
     const auto assigns = [](const Event& event, uint32_t component) {
         return event.assignment.component == component && event.assignment.copied != component;
     };
+    // What had been lost by then was not there to copy.
     const auto isOfSource = [&](const Event& event) {
-        return assigns(event, copy.assignment.copied);
+        const bool wasThere =
+            event.assignment.isWritten || event.assignment.time >= copy.assignment.time;
+        return wasThere && assigns(event, copy.assignment.copied);
     };
     for (const Event& event : events_) {
         if (!isOfSource(event)) continue;

@@ -519,21 +519,20 @@ void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
 void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
     uint32_t* components = state + placeCount();
     assignments_.passLost(inst, isBehind, [&](const Assignments::Assignment& assignment) {
-        if (assignment.copied == assignment.component) {  // x = x
-            if (assignment.isLast)
-                assignments_.noteGiven(assignment, components[assignment.component]);
+        // What its register has had by the time, which may be older than what the source says.
+        const uint32_t component = assignment.component, latest = components[component];
+        const uint32_t held = valueAtTime(assignment.time, component, components);
+        const bool isSame = assignment.copied == component;  // x = x
+        if (isSame && (held == latest || !assignment.isLast)) {
+            if (assignment.isLast) assignments_.noteGiven(assignment, latest);
             return;
         }
         uint32_t value = lostValue(inst, assignment, state);
         // Then it makes no difference whether it did.
-        if (assignment.mayBeFrom &&
-            (!assignment.isLast || value != components[assignment.component]))
-            value = 0;
+        if (assignment.mayBeFrom && (!assignment.isLast || value != latest)) value = 0;
         // Another line's instruction has just given it, as the return in an inlined function.
-        const bool isGiven =
-            assignment.isWritten && assignment.isLast && hasPast(assignment.component);
-        if (!value && assignment.location && isGiven)
-            value = copied(components[assignment.component]);
+        const bool isGiven = assignment.isWritten && assignment.isLast && hasPast(component);
+        if (!value && assignment.location && isGiven) value = copied(held);
         assign(assignment, value, components);
     });
 }

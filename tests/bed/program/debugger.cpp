@@ -225,12 +225,17 @@ class Session {
             name_ = name;
             const auto places = placesOf(told_, pc, name.c_str());
             const auto source = sources.find(name);
+            const std::vector<VariablePart> told = partsOf(told_, *entry);
             if (source == sources.end()) {
+                // Of uniforms outside blocks, only a legacy shader tells.
+                const auto isUniform = [](const VariablePart& part) {
+                    return part.source.isUniform;
+                };
+                if (std::ranges::all_of(told, isUniform)) continue;
                 error_ = name + " is not in the source";
                 return;
             }
             const std::vector<VariablePart> known = partsOf(info_, *source->second);
-            const std::vector<VariablePart> told = partsOf(told_, *entry);
             for (size_t i = 0; i < std::min(known.size(), told.size()) && error_.empty(); ++i) {
                 isFloat_ = known[i].isFloat;
                 const std::string text =
