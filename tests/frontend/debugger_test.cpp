@@ -940,6 +940,22 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             a = c;
             for (int n = given.x & 1; n < 3; ++n) result.y += 3;
             result.x = a;
+        })",
+                                 // For a moment, e has in its register what is for a.
+                                 R"(void main() {
+            int a = result.x, d = a, e = 0;
+            ivec4 v = given;
+            for (int i = 0; i < (given.y & 3); ++i) {
+                int n = 2;
+                do {
+                    a = v.x;
+                    a = a;
+                    e = v.z;
+                } while (n-- > 0);
+                d = v.z;
+            }
+            result.x ^= a;
+            result.y ^= d + e;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

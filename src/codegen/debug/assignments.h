@@ -57,6 +57,7 @@ class Assignments {
         bool isWritten = true;          // whether the register gets the value all the same
         uint32_t order = 0;             // in the source
         bool isLast = true;             // unless the scheduler has put a newer one in front
+        bool isLent = false;            // only the register gets another value, not the variable
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -216,6 +217,11 @@ class Assignments {
                 assignment.time == kStillThere ? 0 : assignment.location};
     }
 
+    // Whether the line has put something there without assigning to the variable.
+    bool isOnlyLent(uint32_t component, uint32_t line) const {
+        return line && component < NUR_CHANNEL_COUNT * values_.regs.size() &&
+               !values_.lines.contains({component, line});
+    }
     bool mayBeChosen(uint32_t reg, uint32_t channels) const {
         const uint32_t* known = values_.regs.find(reg);
         return !known || values_.mayBeChosen(*known, channels);
@@ -235,7 +241,8 @@ class Assignments {
         Last& last = last_[assignment.component];
         assignment.order = order;
         assignment.isLast = last.block != blockNumber_ || last.order <= order;
-        if (assignment.isLast) last = {blockNumber_, order, assignment.location, assignment.copy};
+        if (assignment.isLast && !assignment.isLent)
+            last = {blockNumber_, order, assignment.location, assignment.copy};
     }
 
     const DebugValues& values_;
@@ -333,6 +340,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& 
                                         values_.lines.contains({first + from, line}));
                 if (copied != NUR_NONE && !isChanged) assignment.copied = copied + from;
                 assignment.isOfTaken = lost.isOfTaken;
+                assignment.isLent = isOnlyLent(first + channel, lost.lentBy);
                 assignment.mayBeFrom = lost.location ? 0 : line;
                 if (isOne) assignment.uniform = lost.uniform;
                 assignment.uniform.component += from;
@@ -385,14 +393,16 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
         const uint32_t component = first + part.component % NUR_CHANNEL_COUNT;
         // The compiler's own copy assigns nothing.
         if (isOwn && !values_.lines.contains({component, part.location})) return;
-        visit(Assignment{component,
-                         isLent(values_, history_.names, component, part) ? 0 : part.location,
-                         history_.names.copyOf(inst),
-                         part,
-                         NUR_NONE,
-                         {},
-                         isCertain},
-              channel);
+        Assignment assignment = {
+            component,
+            isLent(values_, history_.names, component, part) ? 0 : part.location,
+            history_.names.copyOf(inst),
+            part,
+            NUR_NONE,
+            {},
+            isCertain};
+        assignment.isLent = history_.names.isLent(part) && isOnlyLent(component, part.location);
+        visit(assignment, channel);
     };
     // An inlined function has registers of its own for a variable that a debugger knows.
     const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
@@ -482,6 +492,7 @@ inline TZC_ERR Assignments::noteMoved() {
             const uint32_t component = event->assignment.component;
             const Event *wanted = nullptr, *seen = nullptr;
             for (; event != events_.end() && event->assignment.component == component; ++event) {
+                if (event->assignment.isLent) continue;
                 if (event->order < own) wanted = event;
                 if (event->position <= kPositions * i) seen = event;
             }

@@ -111,7 +111,8 @@ class LastLines : public AnyValue {
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
-            if (assignment.isLast) assign(assignment, assignment.isCertain, state);
+            if (assignment.isLast && !assignment.isLent)
+                assign(assignment, assignment.isCertain, state);
         });
     }
     bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
@@ -134,7 +135,7 @@ class LastLines : public AnyValue {
   private:
     void lose(const NUR_Inst* inst, bool isBehind, Origins* state) {
         assignments_.passLost(inst, isBehind, [&](const Assignment& assignment) {
-            if (!assignment.isLast) return;
+            if (!assignment.isLast || assignment.isLent) return;
             const bool isCertain = !assignment.mayBeFrom;
             assign(isCertain ? assignment : assignment.asSure(), isCertain, state);
         });
@@ -590,7 +591,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     if (!add(value, time, assignment.order, older)) return;
     (newer == NUR_NONE ? lastPast_[component] : past_[newer].previous) = place;
     if (!assignment.isLast) return;
-    components[component] = value;
+    if (!assignment.isLent) components[component] = value;
     if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
 }
 

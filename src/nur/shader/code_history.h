@@ -24,6 +24,7 @@ class CodeHistory {
         // none on some way.
         uint32_t location = 0, copy = 0;
         uint32_t mayBeFrom = 0;  // the line that has assigned, if any did
+        uint32_t lentBy = 0;     // that which has only put another value there
         // What it wrote: the first channel of the first register.
         ValueNames::Part part = {};
         // The register or the part of a uniform that it copied, if any, and what went into each

@@ -120,7 +120,8 @@ static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t chann
                {.location = isSure ? inst->sourceLocation : 0,
                 .copy = history->names.copyOf(inst),
                 .isWritten = isWritten});
-    noteLostIn(place, inst, channels & lent, {.isWritten = isWritten});
+    noteLostIn(place, inst, channels & lent,
+               {.lentBy = inst->sourceLocation, .isWritten = isWritten});
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
