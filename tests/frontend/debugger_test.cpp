@@ -2105,7 +2105,7 @@ TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
             << options;
 }
 
-// In the first two, a and c differ only on a way that no input takes. In the last one, a has its
+// In the first two, a and c differ only on a way that no input takes. In the third one, a has its
 // new value where b is computed, and that happens to be the old one.
 TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
@@ -2128,7 +2128,16 @@ TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
             b = b * b + 7;
             b ^= b >> 3;
             result.x = b * b;
-            result.y = a * 3;)"}) {
+            result.y = a * 3;)",
+                                   // The rounds lie one after another, and i is as good as c.
+                                   R"(
+            int c = given.w & 1;
+            for (int i = 0; i < 2; ++i) {
+                result.x ^= c * b;
+                result.y += i * b;
+                b += c;
+            }
+            result.z = a * c;)"}) {
         const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
         buffer Data { ivec4 given, result; };
         void main() {

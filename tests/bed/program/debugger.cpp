@@ -77,7 +77,8 @@ class Session {
             if (std::exchange(lastRun, currentWatch.runs) != currentWatch.runs) {
                 threads.clear();
                 machineNeeds_.forgetThreads();
-                nextVisits_.clear();
+                last_.clear();
+                calls_.clear();
             }
             const auto [at, isNew] = threads.try_emplace(&thread, started);
             started += isNew;
@@ -101,7 +102,9 @@ class Session {
         runs_.clear();
         run_ = &runs_.emplace_back(source_);
         hasStarted_ = false;
-        nextVisits_.clear();
+        last_.clear();
+        calls_.clear();
+        machineNeeds_.forgetThreads();
         bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
             follow(inst, state, isBehind);
@@ -169,8 +172,12 @@ class Session {
             while (end && end != inst && isBorder(end)) end = end->next;
             if (end != inst) otherArm_ = nullptr;
         }
-        for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next)
-            addPast(other->sourceLine, run_->needs.newVisit(other->sourceLine), state);
+        uint32_t line = 0, visit = 0;
+        for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next) {
+            if (std::exchange(line, other->sourceLine) != other->sourceLine)
+                visit = run_->needs.visitBeside(&state, line);
+            addPast(line, visit, state);
+        }
         if (isOver) otherArm_ = nullptr;
     }
     // What a function's own variables had in the call before is not their value in this one.
@@ -191,6 +198,8 @@ class Session {
         look(pc, thread, group);
         hasStarted_ = true;
         if (views_) machineNeeds_.pass(thread);
+        if (machineNeeds_.isCall(pc)) calls_[&thread].push_back(++callCount_);
+        if (machineNeeds_.isReturn(pc) && !calls_[&thread].empty()) calls_[&thread].pop_back();
     }
 
     // Calls visit(component, value).
@@ -247,10 +256,14 @@ class Session {
                              name_ + nameOf(known[i]) + text;
             }
         }
-        uint32_t& next = nextVisits_[{&thread, pc}];
-        const Visits later = visits_.commonWith(Visits::from(next));
-        if (!later.areNone()) visits_ = later;
-        if (!visits_.areNone()) next = visits_.first() + 1;
+        const uint32_t call = calls_[&thread].empty() ? 0 : calls_[&thread].back();
+        if (const auto last = last_.find({&thread, pc}); last != last_.end()) {
+            const auto [visit, lastCall] = last->second;
+            const Visits later = visits_.commonWith(Visits::from(
+                lastCall == call ? visit + 1 : run_->needs.nextCallBehind(line, visit)));
+            if (!later.areNone()) visits_ = later;
+        }
+        if (!visits_.areNone()) last_[{&thread, pc}] = {visits_.first(), call};
         for (const Needed& needed : needed_) {
             std::vector<EvalWord> values;
             const auto add = [&](const VisitsByValue& all) {
@@ -259,13 +272,15 @@ class Session {
             };
             add(*needed.values);
             const bool isNeeded = !values.empty();
+            // If the visits that remain do not agree, nobody knows the value.
+            if (values.size() > 1 && !machineNeeds_.isInLoop(pc)) values.clear();
             if (!isNeeded) add(*needed.past);
             const auto fits = [&](uint32_t now) {
                 return std::ranges::any_of(values, [&](const EvalWord& value) {
                     return isSame(value, now, needed.isFloat);
                 });
             };
-            if (!values.empty())
+            if (isNeeded || !values.empty())
                 machineNeeds_.see(needed.component, needed.isFound, isNeeded, values, fits);
         }
     }
@@ -280,9 +295,11 @@ class Session {
         const auto past = run_->past.find({line, known.component()});
         if (past == run_->past.end() || !past->second.begin()->first.isDefined) return "";
         const auto needed = run_->needs.needed.find({line, known.component()});
-        if (views_ && needed != run_->needs.needed.end())
-            needed_.push_back(
-                {known.component(), isFound, isFloat_, &needed->second, &past->second});
+        static const VisitsByValue kNone;
+        if (views_)
+            needed_.push_back({known.component(), isFound, isFloat_,
+                               needed == run_->needs.needed.end() ? &kNone : &needed->second,
+                               &past->second});
         if (!isFound) return "";
         const uint32_t now = wordAt(place, told.index, channel, thread, group);
         Visits visits;
@@ -368,8 +385,10 @@ class Session {
     };
     std::vector<Needed> needed_;  // where the machine stands
     Visits visits_;               // of its line that have all that is shown there
-    // The first one that each instruction may belong to when it runs again.
-    std::map<std::pair<const McMachine*, uint32_t>, uint32_t> nextVisits_;
+    // The one that each instruction has belonged to, and the machine's call.
+    std::map<std::pair<const McMachine*, uint32_t>, std::pair<uint32_t, uint32_t>> last_;
+    std::map<const McMachine*, std::vector<uint32_t>> calls_;  // that each thread is in
+    uint32_t callCount_ = 0;
     EvalValues blocks_;        // as the run begins
     bool hasStarted_ = false;  // and may have stored something
     std::string name_;         // of the variable at hand

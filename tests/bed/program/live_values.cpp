@@ -81,6 +81,12 @@ SourceNeeds::SourceNeeds(NUR_Shader* shader) : shader_(shader) {
         for (const NUR_Operand* source : AllSources(inst))
             if (inst->opcode != NUR_OP_PARM && namesSymbol(source->kind))
                 read_.insert(source->symbol);
+    std::set<const NUR_Inst*> labels;
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        if (inst->opcode == NUR_OP_LABEL) labels.insert(inst);
+        const NUR_Label* target = jumpTarget(inst);
+        if (target && labels.contains(target->definition)) rounds_.insert(target->definition);
+    }
 }
 
 void Visits::add(Range range) {
@@ -103,10 +109,19 @@ Visits Visits::commonWith(const Visits& others) const {
 uint32_t SourceNeeds::visitOf(const EvalState* thread, uint32_t line) {
     Thread& state = threads_[thread];
     if (state.now.line != line) {
-        state.now = {line, newVisit(line)};
+        state.now = {line, newVisit(line, state.now.call), state.now.call};
         ++state.stretch;
     }
     return state.now.visit;
+}
+
+uint32_t SourceNeeds::nextCallBehind(uint32_t line, uint32_t visit) const {
+    const auto known = visits_.find(line);
+    if (known == visits_.end()) return visit;
+    const std::vector<uint32_t>& calls = known->second;
+    const uint32_t call = calls[visit];
+    while (visit < calls.size() && calls[visit] == call) ++visit;
+    return visit;
 }
 
 void SourceNeeds::note(const EvalState* thread, uint32_t component, EvalWord value) {
@@ -131,10 +146,10 @@ void SourceNeeds::read(const EvalState* thread, uint32_t component) {
 
 void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
     Thread& state = threads_[thread];
-    if (inst->opcode == NUR_OP_LABEL) state.now = {};
+    if (rounds_.contains(inst)) state.now.line = 0;
     if (inst->opcode == NUR_OP_CALL) {
-        state.calls.push_back(state.now);
-        state.callers.push_back(inst);
+        state.callers.emplace_back(inst, state.now.call);
+        state.now = {.call = ++callCount_};
     }
     const auto readIndex = [&](const NUR_Operand* operand) {
         if (!namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return;
@@ -149,11 +164,12 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
     }
     if (inst->opcode == NUR_OP_EMIT0) readOutputs(thread);
     if (inst->opcode != NUR_OP_RET || state.callers.empty()) return;
-    const NUR_Inst* parm = state.callers.back()->prev;
+    const auto [caller, call] = state.callers.back();
     state.callers.pop_back();
+    state.now.call = call;
     const NUR_Function* function = functionOf(inst);
     if (!function->parameters.count) return;
-    const auto args = argsOf(parm->src[0]->parameters);
+    const auto args = argsOf(caller->prev->src[0]->parameters);
     for (uint32_t i = 0; i < function->parameters.count; ++i) {
         const NUR_Symbol* parameter =
             NUR_Function_GetSymFromId(function, function->parameters.ids[i]);
@@ -174,10 +190,6 @@ void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
     if (inst->dest && !hasRunTimeIndex(inst->dest)) forEachComponent(shader_, inst->dest, forget);
     const NUR_Function* callee = inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
     if (!callee) return;
-    Thread& state = threads_[thread];
-    state.now = state.calls.back();
-    state.calls.pop_back();
-    ++state.stretch;
     for (const uint32_t id : idsOf(callee->parameters)) {
         const NUR_Symbol* parameter = NUR_Function_GetSymFromId(callee, id);
         for (uint32_t i = NUR_CHANNEL_COUNT * parameter->firstVirReg;
@@ -271,14 +283,19 @@ const std::set<uint32_t>& SourceWays::othersFor(uint32_t line, uint32_t componen
 // ---------------------------------------------------------------- the machine
 
 MachineNeeds::MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* told)
-    : code_(code), told_(told), hasRun_(code.size()) {
+    : code_(code), told_(told), hasRun_(code.size()), isInLoop_(code.size()) {
     for (const TZC_DI_HW_LOCATION& range : std::span(told->hwLocs, told->hwLocCount))
         if (!range.place.isRegister && !range.place.isConstant) baseReg_ = range.place.regFirst;
     TZC_MC_CODEC codec;
     tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
-    for (const TZC_MC_INST& word : code) {
-        if (!tzcMC_DecodeInst(&codec, &word, &inst_) ||
-            mcEncodedOpcode(inst_.opcode) != MC_OP_STORE || inst_.sources[0].reg != baseReg_ ||
+    for (uint32_t pc = 0; pc < code.size(); ++pc) {
+        if (!tzcMC_DecodeInst(&codec, &code[pc], &inst_)) continue;
+        const uint32_t opcode = mcEncodedOpcode(inst_.opcode);
+        if (opcode == MC_OP_BRANCH || opcode == MC_OP_BRANCH_ANY) {
+            const uint32_t target = inst_.sources[inst_.sourceCount - 1].value;
+            for (uint32_t at = target; at <= pc; ++at) isInLoop_[at] = true;
+        }
+        if (opcode != MC_OP_STORE || inst_.sources[0].reg != baseReg_ ||
             inst_.sources[0].type != MC_SRC_TEMP || inst_.sources[1].type != MC_SRC_IMMEDIATE)
             continue;
         memoryWords_ = std::max(memoryWords_, inst_.sources[1].value / 4 + 4);
@@ -317,6 +334,11 @@ bool MachineNeeds::decode(uint32_t pc, TZC_MC_DECODED_INST* inst) const {
 bool MachineNeeds::isReturn(uint32_t pc) const {
     TZC_MC_DECODED_INST inst;
     return decode(pc, &inst) && inst.opcode == MC_OP_RET;
+}
+
+bool MachineNeeds::isCall(uint32_t pc) const {
+    TZC_MC_DECODED_INST inst;
+    return decode(pc, &inst) && inst.opcode == MC_OP_CALL;
 }
 
 uint32_t MachineNeeds::valueOf(const TZC_MC_SRC& source, const McMachine& thread) const {

@@ -34,8 +34,10 @@
 //
 // A line runs several times, in a loop or as a part of a function, and an instruction may belong to
 // one of these visits alone. Which one, the shown values tell together, and that it comes later
-// than the instruction's last one. Then only the values of the same visit count. What an unrolled
-// loop has prepared for its next round does not.
+// than the instruction's last one; in a later call, if the machine has called the function anew.
+// Then only the values of the same visit count. What an unrolled loop has prepared for its next
+// round does not. If several visits remain, the value counts only where they agree on it, or in a
+// loop of the machine's.
 #pragma once
 
 #include <algorithm>
@@ -89,12 +91,17 @@ class SourceNeeds {
   public:
     explicit SourceNeeds(NUR_Shader* shader);
 
-    // A visit ends where the thread comes to another line, unless a function is called there, and
-    // with each round of a loop.
+    // A visit ends where the thread comes to another line, be it that of a function that is called
+    // there, and with each round of a loop.
     uint32_t visitOf(const EvalState* thread, uint32_t line);
-    uint32_t newVisit(uint32_t line) { return visitCounts_[line]++; }
-    // The component has the value at the line that is visited. Only the first one counts, in front
-    // of a call and behind it.
+    // The same of a line that it jumps past.
+    uint32_t visitBeside(const EvalState* thread, uint32_t line) {
+        const Place& now = threads_[thread].now;
+        return now.line == line ? now.visit : newVisit(line, now.call);
+    }
+    // The line's first visit in a later call than this one.
+    uint32_t nextCallBehind(uint32_t line, uint32_t visit) const;
+    // The component has the value at the line that is visited. Only the first one counts.
     void note(const EvalState* thread, uint32_t component, EvalWord value);
     // Before and after it runs.
     void enter(const NUR_Inst* inst, const EvalState* thread);
@@ -106,13 +113,18 @@ class SourceNeeds {
     VisitsByLine needed;
 
   private:
+    uint32_t newVisit(uint32_t line, uint32_t call) {
+        visits_[line].push_back(call);
+        return static_cast<uint32_t>(visits_[line].size()) - 1;
+    }
     void read(const EvalState* thread, uint32_t component);
     void readOutputs(const EvalState* thread);
 
     NUR_Shader* shader_;
     std::set<const NUR_Symbol*> read_;  // by any instruction
+    std::set<const NUR_Inst*> rounds_;  // the labels where one begins
     struct Place {
-        uint32_t line = 0, visit = 0;
+        uint32_t line = 0, visit = 0, call = 0;
     };
     // The values of a component since it was written.
     struct Noted {
@@ -121,14 +133,15 @@ class SourceNeeds {
     };
     struct Thread {
         Place now;
-        uint32_t stretch = 0;  // counts the visits, and the calls in them
-        std::vector<Place> calls;
-        std::vector<const NUR_Inst*> callers;  // of the functions that it is in
+        uint32_t stretch = 0;  // counts the visits
+        // Those of the functions that it is in, and the calls that they stand in.
+        std::vector<std::pair<const NUR_Inst*, uint32_t>> callers;
         bool isDiscarded = false;
         std::unordered_map<uint32_t, Noted> components;
     };
     std::map<const EvalState*, Thread> threads_;
-    std::map<uint32_t, uint32_t> visitCounts_;  // by line
+    std::map<uint32_t, std::vector<uint32_t>> visits_;  // by line, their calls
+    uint32_t callCount_ = 0;
 };
 
 // What can run one after another, of the source or of the machine's code.
@@ -203,7 +216,7 @@ class MachineNeeds {
         } else {
             std::erase_if(sight.places, [&](uint32_t place) { return !fits(words_[place]); });
         }
-        if (!isNeeded) return;
+        if (!isNeeded || values.empty()) return;
         const uint32_t first = values.begin()->bits;
         sight.varies |= sight.visits++ && sight.first != first;
         sight.isOnlySign &= first + 1 < 2;  // 0 or -1
@@ -214,6 +227,8 @@ class MachineNeeds {
     void pass(const McMachine& thread);
     // Several returns may have become one, with the line of any.
     bool isReturn(uint32_t pc) const;
+    bool isCall(uint32_t pc) const;
+    bool isInLoop(uint32_t pc) const { return isInLoop_[pc]; }
     // New threads may lie where those that have run did.
     void forgetThreads() { threads_.clear(); }
 
@@ -248,7 +263,7 @@ class MachineNeeds {
 
     std::span<const TZC_MC_INST> code_;
     const TZC_DI_CONTEXT* told_;
-    std::vector<bool> hasRun_;  // by pc
+    std::vector<bool> hasRun_, isInLoop_;  // by pc
     // What follows is there once a value is missed.
     Ways ways_;
     std::vector<uint32_t> lines_;  // by pc
