@@ -1760,6 +1760,37 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             c = a * a * v.w;
             v.x = b;
             result.x ^= v.x + a;
+        })",
+        // Two arguments are the same, so e copies a, which has lost a = t further up.
+        R"(int total;
+        int f(int a, int b, ivec4 v) {
+            int c = a, d, e = b;
+            int t = b;
+            a = t;
+            if (v.x == 1) {
+                total = c;
+            }
+            int y = v.y;
+            e = y;
+            v.y = b;
+            return e + total;
+        }
+        void main() {
+            int a = given.x, b = given.y, c = given.z, d, e;
+            ivec4 v = given;
+            int n = 1;
+            do {
+                if (1 != 1) {
+                    v.xz = v.wz;
+                } else {
+                    v.y = c ^ v.y;
+                }
+                d = v.y;
+                v.w = f(v.x, c, v.yxwz);
+                v.y = b;
+                b = v.w;
+            } while (n-- > 0);
+            result.y ^= d;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;
