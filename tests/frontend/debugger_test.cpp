@@ -1842,6 +1842,39 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
         }
 }
 
+// Nor does it change members that it cannot reach, or elements that have the same already. Nothing
+// is left of the assignments.
+TEST(Debugger, FindsWhatALostIndexedAssignmentLeavesAlone) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    for (const std::string assignment : {
+             "pairs[v.w & 1].values[v.y & 1] += v.yw;",
+             "pairs[v.w & 1] = pairs[v.y & 1];",
+         }) {
+        const frontend::Shader shader = translated(frontend::Stage::Vertex, R"(
+            in ivec4 given;
+            flat out ivec4 passed;
+            struct Pair { int key; ivec2 values[2]; };
+            Pair pairs[2];
+            void main() {
+                ivec4 v = given;
+                pairs[0] = pairs[1] = Pair(v.z, ivec2[](v.xy, v.yw));
+                if (v.x > 2) {
+                    )" + assignment + R"(
+                    v.x += 3;
+                }
+                v.y ^= v.x;
+                passed = v;
+                v.w = pairs[0].key - pairs[1].key;
+                gl_Position = vec4(1);
+            })");
+        DebuggerViews views;
+        const CompileSetup setup = {.chip = useChip("full"), .runs = 8};
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << assignment;
+        EXPECT_GT(views.found, 0u) << assignment;
+        EXPECT_EQ(views.missed, 0u) << assignment;
+    }
+}
+
 TEST(Debugger, FindsBuiltInVariables) {
     using frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

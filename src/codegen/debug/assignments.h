@@ -334,6 +334,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& 
                 assignment.part.location = lost.location;
                 assignment.time = lost.time;
                 assignment.isWritten = lost.isWritten;
+                assignment.isCertain = !lost.isByIndex;
                 // The line may have changed another channel of the same register before this one.
                 const bool isChanged = copied == first && from != channel &&
                                        (!line || first >= NUR_CHANNEL_COUNT * values_.regs.size() ||

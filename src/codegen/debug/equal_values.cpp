@@ -56,20 +56,16 @@ class Numbering : public SureValue {
     void apply(const NUR_Inst* inst, uint32_t* state) {
         if (inst->opcode == NUR_OP_PARM || !inst->dest || !namesSymbol(inst->dest->kind)) return;
         const Range dest = rangeOf(inst->dest);
-        written_.clear();
-        forEachPart(dest, [&](const Part& part) {
-            const uint32_t number = part.known / NUR_CHANNEL_COUNT;
-            if (dest.isCertain || part.known == NUR_NONE ||
-                values_.mayBeChosen(number, dest.channels))
-                check(written_.push(part));
-        });
         const bool isCopy = inst->opcode == NUR_OP_MOV && !inst->src[0]->modifier &&
                             !inst->dest->modifier && !inst->isPacked;
+        if (!dest.isCertain) return applyIndexed(inst, isCopy, dest, state);
+        written_.clear();
+        forEachPart(dest, [&](const Part& part) { check(written_.push(part)); });
         for (Part& part : written_) {
             const bool isLowWord = part.offset == dest.offset && becomesLowWord(inst);
             part.value = isCopy || isLowWord ? valueOf(inst->src[0], dest, part, state) : 0;
             part.isNew = !part.value;
-            if (!part.isNew || !dest.isCertain) continue;
+            if (!part.isNew) continue;
             part.value = newValue(inst, dest, part, state);
             // What is copied has a number from now on, unless it has kept that of the caller.
             const uint32_t source = isCopy ? sourceOf(inst->src[0], dest, part).known : NUR_NONE;
@@ -77,15 +73,13 @@ class Numbering : public SureValue {
         }
         for (const Part& part : written_) {
             if (part.known != NUR_NONE) {
-                noteKept({part.known, inst->sourceLocation},
-                         dest.isCertain && state[part.known] == part.value);
+                noteKept({part.known, inst->sourceLocation}, state[part.known] == part.value);
                 state[part.known] = part.value;
             } else {
                 keep(part.key, part.value);
             }
             if (notes_ && part.known != NUR_NONE)
-                noteOnly(values_.equals.assigned, {part.known, inst->sourceLocation},
-                         dest.isCertain ? part.value : EqualValues::kByIndex);
+                noteOnly(values_.equals.assigned, {part.known, inst->sourceLocation}, part.value);
             if (!notes_) continue;
             const ValueNames::Part named =
                 names_.partOf(dest.symbol, part.offset, part.channel, inst->sourceLocation);
@@ -241,6 +235,55 @@ class Numbering : public SureValue {
                (from == NUR_TYPE_INT || from == NUR_TYPE_UINT);
     }
 
+    // Whether types tell where an access with a run-time index may begin.
+    bool hasKnownBegins(const NUR_Operand* access) const {
+        return isBuiltinType(access->typeId)
+                   ? regCountOf(access->typeId) == 1
+                   : typeAt(shader_, access->typeId)->kind == NUR_TYPEKIND_STRUCT;
+    }
+    // Whether that may be this register of its variable.
+    bool mayBeginAt(const NUR_Operand* access, const Range& variable, uint32_t offset) const {
+        const NUR_Type* type = typeAt(shader_, variable.symbol->typeId);
+        type = NUR_Type_GetVirRegType(shader_, type, offset);
+        while (!isBuiltinType(type->typeId) && type->typeId != access->typeId) {
+            const auto fields = fieldsOf(type);
+            type = typeAt(shader_, fields.empty() ? type->baseTypeId
+                                                  : symbolAt(shader_, fields.front())->typeId);
+            if (!type) return true;
+        }
+        return type->typeId == access->typeId ||
+               (!isWhole(access) &&
+                !(variable.channels & ~leadingChannels(builtinType(type->typeId).channels)));
+    }
+    // The other elements keep what they have, and so do members that the access cannot reach. One
+    // that gets what it has already does, too.
+    void applyIndexed(const NUR_Inst* inst, bool isCopy, const Range& variable, uint32_t* state) {
+        const NUR_Operand* dest = inst->dest;
+        const uint32_t count = regCountOf(dest->typeId);
+        bool isKnown = false;
+        for (uint32_t i = 0; i < variable.regCount && !isKnown && hasKnownBegins(dest); ++i)
+            isKnown = mayBeginAt(dest, variable, i);
+        uint32_t begin = NUR_NONE;
+        forEachPart(variable, [&](const Part& part) {
+            if (isKnown && begin != part.offset && mayBeginAt(dest, variable, part.offset))
+                begin = part.offset;
+            const bool isReached = !isKnown || (begin != NUR_NONE && part.offset - begin < count);
+            const Range element = {variable.symbol, begin, count, variable.channels, true};
+            const uint32_t value =
+                isCopy && isKnown && isReached ? valueOf(inst->src[0], element, part, state) : 0;
+            const bool isKept = !isReached || (value && value == valueAt(part, state));
+            if (part.known != NUR_NONE) {
+                const EqualValues::At at = {part.known, inst->sourceLocation};
+                noteKept(at, isKept);
+                if (notes_ && isReached)
+                    noteOnly(values_.equals.assigned, at, EqualValues::kByIndex);
+                if (!isKept) state[part.known] = 0;
+            } else if (!isKept) {
+                keep(part.key, 0);
+            }
+        });
+    }
+
     void keep(const ValueNames::Part& key, uint32_t value) {
         if (Temporary* temporary = temporaries_.find(key)) {
             temporary->value = value;
@@ -263,8 +306,24 @@ class Numbering : public SureValue {
             const uint32_t word = literalIn(shader_, source, part.channel);
             if (word != NUR_NONE) return valueWith(word);
         }
+        if (namesSymbol(source->kind) && hasRunTimeIndex(source))
+            return valueOfEach(source, part.offset - dest.offset, part.channel, state);
         const Part copied = sourceOf(source, dest, part);
         return copied.key.symbol ? valueAt(copied, state) : 0;
+    }
+    // What all elements have that the index may choose; 0 if they differ.
+    uint32_t valueOfEach(const NUR_Operand* source, uint32_t distance, uint32_t channel,
+                         const uint32_t* state) const {
+        const Range variable = rangeOf(source);
+        if (!isWhole(source)) channel = nurSwizzleChannel(source->swizzle, channel);
+        uint32_t common = 0;
+        for (uint32_t i = 0; i + distance < variable.regCount && hasKnownBegins(source); ++i) {
+            if (!mayBeginAt(source, variable, i)) continue;
+            const uint32_t value = valueAt(partAt(variable.symbol, i + distance, channel), state);
+            if (!value || (common && value != common)) return 0;
+            common = value;
+        }
+        return common;
     }
     // What a copy puts into the part; without a symbol when nobody knows.
     Part sourceOf(const NUR_Operand* source, const Range& dest, const Part& part) const {

@@ -523,12 +523,14 @@ void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
         // What its register has had by the time, which may be older than what the source says.
         const uint32_t component = assignment.component, latest = components[component];
         const uint32_t held = valueAtTime(assignment.time, component, components);
-        const bool isSame = assignment.copied == component;  // x = x
+        uint32_t value = lostValue(inst, assignment, state);
+        const bool isSame = assignment.copied == component ||  // x = x
+                            (!value && !assignment.isCertain &&
+                             values_.equals.keeps.get({component, assignment.location}));
         if (isSame && (held == latest || !assignment.isLast)) {
             if (assignment.isLast) assignments_.noteGiven(assignment, latest);
             return;
         }
-        uint32_t value = lostValue(inst, assignment, state);
         // Then it makes no difference whether it did.
         if (assignment.mayBeFrom && (!assignment.isLast || value != latest)) value = 0;
         // Another line's instruction has just given it, as the return in an inlined function.
