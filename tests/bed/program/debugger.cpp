@@ -273,7 +273,7 @@ class Session {
             add(*needed.values);
             const bool isNeeded = !values.empty();
             // If the visits that remain do not agree, nobody knows the value.
-            if (values.size() > 1 && !machineNeeds_.isInLoop(pc)) values.clear();
+            if (values.size() > 1) values.clear();
             if (!isNeeded) add(*needed.past);
             const auto fits = [&](uint32_t now) {
                 return std::ranges::any_of(values, [&](const EvalWord& value) {

@@ -12,7 +12,12 @@ using namespace tzc;
 
 // ---------------------------------------------------------------- the ways
 
-std::vector<bool> Ways::behindOthers(uint32_t place) const {
+bool Ways::reaches(uint32_t from, uint32_t place, const std::vector<uint32_t>& ends) {
+    const auto [known, isNew] = behind_.try_emplace({from, place}, steps.size());
+    std::vector<bool>& isBehind = known->second;
+    const auto isEnd = [&](uint32_t at) { return isBehind[at]; };
+    if (!isNew) return std::ranges::any_of(ends, isEnd);
+
     std::vector<bool> isEntry(steps.size() + 1);
     for (const Step& step : steps)
         if (step.isCall) isEntry[step.target] = true;
@@ -20,7 +25,7 @@ std::vector<bool> Ways::behindOthers(uint32_t place) const {
         while (at && !isEntry[at]) --at;
         return at;
     };
-    std::vector<bool> isBehind(steps.size()), isBehindInCall(steps.size());
+    std::vector<bool> isBehindInCall(steps.size());
     std::vector<std::pair<uint32_t, bool>> open;
     const auto leave = [&](uint32_t at, bool isInCall) {
         const Step& step = steps[at];
@@ -40,16 +45,31 @@ std::vector<bool> Ways::behindOthers(uint32_t place) const {
         for (uint32_t call = 0; call < steps.size(); ++call)
             if (steps[call].isCall && steps[call].target == functionOf(at)) goTo(call + 1, false);
     };
-    for (uint32_t at = 0; at < steps.size(); ++at)
-        if (!steps[at].hasRun && steps[at].writes(place)) leave(at, false);
+    leave(from, false);
     while (!open.empty()) {
         const auto [at, isInCall] = open.back();
         open.pop_back();
-        if (!steps[at].writes(place)) leave(at, isInCall);
+        if (!steps[at].replaces(place)) leave(at, isInCall);
     }
     for (uint32_t at = 0; at < steps.size(); ++at)
         if (isBehindInCall[at]) isBehind[at] = true;
-    return isBehind;
+    return std::ranges::any_of(ends, isEnd);
+}
+
+std::set<uint32_t> Ways::othersThatWrite(uint32_t place, const std::vector<uint32_t>& ends) {
+    std::set<uint32_t> lines;
+    for (uint32_t at = 0; at < steps.size(); ++at)
+        if (!steps[at].hasRun && steps[at].writes(place) && reaches(at, place, ends))
+            lines.insert(steps[at].line);
+    return lines;
+}
+
+bool Ways::leavesAlone(uint32_t place, uint32_t line, const std::vector<uint32_t>& ends) {
+    for (uint32_t at = 0; at < steps.size(); ++at)
+        if (steps[at].line == line && (!at || steps[at - 1].line != line) &&
+            !steps[at].replaces(place) && reaches(at, place, ends))
+            return true;
+    return false;
 }
 
 // ---------------------------------------------------------------- the source
@@ -213,15 +233,34 @@ void SourceNeeds::finish() {
     threads_.clear();
 }
 
+// As x = x does, be it through a temporary.
+static bool keepsAll(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_MOV) return false;
+    const NUR_Operand* source = inst->src[0];
+    const NUR_Inst* load = inst->prev;
+    const bool isLoaded = load && load->opcode == NUR_OP_MOV && !load->src[0]->modifier &&
+                          NUR_Operand_IsSameSymbolAndIndexing(load->dest, source);
+    if (source->modifier ||
+        !NUR_Operand_IsSameSymbolAndIndexing(inst->dest, isLoaded ? load->src[0] : source))
+        return false;
+    for (const uint32_t channel : Channels(inst->dest->swizzle)) {
+        uint32_t from = source->swizzle >> 2 * channel & 3;
+        if (isLoaded) from = load->src[0]->swizzle >> 2 * from & 3;
+        if (from != channel) return false;
+    }
+    return true;
+}
+
 SourceWays::SourceWays(NUR_Shader* shader) : shader_(shader) {
     for (const NUR_Inst* inst : AllInsts(shader)) {
-        numbers_.emplace(inst, static_cast<uint32_t>(lines_.size()));
-        lines_.push_back(inst->sourceLine);
+        numbers_.emplace(inst, static_cast<uint32_t>(ways_.steps.size()));
+        ways_.steps.push_back({.line = inst->sourceLine});
     }
     for (const NUR_Inst* inst : AllInsts(shader)) {
-        Ways::Step& step = ways_.steps.emplace_back();
+        Ways::Step& step = ways_.steps[numbers_.at(inst)];
         const auto add = [&](uint32_t component) { step.written.push_back(component); };
-        if (inst->dest && !isJump(inst)) forEachComponent(shader, inst->dest, add);
+        if (inst->dest && !isJump(inst) && !keepsAll(inst))
+            forEachComponent(shader, inst->dest, add);
         step.isReturn = inst->opcode == NUR_OP_RET;
         step.goesOn = inst->opcode != NUR_OP_JMP && !step.isReturn;
         if (const NUR_Label* label = jumpTarget(inst)) step.target = numbers_.at(label->definition);
@@ -236,6 +275,9 @@ SourceWays::SourceWays(NUR_Shader* shader) : shader_(shader) {
                 NUR_Function_GetSymFromId(callee, callee->parameters.ids[i]);
             if (parameter->storageClass != NUR_STORAGE_INPARM)
                 forEachComponent(shader, args[i], add);
+            for (uint32_t component = NUR_CHANNEL_COUNT * parameter->firstVirReg;
+                 component < NUR_CHANNEL_COUNT * parameter->endVirReg; ++component)
+                step.passed.push_back(component);
         }
     }
 }
@@ -265,37 +307,24 @@ uint32_t SourceWays::valueOf(const NUR_Symbol* variable, uint32_t component, Eva
         .bits;
 }
 
-const std::set<uint32_t>& SourceWays::othersFor(uint32_t line, uint32_t component) {
-    static const std::set<uint32_t> kNone;
-    const auto [known, isNew] = others_.try_emplace(component);
-    Others& others = known->second;
-    if (isNew) {
-        const std::vector<bool> isBehind = ways_.behindOthers(component);
-        for (uint32_t i = 0; i < lines_.size(); ++i) {
-            if (isBehind[i]) others.reached.insert(lines_[i]);
-            if (!ways_.steps[i].hasRun && ways_.steps[i].writes(component))
-                others.lines.insert(lines_[i]);
-        }
-    }
-    return others.reached.contains(line) ? others.lines : kNone;
+std::vector<uint32_t> SourceWays::stepsOf(uint32_t line) const {
+    std::vector<uint32_t> steps;
+    for (uint32_t at = 0; at < ways_.steps.size(); ++at)
+        if (ways_.steps[at].line == line) steps.push_back(at);
+    return steps;
 }
 
 // ---------------------------------------------------------------- the machine
 
 MachineNeeds::MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* told)
-    : code_(code), told_(told), hasRun_(code.size()), isInLoop_(code.size()) {
+    : code_(code), told_(told), hasRun_(code.size()) {
     for (const TZC_DI_HW_LOCATION& range : std::span(told->hwLocs, told->hwLocCount))
         if (!range.place.isRegister && !range.place.isConstant) baseReg_ = range.place.regFirst;
     TZC_MC_CODEC codec;
     tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
-    for (uint32_t pc = 0; pc < code.size(); ++pc) {
-        if (!tzcMC_DecodeInst(&codec, &code[pc], &inst_)) continue;
-        const uint32_t opcode = mcEncodedOpcode(inst_.opcode);
-        if (opcode == MC_OP_BRANCH || opcode == MC_OP_BRANCH_ANY) {
-            const uint32_t target = inst_.sources[inst_.sourceCount - 1].value;
-            for (uint32_t at = target; at <= pc; ++at) isInLoop_[at] = true;
-        }
-        if (opcode != MC_OP_STORE || inst_.sources[0].reg != baseReg_ ||
+    for (const TZC_MC_INST& word : code) {
+        if (!tzcMC_DecodeInst(&codec, &word, &inst_) ||
+            mcEncodedOpcode(inst_.opcode) != MC_OP_STORE || inst_.sources[0].reg != baseReg_ ||
             inst_.sources[0].type != MC_SRC_TEMP || inst_.sources[1].type != MC_SRC_IMMEDIATE)
             continue;
         memoryWords_ = std::max(memoryWords_, inst_.sources[1].value / 4 + 4);
@@ -388,8 +417,8 @@ void MachineNeeds::pass(const McMachine& thread) {
 void MachineNeeds::followWays() {
     isTarget_.resize(code_.size() + 1);
     for (uint32_t pc = 0; pc < code_.size(); ++pc) {
-        tzcDIGetSrcLineByPC(told_, pc, &lines_.emplace_back());
         Ways::Step& step = ways_.steps.emplace_back();
+        tzcDIGetSrcLineByPC(told_, pc, &step.line);
         step.hasRun = hasRun_[pc];
         TZC_MC_DECODED_INST inst;
         if (!decode(pc, &inst)) continue;
@@ -423,29 +452,26 @@ bool MachineNeeds::endsStretch(uint32_t pc) const {
 
 bool MachineNeeds::hasMovedPast(uint32_t line, uint32_t pc, uint32_t place) const {
     for (uint32_t at = pc; at-- && !endsStretch(at);)
-        if (lines_[at] == line && ways_.steps[at].writes(place)) return line > lines_[pc];
-    if (line >= lines_[pc]) return false;
-    while (lines_[pc] != line && pc + 1 < lines_.size() && !endsStretch(pc)) ++pc;
-    return lines_[pc] == line;
+        if (lineOf(at) == line && ways_.steps[at].writes(place)) return line > lineOf(pc);
+    if (line >= lineOf(pc)) return false;
+    while (lineOf(pc) != line && pc + 1 < ways_.steps.size() && !endsStretch(pc)) ++pc;
+    return lineOf(pc) == line;
 }
 
 bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source) {
-    if (lines_.empty()) followWays();
-    const auto [known, isNew] = written_.try_emplace(place);
-    Written& written = known->second;
-    if (isNew) {
-        written.isBehindOthers = ways_.behindOthers(place);
-        for (uint32_t at = 0; at < lines_.size(); ++at)
-            if (ways_.steps[at].writes(place)) written.lines.insert(lines_[at]);
-    }
-    const std::set<uint32_t>& others = source.othersFor(lines_[pc], component);
-    const auto isWrittenOn = [&](uint32_t line) { return written.lines.contains(line); };
-    if (others.empty() ? written.isBehindOthers[pc] : std::ranges::none_of(others, isWrittenOn))
-        return true;
+    if (ways_.steps.empty()) followWays();
+    const std::vector<uint32_t> here = {pc}, there = source.stepsOf(lineOf(pc));
+    for (const uint32_t line : ways_.othersThatWrite(place, here))
+        if (source.ways().leavesAlone(component, line, there)) return true;
+    const std::set<uint32_t> others = source.ways().othersThatWrite(component, there);
+    const auto writesPlace = [&](const Ways::Step& step) {
+        return others.contains(step.line) && step.writes(place);
+    };
+    if (!others.empty() && std::ranges::none_of(ways_.steps, writesPlace)) return true;
     for (const auto& [line, isChange] : source.assignmentsTo(component))
         if (!isChange && hasMovedPast(line, pc, place)) return true;
     // What the line has loaded is as good as what is in memory.
-    for (uint32_t at = pc; at-- && !endsStretch(at) && lines_[at] == lines_[pc];) {
+    for (uint32_t at = pc; at-- && !endsStretch(at) && lineOf(at) == lineOf(pc);) {
         if (!ways_.steps[at].writes(place)) continue;
         const auto loaded = loaded_.find({at, place});
         return loaded != loaded_.end() && isByLuck(at, component, loaded->second, source);

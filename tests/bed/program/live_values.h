@@ -18,13 +18,12 @@
 //
 // Nor does a value count that a place has by luck alone:
 //
-// - A way that no input took may give the place something else, or the variable. Where the ways
+// - On a way that no input took, the place may get something else, or the variable. Where the ways
 //   meet again, no record can name the place. So a missed value does not count if an instruction
-//   that never ran writes the place, and may come before this one, while the source assigns nothing
-//   to the variable on such a way; or if it does, and the machine never writes the place on one of
-//   those assignments' lines. If both write, the place may well be the variable's on each way, and
-//   the value counts. For the source, any instruction of the line will do that the assignment may
-//   come to, and then all assignments that never ran are asked for.
+//   that never ran writes the place, and may come before this one, while the source comes from that
+//   line to this one without an assignment to the variable; or if assignments that never ran may
+//   come before this line, and the machine writes the place on none of their lines. If both write,
+//   the place may well be the variable's on each way, and the value counts.
 // - An assignment may happen to change nothing in each run, as v[i] = 7 does to the other elements.
 //   Where an instruction has moved past it, the place of before or behind has the right number, but
 //   a record that says so would be wrong for other inputs. So a missed value does not count if a
@@ -36,8 +35,7 @@
 // one of these visits alone. Which one, the shown values tell together, and that it comes later
 // than the instruction's last one; in a later call, if the machine has called the function anew.
 // Then only the values of the same visit count. What an unrolled loop has prepared for its next
-// round does not. If several visits remain, the value counts only where they agree on it, or in a
-// loop of the machine's.
+// round does not. If several visits remain, the value counts only where they agree on it.
 #pragma once
 
 #include <algorithm>
@@ -148,20 +146,34 @@ class SourceNeeds {
 struct Ways {
     static constexpr uint32_t kNone = UINT32_MAX;
     struct Step {
-        std::vector<uint32_t> written;  // places or components
-        uint32_t target = kNone;        // of a jump or a call
-        bool goesOn = true;             // to the next one, if only behind the call
+        uint32_t line = 0;
+        std::vector<uint32_t> written = {};  // places or components
+        std::vector<uint32_t> passed = {};   // to a function, whose own they are
+        uint32_t target = kNone;             // of a jump or a call
+        bool goesOn = true;                  // to the next one, if only behind the call
         bool isCall = false, isReturn = false, hasRun = false;
 
         bool writes(uint32_t place) const {
             return std::ranges::find(written, place) != written.end();
         }
+        bool replaces(uint32_t place) const {
+            return writes(place) || std::ranges::find(passed, place) != passed.end();
+        }
     };
 
-    // Where the place may have what a step has written that never ran.
-    std::vector<bool> behindOthers(uint32_t place) const;
+    // The lines where steps that never ran write the place, if one of the ends may come behind
+    // such a step before anything else writes it.
+    std::set<uint32_t> othersThatWrite(uint32_t place, const std::vector<uint32_t>& ends);
+    // Whether one may come behind the line's beginning before anything writes the place.
+    bool leavesAlone(uint32_t place, uint32_t line, const std::vector<uint32_t>& ends);
 
     std::vector<Step> steps;
+
+  private:
+    bool reaches(uint32_t from, uint32_t place, const std::vector<uint32_t>& ends);
+
+    // By step and place, what may come behind it before anything else writes the place.
+    std::map<std::pair<uint32_t, uint32_t>, std::vector<bool>> behind_;
 };
 
 // What assigns to a component of the source.
@@ -173,8 +185,8 @@ class SourceWays {
     void enter(const NUR_Inst* inst, EvalState& thread);
     void leave(const NUR_Inst* inst, EvalState& thread);
 
-    // The lines where instructions that never ran assign to it, if the line may come behind one.
-    const std::set<uint32_t>& othersFor(uint32_t line, uint32_t component);
+    Ways& ways() { return ways_; }
+    std::vector<uint32_t> stepsOf(uint32_t line) const;
     // By line, whether any has changed it.
     const std::map<uint32_t, bool>& assignmentsTo(uint32_t component) {
         return isChanged_[component];
@@ -185,12 +197,7 @@ class SourceWays {
 
     NUR_Shader* shader_;
     std::unordered_map<const NUR_Inst*, uint32_t> numbers_;  // of its step
-    std::vector<uint32_t> lines_;                            // by step
     Ways ways_;
-    struct Others {
-        std::set<uint32_t> lines, reached;
-    };
-    std::map<uint32_t, Others> others_;                       // by component
     std::map<uint32_t, std::map<uint32_t, bool>> isChanged_;  // by component and line
     std::vector<uint32_t> before_;  // what the instruction at hand replaces
 };
@@ -228,7 +235,6 @@ class MachineNeeds {
     // Several returns may have become one, with the line of any.
     bool isReturn(uint32_t pc) const;
     bool isCall(uint32_t pc) const;
-    bool isInLoop(uint32_t pc) const { return isInLoop_[pc]; }
     // New threads may lie where those that have run did.
     void forgetThreads() { threads_.clear(); }
 
@@ -256,6 +262,7 @@ class MachineNeeds {
     void followWays();
     // Whether no record can know that the place has the component at the pc.
     bool isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source);
+    uint32_t lineOf(uint32_t pc) const { return ways_.steps[pc].line; }
     bool endsStretch(uint32_t pc) const;
     // Whether the instruction has changed places with the line's assignment, which gives another
     // place the value if it is still to come, and this one if it has been.
@@ -263,17 +270,11 @@ class MachineNeeds {
 
     std::span<const TZC_MC_INST> code_;
     const TZC_DI_CONTEXT* told_;
-    std::vector<bool> hasRun_, isInLoop_;  // by pc
+    std::vector<bool> hasRun_;  // by pc
     // What follows is there once a value is missed.
     Ways ways_;
-    std::vector<uint32_t> lines_;  // by pc
     std::vector<bool> isTarget_;
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> loaded_;  // from where, by pc and place
-    struct Written {
-        std::vector<bool> isBehindOthers;  // by pc
-        std::set<uint32_t> lines;          // that write it
-    };
-    std::map<uint32_t, Written> written_;  // by place
     uint32_t baseReg_ = TZC_DI_NONE, memoryWords_ = 0, memoryPlace_ = 0;
     std::map<std::pair<uint32_t, uint32_t>, Sight> sights_;  // by pc and component
     std::map<const McMachine*, Waiting> threads_;
