@@ -88,7 +88,7 @@ constexpr Frame kFrames[] = {
      "gl_Position = vec4(gl_TessCoord, 1);"},
     {frontend::Stage::Geometry,
      "layout(triangles) in; layout(triangle_strip, max_vertices = 3) out;", "[1]", "",
-     "EmitVertex(); PASSED = GIVEN; work();\n PASSED ^= noise;\n EmitVertex();"},
+     "EmitVertex(); PASSED = GIVEN; work();\n PASSED ^= NOISE;\n EmitVertex();"},
     {frontend::Stage::Fragment, "", "", "", ""}};
 
 // A stage that computes as a random compute shader does, from its input and for its output. Threads
@@ -100,8 +100,9 @@ std::string randomStage(uint32_t seed, uint32_t stage) {
     const std::string input = "link" + std::to_string(stage);
     const std::string output = "link" + std::to_string(stage + 1);
     std::string text = "#version 450\n#define GIVEN " + input + given + "\n#define PASSED " +
-                       output + passed + "\n" + layouts + "\n" + (stage ? "flat in " : "in ") +
-                       "ivec4 " + input + (*given ? "[]" : "") + ";\n" +
+                       output + passed + "\n#define NOISE noise[" + std::to_string(stage) + "]\n" +
+                       layouts + "\n" + (stage ? "flat in " : "in ") + "ivec4 " + input +
+                       (*given ? "[]" : "") + ";\n" +
                        (kind == frontend::Stage::Fragment ? "out " : "flat out ") + "ivec4 " +
                        output + (*passed ? "[]" : "") + ";\n";
     for (const std::string& piece : GlslWriter(seed).pieces()) text += piece;
@@ -118,12 +119,12 @@ std::string randomStage(uint32_t seed, uint32_t stage) {
     for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
         replace("(-1" + std::to_string(i) + ")",
                 (i % 2 ? "PASSED." : "GIVEN.") + std::string(1, "xyzw"[i]));
-    return text + R"(layout(std140) uniform Noise { ivec4 noise; };
+    return text + R"(layout(std140) uniform Noise { ivec4 noise[5]; };
     void main() {
         PASSED = GIVEN;
         data = ivec4[](GIVEN, GIVEN.wzyx * 3, GIVEN ^ 5, GIVEN + GIVEN.y);
         work();
-        PASSED ^= noise;
+        PASSED ^= NOISE;
         )" +
            main + " }";
 }
