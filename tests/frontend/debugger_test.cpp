@@ -1875,6 +1875,35 @@ TEST(Debugger, FindsWhatALostIndexedAssignmentLeavesAlone) {
     }
 }
 
+// The vectors that the loop changes are members of the same structures.
+TEST(Debugger, FindsAMemberBesideThoseThatAnIndexChooses) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 data[4]; };
+        struct Pair { int key; ivec2 values[2]; };
+        Pair pairs[2];
+        int copyPair(int a) {
+            pairs[a & 1] = pairs[a >> 1 & 1];
+            return a;
+        }
+        void main() {
+            int a = data[0].x, b = data[0].y, total = 0;
+            ivec4 v = data[1];
+            pairs[0] = pairs[1] = Pair(data[0].z, ivec2[](data[3].xy, data[3].zw));
+            pairs[total & 1] = pairs[v.w & 1];
+            for (int i = 0; i < 3; i++) {
+                a = copyPair(a);
+                pairs[a & 1].values[b & 1] += v.yw;
+            }
+            data[0] = ivec4(a, b, total, pairs[0].key - pairs[1].key);
+            data[3].xy = pairs[0].values[0] ^ pairs[1].values[1];
+        })");
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 TEST(Debugger, FindsBuiltInVariables) {
     using frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

@@ -382,7 +382,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const bool isOfVariable = component < componentCount();
             const bool isOthers = names_.isTaken(assignment.part) ||
                                   (names_.isLent(assignment.part) && hasPast(component));
-            if (isOfVariable ? location != 0 : !isOthers) {
+            if (isOfVariable ? location || assignment.isLent : !isOthers) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.
@@ -411,8 +411,9 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 // An index may have chosen the component, which then changes in its home, too.
 void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& assignment,
                         uint32_t* state) {
-    if (!assignment.isLast) return;
     const uint32_t component = assignment.component, home = homeOf(component);
+
+    if (!assignment.isLast) return;
     const uint32_t value = state[placeCount() + component];
     const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
     const uint32_t number = numberOf(inst, NUR_CHANNEL_COUNT + component);

@@ -118,6 +118,7 @@ class Homes : public AnyValue {
         beginFunction(values_.functionOf(inst->sourceLocation), state);
         forEachWritten(inst, [&](uint32_t home, bool isCertain) {
             const uint32_t number = all_[home].number;
+            if (!isCertain && !values_.mayBeChosen(number, inst->dest->swizzle)) return;
             forEachOther(home, [&](uint32_t other) {
                 for (const uint32_t channel : Channels(inst->dest->swizzle))
                     state[NUR_CHANNEL_COUNT * other + channel] = kUnknown;
