@@ -139,7 +139,7 @@ TZC_ERR transform(Context& context, NUR_Inst* inst) {
             if (!isLabel(next)) return TZC_OK;
             // What is noted between them happens on the ways to the first one alone.
             if (CodeHistory* history = historyOf(functionOf(inst)->shader))
-                if (next->dest->label->referrers) history->doubtBehind(inst);
+                if (next->dest->label->referrers) history->spreadBehind(inst);
             inheritJumps(inst->dest->label, next->dest->label);
             return remove(context, next, "found continuous labels:\n", kRemove);
         case NUR_OP_JMP:

@@ -956,6 +956,49 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.x ^= a;
             result.y ^= d + e;
+        })",
+                                 // What reads v keeps the order that it has had.
+                                 R"(int moved(int a, inout ivec4 v) {
+            for (int i = 0; i < a; i++) v.zx = v.xy * a;
+            v = v.xxzy;
+            return a;
+        }
+        void main() {
+            int a = given.x;
+            ivec4 v = result;
+            a += moved(a, v);
+            v[a & 3] = min(a, v.x / 13);
+            result = v;
+        })",
+                                 // The same, where several moves go at once.
+                                 R"(void moved(int a, inout ivec4 v) {
+            for (int i = 0; i < a; i++) v.x *= 3;
+            v.zx = v.yywy.xy;
+        }
+        void main() {
+            ivec4 v = given;
+            moved(3, v);
+            moved(result.x, v);
+            result.x = 2;
+            result = v;
+        })",
+                                 // Each round passes v on, and leaves it as it is.
+                                 R"(int passed(int a, inout ivec4 v) {
+            result.x = a * v.y;
+            return v.y >> 1;
+        }
+        void main() {
+            ivec4 v = given;
+            for (int i = 0; i < 3; i++) result.y += passed(i, v);
+        })",
+                                 // Whatever the condition, v is given v.
+                                 R"(void passed(int a, inout ivec4 v) { result.y = a; }
+        void main() {
+            ivec4 v = given;
+            float x = 7;
+            v = x > 2 ? v : v;
+            passed(result.z, v);
+            result = v;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
@@ -1791,6 +1834,17 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 b = v.w;
             } while (n-- > 0);
             result.y ^= d;
+        })",
+        // All that the condition leaves out goes at the same time.
+        R"(void main() {
+            int pairs[2] = int[](given.z, given.z);
+            if (given.x > 2) {
+                if (given.w > 1) result.x = given.z;
+                pairs[0] = given.y * 3;
+                pairs[given.x & 1] = given.y + 1;
+            }
+            result.z = given.x * 5;
+            result.w = given.z;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -19,21 +19,6 @@ inline bool isLent(const DebugValues& values, const ValueNames& names, uint32_t 
                                   names.hasValue(part) && names.valueAt(part).number != assigned);
 }
 
-// Whether the instruction moves a register to itself, as is left of an assignment that nobody
-// reads.
-inline bool isOwnCopy(const NUR_Inst* inst) {
-    const NUR_Operand* dest = inst->dest;
-    const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
-    if (!source || !namesSymbol(source->kind) || !namesSymbol(dest->kind) || source->modifier)
-        return false;
-    return firstRegOf(source->symbol) != NUR_NONE &&
-           firstRegOf(source->symbol) + constantOffsetOf(source) ==
-               firstRegOf(dest->symbol) + constantOffsetOf(dest) &&
-           !hasRunTimeIndex(source) && !hasRunTimeIndex(dest) &&
-           NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) ==
-               NUR_Swizzle_KeepEnabledChannels(dest->swizzle, NUR_SWIZZLE_XYZW);
-}
-
 class Assignments {
   public:
     static constexpr uint32_t kStillThere = UINT32_MAX;
@@ -53,6 +38,7 @@ class Assignments {
         bool isCertain = true;          // not one element of many, which an index chooses
         uint32_t time = kStillThere;    // else when it was lost
         bool isOfTaken = false;         // whether it copies what may not be the source's value
+        uint32_t loss = 0;              // of several components at the same time, which it is
         uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
         bool isWritten = true;          // whether the register gets the value all the same
         uint32_t order = 0;             // in the source
@@ -95,7 +81,8 @@ class Assignments {
         // nothing about the code behind the call.
         blockNumber_ +=
             isBehind ? inst->opcode == NUR_OP_CALL : inst->opcode == NUR_OP_LABEL || !inst->prev;
-        forEachLost(inst, isBehind, [&](Assignment assignment, uint32_t order) {
+        const Side side = isBehind ? Side::kBehind : Side::kInFront;
+        forEachLost(inst, side, [&](Assignment assignment, uint32_t order) {
             const bool* isLate = early_.find(keyOf(inst, assignment, order));
             if (isLate && *isLate) return;
             if (isLate) assignment.copied = NUR_NONE;
@@ -148,19 +135,15 @@ class Assignments {
     // Whether anything is lost only on the way that a jump takes.
     bool hasLostOnWay(const NUR_Inst* jump) const {
         bool hasLost = false;
-        forEachOnWay(jump, [&](uint32_t) { hasLost = true; });
+        forEachOnWay(jump, [&](const Assignment&) { hasLost = true; });
         return hasLost;
     }
-    // Calls visit(component) for that.
+    // Calls visit(assignment) for that.
     template <class Visit>
     void forEachOnWay(const NUR_Inst* jump, const Visit& visit) const {
-        if (!history_.hasLost(jump)) return;
-        history_.forEach(jump, [&](const CodeHistory::Lost& lost) {
-            for (uint32_t i = 0; i < lost.regCount && lost.isOnWay; ++i) {
-                const uint32_t first = componentOf(lost.firstReg + i);
-                for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels))
-                    visit(first + channel);
-            }
+        forEachLost(jump, Side::kOnWay, [&](Assignment assignment, uint32_t) {
+            assignment.order = UINT32_MAX;
+            visit(assignment);
         });
     }
     // When the component's register first and last lacked an assignment.
@@ -171,7 +154,7 @@ class Assignments {
     // Whether the component has lost an assignment in front of the instruction.
     bool hasLostAt(const NUR_Inst* inst, uint32_t component) const {
         bool hasLost = false;
-        forEachLost(inst, false, [&](const Assignment& assignment, uint32_t) {
+        forEachLost(inst, Side::kInFront, [&](const Assignment& assignment, uint32_t) {
             hasLost |= assignment.component == component;
         });
         return hasLost;
@@ -226,8 +209,13 @@ class Assignments {
         const uint32_t* known = values_.regs.find(reg);
         return !known || values_.mayBeChosen(*known, channels);
     }
+    enum class Side {
+        kInFront,
+        kBehind,
+        kOnWay
+    };
     template <class Visit>
-    void forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) const;
+    void forEachLost(const NUR_Inst* inst, Side side, const Visit& visit) const;
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
@@ -315,15 +303,15 @@ inline bool isIndexedSlot(const NUR_Inst* access) {
 
 // Calls visit(assignment, order).
 template <class Visit>
-void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) const {
+void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visit) const {
     if (!history_.hasLost(inst)) return;
     history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
-        if (lost.isBehind != isBehind || lost.isOnWay) return;
-        const uint32_t order =
-            lost.order == NUR_NONE ? orderOf(inst) - !isBehind : 2 * lost.order + !lost.isInFront;
+        if (side != (lost.isOnWay ? Side::kOnWay : lost.isBehind ? Side::kBehind : Side::kInFront))
+            return;
+        const uint32_t order = lost.order == NUR_NONE ? orderOf(inst) - !lost.isBehind
+                                                      : 2 * lost.order + !lost.isInFront;
         const bool isOne = lost.regCount == 1;
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
-        const uint32_t line = lost.location ? lost.location : lost.mayBeFrom;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
             if (lost.isByIndex && !mayBeChosen(lost.firstReg + i, lost.channels)) continue;
             const uint32_t first = componentOf(lost.firstReg + i);
@@ -335,14 +323,11 @@ void Assignments::forEachLost(const NUR_Inst* inst, bool isBehind, const Visit& 
                 assignment.time = lost.time;
                 assignment.isWritten = lost.isWritten;
                 assignment.isCertain = !lost.isByIndex;
-                // The line may have changed another channel of the same register before this one.
-                const bool isChanged = copied == first && from != channel &&
-                                       (!line || first >= NUR_CHANNEL_COUNT * values_.regs.size() ||
-                                        values_.lines.contains({first + from, line}));
-                if (copied != NUR_NONE && !isChanged) assignment.copied = copied + from;
+                if (copied != NUR_NONE) assignment.copied = copied + from;
+                assignment.loss = lost.index;
                 assignment.isOfTaken = lost.isOfTaken;
                 assignment.isLent = isOnlyLent(first + channel, lost.lentBy);
-                assignment.mayBeFrom = lost.location ? 0 : line;
+                assignment.mayBeFrom = lost.location ? 0 : lost.mayBeFrom;
                 if (isOne) assignment.uniform = lost.uniform;
                 assignment.uniform.component += from;
                 visit(assignment, order);
@@ -445,8 +430,8 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
     TZC_TRY(last_.resize(count()));
     TZC_TRY(lostTimes_.resize(count()));
     for (const NUR_Inst* inst : AllInsts(shader))
-        for (const bool isBehind : {false, true})
-            forEachLost(inst, isBehind, [&](const Assignment& lost, uint32_t) {
+        for (const Side side : {Side::kInFront, Side::kBehind, Side::kOnWay})
+            forEachLost(inst, side, [&](const Assignment& lost, uint32_t) {
                 Times& times = lostTimes_[lost.component];
                 if (lost.isWritten) return;
                 times = {std::min(times.first, lost.time), std::max(times.last, lost.time)};
@@ -470,7 +455,7 @@ inline TZC_ERR Assignments::noteMoved() {
         const auto note = [&](const Assignment& assignment, uint32_t order) {
             if (!err) err = events_.push({order, position, events_.size(), assignment});
         };
-        forEachLost(block_[i], false, note);
+        forEachLost(block_[i], Side::kInFront, note);
         ++position;
         forEachWritten(block_[i], [&](Assignment assignment, uint32_t channel) {
             const bool isSure =
@@ -479,7 +464,7 @@ inline TZC_ERR Assignments::noteMoved() {
             note(assignment, orderOf(block_[i]));
         });
         ++position;
-        forEachLost(block_[i], true, note);
+        forEachLost(block_[i], Side::kBehind, note);
     }
     TZC_TRY(err);
     for (Event& event : events_)

@@ -117,7 +117,8 @@ class LastLines : public AnyValue {
     }
     bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
     void turn(const NUR_Inst* jump, Origins* state) const {
-        assignments_.forEachOnWay(jump, [&](uint32_t component) { state[component] = kUnknown; });
+        assignments_.forEachOnWay(jump,
+                                  [&](const Assignment& assignment) { lose(assignment, state); });
     }
     // Whether what the component has got last is what the source says.
     bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
@@ -134,11 +135,13 @@ class LastLines : public AnyValue {
 
   private:
     void lose(const NUR_Inst* inst, bool isBehind, Origins* state) {
-        assignments_.passLost(inst, isBehind, [&](const Assignment& assignment) {
-            if (!assignment.isLast || assignment.isLent) return;
-            const bool isCertain = !assignment.mayBeFrom;
-            assign(isCertain ? assignment : assignment.asSure(), isCertain, state);
-        });
+        assignments_.passLost(inst, isBehind,
+                              [&](const Assignment& assignment) { lose(assignment, state); });
+    }
+    void lose(const Assignment& assignment, Origins* state) const {
+        if (!assignment.isLast || assignment.isLent) return;
+        const bool isCertain = !assignment.mayBeFrom;
+        assign(isCertain ? assignment : assignment.asSure(), isCertain, state);
     }
     // Another line's instruction may give a component its value early, and so leaves the line that
     // the source would name. Whether x = x has been there or not makes no difference.
@@ -519,26 +522,42 @@ void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
 }
 
 void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
-    uint32_t* components = state + placeCount();
     assignments_.passLost(inst, isBehind, [&](const Assignments::Assignment& assignment) {
-        // What its register has had by the time, which may be older than what the source says.
-        const uint32_t component = assignment.component, latest = components[component];
-        const uint32_t held = valueAtTime(assignment.time, component, components);
-        uint32_t value = lostValue(inst, assignment, state);
-        const bool isSame = assignment.copied == component ||  // x = x
-                            (!value && !assignment.isCertain &&
-                             values_.equals.keeps.get({component, assignment.location}));
-        if (isSame && (held == latest || !assignment.isLast)) {
-            if (assignment.isLast) assignments_.noteGiven(assignment, latest);
-            return;
-        }
-        // Then it makes no difference whether it did.
-        if (assignment.mayBeFrom && (!assignment.isLast || value != latest)) value = 0;
-        // Another line's instruction has just given it, as the return in an inlined function.
-        const bool isGiven = assignment.isWritten && assignment.isLast && hasPast(component);
-        if (!value && assignment.location && isGiven) value = copied(held);
-        assign(assignment, value, components);
+        lose(inst, assignment, state);
     });
+}
+
+void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assignment,
+                      uint32_t* state) {
+    // What its register has had by the time, which may be older than what the source says.
+    uint32_t* components = state + placeCount();
+    const uint32_t component = assignment.component, latest = components[component];
+    const uint32_t held = valueCopiedBy(assignment, component, components);
+    uint32_t value = lostValue(inst, assignment, state);
+    const bool isSame = assignment.copied == component ||  // x = x
+                        (!value && !assignment.isCertain &&
+                         values_.equals.keeps.get({component, assignment.location}));
+    if (isSame && (held == latest || !assignment.isLast)) {
+        if (assignment.isLast) assignments_.noteGiven(assignment, latest);
+        return;
+    }
+    // Then it makes no difference whether it did.
+    if (assignment.mayBeFrom && (!assignment.isLast || value != latest)) value = 0;
+    // Another line's instruction has just given it, as the return in an inlined function.
+    const bool isGiven = assignment.isWritten && assignment.isLast && hasPast(component);
+    if (!value && assignment.location && isGiven) value = held;
+    assign(assignment, value, components);
+}
+
+// The code behind the jump goes on with what was there.
+void HeldValues::turn(const NUR_Inst* jump, uint32_t* state) {
+    const uint32_t count = past_.size();
+    assignments_.forEachOnWay(
+        jump, [&](const Assignments::Assignment& assignment) { lose(jump, assignment, state); });
+    while (past_.size() > count) {
+        const Past past = past_.pop();
+        lastPast_[past.component] = past.previous;
+    }
 }
 
 // What the assignment gives that was lost there.
@@ -549,9 +568,8 @@ uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignme
     uint32_t value = givenBy(assignment);
     if (isOfAnotherCall(value, functionOf(inst))) value = 0;
     if (!value && assignment.location && assignment.copied != NUR_NONE)
-        value = assignment.isOfTaken
-                    ? heldAtHome(assignment.copied, state)
-                    : copied(valueAtTime(assignment.time, assignment.copied, components));
+        value = assignment.isOfTaken ? heldAtHome(assignment.copied, state)
+                                     : valueCopiedBy(assignment, assignment.copied, components);
     if (!value && assignment.location && assignment.uniform.symbol)
         value = numberOf(assignment.uniform);
     return value;
@@ -569,8 +587,8 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
                         uint32_t* components) {
     assignments_.noteGiven(assignment, value);
     const uint32_t component = assignment.component;
-    const auto add = [&](uint32_t now, uint32_t time, uint32_t order, uint32_t previous) {
-        if (!err_) err_ = past_.push({component, now, time, order, previous});
+    const auto add = [&](const Past& past) {
+        if (!err_) err_ = past_.push(past);
         return !err_;
     };
     if (!hasPast(component)) {
@@ -579,9 +597,9 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
         const auto [first, last] = assignments_.lostTimesOf(component);
-        if (!add(inRegister, Assignments::kStillThere, 0, NUR_NONE)) return;
-        if (value != inRegister &&
-            !(add(0, last, 0, past_.size() - 1) && add(value, first, 0, past_.size() - 1)))
+        if (!add({component, inRegister, Assignments::kStillThere})) return;
+        if (value != inRegister && !(add({component, 0, last, 0, past_.size() - 1}) &&
+                                     add({component, value, first, 0, past_.size() - 1})))
             return;
         lastPast_[component] = past_.size() - 1;
     }
@@ -591,7 +609,9 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         newer = std::exchange(older, past_[older].previous);
     const uint32_t place = past_.size();
     const uint32_t time = assignment.isWritten ? Assignments::kStillThere : assignment.time;
-    if (!add(value, time, assignment.order, older)) return;
+    if (!add({component, value, time, assignment.order, older, assignment.part.location,
+              assignment.loss}))
+        return;
     (newer == NUR_NONE ? lastPast_[component] : past_[newer].previous) = place;
     if (!assignment.isLast) return;
     if (!assignment.isLent) components[component] = value;
@@ -606,17 +626,23 @@ uint32_t HeldValues::heldAtHome(uint32_t component, const uint32_t* state) const
 
 // What the register of the component had when a copy of it was lost. An assignment that had been
 // lost already left the value before it there, unless another line's instruction writes it.
-uint32_t HeldValues::valueAtTime(uint32_t time, uint32_t component,
-                                 const uint32_t* components) const {
+uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t component,
+                                   const uint32_t* components) const {
     if (!hasPast(component)) {
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
         const auto [first, last] = assignments_.lostTimesOf(component);
-        return value == inRegister || time <= first ? value : time > last ? inRegister : 0;
+        return copied(value == inRegister || lost.time <= first ? value
+                      : lost.time > last                        ? inRegister
+                                                                : 0);
     }
     const Past* past = &past_[lastPast_[component]];
-    while (past->time < time) past = &past_[past->previous];
-    return past->value;
+    while (past->time < lost.time || (past->time == lost.time && past->loss == lost.loss))
+        past = &past_[past->previous];
+    // Of v = v.yx, a part may still be there, or have been lost by itself.
+    const bool isOfSame = past->location == lost.location && component != lost.component &&
+                          component / NUR_CHANNEL_COUNT == lost.component / NUR_CHANNEL_COUNT;
+    return isOfSame ? 0 : copied(past->value);
 }
 
 bool HeldValues::isMergedAt(const void* place, uint32_t number) const {

@@ -71,10 +71,7 @@ class HeldValues : public SureValue {
     void depart(const NUR_Inst* inst, uint32_t* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, uint32_t* state);
     bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
-    void turn(const NUR_Inst* jump, uint32_t* state) const {
-        assignments_.forEachOnWay(
-            jump, [&](uint32_t component) { setComponent(component, 0, state + placeCount()); });
-    }
+    void turn(const NUR_Inst* jump, uint32_t* state);
     bool join(Vector<uint32_t>& from, uint32_t* into, const void* place);
     void leave(const NUR_Inst* call, const uint32_t* before, Vector<uint32_t>& state);
 
@@ -117,6 +114,7 @@ class HeldValues : public SureValue {
     uint32_t callOf(uint32_t copy) const;
     uint32_t commonCall(uint32_t call, uint32_t other) const;
     void lose(const NUR_Inst* inst, bool isBehind, uint32_t* state);
+    void lose(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     void forget(uint32_t value, uint32_t* state);
     void assign(const Assignments::Assignment& assignment, uint32_t value, uint32_t* components);
     uint32_t lostValue(const NUR_Inst* inst, const Assignments::Assignment& given,
@@ -125,7 +123,8 @@ class HeldValues : public SureValue {
     void setComponent(uint32_t component, uint32_t value, uint32_t* components) const {
         components[component] = components[assignments_.count() + component] = value;
     }
-    uint32_t valueAtTime(uint32_t time, uint32_t component, const uint32_t* components) const;
+    uint32_t valueCopiedBy(const Assignments::Assignment& lost, uint32_t component,
+                           const uint32_t* components) const;
     bool hasPast(uint32_t component) const {
         const uint32_t last = lastPast_[component];
         return last < past_.size() && past_[last].component == component;
@@ -182,9 +181,10 @@ class HeldValues : public SureValue {
     // What the components have had since the last label or call, the value before that first.
     struct Past {
         uint32_t component, value;
-        uint32_t time;      // when the assignment was lost, if it was
-        uint32_t order;     // in the source
-        uint32_t previous;  // of the same component
+        uint32_t time;                 // when the assignment was lost, if it was
+        uint32_t order = 0;            // in the source
+        uint32_t previous = NUR_NONE;  // of the same component
+        uint32_t location = 0, loss = NUR_NONE;
     };
     Vector<Past> past_;
     Vector<uint32_t> lastPast_;   // by component; may be an old one

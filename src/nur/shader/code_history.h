@@ -40,6 +40,7 @@ class CodeHistory {
         bool isWritten = false;    // whether an instruction of another line writes the same there
         uint32_t time = 0;         // counts the losses; in a copy of the code they keep theirs
         uint32_t next = NUR_NONE;  // of the same instruction
+        uint32_t index = 0;        // its own, when it is visited
     };
 
     using Notes = Map<const NUR_Inst*, uint32_t>;  // the first one of an instruction
@@ -117,12 +118,27 @@ class CodeHistory {
         const uint32_t first = take(behind_, inst);
         if (first != NUR_NONE) set(behind_, other, first);
     }
-    // From now on some ways to what follows the instruction lead around what is lost behind it.
-    void doubtBehind(const NUR_Inst* inst) { doubt(behind_.get(inst, NUR_NONE)); }
-    // Or around all that is lost beside it.
+    // From now on some ways lead around all that is lost beside the instruction.
     [[gnu::noinline]] void doubtAround(const NUR_Inst* inst) {
         doubt(inFront_.get(inst, NUR_NONE));
-        doubtBehind(inst);
+        doubt(behind_.get(inst, NUR_NONE));
+    }
+    // Other ways are about to lead to the label. What is lost behind it is lost on each of its own.
+    [[gnu::noinline]] void spreadBehind(const NUR_Inst* label) {
+        constexpr uint32_t kMostJumps = 8;
+        uint32_t jumpCount = 0;
+        const NUR_Link* jumps = label->dest->label->referrers;
+        for (const NUR_Link* link = jumps; link; link = link->next) ++jumpCount;
+        const uint32_t first = take(behind_, label);
+        if (jumpCount > kMostJumps) {
+            doubt(first);
+            return set(behind_, label, first);
+        }
+        for (const NUR_Link* link = jumps; link; link = link->next) {
+            const auto* jump = static_cast<const NUR_Inst*>(link->reference);
+            addAll(jump->opcode == NUR_OP_JMP ? inFront_ : onWay_, jump, first);
+        }
+        if (label->prev && !leavesForGood(label->prev)) addAll(behind_, label->prev, first);
     }
     // To be called before a jump leads elsewhere. If it has begun another round of a loop, then
     // what the code there copied may be from the round before.
@@ -143,7 +159,8 @@ class CodeHistory {
         }
         const auto isChanged = [this](uint32_t reg) { return changedInLoop_.contains(reg); };
         for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next)
-            for (const Notes* notes : {&inFront_, &behind_}) forgetCopies(*notes, inst, isChanged);
+            for (const Notes* notes : {&inFront_, &behind_, &onWay_})
+                forgetCopies(*notes, inst, isChanged);
     }
     // To be called before the instruction moves to the place, in front of its loop. What was lost
     // in between copied an older value of its result in the first round.
@@ -209,11 +226,11 @@ class CodeHistory {
     [[gnu::noinline]] void repeatLost(const NUR_Inst* inst, const NUR_Inst* copy) {
         forEach(inst, [&](Lost lost) {
             lost.isGuess = true;
-            repeat(lost, inst, copy);
+            repeat(lost, copy);
         });
     }
     void trustCopy(const NUR_Inst* copy) {
-        for (const Notes* notes : {&inFront_, &behind_})
+        for (const Notes* notes : {&inFront_, &behind_, &onWay_})
             for (uint32_t i = notes->get(copy, NUR_NONE); i != NUR_NONE; i = all_[i].next)
                 all_[i].isGuess = false;
     }
@@ -222,7 +239,7 @@ class CodeHistory {
         forEach(inst, [&](Lost lost) {
             lost.isBehind = true;
             lost.isOnWay = false;
-            repeat(lost, inst, last);
+            repeat(lost, last);
         });
     }
     bool hasLost(const NUR_Inst* inst) const {
@@ -237,10 +254,11 @@ class CodeHistory {
                 Lost lost = all_[i];
                 lost.isOnWay = notes == &onWay_;
                 lost.isBehind = notes != &inFront_;
-                if (lost.isGuess || lost.isOnWay) lost.location = lost.mayBeFrom = 0;
+                if (lost.isGuess) lost.location = lost.mayBeFrom = 0;
                 // Other ways lead to a label, as long as it is there.
                 if (notes == &inFront_ && isLabel(inst)) doubt(lost);
-                if (lost.copy == kOwnCopy) lost.copy = names.copyOf(inst);
+                lost.copy = copyFor(inst, lost);
+                lost.index = i;
                 visit(lost);
             }
     }
@@ -283,8 +301,9 @@ class CodeHistory {
     ValueNames names;
 
   private:
-    // Of the instruction that a loss is noted at, wherever that is copied to.
-    static constexpr uint32_t kOwnCopy = UINT32_MAX;
+    // Of the instruction that a loss is noted at, wherever that is copied to; and below that, those
+    // in which it lies.
+    static constexpr uint32_t kOwnCopy = UINT32_MAX, kMostLevels = 64;
 
     static bool isLabel(const NUR_Inst* inst) { return inst->opcode == NUR_OP_LABEL; }
     // Whether the jump leads where the code would go on without it.
@@ -303,9 +322,24 @@ class CodeHistory {
     uint32_t take(Notes& notes, const NUR_Inst* inst) {
         const uint32_t first = notes.get(inst, NUR_NONE);
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
-            if (all_[i].copy == kOwnCopy) all_[i].copy = names.copyOf(inst);
+            all_[i].copy = copyFor(inst, all_[i]);
         if (first != NUR_NONE) notes.erase(inst);
         return first;
+    }
+    uint32_t copyFor(const NUR_Inst* inst, const Lost& lost) const {
+        if (lost.copy <= kOwnCopy - kMostLevels) return lost.copy;
+        uint32_t copy = names.copyOf(inst);
+        for (uint32_t i = kOwnCopy; i > lost.copy; --i) copy = names.copyAt(copy).outer;
+        return copy;
+    }
+    // How many copies of code lie between the instruction and the copy that it is in.
+    uint32_t levelOf(uint32_t copy, const NUR_Inst* inst) const {
+        uint32_t level = 0, inner = names.copyOf(inst);
+        while (inner && inner != copy) {
+            inner = names.copyAt(inner).outer;
+            ++level;
+        }
+        return inner ? level : kMostLevels;
     }
     // These channels have copied what was there in front of the instruction.
     void keepOld(const NUR_Inst* inst, uint32_t index, uint32_t channels) {
@@ -354,13 +388,27 @@ class CodeHistory {
         all_[last].next = other;
         return first;
     }
-    void repeat(Lost lost, const NUR_Inst* inst, const NUR_Inst* copy) {
+    void repeat(Lost lost, const NUR_Inst* copy) {
         // The same value in another copy is another one.
-        lost.copy == names.copyOf(inst) ? lost.copy = names.copyOf(copy)
-                                        : lost.location = lost.mayBeFrom = 0;
+        if (levelOf(lost.copy, copy) >= kMostLevels) lost.location = lost.mayBeFrom = 0;
         lost.next = NUR_NONE;
         Notes& notes = lost.isOnWay ? onWay_ : lost.isBehind ? behind_ : inFront_;
         if (push(lost)) append(notes, copy, all_.size() - 1);
+    }
+    // Each of them is lost at the instruction once, whatever ways it has come there.
+    void addAll(Notes& notes, const NUR_Inst* inst, uint32_t first) {
+        for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) {
+            const auto key = [](const Lost& each) {
+                return std::tuple(each.time, each.firstReg, each.regCount, each.channels,
+                                  each.location | each.mayBeFrom, each.copiedReg, each.swizzle);
+            };
+            uint32_t known = notes.get(inst, NUR_NONE);
+            while (known != NUR_NONE && key(all_[known]) != key(all_[i])) known = all_[known].next;
+            if (known != NUR_NONE) continue;
+            Lost lost = all_[i];
+            lost.next = NUR_NONE;
+            if (push(lost)) append(notes, inst, all_.size() - 1);
+        }
     }
     bool push(Lost lost) {
         if (!lost.time) lost.time = isMoment_ ? time_ : ++time_;
@@ -372,7 +420,8 @@ class CodeHistory {
     }
     void set(Notes& notes, const NUR_Inst* inst, uint32_t first) {
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
-            if (all_[i].copy && all_[i].copy == names.copyOf(inst)) all_[i].copy = kOwnCopy;
+            if (const uint32_t level = levelOf(all_[i].copy, inst); level < kMostLevels)
+                all_[i].copy = kOwnCopy - level;
         hasFailed_ |= notes.set(inst, first) != TZC_OK;
     }
     // Other ways may lead to a label, so what is lost in front of one is noted behind the

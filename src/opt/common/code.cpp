@@ -157,11 +157,6 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
                 lost.isOfTaken |=
                     history->names.isTaken(history->names.partOf(source->symbol, offset, from, 0));
             }
-            // What still reads a vector behind v = v.yzwx has its old order from now on.
-            for (const uint32_t channel :
-                 Channels(lost.copiedReg == regs.first ? lost.channels : 0))
-                if (nurSwizzleChannel(source->swizzle, channel) != channel)
-                    history->names.take(history->names.partOf(source->symbol, offset, channel, 0));
         }
         lost.swizzle = source->swizzle;
     }
@@ -197,6 +192,8 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     if (inst->sourceLocation != other->sourceLocation) noteMovedValue(other, channels);
+    // Then the instruction has written the same place already.
+    if (isOwnCopy(other)) return history->names.equate(other, inst, other->src[0]->swizzle);
     noteLostValue(inst);
     const auto [own, shown] = namesOfDest(history->names, other);
     history->writeEarlier(inst, other, own, channels);

@@ -164,6 +164,21 @@ void noteMovedValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
 void noteHoisted(NUR_Inst* inst, const NUR_Inst* place);
 // The same in front of any other place, and as far as it is known what is lost there.
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
+// Whether the instruction moves a register to itself, as is left of an assignment that nobody
+// reads.
+inline bool isOwnCopy(const NUR_Inst* inst) {
+    const NUR_Operand* dest = inst->dest;
+    const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
+    if (!source || !namesSymbol(source->kind) || !namesSymbol(dest->kind) || source->modifier)
+        return false;
+    return firstRegOf(source->symbol) != NUR_NONE &&
+           firstRegOf(source->symbol) + constantOffsetOf(source) ==
+               firstRegOf(dest->symbol) + constantOffsetOf(dest) &&
+           !hasRunTimeIndex(source) && !hasRunTimeIndex(dest) &&
+           NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) ==
+               NUR_Swizzle_KeepEnabledChannels(dest->swizzle, NUR_SWIZZLE_XYZW);
+}
+
 // Before the instruction writes these channels, which another one has made of its result until now.
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels);
 // The same when a result moves: each of its channels goes to the one that the swizzle names, of
