@@ -414,9 +414,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 // An index may have chosen the component, which then changes in its home, too.
 void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& assignment,
                         uint32_t* state) {
-    const uint32_t component = assignment.component, home = homeOf(component);
-
     if (!assignment.isLast) return;
+    const uint32_t component = assignment.component, home = homeOf(component);
     const uint32_t value = state[placeCount() + component];
     const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
     const uint32_t number = numberOf(inst, NUR_CHANNEL_COUNT + component);
