@@ -16,7 +16,7 @@ TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.9995f}, {kUnoptimised, 0, 0.9999f}, {"", TZC_DRIVER_INLINE, 0.9995f}};
+    } cases[] = {{"", 0, 0.9997f}, {kUnoptimised, 0, 0.9999f}, {"", TZC_DRIVER_INLINE, 0.9999f}};
     // So that most indices come to all elements.
     constexpr uint32_t kRuns = 12;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
@@ -49,7 +49,7 @@ TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.9995f);
+    EXPECT_GT(legacyViews.share(), 0.9999f);
 }
 
 TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
@@ -174,8 +174,8 @@ TEST(RandomDebugger, ShowsTheValuesOfRandomStages) {
     }
     if (!areSeedsUsual()) return;
     // In one run, some variables are the same number by chance.
-    EXPECT_GT(linkedViews.share(), 0.995f);
-    EXPECT_GT(legacyViews.share(), 0.995f);
+    EXPECT_GT(linkedViews.share(), 0.998f);
+    EXPECT_GT(legacyViews.share(), 0.998f);
 }
 
 }  // namespace

@@ -528,7 +528,7 @@ TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
     DebuggerViews views;
     for (const uint32_t seed : seeds(6)) expectTrueValues(seed, views);
     if (areSeedsUsual()) {
-        EXPECT_GT(views.share(), 0.995f);
+        EXPECT_GT(views.share(), 0.999f);
     }
 }
 
@@ -545,7 +545,7 @@ TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
     for (const uint32_t seed : {1014, 1026, 20102, 20112}) {
         DebuggerViews views;
         expectTrueValues(seed, views);
-        EXPECT_GT(views.share(), 0.99f) << seed;
+        EXPECT_GT(views.share(), 0.995f) << seed;
     }
 }
 
