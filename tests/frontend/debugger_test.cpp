@@ -1845,6 +1845,15 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.z = given.x * 5;
             result.w = given.z;
+        })",
+        // The last line loads the result before the instruction that chooses v.
+        R"(ivec4 other;
+        void main() {
+            other = given.wzyx;
+            ivec4 v = given;
+            v.x += result.x;
+            v = (result.y & 1) == 1 ? v.xxyy : other;
+            result ^= v;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

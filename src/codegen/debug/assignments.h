@@ -220,6 +220,7 @@ class Assignments {
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
     TZC_ERR noteMoved();
+    const Event* writerOf(const Event& lost) const;
     TZC_ERR noteEarly(Event& copy);
     TZC_ERR delay(Event& copy, uint32_t position);
     TZC_ERR noteSteps();
@@ -242,7 +243,7 @@ class Assignments {
     Map<Sight, Assignment> moved_;
     Map<Awaited, uint32_t> awaited_;  // the values of these, once the walk has met them
     // Lost copies of what another component has got too late, or already anew. Some come true
-    // behind a later instruction, which gives the other component its value.
+    // behind a later instruction, which gives the other component its value, or writes their own.
     Map<LostAt, bool> early_;
     Vector<Late> late_;
     Map<const NUR_Inst*, uint32_t> firstLate_;
@@ -467,8 +468,15 @@ inline TZC_ERR Assignments::noteMoved() {
         forEachLost(block_[i], Side::kBehind, note);
     }
     TZC_TRY(err);
-    for (Event& event : events_)
-        if (event.assignment.copied != NUR_NONE) TZC_TRY(noteEarly(event));
+    for (Event& event : events_) {
+        const Event* writer = writerOf(event);
+        if (writer && writer->position > event.position) {
+            event.assignment.copied = NUR_NONE;
+            TZC_TRY(delay(event, writer->position));
+        } else if (event.assignment.copied != NUR_NONE) {
+            TZC_TRY(noteEarly(event));
+        }
+    }
     std::ranges::sort(events_, {}, [](const Event& event) {
         return std::tuple(event.assignment.component, event.order, event.number);
     });
@@ -491,6 +499,18 @@ inline TZC_ERR Assignments::noteMoved() {
         }
     }
     return TZC_OK;
+}
+
+// The instruction that writes the register all the same, though the assignment is lost; else null.
+inline const Assignments::Event* Assignments::writerOf(const Event& lost) const {
+    const Event* writer = nullptr;
+    if (!lost.assignment.isWritten || lost.assignment.time == kStillThere) return writer;
+    for (const Event& event : events_)
+        if (event.assignment.component == lost.assignment.component &&
+            event.assignment.time == kStillThere && event.order <= lost.order &&
+            (!writer || writer->order <= event.order))
+            writer = &event;
+    return writer;
 }
 
 // The events are still as the walk through the code meets them, but for the copies that wait.
@@ -539,12 +559,14 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
     };
     const bool isLate = isToCome && std::ranges::none_of(events_, isOverwritten) &&
                         std::ranges::none_of(events_, followsAtOnce);
-    const NUR_Inst* place = block_[copy.position / kPositions];
-    TZC_TRY(early_.set(keyOf(place, copy.assignment, copy.order), isLate));
-    return isLate ? delay(copy, wanted->position) : TZC_OK;
+    if (isLate) return delay(copy, wanted->position);
+    return early_.set(keyOf(block_[copy.position / kPositions], copy.assignment, copy.order),
+                      false);
 }
 
 inline TZC_ERR Assignments::delay(Event& copy, uint32_t position) {
+    const NUR_Inst* place = block_[copy.position / kPositions];
+    TZC_TRY(early_.set(keyOf(place, copy.assignment, copy.order), true));
     const NUR_Inst* inst = block_[position / kPositions];
     copy.position = position - position % kPositions + kPositions - 1;
     uint32_t last = firstLate_.get(inst, NUR_NONE);
