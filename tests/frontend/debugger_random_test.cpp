@@ -70,6 +70,28 @@ TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
                                    &views),
                       "")
                 << "seed " << seed << text;
+
+        // Behind a vertex shader, whose output is not interpolated, as that would round.
+        std::string last = "#version 450\n" + text;
+        last.insert(last.rfind("in ", last.find("vec4 place;")), "flat ");
+        const frontend::Program program(frontend::compileGlsl(
+            std::vector<frontend::Source>{{frontend::Stage::Vertex, R"(#version 450
+                in vec4 first;
+                in ivec4 second;
+                flat out vec4 place;
+                flat out ivec4 given;
+                void main() {
+                    place = first;
+                    given = second;
+                    gl_Position = vec4(1);
+                })"},
+                                          {frontend::Stage::Fragment, last}}));
+        std::vector<NUR_Shader*> shaders;
+        for (const frontend::Shader& each : program.shaders()) shaders.push_back(each.nur.get());
+        const LinkedProgram linked(shaders, {.chip = useChip("full"), .input = {.seed = seed}});
+        ASSERT_EQ(linked.complaint, "") << "seed " << seed;
+        ASSERT_EQ(debuggerErrs(linked, Hardware::kFragment, &views), "")
+            << "linked, seed " << seed << last;
     }
     if (!areSeedsUsual()) return;
     EXPECT_GT(views.share(), 0.99f);
