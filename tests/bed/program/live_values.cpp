@@ -137,7 +137,7 @@ uint32_t SourceNeeds::visitOf(const EvalState* thread, uint32_t line) {
 
 uint32_t SourceNeeds::nextCallBehind(uint32_t line, uint32_t visit) const {
     const auto known = visits_.find(line);
-    if (known == visits_.end()) return visit;
+    if (known == visits_.end() || visit >= known->second.size()) return visit;
     const std::vector<uint32_t>& calls = known->second;
     const uint32_t call = calls[visit];
     while (visit < calls.size() && calls[visit] == call) ++visit;
