@@ -1794,6 +1794,24 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.x ^= v.x + a;
             result.y ^= d + e;
         })",
+        // The inlined function's result is there in front of its code, also in the next round.
+        R"(int total, table[4];
+        int f(int a, inout ivec4 v, out int b) {
+            b = a;
+            result[v.w & 3] = v.z;
+            return 1;
+        }
+        void main() {
+            int n = 1;
+            total = 0;
+            ivec4 v = given;
+            table = int[](given.x, given.y, 3, -4);
+            do {
+                total += f(int(clamp(float(given.x & 7) * 0.0, -9.0, 9.0)), v.wzyx, table[3]);
+                table[total & 3] = v.y;
+            } while (n-- > 0);
+            result = ivec4(table[0], table[1], table[2], table[3]);
+        })",
         // One instruction gives c and a, in front of a = b.
         R"(void main() {
             int a = given.x, b = given.y, c = given.z;

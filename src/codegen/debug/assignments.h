@@ -19,6 +19,51 @@ inline bool isLent(const DebugValues& values, const ValueNames& names, uint32_t 
                                   names.hasValue(part) && names.valueAt(part).number != assigned);
 }
 
+// Whether an instruction's line calls an inlined function whose code is still to come. What the
+// call gives may be there already. Asks for one instruction after another.
+class CallsAhead {
+  public:
+    explicit CallsAhead(const ValueNames& names) : names_(names) {}
+
+    bool isInFront(const NUR_Inst* inst) {
+        const uint32_t line = inst->sourceLocation;
+        const NUR_Inst* last = std::exchange(last_, inst);
+        if (last && last == inst->prev && last->sourceLocation == line) return isInFront_;
+        const NUR_Inst* next = inst;
+        uint32_t own = 0;
+        for (; next && next->sourceLocation == line; next = next->next)
+            if (!own) own = names_.copyOf(next);
+        uint32_t call = next ? names_.copyOf(next) : 0;
+        while (call && !(names_.copyAt(call).callee && names_.copyAt(call).location == line))
+            call = names_.copyAt(call).outer;
+        // The function may have been called on its own line.
+        while (own && own != call) own = names_.copyAt(own).outer;
+        return isInFront_ = call && !own;
+    }
+
+  private:
+    const ValueNames& names_;
+    const NUR_Inst* last_ = nullptr;
+    bool isInFront_ = false;
+};
+// Whether the component may have what the call of the instruction's inlined function is yet to
+// give.
+inline bool isAheadOfCall(const DebugValues& values, const ValueNames& names, const NUR_Inst* inst,
+                          uint32_t component, Origins origins) {
+    uint32_t copy = origins & kAhead ? names.copyOf(inst) : 0;
+    for (; copy; copy = names.copyAt(copy).outer) {
+        const auto [outer, callee, location] = names.copyAt(copy);
+        const uint32_t* line = callee ? values.lines.find({component, location}) : nullptr;
+        if (!line || !(origins >> *line & 1)) continue;
+        // A kernel is called on its own line.
+        const uint32_t function = values.functionOf(location);
+        const bool isOwnLine =
+            function < DebugValues::kMaxFunctions && values.callees[function].symbolId == callee;
+        if (!isOwnLine && !values.equals.arguments.contains({component, location})) return true;
+    }
+    return false;
+}
+
 class Assignments {
   public:
     static constexpr uint32_t kStillThere = UINT32_MAX;

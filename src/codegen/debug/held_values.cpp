@@ -100,8 +100,9 @@ class LastLines : public AnyValue {
   public:
     using Assignment = Assignments::Assignment;
 
-    LastLines(const DebugValues& values, Assignments& assignments, TZC_MM* mm)
-        : values_(values), assignments_(assignments), start_(mm) {}
+    LastLines(const DebugValues& values, const ValueNames& names, Assignments& assignments,
+              TZC_MM* mm)
+        : values_(values), names_(names), assignments_(assignments), calls_(names), start_(mm) {}
 
     TZC_ERR prepare() { return start_.resize(assignments_.count()); }
     void arrive(const NUR_Inst* inst, Origins* state) {
@@ -110,9 +111,11 @@ class LastLines : public AnyValue {
     }
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
+        const bool isAhead = calls_.isInFront(inst);
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
-            if (assignment.isLast && !assignment.isLent)
-                assign(assignment, assignment.isCertain, state);
+            if (!assignment.isLast || assignment.isLent) return;
+            assign(assignment, assignment.isCertain, state);
+            if (isAhead) state[assignment.component] |= kAhead;
         });
     }
     bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
@@ -124,13 +127,17 @@ class LastLines : public AnyValue {
     bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
         const uint32_t line = inst->sourceLocation;
         const Assignment* moved = assignments_.movedFrom(inst, component);
-        if (!moved) return values_.isTrue(component, line, state[component]);
-        if (moved->location == Assignments::kFromStart)
-            return values_.isTrue(component, line, start_[component]);
-        const Origins origins = isKept(*moved) ? values_.known.get({component, moved->location}) &
-                                                     values_.known.get({component, line})
-                                               : originOf(*moved);
-        return values_.isTrue(component, line, origins);
+        const bool isFromStart = moved && moved->location == Assignments::kFromStart;
+        Origins origins = state[component];
+        if (isFromStart)
+            origins = start_[component];
+        else if (moved)
+            origins = isKept(*moved) ? values_.known.get({component, moved->location}) &
+                                           values_.known.get({component, line})
+                                     : originOf(*moved);
+        if (moved && !isFromStart) origins |= kAhead;  // nothing tells
+        return values_.isTrue(component, line, origins) &&
+               !isAheadOfCall(values_, names_, inst, component, origins);
     }
 
   private:
@@ -163,7 +170,9 @@ class LastLines : public AnyValue {
     }
 
     const DebugValues& values_;
+    const ValueNames& names_;
     Assignments& assignments_;
+    CallsAhead calls_;
     Vector<Origins> start_;  // of the block
 };
 
@@ -713,17 +722,6 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
     return 0;
 }
 
-// Whether the line calls the function that the instruction belongs to, and assigns to the component
-// itself: nothing tells whether before or behind the call.
-bool HeldValues::comesFromAround(const NUR_Inst* inst, uint32_t component,
-                                 uint32_t location) const {
-    if (values_.equals.arguments.contains({component, location})) return false;
-    uint32_t call = callOf(names_.copyOf(inst));
-    while (call && names_.copyAt(call).location != location)
-        call = callOf(names_.copyAt(call).outer);
-    return call;
-}
-
 // What the component has in the source when the instruction runs; 0 when that is not sure.
 uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
                               const uint32_t* state) const {
@@ -733,7 +731,6 @@ uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
     if (inst->opcode == NUR_OP_JMP && assignments_.hasLostAt(inst, component)) return 0;
     const Assignments::Assignment* moved = assignments_.movedFrom(inst, component);
     if (!moved) return copied(state[placeCount() + component]);
-    if (comesFromAround(inst, component, moved->location)) return 0;
     if (moved->location == Assignments::kFromStart) return copied(start_[component]);
     return copied(assignments_.givenBy(*moved));
 }
@@ -807,7 +804,7 @@ void HeldValues::gather(const uint32_t* ids, uint32_t* places, const uint32_t* s
 }
 
 TZC_ERR HeldValues::findTold() {
-    LastLines lines(values_, assignments_, mm_);
+    LastLines lines(values_, names_, assignments_, mm_);
     TZC_TRY(lines.prepare());
     TZC_TRY(isTold_.resize(uint64_t{ctx_->pc} * componentCount()));
     const auto note = [&](const NUR_Inst* inst, const Origins* state, bool isBefore) {

@@ -130,7 +130,6 @@ class HeldValues : public SureValue {
         return last < past_.size() && past_[last].component == component;
     }
     void enterCall(const NUR_Inst* inst, uint32_t* components);
-    bool comesFromAround(const NUR_Inst* inst, uint32_t component, uint32_t location) const;
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     void change(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     uint32_t homeOf(uint32_t component) const;

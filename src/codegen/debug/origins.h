@@ -13,8 +13,9 @@ namespace tzc {
 // A set of lines from which a component of a register may have its value. Each component counts
 // the lines that assign to it.
 using Origins = AnyValue::Word;
-constexpr uint32_t kMaxLines = 62;
-constexpr Origins kUnknown = Origins{1} << kMaxLines;  // some other line
+constexpr uint32_t kMaxLines = 61;
+constexpr Origins kAhead = Origins{1} << kMaxLines;          // of the line's call, which is inlined
+constexpr Origins kUnknown = Origins{1} << (kMaxLines + 1);  // some other line
 constexpr Origins kUnwritten = AnyValue::kBefore;
 
 inline void mark(Origins& origins, Origins from, bool isCertain) {
@@ -57,7 +58,7 @@ struct DebugValues {
         const Origins* allowed = known.find({component, line});
         // A line that assigns to the variable, and stands in a loop, may come before all values.
         if (origins & kUnwritten && lines.contains({component, line})) return false;
-        return isWritten && allowed && !(origins & ~*allowed);
+        return isWritten && allowed && !(origins & ~(*allowed | kAhead));
     }
 
     Map<uint32_t, uint32_t> regs;  // the registers of variables, and their numbers here

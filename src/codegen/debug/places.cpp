@@ -18,7 +18,13 @@ namespace {
 class Homes : public AnyValue {
   public:
     Homes(TZC_MM* mm, const DebugValues& values, CodeHistory& history)
-        : values_(values), history_(history), slots_(mm), regs_(mm), lastOfReg_(mm), all_(mm) {}
+        : values_(values),
+          history_(history),
+          calls_(history.names),
+          slots_(mm),
+          regs_(mm),
+          lastOfReg_(mm),
+          all_(mm) {}
 
     TZC_ERR find(const TZC_DI_CONTEXT* info) {
         for (const TZC_DI_SW_LOCATION& source : std::span(info->swLocs, info->swLocCount)) {
@@ -116,6 +122,7 @@ class Homes : public AnyValue {
     }
     void apply(const NUR_Inst* inst, Origins* state) {
         beginFunction(values_.functionOf(inst->sourceLocation), state);
+        const Origins ahead = calls_.isInFront(inst) ? kAhead : 0;
         forEachWritten(inst, [&](uint32_t home, bool isCertain) {
             const uint32_t number = all_[home].number;
             if (!isCertain && !values_.mayBeChosen(number, inst->dest->swizzle)) return;
@@ -139,11 +146,13 @@ class Homes : public AnyValue {
             };
             for (const uint32_t channel : Channels(inst->dest->swizzle))
                 if (!isKept(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation))
-                    mark(state[NUR_CHANNEL_COUNT * home + channel],
-                         isOthers(channel) || isOutdated(channel)
-                             ? kUnknown
-                             : originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
-                         isCertain);
+                    mark(
+                        state[NUR_CHANNEL_COUNT * home + channel],
+                        isOthers(channel) || isOutdated(channel)
+                            ? kUnknown
+                            : originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation) |
+                                  ahead,
+                        isCertain);
             state[lastOf(home)] = originOf(values_.lastOf(number), inst->sourceLocation);
         });
     }
@@ -246,6 +255,7 @@ class Homes : public AnyValue {
 
     const DebugValues& values_;
     CodeHistory& history_;
+    CallsAhead calls_;
     Map<uint32_t, uint32_t> slots_;  // by slot in memory, its last home
     Map<uint32_t, uint32_t> regs_;   // by register, its home among the hardware registers
     Map<uint32_t, uint32_t> lastOfReg_;
@@ -264,7 +274,7 @@ class TrueChannels {
         TZC_TRY(channels_.resize(uint64_t{ctx->pc} * homes_.size()));
         const auto look = [&](const NUR_Inst* inst, const Origins* now, bool isBefore) {
             for (uint32_t i = 0; i < inst->machineCodeCount && isBefore; ++i)
-                add(ctx->entries[inst->id].pc + i, inst->sourceLocation, now);
+                add(ctx->entries[inst->id].pc + i, inst, now);
             return TZC_OK;
         };
         TZC_TRY(forEachBlock(ctx, mm, [&](const auto& block) { loseWhatIsLate(block); }));
@@ -287,16 +297,21 @@ class TrueChannels {
     }
 
   private:
-    void add(uint32_t pc, uint32_t line, const Origins* now) {
+    void add(uint32_t pc, const NUR_Inst* inst, const Origins* now) {
+        const uint32_t line = inst->sourceLocation;
         for (uint32_t home = 0; home < homes_.size(); ++home) {
             const uint32_t number = homes_.sourceOf(home);
             const bool isLast =
                 values_.isTrue(values_.lastOf(number), line, now[homes_.lastOf(home)]);
             uint8_t isTrue = 0;
-            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT && isLast; ++channel)
-                isTrue |= values_.isTrue(NUR_CHANNEL_COUNT * number + channel, line,
-                                         now[NUR_CHANNEL_COUNT * home + channel])
-                          << channel;
+            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT && isLast; ++channel) {
+                const uint32_t component = NUR_CHANNEL_COUNT * number + channel;
+                const Origins origins = now[NUR_CHANNEL_COUNT * home + channel];
+                const bool isSure =
+                    values_.isTrue(component, line, origins) &&
+                    !isAheadOfCall(values_, history_.names, inst, component, origins);
+                isTrue |= isSure << channel;
+            }
             channels_[pc * homes_.size() + home] = isTrue;
         }
     }
