@@ -1864,6 +1864,13 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.z = given.x * 5;
             result.w = given.z;
         })",
+        // Nobody reads v.x, and one instruction gives x in its place and the rest of v.
+        R"(void main() {
+            vec4 v = floor(vec4(given) * 0.5);
+            float x = floor(float(result.x) * 0.5);
+            result.yz = ivec2(v.wz);
+            result.x = int(x);
+        })",
         // The last line loads the result before the instruction that chooses v.
         R"(ivec4 other;
         void main() {

@@ -176,7 +176,7 @@ class ValueNames {
         const bool isSameCopy = copyOf(inst) == copyOf(writer);
         if (from == to && isSameCopy) return;
         if (!to.symbol && !(from == to)) check(lent_.set(to));
-        const bool isElsewhere = (from.component ^ to.component) % NUR_CHANNEL_COUNT;
+        const bool isElsewhere = from.symbol != to.symbol || from.component != to.component;
         if (to.symbol && isElsewhere) take(to);
         if (!hasValue(from) && !hasValue(to)) return;
         // A copy gives no value of its own, and what the source copies to this place is another
