@@ -1879,6 +1879,21 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             v.x += result.x;
             v = (result.y & 1) == 1 ? v.xxyy : other;
             result ^= v;
+        })",
+        // The first round writes v.z for the last one, and the second would change it in between.
+        R"(void main() {
+            int a = result.x, b = a;
+            ivec4 v = given;
+            for (int i = 0; i < 3; i++)
+                v.zw = v.wz;
+            for (int i = given.x & 1; i < 1; i++) {
+                v.z = v.y;
+                a = v.w;
+            }
+            for (int i = given.x & 1; i < 3; i++)
+                a = v.z;
+            result.x = v.x + a;
+            result.y = b;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -191,14 +191,17 @@ void noteHoisted(NUR_Inst* inst, const NUR_Inst* place) {
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
-    if (inst->sourceLocation != other->sourceLocation) noteMovedValue(other, channels);
+    ValueNames& names = history->names;
+    // In an unrolled loop, another round has the same lines.
+    if (inst->sourceLocation != other->sourceLocation || names.copyOf(inst) != names.copyOf(other))
+        noteMovedValue(other, channels);
     // Then the instruction has written the same place already.
-    if (isOwnCopy(other)) return history->names.equate(other, inst, other->src[0]->swizzle);
+    if (isOwnCopy(other)) return names.equate(other, inst, other->src[0]->swizzle);
     noteLostValue(inst);
-    const auto [own, shown] = namesOfDest(history->names, other);
+    const auto [own, shown] = namesOfDest(names, other);
     history->writeEarlier(inst, other, own, channels);
     if (shown != own) history->writeEarlier(inst, other, shown, channels);
-    history->names.replace(inst, other, channels);
+    names.replace(inst, other, channels);
 }
 
 void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,
