@@ -1894,6 +1894,24 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 a = v.z;
             result.x = v.x + a;
             result.y = b;
+        })",
+        // The code of the default case stands in front of the other one's, which alone leads there.
+        R"(ivec4 other;
+        int first(int a) { return a * given.y; }
+        void change(ivec4 v) { other = mix(v.yxwz, other.zwxy, lessThan(v, other)); }
+        void main() {
+            other = given.wzyx;
+            ivec4 v = given;
+            if (v.x > 2) {
+                switch (3) {
+                case 3:
+                    v.x = first(v.y);
+                default:
+                    change(v);
+                }
+            }
+            other = other;
+            result.z ^= v.y + v.w;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -125,8 +125,9 @@ class ValueFlow {
         uint32_t state, passedIn;
     };
     struct Labels {
-        explicit Labels(TZC_MM* mm) : known(mm), states(mm) {}
+        explicit Labels(TZC_MM* mm) : known(mm), skipped(mm), states(mm) {}
         Map<const NUR_Label*, Label> known;  // the end of the function is null
+        Set<const NUR_Label*> skipped;       // as only a jump from further down leads there
         Vector<Word> states;
         uint32_t round = 0;
         bool isChanged = false;  // where this round has been
@@ -162,7 +163,8 @@ class ValueFlow {
         if (!labels.known.contains(label)) {
             const uint64_t size = uint64_t{labels.states.size()} + count_;
             if (size * sizeof(Word) > kMaxBytes) return TZC_ERR_OUT_OF_RESOURCES;
-            TZC_TRY(labels.known.set(label, {labels.states.size(), 0}));
+            const uint32_t passedIn = labels.skipped.contains(label) ? labels.round : 0;
+            TZC_TRY(labels.known.set(label, {labels.states.size(), passedIn}));
             TZC_TRY(labels.states.resize(size, Code::kUnreached));
         }
         const Label& known = *labels.known.find(label);
@@ -205,7 +207,10 @@ class ValueFlow {
                 if (isReached) TZC_TRY(reach(labels, inst->dest->label, state));
                 Label* label = labels.known.find(inst->dest->label);
                 isReached = label;
-                if (!label) continue;
+                if (!label) {
+                    TZC_TRY(labels.skipped.set(inst->dest->label));
+                    continue;
+                }
                 label->passedIn = labels.round;
                 std::copy_n(labels.states.data() + label->state, count_, state.begin());
             }
