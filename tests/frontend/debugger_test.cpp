@@ -999,6 +999,23 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             v = x > 2 ? v : v;
             passed(result.z, v);
             result = v;
+        })",
+                                 // The function's loop is gone, and so is what gives v back.
+                                 R"(void passed(int a, inout ivec4 v) {
+            int n = 0;
+            while (true)
+                if (++n > 3) break;
+        }
+        void main() {
+            int a = given.x;
+            ivec4 v = result;
+            int table[4] = int[](given.x, given.y, 3, -4);
+            switch (table[given.y & 3] & 3) {
+            case 0:
+                v[a & 3] = a;
+                passed(v.y, v);
+            }
+            result = v;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
@@ -1949,9 +1966,22 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             int n = key * 5;
             result.x = key + n;
             int unread = pairs[1].key + n;
+        })",
+                                 // Once i is known, the other elements go straight to the result.
+                                 R"(
+        void main() {
+            int table[4] = int[](given.x, given.y, given.z, result.x);
+            int i = 0;
+            table[i] = 7;
+            given.x = 5;
+            result = ivec4(table[0], table[1], table[2], table[3]);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
-    for (const std::string& text : texts)
+    for (const std::string& text : texts) {
+        DebuggerViews legacyViews;
+        EXPECT_EQ(
+            legacyErrs("buffer Data { ivec4 given, result; };" + text, input, 4, &legacyViews), "");
+        EXPECT_GT(legacyViews.share(), 0.999f) << text;
         for (const bool hasImmediates : {true, false}) {
             const frontend::Shader shader = translated(
                 frontend::Stage::Compute, "buffer Data { ivec4 given, result; };" + text);
@@ -1961,6 +1991,7 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << hasImmediates;
             EXPECT_GT(views.share(), 0.999f) << hasImmediates << text;
         }
+    }
 }
 
 // Nor does it change members that it cannot reach, or elements that have the same already. Nothing

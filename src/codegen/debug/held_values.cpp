@@ -147,8 +147,11 @@ class LastLines : public AnyValue {
     }
     void lose(const Assignment& assignment, Origins* state) const {
         if (!assignment.isLast || assignment.isLent) return;
-        const bool isCertain = !assignment.mayBeFrom;
-        assign(isCertain ? assignment : assignment.asSure(), isCertain, state);
+        const bool isSure = !assignment.mayBeFrom;
+        // If the source always comes by x = x, then its line has given the value; else the lines
+        // before are allowed, too.
+        const bool isOwn = assignment.copied == assignment.component;
+        assign(isSure ? assignment : assignment.asSure(), isSure || isOwn, state);
     }
     // Another line's instruction may give a component its value early, and so leaves the line that
     // the source would name. Whether x = x has been there or not makes no difference.

@@ -151,7 +151,9 @@ class CodeHistory {
         };
         for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next) {
             hasFailed_ |= onceInLoop_.set(inst) != TZC_OK;
-            forEach(inst, [&](const Lost& lost) { change(lost.firstReg, lost.regCount); });
+            forEach(inst, [&](const Lost& lost) {
+                if (!copiesItself(lost)) change(lost.firstReg, lost.regCount);
+            });
             if (!inst->dest || !namesSymbol(inst->dest->kind)) continue;
             const uint32_t first = firstRegOf(inst->dest->symbol);
             const uint32_t end = inst->dest->symbol->endVirReg;
@@ -315,6 +317,12 @@ class CodeHistory {
     // No way leads from it to the next instruction, unless that is a label.
     static bool leavesForGood(const NUR_Inst* inst) {
         return inst && (inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_RET);
+    }
+    static bool copiesItself(const Lost& lost) {
+        bool isSame = lost.copiedReg == lost.firstReg && lost.regCount == 1;
+        for (const uint32_t channel : Channels(lost.channels))
+            isSame &= nurSwizzleChannel(lost.swizzle, channel) == channel;
+        return isSame;
     }
     bool copiesOldRound(const NUR_Inst* inst, const Lost& lost) const {
         return onceInLoop_.contains(inst) && changedInLoop_.contains(lost.copiedReg);

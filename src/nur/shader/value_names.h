@@ -137,16 +137,18 @@ class ValueNames {
                                    : isOfCall ? copied_.get(part)
                                               : 0;
             uint32_t number = known ? known : own.number;
-            // Behind a call, or a temporary with several writers, the source has another number for
-            // what it copies. What the same line has put there may be from before the call.
+            // Behind a call, an assignment with an index, or a temporary with several writers, the
+            // source has another number for what it copies. What the same line has put there may be
+            // from before the call.
             const bool isOwn = isSameCopy && !known && !isLent(part);
             const uint32_t copied = isOwn ? copied_.get(part) : 0;
             if (isCopy && !number && inst->opcode != NUR_OP_MOV) number = copied;
-            if (copied && own.number && copied != own.number) {
-                if (inst->sourceLocation == part.location) {
+            const uint32_t second = isSameCopy && known ? own.number : copied;
+            if (second && own.number && second != number) {
+                if (!known && inst->sourceLocation == part.location) {
                     number = copied;
                 } else {
-                    const Name kept = sameAs({number, copy}), equal = sameAs({copied, copy});
+                    const Name kept = sameAs({number, copy}), equal = sameAs({second, copy});
                     if (!(kept == equal)) check(same_.set(equal, kept));
                 }
             }
