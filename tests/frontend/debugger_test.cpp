@@ -1929,6 +1929,18 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             other = other;
             result.z ^= v.y + v.w;
+        })",
+        // Nobody reads the first v.z, a copy of the old v.x, which has its 3 by then.
+        R"(void main() {
+            ivec4 v = given;
+            int total = given.y * 3, n = 0;
+            while (true) {
+                if (++n > (given.w & 3)) break;
+                v = ivec4(3, v.yx, ~v.w);
+                bvec4 isLess = lessThan((total & 1) == 0 ? v.wxwx : ivec4(3), v);
+                v.zx = mix(ivec4(total), ivec4(2), isLess).xy;
+            }
+            result = v;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

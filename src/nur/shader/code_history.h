@@ -195,9 +195,9 @@ class CodeHistory {
                         std::max(changedAt[channel], lost.isWritten ? NUR_NONE : lost.time);
             }
         };
-        for (; inst && inst != other; inst = inst->next) {
-            keepCopied(behind_.get(inst, NUR_NONE));
-            keepCopied(inFront_.get(inst->next, NUR_NONE));
+        for (const NUR_Inst* each = inst; each && each != other; each = each->next) {
+            keepCopied(behind_.get(each, NUR_NONE));
+            keepCopied(inFront_.get(each->next, NUR_NONE));
         }
     }
     // To be called when the conditional jump gets the opposite condition. It may take the place of
