@@ -1941,6 +1941,27 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 v.zx = mix(ivec4(total), ivec4(2), isLess).xy;
             }
             result = v;
+        })",
+        // The call's first argument is computed where f's v.x has nothing that anybody reads.
+        R"(int f(int a, inout ivec4 v, out int b) {
+            b = a;
+            v.zx = result.xy;
+            return b * v.y;
+        }
+        void main() {
+            int a = given.x, b = given.y, n = 1;
+            ivec4 v = given;
+            do {
+                v.zx = -v.xy;
+                if (v.w > 1) {
+                    result.w = b;
+                    return;
+                }
+                a = f(findMSB(v.y), v, b);
+            } while (n-- > 0);
+            a = f(a * 3, v, b);
+            given.xy = ivec2(a, b);
+            result = v;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;
