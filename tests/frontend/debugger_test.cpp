@@ -1962,6 +1962,23 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             a = f(a * 3, v, b);
             given.xy = ivec2(a, b);
             result = v;
+        })",
+        // One instruction gives v.y together with what comes before v.w gets the old one.
+        R"(int total;
+        void main() {
+            int a = given.x, b = given.y, c = given.z, d;
+            ivec4 v = given;
+            total = 0;
+            d = a;
+            for (int n = given.x; n < 1; ++n) {
+                v.xz = v.wz;
+                if ((total & 1) != 1) {
+                    v.w = v.y;
+                    v.y = (d ^ a) + (d + c);
+                }
+            }
+            if (c == b && total < v.y) c = total + v.z;
+            result.z += c + total;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -180,12 +180,25 @@ static std::pair<uint32_t, uint32_t> namesOfDest(const ValueNames& names, const 
 }
 
 void noteHoisted(NUR_Inst* inst, const NUR_Inst* place) {
+    if (!historyOf(functionOf(inst)->shader)) return;
+    noteMovedValue(inst);
+    noteOrderedEarlier(inst, place);
+}
+
+void noteOrderedEarlier(const NUR_Inst* inst, const NUR_Inst* place) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
-    noteMovedValue(inst);
     const auto names = namesOfDest(history->names, inst);
     history->hoist(inst, place,
                    [&](uint32_t reg) { return reg == names.first || reg == names.second; });
+}
+
+void noteWrittenEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {
+    CodeHistory* history = historyOf(functionOf(inst)->shader);
+    if (!history) return;
+    const auto [own, shown] = namesOfDest(history->names, other);
+    history->writeEarlier(inst, other, own, channels);
+    if (shown != own) history->writeEarlier(inst, other, shown, channels);
 }
 
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
@@ -198,9 +211,7 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     // Then the instruction has written the same place already.
     if (isOwnCopy(other)) return names.equate(other, inst, other->src[0]->swizzle);
     noteLostValue(inst);
-    const auto [own, shown] = namesOfDest(names, other);
-    history->writeEarlier(inst, other, own, channels);
-    if (shown != own) history->writeEarlier(inst, other, shown, channels);
+    noteWrittenEarlier(inst, other, channels);
     names.replace(inst, other, channels);
 }
 

@@ -181,6 +181,10 @@ inline bool isOwnCopy(const NUR_Inst* inst) {
 
 // Before the instruction writes these channels, which another one has made of its result until now.
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels);
+// Before it writes them instead of the other one, further down in the same straight code.
+void noteWrittenEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels);
+// Before it becomes a part of the other one, which comes first in the source.
+void noteOrderedEarlier(const NUR_Inst* inst, const NUR_Inst* other);
 // The same when a result moves: each of its channels goes to the one that the swizzle names, of
 // `to`, and `writer` writes it.
 void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,
