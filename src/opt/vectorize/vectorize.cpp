@@ -307,7 +307,10 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     const bool isMerged = b->dest->swizzle != 0;
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
     if (isMerged) {
-        isAtA ? noteWrittenEarlier(a, b, b->dest->swizzle) : noteOrderedEarlier(b, a);
+        if (isAtA)
+            noteWrittenEarlier(a, b, b->dest->swizzle);
+        else
+            noteOrderedEarlier(b, a);
         // What a call's arguments lose behind A may be older than B's value on the same line.
         if (historyOf(vec.shader) &&
             (a->sourceLocation != b->sourceLocation || hasLostBetween(vec, a, b)))
