@@ -1979,6 +1979,21 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             if (c == b && total < v.y) c = total + v.z;
             result.z += c + total;
+        })",
+        // What should write v.z in front of the loop is gone, too.
+        R"(int total;
+        void main() {
+            int a = given.x, b = given.y, e = given.z;
+            ivec4 v = given;
+            total = 0;
+            for (int n = given.x & 1; n < (given.y & 3); ++n) {
+                v.z = v.z;
+                b = total;
+                b = (v.w ^ v.x) + (b ^ 1);
+                v.z = 1 + (e + 3);
+            }
+            result.x ^= v.x + a;
+            result.y ^= b;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

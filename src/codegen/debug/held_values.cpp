@@ -556,8 +556,10 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     }
     // Then it makes no difference whether it did.
     if (assignment.mayBeFrom && (!assignment.isLast || value != latest)) value = 0;
-    // Another line's instruction has just given it, as the return in an inlined function.
-    const bool isGiven = assignment.isWritten && assignment.isLast && hasPast(component);
+    // Another line's instruction has just given it, as the return in an inlined function, and has
+    // not been lost since.
+    const bool isGiven = assignment.isWritten && assignment.isLast && hasPast(component) &&
+                         assignments_.lostTimesOf(component).last < assignment.time;
     if (!value && assignment.location && isGiven) value = held;
     assign(assignment, value, components);
 }
