@@ -217,9 +217,11 @@ class CodeHistory {
             add(place, lost);
         });
     }
-    // What is lost on one side of the instruction is lost in front of the place, too.
+    // What is lost on one side of the instruction is lost in front of the place, too. A jump may
+    // lead around what comes behind it.
     void copySureLost(const NUR_Inst* inst, bool isBehind, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
+            if (isBehind && jumpTarget(inst)) doubt(lost);
             lost.order = NUR_NONE;
             if (lost.isBehind == isBehind) add(place, lost);
         });

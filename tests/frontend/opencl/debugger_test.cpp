@@ -554,11 +554,12 @@ TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
 // third assigns, on one of several ways to a line, what nobody reads. In the fourth, the end of a
 // loop assigns what nobody reads, behind a value that is stored right away. In the fifth, a
 // variable loses the result of a call of which nothing is left. The sixth one calls a function that
-// computes its result in two steps. The last one chooses between two values, on ways of their own
-// that both copy them to the same temporary.
+// computes its result in two steps. The seventh chooses between two values, on ways of their own
+// that both copy them to the same temporary. In the last one, a condition decides about an
+// assignment that nobody reads, and has branches of its own.
 TEST(KernelDebugger, ShowsNoValueThatHasMoved) {
     DebuggerViews views;
-    for (const uint32_t seed : {5148, 5217, 20053, 834990, 100385, 50020, 7000247})
+    for (const uint32_t seed : {5148, 5217, 20053, 834990, 100385, 50020, 7000247, 1300018})
         expectTrueValues(seed, views);
 }
 
