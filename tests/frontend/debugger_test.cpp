@@ -1016,6 +1016,20 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 passed(v.y, v);
             }
             result = v;
+        })",
+                                 // What the function does is gone, and v is what it was.
+                                 R"(int table[4];
+        int total;
+        void passed(int a, int b, inout ivec4 v) {
+            total += v.y;
+            table[b & 3] += a;
+        }
+        void main() {
+            int a = 1, b = result.y;
+            ivec4 v = given;
+            passed(b, a, v);
+            result = ivec4(a, b, 1, 1);
+            given = v;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

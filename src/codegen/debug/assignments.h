@@ -479,7 +479,8 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
         for (const Side side : {Side::kInFront, Side::kBehind, Side::kOnWay})
             forEachLost(inst, side, [&](const Assignment& lost, uint32_t) {
                 Times& times = lostTimes_[lost.component];
-                if (lost.isWritten) return;
+                // Nor does it lack x = x.
+                if (lost.isWritten || lost.copied == lost.component) return;
                 times = {std::min(times.first, lost.time), std::max(times.last, lost.time)};
             });
     for (const NUR_Inst* inst : AllInsts(shader)) {
