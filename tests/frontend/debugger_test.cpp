@@ -1030,6 +1030,12 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             passed(b, a, v);
             result = ivec4(a, b, 1, 1);
             given = v;
+        })",
+                                 // One load gives the vector, and others a and b.
+                                 R"(void main() {
+            int a = given.x, b = given.y;
+            if (any(greaterThan(given, result))) result.x = 3;
+            result.yz = ivec2(a, b);
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

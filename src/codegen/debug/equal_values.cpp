@@ -19,6 +19,7 @@ class Numbering : public SureValue {
           temporaries_(mm),
           firstNumbers_(mm),
           reads_(mm),
+          loaded_(mm),
           words_(mm),
           written_(mm),
           parameters_(mm),
@@ -51,7 +52,10 @@ class Numbering : public SureValue {
 
     void arrive(const NUR_Inst* inst, uint32_t*) {
         function_ = functionOf(inst);
-        block_ += !inst->prev || inst->opcode == NUR_OP_LABEL || inst->prev->opcode == NUR_OP_CALL;
+        const bool isStart =
+            !inst->prev || inst->opcode == NUR_OP_LABEL || inst->prev->opcode == NUR_OP_CALL;
+        block_ += isStart;
+        if (isStart || writesMemory(inst->opcode) || ordersMemory(inst->opcode)) loaded_.clear();
     }
     void apply(const NUR_Inst* inst, uint32_t* state) {
         if (inst->opcode == NUR_OP_PARM || !inst->dest || !namesSymbol(inst->dest->kind)) return;
@@ -370,7 +374,28 @@ class Numbering : public SureValue {
                     state);
         return value && value < endOfInputs_ ? kOfValue | value : vertexOf(inst);
     }
+    // The word of memory that a load gives to the channel; without a symbol for all else.
+    static ValueNames::Part wordLoadedBy(const NUR_Inst* inst, uint32_t channel) {
+        if (inst->opcode != NUR_OP_LOAD || isWhole(inst->dest)) return {};
+        const NUR_Operand* base = inst->src[0];
+        const uint32_t type = scalarTypeOf(inst->dest->typeId), offset = numberIn(inst, 1);
+        const bool isWord = type == NUR_TYPE_FLOAT || type == NUR_TYPE_INT || type == NUR_TYPE_UINT;
+        const bool isInOrder = !(inst->dest->swizzle & (inst->dest->swizzle + 1));
+        if (!isWord || !isInOrder || inst->dest->modifier || offset == NUR_NONE ||
+            !namesSymbol(base->kind) || hasRunTimeIndex(base) ||
+            base->symbol->qualifier & NUR_QUALIFIER_VOLATILE)
+            return {};
+        return {base->symbol, offset + 4 * channel, static_cast<uint32_t>(constantOffsetOf(base))};
+    }
     uint32_t newValue(const NUR_Inst* inst, const Range& dest, const Part& part,
+                      const uint32_t* state) {
+        const ValueNames::Part word = wordLoadedBy(inst, part.channel);
+        if (const uint32_t* known = loaded_.find(word)) return *known;
+        const uint32_t number = numberOf(inst, dest, part, state);
+        if (word.symbol) check(loaded_.set(word, number));
+        return number;
+    }
+    uint32_t numberOf(const NUR_Inst* inst, const Range& dest, const Part& part,
                       const uint32_t* state) {
         inst = firstReadLike(inst, dest, state);
         if (!firstNumbers_.contains(inst)) {
@@ -436,6 +461,7 @@ class Numbering : public SureValue {
     Map<ValueNames::Part, Temporary> temporaries_;
     Map<const NUR_Inst*, uint32_t> firstNumbers_;
     Map<ValueNames::Part, const NUR_Inst*> reads_;  // by input, its offset, and the vertex
+    Map<ValueNames::Part, uint32_t> loaded_;        // the words of memory that nothing has written
     Map<uint32_t, uint32_t> words_;                 // the values that literals give
     Vector<Part> written_;
     Vector<uint32_t> parameters_;               // by component, the value that it begins with

@@ -72,9 +72,11 @@ bool readsVertex(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_LOAD_ATTR && readsSameVertex(inst);
 }
 
-// Where these have one name for what they load, it is the same vertex's, whatever holds its number.
+// Where these have one name for what they load, it is the same vertex's, whatever holds its number,
+// or the same word of memory.
 bool loadSame(const NUR_Inst* inst, const NUR_Inst* other) {
-    return other && inst->opcode == NUR_OP_LOAD_ATTR && other->opcode == NUR_OP_LOAD_ATTR;
+    return other && inst->opcode == other->opcode &&
+           (inst->opcode == NUR_OP_LOAD_ATTR || inst->opcode == NUR_OP_LOAD);
 }
 
 bool givesLiteral(const NUR_Inst* inst) {
