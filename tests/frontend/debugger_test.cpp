@@ -1036,6 +1036,14 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             int a = given.x, b = given.y;
             if (any(greaterThan(given, result))) result.x = 3;
             result.yz = ivec2(a, b);
+        })",
+                                 // The index is always 2.
+                                 R"(void main() {
+            int table[4] = int[](given.x, given.y, given.z, result.x);
+            int sum = given.x * 3;
+            table[findMSB(4) & 3] = sum;
+            sum *= given.w;
+            result = ivec4(table[0], table[1], table[2], table[3]) * sum;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

@@ -40,6 +40,8 @@ TEST(Constants, Folding) {
             {"MOV t, a; MOV t.x, 0.0; SET.lt o, t, b",
              "MOV t.yzw, a.yzw; MOV t.x, 0.0; SET.lt o, t, b"},
             {"LSHIFT oi, 5, 33; RSHIFT on, 240u, 36u", "MOV oi, 10; MOV on, 15u"},
+            {"BITFIND_MSB oi.xy, uvec4(0, 40, 0, 0); BITFIND_MSB oi.z, -3; BITFIND_LSB oi.w, 40",
+             "MOV oi.xy, (-1 5); MOV oi.z, 1; MOV oi.w, 3"},
             {"RSHIFT char k.x, char 100, char 9; MOV oi.x, k.x"},
             {"RSHIFT on, -8, 1"},
             {"ABS on, 3000000000u; CMP.ne oi, 1, 2, i", "MOV on, 3000000000u; CMP.ne oi, 1, 2, i"},

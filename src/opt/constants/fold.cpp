@@ -96,6 +96,11 @@ Result foldShift(const Operation& op) {
     return static_cast<uint32_t>(asInteger(op.a.bits, op.typeId) >> count);
 }
 
+Result foldHighestBit(const Operation& op) {
+    const int64_t a = asInteger(op.a.bits, op.a.typeId);
+    return static_cast<uint32_t>(std::bit_width(static_cast<uint64_t>(a < 0 ? ~a : a)) - 1);
+}
+
 // What the sources and the result must be.
 enum class Domain {
     kAny,
@@ -153,10 +158,15 @@ constexpr Folding kFoldings[] = {
     {NUR_OP_RSHIFT, 2, Domain::kIntegers, foldShift},
     {NUR_OP_LOGICAL_NOT, 1, Domain::kIntegers,
      [](const Operation& op) { return Result(op.a.bits == 0); }},
+    {NUR_OP_BITFIND_MSB, 1, Domain::kIntegers, foldHighestBit},
+    {NUR_OP_BITFIND_LSB, 1, Domain::kIntegers,
+     [](const Operation& op) {
+         return Result(op.a.bits ? std::countr_zero(op.a.bits) : UINT32_MAX);
+     }},
 };
 
 constexpr auto kFoldingByOpcode = [] {
-    std::array<const Folding*, NUR_OP_LOGICAL_NOT + 1> table = {};
+    std::array<const Folding*, NUR_OP_BITFIND_LSB + 1> table = {};
     for (const Folding& folding : kFoldings) table[folding.opcode] = &folding;
     return table;
 }();
