@@ -2060,6 +2060,17 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             result.x = key + n;
             int unread = pairs[1].key + n;
         })",
+                                 // With a whole structure, each key gets what it has already.
+                                 R"(
+        struct Pair { int key; ivec2 values[2]; } pairs[2];
+        void main() {
+            int key = given.z;
+            pairs[0] = pairs[1] = Pair(key, ivec2[](ivec2(1), ivec2(2)));
+            pairs[key & 1] = pairs[1];
+            int n = key * 5;
+            result.x = key + n;
+            int unread = pairs[0].key + n;
+        })",
                                  // Once i is known, the other elements go straight to the result.
                                  R"(
         void main() {

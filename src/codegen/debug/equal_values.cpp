@@ -247,6 +247,10 @@ class Numbering : public SureValue {
     }
     // Whether that may be this register of its variable.
     bool mayBeginAt(const NUR_Operand* access, const Range& variable, uint32_t offset) const {
+        // Legacy code has a whole vector for each member.
+        const uint32_t known = partAt(variable.symbol, offset, 0).known;
+        if (known != NUR_NONE && !values_.mayBeChosen(known / NUR_CHANNEL_COUNT, variable.channels))
+            return false;
         const NUR_Type* type = typeAt(shader_, variable.symbol->typeId);
         type = NUR_Type_GetVirRegType(shader_, type, offset);
         while (!isBuiltinType(type->typeId) && type->typeId != access->typeId) {
