@@ -1044,6 +1044,25 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             table[findMSB(4) & 3] = sum;
             sum *= given.w;
             result = ivec4(table[0], table[1], table[2], table[3]) * sum;
+        })",
+                                 // The function gets v after a part of the new one is there.
+                                 R"(int total;
+        int changed(int a, inout ivec4 v) {
+            v = ivec4(a * 3, ivec4(notEqual(given, ivec4(0, v.xw, a))).zw, 1);
+            return total * v.y;
+        }
+        int twice(int a, inout ivec4 v) {
+            int n = 2;
+            do {
+                for (int i = v.x & 3; i >= 0; i--) {}
+                total += changed(total, v.wzyx);
+            } while (n-- > 0);
+            return a;
+        }
+        void main() {
+            ivec4 v = result;
+            total = twice(given.x, v);
+            result = v;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

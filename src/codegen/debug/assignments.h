@@ -574,17 +574,20 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
             event.assignment.isWritten || event.assignment.time >= copy.assignment.time;
         return wasThere && assigns(event, copy.assignment.copied);
     };
+    const auto isBefore = [&](const Event& event) {
+        return event.position == copy.position ? &event < &copy : event.position < copy.position;
+    };
     for (const Event& event : events_) {
         if (!isOfSource(event)) continue;
-        const bool isBefore =
-            event.position == copy.position ? &event < &copy : event.position < copy.position;
         // Even if it waits itself by now.
         const bool isOlder =
             event.order < copy.order || (event.order == copy.order && &event < &copy);
         if (isOlder && isNewer(event, wanted)) wanted = &event;
-        if (isBefore && isNewer(event, seen)) seen = &event;
+        if (isBefore(event) && isNewer(event, seen)) seen = &event;
     }
-    if (wanted == seen) return TZC_OK;
+    // What a newer one has replaced since is still known.
+    const bool isKnown = (!wanted || isBefore(*wanted)) && !copy.assignment.isOfTaken;
+    if (wanted == seen || isKnown) return TZC_OK;
     // As an inlined function does with what it only passes on: x = y, and then y = x.
     const auto comesBack = [&](const Event& back) {
         return back.assignment.copied == copy.assignment.component &&

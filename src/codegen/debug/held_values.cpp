@@ -654,7 +654,8 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
                                                                 : 0);
     }
     const Past* past = &past_[lastPast_[component]];
-    while (past->time < lost.time || (past->time == lost.time && past->loss == lost.loss))
+    while (past->order > lost.order || past->time < lost.time ||
+           (past->time == lost.time && past->loss == lost.loss))
         past = &past_[past->previous];
     // Of v = v.yx, a part may still be there, or have been lost by itself.
     const bool isOfSame = past->location == lost.location && component != lost.component &&
