@@ -1063,6 +1063,25 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             ivec4 v = result;
             total = twice(given.x, v);
             result = v;
+        })",
+                                 // What the call gives back comes in front of its last code, and
+                                 // the next round begins with that.
+                                 R"(int table[2], others[4];
+        int total;
+        int last(int a, out int b) {
+            b = a;
+            for (int i = a & 3; i >= 0; i--) total ^= i * given.y;
+            return others[others[total & 3] & 3];
+        }
+        void main() {
+            table = int[](given.x, given.y);
+            others = int[](given.z, given.y, 3, given.x);
+            total = 0;
+            int n = 2;
+            do {
+                total += last(total + n, table[given.w & 1]);
+            } while (n-- > 0);
+            result = ivec4(total, table[0], table[1], 1);
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

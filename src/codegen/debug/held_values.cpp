@@ -104,10 +104,30 @@ class LastLines : public AnyValue {
 
     LastLines(const DebugValues& values, const ValueNames& names, Assignments& assignments,
               TZC_MM* mm)
-        : values_(values), names_(names), assignments_(assignments), calls_(names), start_(mm) {}
+        : values_(values),
+          names_(names),
+          assignments_(assignments),
+          calls_(names),
+          start_(mm),
+          begins_(mm) {}
 
-    TZC_ERR prepare() { return start_.resize(assignments_.count()); }
+    TZC_ERR prepare(const NUR_Shader* shader, TZC_MM* mm) {
+        Set<uint32_t> calls(mm);
+        const NUR_Inst* start = nullptr;
+        for (const NUR_Inst* inst : AllInsts(shader)) {
+            if (Assignments::isStart(inst)) start = inst;
+            uint32_t call = 0;
+            for (uint32_t copy = names_.copyOf(inst); copy; copy = names_.copyAt(copy).outer)
+                if (names_.copyAt(copy).callee) call = copy;
+            if (!call || calls.contains(call)) continue;
+            TZC_TRY(calls.set(call));
+            TZC_TRY(begins_.set(start));
+        }
+        return start_.resize(assignments_.count());
+    }
     void arrive(const NUR_Inst* inst, Origins* state) {
+        // What a call has given in front of its last code is from another round of a loop.
+        for (uint32_t i = 0; i < start_.size() && begins_.contains(inst); ++i) state[i] &= ~kAhead;
         if (Assignments::isStart(inst)) std::copy_n(state, start_.size(), start_.begin());
         lose(inst, false, state);
     }
@@ -178,7 +198,8 @@ class LastLines : public AnyValue {
     const ValueNames& names_;
     Assignments& assignments_;
     CallsAhead calls_;
-    Vector<Origins> start_;  // of the block
+    Vector<Origins> start_;        // of the block
+    Set<const NUR_Inst*> begins_;  // the starts of blocks in which the code of a call begins
 };
 
 }  // namespace
@@ -815,7 +836,7 @@ void HeldValues::gather(const uint32_t* ids, uint32_t* places, const uint32_t* s
 
 TZC_ERR HeldValues::findTold() {
     LastLines lines(values_, names_, assignments_, mm_);
-    TZC_TRY(lines.prepare());
+    TZC_TRY(lines.prepare(ctx_->shader, mm_));
     TZC_TRY(isTold_.resize(uint64_t{ctx_->pc} * componentCount()));
     const auto note = [&](const NUR_Inst* inst, const Origins* state, bool isBefore) {
         for (uint32_t i = 0; i < componentCount() && isBefore && inst->machineCodeCount; ++i)
