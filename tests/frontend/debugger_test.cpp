@@ -2595,7 +2595,8 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
 // the place of another variable.
 TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    for (const std::string code : {R"(
+    for (const std::string code :
+         {R"(
         int last(int a, inout int b, inout ivec4 v) {
             int c = a, d = b;
             if (v.x == c && (d & 1) != 0) result.z = v.w;
@@ -2608,7 +2609,7 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             v.z = last(v.y, d, v);
             result.z += total;
         })",
-                                   R"(
+          R"(
         int least(int a, inout int b, inout ivec4 v) {
             int e = b;
             if (e == b && a <= total) v.y = v.y;
@@ -2624,7 +2625,7 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             result.x ^= v.x;
             result.y ^= d;
         })",
-                                   R"(
+          R"(
         int passed(int a, inout int b, inout ivec4 v) {
             int d = a;
             v.y = b;
@@ -2640,6 +2641,25 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
                 } else if (total != v.z) a = c;
             }
             result.x ^= a;
+        })",
+          // One line gives b two arguments, of which c gets back the first.
+          R"(
+        int next(int a, inout int b) { return a + 1; }
+        void main() {
+            int a = given.x, b = given.y, c = a;
+            int t[2] = int[](a, b);
+            if (next(a, c) == next(b, t[b & 1])) result.y = 1;
+            result.x ^= t[1];
+        })",
+          R"(
+        struct Pair { int key; ivec2 values; };
+        int least(Pair pair) {
+            if (pair.key < pair.values.y) return pair.key;
+            return pair.values.y;
+        }
+        void main() {
+            Pair pair = Pair(given.x, given.yz);
+            result.x = least(pair);
         })"}) {
         const frontend::Shader shader =
             translated(frontend::Stage::Compute,

@@ -448,7 +448,13 @@ class Numbering : public SureValue {
             if (part.known == NUR_NONE) return;
             if (notes_) {
                 const uint32_t value = valueOf(arg, range, part, state);
-                noteOnly(values_.equals.arguments, {part.known, call->sourceLocation}, value);
+                const EqualValues::At at = {part.known, call->sourceLocation};
+                // Several calls on the line may give it several values.
+                const uint32_t* other = values_.equals.arguments.find(at);
+                if (other && (!value || value != *other))
+                    names_.assign(names_.partOf(parameter, part.offset, part.channel, at.location),
+                                  {});
+                noteOnly(values_.equals.arguments, at, value);
             }
             uint32_t& number = parameters_[part.known];
             if (!number) {

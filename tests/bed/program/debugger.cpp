@@ -184,9 +184,12 @@ class Session {
     void forgetOwn(const NUR_Function* function, EvalState& state) {
         const TZC_DIE* entry = tzcDIGetDIE(info_, static_cast<uint16_t>(function->debugEntry));
         if (!entry) return;
-        for (DebugTreeWalk walk(info_, entry->firstChild); walk.entry(); walk.enter()) {
-            if (walk.entry()->tag != TZC_DI_TAG_VARIABLE) continue;
-            for (const TZC_DI_SW_LOCATION& place : softwareLocations(info_, *walk.entry()))
+        for (DebugTreeWalk walk(info_, entry->firstChild); const TZC_DIE* own = walk.entry();) {
+            // The members of an argument are there already.
+            const bool isArgument = own->tag == TZC_DI_TAG_PARAMETER;
+            isArgument ? walk.pass() : walk.enter();
+            if (own->tag != TZC_DI_TAG_VARIABLE) continue;
+            for (const TZC_DI_SW_LOCATION& place : softwareLocations(info_, *own))
                 for (uint32_t reg = place.regFirst; place.isRegister && reg <= place.regLast; ++reg)
                     if (const auto variable = variables_.find(reg); variable != variables_.end())
                         state.registerOf(variable->second,
