@@ -2060,6 +2060,16 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.x ^= v.x + a;
             result.y ^= b;
+        })",
+        // An index chooses what v copies, in code that comes behind the last line's first load.
+        R"(void main() {
+            int a = given.x, c = a;
+            ivec4 v = given;
+            int t[2] = int[](a, 1);
+            t[a & 1] = v.y | 2 | c;
+            v = ivec4(t[1]);
+            t[1] = 100;
+            result.y += v.x;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

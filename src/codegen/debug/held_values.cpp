@@ -449,7 +449,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 // An index may have chosen the component, which then changes in its home, too.
 void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& assignment,
                         uint32_t* state) {
-    if (!assignment.isLast) return;
+    // Copies that are lost in between may still ask for it.
+    if (!assignment.isLast) return assign(assignment, 0, state + placeCount());
     const uint32_t component = assignment.component, home = homeOf(component);
     const uint32_t value = state[placeCount() + component];
     const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
