@@ -1082,6 +1082,15 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 total += last(total + n, table[given.w & 1]);
             } while (n-- > 0);
             result = ivec4(total, table[0], table[1], 1);
+                                 // n is counted down before v changes, and a copy has the old one.
+                                 R"(void main() {
+            ivec4 v = given;
+            int n = 3;
+            do {
+                result.y ^= v.x;
+                v.xy += result.xz;
+            } while (n-- > 0);
+            result = v;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

@@ -335,12 +335,13 @@ TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
         for (const uint32_t channel : Channels(inst->dest->swizzle)) {
             const Name name = nameOf(inst, channel);
             const uint32_t* known = ids_.find(name);
+            const uint32_t number = constantIn(inst, channel);
             const bool isMade = known && *known < makers_.size();
             if (!name.value || (isMade && !loadSame(inst, makers_[*known].inst))) continue;
-            const uint32_t number = constantIn(inst, channel);
             TZC_TRY(ids_.set(name, known && !isMade && *known != number ? 0 : number));
         }
     }
+    endOfConstants_ = hints_.size();
     return err_;
 }
 
@@ -380,7 +381,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     // What another round of a loop has left is an older one. Else only a variable can have it, to
     // which it was assigned before the compiler's code computes it.
     const auto makeAnew = [&](uint32_t value) {
-        if (runsAgain_[pcOf(inst)]) forget(value, state);
+        if (runsAgain_[pcOf(inst)]) rename(value, 0, state);
         return value;
     };
     if (isSlotAccess(inst)) {
@@ -404,9 +405,10 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                 (!now[place] || isPlainCopy(inst)) && !mayLeaveAlone(inst, channel);
             const uint32_t id = isNamed ? ids_.get(nameOf(inst, channel)) : 0;
             const NUR_Inst* maker = id < makers_.size() ? makers_[id].inst : nullptr;
-            if (id && (maker == inst || loadSame(inst, maker)))
-                now[place] = makeAnew(id);
-            else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
+            if (id && (maker == inst || loadSame(inst, maker))) {
+                const uint32_t source = std::exchange(now[place], makeAnew(id));
+                if (source >= endOfConstants_) rename(source, id, state);
+            } else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
                 now[place] = id;
         }
     }
@@ -456,7 +458,7 @@ void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& ass
     const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
     const uint32_t number = numberOf(inst, NUR_CHANNEL_COUNT + component);
     // Of the time before, in a loop.
-    if (runsAgain_[pcOf(inst)]) forget(number, state);
+    if (runsAgain_[pcOf(inst)]) rename(number, 0, state);
     assign(assignment, isHome ? number : 0, state + placeCount());
     if (isHome) state[home] = number;
 }
@@ -614,12 +616,12 @@ uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignme
     return value;
 }
 
-// What has the value no longer does.
-void HeldValues::forget(uint32_t value, uint32_t* state) {
-    std::replace(state, state + stateSize() - 1, value, 0u);
-    std::ranges::replace(start_, value, 0u);
+// What has the value has the other one from now on; 0 forgets it.
+void HeldValues::rename(uint32_t value, uint32_t other, uint32_t* state) {
+    std::replace(state, state + stateSize() - 1, value, other);
+    std::ranges::replace(start_, value, other);
     for (Past& past : past_)
-        if (past.value == value) past.value = 0;
+        if (past.value == value) past.value = other;
 }
 
 void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t value,

@@ -115,7 +115,7 @@ class HeldValues : public SureValue {
     uint32_t commonCall(uint32_t call, uint32_t other) const;
     void lose(const NUR_Inst* inst, bool isBehind, uint32_t* state);
     void lose(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
-    void forget(uint32_t value, uint32_t* state);
+    void rename(uint32_t value, uint32_t other, uint32_t* state);
     void assign(const Assignments::Assignment& assignment, uint32_t value, uint32_t* components);
     uint32_t lostValue(const NUR_Inst* inst, const Assignments::Assignment& given,
                        const uint32_t* state);
@@ -165,6 +165,7 @@ class HeldValues : public SureValue {
     };
     Map<Origin, uint32_t> numbers_;
     Map<uint32_t, ValueNames::Part> uniforms_;  // by id, one that has it
+    uint32_t endOfConstants_ = 0;               // the first id that no constant or input has
     // By pc and component, whether the last assignment to it is one that the source allows there.
     Vector<uint8_t> isTold_;
     Vector<uint8_t> runsAgain_;                 // by pc, whether the code may run more than once
