@@ -1091,6 +1091,16 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 v.xy += result.xz;
             } while (n-- > 0);
             result = v;
+        })",
+                                 // The argument is computed in main's b, which gets it in the end.
+                                 R"(int passed(int a, out int b) {
+            b = a;
+            return atomicAdd(result.x, 1) << (given.z & 7);
+        }
+        void main() {
+            int a = given.x, b = given.y, n = 0;
+            while (n++ < (b & 3))
+                for (int i = 0; i < (a & 3); i++) a = passed(a * 5, b);
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

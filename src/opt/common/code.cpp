@@ -108,7 +108,7 @@ bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t chan
 }
 
 static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels,
-                           bool isWritten) {
+                           CodeHistory::Lost lost) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     const bool isSure = isSureToAssign(history->names, inst, channels);
@@ -116,20 +116,19 @@ static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t chann
     uint32_t lent = 0;
     for (const uint32_t channel : Channels(channels & regsWritten(inst).channels))
         lent |= uint32_t{history->names.isLent(history->names.partOf(inst, channel))} << channel;
-    noteLostIn(place, inst, channels & ~lent,
-               {.location = isSure ? inst->sourceLocation : 0,
-                .copy = history->names.copyOf(inst),
-                .isWritten = isWritten});
+    lost.location = isSure ? inst->sourceLocation : 0;
+    lost.copy = history->names.copyOf(inst);
+    noteLostIn(place, inst, channels & ~lent, lost);
     noteLostIn(place, inst, channels & lent,
-               {.lentBy = inst->sourceLocation, .isWritten = isWritten});
+               {.lentBy = inst->sourceLocation, .isWritten = lost.isWritten});
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
-    noteAssignment(place ? place : inst, inst, channels, false);
+    noteAssignment(place ? place : inst, inst, channels, {});
 }
 
 void noteMovedValue(NUR_Inst* inst, uint32_t channels) {
-    noteAssignment(inst, inst, channels, true);
+    noteAssignment(inst, inst, channels, {.isWritten = true});
 }
 
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
@@ -149,6 +148,7 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
         !hasRunTimeIndex(source)) {
         const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
         if (isUniform(source)) {
+            lost.copiedReg = NUR_NONE;
             lost.uniform = history->names.partOf(source->symbol, offset, 0, 0);
         } else {
             lost.copiedReg = firstRegOf(source->symbol) + offset;
@@ -210,8 +210,22 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
         noteMovedValue(other, channels);
     // Then the instruction has written the same place already.
     if (isOwnCopy(other)) return names.equate(other, inst, other->src[0]->swizzle);
-    noteLostValue(inst);
     noteWrittenEarlier(inst, other, channels);
+    // What it has given so far is where the copy would have put it.
+    uint32_t copied = 0;
+    CodeHistory::Lost lost = {};
+    if (other->opcode == NUR_OP_MOV && !isModifiedOrShifted(other->src[0]) &&
+        !other->dest->modifier && !hasRunTimeIndex(other->dest)) {
+        lost.copiedReg =
+            firstRegOf(other->dest->symbol) + static_cast<uint32_t>(constantOffsetOf(other->dest));
+        for (const uint32_t channel : Channels(channels)) {
+            const uint32_t from = nurSwizzleChannel(other->src[0]->swizzle, channel);
+            if (!(copied >> from & 1)) lost.swizzle |= channel << 2 * from;
+            copied |= 1u << from;
+        }
+    }
+    noteAssignment(inst, inst, copied, lost);
+    noteLostValue(inst, NUR_ENABLE_XYZW & ~copied);
     names.replace(inst, other, channels);
 }
 
