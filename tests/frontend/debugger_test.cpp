@@ -1082,6 +1082,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 total += last(total + n, table[given.w & 1]);
             } while (n-- > 0);
             result = ivec4(total, table[0], table[1], 1);
+        })",
                                  // n is counted down before v changes, and a copy has the old one.
                                  R"(void main() {
             ivec4 v = given;
@@ -1365,6 +1366,48 @@ TEST(Debugger, KnowsWhatACallLeavesAlone) {
                            &views),
               "");
     EXPECT_GT(views.found, 100u);
+    EXPECT_EQ(views.missed, 0u);
+
+    // Neither does it get lost in many calls within calls.
+    std::string nested = block + R"(ivec4 given;
+        int turn0(inout ivec4 v) {
+            int n = v.x;
+            do {
+                v[v.y & 3] += given.x;
+                n ^= v.z;
+            } while (n-- > 99);
+            return n;
+        })";
+    for (uint32_t i = 1; i <= 5; ++i) {
+        const std::string inner = "turn" + std::to_string(i - 1) + "(v);\n";
+        nested += "int turn" + std::to_string(i) + R"((inout ivec4 v) {
+            int n = v.y;
+            do {
+                n ^= )" +
+                  inner + R"(
+                if (n > 99) {
+                    n += )" +
+                  inner + "n += " + inner + "n += " + inner + R"(
+                }
+                n += given.y;
+            } while (n-- > 99);
+            return n;
+        })";
+    }
+    nested += R"(
+        void main() {
+            ivec4 v = data[1];
+            given = data[0] * 5;
+            int n = turn5(v);
+            data[0] = v + n;
+            data[1] = given;
+        })";
+    views = {};
+    const frontend::Shader turning = translated(frontend::Stage::Compute, nested);
+    EXPECT_EQ(debuggerErrs(turning.nur.get(), {.chip = useChip("full"), .input = input, .runs = 3},
+                           &views),
+              "");
+    EXPECT_GT(views.found, 1000u);
     EXPECT_EQ(views.missed, 0u);
 
     const std::string results = block + R"(void main() {
