@@ -2181,6 +2181,17 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             result.x = key + n;
             int unread = pairs[0].key + n;
         })",
+                                 // Whatever component the index chooses, the third one stays.
+                                 R"(
+        void main() {
+            ivec4 v = given;
+            int key = v.z;
+            v[v.x & 3] = key;
+            int n = key * 5;
+            result.x = n;
+            result.y = key + n;
+            int unread = v.z;
+        })",
                                  // Once i is known, the other elements go straight to the result.
                                  R"(
         void main() {
@@ -2205,6 +2216,30 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << hasImmediates;
             EXPECT_GT(views.share(), 0.999f) << hasImmediates << text;
         }
+    }
+}
+
+// Nothing is left of such an assignment, but another variable has the value, too.
+TEST(Debugger, FindsASumThatIsTheSameAsASummand) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
+    for (const std::string assignment : {"sum += a;", "sum ^= a;", "sum = a - sum;"}) {
+        const std::string text = R"(
+            buffer Data { ivec4 given, result; };
+            void main() {
+                int a = given.x * 3, sum = 0;
+                )" + assignment + R"(
+                result.x = a * a;
+                result.y = a << 2;
+                int unread = sum;
+            })";
+        const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+        const CompileSetup setup = {.chip = useChip("full"), .input = input, .runs = 4};
+        DebuggerViews views;
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << assignment;
+        EXPECT_EQ(legacyErrs(text, input, 4, &views), "") << assignment;
+        EXPECT_GT(views.found, 0u) << assignment;
+        EXPECT_EQ(views.missed, 0u) << assignment;
     }
 }
 

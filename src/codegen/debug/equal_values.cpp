@@ -67,7 +67,8 @@ class Numbering : public SureValue {
         forEachPart(dest, [&](const Part& part) { check(written_.push(part)); });
         for (Part& part : written_) {
             const bool isLowWord = part.offset == dest.offset && becomesLowWord(inst);
-            part.value = isCopy || isLowWord ? valueOf(inst->src[0], dest, part, state) : 0;
+            part.value = isCopy || isLowWord ? valueOf(inst->src[0], dest, part, state)
+                                             : valueThatStays(inst, dest, part, state);
             part.isNew = !part.value;
             if (!part.isNew) continue;
             part.value = newValue(inst, dest, part, state);
@@ -229,14 +230,41 @@ class Numbering : public SureValue {
                     });
     }
 
+    // Whether each component is a whole number in a word.
+    static bool isWord(const NUR_Operand* operand) {
+        const uint32_t scalar = isWhole(operand) ? NUR_NONE : scalarTypeOf(operand->typeId);
+        return !operand->modifier && (scalar == NUR_TYPE_INT || scalar == NUR_TYPE_UINT);
+    }
     // Whether a word becomes that of a longer number, whose high words come in the next register.
     static bool becomesLowWord(const NUR_Inst* inst) {
-        if (inst->opcode != NUR_OP_CONVERT || inst->src[0]->modifier || inst->dest->modifier ||
-            isWhole(inst->dest) || isWhole(inst->src[0]))
-            return false;
-        const uint32_t from = scalarTypeOf(inst->src[0]->typeId);
-        return hasLongComponents(typeInfo(inst->dest)) &&
-               (from == NUR_TYPE_INT || from == NUR_TYPE_UINT);
+        return inst->opcode == NUR_OP_CONVERT && isWord(inst->src[0]) && !inst->dest->modifier &&
+               !isWhole(inst->dest) && hasLongComponents(typeInfo(inst->dest));
+    }
+    // What the instruction has from a source, as in a + 0, or where it chooses between two that are
+    // equal; else 0.
+    uint32_t valueThatStays(const NUR_Inst* inst, const Range& dest, const Part& part,
+                            const uint32_t* state) {
+        if (inst->isPacked || !isWord(inst->dest)) return 0;
+        const auto valueIn = [&](uint32_t source) {
+            const NUR_Operand* operand = inst->src[source];
+            return isWord(operand) ? valueOf(operand, dest, part, state) : 0;
+        };
+        switch (inst->opcode) {
+            case NUR_OP_SELECT:
+            case NUR_OP_CSELECT:
+                return valueIn(1) == valueIn(2) ? valueIn(1) : 0;
+            case NUR_OP_ADD:
+            case NUR_OP_OR_BITWISE:
+            case NUR_OP_XOR_BITWISE:
+                if (valueIn(0) == valueWith(0)) return valueIn(1);
+                [[fallthrough]];
+            case NUR_OP_SUB:
+            case NUR_OP_LSHIFT:
+            case NUR_OP_RSHIFT:
+                return valueIn(1) == valueWith(0) ? valueIn(0) : 0;
+            default:
+                return 0;
+        }
     }
 
     // Whether types tell where an access with a run-time index may begin.

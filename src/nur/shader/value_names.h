@@ -124,15 +124,17 @@ class ValueNames {
         const bool isOfCall = !isSameCopy && outer && isWithin(copy, outer) &&
                               inst->sourceLocation == other->sourceLocation;
         Value before[NUR_CHANNEL_COUNT];
+        uint32_t kept = 0;  // what the instruction has from a source, as a in a + 0
         for (const uint32_t channel : Channels(NUR_ENABLE_XYZW)) {
             before[channel] = valueOf(inst, channel);
+            kept |= uint32_t{copied_.get(partOf(inst, channel)) != 0} << channel;
             own_.erase({inst, channel});
         }
         for (const uint32_t channel : Channels(channels)) {
             Part part = partOf(other, channel);
             Value own = {};
-            if (isCopy && !copiesSeveral(part))
-                own = before[nurSwizzleChannel(other->src[0]->swizzle, channel)];
+            const uint32_t from = isCopy ? nurSwizzleChannel(other->src[0]->swizzle, channel) : 0;
+            if (isCopy && !copiesSeveral(part)) own = before[from];
             const uint32_t known = isSameCopy ? valueOf(other, channel).number
                                    : isOfCall ? copied_.get(part)
                                               : 0;
@@ -142,7 +144,8 @@ class ValueNames {
             // from before the call.
             const bool isOwn = isSameCopy && !known && !isLent(part);
             const uint32_t copied = isOwn ? copied_.get(part) : 0;
-            if (isCopy && !number && inst->opcode != NUR_OP_MOV) number = copied;
+            const bool isMaker = inst->opcode != NUR_OP_MOV && !(kept >> from & 1);
+            if (isCopy && !number && isMaker) number = copied;
             const uint32_t second = isSameCopy && known ? own.number : copied;
             if (second && own.number && second != number) {
                 if (!known && inst->sourceLocation == part.location) {
