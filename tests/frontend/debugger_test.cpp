@@ -1102,6 +1102,19 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             int a = given.x, b = given.y, n = 0;
             while (n++ < (b & 3))
                 for (int i = 0; i < (a & 3); i++) a = passed(a * 5, b);
+        })",
+                                 // v.x gets its new value in front of what reads the old one.
+                                 R"(int total;
+        int changed(int a, inout ivec4 v) {
+            v = ivec4(a * 3, ivec4(notEqual(given, ivec4(0, v.xw, a))).zw, v[total & 3]);
+            return total * v.y;
+        }
+        void main() {
+            ivec4 v = result;
+            total = given.x;
+            for (int i = v.x & 3; i >= 0; i--) total ^= v.z;
+            total += changed(total, v.wzyx);
+            result = v + total;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

@@ -533,7 +533,11 @@ inline TZC_ERR Assignments::noteMoved() {
             const Event *wanted = nullptr, *seen = nullptr;
             for (; event != events_.end() && event->assignment.component == component; ++event) {
                 if (event->assignment.isLent) continue;
-                if (event->order < own) wanted = event;
+                // What the line itself is yet to assign counts from the next one on.
+                const bool isOwn = event->position > kPositions * i &&
+                                   event->assignment.location == block_[i]->sourceLocation &&
+                                   event->assignment.copy == history_.names.copyOf(block_[i]);
+                if (event->order < own && !isOwn) wanted = event;
                 if (event->position <= kPositions * i) seen = event;
             }
             if (wanted == seen) continue;
