@@ -616,6 +616,16 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             color = vec4(a.x, a.z, 1.0, 2.0);
             color.xy *= a.zx;
         })",
+                                   // One instruction gives all of color, for both lines.
+                                   R"(
+        void main() {
+            vec4 v = pos;
+            color = floor(v.zwxw * 3.0) * 0.25 + 0.5;
+            color.x = floor(sqrt(abs(v.w))) * 0.25 + 0.75;
+            vec4 sum = sqrt(color);
+            sum = floor(sum * 3.0) + sum.wzyx;
+            color += sum;
+        })",
                                    R"(
         vec4 sum;
         vec4 kept(vec4 v) {

@@ -422,7 +422,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const bool isOfVariable = component < componentCount();
             const bool isOthers = names_.isTaken(assignment.part) ||
                                   (names_.isLent(assignment.part) && hasPast(component));
-            if (isOfVariable ? location || assignment.isLent : !isOthers) {
+            if (isOfVariable ? location || names_.isLent(assignment.part) : !isOthers) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.
