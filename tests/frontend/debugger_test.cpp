@@ -2725,8 +2725,7 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
 // the place of another variable.
 TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    for (const std::string code :
-         {R"(
+    for (const std::string code : {R"(
         int last(int a, inout int b, inout ivec4 v) {
             int c = a, d = b;
             if (v.x == c && (d & 1) != 0) result.z = v.w;
@@ -2739,7 +2738,7 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             v.z = last(v.y, d, v);
             result.z += total;
         })",
-          R"(
+                                   R"(
         int least(int a, inout int b, inout ivec4 v) {
             int e = b;
             if (e == b && a <= total) v.y = v.y;
@@ -2755,7 +2754,7 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             result.x ^= v.x;
             result.y ^= d;
         })",
-          R"(
+                                   R"(
         int passed(int a, inout int b, inout ivec4 v) {
             int d = a;
             v.y = b;
@@ -2772,8 +2771,26 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             }
             result.x ^= a;
         })",
-          // One line gives b two arguments, of which c gets back the first.
-          R"(
+                                   // The second result comes only behind the last lines, and a
+                                   // copies what the call copies.
+                                   R"(
+        int next(int a, inout int b, inout ivec4 v) {
+            result.y = v.y != 1 ? 1 : a & 1;
+            int c = a + 100;
+            return c;
+        }
+        void main() {
+            int a = given.x, b, c = 1;
+            ivec4 v = given + 1;
+            for (int i = 0; i < 3; ++i) {}
+            b = next(a, c, v);
+            a = next(a + b, a, v);
+            result.x = b;
+            result.y = v.z;
+            result.z ^= a;
+        })",
+                                   // One line gives b two arguments, of which c gets the first.
+                                   R"(
         int next(int a, inout int b) { return a + 1; }
         void main() {
             int a = given.x, b = given.y, c = a;
@@ -2781,7 +2798,7 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             if (next(a, c) == next(b, t[b & 1])) result.y = 1;
             result.x ^= t[1];
         })",
-          R"(
+                                   R"(
         struct Pair { int key; ivec2 values; };
         int least(Pair pair) {
             if (pair.key < pair.values.y) return pair.key;

@@ -516,13 +516,13 @@ inline TZC_ERR Assignments::noteMoved() {
     TZC_TRY(err);
     for (Event& event : events_) {
         const Event* writer = writerOf(event);
-        if (writer && writer->position > event.position) {
-            event.assignment.copied = NUR_NONE;
-            TZC_TRY(delay(event, writer->position));
-        } else if (event.assignment.copied != NUR_NONE) {
-            TZC_TRY(noteEarly(event));
-        }
+        if (!writer || writer->position <= event.position) continue;
+        event.assignment.copied = NUR_NONE;
+        TZC_TRY(delay(event, writer->position));
     }
+    // Copies of these may have to wait, too.
+    for (Event& event : events_)
+        if (event.assignment.copied != NUR_NONE) TZC_TRY(noteEarly(event));
     std::ranges::sort(events_, {}, [](const Event& event) {
         return std::tuple(event.assignment.component, event.order, event.number);
     });
