@@ -66,6 +66,22 @@ TEST(FoundFaults, WideVectorsGoToMemoryAndBackWhole) {
     }
 }
 
+// Nothing is left of main, but the function that it would have called is still there.
+TEST(FoundFaults, AnEmptyMainDoesNotRunOnIntoAnotherFunction) {
+    const std::string text = std::string(kHead) + R"(
+            MOV u, uint 3u
+            JMPC.eq end, uint u, 3u
+            CALL @other
+            LABEL end
+            RET
+        }
+        function @other(void)() {
+            MOV floats, f
+            RET
+        })";
+    EXPECT_EQ(compilesRight(text, {.chip = useChip("full")}), "");
+}
+
 // A driver knows of locations and components, and nothing of variables.
 TEST(FoundFaults, AStageByItselfHasOneRegisterForEachLocation) {
     const ShaderPtr source = readShader(R"(VK:fragment

@@ -5,6 +5,7 @@
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
+#include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -217,6 +218,12 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
     ctx.compileFlags = compileFlags;
     ctx.options = options;
     ctx.dumper = dumper;
+    // Else nothing would end it.
+    if (NUR_Function* main = shader->mainFunction; main && !firstInst(main)) {
+        Emitter code = Emitter::atStart(main);
+        code.effect(NUR_OP_NOP);
+        TZC_TRY(code.finish());
+    }
     if (const uint32_t count = NUR_Shader_RenumberInstIds(shader)) {
         if (count > kMaxInstCount) return TZC_ERR_OUT_OF_RESOURCES;
         ctx.entries = allocArray<TZC_MC_GEN_INST_ENTRY>(mm, count);
