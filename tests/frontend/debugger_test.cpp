@@ -1125,6 +1125,14 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             for (int i = v.x & 3; i >= 0; i--) total ^= v.z;
             total += changed(total, v.wzyx);
             result = v + total;
+        })",
+                                 // What the call gives is copied to v.x only after the next line.
+                                 R"(int sum(int x, int y) { return x * y + 1; }
+        void main() {
+            ivec4 v = given;
+            v.x = sum(v.x, v.y);
+            v.w = (v.z / 3) * result.x + v.x;
+            result = v * sum(v.z, 3);
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

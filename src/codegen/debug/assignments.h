@@ -89,6 +89,8 @@ class Assignments {
         uint32_t order = 0;             // in the source
         bool isLast = true;             // unless the scheduler has put a newer one in front
         bool isLent = false;            // only the register gets another value, not the variable
+        // What gives it only behind the instruction that should see it, if anything does.
+        const NUR_Inst* giver = nullptr;
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -544,6 +546,8 @@ inline TZC_ERR Assignments::noteMoved() {
             Assignment assignment =
                 wanted ? wanted->assignment : Assignment{component, kFromStart, 0};
             assignment.order = wanted ? wanted->order : 0;
+            if (wanted && wanted->position > kPositions * i && wanted->position % kPositions == 1)
+                assignment.giver = block_[wanted->position / kPositions];
             if (wanted) TZC_TRY(awaited_.set(awaitedAs(assignment)));
             TZC_TRY(moved_.set({block_[i], component}, assignment));
         }

@@ -49,6 +49,12 @@ bool isPlainCopy(const NUR_Inst* inst) {
            isPlainRegister(inst->src[0]);
 }
 
+// By its component, as the places of registers come first.
+uint32_t placeOf(const NUR_Operand* operand, uint32_t channel) {
+    return NUR_CHANNEL_COUNT * operand->hwRegister +
+           ((channel + operand->hwChannel) & (NUR_CHANNEL_COUNT - 1));
+}
+
 // The register from which the channel comes as it is. In v[i] = x the others keep what they have,
 // and when a loop's rounds lie one after another, i is known.
 const NUR_Operand* copiedBy(const NUR_Inst* inst, uint32_t channel) {
@@ -373,11 +379,10 @@ void HeldValues::measure(const NUR_Shader* shader) {
 void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     uint32_t now[NUR_CHANNEL_COUNT] = {};  // by channel of the place
     const NUR_Operand* dest = inst->dest;
-    const auto placeOf = [](const NUR_Operand* operand, uint32_t channel) {
-        return NUR_CHANNEL_COUNT * operand->hwRegister +
-               ((channel + operand->hwChannel) & (NUR_CHANNEL_COUNT - 1));
+    const auto valueCopiedTo = [&](uint32_t channel) {
+        const uint32_t place = copiedTo(inst, channel);
+        return place == NUR_NONE ? 0 : copied(state[place]);
     };
-    const auto valueIn = [&](uint32_t place) { return copied(state[place]); };
     // What another round of a loop has left is an older one. Else only a variable can have it, to
     // which it was assigned before the compiler's code computes it.
     const auto makeAnew = [&](uint32_t value) {
@@ -385,21 +390,12 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
         return value;
     };
     if (isSlotAccess(inst)) {
-        const bool isKnown = isBase(inst->src[0]) && !isIndexedSlot(inst);
-        const uint32_t slot = regCount_ + numberIn(inst, 1) / kSlotSize;
-        for (const uint32_t channel : Channels(dest->swizzle)) {
-            if (!isKnown) break;
-            now[channel] =
-                valueIn(inst->opcode == NUR_OP_LOAD_S ? NUR_CHANNEL_COUNT * slot + channel
-                                                      : placeOf(inst->src[2], channel));
-        }
+        for (const uint32_t channel : Channels(dest->swizzle))
+            now[channel] = valueCopiedTo(channel);
     } else if (namesRegister(dest)) {
         for (const uint32_t channel : Channels(dest->swizzle)) {
             const uint32_t place = placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1);
-            if (readsConstant(inst))
-                now[place] = constantIn(inst, channel);
-            else if (const NUR_Operand* source = copiedBy(inst, channel))
-                now[place] = valueIn(placeOf(source, nurSwizzleChannel(source->swizzle, channel)));
+            now[place] = readsConstant(inst) ? constantIn(inst, channel) : valueCopiedTo(place);
             // The source may have a name of its own for what it copies, as behind a call.
             const bool isNamed =
                 (!now[place] || isPlainCopy(inst)) && !mayLeaveAlone(inst, channel);
@@ -766,7 +762,41 @@ uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
     const Assignments::Assignment* moved = assignments_.movedFrom(inst, component);
     if (!moved) return copied(state[placeCount() + component]);
     if (moved->location == Assignments::kFromStart) return copied(start_[component]);
-    return copied(assignments_.givenBy(*moved));
+    const uint32_t value = valueToCome(inst, *moved, state);
+    return value ? value : copied(assignments_.givenBy(*moved));
+}
+
+// The place that the instruction copies to this channel of its own, or NUR_NONE.
+uint32_t HeldValues::copiedTo(const NUR_Inst* inst, uint32_t channel) const {
+    if (!isSlotAccess(inst)) {
+        const uint32_t from = (channel - inst->dest->hwChannel) & (NUR_CHANNEL_COUNT - 1);
+        const NUR_Operand* source = copiedBy(inst, from);
+        return source ? placeOf(source, nurSwizzleChannel(source->swizzle, from)) : NUR_NONE;
+    }
+    if (!isBase(inst->src[0]) || isIndexedSlot(inst)) return NUR_NONE;
+    return inst->opcode == NUR_OP_STORE_S
+               ? placeOf(inst->src[2], channel)
+               : NUR_CHANNEL_COUNT * (regCount_ + numberIn(inst, 1) / kSlotSize) + channel;
+}
+
+// What the assignment will give that the scheduler has put behind the instruction, if that is only
+// copied until then.
+uint32_t HeldValues::valueToCome(const NUR_Inst* inst, const Assignments::Assignment& moved,
+                                 const uint32_t* state) const {
+    const NUR_Operand* dest = moved.giver && moved.location ? moved.giver->dest : nullptr;
+    if (!dest || !(dest->flags & NUR_OPNDFLAG_HAS_HW_REG) || dest->hwRegister >= regCount_)
+        return 0;
+    uint32_t place = placeOf(dest, moved.component % NUR_CHANNEL_COUNT);
+    for (const NUR_Inst* each = moved.giver; each != inst->prev; each = each->prev) {
+        bool isWritten = false;
+        forEachWritten(each, [&](uint32_t written) { isWritten |= written == place; });
+        if (!isWritten) continue;
+        place = hasRunTimeIndex(each->dest) || mayTouchArray(each)
+                    ? NUR_NONE
+                    : copiedTo(each, place % NUR_CHANNEL_COUNT);
+        if (place == NUR_NONE) return 0;
+    }
+    return copied(state[place]);
 }
 
 TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,

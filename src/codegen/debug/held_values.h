@@ -131,6 +131,9 @@ class HeldValues : public SureValue {
     }
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
+    uint32_t copiedTo(const NUR_Inst* inst, uint32_t channel) const;
+    uint32_t valueToCome(const NUR_Inst* inst, const Assignments::Assignment& moved,
+                         const uint32_t* state) const;
     void change(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     uint32_t homeOf(uint32_t component) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
