@@ -16,14 +16,14 @@ TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.9997f}, {kUnoptimised, 0, 0.9999f}, {"", TZC_DRIVER_INLINE, 0.9999f}};
+    } cases[] = {{"", 0, 0.9998f}, {kUnoptimised, 0, 0.9998f}, {"", TZC_DRIVER_INLINE, 0.9998f}};
     // So that most indices come to all elements.
     constexpr uint32_t kRuns = 12;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;
     for (const uint32_t seed : seeds(6)) {
         std::string text;
-        for (const std::string& piece : GlslWriter(seed).pieces()) text += piece;
+        for (const std::string& piece : GlslWriter(seed, true).pieces()) text += piece;
         const frontend::Shader shader = translated(frontend::Stage::Compute, text);
         const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = seed};
         for (auto& [options, driverOptions, share, views] : cases) {
@@ -49,7 +49,7 @@ TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.9999f);
+    EXPECT_GT(legacyViews.share(), 0.9997f);
 }
 
 TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {

@@ -28,7 +28,7 @@ constexpr Frame kFrames[] = {
 // would change a block in an order of their own, so it has a variable in place of that. What it
 // passes on differs in each run, even if it computes the same: else the next stage would have the
 // same number in several places by luck.
-std::string randomStage(uint32_t seed, uint32_t stage) {
+std::string randomStage(uint32_t seed, uint32_t stage, bool hasChances = true) {
     const auto& [kind, layouts, given, passed, main] = kFrames[stage];
     const std::string input = "link" + std::to_string(stage);
     const std::string output = "link" + std::to_string(stage + 1);
@@ -38,7 +38,7 @@ std::string randomStage(uint32_t seed, uint32_t stage) {
                        (*given ? "[]" : "") + ";\n" +
                        (kind == frontend::Stage::Fragment ? "out " : "flat out ") + "ivec4 " +
                        output + (*passed ? "[]" : "") + ";\n";
-    for (const std::string& piece : GlslWriter(seed).pieces()) text += piece;
+    for (const std::string& piece : GlslWriter(seed, hasChances).pieces()) text += piece;
     const auto replace = [&](const std::string& from, const std::string& to) {
         for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
             text.replace(at, from.size(), to);
@@ -66,6 +66,7 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     constexpr uint32_t kRuns = 1;
     std::vector<uint32_t> all = seeds(1);
+    const uint32_t first = all[0];
     // There an instruction moves in front of an assignment to the component that an index chooses.
     if (areSeedsUsual()) all.push_back(100210);
     // An assignment is lost on a way that no jump leads to any more.
@@ -78,7 +79,8 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
         std::vector<frontend::Source> sources;
         std::string text;
         for (uint32_t stage = 0; stage < std::size(kFrames); ++stage) {
-            sources.push_back({kFrames[stage].stage, randomStage(5 * seed + stage, stage)});
+            sources.push_back(
+                {kFrames[stage].stage, randomStage(5 * seed + stage, stage, seed == first)});
             text += sources.back().text + "\n";
         }
         SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << text);

@@ -8,7 +8,10 @@
 
 class GlslWriter final : TextWriter {
   public:
-    explicit GlslWriter(uint32_t seed) : TextWriter(seed) {}
+    // With chances, each condition and each result also depends on a number of its own, which a
+    // uniform has. So all ways are taken, all elements are hit, and only copies are always equal.
+    explicit GlslWriter(uint32_t seed, bool hasChances = false)
+        : TextWriter(seed), hasChances_(hasChances) {}
 
     // In pieces: what all have in common, main, and the functions, which are declared there.
     std::vector<std::string> pieces() {
@@ -19,6 +22,9 @@ class GlslWriter final : TextWriter {
             int table[4];
             int total;
         )";
+        if (hasChances_)
+            text += "layout(std140) uniform Chances { ivec4 chances[" + std::to_string(kChances) +
+                    "]; };\n";
         std::vector<std::string> pieces(2);
         if (below(2)) {  // gives all that it has to say through its last argument
             const std::string head = "void turn(int a, int b, inout ivec4 v)";
@@ -38,7 +44,10 @@ class GlslWriter final : TextWriter {
             ivec4 v = data[1];
             total = 0;
             table = int[](data[2].x, data[2].y, 3, -4);
-            pairs[0] = pairs[1] = Pair(data[0].z, ivec2[](data[3].xy, data[3].zw));)";
+            pairs[0] = )";
+        text +=
+            hasChances_ ? "Pair(a * 5, ivec2[](v.xy * 7, v.zw * 9));\npairs[1] = " : "pairs[1] = ";
+        text += "Pair(data[0].z, ivec2[](data[3].xy, data[3].zw));";
         pieces[1] = text + body("{ data[0].w = @i; return; }") + R"(
             data[0] = ivec4(a, b, total, pairs[0].key - pairs[1].key + int(x + m[1].x));
             data[1] = v;
@@ -55,8 +64,34 @@ class GlslWriter final : TextWriter {
         return fill("float x = float(a & 7); mat2 m = mat2(x, 1, -2, b & 3);\n@B");
     }
 
-    std::string piece(char kind) override {
+    std::string piece(char kind) override { return mixed(kind, plainPiece(kind)); }
+
+    // With a number of its own, unless it is a copy or a part of another expression.
+    std::string mixed(char kind, const std::string& text) {
+        const bool isOwnPlace = kind == 'I' || (isOutermost() && (kind == 'b' || !wasLeaf()));
+        if (!hasChances_ || !isOwnPlace) return text;
+        const auto chance = [&] {
+            return "chances[" + std::to_string(chanceCount_++ % kChances) + "]";
+        };
         switch (kind) {
+            case 'i':
+            case 'I':
+                return "(" + text + " ^ " + chance() + ".z)";
+            case 'v':
+                return "(" + text + " ^ " + chance() + ")";
+            case 'f':
+                return "(" + text + " + float(" + chance() + ".x & 7))";
+            case 'b':
+                return "(" + text + " != ((" + chance() + ".y & 3) == 0))";
+            default:
+                return text;
+        }
+    }
+
+    std::string plainPiece(char kind) {
+        switch (kind) {
+            case 'I':  // what another one adds to a variable
+                return plainPiece('i');
             case 'n':
                 return std::to_string(below(4));
             case 'c':
@@ -86,7 +121,7 @@ class GlslWriter final : TextWriter {
                      "findMSB(@i)",
                      "bitfieldExtract(@i, @n, 5)",
                      "bitCount(@i)",
-                     "atomicAdd(data[@n].@c, @i)",
+                     "atomicAdd(data[@n].@c, @I)",
                      "sign(@i)",
                      "clamp(@i, -9, 9)"});
             case 'v':
@@ -150,4 +185,7 @@ class GlslWriter final : TextWriter {
     uint32_t functions_ = 0, statements_ = 0, loops_ = 0;
     bool hasTurn_ = false;
     const char* leave_ = nullptr;
+    static constexpr uint32_t kChances = 32;
+    bool hasChances_;
+    uint32_t chanceCount_ = 0;
 };

@@ -33,11 +33,16 @@ class TextWriter {
         const bool isLeaf = ++depth_ > 3 || below(5) < 2;
         const std::string text = fill(oneOf(isLeaf ? leaves : others));
         --depth_;
+        wasLeaf_ = isLeaf;
         return text;
     }
+    // Of the last expression, whether it is one by itself, and holds no others.
+    bool isOutermost() const { return !depth_; }
+    bool wasLeaf() const { return wasLeaf_; }
 
     std::mt19937 random_;
 
   private:
     uint32_t depth_ = 0;
+    bool wasLeaf_ = false;
 };
