@@ -1010,6 +1010,14 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             passed(result.z, v);
             result = v;
         })",
+                                 // The scheduler puts what the call gives into the result late.
+                                 R"(ivec2 values[2];
+        int five(int x) { return x * 5; }
+        void main() {
+            int i = given.x & 1, a = five(given.y);
+            values[i] += result.xy;
+            result = ivec4(a, values[0], i);
+        })",
                                  // The function's loop is gone, and so is what gives v back.
                                  R"(void passed(int a, inout ivec4 v) {
             int n = 0;
@@ -2503,37 +2511,52 @@ TEST(Debugger, ShowsNoComponentThatACallDoesNotPass) {
 TEST(Debugger, KnowsThatReadsOfAVertexGiveTheSame) {
     using frontend::Source, frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const Source sources[] = {{Stage::Vertex, R"(#version 450
+    for (const std::string code :
+         {R"(
+            int sum = 0;
+            for (int i = 0; i < 3; ++i)
+                sum += saved[i & 1].x * saved[i & 1].y;
+            saved[sum & 1].z = sum;
+            second = v * saved[0] + saved[1];)",
+          // The second sum is v.y, which is no reason to look for that there.
+          R"(
+            int y = saved[0].y, sum = 0;
+            if (v.w > 2) {
+                y += v.z;
+                sum = v.z;
+            } else {
+                sum ^= v.y;
+            }
+            second = v * sum + saved[sum & 1];
+            int unread = y;)"}) {
+        const Source sources[] = {{Stage::Vertex, R"(#version 450
         in ivec4 given;
         flat out ivec4 first;
         void main() { first = given; gl_Position = vec4(1); })"},
-                              {Stage::Geometry, R"(#version 450
+                                  {Stage::Geometry, R"(#version 450
         layout(triangles) in;
         layout(triangle_strip, max_vertices = 1) out;
         flat in ivec4 first[];
         flat out ivec4 second;
         void main() {
             ivec4 saved[2] = ivec4[](first[1], first[1].wzyx * 3);
-            ivec4 v = first[1];
-            int sum = 0;
-            for (int i = 0; i < 3; ++i)
-                sum += saved[i & 1].x * saved[i & 1].y;
-            saved[sum & 1].z = sum;
-            second = v * saved[0] + saved[1];
+            ivec4 v = first[1];)" + code + R"(
             EmitVertex();
         })"},
-                              {Stage::Fragment, R"(#version 450
+                                  {Stage::Fragment, R"(#version 450
         flat in ivec4 second;
         out ivec4 result;
         void main() { result = second; })"}};
-    const frontend::Program program(frontend::compileGlsl(sources));
-    std::vector<NUR_Shader*> shaders;
-    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
-    DebuggerViews views;
-    const LinkedProgram linked(shaders, {.chip = useChip("full"), .runs = 3});
-    ASSERT_EQ(linked.complaint, "");
-    EXPECT_EQ(debuggerErrs(linked, Hardware::kGeometry, &views), "");
-    EXPECT_GT(views.share(), 0.99f) << views.found;
+        const frontend::Program program(frontend::compileGlsl(sources));
+        std::vector<NUR_Shader*> shaders;
+        for (const frontend::Shader& shader : program.shaders())
+            shaders.push_back(shader.nur.get());
+        DebuggerViews views;
+        const LinkedProgram linked(shaders, {.chip = useChip("full"), .runs = 3});
+        ASSERT_EQ(linked.complaint, "");
+        EXPECT_EQ(debuggerErrs(linked, Hardware::kGeometry, &views), "");
+        EXPECT_GT(views.share(), 0.99f) << views.found << code;
+    }
 }
 
 // What a function of the language takes several instructions for is nobody's value until the last.

@@ -403,6 +403,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const NUR_Inst* maker = id < makers_.size() ? makers_[id].inst : nullptr;
             if (id && (maker == inst || loadSame(inst, maker))) {
                 const uint32_t source = std::exchange(now[place], makeAnew(id));
+                uint32_t& copied = makers_[id].copied;
+                copied = copied == kUnreached || copied == source ? source : 0;
                 if (source >= endOfConstants_) rename(source, id, state);
             } else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
                 now[place] = id;
@@ -839,6 +841,15 @@ uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* 
     return place ? hint.place : NUR_NONE;
 }
 
+// What has the value already, when the scheduler has put the copy that gives it behind the
+// instruction; else 0.
+uint32_t HeldValues::stillToCopy(uint32_t id, const NUR_Inst* inst) const {
+    const Maker maker = id < makers_.size() ? makers_[id] : Maker{};
+    const bool isLate = maker.inst && pcOf(maker.inst) > pcOf(inst) &&
+                        history_.orderOf(maker.inst) < history_.orderOf(inst);
+    return isLate && maker.copied != kUnreached ? maker.copied : 0;
+}
+
 // One register or slot that has all components is better than another one for each: a debugger
 // takes it for the vector, and else is told of each by itself.
 void HeldValues::gather(const uint32_t* ids, uint32_t* places, const uint32_t* state) const {
@@ -940,6 +951,9 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 const uint32_t component = first + i;
                 ids[i] = wanted[component];
                 places[i] = ids[i] ? placeWith(ids[i], component, state) : NUR_NONE;
+                if (places[i] != NUR_NONE) continue;
+                if (const uint32_t source = stillToCopy(ids[i], inst))
+                    places[i] = placeWith(ids[i] = source, component, state);
                 if (places[i] != NUR_NONE) continue;
                 const uint32_t latest = latestAt(inst, component, state);
                 if (latest) places[i] = placeWith(ids[i] = latest, component, state);

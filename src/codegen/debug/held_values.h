@@ -85,6 +85,7 @@ class HeldValues : public SureValue {
     struct Maker {
         const NUR_Inst* inst;
         uint32_t block;
+        uint32_t copied = kUnreached;  // the value that it finds in its source, if it is a copy
     };
 
     uint32_t pcOf(const NUR_Inst* inst) const { return ctx_->entries[inst->id].pc; }
@@ -137,6 +138,7 @@ class HeldValues : public SureValue {
     void change(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     uint32_t homeOf(uint32_t component) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
+    uint32_t stillToCopy(uint32_t id, const NUR_Inst* inst) const;
     void gather(const uint32_t* ids, uint32_t* places, const uint32_t* state) const;
     Place placeAt(uint32_t place) const {
         const uint32_t slots = NUR_CHANNEL_COUNT * regCount_;
