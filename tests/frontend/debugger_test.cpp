@@ -1134,6 +1134,31 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total += changed(total, v.wzyx);
             result = v + total;
         })",
+                                 // The first call's last line comes behind the second one's first.
+                                 R"(ivec4 kind;
+        int total;
+        void passed(int a, int x) {
+            int n = a + 3 & 7;
+            for (int i = 0; i < 3; ++i) {
+                total += 7;
+                if (given.z > 2) {
+                    if (n == given.x && x < given.w) {
+                        n = given.w & 15;
+                        kind.w ^= given.y;
+                    }
+                    x = total * given.x;
+                }
+            }
+            kind.w ^= given.z + 2;
+        }
+        void main() {
+            int x = given.w;
+            total = given.z;
+            kind = result;
+            passed(given.x, x);
+            passed(given.y, x);
+            result = kind + x;
+        })",
                                  // What the call gives is copied to v.x only after the next line.
                                  R"(int sum(int x, int y) { return x * y + 1; }
         void main() {

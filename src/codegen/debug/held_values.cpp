@@ -525,25 +525,46 @@ uint32_t HeldValues::commonCall(uint32_t call, uint32_t other) const {
     return 0;
 }
 
+// Whether the function of the inlined call may be the only one that has the variable.
+bool HeldValues::isOwnOf(uint32_t call, uint32_t component) const {
+    const auto* function = std::ranges::find(values_.callees, names_.copyAt(call).callee,
+                                             &DebugValues::Callee::symbolId);
+    const uint32_t owner = values_.owners[values_.variables[component / NUR_CHANNEL_COUNT]];
+    return function == values_.callees.end() || owner == DebugValues::kNobody ||
+           owner == static_cast<uint32_t>(function - values_.callees.begin());
+}
+
+// Whether the scheduler has put code of a later call between the instruction and the rest of its
+// own.
+bool HeldValues::comesLate(const NUR_Inst* inst) const {
+    const uint32_t call = callOf(names_.copyOf(inst)), order = history_.orderOf(inst);
+    for (const NUR_Inst* other = inst;
+         !Assignments::isStart(other) && callStarts_.get(call) != other;) {
+        other = other->prev;
+        const uint32_t another = callOf(names_.copyOf(other)), common = commonCall(another, call);
+        if (common != another && common != call && history_.orderOf(other) > order) return true;
+    }
+    return false;
+}
+
 // What a function's own variables have had in another call is gone, but for the arguments.
 void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     const uint32_t copy = names_.copyOf(inst), call = callOf(copy);
     uint32_t& last = components[2 * assignments_.count()];
+    lateCall_ = 0;
     if (!copy || last == call) return;
     // The scheduler may have put some of the outer code there, and the call goes on behind it.
     if (commonCall(last, call) == call) return;
+    if (comesLate(inst)) {
+        lateCall_ = call;
+        return;
+    }
     last = call;
-    const auto [outer, callee, location] = names_.copyAt(call);
-    const auto* function =
-        std::ranges::find(values_.callees, callee, &DebugValues::Callee::symbolId);
     for (uint32_t i = 0; i < componentCount(); ++i) {
-        const uint32_t owner = values_.owners[values_.variables[i / NUR_CHANNEL_COUNT]];
-        const bool isOthers = function != values_.callees.end() && owner != DebugValues::kNobody &&
-                              owner != static_cast<uint32_t>(function - values_.callees.begin());
         const Assignments::Last latest = assignments_.latestOf(i);
-        const bool isFresh =
-            latest.location == location || commonCall(callOf(latest.copy), call) == call;
-        if (isOthers || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
+        const bool isFresh = latest.location == names_.copyAt(call).location ||
+                             commonCall(callOf(latest.copy), call) == call;
+        if (!isOwnOf(call, i) || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
         setComponent(i, 0, components);
         start_[i] = 0;
         lastPast_[i] = past_.size();
@@ -653,6 +674,10 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         return;
     (newer == NUR_NONE ? lastPast_[component] : past_[newer].previous) = place;
     if (!assignment.isLast) return;
+    // The later call has another one, or none yet.
+    if (lateCall_ && component < componentCount() && callOf(assignment.copy) == lateCall_ &&
+        isOwnOf(lateCall_, component))
+        value = 0;
     if (!assignment.isLent) components[component] = value;
     if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
 }
@@ -921,6 +946,10 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(findInputs(ctx->shader));
     TZC_TRY(findRepeated(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
+    for (const NUR_Inst* inst : AllInsts(ctx->shader))
+        for (uint32_t call = callOf(names_.copyOf(inst)); call && !callStarts_.contains(call);
+             call = callOf(names_.copyAt(call).outer))
+            TZC_TRY(callStarts_.set(call, inst));
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(findConstants(ctx->shader));

@@ -42,6 +42,7 @@ class HeldValues : public SureValue {
           hints_(mm),
           past_(mm),
           lastPast_(mm),
+          callStarts_(mm),
           homes_(mm),
           residents_(mm),
           found_(mm) {}
@@ -130,6 +131,8 @@ class HeldValues : public SureValue {
         const uint32_t last = lastPast_[component];
         return last < past_.size() && past_[last].component == component;
     }
+    bool isOwnOf(uint32_t call, uint32_t component) const;
+    bool comesLate(const NUR_Inst* inst) const;
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t copiedTo(const NUR_Inst* inst, uint32_t channel) const;
@@ -192,7 +195,9 @@ class HeldValues : public SureValue {
         uint32_t location = 0, loss = NUR_NONE;
     };
     Vector<Past> past_;
-    Vector<uint32_t> lastPast_;   // by component; may be an old one
+    Vector<uint32_t> lastPast_;                  // by component; may be an old one
+    Map<uint32_t, const NUR_Inst*> callStarts_;  // by inlined call, where its code begins
+    uint32_t lateCall_ = 0;       // that of the instruction, if another one's code has come before
     Map<uint32_t, Place> homes_;  // by component
     Vector<uint32_t> residents_;  // by place, the number of the register that has its home there
     Vector<Place> found_;         // by pc and component
