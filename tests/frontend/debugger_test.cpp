@@ -2875,6 +2875,31 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
     }
 }
 
+// The first line of the loop gives p a value, which goes in front of the loop and is then gone.
+TEST(Debugger, ShowsNoValueThatALoopIsStillToGive) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
+        layout(location = 0) flat in ivec4 given;
+        int next(int a, inout int b, inout ivec2 p) {
+            p = given.wz;
+            if (a < given.x) discard;
+            return ++b;
+        }
+        void main() {
+            int a = given.x, b = a;
+            ivec2 p = given.xy;
+            mat2 m = mat2(a, 1, 1, 0.5);
+            vec2 row = m[a & 1];
+            for (int i = 0; i < 3; ++i)
+                if (next(2, b, p) != 0) break;
+            next(p.y, a, p);
+        })");
+    EXPECT_EQ(
+        debuggerErrs(shader.nur.get(),
+                     {.chip = useChip("full"), .runs = 8, .driverOptions = TZC_DRIVER_INLINE}),
+        "");
+}
+
 // Each branch of the loop skips what all of them have lost, and may not double it.
 TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

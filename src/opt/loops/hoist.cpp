@@ -172,7 +172,10 @@ TZC_ERR tzcLOOP_CreatePreHead(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK** outBlock) {
     const TZC_BASIC_BLOCK* fallsIn = tzcCFG_GetPrevBBByInstOrder(head);
     TZC_TRY(tzcCFG_InsertNewBBBefore(head, NUR_OP_LABEL, outBlock));
     TZC_BASIC_BLOCK* block = *outBlock;
-    block->first->sourceLocation = firstLineOf(head);
+    // The loop's first line may be yet to give what the code here computes.
+    const NUR_Inst* before = block->first->prev;
+    const bool isLeft = !before || before->opcode == NUR_OP_JMP || before->opcode == NUR_OP_RET;
+    block->first->sourceLocation = isLeft ? firstLineOf(head) : before->sourceLocation;
     Emitter code = Emitter::after(block->first);
     code.effect(NUR_OP_NOP);
     TZC_TRY(code.finish());
