@@ -2900,6 +2900,36 @@ TEST(Debugger, ShowsNoValueThatALoopIsStillToGive) {
         "");
 }
 
+// The code of a long function moves into main, and works on the array that was its argument.
+TEST(Debugger, ShowsNoElementThatAnIndexHasReplacedInAnInlinedFunction) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    std::string text = R"(buffer Data { ivec4 given, result; };
+        int flip(int a, inout int b, inout int t[3]) {
+            t[a & 1] ^= b;
+)";
+    for (int i = 0; i < 12; ++i)
+        text += "int x" + std::to_string(i) + " = a < b ? t[0] : b;\nif (a > 1) result.y ^= a;\n";
+    text += R"(
+            return a;
+        }
+        void main() {
+            int a = given.x, b = given.y;
+            int t[3] = int[](a, b, 3);
+            if (flip(a, t[0], t) == 0) {
+                flip(b, a, t);
+                flip(a, a, t);
+            }
+            flip(t[b & 1], b, t);
+            flip(flip(a, b, t), b, t);
+            if (flip(t[a & 1], b, t) == a) t[b & 1] = a;
+        })";
+    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+    EXPECT_EQ(
+        debuggerErrs(shader.nur.get(),
+                     {.chip = useChip("full"), .runs = 8, .driverOptions = TZC_DRIVER_INLINE}),
+        "");
+}
+
 // Each branch of the loop skips what all of them have lost, and may not double it.
 TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
