@@ -146,14 +146,13 @@ class ValueNames {
             const uint32_t copied = isOwn ? copied_.get(part) : 0;
             const bool isMaker = inst->opcode != NUR_OP_MOV && !(kept >> from & 1);
             if (isCopy && !number && isMaker) number = copied;
-            const uint32_t second = isSameCopy && known ? own.number : copied;
+            uint32_t second = isSameCopy && known ? own.number : copied;
             if (second && own.number && second != number) {
-                if (!known && inst->sourceLocation == part.location) {
-                    number = copied;
-                } else {
-                    const Name kept = sameAs({number, copy}), equal = sameAs({second, copy});
-                    if (!(kept == equal)) check(same_.set(equal, kept));
-                }
+                const bool isSameLine = !known && inst->sourceLocation == part.location;
+                if (isSameLine) std::swap(number, second);
+                const Name kept = sameAs({number, copy}), equal = sameAs({second, copy});
+                const bool mayBeOlder = isSameLine && inst->opcode == NUR_OP_MOV;
+                if (!mayBeOlder && !(kept == equal)) check(same_.set(equal, kept));
             }
             // A line that only copies the value still assigns the same one.
             if (isSameCopy && !number && inst->sourceLocation == part.location) continue;
