@@ -328,6 +328,7 @@ TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASI
             TZC_TRY(addSuccessors(some[i]));
         }
     }
+    history->mixDoubtful(jump);
     return TZC_OK;
 }
 

@@ -2770,6 +2770,15 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
             }
             result.x ^= v.x;
         })",
+                                   // The loop ends with what its rounds have given.
+                                   R"(void main() {
+            int b = given.y, c = b, e = b;
+            if (given.z > 1) {
+                for (int i = 0; i < (given.x & 3); ++i) e--;
+                c = e;
+            }
+            result.y = b;
+        })",
                                    // Three copies are lost at one place, and b is loaded later.
                                    R"(void main() {
             int a = given.x, b = given.y, d;

@@ -217,6 +217,18 @@ class CodeHistory {
             add(place, lost);
         });
     }
+    // What may be lost in front of the instruction comes in any order, as in the rounds of a loop.
+    // So a copy may be of what another one gives, unless that only gives it back.
+    [[gnu::noinline]] void mixDoubtful(const NUR_Inst* inst) {
+        const uint32_t first = inFront_.get(inst, NUR_NONE);
+        const auto gives = [&](const Lost& other, const Lost& copy) {
+            return !other.location && copy.copiedReg - other.firstReg < other.regCount &&
+                   other.copiedReg != copy.firstReg && !copiesItself(other);
+        };
+        for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
+            for (uint32_t j = first; j != NUR_NONE && !all_[i].location; j = all_[j].next)
+                if (gives(all_[j], all_[i])) all_[i].copiedReg = NUR_NONE;
+    }
     // What is lost on one side of the instruction is lost in front of the place, too. A jump may
     // lead around what comes behind it.
     void copySureLost(const NUR_Inst* inst, bool isBehind, const NUR_Inst* place) {
