@@ -1101,6 +1101,13 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             } while (n-- > 0);
             result = ivec4(total, table[0], table[1], 1);
         })",
+                                 // v gets its components one by one, and w is the last.
+                                 R"(void main() {
+            ivec4 sum = given * 3;
+            ivec4 v = sum;
+            v ^= result;
+            result = v;
+        })",
                                  // n is counted down before v changes, and a copy has the old one.
                                  R"(void main() {
             ivec4 v = given;

@@ -506,6 +506,11 @@ class Finder {
         }
         if (source.regFirst != source.regLast) return best;
         const TZC_DI_VARIABLE_LOCATION held = heldAt(pc, source.regFirst, all);
+        // While a vector gets its components one by one, the others still have their old values.
+        const auto both = static_cast<uint16_t>(best.channelMask | held.channelMask);
+        TZC_DI_VARIABLE_LOCATION place = held;
+        place.channelMask = best.channelMask;
+        if (!(both & ~all) && isSamePlace(place, best)) best.channelMask = both;
         return channelCount(held.channelMask) >= channelCount(best.channelMask) ? held : best;
     }
 
