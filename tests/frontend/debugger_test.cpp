@@ -1141,6 +1141,23 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total += changed(total, v.wzyx);
             result = v + total;
         })",
+                                 // One instruction gives a and x, which the next line loses.
+                                 R"(int total;
+        int passed(int a) {
+            int n = a + 3 & 7;
+            if (given.z > 2) {
+                if (n == given.x) n = given.w & 15;
+                total += n;
+            }
+            total ^= given.w * 3 + 5;
+            return a;
+        }
+        void main() {
+            total = given.z;
+            int x = passed(given.x);
+            x += passed(given.y);
+            result = ivec4(x, total, 1, 2);
+        })",
                                  // The first call's last line comes behind the second one's first.
                                  R"(ivec4 kind;
         int total;

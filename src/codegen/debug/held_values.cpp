@@ -605,8 +605,13 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     if (assignment.mayBeFrom && (!assignment.isLast || value != latest)) value = 0;
     // Another line's instruction has just given it, as the return in an inlined function, and has
     // not been lost since.
-    const bool isGiven = assignment.isWritten && assignment.isLast && hasPast(component) &&
-                         assignments_.lostTimesOf(component).last < assignment.time;
+    const auto isStillThere = [&] {
+        const Past& newest = past_[lastPast_[component]];
+        return newest.order && newest.time == Assignments::kStillThere;
+    };
+    const bool isGiven =
+        assignment.isWritten && assignment.isLast && hasPast(component) &&
+        (assignments_.lostTimesOf(component).last < assignment.time || isStillThere());
     if (!value && assignment.location && isGiven) value = held;
     assign(assignment, value, components);
 }
