@@ -1265,6 +1265,43 @@ TEST(Debugger, FindsAnInputThatACallPassesOn) {
         }
 }
 
+// A free channel of the vector's register gets another value, and the variable keeps its own.
+TEST(Debugger, FindsAVectorWhoseRegisterIsLent) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 given, result; };
+        int table[4], total;
+        int first(int a, inout ivec4 v, out int b) {
+            b = a;
+            v.w = int(uint(b) % uint(atomicAdd(result.z, table[2]) | 1));
+            return int(v.x <= 0);
+        }
+        int second(int a, inout ivec4 v, out int b) {
+            b = a;
+            v.zx = ivec2(findMSB(b), v.y);
+            return total;
+        }
+        void main() {
+            ivec4 v = result;
+            int a = given.x, b = given.y;
+            total = 0;
+            table = int[](given.z, given.w, 3, -4);
+            for (int i = 1; i >= 0 && a < b; i--) {
+                total += first(1, v.wzyx, table[b & 3]);
+                total += second(total, v.wzyx, table[1]);
+                if (v[v[v.y & 3] & 3] > a) b++;
+            }
+        })");
+    DebuggerViews views;
+    const CompileSetup setup = {.chip = useChip("full"),
+                                .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
+                                .runs = 6,
+                                .driverOptions = TZC_DRIVER_INLINE};
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 // The source has another name for it behind the call than in the function.
 TEST(Debugger, FindsAGlobalThatAFunctionGivesBack) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
