@@ -2831,6 +2831,16 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
             }
             result.x ^= v.x;
         })",
+                                   // Both branches are gone, and one of them changes nothing.
+                                   R"(void main() {
+            int a = given.x, b = given.y, c = a;
+            if (b > a)
+                c = b * a;
+            else
+                c = a;
+            result.x = b;
+            result.y = a;
+        })",
                                    // The loop ends with what its rounds have given.
                                    R"(void main() {
             int b = given.y, c = b, e = b;

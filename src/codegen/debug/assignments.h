@@ -130,7 +130,7 @@ class Assignments {
             isBehind ? inst->opcode == NUR_OP_CALL : inst->opcode == NUR_OP_LABEL || !inst->prev;
         const Side side = isBehind ? Side::kBehind : Side::kInFront;
         forEachLost(inst, side, [&](Assignment assignment, uint32_t order) {
-            const bool* isLate = early_.find(keyOf(inst, assignment, order));
+            const bool* isLate = early_.find(keyOf(inst, assignment));
             if (isLate && *isLate) return;
             if (isLate) assignment.copied = NUR_NONE;
             place(assignment, order);
@@ -225,13 +225,13 @@ class Assignments {
         const NUR_Inst* inst;
         uint64_t component;
     };
-    // One component may have lost several assignments there, and some of them at the same time.
+    // One component may have lost several assignments there.
     struct LostAt {
         const NUR_Inst* inst;
-        uint32_t component, time, order, location;
+        uint32_t component, loss;
     };
-    static LostAt keyOf(const NUR_Inst* inst, const Assignment& lost, uint32_t order) {
-        return {inst, lost.component, lost.time, order, lost.location};
+    static LostAt keyOf(const NUR_Inst* inst, const Assignment& lost) {
+        return {inst, lost.component, lost.loss};
     }
     static constexpr uint32_t kPositions = 3;  // in front of an instruction, in it, and behind it
     struct Event {
@@ -626,13 +626,12 @@ inline TZC_ERR Assignments::noteEarly(Event& copy) {
     const bool isLate = isToCome && std::ranges::none_of(events_, isOverwritten) &&
                         std::ranges::none_of(events_, followsAtOnce);
     if (isLate) return delay(copy, wanted->position);
-    return early_.set(keyOf(block_[copy.position / kPositions], copy.assignment, copy.order),
-                      false);
+    return early_.set(keyOf(block_[copy.position / kPositions], copy.assignment), false);
 }
 
 inline TZC_ERR Assignments::delay(Event& copy, uint32_t position) {
     const NUR_Inst* place = block_[copy.position / kPositions];
-    TZC_TRY(early_.set(keyOf(place, copy.assignment, copy.order), true));
+    TZC_TRY(early_.set(keyOf(place, copy.assignment), true));
     const NUR_Inst* inst = block_[position / kPositions];
     copy.position = position - position % kPositions + kPositions - 1;
     uint32_t last = firstLate_.get(inst, NUR_NONE);
