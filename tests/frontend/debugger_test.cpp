@@ -2937,6 +2937,20 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             result.y = v.z;
             result.z ^= a;
         })",
+                                   // The call's line gives a temporary f, and then its result.
+                                   R"(
+        int swapped(inout int x, int y) {
+            int z = x;
+            x = y;
+            y = z;
+            return y;
+        }
+        void main() {
+            int b = given.y, c = b, f = b;
+            c--;
+            c = swapped(f, c);
+            result.z = b;
+        })",
                                    // One line gives b two arguments, of which c gets the first.
                                    R"(
         int next(int a, inout int b) { return a + 1; }

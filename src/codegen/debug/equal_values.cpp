@@ -108,6 +108,9 @@ class Numbering : public SureValue {
         if (isEntry) return;
         forEachDest(call, [&](const Range& range) {
             forEachPart(range, [&](const Part& part) {
+                if (notes_)
+                    names_.addResult(names_.partOf(range.symbol, part.offset, part.channel,
+                                                   call->sourceLocation));
                 if (part.known == NUR_NONE) return keep(part.key, 0);
                 state[part.known] = 0;
                 noteKept({part.known, call->sourceLocation}, false);

@@ -43,6 +43,7 @@ class ValueNames {
           own_(mm),
           lent_(mm),
           taken_(mm),
+          results_(mm),
           knownRegs_(mm),
           images_(mm),
           leaves_(mm),
@@ -97,6 +98,10 @@ class ValueNames {
         const uint32_t* old = copied_.find(part);
         check(copied_.set(part, old && *old != number ? 0 : number));
     }
+    // A call on the line gives the place its result. What the line copies there comes before that.
+    void addResult(const Part& part) {
+        if (copied_.contains(part)) check(results_.set(part));
+    }
     Value valueAt(const Part& part) const { return values_.get(part); }
     Value valueOf(const NUR_Inst* inst, uint32_t channel) const {
         const Value* own = own_.find({inst, channel});
@@ -143,7 +148,7 @@ class ValueNames {
             // source has another number for what it copies. What the same line has put there may be
             // from before the call.
             const bool isOwn = isSameCopy && !known && !isLent(part);
-            const uint32_t copied = isOwn ? copied_.get(part) : 0;
+            const uint32_t copied = isOwn && !results_.contains(part) ? copied_.get(part) : 0;
             const bool isMaker = inst->opcode != NUR_OP_MOV && !(kept >> from & 1);
             if (isCopy && !number && isMaker) number = copied;
             uint32_t second = isSameCopy && known ? own.number : copied;
@@ -311,7 +316,7 @@ class ValueNames {
         uint64_t channel;
     };
     Map<Result, Value> own_;  // where the line gives the same place another value, too
-    Set<Part> lent_, taken_;
+    Set<Part> lent_, taken_, results_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;
     Map<const NUR_Symbol*, Leaf> leaves_;
