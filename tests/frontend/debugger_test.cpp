@@ -1302,6 +1302,37 @@ TEST(Debugger, FindsAVectorWhoseRegisterIsLent) {
     EXPECT_EQ(views.missed, 0u);
 }
 
+// Either return writes main's a, in each round.
+TEST(Debugger, FindsWhatTheReturnsOfAnInlinedFunctionWrite) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 given, result; };
+        int total;
+        int passed(int a, ivec4 v) {
+            total ^= v.x;
+            if (v.y > total) return a;
+            return a;
+        }
+        void main() {
+            int a = given.x;
+            total = given.y;
+            int n = 2;
+            do {
+                a = passed(given.z ^ n, given);
+                result.x += a * 3;
+            } while (n-- > 0);
+            result.z = a;
+        })");
+    DebuggerViews views;
+    const CompileSetup setup = {.chip = useChip("full"),
+                                .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
+                                .runs = 6,
+                                .driverOptions = TZC_DRIVER_INLINE};
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_LT(views.missed, 5u);
+}
+
 // The source has another name for it behind the call than in the function.
 TEST(Debugger, FindsAGlobalThatAFunctionGivesBack) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

@@ -607,7 +607,7 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     // not been lost since.
     const auto isStillThere = [&] {
         const Past& newest = past_[lastPast_[component]];
-        return newest.order && newest.time == Assignments::kStillThere;
+        return newest.time == Assignments::kStillThere && (newest.order || held == latest);
     };
     const bool isGiven =
         assignment.isWritten && assignment.isLast && hasPast(component) &&
