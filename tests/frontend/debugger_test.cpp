@@ -1190,18 +1190,6 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             v.x = sum(v.x, v.y);
             v.w = (v.z / 3) * result.x + v.x;
             result = v * sum(v.z, 3);
-        })",
-                                 // The second call's x has what the first one has left in it.
-                                 R"(int total;
-        int add(inout int x, int y) { x += y; return x ^ 5; }
-        int next(int x) {
-            int key = add(total, x);
-            return (result.z >> 2) - key;
-        }
-        void main() {
-            total = given.y;
-            result.x = next(given.x);
-            result.y = next(given.z) + total;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

@@ -206,15 +206,6 @@ class Assignments {
         });
         return hasLost;
     }
-    // Whether the line, whose assignment is lost there, gives the component what it has already.
-    bool isKeptAt(const NUR_Inst* inst, uint32_t component, uint32_t location) const {
-        bool isKept = false;
-        forEachLost(inst, Side::kInFront, [&](const Assignment& assignment, uint32_t) {
-            isKept |= assignment.component == component && assignment.copied == component &&
-                      assignment.location == location;
-        });
-        return isKept;
-    }
 
   private:
     static bool isEnd(const NUR_Inst* inst) {

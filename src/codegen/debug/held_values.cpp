@@ -562,10 +562,8 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     last = call;
     for (uint32_t i = 0; i < componentCount(); ++i) {
         const Assignments::Last latest = assignments_.latestOf(i);
-        const uint32_t location = names_.copyAt(call).location;
-        const bool isFresh = latest.location == location ||
-                             commonCall(callOf(latest.copy), call) == call ||
-                             assignments_.isKeptAt(inst, i, location);
+        const bool isFresh = latest.location == names_.copyAt(call).location ||
+                             commonCall(callOf(latest.copy), call) == call;
         if (!isOwnOf(call, i) || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
         setComponent(i, 0, components);
         start_[i] = 0;
