@@ -2956,6 +2956,22 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             result.y = v.z;
             result.z ^= a;
         })",
+                                   // Of the branch that the call leaves, not even the jump is left.
+                                   R"(
+        int first(inout int x, int y) { return x; }
+        void main() {
+            int a = given.x, b = given.y, c = b, d = a, e = b, f = b;
+            ivec4 v = ivec4(a, b, a, b), w = v;
+            for (int i = 0; i < (given.x & 3); ++i) {}
+            c = d;
+            f = c;
+            v.z = e * 3;
+            if (d > a)
+                v.z = d;
+            else
+                c = first(d, v.w);
+            result.x = f;
+        })",
                                    // The call's line gives a temporary f, and then its result.
                                    R"(
         int swapped(inout int x, int y) {

@@ -233,7 +233,7 @@ class CodeHistory {
     // lead around what comes behind it.
     void copySureLost(const NUR_Inst* inst, bool isBehind, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
-            if (isBehind && jumpTarget(inst)) doubt(lost);
+            if (isBehind && (lost.isOnWay || jumpTarget(inst))) doubt(lost);
             lost.order = NUR_NONE;
             if (lost.isBehind == isBehind) add(place, lost);
         });
