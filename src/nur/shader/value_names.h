@@ -129,10 +129,10 @@ class ValueNames {
         const bool isOfCall = !isSameCopy && outer && isWithin(copy, outer) &&
                               inst->sourceLocation == other->sourceLocation;
         Value before[NUR_CHANNEL_COUNT];
-        uint32_t kept = 0;  // what the instruction has from a source, as a in a + 0
+        uint32_t stays = 0;  // what the instruction has from a source, as a in a + 0
         for (const uint32_t channel : Channels(NUR_ENABLE_XYZW)) {
             before[channel] = valueOf(inst, channel);
-            kept |= uint32_t{copied_.get(partOf(inst, channel)) != 0} << channel;
+            stays |= uint32_t{copied_.get(partOf(inst, channel)) != 0} << channel;
             own_.erase({inst, channel});
         }
         for (const uint32_t channel : Channels(channels)) {
@@ -149,7 +149,7 @@ class ValueNames {
             // from before the call.
             const bool isOwn = isSameCopy && !known && !isLent(part);
             const uint32_t copied = isOwn && !results_.contains(part) ? copied_.get(part) : 0;
-            const bool isMaker = inst->opcode != NUR_OP_MOV && !(kept >> from & 1);
+            const bool isMaker = inst->opcode != NUR_OP_MOV && !(stays >> from & 1);
             if (isCopy && !number && isMaker) number = copied;
             uint32_t second = isSameCopy && known ? own.number : copied;
             if (second && own.number && second != number) {
