@@ -1190,6 +1190,33 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             v.x = sum(v.x, v.y);
             v.w = (v.z / 3) * result.x + v.x;
             result = v * sum(v.z, 3);
+        })",
+                                 // b has what the line computes for a, on its way to main's b.
+                                 R"(int passed(int a, inout ivec4 v, out int b) {
+            b = a;
+            v[v.y & 3] = v.y;
+            return atomicAdd(result.x, 1) << (v.z & 7);
+        }
+        void main() {
+            int a = given.x, b = given.y;
+            ivec4 v = given;
+            while ((a & 3) != 0) {
+                a = passed(a * 3, v, b);
+                result.y = b;
+            }
+            result.z = a + b;
+        })",
+                                 // The second call's x has what the first one has left in it.
+                                 R"(int total;
+        int add(inout int x, int y) { x += y; return x ^ 5; }
+        int next(int x) {
+            int key = add(total, x);
+            return (result.z >> 2) - key;
+        }
+        void main() {
+            total = given.y;
+            result.x = next(given.x);
+            result.y = next(given.z) + total;
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

@@ -593,8 +593,8 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     const uint32_t held = valueCopiedBy(assignment, component, components);
     uint32_t value = lostValue(inst, assignment, state);
     const bool isSame = assignment.copied == component ||  // x = x
-                        (!value && !assignment.isCertain &&
-                         values_.equals.keeps.get({component, assignment.location}));
+                        (!value && values_.equals.keeps.get(
+                                       {component, assignment.location | assignment.mayBeFrom}));
     if (isSame && (held == latest || !assignment.isLast)) {
         if (assignment.isLast) assignments_.noteGiven(assignment, latest);
         return;

@@ -116,7 +116,7 @@ static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t chann
     uint32_t lent = 0;
     for (const uint32_t channel : Channels(channels & regsWritten(inst).channels))
         lent |= uint32_t{history->names.isLent(history->names.partOf(inst, channel))} << channel;
-    lost.location = isSure ? inst->sourceLocation : 0;
+    (isSure ? lost.location : lost.mayBeFrom) = inst->sourceLocation;
     lost.copy = history->names.copyOf(inst);
     noteLostIn(place, inst, channels & ~lent, lost);
     noteLostIn(place, inst, channels & lent,
