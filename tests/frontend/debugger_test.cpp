@@ -1206,17 +1206,18 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.z = a + b;
         })",
-                                 // The second call's x has what the first one has left in it.
-                                 R"(int total;
-        int add(inout int x, int y) { x += y; return x ^ 5; }
-        int next(int x) {
-            int key = add(total, x);
-            return (result.z >> 2) - key;
-        }
+                                 // The first round adds 0, in front of what all rounds compute.
+                                 R"(uniform Chances { int chance; };
         void main() {
-            total = given.y;
-            result.x = next(given.x);
-            result.y = next(given.z) + total;
+            ivec4 v = given;
+            int total = v.z, k = v.y;
+            if (v.x > 3) total ^= chance;
+            for (int i = 0; i < 3; i++) { total += i;
+                v.w ^= k;
+                k = v.z;
+                if ((total & 1) == 0) k = v.x / v.y;
+                result[k & 3] = chance + sign(v.y);
+            }
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
