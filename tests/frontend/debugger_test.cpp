@@ -2316,6 +2316,17 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             v = ivec4(t[1]);
             t[1] = 100;
             result.y += v.x;
+        })",
+        // The index varies in the first call, but is a number in the others.
+        R"(int put(int i) {
+            float x = float(i & 7);
+            mat2 m = mat2(x, 1, -2, given.y & 3);
+            m[i & 1] = clamp(m * vec2(x, 1), -9.0, 9.0);
+            return int(m[1].y);
+        }
+        void main() {
+            int a = put(given.x);
+            result.x = a + put(0) + put(1);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -648,6 +648,8 @@ void HeldValues::turn(const NUR_Inst* jump, uint32_t* state) {
 // What the assignment gives that was lost there.
 uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignment& given,
                                const uint32_t* state) {
+    // Another copy of the code may have a number for the index, and so a value for the line.
+    if (!given.isCertain) return 0;
     const Assignments::Assignment assignment = given.mayBeFrom ? given.asSure() : given;
     const uint32_t* components = state + placeCount();
     uint32_t value = givenBy(assignment);
