@@ -126,6 +126,14 @@ TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
     return TZC_OK;
 }
 
+// Functions that only deleted code called leave the shader when the call graph is built anew.
+TZC_ERR dropUncalled(TZC_MM* mm, TZC_ANALYSES* analyses) {
+    if (tzcDG_GetNodeCount(&analyses->callGraph.graph) <= 1) return TZC_OK;
+    TZC_TRY(destroyAnalyses(analyses, TZC_PASS_SPOILS_CALL_GRAPH));
+    TZC_TRY(tzcNUR_BuildCallGraph(mm, analyses->shader, &analyses->callGraph));
+    return tzcNUR_BuildCFG(mm, analyses->shader);
+}
+
 // ---- running a pass: what differs between one shader and a program, and what does not
 
 TZC_PASS_WORKER newWorker(TZC_SHADER_PASS_MANAGER* pm, TZC_PASS_PROPERTY* property) {
@@ -276,8 +284,10 @@ TZC_ERR tzcPM_BuildAnalyses(TZC_PASS_MEMORY* memory, const TZC_PASS_PROPERTY* pr
             const uint32_t instCount = NUR_Shader_GetTotalInstCount(analyses->shader);
             TZC_TRY(tzcNUR_BuildCFG(mm, analyses->shader));
             // Code that nothing leads to has gone, and chains that outlived the last graph know it.
-            if (instCount != NUR_Shader_GetTotalInstCount(analyses->shader))
+            if (instCount != NUR_Shader_GetTotalInstCount(analyses->shader)) {
                 TZC_TRY(tzcNUR_DestroyDefUsage(&analyses->duInfo));
+                TZC_TRY(dropUncalled(mm, analyses));
+            }
         }
         if (flags & kNeedsDefUse) TZC_TRY(buildDefUse(analyses, flags));
     }

@@ -238,6 +238,20 @@ TEST(Copies, LibraryKeepsItsResults) {
     EXPECT_EQ(codeOf(shader.get(), "f"), before);
 }
 
+// Nothing defines what it reads, so the chains would not show who reads it.
+TEST(Copies, FunctionGoesWithItsLastCall) {
+    const ShaderPtr shader = smallShader("MOV o, a; JMP x; CALL @f; LABEL x:", R"(
+        function @f(void)() {
+            ADD t, a, b
+            MUL v, s, s
+            MOV s, t
+            MUL p, s, v
+            RET
+        })");
+    EXPECT_EQ(judge(shader.get(), {kPass}), "");
+    EXPECT_EQ(tzcBILST_GetNodeCount(&shader->functions), 1u);
+}
+
 TEST(Copies, RandomShaders) {
     TZC_CPP_PASS_DATA late = {TZC_CPP_FROM_OUTPUT_PARAMETERS, 1};
     expectOnRandomShaders(
