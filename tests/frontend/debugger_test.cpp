@@ -1218,6 +1218,24 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 if ((total & 1) == 0) k = v.x / v.y;
                 result[k & 3] = chance + sign(v.y);
             }
+        })",
+                                 // The line has its sum before what the call gives an element.
+                                 R"(int table[4], total;
+        int first(int a, out int b) {
+            b = a;
+            if ((total & 1) == 0) return bitCount(a ^ result.x);
+            return ~a ^ result.y;
+        }
+        void main() {
+            ivec4 v = given;
+            total = v.x;
+            table = int[](v.y, v.z, v.w, -4);
+            total += first(v.x * 3, table[v.y & 3]);
+            if ((total++ ^ result.x) > 2) {
+                result.w = total;
+                return;
+            }
+            result = ivec4(table[0], table[1], table[2] ^ table[3], total);
         })"};
     for (const std::string& code : codes)
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {

@@ -509,7 +509,7 @@ inline TZC_ERR Assignments::noteMoved() {
         forEachWritten(block_[i], [&](Assignment assignment, uint32_t channel) {
             const bool isSure =
                 assignment.isCertain && isSureToAssign(history_.names, block_[i], 1u << channel);
-            if (!isSure) assignment.location = 0;
+            if (!isSure) assignment.mayBeFrom = std::exchange(assignment.location, 0);
             note(assignment, orderOf(block_[i]));
         });
         ++position;
@@ -536,8 +536,10 @@ inline TZC_ERR Assignments::noteMoved() {
             for (; event != events_.end() && event->assignment.component == component; ++event) {
                 if (event->assignment.isLent) continue;
                 // What the line itself is yet to assign counts from the next one on.
+                const uint32_t location = event->assignment.location;
                 const bool isOwn = event->position > kPositions * i &&
-                                   event->assignment.location == block_[i]->sourceLocation &&
+                                   (location ? location : event->assignment.mayBeFrom) ==
+                                       block_[i]->sourceLocation &&
                                    event->assignment.copy == history_.names.copyOf(block_[i]);
                 if (event->order < own && !isOwn) wanted = event;
                 if (event->position <= kPositions * i) seen = event;
