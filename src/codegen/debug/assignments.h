@@ -1,5 +1,5 @@
 // Which components of variables an instruction of the machine code assigns to, and which have lost
-// an assignment in front of it; in the order of the source, whatever the scheduler has done.
+// an assignment in front of it; in the order of the source, wherever passes have moved them.
 #pragma once
 
 #include <tuple>
@@ -87,10 +87,8 @@ class Assignments {
         uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
         bool isWritten = true;          // whether the register gets the value all the same
         uint32_t order = 0;             // in the source
-        bool isLast = true;             // unless the scheduler has put a newer one in front
+        bool isLast = true;             // unless a pass has put a newer one in front
         bool isLent = false;            // only the register gets another value, not the variable
-        // What gives it only behind the instruction that should see it, if anything does.
-        const NUR_Inst* giver = nullptr;
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -101,9 +99,6 @@ class Assignments {
           lostTimes_(mm),
           moved_(mm),
           awaited_(mm),
-          early_(mm),
-          late_(mm),
-          firstLate_(mm),
           steps_(mm),
           block_(mm),
           events_(mm),
@@ -130,18 +125,9 @@ class Assignments {
             isBehind ? inst->opcode == NUR_OP_CALL : inst->opcode == NUR_OP_LABEL || !inst->prev;
         const Side side = isBehind ? Side::kBehind : Side::kInFront;
         forEachLost(inst, side, [&](Assignment assignment, uint32_t order) {
-            const bool* isLate = early_.find(keyOf(inst, assignment));
-            if (isLate && *isLate) return;
-            if (isLate) assignment.copied = NUR_NONE;
             place(assignment, order);
             visit(assignment);
         });
-        for (uint32_t i = isBehind ? firstLate_.get(inst, NUR_NONE) : NUR_NONE; i != NUR_NONE;
-             i = late_[i].next) {
-            Assignment late = late_[i].assignment;
-            place(late, late_[i].order);
-            visit(late);
-        }
     }
     template <class Visit>
     void passWritten(const NUR_Inst* inst, const Visit& visit) {
@@ -152,7 +138,7 @@ class Assignments {
         });
         blockNumber_ += jumpTarget(inst) != nullptr;
     }
-    // What the instruction should see, when the scheduler has moved it, or an assignment to the
+    // What the instruction should see, when a pass has moved it, or an assignment to the
     // component, so that it is not what has come last. Else null. The location kFromStart stands
     // for what the block began with.
     static constexpr uint32_t kFromStart = UINT32_MAX;
@@ -166,7 +152,7 @@ class Assignments {
     uint32_t givenBy(const Assignment& assignment) const {
         return awaited_.get(awaitedAs(assignment));
     }
-    // Whether a block begins here, as far as the scheduler is concerned.
+    // Whether straight code begins here.
     static bool isStart(const NUR_Inst* inst) {
         return !inst->prev || inst->opcode == NUR_OP_LABEL || isEnd(inst->prev);
     }
@@ -216,24 +202,11 @@ class Assignments {
         const NUR_Inst* inst;
         uint64_t component;
     };
-    // One component may have lost several assignments there.
-    struct LostAt {
-        const NUR_Inst* inst;
-        uint32_t component, loss;
-    };
-    static LostAt keyOf(const NUR_Inst* inst, const Assignment& lost) {
-        return {inst, lost.component, lost.loss};
-    }
     static constexpr uint32_t kPositions = 3;  // in front of an instruction, in it, and behind it
     struct Event {
         uint32_t order, position;
         uint32_t number;  // as the walk through the code meets them
         Assignment assignment;
-    };
-    struct Late {
-        uint32_t order;
-        Assignment assignment;
-        uint32_t next = NUR_NONE;  // behind the same instruction
     };
     struct Line {
         uint32_t component, location, copy;
@@ -267,11 +240,8 @@ class Assignments {
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
     TZC_ERR noteMoved();
-    const Event* writerOf(const Event& lost) const;
-    TZC_ERR noteEarly(Event& copy);
-    TZC_ERR delay(Event& copy, uint32_t position);
     TZC_ERR noteSteps();
-    // Before scheduling. What is lost in front of an instruction comes between it and the last one.
+    // In the source. What is lost in front of an instruction comes between it and the last one.
     uint32_t orderOf(const NUR_Inst* inst) const { return 2 * history_.orderOf(inst) + 1; }
     void place(Assignment& assignment, uint32_t order) {
         Last& last = last_[assignment.component];
@@ -289,11 +259,6 @@ class Assignments {
     uint32_t blockNumber_ = 0;
     Map<Sight, Assignment> moved_;
     Map<Awaited, uint32_t> awaited_;  // the values of these, once the walk has met them
-    // Lost copies of what another component has got too late, or already anew. Some come true
-    // behind a later instruction, which gives the other component its value, or writes their own.
-    Map<LostAt, bool> early_;
-    Vector<Late> late_;
-    Map<const NUR_Inst*, uint32_t> firstLate_;
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
     Vector<const NUR_Inst*> block_;
     Vector<Event> events_;  // in it
@@ -516,15 +481,6 @@ inline TZC_ERR Assignments::noteMoved() {
         forEachLost(block_[i], Side::kBehind, note);
     }
     TZC_TRY(err);
-    for (Event& event : events_) {
-        const Event* writer = writerOf(event);
-        if (!writer || writer->position <= event.position) continue;
-        event.assignment.copied = NUR_NONE;
-        TZC_TRY(delay(event, writer->position));
-    }
-    // Copies of these may have to wait, too.
-    for (Event& event : events_)
-        if (event.assignment.copied != NUR_NONE) TZC_TRY(noteEarly(event));
     std::ranges::sort(events_, {}, [](const Event& event) {
         return std::tuple(event.assignment.component, event.order, event.number);
     });
@@ -548,92 +504,11 @@ inline TZC_ERR Assignments::noteMoved() {
             Assignment assignment =
                 wanted ? wanted->assignment : Assignment{component, kFromStart, 0};
             assignment.order = wanted ? wanted->order : 0;
-            if (wanted && wanted->position > kPositions * i && wanted->position % kPositions == 1)
-                assignment.giver = block_[wanted->position / kPositions];
             if (wanted) TZC_TRY(awaited_.set(awaitedAs(assignment)));
             TZC_TRY(moved_.set({block_[i], component}, assignment));
         }
     }
     return TZC_OK;
-}
-
-// The instruction that writes the register all the same, though the assignment is lost; else null.
-inline const Assignments::Event* Assignments::writerOf(const Event& lost) const {
-    const Event* writer = nullptr;
-    if (!lost.assignment.isWritten || lost.assignment.time == kStillThere) return writer;
-    for (const Event& event : events_)
-        if (event.assignment.component == lost.assignment.component &&
-            event.assignment.time == kStillThere && event.order <= lost.order &&
-            (!writer || writer->order <= event.order))
-            writer = &event;
-    return writer;
-}
-
-// The events are still as the walk through the code meets them, but for the copies that wait.
-inline TZC_ERR Assignments::noteEarly(Event& copy) {
-    const Event *wanted = nullptr, *seen = nullptr;
-    const auto isNewer = [](const Event& event, const Event* last) {
-        return !last || last->order <= event.order;
-    };
-    const auto assigns = [](const Event& event, uint32_t component) {
-        return event.assignment.component == component && event.assignment.copied != component;
-    };
-    // What had been lost by then was not there to copy.
-    const auto isOfSource = [&](const Event& event) {
-        const bool wasThere =
-            event.assignment.isWritten || event.assignment.time >= copy.assignment.time;
-        return wasThere && assigns(event, copy.assignment.copied);
-    };
-    const auto isBefore = [&](const Event& event) {
-        return event.position == copy.position ? &event < &copy : event.position < copy.position;
-    };
-    for (const Event& event : events_) {
-        if (!isOfSource(event)) continue;
-        // Even if it waits itself by now.
-        const bool isOlder =
-            event.order < copy.order || (event.order == copy.order && &event < &copy);
-        if (isOlder && isNewer(event, wanted)) wanted = &event;
-        if (isBefore(event) && isNewer(event, seen)) seen = &event;
-    }
-    // What a newer one has replaced since is still known.
-    const bool isKnown = (!wanted || isBefore(*wanted)) && !copy.assignment.isOfTaken;
-    if (wanted == seen || isKnown) return TZC_OK;
-    // As an inlined function does with what it only passes on: x = y, and then y = x.
-    const auto comesBack = [&](const Event& back) {
-        return back.assignment.copied == copy.assignment.component &&
-               std::ranges::none_of(events_, [&](const Event& event) {
-                   return assigns(event, copy.assignment.component) && &event != &copy &&
-                          copy.order <= event.order && event.order <= back.order;
-               });
-    };
-    const auto isOverwritten = [&](const Event& event) {
-        return isOfSource(event) && &event != wanted && event.order >= copy.order &&
-               event.position <= wanted->position && !comesBack(event);
-    };
-    const bool isToCome = wanted && wanted->position > copy.position;
-    // Then it is in vain.
-    const auto followsAtOnce = [&](const Event& event) {
-        return &event > &copy && event.order == copy.order &&
-               assigns(event, copy.assignment.component);
-    };
-    const bool isLate = isToCome && std::ranges::none_of(events_, isOverwritten) &&
-                        std::ranges::none_of(events_, followsAtOnce);
-    if (isLate) return delay(copy, wanted->position);
-    return early_.set(keyOf(block_[copy.position / kPositions], copy.assignment), false);
-}
-
-inline TZC_ERR Assignments::delay(Event& copy, uint32_t position) {
-    const NUR_Inst* place = block_[copy.position / kPositions];
-    TZC_TRY(early_.set(keyOf(place, copy.assignment), true));
-    const NUR_Inst* inst = block_[position / kPositions];
-    copy.position = position - position % kPositions + kPositions - 1;
-    uint32_t last = firstLate_.get(inst, NUR_NONE);
-    while (last != NUR_NONE && late_[last].next != NUR_NONE) last = late_[last].next;
-    if (last == NUR_NONE)
-        TZC_TRY(firstLate_.set(inst, late_.size()));
-    else
-        late_[last].next = late_.size();
-    return late_.push({copy.order, copy.assignment});
 }
 
 // The last of several instructions that write a component for the same line completes its value.

@@ -423,8 +423,6 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const NUR_Inst* maker = id < makers_.size() ? makers_[id].inst : nullptr;
             if (id && (maker == inst || loadSame(inst, maker))) {
                 const uint32_t source = std::exchange(now[place], makeAnew(id));
-                uint32_t& copied = makers_[id].copied;
-                copied = copied == kUnreached || copied == source ? source : 0;
                 if (source >= endOfConstants_) rename(source, id, state);
             } else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
                 now[place] = id;
@@ -554,31 +552,13 @@ bool HeldValues::isOwnOf(uint32_t call, uint32_t component) const {
            owner == static_cast<uint32_t>(function - values_.callees.begin());
 }
 
-// Whether the scheduler has put code of a later call between the instruction and the rest of its
-// own.
-bool HeldValues::comesLate(const NUR_Inst* inst) const {
-    const uint32_t call = callOf(names_.copyOf(inst)), order = history_.orderOf(inst);
-    for (const NUR_Inst* other = inst;
-         !Assignments::isStart(other) && callStarts_.get(call) != other;) {
-        other = other->prev;
-        const uint32_t another = callOf(names_.copyOf(other)), common = commonCall(another, call);
-        if (common != another && common != call && history_.orderOf(other) > order) return true;
-    }
-    return false;
-}
-
 // What a function's own variables have had in another call is gone, but for the arguments.
 void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     const uint32_t copy = names_.copyOf(inst), call = callOf(copy);
     uint32_t& last = components[2 * assignments_.count()];
-    lateCall_ = 0;
     if (!copy || last == call) return;
-    // The scheduler may have put some of the outer code there, and the call goes on behind it.
+    // A pass may have put some of the outer code there, and the call goes on behind it.
     if (commonCall(last, call) == call) return;
-    if (comesLate(inst)) {
-        lateCall_ = call;
-        return;
-    }
     last = call;
     for (uint32_t i = 0; i < componentCount(); ++i) {
         const Assignments::Last latest = assignments_.latestOf(i);
@@ -690,7 +670,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
             return;
         lastPast_[component] = past_.size() - 1;
     }
-    // The scheduler may have put newer ones in front.
+    // Passes may have put newer ones in front.
     uint32_t newer = NUR_NONE, older = lastPast_[component];
     while (past_[older].order > assignment.order)
         newer = std::exchange(older, past_[older].previous);
@@ -701,10 +681,6 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         return;
     (newer == NUR_NONE ? lastPast_[component] : past_[newer].previous) = place;
     if (!assignment.isLast) return;
-    // The later call has another one, or none yet.
-    if (lateCall_ && component < componentCount() && callOf(assignment.copy) == lateCall_ &&
-        isOwnOf(lateCall_, component))
-        value = 0;
     if (!assignment.isLent) components[component] = value;
     if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
 }
@@ -816,8 +792,7 @@ uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
     const Assignments::Assignment* moved = assignments_.movedFrom(inst, component);
     if (!moved) return copied(state[placeCount() + component]);
     if (moved->location == Assignments::kFromStart) return copied(start_[component]);
-    const uint32_t value = valueToCome(inst, *moved, state);
-    return value ? value : copied(assignments_.givenBy(*moved));
+    return copied(assignments_.givenBy(*moved));
 }
 
 // The place that the instruction copies to this channel of its own, or NUR_NONE.
@@ -831,26 +806,6 @@ uint32_t HeldValues::copiedTo(const NUR_Inst* inst, uint32_t channel) const {
     return inst->opcode == NUR_OP_STORE_S
                ? placeOf(inst->src[2], channel)
                : NUR_CHANNEL_COUNT * (regCount_ + numberIn(inst, 1) / kSlotSize) + channel;
-}
-
-// What the assignment will give that the scheduler has put behind the instruction, if that is only
-// copied until then.
-uint32_t HeldValues::valueToCome(const NUR_Inst* inst, const Assignments::Assignment& moved,
-                                 const uint32_t* state) const {
-    const NUR_Operand* dest = moved.giver && moved.location ? moved.giver->dest : nullptr;
-    if (!dest || !(dest->flags & NUR_OPNDFLAG_HAS_HW_REG) || dest->hwRegister >= regCount_)
-        return 0;
-    uint32_t place = placeOf(dest, moved.component % NUR_CHANNEL_COUNT);
-    for (const NUR_Inst* each = moved.giver; each != inst->prev; each = each->prev) {
-        bool isWritten = false;
-        forEachWritten(each, [&](uint32_t written) { isWritten |= written == place; });
-        if (!isWritten) continue;
-        place = hasRunTimeIndex(each->dest) || mayTouchArray(each)
-                    ? NUR_NONE
-                    : copiedTo(each, place % NUR_CHANNEL_COUNT);
-        if (place == NUR_NONE) return 0;
-    }
-    return copied(state[place]);
 }
 
 TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
@@ -891,15 +846,6 @@ uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* 
     while (place && state[place - 1] != id) --place;
     hint = place ? Hint{place - 1, 0} : Hint{0, stretch_};
     return place ? hint.place : NUR_NONE;
-}
-
-// What has the value already, when the scheduler has put the copy that gives it behind the
-// instruction; else 0.
-uint32_t HeldValues::stillToCopy(uint32_t id, const NUR_Inst* inst) const {
-    const Maker maker = id < makers_.size() ? makers_[id] : Maker{};
-    const bool isLate = maker.inst && pcOf(maker.inst) > pcOf(inst) &&
-                        history_.orderOf(maker.inst) < history_.orderOf(inst);
-    return isLate && maker.copied != kUnreached ? maker.copied : 0;
 }
 
 // One register or slot that has all components is better than another one for each: a debugger
@@ -973,10 +919,6 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(findInputs(ctx->shader));
     TZC_TRY(findRepeated(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
-    for (const NUR_Inst* inst : AllInsts(ctx->shader))
-        for (uint32_t call = callOf(names_.copyOf(inst)); call && !callStarts_.contains(call);
-             call = callOf(names_.copyAt(call).outer))
-            TZC_TRY(callStarts_.set(call, inst));
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(findConstants(ctx->shader));
@@ -1007,9 +949,6 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 const uint32_t component = first + i;
                 ids[i] = wanted[component];
                 places[i] = ids[i] ? placeWith(ids[i], component, state) : NUR_NONE;
-                if (places[i] != NUR_NONE) continue;
-                if (const uint32_t source = stillToCopy(ids[i], inst))
-                    places[i] = placeWith(ids[i] = source, component, state);
                 if (places[i] != NUR_NONE) continue;
                 const uint32_t latest = latestAt(inst, component, state);
                 if (latest) places[i] = placeWith(ids[i] = latest, component, state);

@@ -42,7 +42,6 @@ class HeldValues : public SureValue {
           hints_(mm),
           past_(mm),
           lastPast_(mm),
-          callStarts_(mm),
           homes_(mm),
           residents_(mm),
           found_(mm) {}
@@ -86,7 +85,6 @@ class HeldValues : public SureValue {
     struct Maker {
         const NUR_Inst* inst;
         uint32_t block;
-        uint32_t copied = kUnreached;  // the value that it finds in its source, if it is a copy
     };
 
     uint32_t pcOf(const NUR_Inst* inst) const { return ctx_->entries[inst->id].pc; }
@@ -132,16 +130,12 @@ class HeldValues : public SureValue {
         return last < past_.size() && past_[last].component == component;
     }
     bool isOwnOf(uint32_t call, uint32_t component) const;
-    bool comesLate(const NUR_Inst* inst) const;
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t copiedTo(const NUR_Inst* inst, uint32_t channel) const;
-    uint32_t valueToCome(const NUR_Inst* inst, const Assignments::Assignment& moved,
-                         const uint32_t* state) const;
     void change(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     uint32_t homeOf(uint32_t component) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
-    uint32_t stillToCopy(uint32_t id, const NUR_Inst* inst) const;
     void gather(const uint32_t* ids, uint32_t* places, const uint32_t* state) const;
     Place placeAt(uint32_t place) const {
         const uint32_t slots = NUR_CHANNEL_COUNT * regCount_;
@@ -195,9 +189,7 @@ class HeldValues : public SureValue {
         uint32_t location = 0, loss = NUR_NONE;
     };
     Vector<Past> past_;
-    Vector<uint32_t> lastPast_;                  // by component; may be an old one
-    Map<uint32_t, const NUR_Inst*> callStarts_;  // by inlined call, where its code begins
-    uint32_t lateCall_ = 0;       // that of the instruction, if another one's code has come before
+    Vector<uint32_t> lastPast_;   // by component; may be an old one
     Map<uint32_t, Place> homes_;  // by component
     Vector<uint32_t> residents_;  // by place, the number of the register that has its home there
     Vector<Place> found_;         // by pc and component

@@ -92,16 +92,6 @@ class Homes : public AnyValue {
                 if (all_[home].reg - lost.firstReg < lost.regCount) visit(home, lost);
         });
     }
-    // The scheduler may move an assignment behind the place where a newer one was dropped. From
-    // there on the home has an old value, so the loss is noted once more.
-    void loseAgain(const NUR_Inst* inst, uint32_t home, const NUR_Inst* write, uint32_t order) {
-        forEachLost(inst, [&](uint32_t lostHome, CodeHistory::Lost lost) {
-            if (home != lostHome || lost.order <= order) return;
-            lost.firstReg = all_[home].reg;
-            lost.regCount = 1;
-            history_.add(write->next, lost);
-        });
-    }
     bool changesOnWay(const NUR_Inst* jump) const { return history_.hasLost(jump); }
     void turn(const NUR_Inst* jump, Origins* state) const {
         history_.forEach(jump, [&](const CodeHistory::Lost& lost) {
@@ -277,7 +267,6 @@ class TrueChannels {
                 add(ctx->entries[inst->id].pc + i, inst, now);
             return TZC_OK;
         };
-        TZC_TRY(forEachBlock(ctx, mm, [&](const auto& block) { loseWhatIsLate(block); }));
         if (const TZC_ERR err = ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
                                     .follow(ctx->shader->mainFunction, look)) {
             std::ranges::fill(channels_, 0);
@@ -316,13 +305,13 @@ class TrueChannels {
         }
     }
 
-    struct Scheduled {
+    struct Ordered {
         const NUR_Inst* inst;
         uint32_t order, pc;
     };
     template <class Visit>
     TZC_ERR forEachBlock(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm, const Visit& visit) const {
-        Vector<Scheduled> block(mm);
+        Vector<Ordered> block(mm);
         for (const NUR_Function* function : functionsOf(ctx->shader)) {
             for (NUR_Inst* inst : instsOf(function)) {
                 TZC_TRY(block.push({inst, history_.orderOf(inst), ctx->entries[inst->id].pc}));
@@ -333,27 +322,18 @@ class TrueChannels {
         }
         return TZC_OK;
     }
-    void loseWhatIsLate(const Vector<Scheduled>& block) {
-        for (const Scheduled& write : block)
-            homes_.forEachWritten(write.inst, [&](uint32_t home, bool) {
-                for (const Scheduled* other = block.begin(); other->inst != write.inst; ++other)
-                    if (history_.hasLost(other->inst))
-                        homes_.loseAgain(other->inst, home, write.inst, write.order);
-            });
-    }
-    // An instruction that the scheduler has moved across an assignment sees the wrong value there.
+    // An instruction that a pass has moved across an assignment sees the wrong value there.
     // What serves the one that assigns, as a store, has the same place in the order.
-    void hideFromMoved(const Vector<Scheduled>& block) {
-        const auto hideFrom = [&](const Scheduled& write, uint32_t order, uint32_t home,
-                                  bool isOwn) {
-            for (const Scheduled& other : block) {
+    void hideFromMoved(const Vector<Ordered>& block) {
+        const auto hideFrom = [&](const Ordered& write, uint32_t order, uint32_t home, bool isOwn) {
+            for (const Ordered& other : block) {
                 const bool isMoved = (other.pc < write.pc) != (other.order < order);
                 if (!isMoved || (isOwn && other.order == order)) continue;
                 for (uint32_t i = 0; i < other.inst->machineCodeCount; ++i)
                     channels_[(other.pc + i) * homes_.size() + home] = 0;
             }
         };
-        for (const Scheduled& write : block) {
+        for (const Ordered& write : block) {
             homes_.forEachWritten(write.inst, [&](uint32_t home, bool) {
                 hideFrom(write, write.order, home, true);
                 homes_.forEachOther(

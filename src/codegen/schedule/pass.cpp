@@ -14,7 +14,6 @@
 #include "nur/code/opcode_table.h"
 #include "nur/dump/flow.h"
 #include "nur/dump/trace.h"
-#include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/type.h"
@@ -254,8 +253,6 @@ TZC_ERR TZC_IS_Perform(TZC_PASS_WORKER* worker) {
     if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling starts for shader(%d)\n", shader->id);
     if (NUR_Shader_GetTotalInstCount(shader)) {
         computeBubbles(&ctx);
-        // For a debugger, in a compile with debug information
-        if (CodeHistory* history = historyOf(shader)) TZC_TRY(history->noteOrder(shader));
         for (NUR_Function* function : functionsOf(shader))
             TZC_TRY(scheduleFunction(&ctx, function));
         NUR_Shader_RenumberInstIds(shader);

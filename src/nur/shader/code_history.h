@@ -1,6 +1,6 @@
 // What a compile with debug information remembers of its code: where a variable has lost an
 // assignment, so that its register holds an older value than the source says, and how the
-// instructions stood before they were scheduled.
+// instructions stood before passes gave them other places.
 #pragma once
 
 #include <tuple>
