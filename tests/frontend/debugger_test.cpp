@@ -2345,6 +2345,27 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
         void main() {
             int a = put(given.x);
             result.x = a + put(0) + put(1);
+        })",
+        // The element is read behind v.x = a, which is gone.
+        R"(int next(inout int x, int y) {
+            x--;
+            return y;
+        }
+        void main() {
+            int a = given.x, b = given.y, c;
+            int t[2] = int[](a, b);
+            ivec4 v = given.xyxy;
+            for (int i = 0; i < 1; ++i) v.x = a * b;
+            if (v.x > a) {
+                for (int i = 0; i < 1; ++i) {
+                    c = t[a & 1];
+                    v.x = a;
+                    b = next(c, 1);
+                }
+            } else {
+                v.z = next(c, 1);
+            }
+            result.x = c;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

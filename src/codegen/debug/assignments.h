@@ -239,6 +239,7 @@ class Assignments {
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
+    bool isInOrder() const;
     TZC_ERR noteMoved();
     TZC_ERR noteSteps();
     // In the source. What is lost in front of an instruction comes between it and the last one.
@@ -453,12 +454,28 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
     for (const NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(block_.push(inst));
         if (!isEnd(inst)) continue;
-        const auto order = [&](const NUR_Inst* each) { return orderOf(each); };
-        if (!std::ranges::is_sorted(block_, {}, order)) TZC_TRY(noteMoved());
+        if (!isInOrder()) TZC_TRY(noteMoved());
         TZC_TRY(noteSteps());
         block_.clear();
     }
     return TZC_OK;
+}
+
+// Whether the block's instructions, and what is lost between them, stand as in the source.
+inline bool Assignments::isInOrder() const {
+    uint32_t last = 0;
+    bool isInOrder = true;
+    const auto add = [&](uint32_t order) {
+        isInOrder &= last <= order;
+        last = order;
+    };
+    const auto addLost = [&](const Assignment&, uint32_t order) { add(order); };
+    for (const NUR_Inst* inst : block_) {
+        forEachLost(inst, Side::kInFront, addLost);
+        add(orderOf(inst));
+        forEachLost(inst, Side::kBehind, addLost);
+    }
+    return isInOrder;
 }
 
 inline TZC_ERR Assignments::noteMoved() {
