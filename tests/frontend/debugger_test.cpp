@@ -1219,6 +1219,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 result[k & 3] = chance + sign(v.y);
             }
         })",
+                                 // i has a copy in its place before all that should see it.
+                                 R"(uniform Chances { int chance; };
+        int total;
+        void main() {
+            int b = given.y;
+            ivec4 v = given;
+            total = 0;
+            for (int i = 0; i < 3; i++) { total += i;
+                if (((total ^ v.z) & 1) == 0) {
+                    v.zx = ivec2(chance / 3, v.y);
+                    if (total++ > total % (b & 7 | 1)) { result.w = v.x; return; }
+                }
+            }
+            result.x = total;
+        })",
                                  // The line has its sum before what the call gives an element.
                                  R"(int table[4], total;
         int first(int a, out int b) {
