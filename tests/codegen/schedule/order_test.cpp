@@ -3,6 +3,7 @@
 
 #include "bed/nur/passes.h"
 #include "bed/nur/text/shader_text.h"
+#include "bed/option_word.h"
 #include "codegen/passes.h"
 #include "hep_test.h"
 #include "nur/views.h"
@@ -162,6 +163,12 @@ TEST(Schedule, TracesItsBubblesAndSteps) {
           "because it contains VX instructions", " MEM", " IMAGE", " ATOM"}) {
         EXPECT_THAT(trace, HasSubstr(line));
     }
+}
+
+// A debugger steps from line to line, and finds each variable as the last line has left it.
+TEST(Schedule, LeavesCodeThatIsDebuggedAsItIs) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    EXPECT_EQ(orderOf(kLoadAndWork), "0123");
 }
 
 // By an option, a block that has too little else to do.
