@@ -679,8 +679,63 @@ TEST(Debugger, FindsTheMembersOfACopiedStructure) {
 
 TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const std::string codes[] = {// The loop computes a part of its first statement in advance.
-                                 R"(void main() {
+    const std::string codes[] = {
+        // A free channel of the vector's register gets another value, and the variable keeps its
+        // own.
+        R"(int table[4], total;
+        int first(int a, inout ivec4 v, out int b) {
+            b = a;
+            v.w = int(uint(b) % uint(atomicAdd(result.z, table[2]) | 1));
+            return int(v.x <= 0);
+        }
+        int second(int a, inout ivec4 v, out int b) {
+            b = a;
+            v.zx = ivec2(findMSB(b), v.y);
+            return total;
+        }
+        void main() {
+            ivec4 v = result;
+            int a = given.x, b = given.y;
+            total = 0;
+            table = int[](given.z, given.w, 3, -4);
+            for (int i = 1; i >= 0 && a < b; i--) {
+                total += first(1, v.wzyx, table[b & 3]);
+                total += second(total, v.wzyx, table[1]);
+                if (v[v[v.y & 3] & 3] > a) b++;
+            }
+        })",
+        // Either return writes main's a, in each round.
+        R"(int total;
+        int passed(int a, ivec4 v) {
+            total ^= v.x;
+            if (v.y > total) return a;
+            return a;
+        }
+        void main() {
+            int a = given.x;
+            total = given.y;
+            int n = 2;
+            do {
+                a = passed(given.z ^ n, given);
+                result.x += a * 3;
+            } while (n-- > 0);
+            result.z = a;
+        })",
+        // The source has another name for it behind the call than in the function.
+        R"(int total;
+        int sum(int a, bool isRead) {
+            int n = total * 3;
+            total ^= given.w;
+            if (isRead) total += n;
+            return total;
+        }
+        void main() {
+            total = given.x;
+            int x = sum(given.y, false);
+            result = ivec4(x, sum(77, given.x == 12), 0, 0);
+        })",
+        // The loop computes a part of its first statement in advance.
+        R"(void main() {
             ivec4 v = given;
             int table[4] = int[](v.x, v.y, v.z, v.w);
             int n = v.y & 3;
@@ -689,8 +744,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             } while (n-- > 0);
             result = v + table[v.y & 3];
         })",
-                                 // A copy of one function lies in that of another, in a loop.
-                                 R"(int less(int a, inout ivec4 v) {
+        // A copy of one function lies in that of another, in a loop.
+        R"(int less(int a, inout ivec4 v) {
             for (int i = a & 3; i > 0; i--) v.zx = v.xy + i;
             return v.x >> 1;
         }
@@ -707,8 +762,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             for (int i = v.x & 3; i >= 0; i--) v.y += twice(i, v);
             result = v;
         })",
-                                 // Nothing is left of v = v.
-                                 R"(void main() {
+        // Nothing is left of v = v.
+        R"(void main() {
             ivec4 v = given;
             for (int i = v.x & 3; i >= 0; i--) {
                 if ((v.y & 1) == 0) v[i] = v.z * 5;
@@ -717,8 +772,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = v;
         })",
-                                 // Nor of another one, where nothing ever comes by.
-                                 R"(void main() {
+        // Nor of another one, where nothing ever comes by.
+        R"(void main() {
             ivec4 v = given;
             for (int n = 0; n < (v.y & 3); n++) {
                 switch (1) {
@@ -731,8 +786,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.y = v.x;
         })",
-                                 // The function's first lines are mixed with what gives it v.
-                                 R"(int sum(int a, inout ivec4 v, out int b) {
+        // The function's first lines are mixed with what gives it v.
+        R"(int sum(int a, inout ivec4 v, out int b) {
             b = a;
             for (int i = 0; i < (a & 3); i++) {
                 b += v[i] * a;
@@ -746,16 +801,16 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             a = sum(a + 1, v, b);
             result = v * b + a;
         })",
-                                 // One way comes by without a value of x.
-                                 R"(void main() {
+        // One way comes by without a value of x.
+        R"(void main() {
             int x;
             if (given.x != 77) x = given.y * given.z;
             result.y = given.w * 3;
             result.z = given.w ^ 5;
             if (given.x != 77) result.x = x;
         })",
-                                 // The inner call leaves a, to which only the outer ones assign.
-                                 R"(void add(inout int x, int y) { x += y; }
+        // The inner call leaves a, to which only the outer ones assign.
+        R"(void add(inout int x, int y) { x += y; }
         int mixed(int a, int n) {
             int sum = n;
             for (int i = 0; i < (n & 3); ++i) {
@@ -768,8 +823,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             int first = mixed(given.x * 3, given.y);
             result.x = mixed(given.z ^ given.x, first);
         })",
-                                 // The loop assigns the same each time, which moves in front of it.
-                                 R"(void main() {
+        // The loop assigns the same each time, which moves in front of it.
+        R"(void main() {
             ivec4 v = given;
             if (given.x > 2) {
                 int n = 2;
@@ -779,8 +834,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = v;
         })",
-                                 // Either return is a part of one instruction, which writes a.
-                                 R"(int chosen(int a, ivec4 v) {
+        // Either return is a part of one instruction, which writes a.
+        R"(int chosen(int a, ivec4 v) {
             if (a < v.x) return v.y;
             return 3;
         }
@@ -791,8 +846,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             v = ivec4(a, v.z, a ^ v.y, v.x);
             result = v;
         })",
-                                 // Only one way assigns what nobody reads there.
-                                 R"(void main() {
+        // Only one way assigns what nobody reads there.
+        R"(void main() {
             int x = given.x * 3;
             if (x > 5) x ^= given.z;
             if (given.y < 2) {
@@ -803,7 +858,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.z = given.w;
         })",
-                                 R"(void main() {
+        R"(void main() {
             int x = given.x * 3;
             if (x > 5) x ^= given.z;
             if (x < given.y) {
@@ -813,9 +868,9 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.y = given.w ^ 5;
             result.x = x;
         })",
-                                 // One instruction copies what were several variables, beside
-                                 // another copy that is gone.
-                                 R"(ivec4 data[3];
+        // One instruction copies what were several variables, beside
+        // another copy that is gone.
+        R"(ivec4 data[3];
         void work() {
             int a = data[0].x, b = data[0].y;
             data[0] = ivec4(a, b, 0, data[2].x + a);
@@ -828,8 +883,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             work();
             result += data[0] + data[1] * 5 + data[2] * 7;
         })",
-                                 // What d has at first is computed in its register.
-                                 R"(void main() {
+        // What d has at first is computed in its register.
+        R"(void main() {
             int a = given.x, b = given.y, c = given.z, d, e;
             d = a;
             e = 0;
@@ -843,8 +898,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             e = d;
             result.y ^= e;
         })",
-                                 // Of all rounds one is left, which gives c the number itself.
-                                 R"(void main() {
+        // Of all rounds one is left, which gives c the number itself.
+        R"(void main() {
             int b = given.y, c = given.z;
             if ((b & 3) == 1) {
                 b = 0;
@@ -852,8 +907,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.z += c;
         })",
-                                 // v.y gets a copy of a component beside it, which is read instead.
-                                 R"(void main() {
+        // v.y gets a copy of a component beside it, which is read instead.
+        R"(void main() {
             int a = result.x, b = result.y, c, d;
             ivec4 v = given;
             d = a;
@@ -870,8 +925,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.x = a;
         })",
-                                 // The loops are gone, and c has the same after one round or more.
-                                 R"(void main() {
+        // The loops are gone, and c has the same after one round or more.
+        R"(void main() {
             int a = result.x, b = result.y, c = result.z;
             ivec4 v = given;
             if (b == a) {
@@ -889,16 +944,16 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             a = v.y;
             result.x = a;
         })",
-                                 // Only a copy of what an index has chosen is left.
-                                 R"(int table[4];
+        // Only a copy of what an index has chosen is left.
+        R"(int table[4];
         void main() {
             int a = given.x, b = given.y;
             table = int[](given.z, given.w, 3, -4);
             a = table[a & 3];
             result = ivec4(a, b, b * 3, 7);
         })",
-                                 // The index is 0, and its element lies elsewhere.
-                                 R"(int table[4], total;
+        // The index is 0, and its element lies elsewhere.
+        R"(int table[4], total;
         void main() {
             ivec4 v = given;
             total = 0;
@@ -907,8 +962,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             given = v * v.y;
             result = ivec4(table[0], table[1], table[2], table[3]);
         })",
-                                 // a = a makes no difference.
-                                 R"(void main() {
+        // a = a makes no difference.
+        R"(void main() {
             int a = given.x;
             for (int i = 0; i < 3; i++) {
                 if (given.w > i) {
@@ -918,8 +973,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 result.y += a;
             }
         })",
-                                 // The function only passes v on, before the code loads it.
-                                 R"(int table[4], total;
+        // The function only passes v on, before the code loads it.
+        R"(int table[4], total;
         int passed(int a, inout ivec4 v, out int b) {
             b = a;
             total = table[0] * (v.x * given.z);
@@ -944,15 +999,15 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = v;
         })",
-                                 // One line gives a two values, as it is loaded where c has been.
-                                 R"(void main() {
+        // One line gives a two values, as it is loaded where c has been.
+        R"(void main() {
             int a = given.x, c = given.z;
             a = c;
             for (int n = given.x & 1; n < 3; ++n) result.y += 3;
             result.x = a;
         })",
-                                 // For a moment, e has in its register what is for a.
-                                 R"(void main() {
+        // For a moment, e has in its register what is for a.
+        R"(void main() {
             int a = result.x, d = a, e = 0;
             ivec4 v = given;
             for (int i = 0; i < (given.y & 3); ++i) {
@@ -967,8 +1022,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.x ^= a;
             result.y ^= d + e;
         })",
-                                 // What reads v keeps the order that it has had.
-                                 R"(int moved(int a, inout ivec4 v) {
+        // What reads v keeps the order that it has had.
+        R"(int moved(int a, inout ivec4 v) {
             for (int i = 0; i < a; i++) v.zx = v.xy * a;
             v = v.xxzy;
             return a;
@@ -980,8 +1035,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             v[a & 3] = min(a, v.x / 13);
             result = v;
         })",
-                                 // The same, where several moves go at once.
-                                 R"(void moved(int a, inout ivec4 v) {
+        // The same, where several moves go at once.
+        R"(void moved(int a, inout ivec4 v) {
             for (int i = 0; i < a; i++) v.x *= 3;
             v.zx = v.yywy.xy;
         }
@@ -992,8 +1047,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.x = 2;
             result = v;
         })",
-                                 // Each round passes v on, and leaves it as it is.
-                                 R"(int passed(int a, inout ivec4 v) {
+        // Each round passes v on, and leaves it as it is.
+        R"(int passed(int a, inout ivec4 v) {
             result.x = a * v.y;
             return v.y >> 1;
         }
@@ -1001,8 +1056,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             ivec4 v = given;
             for (int i = 0; i < 3; i++) result.y += passed(i, v);
         })",
-                                 // Whatever the condition, v is given v.
-                                 R"(void passed(int a, inout ivec4 v) { result.y = a; }
+        // Whatever the condition, v is given v.
+        R"(void passed(int a, inout ivec4 v) { result.y = a; }
         void main() {
             ivec4 v = given;
             float x = 7;
@@ -1010,16 +1065,16 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             passed(result.z, v);
             result = v;
         })",
-                                 // The scheduler puts what the call gives into the result late.
-                                 R"(ivec2 values[2];
+        // The scheduler puts what the call gives into the result late.
+        R"(ivec2 values[2];
         int five(int x) { return x * 5; }
         void main() {
             int i = given.x & 1, a = five(given.y);
             values[i] += result.xy;
             result = ivec4(a, values[0], i);
         })",
-                                 // The function's loop is gone, and so is what gives v back.
-                                 R"(void passed(int a, inout ivec4 v) {
+        // The function's loop is gone, and so is what gives v back.
+        R"(void passed(int a, inout ivec4 v) {
             int n = 0;
             while (true)
                 if (++n > 3) break;
@@ -1035,8 +1090,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = v;
         })",
-                                 // What the function does is gone, and v is what it was.
-                                 R"(int table[4];
+        // What the function does is gone, and v is what it was.
+        R"(int table[4];
         int total;
         void passed(int a, int b, inout ivec4 v) {
             total += v.y;
@@ -1049,22 +1104,22 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result = ivec4(a, b, 1, 1);
             given = v;
         })",
-                                 // One load gives the vector, and others a and b.
-                                 R"(void main() {
+        // One load gives the vector, and others a and b.
+        R"(void main() {
             int a = given.x, b = given.y;
             if (any(greaterThan(given, result))) result.x = 3;
             result.yz = ivec2(a, b);
         })",
-                                 // The index is always 2.
-                                 R"(void main() {
+        // The index is always 2.
+        R"(void main() {
             int table[4] = int[](given.x, given.y, given.z, result.x);
             int sum = given.x * 3;
             table[findMSB(4) & 3] = sum;
             sum *= given.w;
             result = ivec4(table[0], table[1], table[2], table[3]) * sum;
         })",
-                                 // The function gets v after a part of the new one is there.
-                                 R"(int total;
+        // The function gets v after a part of the new one is there.
+        R"(int total;
         int changed(int a, inout ivec4 v) {
             v = ivec4(a * 3, ivec4(notEqual(given, ivec4(0, v.xw, a))).zw, 1);
             return total * v.y;
@@ -1082,9 +1137,9 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total = twice(given.x, v);
             result = v;
         })",
-                                 // What the call gives back comes in front of its last code, and
-                                 // the next round begins with that.
-                                 R"(int table[2], others[4];
+        // What the call gives back comes in front of its last code, and
+        // the next round begins with that.
+        R"(int table[2], others[4];
         int total;
         int last(int a, out int b) {
             b = a;
@@ -1101,15 +1156,15 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             } while (n-- > 0);
             result = ivec4(total, table[0], table[1], 1);
         })",
-                                 // v gets its components one by one, and w is the last.
-                                 R"(void main() {
+        // v gets its components one by one, and w is the last.
+        R"(void main() {
             ivec4 sum = given * 3;
             ivec4 v = sum;
             v ^= result;
             result = v;
         })",
-                                 // n is counted down before v changes, and a copy has the old one.
-                                 R"(void main() {
+        // n is counted down before v changes, and a copy has the old one.
+        R"(void main() {
             ivec4 v = given;
             int n = 3;
             do {
@@ -1118,8 +1173,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             } while (n-- > 0);
             result = v;
         })",
-                                 // The argument is computed in main's b, which gets it in the end.
-                                 R"(int passed(int a, out int b) {
+        // The argument is computed in main's b, which gets it in the end.
+        R"(int passed(int a, out int b) {
             b = a;
             return atomicAdd(result.x, 1) << (given.z & 7);
         }
@@ -1128,8 +1183,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             while (n++ < (b & 3))
                 for (int i = 0; i < (a & 3); i++) a = passed(a * 5, b);
         })",
-                                 // v.x gets its new value in front of what reads the old one.
-                                 R"(int total;
+        // v.x gets its new value in front of what reads the old one.
+        R"(int total;
         int changed(int a, inout ivec4 v) {
             v = ivec4(a * 3, ivec4(notEqual(given, ivec4(0, v.xw, a))).zw, v[total & 3]);
             return total * v.y;
@@ -1141,8 +1196,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total += changed(total, v.wzyx);
             result = v + total;
         })",
-                                 // One instruction gives a and x, which the next line loses.
-                                 R"(int total;
+        // One instruction gives a and x, which the next line loses.
+        R"(int total;
         int passed(int a) {
             int n = a + 3 & 7;
             if (given.z > 2) {
@@ -1158,8 +1213,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             x += passed(given.y);
             result = ivec4(x, total, 1, 2);
         })",
-                                 // The first call's last line comes behind the second one's first.
-                                 R"(ivec4 kind;
+        // The first call's last line comes behind the second one's first.
+        R"(ivec4 kind;
         int total;
         void passed(int a, int x) {
             int n = a + 3 & 7;
@@ -1183,16 +1238,16 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             passed(given.y, x);
             result = kind + x;
         })",
-                                 // What the call gives is copied to v.x only after the next line.
-                                 R"(int sum(int x, int y) { return x * y + 1; }
+        // What the call gives is copied to v.x only after the next line.
+        R"(int sum(int x, int y) { return x * y + 1; }
         void main() {
             ivec4 v = given;
             v.x = sum(v.x, v.y);
             v.w = (v.z / 3) * result.x + v.x;
             result = v * sum(v.z, 3);
         })",
-                                 // b has what the line computes for a, on its way to main's b.
-                                 R"(int passed(int a, inout ivec4 v, out int b) {
+        // b has what the line computes for a, on its way to main's b.
+        R"(int passed(int a, inout ivec4 v, out int b) {
             b = a;
             v[v.y & 3] = v.y;
             return atomicAdd(result.x, 1) << (v.z & 7);
@@ -1206,8 +1261,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.z = a + b;
         })",
-                                 // The first round adds 0, in front of what all rounds compute.
-                                 R"(uniform Chances { int chance; };
+        // The first round adds 0, in front of what all rounds compute.
+        R"(uniform Chances { int chance; };
         void main() {
             ivec4 v = given;
             int total = v.z, k = v.y;
@@ -1219,8 +1274,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 result[k & 3] = chance + sign(v.y);
             }
         })",
-                                 // i has a copy in its place before all that should see it.
-                                 R"(uniform Chances { int chance; };
+        // i has a copy in its place before all that should see it.
+        R"(uniform Chances { int chance; };
         int total;
         void main() {
             int b = given.y;
@@ -1234,8 +1289,8 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.x = total;
         })",
-                                 // The line has its sum before what the call gives an element.
-                                 R"(int table[4], total;
+        // The line has its sum before what the call gives an element.
+        R"(int table[4], total;
         int first(int a, out int b) {
             b = a;
             if ((total & 1) == 0) return bitCount(a ^ result.x);
@@ -1257,11 +1312,13 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             const frontend::Shader shader = translated(
                 frontend::Stage::Compute, "buffer Data { ivec4 given, result; };\n" + code);
             DebuggerViews views;
-            EXPECT_EQ(
-                debuggerErrs(shader.nur.get(),
-                             {.chip = useChip("full"), .runs = 6, .driverOptions = driverOptions},
-                             &views),
-                "")
+            EXPECT_EQ(debuggerErrs(shader.nur.get(),
+                                   {.chip = useChip("full"),
+                                    .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
+                                    .runs = 6,
+                                    .driverOptions = driverOptions},
+                                   &views),
+                      "")
                 << code;
             EXPECT_GT(views.found, 0u);
             EXPECT_EQ(views.missed, 0u) << driverOptions << code;
@@ -1312,98 +1369,6 @@ TEST(Debugger, FindsAnInputThatACallPassesOn) {
             EXPECT_GT(views.found, 0u);
             EXPECT_EQ(views.missed, 0u) << driverOptions << text;
         }
-}
-
-// A free channel of the vector's register gets another value, and the variable keeps its own.
-TEST(Debugger, FindsAVectorWhoseRegisterIsLent) {
-    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
-        buffer Data { ivec4 given, result; };
-        int table[4], total;
-        int first(int a, inout ivec4 v, out int b) {
-            b = a;
-            v.w = int(uint(b) % uint(atomicAdd(result.z, table[2]) | 1));
-            return int(v.x <= 0);
-        }
-        int second(int a, inout ivec4 v, out int b) {
-            b = a;
-            v.zx = ivec2(findMSB(b), v.y);
-            return total;
-        }
-        void main() {
-            ivec4 v = result;
-            int a = given.x, b = given.y;
-            total = 0;
-            table = int[](given.z, given.w, 3, -4);
-            for (int i = 1; i >= 0 && a < b; i--) {
-                total += first(1, v.wzyx, table[b & 3]);
-                total += second(total, v.wzyx, table[1]);
-                if (v[v[v.y & 3] & 3] > a) b++;
-            }
-        })");
-    DebuggerViews views;
-    const CompileSetup setup = {.chip = useChip("full"),
-                                .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
-                                .runs = 6,
-                                .driverOptions = TZC_DRIVER_INLINE};
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
-}
-
-// Either return writes main's a, in each round.
-TEST(Debugger, FindsWhatTheReturnsOfAnInlinedFunctionWrite) {
-    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
-        buffer Data { ivec4 given, result; };
-        int total;
-        int passed(int a, ivec4 v) {
-            total ^= v.x;
-            if (v.y > total) return a;
-            return a;
-        }
-        void main() {
-            int a = given.x;
-            total = given.y;
-            int n = 2;
-            do {
-                a = passed(given.z ^ n, given);
-                result.x += a * 3;
-            } while (n-- > 0);
-            result.z = a;
-        })");
-    DebuggerViews views;
-    const CompileSetup setup = {.chip = useChip("full"),
-                                .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
-                                .runs = 6,
-                                .driverOptions = TZC_DRIVER_INLINE};
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_LT(views.missed, 5u);
-}
-
-// The source has another name for it behind the call than in the function.
-TEST(Debugger, FindsAGlobalThatAFunctionGivesBack) {
-    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
-        buffer Data { ivec4 given, result; };
-        int total;
-        int sum(int a, bool isRead) {
-            int n = total * 3;
-            total ^= given.w;
-            if (isRead) total += n;
-            return total;
-        }
-        void main() {
-            total = given.x;
-            int x = sum(given.y, false);
-            result = ivec4(x, sum(77, given.x == 12), 0, 0);
-        })");
-    DebuggerViews views;
-    const CompileSetup setup = {.chip = useChip("full"), .options = "-IS:off", .runs = 6};
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
 }
 
 // The scheduler puts code in front of copies that it comes behind in the source. Meanwhile, what
