@@ -551,6 +551,7 @@ class Finder {
 
 TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
+    TZC_TRY(historyOf(ctx->shader)->sortLost(mm));
     Finder finder(ctx, mm);
     TZC_TRY(finder.find());
     Vector<TZC_DI_HW_LOCATION> ranges(mm);

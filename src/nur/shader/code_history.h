@@ -159,19 +159,21 @@ class CodeHistory {
             const uint32_t end = inst->dest->symbol->endVirReg;
             if (first != NUR_NONE) change(first, end > first ? end - first : 1);
         }
-        const auto isChanged = [this](uint32_t reg) { return changedInLoop_.contains(reg); };
+        const auto isChanged = [this](const Lost& copy) {
+            return changedInLoop_.contains(copy.copiedReg);
+        };
         for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next)
             for (const Notes* notes : {&inFront_, &behind_, &onWay_})
                 forgetCopies(*notes, inst, isChanged);
     }
     // To be called before the instruction moves to the place, in front of its loop. What was lost
     // in between copied an older value of its result in the first round.
-    template <class IsResult>
-    void hoist(const NUR_Inst* inst, const NUR_Inst* place, const IsResult& isResult) {
+    template <class IsOld>
+    void hoist(const NUR_Inst* inst, const NUR_Inst* place, const IsOld& isOld) {
         for (; place && place != inst; place = place->next)
             for (const Notes* notes : {&inFront_, &behind_, &onWay_})
-                forgetCopies(*notes, place, isResult);
-        forgetCopies(inFront_, inst, isResult);
+                forgetCopies(*notes, place, isOld);
+        forgetCopies(inFront_, inst, isOld);
     }
     // From now on `inst` writes these channels of the register, as `other` has done until now,
     // further down in the same straight code. What was lost in between copied the value before
@@ -294,6 +296,24 @@ class CodeHistory {
                     }
         return TZC_OK;
     }
+    // What is lost at one place comes in this order, too: what an instruction leaves there that had
+    // been moved may be the last that was noted.
+    TZC_ERR sortLost(TZC_MM* mm) {
+        Vector<uint32_t> list(mm);
+        const auto placeOf = [this](uint32_t i) {
+            return std::pair(all_[i].order, !all_[i].isInFront);
+        };
+        for (const Notes* notes : {&inFront_, &behind_, &onWay_})
+            for (auto& [inst, first] : *notes) {
+                list.clear();
+                for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) TZC_TRY(list.push(i));
+                std::ranges::stable_sort(list, {}, placeOf);
+                first = list.front();
+                for (uint32_t i = 0; i < list.size(); ++i)
+                    all_[list[i]].next = i + 1 < list.size() ? list[i + 1] : NUR_NONE;
+            }
+        return TZC_OK;
+    }
     // An instruction that moves keeps its place in this order. Null for one that was added since.
     const uint32_t* placeOf(const NUR_Inst* inst) const { return order_.find(inst); }
     TZC_ERR keepPlace(const NUR_Inst* inst, uint32_t place) { return order_.set(inst, place); }
@@ -383,7 +403,7 @@ class CodeHistory {
     template <class IsOld>
     void forgetCopies(const Notes& notes, const NUR_Inst* inst, const IsOld& isOld) {
         for (uint32_t i = notes.get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next)
-            if (isOld(all_[i].copiedReg)) all_[i].copiedReg = NUR_NONE;
+            if (isOld(all_[i])) all_[i].copiedReg = NUR_NONE;
     }
     void doubt(uint32_t first) {
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) doubt(all_[i]);

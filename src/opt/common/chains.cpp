@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "tzc/nur/shader.h"
+#include "tzc/options.h"
 
 namespace tzc {
 
@@ -174,6 +175,13 @@ TZC_ERR Chains::makeNop(NUR_Inst* inst) {
     forgetUsages(du, inst);
     forgetDefs(du, inst);
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
+}
+
+bool mayShareAPlace(const NUR_Inst* first, const NUR_Inst* last) {
+    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] == ztDEBUG_OFF) return true;
+    const uint32_t line = first->sourceLocation;
+    while (first != last && first->sourceLocation == line) first = first->next;
+    return first->sourceLocation == line;
 }
 
 TZC_ERR Chains::moveBefore(NUR_Inst* place, NUR_Inst* inst) {

@@ -185,12 +185,15 @@ void noteHoisted(NUR_Inst* inst, const NUR_Inst* place) {
     noteOrderedEarlier(inst, place);
 }
 
-void noteOrderedEarlier(const NUR_Inst* inst, const NUR_Inst* place) {
+void noteOrderedEarlier(NUR_Inst* inst, const NUR_Inst* place) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     const auto names = namesOfDest(history->names, inst);
-    history->hoist(inst, place,
-                   [&](uint32_t reg) { return reg == names.first || reg == names.second; });
+    const uint32_t channels = regsWritten(inst).channels;
+    history->hoist(inst, place, [&](const CodeHistory::Lost& copy) {
+        return (copy.copiedReg == names.first || copy.copiedReg == names.second) &&
+               NUR_Swizzle_GetUsedChannels(copy.channels, copy.swizzle) & channels;
+    });
 }
 
 void noteWrittenEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {

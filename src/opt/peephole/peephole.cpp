@@ -62,8 +62,9 @@ NUR_Inst* privateDefOf(const Chains& chains, NUR_Inst* inst, NUR_Operand* source
 TZC_ERR TZC_PH_MoveDefCloseToUse(TZC_PH_CONTEXT& context, NUR_Inst* user, NUR_Inst* def) {
     Chains& chains = context.chains;
     context.trace.show(kTraceMovedDefs, "\nInstruction:", user);
-    if (def->next == user || !comesBefore(def, user) || readsMemory(def->opcode) ||
-        writesMemory(def->opcode) || chains.hidden.has(regsWritten(def))) {
+    if (def->next == user || !comesBefore(def, user) || !mayShareAPlace(def, user) ||
+        readsMemory(def->opcode) || writesMemory(def->opcode) ||
+        chains.hidden.has(regsWritten(def))) {
         return TZC_OK;
     }
     const NUR_Inst* obstacle = chains.writerBetween(def, user, regsWritten(def));

@@ -293,7 +293,8 @@ bool hasLostBetween(const TZC_VEC& vec, const NUR_Inst* a, NUR_Inst* b) {
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;
     bool mayMeet;
-    if ((!writeTheSame(a, b) && areHeldApart(vec, a, b)) || !areAlike(vec, a, b, &mayMeet) ||
+    if (!mayShareAPlace(a, b) || (!writeTheSame(a, b) && areHeldApart(vec, a, b)) ||
+        !areAlike(vec, a, b, &mayMeet) ||
         (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)))
         return TZC_OK;
     TZC_TRY(giveFreshRegister(vec, a, b));
@@ -307,10 +308,7 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     const bool isMerged = b->dest->swizzle != 0;
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
     if (isMerged) {
-        if (isAtA)
-            noteWrittenEarlier(a, b, b->dest->swizzle);
-        else
-            noteOrderedEarlier(b, a);
+        noteWrittenEarlier(a, b, b->dest->swizzle);
         // What a call's arguments lose behind A may be older than B's value on the same line.
         if (historyOf(vec.shader) &&
             (a->sourceLocation != b->sourceLocation || hasLostBetween(vec, a, b)))
