@@ -233,9 +233,6 @@ void Pipeline::middleToLow() {
     propagateCopies(TZC_CPP_FROM_OUTPUT_PARAMETERS);
     run(TZC_PASS(TZC_PAOPT));
     run(TZC_PASS(TZC_SCL));
-    // From here on instructions change places.
-    if (CodeHistory* history = historyOf(shader_); history && !err_)
-        err_ = history->noteOrder(shader_);
     run(TZC_PASS(TZC_PH));
     run(TZC_PASS(TZC_LCSE));
     run(TZC_PASS(TZC_DCE));

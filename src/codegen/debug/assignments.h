@@ -1,5 +1,5 @@
 // Which components of variables an instruction of the machine code assigns to, and which have lost
-// an assignment in front of it; in the order of the source, wherever passes have moved them.
+// an assignment in front of it.
 #pragma once
 
 #include <tuple>
@@ -86,8 +86,6 @@ class Assignments {
         uint32_t loss = 0;              // of several components at the same time, which it is
         uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
         bool isWritten = true;          // whether the register gets the value all the same
-        uint32_t order = 0;             // in the source
-        bool isLast = true;             // unless a pass has put a newer one in front
         bool isLent = false;            // only the register gets another value, not the variable
     };
 
@@ -97,11 +95,8 @@ class Assignments {
           others_(mm),
           last_(mm),
           lostTimes_(mm),
-          moved_(mm),
-          awaited_(mm),
           steps_(mm),
           block_(mm),
-          events_(mm),
           latest_(mm) {}
 
     // Before the code is walked through.
@@ -119,38 +114,23 @@ class Assignments {
     // to, and what is lost behind it. Calls visit(assignment) and visit(assignment, channel).
     template <class Visit>
     void passLost(const NUR_Inst* inst, bool isBehind, const Visit& visit) {
-        // The walk may have been through the function that a call leads to, whose order says
-        // nothing about the code behind the call.
+        // The walk may have been through the function that a call leads to.
         blockNumber_ +=
             isBehind ? inst->opcode == NUR_OP_CALL : inst->opcode == NUR_OP_LABEL || !inst->prev;
         const Side side = isBehind ? Side::kBehind : Side::kInFront;
-        forEachLost(inst, side, [&](Assignment assignment, uint32_t order) {
-            place(assignment, order);
+        forEachLost(inst, side, [&](const Assignment& assignment) {
+            noteLast(assignment);
             visit(assignment);
         });
     }
     template <class Visit>
     void passWritten(const NUR_Inst* inst, const Visit& visit) {
         forEachWritten(inst, [&](Assignment assignment, uint32_t channel) {
-            place(assignment, orderOf(inst));
+            noteLast(assignment);
             if (steps_.contains({inst, assignment.component})) assignment.location = 0;
             visit(assignment, channel);
         });
         blockNumber_ += jumpTarget(inst) != nullptr;
-    }
-    // What the instruction should see, when a pass has moved it, or an assignment to the
-    // component, so that it is not what has come last. Else null. The location kFromStart stands
-    // for what the block began with.
-    static constexpr uint32_t kFromStart = UINT32_MAX;
-    const Assignment* movedFrom(const NUR_Inst* inst, uint32_t component) const {
-        return moved_.find({inst, component});
-    }
-    // The walk has found what the assignment gives, for those that should see it elsewhere.
-    void noteGiven(const Assignment& assignment, uint32_t value) {
-        if (uint32_t* given = awaited_.find(awaitedAs(assignment))) *given = value;
-    }
-    uint32_t givenBy(const Assignment& assignment) const {
-        return awaited_.get(awaitedAs(assignment));
     }
     // Whether straight code begins here.
     static bool isStart(const NUR_Inst* inst) {
@@ -158,8 +138,7 @@ class Assignments {
     }
     // The last assignment to the component, if it has come in the code right in front.
     struct Last {
-        uint32_t block = 0, order = 0;
-        uint32_t location = 0, copy = 0;
+        uint32_t block = 0, location = 0, copy = 0;
     };
     Last latestOf(uint32_t component) const {
         const Last& last = last_[component];
@@ -174,10 +153,7 @@ class Assignments {
     // Calls visit(assignment) for that.
     template <class Visit>
     void forEachOnWay(const NUR_Inst* jump, const Visit& visit) const {
-        forEachLost(jump, Side::kOnWay, [&](Assignment assignment, uint32_t) {
-            assignment.order = UINT32_MAX;
-            visit(assignment);
-        });
+        forEachLost(jump, Side::kOnWay, visit);
     }
     // When the component's register first and last lacked an assignment.
     struct Times {
@@ -187,7 +163,7 @@ class Assignments {
     // Whether the component has lost an assignment in front of the instruction.
     bool hasLostAt(const NUR_Inst* inst, uint32_t component) const {
         bool hasLost = false;
-        forEachLost(inst, Side::kInFront, [&](const Assignment& assignment, uint32_t) {
+        forEachLost(inst, Side::kInFront, [&](const Assignment& assignment) {
             hasLost |= assignment.component == component;
         });
         return hasLost;
@@ -202,24 +178,9 @@ class Assignments {
         const NUR_Inst* inst;
         uint64_t component;
     };
-    static constexpr uint32_t kPositions = 3;  // in front of an instruction, in it, and behind it
-    struct Event {
-        uint32_t order, position;
-        uint32_t number;  // as the walk through the code meets them
-        Assignment assignment;
-    };
     struct Line {
         uint32_t component, location, copy;
     };
-    struct Awaited {
-        uint32_t component, order, lostLocation;
-    };
-    // Several that were lost at one place have the same order.
-    static Awaited awaitedAs(const Assignment& assignment) {
-        return {assignment.component, assignment.order,
-                assignment.time == kStillThere ? 0 : assignment.location};
-    }
-
     // Whether the line has put something there without assigning to the variable.
     bool isOnlyLent(uint32_t component, uint32_t line) const {
         return line && component < NUR_CHANNEL_COUNT * values_.regs.size() &&
@@ -239,17 +200,10 @@ class Assignments {
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR findOthers(const NUR_Shader* shader);
-    bool isInOrder() const;
-    TZC_ERR noteMoved();
     TZC_ERR noteSteps();
-    // In the source. What is lost in front of an instruction comes between it and the last one.
-    uint32_t orderOf(const NUR_Inst* inst) const { return 2 * history_.orderOf(inst) + 1; }
-    void place(Assignment& assignment, uint32_t order) {
-        Last& last = last_[assignment.component];
-        assignment.order = order;
-        assignment.isLast = last.block != blockNumber_ || last.order <= order;
-        if (assignment.isLast && !assignment.isLent)
-            last = {blockNumber_, order, assignment.location, assignment.copy};
+    void noteLast(const Assignment& assignment) {
+        if (!assignment.isLent)
+            last_[assignment.component] = {blockNumber_, assignment.location, assignment.copy};
     }
 
     const DebugValues& values_;
@@ -258,11 +212,8 @@ class Assignments {
     Vector<Last> last_;               // by component, the last one that the walk has met
     Vector<Times> lostTimes_;         // by component
     uint32_t blockNumber_ = 0;
-    Map<Sight, Assignment> moved_;
-    Map<Awaited, uint32_t> awaited_;  // the values of these, once the walk has met them
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
     Vector<const NUR_Inst*> block_;
-    Vector<Event> events_;  // in it
     Set<Line> latest_;
 };
 
@@ -322,8 +273,6 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
     history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
         if (side != (lost.isOnWay ? Side::kOnWay : lost.isBehind ? Side::kBehind : Side::kInFront))
             return;
-        const uint32_t order = lost.order == NUR_NONE ? orderOf(inst) - !lost.isBehind
-                                                      : 2 * lost.order + !lost.isInFront;
         const bool isOne = lost.regCount == 1;
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
@@ -344,7 +293,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
                 assignment.mayBeFrom = lost.location ? 0 : lost.mayBeFrom;
                 if (isOne) assignment.uniform = lost.uniform;
                 assignment.uniform.component += from;
-                visit(assignment, order);
+                visit(assignment);
             }
         }
     });
@@ -445,7 +394,7 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
     TZC_TRY(lostTimes_.resize(count()));
     for (const NUR_Inst* inst : AllInsts(shader))
         for (const Side side : {Side::kInFront, Side::kBehind, Side::kOnWay})
-            forEachLost(inst, side, [&](const Assignment& lost, uint32_t) {
+            forEachLost(inst, side, [&](const Assignment& lost) {
                 Times& times = lostTimes_[lost.component];
                 // Nor does it lack x = x.
                 if (lost.isWritten || lost.copied == lost.component) return;
@@ -454,76 +403,8 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
     for (const NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(block_.push(inst));
         if (!isEnd(inst)) continue;
-        if (!isInOrder()) TZC_TRY(noteMoved());
         TZC_TRY(noteSteps());
         block_.clear();
-    }
-    return TZC_OK;
-}
-
-// Whether the block's instructions, and what is lost between them, stand as in the source.
-inline bool Assignments::isInOrder() const {
-    uint32_t last = 0;
-    bool isInOrder = true;
-    const auto add = [&](uint32_t order) {
-        isInOrder &= last <= order;
-        last = order;
-    };
-    const auto addLost = [&](const Assignment&, uint32_t order) { add(order); };
-    for (const NUR_Inst* inst : block_) {
-        forEachLost(inst, Side::kInFront, addLost);
-        add(orderOf(inst));
-        forEachLost(inst, Side::kBehind, addLost);
-    }
-    return isInOrder;
-}
-
-inline TZC_ERR Assignments::noteMoved() {
-    TZC_ERR err = TZC_OK;
-    events_.clear();
-    for (uint32_t i = 0; i < block_.size(); ++i) {
-        uint32_t position = kPositions * i;
-        const auto note = [&](const Assignment& assignment, uint32_t order) {
-            if (!err) err = events_.push({order, position, events_.size(), assignment});
-        };
-        forEachLost(block_[i], Side::kInFront, note);
-        ++position;
-        forEachWritten(block_[i], [&](Assignment assignment, uint32_t channel) {
-            const bool isSure =
-                assignment.isCertain && isSureToAssign(history_.names, block_[i], 1u << channel);
-            if (!isSure) assignment.mayBeFrom = std::exchange(assignment.location, 0);
-            note(assignment, orderOf(block_[i]));
-        });
-        ++position;
-        forEachLost(block_[i], Side::kBehind, note);
-    }
-    TZC_TRY(err);
-    std::ranges::sort(events_, {}, [](const Event& event) {
-        return std::tuple(event.assignment.component, event.order, event.number);
-    });
-    for (uint32_t i = 0; i < block_.size(); ++i) {
-        const uint32_t own = orderOf(block_[i]);
-        for (const Event* event = events_.begin(); event != events_.end();) {
-            const uint32_t component = event->assignment.component;
-            const Event *wanted = nullptr, *seen = nullptr;
-            for (; event != events_.end() && event->assignment.component == component; ++event) {
-                if (event->assignment.isLent) continue;
-                // What the line itself is yet to assign counts from the next one on.
-                const uint32_t location = event->assignment.location;
-                const bool isOwn = event->position > kPositions * i &&
-                                   (location ? location : event->assignment.mayBeFrom) ==
-                                       block_[i]->sourceLocation &&
-                                   event->assignment.copy == history_.names.copyOf(block_[i]);
-                if (event->order < own && !isOwn) wanted = event;
-                if (event->position <= kPositions * i) seen = event;
-            }
-            if (wanted == seen) continue;
-            Assignment assignment =
-                wanted ? wanted->assignment : Assignment{component, kFromStart, 0};
-            assignment.order = wanted ? wanted->order : 0;
-            if (wanted) TZC_TRY(awaited_.set(awaitedAs(assignment)));
-            TZC_TRY(moved_.set({block_[i], component}, assignment));
-        }
     }
     return TZC_OK;
 }

@@ -130,12 +130,7 @@ class LastLines : public AnyValue {
 
     LastLines(const DebugValues& values, const ValueNames& names, Assignments& assignments,
               TZC_MM* mm)
-        : values_(values),
-          names_(names),
-          assignments_(assignments),
-          calls_(names),
-          start_(mm),
-          begins_(mm) {}
+        : values_(values), names_(names), assignments_(assignments), calls_(names), begins_(mm) {}
 
     TZC_ERR prepare(const NUR_Shader* shader, TZC_MM* mm) {
         Set<uint32_t> calls(mm);
@@ -149,19 +144,19 @@ class LastLines : public AnyValue {
             TZC_TRY(calls.set(call));
             TZC_TRY(begins_.set(start));
         }
-        return start_.resize(assignments_.count());
+        return TZC_OK;
     }
     void arrive(const NUR_Inst* inst, Origins* state) {
         // What a call has given in front of its last code is from another round of a loop.
-        for (uint32_t i = 0; i < start_.size() && begins_.contains(inst); ++i) state[i] &= ~kAhead;
-        if (Assignments::isStart(inst)) std::copy_n(state, start_.size(), start_.begin());
+        for (uint32_t i = 0; i < assignments_.count() && begins_.contains(inst); ++i)
+            state[i] &= ~kAhead;
         lose(inst, false, state);
     }
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         const bool isAhead = calls_.isInFront(inst);
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
-            if (!assignment.isLast || assignment.isLent) return;
+            if (assignment.isLent) return;
             assign(assignment, assignment.isCertain, state);
             if (isAhead) state[assignment.component] |= kAhead;
         });
@@ -174,16 +169,7 @@ class LastLines : public AnyValue {
     // Whether what the component has got last is what the source says.
     bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
         const uint32_t line = inst->sourceLocation;
-        const Assignment* moved = assignments_.movedFrom(inst, component);
-        const bool isFromStart = moved && moved->location == Assignments::kFromStart;
-        Origins origins = state[component];
-        if (isFromStart)
-            origins = start_[component];
-        else if (moved)
-            origins = isKept(*moved) ? values_.known.get({component, moved->location}) &
-                                           values_.known.get({component, line})
-                                     : originOf(*moved);
-        if (moved && !isFromStart) origins |= kAhead;  // nothing tells
+        const Origins origins = state[component];
         return values_.isTrue(component, line, origins) &&
                !isAheadOfCall(values_, names_, inst, component, origins);
     }
@@ -194,7 +180,7 @@ class LastLines : public AnyValue {
                               [&](const Assignment& assignment) { lose(assignment, state); });
     }
     void lose(const Assignment& assignment, Origins* state) const {
-        if (!assignment.isLast || assignment.isLent) return;
+        if (assignment.isLent) return;
         const bool isSure = !assignment.mayBeFrom;
         // If the source always comes by x = x, then its line has given the value; else the lines
         // before are allowed, too.
@@ -224,7 +210,6 @@ class LastLines : public AnyValue {
     const ValueNames& names_;
     Assignments& assignments_;
     CallsAhead calls_;
-    Vector<Origins> start_;        // of the block
     Set<const NUR_Inst*> begins_;  // the starts of blocks in which the code of a call begins
 };
 
@@ -467,8 +452,6 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 // An index may have chosen the component, which then changes in its home, too.
 void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& assignment,
                         uint32_t* state) {
-    // Copies that are lost in between may still ask for it.
-    if (!assignment.isLast) return assign(assignment, 0, state + placeCount());
     const uint32_t component = assignment.component, home = homeOf(component);
     const uint32_t value = state[placeCount() + component];
     const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
@@ -566,15 +549,12 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
                              commonCall(callOf(latest.copy), call) == call;
         if (!isOwnOf(call, i) || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
         setComponent(i, 0, components);
-        start_[i] = 0;
         lastPast_[i] = past_.size();
     }
 }
 
 void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
     if (inst->opcode == NUR_OP_LABEL || !inst->prev) past_.clear();
-    if (Assignments::isStart(inst))
-        std::copy_n(state + placeCount(), start_.size(), start_.begin());
     enterCall(inst, state + placeCount());
     lose(inst, false, state);
 }
@@ -595,20 +575,18 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     const bool isSame = assignment.copied == component ||  // x = x
                         (!value && values_.equals.keeps.get(
                                        {component, assignment.location | assignment.mayBeFrom}));
-    if (isSame && (held == latest || !assignment.isLast)) {
-        if (assignment.isLast) assignments_.noteGiven(assignment, latest);
-        return;
-    }
+    if (isSame && held == latest) return;
     // Then it makes no difference whether it did.
-    if (assignment.mayBeFrom && (!assignment.isLast || value != latest)) value = 0;
+    if (assignment.mayBeFrom && value != latest) value = 0;
     // Another line's instruction has just given it, as the return in an inlined function, and has
     // not been lost since.
     const auto isStillThere = [&] {
         const Past& newest = past_[lastPast_[component]];
-        return newest.time == Assignments::kStillThere && (newest.order || held == latest);
+        return newest.time == Assignments::kStillThere &&
+               (newest.loss != NUR_NONE || held == latest);
     };
     const bool isGiven =
-        assignment.isWritten && assignment.isLast && hasPast(component) &&
+        assignment.isWritten && hasPast(component) &&
         (assignments_.lostTimesOf(component).last < assignment.time || isStillThere());
     if (!value && assignment.location && isGiven) value = held;
     assign(assignment, value, components);
@@ -645,42 +623,33 @@ uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignme
 // What has the value has the other one from now on; 0 forgets it.
 void HeldValues::rename(uint32_t value, uint32_t other, uint32_t* state) {
     std::replace(state, state + stateSize() - 1, value, other);
-    std::ranges::replace(start_, value, other);
     for (Past& past : past_)
         if (past.value == value) past.value = other;
 }
 
 void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t value,
                         uint32_t* components) {
-    assignments_.noteGiven(assignment, value);
     const uint32_t component = assignment.component;
     const auto add = [&](const Past& past) {
         if (!err_) err_ = past_.push(past);
         return !err_;
     };
     if (!hasPast(component)) {
-        if (!assignment.isLast) return;
         // What it had before depends on when that was: the register may lack an assignment.
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
         const auto [first, last] = assignments_.lostTimesOf(component);
         if (!add({component, inRegister, Assignments::kStillThere})) return;
-        if (value != inRegister && !(add({component, 0, last, 0, past_.size() - 1}) &&
-                                     add({component, value, first, 0, past_.size() - 1})))
+        if (value != inRegister && !(add({component, 0, last, past_.size() - 1}) &&
+                                     add({component, value, first, past_.size() - 1})))
             return;
         lastPast_[component] = past_.size() - 1;
     }
-    // Passes may have put newer ones in front.
-    uint32_t newer = NUR_NONE, older = lastPast_[component];
-    while (past_[older].order > assignment.order)
-        newer = std::exchange(older, past_[older].previous);
-    const uint32_t place = past_.size();
     const uint32_t time = assignment.isWritten ? Assignments::kStillThere : assignment.time;
-    if (!add({component, value, time, assignment.order, older, assignment.part.location,
+    if (!add({component, value, time, lastPast_[component], assignment.part.location,
               assignment.loss}))
         return;
-    (newer == NUR_NONE ? lastPast_[component] : past_[newer].previous) = place;
-    if (!assignment.isLast) return;
+    lastPast_[component] = past_.size() - 1;
     if (!assignment.isLent) components[component] = value;
     if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
 }
@@ -704,8 +673,7 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
                                                                 : 0);
     }
     const Past* past = &past_[lastPast_[component]];
-    while (past->order > lost.order || past->time < lost.time ||
-           (past->time == lost.time && past->loss == lost.loss))
+    while (past->time < lost.time || (past->time == lost.time && past->loss == lost.loss))
         past = &past_[past->previous];
     // Of v = v.yx, a part may still be there, or have been lost by itself.
     const bool isOfSame = past->location == lost.location && component != lost.component &&
@@ -789,10 +757,7 @@ uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
     // A jump to code that is gone has lost what that assigned, which is yet to come on its own
     // line.
     if (inst->opcode == NUR_OP_JMP && assignments_.hasLostAt(inst, component)) return 0;
-    const Assignments::Assignment* moved = assignments_.movedFrom(inst, component);
-    if (!moved) return copied(state[placeCount() + component]);
-    if (moved->location == Assignments::kFromStart) return copied(start_[component]);
-    return copied(assignments_.givenBy(*moved));
+    return copied(state[placeCount() + component]);
 }
 
 // The place that the instruction copies to this channel of its own, or NUR_NONE.
@@ -911,7 +876,6 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(makers_.push({}));
     TZC_TRY(assignments_.prepare(ctx->shader));
     TZC_TRY(lastPast_.resize(assignments_.count()));
-    TZC_TRY(start_.resize(assignments_.count()));
     TZC_TRY(residents_.resize(placeCount(), NUR_NONE));
     for (const auto& [component, place] : homes_)
         if (const uint32_t home = homeOf(component); home != NUR_NONE)

@@ -32,7 +32,6 @@ class HeldValues : public SureValue {
           ids_(mm),
           makers_(mm),
           given_(mm),
-          start_(mm),
           numbers_(mm),
           uniforms_(mm),
           isTold_(mm),
@@ -158,7 +157,6 @@ class HeldValues : public SureValue {
     Map<Name, uint32_t> ids_;
     Vector<Maker> makers_;    // by id
     Vector<uint32_t> given_;  // the state at the beginning, with the ids of inputs
-    Vector<uint32_t> start_;  // what components had as the block began
     // Other values have numbers behind these ids: the channel that an instruction writes, or what a
     // place and all that equal it have got where ways meet.
     struct Origin {
@@ -184,7 +182,6 @@ class HeldValues : public SureValue {
     struct Past {
         uint32_t component, value;
         uint32_t time;                 // when the assignment was lost, if it was
-        uint32_t order = 0;            // in the source
         uint32_t previous = NUR_NONE;  // of the same component
         uint32_t location = 0, loss = NUR_NONE;
     };

@@ -85,10 +85,8 @@ class Homes : public AnyValue {
     // Calls visit(home, loss).
     template <class Visit>
     void forEachLost(const NUR_Inst* inst, const Visit& visit) const {
-        history_.forEach(inst, [&](CodeHistory::Lost lost) {
-            if (lost.isOnWay) return;
-            if (lost.order == NUR_NONE) lost.order = history_.orderOf(inst);
-            for (uint32_t home = 0; home < size(); ++home)
+        history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
+            for (uint32_t home = 0; home < size() && !lost.isOnWay; ++home)
                 if (all_[home].reg - lost.firstReg < lost.regCount) visit(home, lost);
         });
     }
@@ -267,12 +265,10 @@ class TrueChannels {
                 add(ctx->entries[inst->id].pc + i, inst, now);
             return TZC_OK;
         };
-        if (const TZC_ERR err = ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
-                                    .follow(ctx->shader->mainFunction, look)) {
-            std::ranges::fill(channels_, 0);
-            return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
-        }
-        return forEachBlock(ctx, mm, [&](const auto& block) { hideFromMoved(block); });
+        const TZC_ERR err = ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
+                                .follow(ctx->shader->mainFunction, look);
+        if (err) std::ranges::fill(channels_, 0);
+        return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     }
 
     // The components that are right in all registers of a variable.
@@ -302,46 +298,6 @@ class TrueChannels {
                 isTrue |= isSure << channel;
             }
             channels_[pc * homes_.size() + home] = isTrue;
-        }
-    }
-
-    struct Ordered {
-        const NUR_Inst* inst;
-        uint32_t order, pc;
-    };
-    template <class Visit>
-    TZC_ERR forEachBlock(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm, const Visit& visit) const {
-        Vector<Ordered> block(mm);
-        for (const NUR_Function* function : functionsOf(ctx->shader)) {
-            for (NUR_Inst* inst : instsOf(function)) {
-                TZC_TRY(block.push({inst, history_.orderOf(inst), ctx->entries[inst->id].pc}));
-                if (inst->next && inst->next->opcode != NUR_OP_LABEL && !jumpTarget(inst)) continue;
-                visit(block);
-                block.clear();
-            }
-        }
-        return TZC_OK;
-    }
-    // An instruction that a pass has moved across an assignment sees the wrong value there.
-    // What serves the one that assigns, as a store, has the same place in the order.
-    void hideFromMoved(const Vector<Ordered>& block) {
-        const auto hideFrom = [&](const Ordered& write, uint32_t order, uint32_t home, bool isOwn) {
-            for (const Ordered& other : block) {
-                const bool isMoved = (other.pc < write.pc) != (other.order < order);
-                if (!isMoved || (isOwn && other.order == order)) continue;
-                for (uint32_t i = 0; i < other.inst->machineCodeCount; ++i)
-                    channels_[(other.pc + i) * homes_.size() + home] = 0;
-            }
-        };
-        for (const Ordered& write : block) {
-            homes_.forEachWritten(write.inst, [&](uint32_t home, bool) {
-                hideFrom(write, write.order, home, true);
-                homes_.forEachOther(
-                    home, [&](uint32_t other) { hideFrom(write, write.order, other, false); });
-            });
-            homes_.forEachLost(write.inst, [&](uint32_t home, const CodeHistory::Lost& lost) {
-                hideFrom(write, lost.order, home, false);
-            });
         }
     }
 
@@ -551,7 +507,6 @@ class Finder {
 
 TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
-    TZC_TRY(historyOf(ctx->shader)->sortLost(mm));
     Finder finder(ctx, mm);
     TZC_TRY(finder.find());
     Vector<TZC_DI_HW_LOCATION> ranges(mm);

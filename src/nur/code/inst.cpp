@@ -214,13 +214,11 @@ TZC_ERR NUR_Function_MoveInstructionBefore(NUR_Function* function, NUR_Inst* bef
                                            NUR_Inst* inst) {
     if (before == inst) return TZC_OK;
     CodeHistory* history = historyOf(function->shader);
-    const uint32_t* order = history ? history->placeOf(inst) : nullptr;
-    const uint32_t place = order ? *order : NUR_NONE;
     const uint32_t copy = history ? history->names.copyOf(inst) : 0;
     unlink(function, inst);
     insertBefore(function, before, inst, true);
     if (history) history->names.putInto(copy, inst);
-    return place == NUR_NONE ? TZC_OK : history->keepPlace(inst, place);
+    return TZC_OK;
 }
 
 TZC_ERR NUR_Function_RemoveInstructionCheckBB(NUR_Function* function, NUR_Inst* inst,

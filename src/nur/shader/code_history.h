@@ -17,9 +17,6 @@ class CodeHistory {
   public:
     struct Lost {
         uint32_t firstReg, regCount, channels;
-        // Of what no longer assigns, or of the place where it is lost, unless the order was noted
-        // later.
-        uint32_t order = NUR_NONE;
         // The line that assigned, and the copy of the code; 0 when it may have been another one, or
         // none on some way.
         uint32_t location = 0, copy = 0;
@@ -33,7 +30,6 @@ class CodeHistory {
         bool isOfTaken = false;  // that may have had another value than the source says by then
         ValueNames::Part uniform = {};
         bool isByIndex = false;    // which has chosen one of the registers
-        bool isInFront = false;    // of the instruction with this order
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
         bool isOnWay = false;      // only on the way that a conditional jump takes
         bool isGuess = false;      // whether a copy of the instruction loses the same
@@ -51,7 +47,6 @@ class CodeHistory {
           behind_(mm),
           onWay_(mm),
           all_(mm),
-          order_(mm),
           alwaysRun_(mm),
           onceInLoop_(mm),
           changedInLoop_(mm) {}
@@ -66,7 +61,6 @@ class CodeHistory {
     // is lost behind it.
     void addOwn(const NUR_Inst* inst, Lost lost) {
         if (copiesOldRound(inst, lost)) lost.copiedReg = NUR_NONE;
-        lost.order = orderOf(inst);
         lost.next = behind_.get(inst, NUR_NONE);
         if (push(lost)) set(behind_, inst, all_.size() - 1);
     }
@@ -78,17 +72,12 @@ class CodeHistory {
         const bool isBehind = isNotedBehind(before->prev, before);
         const NUR_Inst* place = isBehind ? before->prev : before;
         Notes& notes = isBehind ? behind_ : inFront_;
-        if (lost.order == NUR_NONE) {
-            lost.order = orderOf(before);
-            lost.isInFront = true;
-        }
         lost.next = NUR_NONE;
         if (!isKnownIn(notes.get(place, NUR_NONE), lost) && push(lost))
             append(notes, place, all_.size() - 1);
     }
     // To be called before an instruction is taken out: what is noted of it goes to its neighbours.
     [[gnu::noinline]] void leave(const NUR_Inst* inst) {
-        leaveOrder(inst);
         const uint32_t inFront = take(inFront_, inst);
         const uint32_t onWay = take(onWay_, inst);
         doubt(onWay);  // whatever has become of the jump
@@ -215,7 +204,6 @@ class CodeHistory {
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
             doubt(lost);
-            lost.order = NUR_NONE;
             add(place, lost);
         });
     }
@@ -236,7 +224,6 @@ class CodeHistory {
     void copySureLost(const NUR_Inst* inst, bool isBehind, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
             if (isBehind && (lost.isOnWay || jumpTarget(inst))) doubt(lost);
-            lost.order = NUR_NONE;
             if (lost.isBehind == isBehind) add(place, lost);
         });
     }
@@ -279,52 +266,6 @@ class CodeHistory {
                 lost.index = i;
                 visit(lost);
             }
-    }
-    // To be called before instructions change places. Those that were added since the last time get
-    // the places of their neighbours.
-    TZC_ERR noteOrder(const NUR_Shader* shader) {
-        const bool isFirst = order_.empty();
-        for (const NUR_Inst* inst : AllInsts(shader))
-            if (isFirst || !order_.contains(inst))
-                TZC_TRY(order_.set(inst, isFirst ? order_.size() : orderOf(inst)));
-        for (const Notes* notes : {&inFront_, &behind_, &onWay_})
-            for (const auto& [inst, first] : *notes)
-                for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
-                    if (all_[i].order == NUR_NONE) {
-                        all_[i].order = orderOf(inst);
-                        all_[i].isInFront = notes == &inFront_;
-                    }
-        return TZC_OK;
-    }
-    // What is lost at one place comes in this order, too: what an instruction leaves there that had
-    // been moved may be the last that was noted.
-    TZC_ERR sortLost(TZC_MM* mm) {
-        Vector<uint32_t> list(mm);
-        const auto placeOf = [this](uint32_t i) {
-            return std::pair(all_[i].order, !all_[i].isInFront);
-        };
-        for (const Notes* notes : {&inFront_, &behind_, &onWay_})
-            for (auto& [inst, first] : *notes) {
-                list.clear();
-                for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) TZC_TRY(list.push(i));
-                std::ranges::stable_sort(list, {}, placeOf);
-                first = list.front();
-                for (uint32_t i = 0; i < list.size(); ++i)
-                    all_[list[i]].next = i + 1 < list.size() ? list[i + 1] : NUR_NONE;
-            }
-        return TZC_OK;
-    }
-    // An instruction that moves keeps its place in this order. Null for one that was added since.
-    const uint32_t* placeOf(const NUR_Inst* inst) const { return order_.find(inst); }
-    TZC_ERR keepPlace(const NUR_Inst* inst, uint32_t place) { return order_.set(inst, place); }
-    // The instruction's place in the order that was noted. A load or store that was added since has
-    // the place of the instruction that it serves.
-    uint32_t orderOf(const NUR_Inst* inst) const {
-        if (order_.empty()) return NUR_NONE;
-        while (inst->prev && inst->opcode == NUR_OP_STORE_S && !order_.contains(inst))
-            inst = inst->prev;
-        while (inst && !order_.contains(inst)) inst = inst->next;
-        return inst ? order_.get(inst) : NUR_NONE;
     }
     // For if (c) x = y there may be one instruction, which runs whether its line would or not.
     void addAlwaysRun(const NUR_Inst* inst) {
@@ -389,7 +330,6 @@ class CodeHistory {
         Lost copy = all_[index], kept = copy;
         kept.firstReg = kFirstKept + keptCount_++;
         kept.channels = NUR_Swizzle_GetUsedChannels(channels, copy.swizzle);
-        kept.order = NUR_NONE;
         kept.copy = names.copyOf(inst);
         kept.part = {nullptr, NUR_CHANNEL_COUNT * kept.firstReg, 0};
         kept.swizzle = NUR_SWIZZLE_XYZW;
@@ -415,8 +355,8 @@ class CodeHistory {
     // those from them, would otherwise double it each time.
     bool isKnownIn(uint32_t first, const Lost& lost) const {
         const auto key = [](const Lost& each) {
-            return std::tuple(each.firstReg, each.regCount, each.channels, each.order,
-                              each.isInFront, each.copiedReg, each.swizzle, each.mayBeFrom);
+            return std::tuple(each.firstReg, each.regCount, each.channels, each.copiedReg,
+                              each.swizzle, each.mayBeFrom);
         };
         bool isKnown = false;
         for (uint32_t i = lost.location ? NUR_NONE : first; i != NUR_NONE; i = all_[i].next)
@@ -477,22 +417,8 @@ class CodeHistory {
         set(inFront_, next, joined(first, inFront_.get(next, NUR_NONE)));
     }
 
-    // The loads and stores that serve the instruction, and the parts that it was taken into, stay
-    // in the code and take over its place in the order.
-    void leaveOrder(const NUR_Inst* inst) {
-        const uint32_t* order = order_.find(inst);
-        if (!order) return;
-        const uint32_t place = *order;
-        for (const NUR_Inst* neighbour : {inst->prev, inst->next})
-            if (neighbour && !order_.contains(neighbour) &&
-                neighbour->sourceLocation == inst->sourceLocation)
-                hasFailed_ |= order_.set(neighbour, place) != TZC_OK;
-        order_.erase(inst);
-    }
-
     Notes inFront_, behind_, onWay_;
     Vector<Lost> all_;
-    Map<const NUR_Inst*, uint32_t> order_;
     Set<uint32_t> alwaysRun_;
     Set<const NUR_Inst*> onceInLoop_;
     Set<uint32_t> changedInLoop_;  // registers
