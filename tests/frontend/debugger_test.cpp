@@ -2688,13 +2688,21 @@ TEST(Debugger, KnowsThatReadsOfAVertexGiveTheSame) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     for (const std::string code :
          {R"(
+        void main() {
+            ivec4 saved[2] = ivec4[](first[1], first[1].wzyx * 3);
+            ivec4 v = first[1];
             int sum = 0;
             for (int i = 0; i < 3; ++i)
                 sum += saved[i & 1].x * saved[i & 1].y;
             saved[sum & 1].z = sum;
-            second = v * saved[0] + saved[1];)",
+            second = v * saved[0] + saved[1];
+            EmitVertex();
+        })",
           // The second sum is v.y, which is no reason to look for that there.
           R"(
+        void main() {
+            ivec4 saved[2] = ivec4[](first[1], first[1].wzyx * 3);
+            ivec4 v = first[1];
             int y = saved[0].y, sum = 0;
             if (v.w > 2) {
                 y += v.z;
@@ -2703,21 +2711,35 @@ TEST(Debugger, KnowsThatReadsOfAVertexGiveTheSame) {
                 sum ^= v.y;
             }
             second = v * sum + saved[sum & 1];
-            int unread = y;)"}) {
+            int unread = y;
+            EmitVertex();
+        })",
+          // Only the inlined calls still read it.
+          R"(
+        ivec4 saved;
+        void pass() {
+            int a = saved.x, b = saved.y;
+            ivec4 v = first[1];
+            saved = ivec4(a, b, 1, 2);
+            second = v;
+        }
+        void main() {
+            saved = first[1];
+            pass();
+            second ^= 5;
+            EmitVertex();
+            pass();
+            EmitVertex();
+        })"}) {
         const Source sources[] = {{Stage::Vertex, R"(#version 450
         in ivec4 given;
         flat out ivec4 first;
         void main() { first = given; gl_Position = vec4(1); })"},
                                   {Stage::Geometry, R"(#version 450
         layout(triangles) in;
-        layout(triangle_strip, max_vertices = 1) out;
+        layout(triangle_strip, max_vertices = 2) out;
         flat in ivec4 first[];
-        flat out ivec4 second;
-        void main() {
-            ivec4 saved[2] = ivec4[](first[1], first[1].wzyx * 3);
-            ivec4 v = first[1];)" + code + R"(
-            EmitVertex();
-        })"},
+        flat out ivec4 second;)" + code},
                                   {Stage::Fragment, R"(#version 450
         flat in ivec4 second;
         out ivec4 result;
@@ -2727,7 +2749,8 @@ TEST(Debugger, KnowsThatReadsOfAVertexGiveTheSame) {
         for (const frontend::Shader& shader : program.shaders())
             shaders.push_back(shader.nur.get());
         DebuggerViews views;
-        const LinkedProgram linked(shaders, {.chip = useChip("full"), .runs = 3});
+        const LinkedProgram linked(
+            shaders, {.chip = useChip("full"), .runs = 3, .driverOptions = TZC_DRIVER_INLINE});
         ASSERT_EQ(linked.complaint, "");
         EXPECT_EQ(debuggerErrs(linked, Hardware::kGeometry, &views), "");
         EXPECT_GT(views.share(), 0.99f) << views.found << code;

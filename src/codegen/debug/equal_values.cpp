@@ -383,16 +383,16 @@ class Numbering : public SureValue {
         return value;
     }
     // The first instruction that reads the same input of the same vertex, which gives each of them
-    // its value.
+    // its value; null when it may be another one each time.
     const NUR_Inst* firstReadLike(const NUR_Inst* inst, const Range& dest, const uint32_t* state) {
         const NUR_Operand* input = inst->src[0];
         if (inst->opcode != NUR_OP_ATTR_LD || dest.regCount > 1 || !namesSymbol(input->kind) ||
             hasRunTimeIndex(input) || input->symbol->storageClass != NUR_STORAGE_IN ||
             input->swizzle != NUR_SWIZZLE_XYZW)
-            return inst;
+            return nullptr;
         const bool hasOffset = inst->src[2]->kind != NUR_OPND_UNDEF;
         const uint32_t offset = hasOffset ? numberIn(inst, 2) : 0, vertex = vertexIn(inst, state);
-        if (offset == NUR_NONE || vertex == NUR_NONE) return inst;
+        if (offset == NUR_NONE || vertex == NUR_NONE) return nullptr;
         const ValueNames::Part key = {
             input->symbol, offset + static_cast<uint32_t>(constantOffsetOf(input)), vertex};
         if (!reads_.contains(key)) check(reads_.set(key, inst));
@@ -432,13 +432,17 @@ class Numbering : public SureValue {
     }
     uint32_t numberOf(const NUR_Inst* inst, const Range& dest, const Part& part,
                       const uint32_t* state) {
-        inst = firstReadLike(inst, dest, state);
+        const NUR_Inst* read = firstReadLike(inst, dest, state);
+        if (read) inst = read;
         if (!firstNumbers_.contains(inst)) {
             check(firstNumbers_.set(inst, nextNumber_));
             nextNumber_ += NUR_CHANNEL_COUNT * dest.regCount;
         }
-        return firstNumbers_.get(inst) + NUR_CHANNEL_COUNT * (part.offset - dest.offset) +
-               firstLike(inst, dest, part.channel, state);
+        const uint32_t number = firstNumbers_.get(inst) +
+                                NUR_CHANNEL_COUNT * (part.offset - dest.offset) +
+                                firstLike(inst, dest, part.channel, state);
+        if (read) check(values_.equals.reads.set(number));
+        return number;
     }
     // The first channel for which the instruction computes the same, as x in v.yy * 2.
     uint32_t firstLike(const NUR_Inst* inst, const Range& dest, uint32_t channel,

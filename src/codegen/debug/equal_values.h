@@ -21,6 +21,7 @@ struct EqualValues {
           assigned(mm),
           keeps(mm),
           words(mm),
+          reads(mm),
           parameters(mm),
           arguments(mm) {}
 
@@ -38,6 +39,8 @@ struct EqualValues {
     Map<At, bool> keeps;
     // By value, the word that it is wherever a literal gives it.
     Map<uint32_t, uint32_t> words;
+    // Those of inputs that a vertex has given, which are the same in all copies of the code.
+    Set<uint32_t> reads;
     // The value that a parameter begins with has a number of its own, since each call gives
     // another one: that of its argument.
     Map<uint32_t, Parameter> parameters;

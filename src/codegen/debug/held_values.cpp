@@ -350,6 +350,8 @@ TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
             const bool isMade = known && *known < makers_.size();
             if (!name.value || (isMade && !loadSame(inst, makers_[*known].inst))) continue;
             TZC_TRY(ids_.set(name, known && !isMade && *known != number ? 0 : number));
+            if (readsVertex(inst) && values_.equals.reads.contains(name.value))
+                TZC_TRY(ids_.set({name.value, ValueNames::kOriginal}, number));
         }
     }
     endOfConstants_ = hints_.size();
