@@ -680,6 +680,31 @@ TEST(Debugger, FindsTheMembersOfACopiedStructure) {
 TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string codes[] = {
+        // a comes back from the call as it was, in the register that it has got for the product.
+        R"(buffer More { ivec4 data[4]; };
+        uniform Chances { ivec4 chances[2]; };
+        struct Pair { int key; ivec2 values[2]; };
+        Pair pairs[2];
+        int table[4], total;
+        int times(int a, inout ivec4 v, out int b) {
+            b = a;
+            float x = 1;
+            for (int i = 3; i >= 0 && a > 5; i--)
+                pairs[(1 ^ chances[1].z) & 1].values[a & 1] += (v * b).yw;
+            return 1;
+        }
+        void main() {
+            int a = data[0].x, b = data[0].y;
+            ivec4 v = data[0];
+            total = 0;
+            table = int[](data[2].x, data[2].y, 3, -4);
+            pairs[1] = Pair(data[0].z, ivec2[](data[3].xy, data[3].zw));
+            if (data[1].x > 3 && times(a, v, a) > 0) b++;
+            table[table[a & 3] & 3] = a;
+            a = 1;
+            data[0] = ivec4(a, b, total, pairs[1].key);
+            data[2] = ivec4(table[0], table[1], table[2], table[3]);
+        })",
         // A free channel of the vector's register gets another value, and the variable keeps its
         // own.
         R"(int table[4], total;

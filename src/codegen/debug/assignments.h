@@ -94,7 +94,6 @@ class Assignments {
           history_(history),
           others_(mm),
           last_(mm),
-          lostTimes_(mm),
           steps_(mm),
           block_(mm),
           latest_(mm) {}
@@ -155,11 +154,12 @@ class Assignments {
     void forEachOnWay(const NUR_Inst* jump, const Visit& visit) const {
         forEachLost(jump, Side::kOnWay, visit);
     }
-    // When the component's register first and last lacked an assignment.
-    struct Times {
-        uint32_t first = kStillThere, last = 0;
-    };
-    const Times& lostTimesOf(uint32_t component) const { return lostTimes_[component]; }
+    // Calls visit(assignment) for all that is lost beside the instruction.
+    template <class Visit>
+    void forEachLost(const NUR_Inst* inst, const Visit& visit) const {
+        for (const Side side : {Side::kInFront, Side::kBehind, Side::kOnWay})
+            forEachLost(inst, side, visit);
+    }
     // Whether the component has lost an assignment in front of the instruction.
     bool hasLostAt(const NUR_Inst* inst, uint32_t component) const {
         bool hasLost = false;
@@ -210,7 +210,6 @@ class Assignments {
     const CodeHistory& history_;
     Map<uint32_t, uint32_t> others_;  // the numbers of registers that belong to no variable
     Vector<Last> last_;               // by component, the last one that the walk has met
-    Vector<Times> lostTimes_;         // by component
     uint32_t blockNumber_ = 0;
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
     Vector<const NUR_Inst*> block_;
@@ -391,15 +390,6 @@ inline TZC_ERR Assignments::findOthers(const NUR_Shader* shader) {
 inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
     TZC_TRY(findOthers(shader));
     TZC_TRY(last_.resize(count()));
-    TZC_TRY(lostTimes_.resize(count()));
-    for (const NUR_Inst* inst : AllInsts(shader))
-        for (const Side side : {Side::kInFront, Side::kBehind, Side::kOnWay})
-            forEachLost(inst, side, [&](const Assignment& lost) {
-                Times& times = lostTimes_[lost.component];
-                // Nor does it lack x = x.
-                if (lost.isWritten || lost.copied == lost.component) return;
-                times = {std::min(times.first, lost.time), std::max(times.last, lost.time)};
-            });
     for (const NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(block_.push(inst));
         if (!isEnd(inst)) continue;

@@ -556,6 +556,7 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
 }
 
 void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
+    now_ = pcOf(inst);
     if (inst->opcode == NUR_OP_LABEL || !inst->prev) past_.clear();
     enterCall(inst, state + placeCount());
     lose(inst, false, state);
@@ -587,9 +588,8 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
         return newest.time == Assignments::kStillThere &&
                (newest.loss != NUR_NONE || held == latest);
     };
-    const bool isGiven =
-        assignment.isWritten && hasPast(component) &&
-        (assignments_.lostTimesOf(component).last < assignment.time || isStillThere());
+    const bool isGiven = assignment.isWritten && hasPast(component) &&
+                         (lostTimesOf(component).last < assignment.time || isStillThere());
     if (!value && assignment.location && isGiven) value = held;
     assign(assignment, value, components);
 }
@@ -640,7 +640,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         // What it had before depends on when that was: the register may lack an assignment.
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        const auto [first, last] = assignments_.lostTimesOf(component);
+        const auto [first, last] = lostTimesOf(component);
         if (!add({component, inRegister, Assignments::kStillThere})) return;
         if (value != inRegister && !(add({component, 0, last, past_.size() - 1}) &&
                                      add({component, value, first, past_.size() - 1})))
@@ -669,7 +669,7 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
     if (!hasPast(component)) {
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        const auto [first, last] = assignments_.lostTimesOf(component);
+        const auto [first, last] = lostTimesOf(component);
         return copied(value == inRegister || lost.time <= first ? value
                       : lost.time > last                        ? inRegister
                                                                 : 0);
@@ -869,6 +869,31 @@ TZC_ERR HeldValues::findRepeated(const NUR_Shader* shader) {
     return TZC_OK;
 }
 
+TZC_ERR HeldValues::findLosses(const NUR_Shader* shader) {
+    TZC_ERR err = lastLoss_.resize(assignments_.count(), NUR_NONE);
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        const uint32_t pc = functionOf(inst) == shader->mainFunction ? pcOf(inst) : 0;
+        assignments_.forEachLost(inst, [&](const Assignments::Assignment& lost) {
+            // Nor does it lack x = x.
+            if (err || lost.isWritten || lost.copied == lost.component) return;
+            uint32_t& last = lastLoss_[lost.component];
+            err = losses_.push({pc, lost.time, std::exchange(last, losses_.size())});
+        });
+    }
+    return err;
+}
+
+// When the component's register first and last lacked an assignment that may have come by now.
+HeldValues::Times HeldValues::lostTimesOf(uint32_t component) const {
+    Times times;
+    for (uint32_t i = lastLoss_[component]; i != NUR_NONE; i = losses_[i].previous) {
+        const auto [pc, time, previous] = losses_[i];
+        if (pc > now_ && !runsAgain_[now_]) continue;
+        times = {std::min(times.first, time), std::max(times.last, time)};
+    }
+    return times;
+}
+
 TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     constexpr uint64_t kMaxFound = 1 << 24;
     ctx_ = ctx;
@@ -884,6 +909,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
             residents_[home] = component / NUR_CHANNEL_COUNT;
     TZC_TRY(findInputs(ctx->shader));
     TZC_TRY(findRepeated(ctx->shader));
+    TZC_TRY(findLosses(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(hints_.resize(makers_.size()));

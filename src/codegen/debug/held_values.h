@@ -39,6 +39,8 @@ class HeldValues : public SureValue {
           ranks_(mm),
           merged_(mm),
           hints_(mm),
+          losses_(mm),
+          lastLoss_(mm),
           past_(mm),
           lastPast_(mm),
           homes_(mm),
@@ -95,6 +97,7 @@ class HeldValues : public SureValue {
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     void measure(const NUR_Shader* shader);
     TZC_ERR findTold();
+    TZC_ERR findLosses(const NUR_Shader* shader);
     TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
     TZC_ERR findRepeated(const NUR_Shader* shader);
@@ -124,6 +127,10 @@ class HeldValues : public SureValue {
     }
     uint32_t valueCopiedBy(const Assignments::Assignment& lost, uint32_t component,
                            const uint32_t* components) const;
+    struct Times {
+        uint32_t first = Assignments::kStillThere, last = 0;
+    };
+    Times lostTimesOf(uint32_t component) const;
     bool hasPast(uint32_t component) const {
         const uint32_t last = lastPast_[component];
         return last < past_.size() && past_[last].component == component;
@@ -178,6 +185,14 @@ class HeldValues : public SureValue {
     };
     Vector<Hint> hints_;
     uint32_t stretch_ = 1;
+    // The assignments that the components' registers lack, and when they were lost.
+    struct Loss {
+        uint32_t pc, time;
+        uint32_t previous;  // of the same component
+    };
+    Vector<Loss> losses_;
+    Vector<uint32_t> lastLoss_;  // by component
+    uint32_t now_ = 0;           // the pc of the instruction that the walk has come to
     // What the components have had since the last label or call, the value before that first.
     struct Past {
         uint32_t component, value;
