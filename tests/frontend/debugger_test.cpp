@@ -677,9 +677,38 @@ TEST(Debugger, FindsTheMembersOfACopiedStructure) {
     EXPECT_EQ(views.missed, 0u);
 }
 
+// Of a compute shader that has come through the legacy door.
+std::string legacyErrs(const std::string& text, EvalInput input, uint32_t runs,
+                       DebuggerViews* views = nullptr) {
+    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, {{frontend::Stage::Compute, text}});
+    EXPECT_EQ(program.link(flags), ztSTATUS_OK);
+    return debuggerErrs(shader.nur.get(), program, std::move(input), runs, views);
+}
+
 TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string codes[] = {
+        // Nothing but the end of the loop stands on its last line.
+        R"(int table[4];
+        void main() {
+            int a = given.x;
+            ivec4 v = given;
+            table = int[](v.z, v.w, 3, -4);
+            if (a > 2) {
+                int n = 0;
+                while (true) {
+                    if (++n > (a & 3)) break;
+                    table[(table[a & 3] ^ v.z) & 3] = table[result.y & 3] ^ v.w;
+                }
+            } else {
+                table[v.x & 3] = a * 3;
+            }
+            result = ivec4(a ^ v.y, table[0], table[1], table[2]);
+        })",
         // a comes back from the call as it was, in the register that it has got for the product.
         R"(buffer More { ivec4 data[4]; };
         uniform Chances { ivec4 chances[2]; };
@@ -1332,22 +1361,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = ivec4(table[0], table[1], table[2] ^ table[3], total);
         })"};
-    for (const std::string& code : codes)
+    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
+    for (const std::string& code : codes) {
+        const std::string text = "buffer Data { ivec4 given, result; };\n" + code;
+        const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+        DebuggerViews views;
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
-            const frontend::Shader shader = translated(
-                frontend::Stage::Compute, "buffer Data { ivec4 given, result; };\n" + code);
-            DebuggerViews views;
-            EXPECT_EQ(debuggerErrs(shader.nur.get(),
-                                   {.chip = useChip("full"),
-                                    .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
-                                    .runs = 6,
-                                    .driverOptions = driverOptions},
-                                   &views),
-                      "")
-                << code;
-            EXPECT_GT(views.found, 0u);
+            const CompileSetup setup = {
+                .chip = useChip("full"), .input = input, .runs = 6, .driverOptions = driverOptions};
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << code;
             EXPECT_EQ(views.missed, 0u) << driverOptions << code;
         }
+        EXPECT_EQ(legacyErrs(text, input, 6, &views), "") << code;
+        EXPECT_GT(views.found, 0u);
+        EXPECT_EQ(views.missed, 0u) << "legacy" << code;
+    }
 }
 
 TEST(Debugger, FindsAnInputThatACallPassesOn) {
@@ -1453,18 +1481,6 @@ TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
     addGlsl(program, {{frontend::Stage::Compute, text}});
     ASSERT_EQ(program.link(flags), ztSTATUS_OK);
     EXPECT_EQ(debuggerErrs(shader.nur.get(), program, input, 1), "");
-}
-
-// Of a compute shader that has come through the legacy door.
-std::string legacyErrs(const std::string& text, EvalInput input, uint32_t runs,
-                       DebuggerViews* views = nullptr) {
-    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
-    useChip("full");
-    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
-    LegacyProgram program;
-    addGlsl(program, {{frontend::Stage::Compute, text}});
-    EXPECT_EQ(program.link(flags), ztSTATUS_OK);
-    return debuggerErrs(shader.nur.get(), program, std::move(input), runs, views);
 }
 
 // The first function reads an element, for which the compiler moves the others to where they are.
