@@ -692,7 +692,7 @@ std::string legacyErrs(const std::string& text, EvalInput input, uint32_t runs,
 TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string codes[] = {
-        // Nothing but the end of the loop stands on its last line.
+        // The jump at the end of the loop has a place of its own on the line of its last statement.
         R"(int table[4];
         void main() {
             int a = given.x;

@@ -532,7 +532,8 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
     uint32_t lastLocation = UINT32_MAX;
     const auto note = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) -> TZC_ERR {
         numbering.setNotes(isBefore);
-        if (!values.speaksForLine(inst)) return TZC_OK;
+        // Labels and jumps often have the line of another statement.
+        if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;
         const uint32_t location = inst->sourceLocation;
         for (uint32_t i = 0; i < count; ++i) {
             if (location == lastLocation && state[i] == last[i]) continue;

@@ -122,6 +122,14 @@ bool readsConstant(const NUR_Inst* inst) {
     return copiesUniform(inst) || readsVertex(inst) || flagReadBy(inst) || givesLiteral(inst);
 }
 
+// The statement that it belongs to. The jump at the end of a loop, or of one arm of a condition,
+// has a place of its own on the line of the last statement.
+uint32_t placeInSource(const NUR_Inst* inst) {
+    const bool isEnd = inst->opcode == NUR_OP_JMP && inst->prev;
+    return (isEnd && inst->prev->sourceLine == inst->sourceLine ? inst->prev : inst)
+        ->sourceLocation;
+}
+
 // The lines that may have assigned to each component last. When one of them is none that the source
 // allows, a pass has taken an assignment away.
 class LastLines : public AnyValue {
@@ -168,7 +176,7 @@ class LastLines : public AnyValue {
     }
     // Whether what the component has got last is what the source says.
     bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
-        const uint32_t line = inst->sourceLocation;
+        const uint32_t line = placeInSource(inst);
         const Origins origins = state[component];
         return values_.isTrue(component, line, origins) &&
                !isAheadOfCall(values_, names_, inst, component, origins);
@@ -925,7 +933,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     const auto look = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) {
         isInFront &= inst != first;
         const NUR_Inst* model = isInFront ? first : inst;
-        const uint32_t copy = names_.copyOf(model), location = model->sourceLocation;
+        const uint32_t copy = names_.copyOf(model), location = placeInSource(model);
         stretch_ += inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_CALL;
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
         if (location != lastLocation || copy != lastCopy) {
