@@ -1360,6 +1360,40 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 return;
             }
             result = ivec4(table[0], table[1], table[2] ^ table[3], total);
+        })",
+        // An inlined function changes two variables for each other.
+        R"(int swap(inout int a, inout int b) {
+            int c = a;
+            a = b;
+            b = c;
+            return a * 3;
+        }
+        void main() {
+            int a = given.x, b = given.y * 5;
+            int c = swap(a, b);
+            c += a * b;
+            result = ivec4(a, b, c, 1);
+        })",
+        // The element that an index chooses is put beside b.
+        R"(void main() {
+            int a = given.x, b = given.y, total;
+            int table[4] = int[](given.z, given.w, 3, -4);
+            total = table[b & 3];
+            result = ivec4(a, b, a ^ b, total);
+        })",
+        // The element gets the x that it may have had, which the call's
+        // result has, too.
+        R"(struct Pair { int key; ivec2 values; };
+        int take(int a, inout Pair pair) {
+            pair = Pair(a, given.xw);
+            return pair.values.x;
+        }
+        void main() {
+            int a = given.x, b = given.y;
+            Pair pairs[2] = Pair[](Pair(b, given.xy), Pair(a, given.zw));
+            a += take(a, pairs[b & 1]);
+            result.z ^= pairs[1].values.x;
+            result.y = a;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -169,11 +169,23 @@ class Assignments {
         return hasLost;
     }
 
-  private:
+    // The channel with which the instruction surely assigns to the component, or NUR_NONE.
+    uint32_t channelFor(const NUR_Inst* inst, uint32_t component) const {
+        uint32_t found = NUR_NONE;
+        forEachWritten(inst, [&](const Assignment& assignment, uint32_t channel) {
+            if (assignment.component == component && assignment.location && assignment.isCertain &&
+                !assignment.isLent)
+                found = channel;
+        });
+        return found;
+    }
+    // Whether straight code ends with it.
     static bool isEnd(const NUR_Inst* inst) {
         return !inst->next || inst->next->opcode == NUR_OP_LABEL || jumpTarget(inst) ||
                inst->opcode == NUR_OP_CALL;
     }
+
+  private:
     struct Sight {
         const NUR_Inst* inst;
         uint64_t component;

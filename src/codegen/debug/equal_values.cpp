@@ -23,11 +23,13 @@ class Numbering : public SureValue {
           words_(mm),
           written_(mm),
           parameters_(mm),
+          arguments_(mm),
           calls_(mm) {}
 
     TZC_ERR prepare() {
         nextNumber_ = EqualValues::givenTo(count());
         TZC_TRY(parameters_.resize(count()));
+        TZC_TRY(arguments_.resize(count()));
         for (const auto& [reg, number] : values_.regs) TZC_TRY(names_.addKnownReg(reg));
         for (const NUR_Inst* inst : AllInsts(shader_)) {
             TZC_TRY(names_.addOriginal(inst));
@@ -52,10 +54,9 @@ class Numbering : public SureValue {
 
     void arrive(const NUR_Inst* inst, uint32_t*) {
         function_ = functionOf(inst);
-        const bool isStart =
-            !inst->prev || inst->opcode == NUR_OP_LABEL || inst->prev->opcode == NUR_OP_CALL;
-        block_ += isStart;
+        const bool isStart = !inst->prev || inst->opcode == NUR_OP_LABEL;
         if (isStart || writesMemory(inst->opcode) || ordersMemory(inst->opcode)) loaded_.clear();
+        block_ += isStart;
     }
     void apply(const NUR_Inst* inst, uint32_t* state) {
         if (inst->opcode == NUR_OP_PARM || !inst->dest || !namesSymbol(inst->dest->kind)) return;
@@ -101,24 +102,30 @@ class Numbering : public SureValue {
     }
 
     void pass(const NUR_Inst* call, uint32_t* state, bool isEntry) {
+        if (isEntry) {
+            // In legacy code the registers have their arguments already.
+            forEachInput(NUR_Inst_GetCallee(call), [&](const Part& part) {
+                arguments_[part.known] = copied(state[part.known]);
+            });
+        } else {
+            loaded_.clear();
+            ++block_;
+        }
         forEachArgument(call, [&](const NUR_Symbol* parameter, const NUR_Operand* arg) {
             if (isEntry && parameter->storageClass != NUR_STORAGE_OUTPARM)
                 enter(call, parameter, arg, state);
+            if (!isEntry && isResult(parameter, arg)) giveBack(call, parameter, arg, state);
         });
-        if (isEntry) return;
-        forEachDest(call, [&](const Range& range) {
-            forEachPart(range, [&](const Part& part) {
-                if (notes_)
-                    names_.addResult(names_.partOf(range.symbol, part.offset, part.channel,
-                                                   call->sourceLocation));
-                if (part.known == NUR_NONE) return keep(part.key, 0);
-                state[part.known] = 0;
-                noteKept({part.known, call->sourceLocation}, false);
-                // The line may have assigned the argument before the call does.
-                if (notes_)
-                    noteOnly(values_.equals.assigned, {part.known, call->sourceLocation}, 0);
-            });
-        });
+    }
+    void open(const NUR_Function* function, uint32_t* state) {
+        forEachInput(function,
+                     [&](const Part& part) { state[part.known] = numberOf(part, function); });
+    }
+    void leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state) const {
+        for (uint32_t& word : state) {
+            const uint32_t value = *effect++;
+            if (value != kBefore) word = valueBehind(call, value);
+        }
     }
 
     void begin(uint32_t* state) const {
@@ -174,6 +181,24 @@ class Numbering : public SureValue {
         return {operand->symbol, static_cast<uint32_t>(constantOffsetOf(operand)),
                 regCountOf(operand->typeId), channels, true};
     }
+    Range rangeOf(const NUR_Symbol* parameter) const {
+        return {parameter, 0, regCountOf(parameter->typeId), NUR_ENABLE_XYZW, true};
+    }
+    // Calls visit(part) for what a debugger knows of the parameters that have a value from the
+    // start.
+    template <class Visit>
+    void forEachInput(const NUR_Function* function, const Visit& visit) const {
+        for (const uint32_t id : idsOf(function->parameters)) {
+            const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
+            if (parameter->storageClass == NUR_STORAGE_OUTPARM) continue;
+            forEachPart(rangeOf(parameter), [&](const Part& part) {
+                if (part.known != NUR_NONE) visit(part);
+            });
+        }
+    }
+    static bool isResult(const NUR_Symbol* parameter, const NUR_Operand* arg) {
+        return parameter->storageClass != NUR_STORAGE_INPARM && namesSymbol(arg->kind);
+    }
     template <class Visit>
     static void forEachArgument(const NUR_Inst* call, const Visit& visit) {
         const NUR_Inst* parm = call->prev;
@@ -190,8 +215,7 @@ class Numbering : public SureValue {
     void forEachDest(const NUR_Inst* inst, const Visit& visit) const {
         if (inst->opcode == NUR_OP_CALL) {
             forEachArgument(inst, [&](const NUR_Symbol* parameter, const NUR_Operand* arg) {
-                if (parameter->storageClass != NUR_STORAGE_INPARM && namesSymbol(arg->kind))
-                    visit(rangeOf(arg));
+                if (isResult(parameter, arg)) visit(rangeOf(arg));
             });
         } else if (inst->opcode != NUR_OP_PARM && inst->dest && namesSymbol(inst->dest->kind)) {
             visit(rangeOf(inst->dest));
@@ -477,12 +501,12 @@ class Numbering : public SureValue {
     }
     void enter(const NUR_Inst* call, const NUR_Symbol* parameter, const NUR_Operand* arg,
                uint32_t* state) {
-        const uint32_t callee = NUR_Inst_GetCallee(call)->symbolId;
-        const Range range = {parameter, 0, regCountOf(parameter->typeId), NUR_ENABLE_XYZW, true};
+        const Range range = rangeOf(parameter);
         forEachPart(range, [&](const Part& part) {
             if (part.known == NUR_NONE) return;
+            const uint32_t value = valueOf(arg, range, part, state);
+            arguments_[part.known] = value;
             if (notes_) {
-                const uint32_t value = valueOf(arg, range, part, state);
                 const EqualValues::At at = {part.known, call->sourceLocation};
                 // Several calls on the line may give it several values.
                 const uint32_t* other = values_.equals.arguments.find(at);
@@ -491,12 +515,47 @@ class Numbering : public SureValue {
                                   {});
                 noteOnly(values_.equals.arguments, at, value);
             }
-            uint32_t& number = parameters_[part.known];
-            if (!number) {
-                number = nextNumber_++;
-                check(values_.equals.parameters.set(number, {part.known, callee}));
-            }
-            state[part.known] = number;
+            state[part.known] = numberOf(part, NUR_Inst_GetCallee(call));
+        });
+    }
+    // What a parameter begins with.
+    uint32_t numberOf(const Part& parameter, const NUR_Function* function) {
+        uint32_t& number = parameters_[parameter.known];
+        if (!number) {
+            number = nextNumber_++;
+            check(values_.equals.parameters.set(number, {parameter.known, function->symbolId}));
+        }
+        return number;
+    }
+    // What the caller knows of a value that the function has left: an argument, or a literal.
+    uint32_t valueBehind(const NUR_Inst* call, uint32_t value) const {
+        const EqualValues::Parameter* parameter = values_.equals.parameters.find(value);
+        if (parameter && parameter->callee == NUR_Inst_GetCallee(call)->symbolId)
+            return arguments_[parameter->component];
+        return values_.equals.words.contains(value) ? value : 0;
+    }
+    uint32_t resultOf(const NUR_Inst* call, const Part& parameter, const uint32_t* state) const {
+        if (parameter.known != NUR_NONE) return copied(state[parameter.known]);
+        const Temporary result = temporaries_.get(parameter.key);
+        return result.writers == 1 ? valueBehind(call, result.value) : 0;
+    }
+    void giveBack(const NUR_Inst* call, const NUR_Symbol* parameter, const NUR_Operand* arg,
+                  uint32_t* state) {
+        const Range range = rangeOf(arg);
+        const bool isWholeArg = range.isCertain && arg->typeId == parameter->typeId &&
+                                !(range.channels & (range.channels + 1));
+        forEachPart(range, [&](const Part& part) {
+            if (notes_)
+                names_.addResult(
+                    names_.partOf(range.symbol, part.offset, part.channel, call->sourceLocation));
+            const Part from = partAt(parameter, part.offset - range.offset, part.channel);
+            const uint32_t value = isWholeArg ? resultOf(call, from, state) : 0;
+            if (part.known == NUR_NONE) return keep(part.key, value);
+            const EqualValues::At at = {part.known, call->sourceLocation};
+            noteKept(at, value && value == state[part.known]);
+            state[part.known] = value;
+            // The line may have assigned the argument before the call does.
+            if (notes_) noteOnly(values_.equals.assigned, at, value);
         });
     }
 
@@ -510,6 +569,7 @@ class Numbering : public SureValue {
     Map<uint32_t, uint32_t> words_;                 // the values that literals give
     Vector<Part> written_;
     Vector<uint32_t> parameters_;               // by component, the value that it begins with
+    Vector<uint32_t> arguments_;                // likewise, what the last call has given it
     Map<const NUR_Function*, uint32_t> calls_;  // how many lead there
     const NUR_Function* function_ = nullptr;    // whose code it is that runs
     uint32_t nextNumber_ = 0;
@@ -521,6 +581,23 @@ class Numbering : public SureValue {
 
 }  // namespace
 
+// Whether the code may come here from another line, be it that of a function, or for another round
+// of a loop.
+static bool mayBeginLine(const NUR_Inst* inst, const Set<const NUR_Inst*>& loops) {
+    const NUR_Inst* other = inst->prev;
+    for (; other && (other->opcode == NUR_OP_LABEL || other->opcode == NUR_OP_JMP);
+         other = other->prev) {
+        if (loops.contains(other)) return true;
+        const bool isLabel = other->opcode == NUR_OP_LABEL;
+        for (const NUR_Link* link = isLabel ? other->dest->label->referrers : nullptr; link;
+             link = link->next)
+            if (static_cast<const NUR_Inst*>(link->reference)->sourceLocation !=
+                inst->sourceLocation)
+                return true;
+    }
+    return !other || other->opcode == NUR_OP_CALL || other->sourceLocation != inst->sourceLocation;
+}
+
 TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
     constexpr uint32_t kMaxKnown = 1 << 21;
     DebugValues& values = *debugValuesOf(shader);
@@ -529,22 +606,28 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
     const uint32_t count = numbering.count();
     Vector<uint32_t> last(mm);
     TZC_TRY(last.resize(count));
-    uint32_t lastLocation = UINT32_MAX;
+    Set<const NUR_Inst*> labels(mm), loops(mm);
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        if (inst->opcode == NUR_OP_LABEL) TZC_TRY(labels.set(inst));
+        const NUR_Label* target = jumpTarget(inst);
+        if (target && labels.contains(target->definition)) TZC_TRY(loops.set(target->definition));
+    }
     const auto note = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) -> TZC_ERR {
         numbering.setNotes(isBefore);
         // Labels and jumps often have the line of another statement.
         if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;
         const uint32_t location = inst->sourceLocation;
+        const bool isStart = isBefore && mayBeginLine(inst, loops);
         for (uint32_t i = 0; i < count; ++i) {
-            if (location == lastLocation && state[i] == last[i]) continue;
+            // What the line itself assigns counts from the next one on, unless it is the first.
+            if (!isStart && last[i] != SureValue::kBefore) continue;
             last[i] = state[i];
-            if (state[i] == SureValue::kBefore) continue;  // the line may be the first to assign
+            if (state[i] == SureValue::kBefore) continue;
             const EqualValues::At at = {i, location};
             const uint32_t* known = values.equals.values.find(at);
             if (!known || *known != state[i])
                 TZC_TRY(values.equals.values.set(at, known ? 0 : state[i]));
         }
-        lastLocation = location;
         return values.equals.values.size() > kMaxKnown ? TZC_ERR_OUT_OF_RESOURCES : TZC_OK;
     };
     TZC_TRY(ValueFlow<Numbering>(mm, count, numbering).follow(shader->mainFunction, note));

@@ -17,6 +17,7 @@ struct PlainFlow {
 
     void list(const NUR_Function*) const {}                          // behind all that it calls
     void begin(auto* /*state*/) const {}                             // what is there from the start
+    void open(const NUR_Function*, auto* /*state*/) const {}         // or from any call of it
     void arrive(const NUR_Inst*, auto* /*state*/) const {}           // in front of an instruction
     void depart(const NUR_Inst*, auto* /*state*/) const {}           // behind it, unless it jumps
     void pass(const NUR_Inst* /*call*/, auto*, bool /*isEntry*/) {}  // what arguments do
@@ -149,6 +150,7 @@ class ValueFlow {
             if (Code::kEntersCalls) continue;
             Vector<Word> state(mm_);
             TZC_TRY(state.resize(count_, Code::kBefore));
+            code_.open(callee, state.data());
             Labels labels(mm_);
             TZC_TRY(settle(callee, state, labels));
             if (const Label* end = labels.known.find(nullptr))

@@ -439,6 +439,14 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                 // What it may keep has to be the old value of the variable.
                 const bool mayKeep = mayLeaveAlone(inst, channel);
                 const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
+                // Of v[v.y & 3] = v.y, v.y stays the same.
+                const bool isKept = isOfVariable && !assignment.isLent &&
+                                    values_.equals.keeps.get({component, location});
+                const uint32_t kept = isKept ? copied(state[placeCount() + component]) : 0;
+                if (kept && (!held || held == numberOf(inst, channel))) {
+                    rename(numberOf(inst, channel), kept, state);
+                    held = kept;
+                }
                 if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
                     held = makeAnew(numberOf(inst, channel));
                 value = held;
@@ -593,8 +601,9 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     // not been lost since.
     const auto isStillThere = [&] {
         const Past& newest = past_[lastPast_[component]];
-        return newest.time == Assignments::kStillThere &&
-               (newest.loss != NUR_NONE || held == latest);
+        return newest.time == Assignments::kStillThere && !newest.isLost &&
+               (newest.loss != NUR_NONE || held == latest) &&
+               lastWritten_[component] <= assignment.time;
     };
     const bool isGiven = assignment.isWritten && hasPast(component) &&
                          (lostTimesOf(component).last < assignment.time || isStillThere());
@@ -657,7 +666,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     }
     const uint32_t time = assignment.isWritten ? Assignments::kStillThere : assignment.time;
     if (!add({component, value, time, lastPast_[component], assignment.part.location,
-              assignment.loss}))
+              assignment.loss, assignment.time != Assignments::kStillThere}))
         return;
     lastPast_[component] = past_.size() - 1;
     if (!assignment.isLent) components[component] = value;
@@ -783,6 +792,32 @@ uint32_t HeldValues::copiedTo(const NUR_Inst* inst, uint32_t channel) const {
                : NUR_CHANNEL_COUNT * (regCount_ + numberIn(inst, 1) / kSlotSize) + channel;
 }
 
+// What the line is still to assign in the code right behind the instruction, if that is only copied
+// until then.
+uint32_t HeldValues::valueToCome(const NUR_Inst* inst, uint32_t component,
+                                 const uint32_t* state) const {
+    if (!values_.lines.contains({component, inst->sourceLocation})) return 0;
+    const NUR_Inst* giver = nullptr;
+    for (const NUR_Inst* each = inst; each && each->sourceLocation == inst->sourceLocation &&
+                                      names_.copyOf(each) == names_.copyOf(inst);
+         each = Assignments::isEnd(each) ? nullptr : each->next)
+        if (assignments_.channelFor(each, component) != NUR_NONE) giver = each;
+    if (!giver || !(giver->dest->flags & NUR_OPNDFLAG_HAS_HW_REG) ||
+        giver->dest->hwRegister >= regCount_)
+        return 0;
+    uint32_t place = placeOf(giver->dest, assignments_.channelFor(giver, component));
+    for (const NUR_Inst* each = giver; each != inst->prev; each = each->prev) {
+        bool isWritten = false;
+        forEachWritten(each, [&](uint32_t written) { isWritten |= written == place; });
+        if (!isWritten) continue;
+        place = hasRunTimeIndex(each->dest) || mayTouchArray(each)
+                    ? NUR_NONE
+                    : copiedTo(each, place % NUR_CHANNEL_COUNT);
+        if (place == NUR_NONE) return 0;
+    }
+    return copied(state[place]);
+}
+
 TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
                             uint32_t components) {
     const uint32_t* number = values_.regs.find(reg);
@@ -878,10 +913,13 @@ TZC_ERR HeldValues::findRepeated(const NUR_Shader* shader) {
 }
 
 TZC_ERR HeldValues::findLosses(const NUR_Shader* shader) {
+    TZC_TRY(lastWritten_.resize(assignments_.count()));
     TZC_ERR err = lastLoss_.resize(assignments_.count(), NUR_NONE);
     for (const NUR_Inst* inst : AllInsts(shader)) {
         const uint32_t pc = functionOf(inst) == shader->mainFunction ? pcOf(inst) : 0;
         assignments_.forEachLost(inst, [&](const Assignments::Assignment& lost) {
+            uint32_t& written = lastWritten_[lost.component];
+            if (lost.isWritten) written = std::max(written, lost.time);
             // Nor does it lack x = x.
             if (err || lost.isWritten || lost.copied == lost.component) return;
             uint32_t& last = lastLoss_[lost.component];
@@ -952,6 +990,9 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 if (places[i] != NUR_NONE) continue;
                 const uint32_t latest = latestAt(inst, component, state);
                 if (latest) places[i] = placeWith(ids[i] = latest, component, state);
+                if (places[i] != NUR_NONE) continue;
+                if (const uint32_t next = valueToCome(inst, component, state))
+                    places[i] = placeWith(ids[i] = next, component, state);
             }
             gather(ids, places, state);
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {

@@ -41,6 +41,7 @@ class HeldValues : public SureValue {
           hints_(mm),
           losses_(mm),
           lastLoss_(mm),
+          lastWritten_(mm),
           past_(mm),
           lastPast_(mm),
           homes_(mm),
@@ -138,6 +139,7 @@ class HeldValues : public SureValue {
     bool isOwnOf(uint32_t call, uint32_t component) const;
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
+    uint32_t valueToCome(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t copiedTo(const NUR_Inst* inst, uint32_t channel) const;
     void change(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     uint32_t homeOf(uint32_t component) const;
@@ -192,13 +194,16 @@ class HeldValues : public SureValue {
     };
     Vector<Loss> losses_;
     Vector<uint32_t> lastLoss_;  // by component
-    uint32_t now_ = 0;           // the pc of the instruction that the walk has come to
+    Vector<uint32_t>
+        lastWritten_;   // likewise, when another line's instruction last came to write it
+    uint32_t now_ = 0;  // the pc of the instruction that the walk has come to
     // What the components have had since the last label or call, the value before that first.
     struct Past {
         uint32_t component, value;
         uint32_t time;                 // when the assignment was lost, if it was
         uint32_t previous = NUR_NONE;  // of the same component
         uint32_t location = 0, loss = NUR_NONE;
+        bool isLost = false;  // even if another line's instruction writes it
     };
     Vector<Past> past_;
     Vector<uint32_t> lastPast_;   // by component; may be an old one

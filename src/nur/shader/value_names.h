@@ -179,20 +179,31 @@ class ValueNames {
         }
     }
 
-    // What the instruction gave to one channel's part is in another place now, for the writer,
-    // which may belong to another copy of the code.
-    void move(const Part& from, const NUR_Inst* inst, const Part& to, const NUR_Inst* writer) {
+    // The move copies from now on what the other one, which is new, loads for it.
+    void loadFor(const NUR_Inst* move, const NUR_Inst* load) {
+        for (const uint32_t channel : Channels(move->dest->swizzle)) {
+            const Value value = {valueOf(move, channel).number, false};
+            const uint32_t from = nurSwizzleChannel(move->src[0]->swizzle, channel);
+            if (value.number) assign(partOf(load, from), value);
+        }
+    }
+
+    // The value that the instruction gave to one channel's part is in another place now, for the
+    // writer, which may belong to another copy of the code.
+    void move(const Part& from, Value value, const NUR_Inst* inst, const Part& to,
+              const NUR_Inst* writer) {
         const bool isSameCopy = copyOf(inst) == copyOf(writer);
         if (from == to && isSameCopy) return;
         if (!to.symbol && !(from == to)) check(lent_.set(to));
         const bool isElsewhere = from.symbol != to.symbol || from.component != to.component;
         if (to.symbol && isElsewhere) take(to);
-        if (!hasValue(from) && !hasValue(to)) return;
+        if (!value.number && !hasValue(from) && !hasValue(to)) return;
+        if (!isSameCopy) value.number = aliasAt(to, {value.number, copyOf(inst)}, copyOf(writer));
         // A copy gives no value of its own, and what the source copies to this place is another
         // one.
-        Value value = copied_.contains(to) ? Value{} : valueAt(from);
-        if (!isSameCopy) value.number = aliasAt(to, {value.number, copyOf(inst)}, copyOf(writer));
-        assign(to, value);
+        assign(to, copied_.contains(to) ? Value{} : value);
+        if (isElsewhere && value.number && valueAt(to).number != value.number)
+            check(own_.set({writer, to.component % NUR_CHANNEL_COUNT}, value));
     }
 
     // Whether the line gives this component of a variable something that is not the variable's.

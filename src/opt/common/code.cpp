@@ -237,8 +237,12 @@ void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writ
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     ValueNames& names = history->names;
+    // The writer may be the same, and give them to each other's channels.
+    ValueNames::Value values[NUR_CHANNEL_COUNT];
     for (const uint32_t channel : Channels(channels))
-        names.move(names.partOf(inst, channel), inst,
+        values[channel] = names.valueOf(inst, channel);
+    for (const uint32_t channel : Channels(channels))
+        names.move(names.partOf(inst, channel), values[channel], inst,
                    names.partOf(to, 0, nurSwizzleChannel(swizzle, channel), writer->sourceLocation),
                    writer);
 }
