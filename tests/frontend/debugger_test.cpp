@@ -313,6 +313,36 @@ TEST(Debugger, KnowsTheLinesAndVariablesOfAKernel) {
     EXPECT_THAT(counters[5], testing::IsSubsetOf({10, 11, 12, 13}));
 }
 
+// All that there is of that line is a jump past the other block.
+TEST(Debugger, FindsVariablesWhereABlockOfAKernelEnds) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    useChip("full");
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(
+                                                R"(kernel void run(global int* data, int n) {
+            int a = data[0] * n;
+            if (a > 5) {
+                data[1] = a;
+            }
+            else {
+                data[2] = n;
+            }
+            data[3] = a;
+        })"))
+                      .get(),
+                  "run");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(kernel.shader());
+    uint32_t count = 0;
+    for (uint32_t pc = 0; pc < info->lineCount; ++pc) {
+        uint32_t line = 0;
+        if (!tzcDIGetSrcLineByPC(info, pc, &line) || line != 5) continue;
+        ++count;
+        EXPECT_TRUE(isFound(placesOf(info, pc, "a"))) << pc;
+    }
+    EXPECT_GT(count, 0u);
+}
+
 // Both lines call the same function of the library for their difference.
 TEST(Debugger, TellsTheResultsOfCallsApart) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
