@@ -1424,6 +1424,17 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             a += take(a, pairs[b & 1]);
             result.z ^= pairs[1].values.x;
             result.y = a;
+        })",
+        // One vector computes y and w, which the next round has as z.
+        R"(void main() {
+            ivec4 v = given;
+            int n = given.x;
+            for (int i = 0; i < 3; ++i) {
+                v = ivec4(1, n * given.y, v.w, 8 ^ given.z);
+            }
+            result.x = 3;
+            result.y = v.z * 7;
+            result.z = v.y;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

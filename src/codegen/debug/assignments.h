@@ -82,7 +82,6 @@ class Assignments {
         ValueNames::Part uniform = {};  // or that of a uniform
         bool isCertain = true;          // not one element of many, which an index chooses
         uint32_t time = kStillThere;    // else when it was lost
-        bool isOfTaken = false;         // whether it copies what may not be the source's value
         uint32_t loss = 0;              // of several components at the same time, which it is
         uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
         bool isWritten = true;          // whether the register gets the value all the same
@@ -299,7 +298,6 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
                 assignment.isCertain = !lost.isByIndex;
                 if (copied != NUR_NONE) assignment.copied = copied + from;
                 assignment.loss = lost.index;
-                assignment.isOfTaken = lost.isOfTaken;
                 assignment.isLent = isOnlyLent(first + channel, lost.lentBy);
                 assignment.mayBeFrom = lost.location ? 0 : lost.mayBeFrom;
                 if (isOne) assignment.uniform = lost.uniform;

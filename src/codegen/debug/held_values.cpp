@@ -428,11 +428,10 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             if (!assignment.isCertain) return change(inst, assignment, state);
             const uint32_t component = assignment.component, location = assignment.location;
             uint32_t value = 0;
-            // A free channel of a temporary may have got a value of its own, and so may an inlined
-            // function's own register that has just lost what it had.
+            // An inlined function's own register that has just lost what it had may have got a
+            // value of its own.
             const bool isOfVariable = component < componentCount();
-            const bool isOthers = names_.isTaken(assignment.part) ||
-                                  (names_.isLent(assignment.part) && hasPast(component));
+            const bool isOthers = names_.isLent(assignment.part) && hasPast(component);
             if (isOfVariable ? location || names_.isLent(assignment.part) : !isOthers) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
@@ -590,7 +589,7 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     uint32_t* components = state + placeCount();
     const uint32_t component = assignment.component, latest = components[component];
     const uint32_t held = valueCopiedBy(assignment, component, components);
-    uint32_t value = lostValue(inst, assignment, state);
+    uint32_t value = lostValue(inst, assignment, components);
     const bool isSame = assignment.copied == component ||  // x = x
                         (!value && values_.equals.keeps.get(
                                        {component, assignment.location | assignment.mayBeFrom}));
@@ -624,16 +623,14 @@ void HeldValues::turn(const NUR_Inst* jump, uint32_t* state) {
 
 // What the assignment gives that was lost there.
 uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignment& given,
-                               const uint32_t* state) {
+                               const uint32_t* components) {
     // Another copy of the code may have a number for the index, and so a value for the line.
     if (!given.isCertain) return 0;
     const Assignments::Assignment assignment = given.mayBeFrom ? given.asSure() : given;
-    const uint32_t* components = state + placeCount();
     uint32_t value = givenBy(assignment);
     if (isOfAnotherCall(value, functionOf(inst))) value = 0;
     if (!value && assignment.location && assignment.copied != NUR_NONE)
-        value = assignment.isOfTaken ? heldAtHome(assignment.copied, state)
-                                     : valueCopiedBy(assignment, assignment.copied, components);
+        value = valueCopiedBy(assignment, assignment.copied, components);
     if (!value && assignment.location && assignment.uniform.symbol)
         value = numberOf(assignment.uniform);
     return value;
@@ -671,12 +668,6 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     lastPast_[component] = past_.size() - 1;
     if (!assignment.isLent) components[component] = value;
     if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
-}
-
-// What the component has in the source, as long as its home has it, too.
-uint32_t HeldValues::heldAtHome(uint32_t component, const uint32_t* state) const {
-    const uint32_t home = homeOf(component), value = state[placeCount() + component];
-    return home != NUR_NONE && state[home] == value ? copied(value) : 0;
 }
 
 // What the register of the component had when a copy of it was lost. An assignment that had been

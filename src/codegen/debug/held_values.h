@@ -121,8 +121,7 @@ class HeldValues : public SureValue {
     void rename(uint32_t value, uint32_t other, uint32_t* state);
     void assign(const Assignments::Assignment& assignment, uint32_t value, uint32_t* components);
     uint32_t lostValue(const NUR_Inst* inst, const Assignments::Assignment& given,
-                       const uint32_t* state);
-    uint32_t heldAtHome(uint32_t component, const uint32_t* state) const;
+                       const uint32_t* components);
     void setComponent(uint32_t component, uint32_t value, uint32_t* components) const {
         components[component] = components[assignments_.count() + component] = value;
     }

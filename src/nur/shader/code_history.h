@@ -27,7 +27,6 @@ class CodeHistory {
         // The register or the part of a uniform that it copied, if any, and what went into each
         // channel.
         uint32_t copiedReg = NUR_NONE, swizzle = 0;
-        bool isOfTaken = false;  // that may have had another value than the source says by then
         ValueNames::Part uniform = {};
         bool isByIndex = false;    // which has chosen one of the registers
         bool isBehind = false;     // the instruction that it is noted at, else in front of that

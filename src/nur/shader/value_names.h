@@ -42,7 +42,6 @@ class ValueNames {
           copied_(mm),
           own_(mm),
           lent_(mm),
-          taken_(mm),
           results_(mm),
           knownRegs_(mm),
           images_(mm),
@@ -181,6 +180,7 @@ class ValueNames {
 
     // The move copies from now on what the other one, which is new, loads for it.
     void loadFor(const NUR_Inst* move, const NUR_Inst* load) {
+        if (hasRunTimeIndex(move->dest) || move->dest->modifier) return;
         for (const uint32_t channel : Channels(move->dest->swizzle)) {
             const Value value = {valueOf(move, channel).number, false};
             const uint32_t from = nurSwizzleChannel(move->src[0]->swizzle, channel);
@@ -196,7 +196,6 @@ class ValueNames {
         if (from == to && isSameCopy) return;
         if (!to.symbol && !(from == to)) check(lent_.set(to));
         const bool isElsewhere = from.symbol != to.symbol || from.component != to.component;
-        if (to.symbol && isElsewhere) take(to);
         if (!value.number && !hasValue(from) && !hasValue(to)) return;
         if (!isSameCopy) value.number = aliasAt(to, {value.number, copyOf(inst)}, copyOf(writer));
         // A copy gives no value of its own, and what the source copies to this place is another
@@ -208,15 +207,6 @@ class ValueNames {
 
     // Whether the line gives this component of a variable something that is not the variable's.
     bool isLent(const Part& part) const { return lent_.contains(part); }
-
-    // The part's lines no longer say what it has.
-    void take(const Part& part) { check(taken_.set({part.symbol, part.component, 0})); }
-    // Whether a channel of a temporary has another one's value, though lines may have assigned to
-    // it what nobody read.
-    bool isTaken(Part part) const {
-        part.location = 0;
-        return taken_.contains(part);
-    }
 
     // The instruction copies from now on what another one has computed, from these channels.
     [[gnu::noinline]] void equate(const NUR_Inst* inst, const NUR_Inst* other, uint32_t swizzle) {
@@ -327,7 +317,7 @@ class ValueNames {
         uint64_t channel;
     };
     Map<Result, Value> own_;  // where the line gives the same place another value, too
-    Set<Part> lent_, taken_, results_;
+    Set<Part> lent_, results_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;
     Map<const NUR_Symbol*, Leaf> leaves_;

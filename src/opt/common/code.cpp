@@ -152,11 +152,6 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
             lost.uniform = history->names.partOf(source->symbol, offset, 0, 0);
         } else {
             lost.copiedReg = firstRegOf(source->symbol) + offset;
-            for (const uint32_t channel : Channels(lost.channels)) {
-                const uint32_t from = nurSwizzleChannel(source->swizzle, channel);
-                lost.isOfTaken |=
-                    history->names.isTaken(history->names.partOf(source->symbol, offset, from, 0));
-            }
         }
         lost.swizzle = source->swizzle;
     }
