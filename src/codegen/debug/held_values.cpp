@@ -590,9 +590,10 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     const uint32_t component = assignment.component, latest = components[component];
     const uint32_t held = valueCopiedBy(assignment, component, components);
     uint32_t value = lostValue(inst, assignment, components);
-    const bool isSame = assignment.copied == component ||  // x = x
-                        (!value && values_.equals.keeps.get(
-                                       {component, assignment.location | assignment.mayBeFrom}));
+    const bool isSame =
+        assignment.copied == component ||  // x = x
+        ((!value || assignment.mayBeFrom) &&
+         values_.equals.keeps.get({component, assignment.location | assignment.mayBeFrom}));
     if (isSame && held == latest) return;
     // Then it makes no difference whether it did.
     if (assignment.mayBeFrom && value != latest) value = 0;

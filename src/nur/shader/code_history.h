@@ -56,6 +56,8 @@ class CodeHistory {
         isMoment_ = true;
     }
     void endMoment() { isMoment_ = false; }
+    // For what is noted later than it was lost.
+    uint32_t takeTime() { return ++time_; }
     // Notes that the registers lose the assignment of this instruction, which comes before all that
     // is lost behind it.
     void addOwn(const NUR_Inst* inst, Lost lost) {

@@ -127,6 +127,10 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
     noteAssignment(place ? place : inst, inst, channels, {});
 }
 
+void noteLostTo(NUR_Inst* inst, const NUR_Symbol* to, uint32_t swizzle) {
+    noteAssignment(inst, inst, NUR_ENABLE_XYZW, {.copiedReg = firstRegOf(to), .swizzle = swizzle});
+}
+
 void noteMovedValue(NUR_Inst* inst, uint32_t channels) {
     noteAssignment(inst, inst, channels, {.isWritten = true});
 }

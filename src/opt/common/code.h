@@ -158,6 +158,8 @@ bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t chan
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
                    const NUR_Inst* place = nullptr);
+// The same when the value goes to another register from then on, and to these channels of it.
+void noteLostTo(NUR_Inst* inst, const NUR_Symbol* to, uint32_t swizzle);
 // The same when an instruction of another line writes the value there from then on.
 void noteMovedValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
 // The same when that is the instruction itself, which comes in front of its loop.

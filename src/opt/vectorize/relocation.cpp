@@ -3,6 +3,8 @@
 // That is safe when the result is all that its readers get, and nothing else ever writes the new
 // channels: then it does not matter where in the shader the readers stand.
 #include "opt/vectorize/vectorize.h"
+
+#include "nur/shader/inner_state.h"
 #include "tzc/nur/symbol.h"
 
 namespace tzc {
@@ -114,7 +116,10 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     if (!canWriteElsewhere(b, moved, places) || !canReadersFollow(vec, b)) return TZC_OK;
 
     TZC_TRY(vec.chains.collectUses(b, vec.uses));
-    noteLostValue(b);
+    // The new place has lost its own value before the old one copies this.
+    CodeHistory* history = historyOf(vec.shader);
+    const uint32_t time = history ? history->takeTime() : 0;
+    noteLostTo(b, a->dest->symbol, places);
     noteRelocated(b, moved, b, a->dest->symbol, places);
     forgetDefs(vec.chains.du, b);
     nameSamePlace(b->dest, a->dest);
@@ -122,7 +127,7 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     widenOperandType(b->dest, b->dest->swizzle);
     b->typeId = b->dest->typeId;
     // The new register may be that of a variable, which keeps its own value in the source.
-    noteLostIn(b, b, NUR_ENABLE_XYZW, {.lentBy = b->sourceLocation});
+    noteLostIn(b, b, NUR_ENABLE_XYZW, {.lentBy = b->sourceLocation, .time = time});
     TZC_TRY(recordDefs(vec.chains.du, b));
     for (uint32_t i = 0; i < b->srcCount; ++i) {
         NUR_Operand* source = b->src[i];

@@ -591,10 +591,10 @@ TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
 // The first kernel assigns in a loop what all rounds compute alike. In the second, code of the
 // library gives a variable its value. The third has a vector of long integers in several places.
 // The fourth assigns what nobody reads behind a branch that does nothing else. In the last one, a
-// vector's component gets what the round before has given another one.
+// free channel of another temporary gets the high words of a long integer.
 TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
     for (const auto& [seed, hasChances] :
-         {std::pair{1014, false}, {1026, false}, {20102, false}, {20112, false}}) {
+         {std::pair{1014, false}, {1026, false}, {20102, false}, {20112, false}, {2050061, true}}) {
         DebuggerViews views;
         expectTrueValues(seed, views, hasChances);
         EXPECT_GT(views.share(), 0.995f) << seed;
