@@ -1373,6 +1373,35 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.x = total;
         })",
+        // total is 0 before the only call, and then what a is.
+        R"(uniform Chances { ivec4 chance; };
+        int total, table[4], sum;
+        int add(inout int x, int y) { x += y; return x - y; }
+        int first(int a, inout ivec4 v, out int b);
+        void work() {
+            int a = given.x, b = given.y;
+            ivec4 v = given;
+            total = 0;
+            a = first(chance.x, v, b);
+            result.w = b;
+        }
+        int first(int a, inout ivec4 v, out int b) {
+            b = a;
+            float y = float(b & 3);
+            total ^= b;
+            if ((clamp(y * 0.0, -9.0, 9.0) < 1.0) != (chance.y > 2)) {
+                if (v.y > chance.z) {
+                    v[(b ^ chance.z) & 3] = given.w;
+                    if (v.z > 3) return 1;
+                }
+                table[(add(sum, 2) ^ chance.w) & 3] = chance.z;
+            }
+            return total;
+        }
+        void main() {
+            sum = given.y * 3;
+            work();
+        })",
         // The line has its sum before what the call gives an element.
         R"(int table[4], total;
         int first(int a, out int b) {
@@ -3010,6 +3039,41 @@ TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
         EXPECT_GT(views.found, 0u) << code;
         EXPECT_EQ(views.missed, 0u) << code;
     }
+}
+
+// While the function runs for the first time, the total is 0, and nobody has written the place that
+// has it the second time.
+TEST(Debugger, IsNotAskedForWhatMemoryHasFromTheStart) {
+    using frontend::Source, frontend::Stage;
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const Source sources[] = {{Stage::Vertex, R"(#version 450
+        in ivec4 given;
+        flat out ivec4 first;
+        int total;
+        int sum(int a, ivec4 v) {
+            for (int i = 0; i < (v.w & 7); i++) a += v[i & 3] / 3;
+            return a;
+        }
+        void main() {
+            total = 0;
+            total += sum(given.x, given);
+            total += sum(total, given.wzyx);
+            first = given * total;
+            gl_Position = vec4(1);
+        })"},
+                              {Stage::Fragment, R"(#version 450
+        flat in ivec4 first;
+        out ivec4 result;
+        void main() { result = first; })"}};
+    const frontend::Program program(frontend::compileGlsl(sources));
+    std::vector<NUR_Shader*> shaders;
+    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    const LinkedProgram linked(shaders, {.chip = useChip("full"), .runs = 6});
+    ASSERT_EQ(linked.complaint, "");
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(linked, Hardware::kVertex, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
 }
 
 // In the first one the loop goes, and in the others its rounds lie one after another. The last

@@ -640,6 +640,7 @@ uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignme
 // What has the value has the other one from now on; 0 forgets it.
 void HeldValues::rename(uint32_t value, uint32_t other, uint32_t* state) {
     std::replace(state, state + stateSize() - 1, value, other);
+    std::ranges::replace(arguments_, value, other);
     for (Past& past : past_)
         if (past.value == value) past.value = other;
 }
@@ -941,6 +942,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(makers_.push({}));
     TZC_TRY(assignments_.prepare(ctx->shader));
     TZC_TRY(lastPast_.resize(assignments_.count()));
+    TZC_TRY(arguments_.resize(componentCount()));
     TZC_TRY(residents_.resize(placeCount(), NUR_NONE));
     for (const auto& [component, place] : homes_)
         if (const uint32_t home = homeOf(component); home != NUR_NONE)
@@ -953,8 +955,11 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(findConstants(ctx->shader));
     TZC_TRY(found_.resize(size, kUnknown));
-    Vector<uint32_t> wanted(mm_);  // by component
+    // By component, its value, and else the parameter of the called function that has begun with
+    // the same.
+    Vector<uint32_t> wanted(mm_), parameters(mm_);
     TZC_TRY(wanted.resize(componentCount()));
+    TZC_TRY(parameters.resize(componentCount()));
     uint32_t lastLocation = UINT32_MAX, lastCopy = 0;
     // What the allocator has put in front of the code belongs to the first line.
     const NUR_Inst* first = firstInst(ctx->shader->mainFunction);
@@ -968,8 +973,15 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
         if (location != lastLocation || copy != lastCopy) {
             const bool isSure = !history_.isAlwaysRun(location);
-            for (uint32_t i = 0; i < wanted.size(); ++i)
-                wanted[i] = isSure ? resolve(values_.equals.values.get({i, location}), copy) : 0;
+            for (uint32_t i = 0; i < wanted.size(); ++i) {
+                const uint32_t value = isSure ? values_.equals.values.get({i, location}) : 0;
+                wanted[i] = resolve(value, copy);
+                const EqualValues::Parameter* parameter = values_.equals.parameters.find(value);
+                const bool isOwn = parameter && parameter->callee == functionOf(inst)->symbolId;
+                parameters[i] = isOwn ? parameter->component : NUR_NONE;
+                const uint32_t given = parameters[i] == i ? latestAt(inst, i, state) : 0;
+                if (given) arguments_[i] = given;
+            }
             lastLocation = location;
             lastCopy = copy;
         }
@@ -985,6 +997,9 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 if (places[i] != NUR_NONE) continue;
                 if (const uint32_t next = valueToCome(inst, component, state))
                     places[i] = placeWith(ids[i] = next, component, state);
+                if (places[i] != NUR_NONE || parameters[component] == NUR_NONE) continue;
+                const uint32_t given = arguments_[parameters[component]];
+                if (given) places[i] = placeWith(ids[i] = given, component, state);
             }
             gather(ids, places, state);
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {

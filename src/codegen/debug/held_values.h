@@ -32,6 +32,7 @@ class HeldValues : public SureValue {
           ids_(mm),
           makers_(mm),
           given_(mm),
+          arguments_(mm),
           numbers_(mm),
           uniforms_(mm),
           isTold_(mm),
@@ -163,8 +164,9 @@ class HeldValues : public SureValue {
     TZC_MM* mm_;
     const TZC_MC_GEN_CONTEXT* ctx_ = nullptr;
     Map<Name, uint32_t> ids_;
-    Vector<Maker> makers_;    // by id
-    Vector<uint32_t> given_;  // the state at the beginning, with the ids of inputs
+    Vector<Maker> makers_;        // by id
+    Vector<uint32_t> given_;      // the state at the beginning, with the ids of inputs
+    Vector<uint32_t> arguments_;  // what parameters had as the function at hand began
     // Other values have numbers behind these ids: the channel that an instruction writes, or what a
     // place and all that equal it have got where ways meet.
     struct Origin {

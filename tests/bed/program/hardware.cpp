@@ -158,6 +158,10 @@ Hardware::Hardware(const ztHW_CAPS& caps, std::span<const uint32_t> commands,
              {hints.instMemNode[slot], hints.tempSpillNode[slot], hints.immSpillNode[slot]}) {
             mapNode(node);
         }
+        // Behind the count of threads, whatever others have left.
+        if (const auto* spill = static_cast<const HepVideoMemory*>(hints.tempSpillNode[slot]))
+            std::fill(memory[spill->gpuAddress].begin() + 1, memory[spill->gpuAddress].end(),
+                      McMachine::kNotWritten);
     }
     mapNode(hints.sharedMemNode);
 }
