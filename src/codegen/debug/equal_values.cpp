@@ -614,8 +614,7 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
     }
     const auto note = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) -> TZC_ERR {
         numbering.setNotes(isBefore);
-        // Labels and jumps often have the line of another statement.
-        if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;
+        if (!values.speaksForLine(inst)) return TZC_OK;
         const uint32_t location = inst->sourceLocation;
         const bool isStart = isBefore && mayBeginLine(inst, loops);
         for (uint32_t i = 0; i < count; ++i) {

@@ -31,7 +31,8 @@ struct DebugValues {
     };
 
     explicit DebugValues(TZC_MM* mm)
-        : regs(mm),
+        : statements(mm),
+          regs(mm),
           variables(mm),
           channels(mm),
           functions(mm),
@@ -61,6 +62,14 @@ struct DebugValues {
         return isWritten && allowed && !(origins & ~(*allowed | kAhead));
     }
 
+    // Whether the line finds what the instruction does. Labels and jumps often have the line of
+    // another statement; that of a block's end may have nothing else.
+    bool speaksForLine(const NUR_Inst* inst) const {
+        return inst->opcode != NUR_OP_LABEL &&
+               (inst->opcode != NUR_OP_JMP || !statements.contains(inst->sourceLine));
+    }
+
+    Set<uint32_t> statements;      // the lines that have more than labels and jumps
     Map<uint32_t, uint32_t> regs;  // the registers of variables, and their numbers here
     Vector<uint32_t> variables;    // by the number of a register, the variable it belongs to
     Vector<uint8_t> channels;      // likewise, those that the variable has there

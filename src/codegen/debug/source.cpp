@@ -209,6 +209,9 @@ TZC_ERR makeValues(NUR_Shader* shader, DebugValues** outValues) {
     void* memory = tzcMM_Alloc(mm, sizeof(DebugValues));
     if (!memory) return TZC_ERR_OUT_OF_MEMORY;
     DebugValues* values = *outValues = new (memory) DebugValues(mm);
+    for (const NUR_Inst* inst : AllInsts(shader))
+        if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
+            TZC_TRY(values->statements.set(inst->sourceLine));
     const TZC_DI_CONTEXT* info = shader->debugInfo;
     for (const TZC_DI_SW_LOCATION& location : std::span(info->swLocs, info->swLocCount)) {
         if (!hasRegisters(location)) continue;
@@ -255,8 +258,7 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     uint32_t lastLine = UINT32_MAX;
     // Is called before and behind each instruction, with the assignments that reach that place.
     const auto note = [&](const NUR_Inst* inst, const Origins* now, bool) -> TZC_ERR {
-        // Labels and jumps often have the line of another statement.
-        if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;
+        if (!values->speaksForLine(inst)) return TZC_OK;
         const uint32_t line = inst->sourceLocation;
         for (uint32_t i = 0; i < count; ++i) {
             if (line == lastLine && now[i] == last[i]) continue;
