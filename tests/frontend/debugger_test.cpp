@@ -1482,6 +1482,38 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
     }
 }
 
+// Nobody reads m in the function, whose caller has the same x for later.
+TEST(Debugger, FindsWhatTheCallerHasComputedLikeTheFunction) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 given, result; };
+        void turn(int a) {
+            float x = float(a & 7);
+            mat2 m = mat2(x, 1, -2, 3);
+            for (int i = 0; i < 3; i++) {
+                x = dot(m[a & 1], vec2(1, -1));
+                result.y ^= a;
+            }
+        }
+        void main() {
+            int a = given.x;
+            float x = float(a & 7);
+            if ((given.y & 3) != 0) {
+                if ((given.z & 3) == 0) return;
+                turn(a);
+            }
+            result.x = int(x);
+        })");
+    const CompileSetup setup = {.chip = useChip("full"),
+                                .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
+                                .runs = 6,
+                                .driverOptions = TZC_DRIVER_INLINE};
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 TEST(Debugger, FindsAnInputThatACallPassesOn) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string texts[] = {

@@ -466,7 +466,28 @@ class Numbering : public SureValue {
                                 NUR_CHANNEL_COUNT * (part.offset - dest.offset) +
                                 firstLike(inst, dest, part.channel, state);
         if (read) check(values_.equals.reads.set(number));
+        if (notes_) noteFormula(number, inst, dest, part, state);
         return number;
+    }
+    void noteFormula(uint32_t number, const NUR_Inst* inst, const Range& dest, const Part& part,
+                     const uint32_t* state) {
+        EqualValues::Formula formula = {uint64_t{inst->opcode} << 5 | inst->condition, {}};
+        if (!NUR_Inst_IsComponentwise(inst) || NUR_Inst_IsPartialDestWrite(inst) ||
+            inst->isPacked || inst->dest->modifier || dest.regCount > 1 ||
+            inst->srcCount > EqualValues::Formula::kMaxSources)
+            return;
+        const auto addType = [&](const NUR_Operand* operand) {
+            formula.operation = formula.operation << 8 | scalarTypeOf(operand->typeId);
+        };
+        addType(inst->dest);
+        for (uint32_t i = 0; i < inst->srcCount; ++i) {
+            const NUR_Operand* source = inst->src[i];
+            if (isWhole(source) || isModifiedOrShifted(source)) return;
+            formula.sources[i] = valueOf(source, dest, part, state);
+            if (!formula.sources[i]) return;
+            addType(source);
+        }
+        check(values_.equals.formulas.set(number, formula));
     }
     // The first channel for which the instruction computes the same, as x in v.yy * 2.
     uint32_t firstLike(const NUR_Inst* inst, const Range& dest, uint32_t channel,

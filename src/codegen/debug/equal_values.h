@@ -14,6 +14,12 @@ struct EqualValues {
     struct Parameter {
         uint32_t component, callee;
     };
+    // How a value is computed: the same operation on the same values always gives it.
+    struct Formula {
+        static constexpr uint32_t kMaxSources = 3;
+        uint64_t operation;
+        uint32_t sources[kMaxSources];
+    };
 
     explicit EqualValues(TZC_MM* mm)
         : inputs(mm),
@@ -23,7 +29,8 @@ struct EqualValues {
           words(mm),
           reads(mm),
           parameters(mm),
-          arguments(mm) {}
+          arguments(mm),
+          formulas(mm) {}
 
     // What an input begins with, of which this is a component.
     static uint32_t givenTo(uint32_t component) { return component + 1; }
@@ -45,6 +52,7 @@ struct EqualValues {
     // another one: that of its argument.
     Map<uint32_t, Parameter> parameters;
     Map<At, uint32_t> arguments;
+    Map<uint32_t, Formula> formulas;  // by value, if it has one
 };
 
 // For the shader as a front end has built it.

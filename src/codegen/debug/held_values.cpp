@@ -757,8 +757,37 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
         copy = outer;
     }
     if (const uint32_t* word = values_.equals.words.find(value)) return numberOf(*word);
-    for (; value && copy; copy = names_.copyAt(copy).outer)
-        if (const uint32_t id = ids_.get(names_.sameAs({value, copy}))) return id;
+    for (uint32_t i = copy; value && i; i = names_.copyAt(i).outer)
+        if (const uint32_t id = ids_.get(names_.sameAs({value, i}))) return id;
+    const ValueNames::Copy& call = names_.copyAt(callOf(copy));
+    const uint32_t around = call.callee ? valueAround(call, value) : 0;
+    return around ? resolve(around, call.outer) : 0;
+}
+
+// Whether the code around the inlined call has computed the other value as the function does its
+// own, from what the call passes on.
+bool HeldValues::isSameAround(const ValueNames::Copy& call, uint32_t value, uint32_t other,
+                              uint32_t depth) const {
+    constexpr uint32_t kMaxDepth = 4;
+    const EqualValues& equals = values_.equals;
+    if (const EqualValues::Parameter* parameter = equals.parameters.find(value))
+        return parameter->callee == call.callee &&
+               equals.arguments.get({parameter->component, call.location}) == other;
+    if (value == other) return !value || equals.words.contains(value);
+    const EqualValues::Formula* own = equals.formulas.find(value);
+    const EqualValues::Formula* around = own ? equals.formulas.find(other) : nullptr;
+    if (!around || own->operation != around->operation || depth == kMaxDepth) return false;
+    for (uint32_t i = 0; i < std::size(own->sources); ++i)
+        if (!isSameAround(call, own->sources[i], around->sources[i], depth + 1)) return false;
+    return true;
+}
+
+// The same value, where a variable has it on the line of the call; else 0.
+uint32_t HeldValues::valueAround(const ValueNames::Copy& call, uint32_t value) const {
+    for (uint32_t i = 0; i < componentCount() && values_.equals.formulas.contains(value); ++i)
+        if (const uint32_t other = values_.equals.values.get({i, call.location});
+            other && isSameAround(call, value, other))
+            return other;
     return 0;
 }
 
