@@ -57,9 +57,10 @@ TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
     DebuggerViews views;
     std::vector<uint32_t> all = seeds(4);
     // There, an argument that nobody reads any more would keep what the call before has given it.
-    if (areSeedsUsual()) all.push_back(108);
+    constexpr uint32_t kWithoutChances = 108;
+    if (areSeedsUsual()) all.push_back(kWithoutChances);
     for (const uint32_t seed : all) {
-        const std::string text = FragmentWriter(seed).text();
+        const std::string text = FragmentWriter(seed, seed != kWithoutChances).text();
         const frontend::Shader shader = translated(frontend::Stage::Fragment, text);
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
             ASSERT_EQ(debuggerErrs(shader.nur.get(),

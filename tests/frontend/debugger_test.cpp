@@ -672,6 +672,13 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
                 v = kept(sum);
             }
             color = vec4(x);
+        })",
+                                   // The choice is one instruction, whatever its condition.
+                                   R"(
+        void main() {
+            float a = pos.x > 0.5 ? pos.y : pos.z;
+            color = vec4(sqrt(a));
+            if (gl_FrontFacing) color.x = a;
         })"}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,

@@ -7,7 +7,10 @@
 
 class FragmentWriter final : TextWriter {
   public:
-    explicit FragmentWriter(uint32_t seed) : TextWriter(seed) {}
+    // With chances, each condition and each result also depends on a number of its own, as in
+    // GlslWriter.
+    explicit FragmentWriter(uint32_t seed, bool hasChances = false)
+        : TextWriter(seed), hasChances_(hasChances) {}
 
     std::string text() {
         std::string text = fill(R"(
@@ -23,6 +26,7 @@ class FragmentWriter final : TextWriter {
             struct Light { @P vec4 color; @P float power; };
             vec4 sum;
         )");
+        if (hasChances_) text += chancesDeclared();
         for (const uint32_t count = below(3); functions_ < count; ++functions_) {
             const std::string number = std::to_string(functions_);
             text += fill("@P vec4 f" + number + "(@P vec4 v, inout @P float x) {\n" + kCommon +
@@ -50,6 +54,22 @@ class FragmentWriter final : TextWriter {
     )";
 
     std::string piece(char kind) override {
+        const std::string text = plainPiece(kind);
+        const bool isResult = (kind == 'i' || kind == 'f' || kind == 'v') && !wasLeaf();
+        if (!hasChances_ || !isOutermost() || (kind != 'b' && !isResult)) return text;
+        switch (kind) {
+            case 'i':
+                return "(" + text + " ^ " + chance() + ".z)";
+            case 'f':
+                return "(" + text + " + float(" + chance() + ".x & 7))";
+            case 'v':
+                return "(" + text + " + vec4(" + chance() + " & 7))";
+            default:
+                return "(" + text + " != ((" + chance() + ".y & 3) == 0))";
+        }
+    }
+
+    std::string plainPiece(char kind) {
         switch (kind) {
             case 'n':
                 return std::to_string(below(4));
@@ -103,4 +123,5 @@ class FragmentWriter final : TextWriter {
     }
 
     uint32_t functions_ = 0, statements_ = 4;
+    bool hasChances_;
 };

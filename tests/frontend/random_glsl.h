@@ -22,9 +22,7 @@ class GlslWriter final : TextWriter {
             int table[4];
             int total;
         )";
-        if (hasChances_)
-            text += "layout(std140) uniform Chances { ivec4 chances[" + std::to_string(kChances) +
-                    "]; };\n";
+        if (hasChances_) text += chancesDeclared();
         std::vector<std::string> pieces(2);
         if (below(2)) {  // gives all that it has to say through its last argument
             const std::string head = "void turn(int a, int b, inout ivec4 v)";
@@ -70,9 +68,6 @@ class GlslWriter final : TextWriter {
     std::string mixed(char kind, const std::string& text) {
         const bool isOwnPlace = kind == 'I' || (isOutermost() && (kind == 'b' || !wasLeaf()));
         if (!hasChances_ || !isOwnPlace) return text;
-        const auto chance = [&] {
-            return "chances[" + std::to_string(chanceCount_++ % kChances) + "]";
-        };
         switch (kind) {
             case 'i':
             case 'I':
@@ -185,7 +180,5 @@ class GlslWriter final : TextWriter {
     uint32_t functions_ = 0, statements_ = 0, loops_ = 0;
     bool hasTurn_ = false;
     const char* leave_ = nullptr;
-    static constexpr uint32_t kChances = 32;
     bool hasChances_;
-    uint32_t chanceCount_ = 0;
 };

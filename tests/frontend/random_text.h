@@ -40,9 +40,17 @@ class TextWriter {
     bool isOutermost() const { return !depth_; }
     bool wasLeaf() const { return wasLeaf_; }
 
+    // A vector of numbers that nothing else depends on, of a uniform that the text has to declare.
+    std::string chance() { return "chances[" + std::to_string(chanceCount_++ % kChances) + "]"; }
+    static std::string chancesDeclared() {
+        return "layout(std140) uniform Chances { ivec4 chances[" + std::to_string(kChances) +
+               "]; };\n";
+    }
+
     std::mt19937 random_;
 
   private:
-    uint32_t depth_ = 0;
+    static constexpr uint32_t kChances = 32;
+    uint32_t depth_ = 0, chanceCount_ = 0;
     bool wasLeaf_ = false;
 };

@@ -154,6 +154,12 @@ class LastLines : public AnyValue {
         }
         return TZC_OK;
     }
+    void begin(Origins* state) const {
+        for (const auto& [reg, number] : values_.regs)
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT && values_.isInput[number]; ++i)
+                state[NUR_CHANNEL_COUNT * number + i] =
+                    originOf({NUR_CHANNEL_COUNT * number + i, DebugValues::kGiven, 0});
+    }
     void arrive(const NUR_Inst* inst, Origins* state) {
         // What a call has given in front of its last code is from another round of a loop.
         for (uint32_t i = 0; i < assignments_.count() && begins_.contains(inst); ++i)
