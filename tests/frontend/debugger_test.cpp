@@ -679,6 +679,22 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             float a = pos.x > 0.5 ? pos.y : pos.z;
             color = vec4(sqrt(a));
             if (gl_FrontFacing) color.x = a;
+        })",
+                                   // Behind three rounds, v is what it was.
+                                   R"(
+        void main() {
+            vec4 v = floor(pos * 4.0), sum = pos;
+            float x = pos.y;
+            color = v;
+            if (x < 0.5) {
+                for (int i = 0; i < 3; ++i) {
+                    sum[i] += 0.25;
+                    v.xyz = v.zxy;
+                }
+                x = sqrt(sum.x);
+            }
+            v.xyz = v.zxy;
+            color += sum * x;
         })"}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,

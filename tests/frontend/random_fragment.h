@@ -75,6 +75,8 @@ class FragmentWriter final : TextWriter {
                 return std::to_string(below(4));
             case 'c':
                 return std::string(1, "xyzw"[below(4)]);
+            case 'R':  // most of those that have chances go on
+                return hasChances_ ? " && (" + chance() + ".w & 7) == 0" : "";
             case 'P':
                 return oneOf({"highp", "mediump", "lowp", ""});
             case 'i':
@@ -119,7 +121,7 @@ class FragmentWriter final : TextWriter {
                            "n = @i & 15;", "sum = KEPT(sum + @v);", "light.color = KEPT(@v);",
                            "light.power = KEPT(@f);", "row[@i & 1] = KEPT(@v);",
                            "color = KEPT(@v);", "color.@c = KEPT(@f);", "kind.@c ^= @i;",
-                           "rest = KEPT(@v.@c@c);", "v.xyz = v.zxy;", "if (@b) discard;"}));
+                           "rest = KEPT(@v.@c@c);", "v.xyz = v.zxy;", "if (@b@R) discard;"}));
     }
 
     uint32_t functions_ = 0, statements_ = 4;

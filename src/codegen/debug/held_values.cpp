@@ -671,7 +671,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     }
     const uint32_t time = assignment.isWritten ? Assignments::kStillThere : assignment.time;
     if (!add({component, value, time, lastPast_[component], assignment.part.location,
-              assignment.loss, assignment.time != Assignments::kStillThere}))
+              assignment.copy, assignment.loss, assignment.time != Assignments::kStillThere}))
         return;
     lastPast_[component] = past_.size() - 1;
     if (!assignment.isLent) components[component] = value;
@@ -693,8 +693,10 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
     const Past* past = &past_[lastPast_[component]];
     while (past->time < lost.time || (past->time == lost.time && past->loss == lost.loss))
         past = &past_[past->previous];
-    // Of v = v.yx, a part may still be there, or have been lost by itself.
-    const bool isOfSame = past->location == lost.location && component != lost.component &&
+    // Of v = v.yx, a part may still be there, or have been lost by itself. In another round of an
+    // unrolled loop it is another assignment.
+    const bool isOfSame = past->location == lost.location && past->copy == lost.copy &&
+                          component != lost.component &&
                           component / NUR_CHANNEL_COUNT == lost.component / NUR_CHANNEL_COUNT;
     return isOfSame ? 0 : copied(past->value);
 }

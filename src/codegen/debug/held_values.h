@@ -206,7 +206,7 @@ class HeldValues : public SureValue {
         uint32_t component, value;
         uint32_t time;                 // when the assignment was lost, if it was
         uint32_t previous = NUR_NONE;  // of the same component
-        uint32_t location = 0, loss = NUR_NONE;
+        uint32_t location = 0, copy = 0, loss = NUR_NONE;
         bool isLost = false;  // even if another line's instruction writes it
     };
     Vector<Past> past_;
