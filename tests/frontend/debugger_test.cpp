@@ -695,6 +695,15 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             }
             v.xyz = v.zxy;
             color += sum * x;
+        })",
+                                   // Nobody reads the line's y, so it is lost within the line.
+                                   R"(
+        void main() {
+            vec4 v = floor(pos * 4.0);
+            color = vec4(v.w);
+            if (v.x > 1.0) v = sqrt(v);
+            v.xyz = v.zxy;
+            color.xz += v.xz;
         })"}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,

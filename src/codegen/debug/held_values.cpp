@@ -997,7 +997,16 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     Vector<uint32_t> wanted(mm_), parameters(mm_);
     TZC_TRY(wanted.resize(componentCount()));
     TZC_TRY(parameters.resize(componentCount()));
-    uint32_t lastLocation = UINT32_MAX, lastCopy = 0;
+    // What the components had as the line began. That still counts while it assigns to them, unless
+    // a call does.
+    Vector<uint32_t> began(mm_);
+    TZC_TRY(began.resize(componentCount()));
+    uint32_t lastLocation = UINT32_MAX, lastCopy = 0, lastStretch = 0;
+    const auto assignsNow = [&](uint32_t component) {
+        const Assignments::Last latest = assignments_.latestOf(component);
+        return latest.location == lastLocation && latest.copy == lastCopy &&
+               values_.equals.assigned.get({component, lastLocation});
+    };
     // What the allocator has put in front of the code belongs to the first line.
     const NUR_Inst* first = firstInst(ctx->shader->mainFunction);
     while (first && !names_.copyOf(first)) first = first->next;
@@ -1019,9 +1028,12 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 const uint32_t given = parameters[i] == i ? latestAt(inst, i, state) : 0;
                 if (given) arguments_[i] = given;
             }
-            lastLocation = location;
-            lastCopy = copy;
         }
+        if (location != lastLocation || copy != lastCopy || stretch_ != lastStretch)
+            for (uint32_t i = 0; i < began.size(); ++i) began[i] = latestAt(inst, i, state);
+        lastLocation = location;
+        lastCopy = copy;
+        lastStretch = stretch_;
         for (uint32_t first = 0; first < wanted.size(); first += NUR_CHANNEL_COUNT) {
             uint32_t ids[NUR_CHANNEL_COUNT], places[NUR_CHANNEL_COUNT];
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
@@ -1031,6 +1043,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 if (places[i] != NUR_NONE) continue;
                 const uint32_t latest = latestAt(inst, component, state);
                 if (latest) places[i] = placeWith(ids[i] = latest, component, state);
+                if (places[i] == NUR_NONE && began[component] && assignsNow(component))
+                    places[i] = placeWith(ids[i] = began[component], component, state);
                 if (places[i] != NUR_NONE) continue;
                 if (const uint32_t next = valueToCome(inst, component, state))
                     places[i] = placeWith(ids[i] = next, component, state);
