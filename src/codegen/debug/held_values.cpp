@@ -612,7 +612,7 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
                lastWritten_[component] <= assignment.time;
     };
     const bool isGiven = assignment.isWritten && hasPast(component) &&
-                         (lostTimesOf(component).last < assignment.time || isStillThere());
+                         (lastLossOf(component) < assignment.time || isStillThere());
     if (!value && assignment.location && isGiven) value = held;
     assign(assignment, value, components);
 }
@@ -645,7 +645,7 @@ uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignme
 
 // What has the value has the other one from now on; 0 forgets it.
 void HeldValues::rename(uint32_t value, uint32_t other, uint32_t* state) {
-    std::replace(state, state + stateSize() - 1, value, other);
+    std::replace(state, state + valueCount(), value, other);
     std::ranges::replace(arguments_, value, other);
     for (Past& past : past_)
         if (past.value == value) past.value = other;
@@ -662,10 +662,11 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         // What it had before depends on when that was: the register may lack an assignment.
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        const auto [first, last] = lostTimesOf(component);
+        const uint32_t last = lastLossOf(component);
         if (!add({component, inRegister, Assignments::kStillThere})) return;
-        if (value != inRegister && !(add({component, 0, last, past_.size() - 1}) &&
-                                     add({component, value, first, past_.size() - 1})))
+        if (value != inRegister &&
+            !(add({component, 0, last, past_.size() - 1}) &&
+              add({component, value, components[lossAt(component)], past_.size() - 1})))
             return;
         lastPast_[component] = past_.size() - 1;
     }
@@ -674,7 +675,10 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
               assignment.copy, assignment.loss, assignment.time != Assignments::kStillThere}))
         return;
     lastPast_[component] = past_.size() - 1;
-    if (!assignment.isLent) components[component] = value;
+    if (!assignment.isLent) {
+        components[component] = value;
+        components[lossAt(component)] = std::min(time, kBefore);
+    }
     if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
 }
 
@@ -685,10 +689,8 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
     if (!hasPast(component)) {
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        const auto [first, last] = lostTimesOf(component);
-        return copied(value == inRegister || lost.time <= first ? value
-                      : lost.time > last                        ? inRegister
-                                                                : 0);
+        if (value == inRegister || lost.time <= components[lossAt(component)]) return copied(value);
+        return lost.time > lastLossOf(component) ? copied(inRegister) : 0;
     }
     const Past* past = &past_[lastPast_[component]];
     while (past->time < lost.time || (past->time == lost.time && past->loss == lost.loss))
@@ -716,10 +718,14 @@ uint32_t HeldValues::mergedAt(const void* place, Ways ways, uint32_t index) {
 
 // Places that have had the same value as each other on each way have one where the ways meet, too.
 bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place) {
-    const uint32_t last = from.size() - 1;
+    const uint32_t last = valueCount();
     const uint32_t call =
         into[last] == kUnreached ? from[last] : commonCall(into[last], from[last]);
     bool isChanged = std::exchange(into[last], call) != call;
+    for (uint32_t i = last + 1; i < from.size(); ++i) {
+        isChanged |= from[i] < into[i];
+        into[i] = std::min(into[i], from[i]);
+    }
     merged_.clear();
     for (uint32_t i = 0; i < last; ++i) {
         const uint32_t before = into[i], now = from[i];
@@ -746,7 +752,7 @@ bool HeldValues::isOfAnotherCall(uint32_t value, const NUR_Function* function) c
 // each.
 void HeldValues::leave(const NUR_Inst* call, const uint32_t* before, Vector<uint32_t>& state) {
     past_.clear();
-    const std::span values(state.data(), state.size() - 1);
+    const std::span values(state.data(), valueCount());
     for (uint32_t& value : values)
         if (isMergedAt(call, value)) value = 0;  // of the time before, in a loop
     for (uint32_t& value : values)
@@ -959,15 +965,12 @@ TZC_ERR HeldValues::findLosses(const NUR_Shader* shader) {
     return err;
 }
 
-// When the component's register first and last lacked an assignment that may have come by now.
-HeldValues::Times HeldValues::lostTimesOf(uint32_t component) const {
-    Times times;
-    for (uint32_t i = lastLoss_[component]; i != NUR_NONE; i = losses_[i].previous) {
-        const auto [pc, time, previous] = losses_[i];
-        if (pc > now_ && !runsAgain_[now_]) continue;
-        times = {std::min(times.first, time), std::max(times.last, time)};
-    }
-    return times;
+// When the component's register lost the last assignment that may have come by now.
+uint32_t HeldValues::lastLossOf(uint32_t component) const {
+    uint32_t last = 0;
+    for (uint32_t i = lastLoss_[component]; i != NUR_NONE; i = losses_[i].previous)
+        if (losses_[i].pc <= now_ || runsAgain_[now_]) last = std::max(last, losses_[i].time);
+    return last;
 }
 
 TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {

@@ -67,8 +67,8 @@ class HeldValues : public SureValue {
         if (!err_) err_ = ranks_.set(function, ranks_.size() + 1);
     }
     // Behind the places, a state has what each component of a variable has in the source, then what
-    // its register has, which lacks the assignments that were lost, and which inlined call the code
-    // belongs to.
+    // its register has, which lacks the assignments that were lost, which inlined call the code
+    // belongs to, and when the last assignment to each component was lost.
     void begin(uint32_t* state) const { std::ranges::copy(given_, state); }
     void arrive(const NUR_Inst* inst, uint32_t* state);
     void depart(const NUR_Inst* inst, uint32_t* state) { lose(inst, true, state); }
@@ -92,7 +92,10 @@ class HeldValues : public SureValue {
 
     uint32_t pcOf(const NUR_Inst* inst) const { return ctx_->entries[inst->id].pc; }
     uint32_t componentCount() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
-    uint32_t stateSize() const { return placeCount() + 2 * assignments_.count() + 1; }
+    uint32_t valueCount() const { return placeCount() + 2 * assignments_.count(); }
+    uint32_t stateSize() const { return valueCount() + 1 + assignments_.count(); }
+    // Behind the places.
+    uint32_t lossAt(uint32_t component) const { return 2 * assignments_.count() + 1 + component; }
     uint32_t placeCount() const { return NUR_CHANNEL_COUNT * (regCount_ + slotCount_); }
     Name nameOf(const NUR_Inst* inst, uint32_t channel) const;
     template <class Visit>
@@ -131,10 +134,7 @@ class HeldValues : public SureValue {
     }
     uint32_t valueCopiedBy(const Assignments::Assignment& lost, uint32_t component,
                            const uint32_t* components) const;
-    struct Times {
-        uint32_t first = Assignments::kStillThere, last = 0;
-    };
-    Times lostTimesOf(uint32_t component) const;
+    uint32_t lastLossOf(uint32_t component) const;
     bool hasPast(uint32_t component) const {
         const uint32_t last = lastPast_[component];
         return last < past_.size() && past_[last].component == component;
