@@ -1496,6 +1496,19 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.x = 3;
             result.y = v.z * 7;
             result.z = v.y;
+        })",
+        // The function's n is computed in front of the loop.
+        R"(int sum;
+        int added(int a) {
+            int n = given.z + 2 & 7;
+            if (n > a) sum += n;
+            return a * 3;
+        }
+        void main() {
+            int a = given.x;
+            sum = given.y;
+            for (int i = 0; i < 3; i++) a = added(a) ^ i;
+            result.x = sum + a;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -566,12 +566,20 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     // A pass may have put some of the outer code there, and the call goes on behind it.
     if (commonCall(last, call) == call) return;
     last = call;
+    bool isOnlyCall = true;
+    for (uint32_t i = call; i; i = callOf(names_.copyAt(i).outer)) {
+        const auto* function = std::ranges::find(values_.callees, names_.copyAt(i).callee,
+                                                 &DebugValues::Callee::symbolId);
+        isOnlyCall &= function != values_.callees.end() && function->callCount == 1;
+    }
     for (uint32_t i = 0; i < componentCount(); ++i) {
         const Assignments::Last latest = assignments_.latestOf(i);
         const bool isFresh = latest.location == names_.copyAt(call).location ||
                              commonCall(callOf(latest.copy), call) == call;
         if (!isOwnOf(call, i) || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
-        setComponent(i, 0, components);
+        // Its register may have got the next value in front of a loop.
+        components[i] = 0;
+        if (!isOnlyCall) components[assignments_.count() + i] = 0;
         lastPast_[i] = past_.size();
     }
 }
@@ -611,9 +619,10 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
                (newest.loss != NUR_NONE || held == latest) &&
                lastWritten_[component] <= assignment.time;
     };
-    const bool isGiven = assignment.isWritten && hasPast(component) &&
-                         (lastLossOf(component) < assignment.time || isStillThere());
-    if (!value && assignment.location && isGiven) value = held;
+    const bool isGiven = assignment.isWritten && (lastLossOf(component) < assignment.time ||
+                                                  (hasPast(component) && isStillThere()));
+    if (!value && assignment.location && isGiven)
+        value = hasPast(component) ? held : copied(components[assignments_.count() + component]);
     assign(assignment, value, components);
 }
 
