@@ -1848,6 +1848,23 @@ TEST(Debugger, ShowsNoElementThatLacksAnAssignment) {
 TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string texts[] = {
+        // The call's b is there before it changes total.
+        R"(int table[4], total;
+        int change(int a, out int b) {
+            b = a;
+            total ^= 1 ^ given.x;
+            return given.z;
+        }
+        void main() {
+            int a = given.x, b = given.y, n = given.z & 3;
+            total = given.w;
+            table = int[](a, b, n, 4);
+            do {
+                table[b & 3] = total;
+                a = change(findMSB(table[total & 3]) ^ given.y, b);
+            } while (n-- > 0);
+            result = ivec4(a, b, total, table[1]);
+        })",
         // The last line lends its instruction, which writes v, a part of the first value.
         R"(void main() {
             ivec4 v = given;

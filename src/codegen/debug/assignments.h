@@ -46,10 +46,32 @@ class CallsAhead {
     const NUR_Inst* last_ = nullptr;
     bool isInFront_ = false;
 };
+// Whether the instruction's line has written the component in the straight code in front of it.
+inline bool hasWritten(const DebugValues& values, const ValueNames& names, const NUR_Inst* inst,
+                       uint32_t component) {
+    for (const NUR_Inst* each = inst->prev; each && each->sourceLocation == inst->sourceLocation;
+         each = each->prev) {
+        if (each->opcode == NUR_OP_LABEL || jumpTarget(each)) return false;
+        if (!namesRegister(each->dest) || hasRunTimeIndex(each->dest) ||
+            each->opcode == NUR_OP_LOAD_S)
+            continue;
+        const ValueNames::Part part = names.partOf(each, component % NUR_CHANNEL_COUNT);
+        const uint32_t* reg =
+            part.symbol ? nullptr : values.regs.find(part.component / NUR_CHANNEL_COUNT);
+        if (reg && *reg == component / NUR_CHANNEL_COUNT &&
+            each->dest->swizzle >> component % NUR_CHANNEL_COUNT & 1)
+            return true;
+    }
+    return false;
+}
 // Whether the component may have what the call of the instruction's inlined function is yet to
 // give.
 inline bool isAheadOfCall(const DebugValues& values, const ValueNames& names, const NUR_Inst* inst,
                           uint32_t component, Origins origins) {
+    // In a loop, the line may also have it from the round before.
+    if (origins & kAhead && hasWritten(values, names, inst, component) &&
+        CallsAhead(names).isInFront(inst))
+        return true;
     uint32_t copy = origins & kAhead ? names.copyOf(inst) : 0;
     for (; copy; copy = names.copyAt(copy).outer) {
         const auto [outer, callee, location] = names.copyAt(copy);
