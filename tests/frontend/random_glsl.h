@@ -59,7 +59,9 @@ class GlslWriter final : TextWriter {
     std::string body(const char* leave) {
         leave_ = leave;
         statements_ = 6;
-        return fill("float x = float(a & 7); mat2 m = mat2(x, 1, -2, b & 3);\n@B");
+        // More than a clamp leaves alone, and nothing that the caller has, too.
+        const std::string start = hasChances_ ? "(a ^ " + chance() + ".w) & 15" : "a & 7";
+        return fill("float x = float(" + start + "); mat2 m = mat2(x, 1, -2, b & 3);\n@B");
     }
 
     std::string piece(char kind) override { return mixed(kind, plainPiece(kind)); }

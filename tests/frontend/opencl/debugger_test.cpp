@@ -172,14 +172,16 @@ class KernelWriter {
         scope_.push_back(id);
         line(before + variables[id].type() + " " + name + " = " + value + ";" + wrote(id) + see());
     }
-    // A structure or an array.
+    // A structure or an array, whose members do not see each other either.
     void newPair(bool isStruct) {
         const std::string name = isStruct ? "q" : "t";
         if (!own_.insert(name).second) return;
-        const std::string before = see(), first = result("int");
-        const std::string second = result(isStruct ? "float" : "int");
+        const std::string before = see();
         const uint32_t a = declare(name + (isStruct ? ".x" : "[0]"), "int", 1);
         const uint32_t b = declare(name + (isStruct ? ".y" : "[1]"), isStruct ? "float" : "int", 1);
+        scope_.resize(scope_.size() - 2);
+        const std::string first = result("int"), second = result(isStruct ? "float" : "int");
+        scope_.insert(scope_.end(), {a, b});
         line(before + (isStruct ? "Pair q" : "int t[2]") + " = {" + first + ", " + second + "};" +
              wrote(a) + wrote(b) + see());
     }
