@@ -3350,6 +3350,16 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             if (next(a, c) == next(b, t[b & 1])) result.y = 1;
             result.x ^= t[1];
         })",
+                                   // One line gives t its old value as an argument, and a new one.
+                                   R"(
+        int one(inout int t[2]) { return 1; }
+        void main() {
+            int a = given.x;
+            int t[2] = int[](a, 1);
+            t = int[](one(t) & one(t), a);
+            int d = one(t);
+            result.w += a;
+        })",
                                    R"(
         struct Pair { int key; ivec2 values; };
         int least(Pair pair) {

@@ -495,8 +495,9 @@ uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) {
         values_.equals.assigned.get({component, location}, EqualValues::kByIndex);
     const bool isKnown = assigned != EqualValues::kByIndex;
     uint32_t value = names_.hasValue(part) || !isKnown ? names_.valueAt(part).number : assigned;
-    // What has only been put there for the line is not what a call gives to its parameter.
-    if (!isKnown && (!value || names_.isLent(part)))
+    // What has only been put there for the line is not what a call gives to its parameter. Of two
+    // values that the line gives to it, either may be meant.
+    if (!isKnown && (!names_.hasValue(part) || names_.isLent(part)))
         value = values_.equals.arguments.get({component, location});
     return !isKnown || value == assigned ? resolve(value, assignment.copy) : 0;
 }
