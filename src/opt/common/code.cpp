@@ -179,14 +179,9 @@ static std::pair<uint32_t, uint32_t> namesOfDest(const ValueNames& names, const 
 }
 
 void noteHoisted(NUR_Inst* inst, const NUR_Inst* place) {
-    if (!historyOf(functionOf(inst)->shader)) return;
-    noteMovedValue(inst);
-    noteOrderedEarlier(inst, place);
-}
-
-void noteOrderedEarlier(NUR_Inst* inst, const NUR_Inst* place) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
+    noteMovedValue(inst);
     const auto names = namesOfDest(history->names, inst);
     const uint32_t channels = regsWritten(inst).channels;
     history->hoist(inst, place, [&](const CodeHistory::Lost& copy) {

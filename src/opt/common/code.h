@@ -184,8 +184,6 @@ inline bool isOwnCopy(const NUR_Inst* inst) {
 // Before the instruction writes these channels instead of the other one, further down in the same
 // straight code.
 void noteWrittenEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels);
-// Before it becomes a part of the other one, which comes first in the source.
-void noteOrderedEarlier(NUR_Inst* inst, const NUR_Inst* other);
 // Before the instruction writes these channels, which another one has made of its result until now.
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels);
 // The same when a result moves: each of its channels goes to the one that the swizzle names, of

@@ -310,9 +310,7 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     if (isMerged) {
         noteWrittenEarlier(a, b, b->dest->swizzle);
         // What a call's arguments lose behind A may be older than B's value on the same line.
-        if (historyOf(vec.shader) &&
-            (a->sourceLocation != b->sourceLocation || hasLostBetween(vec, a, b)))
-            noteMovedValue(b);
+        if (historyOf(vec.shader) && hasLostBetween(vec, a, b)) noteMovedValue(b);
         noteRelocated(b, b->dest->swizzle, a, a->dest->symbol, NUR_SWIZZLE_XYZW);
         TZC_TRY(merge(vec, a, b));
     }
