@@ -3135,6 +3135,31 @@ TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
     }
 }
 
+// The call passes v.xyw in one piece, and leaves out the old v.z that lies in between.
+TEST(Debugger, IsNotAskedForWhatALoadSkips) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+        buffer Data { ivec4 given, result; };
+        int table[4];
+        void keep(inout ivec4 v) { table[v.x & 3] += v.y * v.w; }
+        void main() {
+            ivec4 v = given * 3;
+            table = int[](1, 2, 3, v.x);
+            result = v;
+            while (true) {
+                keep(v);
+                int last = v.z;
+                v.z = v.y;
+                if (v.x != 123456) break;
+            }
+            result = ivec4(v.xyw, table[given.x & 3]);
+        })");
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 // While the function runs for the first time, the total is 0, and nobody has written the place that
 // has it the second time.
 TEST(Debugger, IsNotAskedForWhatMemoryHasFromTheStart) {

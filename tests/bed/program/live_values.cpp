@@ -316,6 +316,12 @@ std::vector<uint32_t> SourceWays::stepsOf(uint32_t line) const {
 
 // ---------------------------------------------------------------- the machine
 
+// A load or store goes to the address with its lowest channel, and leaves room for those that it
+// lacks.
+static uint32_t wordOf(uint32_t channel, uint32_t channels) {
+    return channel - firstChannel(channels);
+}
+
 MachineNeeds::MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* told)
     : code_(code), told_(told), hasRun_(code.size()) {
     for (const TZC_DI_HW_LOCATION& range : std::span(told->hwLocs, told->hwLocCount))
@@ -403,8 +409,10 @@ void MachineNeeds::pass(const McMachine& thread) {
         const uint32_t start = valueOf(inst_.sources[0], thread) +
                                (valueOf(inst_.sources[1], thread) << inst_.control.offsetShift);
         const uint32_t first = (start - memoryStart_) / 4;
-        for (uint32_t i = 0; i < channelCount(channels) && first + i < memoryWords_; ++i) {
-            const uint32_t place = memoryPlace_ + first + i;
+        for (const uint32_t channel : Channels(channels)) {
+            const uint32_t word = first + wordOf(channel, channels);
+            if (word >= memoryWords_) continue;
+            const uint32_t place = memoryPlace_ + word;
             opcode == MC_OP_LOAD ? read(place) : (*waiting_)[place].clear();
         }
     }
@@ -434,13 +442,15 @@ void MachineNeeds::followWays() {
         const bool isMemory =
             (opcode == MC_OP_STORE || opcode == MC_OP_LOAD) && inst.sources[0].reg == baseReg_ &&
             inst.sources[0].type == MC_SRC_TEMP && inst.sources[1].type == MC_SRC_IMMEDIATE;
-        uint32_t word = memoryPlace_ + (inst.sources[1].value << inst.control.offsetShift) / 4;
+        const uint32_t firstWord =
+            memoryPlace_ + (inst.sources[1].value << inst.control.offsetShift) / 4;
         const bool isRegister = opcode != MC_OP_STORE && inst.hasDest && !inst.dest.relative;
         for (const uint32_t channel : Channels(inst.dest.writeMask)) {
             const uint32_t place = NUR_CHANNEL_COUNT * inst.dest.reg + channel;
             if (isRegister) step.written.push_back(place);
-            if (isRegister && isMemory) loaded_[{pc, place}] = word++;
-            if (!isRegister && isMemory) step.written.push_back(word++);
+            const uint32_t word = firstWord + wordOf(channel, inst.dest.writeMask);
+            if (isRegister && isMemory) loaded_[{pc, place}] = word;
+            if (!isRegister && isMemory) step.written.push_back(word);
         }
     }
 }
