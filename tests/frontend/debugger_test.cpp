@@ -1509,6 +1509,16 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             sum = given.y;
             for (int i = 0; i < 3; i++) a = added(a) ^ i;
             result.x = sum + a;
+        })",
+        // Behind the element, the call gives the whole v back.
+        R"(int one(inout int b, inout ivec4 v) { return v.xy == v.zw ? 1 : 2; }
+        void main() {
+            int a = given.x;
+            ivec4 v = given + 1;
+            int d = one(v[a & 3], v.wzyx);
+            result.x = d;
+            result.y = one(v.z, v.yxwz);
+            result.z = one(a, v);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

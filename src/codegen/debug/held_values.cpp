@@ -327,6 +327,8 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
             for (const uint32_t channel : Channels(inst->dest->swizzle)) {
                 // It may compute some channels, and keep others.
                 if (!areCopies && copiedBy(inst, channel)) continue;
+                // What the source copies there is not the line's other value.
+                if (areCopies && names_.isCopied(names_.partOf(inst, channel))) continue;
                 const Name name = nameOf(inst, channel);
                 if (!name.value) continue;
                 if (const uint32_t* known = ids_.find(name)) {

@@ -107,6 +107,8 @@ class ValueNames {
         return own ? *own : valueAt(partOf(inst, channel));
     }
     bool hasValue(const Part& part) const { return values_.contains(part); }
+    // Whether the line copies something there, whatever else it puts there.
+    bool isCopied(const Part& part) const { return copied_.contains(part); }
     Part partOf(const NUR_Inst* inst, uint32_t channel) const {
         return partOf(inst->dest->symbol, static_cast<uint32_t>(constantOffsetOf(inst->dest)),
                       channel, inst->sourceLocation);
