@@ -14,9 +14,8 @@ TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
     struct {
         const char* options;
         uint64_t driverOptions;
-        float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.9998f}, {kUnoptimised, 0, 0.9998f}, {"", TZC_DRIVER_INLINE, 0.9998f}};
+    } cases[] = {{"", 0}, {kUnoptimised, 0}, {"", TZC_DRIVER_INLINE}};
     // So that most indices come to all elements.
     constexpr uint32_t kRuns = 12;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
@@ -26,7 +25,7 @@ TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
         for (const std::string& piece : GlslWriter(seed, true).pieces()) text += piece;
         const frontend::Shader shader = translated(frontend::Stage::Compute, text);
         const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = seed};
-        for (auto& [options, driverOptions, share, views] : cases) {
+        for (auto& [options, driverOptions, views] : cases) {
             const CompileSetup setup = {.chip = useChip("full"),
                                         .options = options,
                                         .input = input,
@@ -46,10 +45,12 @@ TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
             << "legacy, seed " << seed << text;
     }
     if (!areSeedsUsual()) return;
-    for (const auto& [options, driverOptions, share, views] : cases) {
-        EXPECT_GT(views.share(), share) << options << driverOptions;
+    for (const auto& [options, driverOptions, views] : cases) {
+        EXPECT_GT(views.found, 0u);
+        EXPECT_EQ(views.missed, 0u) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.9997f);
+    EXPECT_GT(legacyViews.found, 0u);
+    EXPECT_EQ(legacyViews.missed, 0u);
 }
 
 TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
@@ -95,7 +96,7 @@ TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
             << "linked, seed " << seed << last;
     }
     if (!areSeedsUsual()) return;
-    EXPECT_GT(views.share(), 0.99f);
+    EXPECT_EQ(views.missed, 0u);
 }
 
 }  // namespace

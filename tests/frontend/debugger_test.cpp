@@ -527,7 +527,7 @@ TEST(Debugger, ShowsTheValuesOfLongerShaders) {
     }
     EXPECT_GT(whole.found, 7000u);
     EXPECT_EQ(whole.missed, 0u);
-    EXPECT_GT(all.share(), 0.995f);
+    EXPECT_EQ(all.missed, 0u);
 }
 
 // From each line on, the variables that it and later ones read.
@@ -584,7 +584,7 @@ TEST(Debugger, FindsArgumentsWhoseCopiesAreGone) {
     DebuggerViews views;
     EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 4}, &views), "")
         << text;
-    EXPECT_GT(views.share(), 0.998f);
+    EXPECT_EQ(views.missed, 0u);
 }
 
 // A vector may come back from a call with its components in another order, and some of them changed
@@ -2669,7 +2669,7 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
         DebuggerViews legacyViews;
         EXPECT_EQ(
             legacyErrs("buffer Data { ivec4 given, result; };" + text, input, 4, &legacyViews), "");
-        EXPECT_GT(legacyViews.share(), 0.999f) << text;
+        EXPECT_EQ(legacyViews.missed, 0u) << text;
         for (const bool hasImmediates : {true, false}) {
             const frontend::Shader shader = translated(
                 frontend::Stage::Compute, "buffer Data { ivec4 given, result; };" + text);
@@ -2677,7 +2677,7 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             DebuggerViews views;
             const CompileSetup setup = {.chip = chip, .input = input, .runs = 4};
             EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "") << hasImmediates;
-            EXPECT_GT(views.share(), 0.999f) << hasImmediates << text;
+            EXPECT_EQ(views.missed, 0u) << hasImmediates << text;
         }
     }
 }
@@ -2881,7 +2881,7 @@ TEST(Debugger, ShowsTheValuesOfStagesBetweenTheVerticesAndThePixels) {
     std::ranges::copy(shaders, stages.begin());
     for (uint32_t stage = 0; stage < shaders.size(); ++stage)
         EXPECT_EQ(debuggerErrs(stages, legacy, stage, {}, kRuns, &views), "") << stage;
-    EXPECT_GT(views.share(), 0.999f);
+    EXPECT_EQ(views.missed, 0u);
     for (const auto& [stage, name] : {std::pair{Stage::TessControl, "gl_InvocationID"},
                                       {Stage::TessEvaluation, "gl_TessCoord"},
                                       {Stage::TessEvaluation, "mixed"},
@@ -3002,7 +3002,7 @@ TEST(Debugger, KnowsThatReadsOfAVertexGiveTheSame) {
             shaders, {.chip = useChip("full"), .runs = 3, .driverOptions = TZC_DRIVER_INLINE});
         ASSERT_EQ(linked.complaint, "");
         EXPECT_EQ(debuggerErrs(linked, Hardware::kGeometry, &views), "");
-        EXPECT_GT(views.share(), 0.99f) << views.found << code;
+        EXPECT_EQ(views.missed, 0u) << views.found << code;
     }
 }
 

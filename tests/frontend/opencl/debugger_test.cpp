@@ -580,7 +580,7 @@ TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
     DebuggerViews views;
     for (const uint32_t seed : seeds(6)) expectTrueValues(seed, views);
     if (areSeedsUsual()) {
-        EXPECT_GT(views.share(), 0.999f);
+        EXPECT_EQ(views.missed, 0u);
     }
 }
 
@@ -599,7 +599,7 @@ TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
          {std::pair{1014, false}, {1026, false}, {20102, false}, {20112, false}, {2050061, true}}) {
         DebuggerViews views;
         expectTrueValues(seed, views, hasChances);
-        EXPECT_GT(views.share(), 0.995f) << seed;
+        EXPECT_EQ(views.missed, 0u) << seed;
     }
 }
 
