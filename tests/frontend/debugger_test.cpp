@@ -1519,6 +1519,18 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.x = d;
             result.y = one(v.z, v.yxwz);
             result.z = one(a, v);
+        })",
+        // The line of the call has assigned to total, which is not what the call gives.
+        R"(int total;
+        int added(int a) {
+            int b = a ^ total;
+            if (b > 3) b = given.w;
+            return b * total;
+        }
+        void main() {
+            total = given.x * 3; result.x = added(given.y);
+            total = given.z * 5; result.y = added(given.w);
+            result.z = total;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -81,7 +81,7 @@ inline bool isAheadOfCall(const DebugValues& values, const ValueNames& names, co
         const uint32_t function = values.functionOf(location);
         const bool isOwnLine =
             function < DebugValues::kMaxFunctions && values.callees[function].symbolId == callee;
-        if (!isOwnLine && !values.equals.arguments.contains({component, location})) return true;
+        if (!isOwnLine && values.results.contains({component, location})) return true;
     }
     return false;
 }

@@ -43,6 +43,7 @@ struct DebugValues {
           equals(mm),
           lineCounts(mm),
           lines(mm),
+          results(mm),
           known(mm) {}
 
     uint32_t count() const { return NUR_CHANNEL_COUNT * regs.size() + variableCount; }
@@ -98,6 +99,7 @@ struct DebugValues {
     EqualValues equals;
     Vector<uint8_t> lineCounts;
     Map<Source, uint32_t> lines;
+    Set<Source> results;         // what a line assigns behind a call that it makes
     Map<Source, Origins> known;  // every origin that the component may have at the line
 };
 

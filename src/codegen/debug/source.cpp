@@ -116,6 +116,7 @@ class SourceWrites : public AnyValue {
         : shader_(shader), values_(values) {}
 
     void apply(const NUR_Inst* inst, Origins* state) {
+        if (inst->sourceLocation != lastCall_) lastCall_ = 0;
         write(inst->dest, inst->sourceLocation, state);
     }
     void begin(Origins* state) {
@@ -132,6 +133,7 @@ class SourceWrites : public AnyValue {
     // At its entry a call assigns to the inputs of the function, behind it to the arguments that
     // get results.
     void pass(const NUR_Inst* call, Origins* state, bool isEntry) {
+        if (!isEntry) lastCall_ = call->sourceLocation;
         const NUR_Inst* parm = call->prev;
         if (!parm || parm->opcode != NUR_OP_PARM || parm->src[0]->kind != NUR_OPND_PARAMETERS)
             return;
@@ -177,6 +179,7 @@ class SourceWrites : public AnyValue {
                 const uint32_t component = NUR_CHANNEL_COUNT * *number + channel;
                 if (!isCall && values_.equals.keeps.get({component, line})) continue;
                 mark(state[component], originOf(component, line, isCall), isCertain);
+                if (!isCall && line == lastCall_) check(values_.results.set({component, line}));
             }
             const uint32_t variable = values_.lastOf(*number);
             state[variable] = originOf(variable, line, isCall);
@@ -199,6 +202,7 @@ class SourceWrites : public AnyValue {
 
     const NUR_Shader* shader_;
     DebugValues& values_;
+    uint32_t lastCall_ = 0;  // the line of a call that it has made already
     TZC_ERR err_ = TZC_OK;
 };
 
