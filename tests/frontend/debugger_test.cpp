@@ -1531,6 +1531,14 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total = given.x * 3; result.x = added(given.y);
             total = given.z * 5; result.y = added(given.w);
             result.z = total;
+        })",
+        // For some inputs the line changes the total, and then goes on.
+        R"(int total;
+        void main() {
+            int a = given.x, b = given.y;
+            total = b;
+            result.z = (given.z > 3 ? a : (total += total)) & (given.w > a ? a / 3 : 1);
+            result.x = b;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -604,19 +604,19 @@ class Numbering : public SureValue {
 
 // Whether the code may come here from another line, be it that of a function, or for another round
 // of a loop.
-static bool mayBeginLine(const NUR_Inst* inst, const Set<const NUR_Inst*>& loops) {
+template <class Same>
+static bool mayBegin(const NUR_Inst* inst, const Set<const NUR_Inst*>& loops, const Same& isSame) {
     const NUR_Inst* other = inst->prev;
-    for (; other && (other->opcode == NUR_OP_LABEL || other->opcode == NUR_OP_JMP);
+    for (; other && (other->opcode == NUR_OP_LABEL || other->opcode == NUR_OP_JMP ||
+                     other->opcode == NUR_OP_NOP);
          other = other->prev) {
         if (loops.contains(other)) return true;
         const bool isLabel = other->opcode == NUR_OP_LABEL;
         for (const NUR_Link* link = isLabel ? other->dest->label->referrers : nullptr; link;
              link = link->next)
-            if (static_cast<const NUR_Inst*>(link->reference)->sourceLocation !=
-                inst->sourceLocation)
-                return true;
+            if (!isSame(static_cast<const NUR_Inst*>(link->reference))) return true;
     }
-    return !other || other->opcode == NUR_OP_CALL || other->sourceLocation != inst->sourceLocation;
+    return !other || other->opcode == NUR_OP_CALL || !isSame(other);
 }
 
 TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
@@ -633,20 +633,29 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
         const NUR_Label* target = jumpTarget(inst);
         if (target && labels.contains(target->definition)) TZC_TRY(loops.set(target->definition));
     }
+    const auto noteAt = [&](uint32_t component, uint32_t location, uint32_t value) {
+        const uint32_t* known = values.equals.values.find({component, location});
+        return known && *known == value
+                   ? TZC_OK
+                   : values.equals.values.set({component, location}, known ? 0 : value);
+    };
     const auto note = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) -> TZC_ERR {
         numbering.setNotes(isBefore);
         if (!values.speaksForLine(inst)) return TZC_OK;
         const uint32_t location = inst->sourceLocation;
-        const bool isStart = isBefore && mayBeginLine(inst, loops);
+        const bool isStart = isBefore && mayBegin(inst, loops, [&](const NUR_Inst* other) {
+                                 return other->sourceLocation == location;
+                             });
+        const bool isLineStart = isStart && mayBegin(inst, loops, [&](const NUR_Inst* other) {
+                                     return other->sourceLine == inst->sourceLine;
+                                 });
         for (uint32_t i = 0; i < count; ++i) {
             // What the line itself assigns counts from the next one on, unless it is the first.
             if (!isStart && last[i] != SureValue::kBefore) continue;
             last[i] = state[i];
             if (state[i] == SureValue::kBefore) continue;
-            const EqualValues::At at = {i, location};
-            const uint32_t* known = values.equals.values.find(at);
-            if (!known || *known != state[i])
-                TZC_TRY(values.equals.values.set(at, known ? 0 : state[i]));
+            TZC_TRY(noteAt(i, location, state[i]));
+            if (isLineStart) TZC_TRY(noteAt(i, EqualValues::lineOf(location), state[i]));
         }
         return values.equals.values.size() > kMaxKnown ? TZC_ERR_OUT_OF_RESOURCES : TZC_OK;
     };

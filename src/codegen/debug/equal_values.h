@@ -36,7 +36,9 @@ struct EqualValues {
     static uint32_t givenTo(uint32_t component) { return component + 1; }
     // The same of an input that a debugger does not know. A variable may have a copy of it.
     Map<ValueNames::Part, uint32_t> inputs;
-    // What the component has each time that the line runs; 0 when that varies.
+    // What the component has each time that the line runs; 0 when that varies. An expression has a
+    // location of its own; that of the whole line has no column.
+    static uint32_t lineOf(uint32_t location) { return location & ~0xffffu; }
     Map<At, uint32_t> values;
     // What the line assigns to the component; 0 when that varies, and kByIndex when an index
     // chooses the component.

@@ -1007,10 +1007,11 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(findConstants(ctx->shader));
     TZC_TRY(found_.resize(size, kUnknown));
-    // By component, its value, and else the parameter of the called function that has begun with
-    // the same.
-    Vector<uint32_t> wanted(mm_), parameters(mm_);
+    // By component, its value, else what it had as the whole line began, and else the parameter of
+    // the called function that has begun with the same.
+    Vector<uint32_t> wanted(mm_), onLine(mm_), parameters(mm_);
     TZC_TRY(wanted.resize(componentCount()));
+    TZC_TRY(onLine.resize(componentCount()));
     TZC_TRY(parameters.resize(componentCount()));
     // What the components had as the line began. That still counts while it assigns to them, unless
     // a call does.
@@ -1037,6 +1038,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
             for (uint32_t i = 0; i < wanted.size(); ++i) {
                 const uint32_t value = isSure ? values_.equals.values.get({i, location}) : 0;
                 wanted[i] = resolve(value, copy);
+                const EqualValues::At line = {i, EqualValues::lineOf(location)};
+                onLine[i] = isSure ? resolve(values_.equals.values.get(line), copy) : 0;
                 const EqualValues::Parameter* parameter = values_.equals.parameters.find(value);
                 const bool isOwn = parameter && parameter->callee == functionOf(inst)->symbolId;
                 parameters[i] = isOwn ? parameter->component : NUR_NONE;
@@ -1063,6 +1066,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 if (places[i] != NUR_NONE) continue;
                 if (const uint32_t next = valueToCome(inst, component, state))
                     places[i] = placeWith(ids[i] = next, component, state);
+                if (places[i] == NUR_NONE && onLine[component])
+                    places[i] = placeWith(ids[i] = onLine[component], component, state);
                 if (places[i] != NUR_NONE || parameters[component] == NUR_NONE) continue;
                 const uint32_t given = arguments_[parameters[component]];
                 if (given) places[i] = placeWith(ids[i] = given, component, state);
