@@ -1539,6 +1539,30 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total = b;
             result.z = (given.z > 3 ? a : (total += total)) & (given.w > a ? a / 3 : 1);
             result.x = b;
+        })",
+        // The inner loop's call reads the noise in front of it, where v is still the caller's.
+        R"(layout(std140) uniform Noise { ivec4 noise; };
+        int total;
+        int turn(int a, inout ivec4 v) {
+            v = (v.wzyx * a) ^ noise;
+            return a ^ noise.z;
+        }
+        int sum(inout ivec4 v) {
+            int a = 0;
+            for (int i = given.x & 7; i >= 0; i--) {
+                total += 3;
+                int n = i;
+                if ((v.x & 3) == 0) continue;
+                do a += turn(a, v);
+                while (n-- > 0);
+            }
+            return a;
+        }
+        void main() {
+            ivec4 v = given;
+            total = 0;
+            result.x = sum(v);
+            result.y = sum(v) + v.x + total;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {
