@@ -1563,6 +1563,29 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total = 0;
             result.x = sum(v);
             result.y = sum(v) + v.x + total;
+        })",
+        // All but z have the same, as the call gives it to them, and only w is computed.
+        R"(ivec4 turned(ivec4 v) {
+            v *= given.yzwx;
+            return v.wwxw;
+        }
+        void main() {
+            ivec4 v = turned(given) * 3;
+            result = v.wwww;
+            result.x = given.z * 2;
+            result.y += v.w;
+        })",
+        // There, only one of two ways does.
+        R"(ivec4 turned(ivec4 v) {
+            v *= given.yzwx;
+            if (v.x > 9) return v;
+            return v.wwxw;
+        }
+        void main() {
+            ivec4 v = turned(given) * 3;
+            result = v.wwww;
+            result.x = given.z * 2;
+            result.y += v.w;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

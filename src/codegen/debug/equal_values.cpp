@@ -152,6 +152,10 @@ class Numbering : public SureValue {
     struct Temporary {
         uint32_t writers, value, block;
         const NUR_Function* function;  // that has written it last
+        // The call that has given it, and what the function has there: the same value, if it has
+        // come from the same stretch of code.
+        const NUR_Inst* call = nullptr;
+        uint32_t given = 0, givenIn = 0;
     };
 
     void check(TZC_ERR err) { err_ = err_ ? err_ : err; }
@@ -352,7 +356,14 @@ class Numbering : public SureValue {
             temporary->value = value;
             temporary->block = block_;
             temporary->function = function_;
+            temporary->call = nullptr;
         }
+    }
+    // Whether a call has given both the same, which may be another value each time.
+    bool areGivenAlike(const Part& part, const Part& other) const {
+        const Temporary one = temporaries_.get(part.key), two = temporaries_.get(other.key);
+        return one.call && one.call == two.call && one.given == two.given &&
+               one.givenIn == two.givenIn && one.block == block_ && two.block == block_;
     }
     uint32_t valueAt(const Part& part, const uint32_t* state) const {
         if (part.known != NUR_NONE) return copied(state[part.known]);
@@ -501,8 +512,10 @@ class Numbering : public SureValue {
             if (word != NUR_NONE) return word == literalIn(shader_, source, other);
             if (!namesSymbol(source->kind) || hasRunTimeIndex(source)) return false;
             const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
-            const uint32_t value = valueAt(partAt(source->symbol, offset, from), state);
-            return value && value == valueAt(partAt(source->symbol, offset, otherFrom), state);
+            const Part part = partAt(source->symbol, offset, from);
+            const Part otherPart = partAt(source->symbol, offset, otherFrom);
+            const uint32_t value = valueAt(part, state);
+            return value ? value == valueAt(otherPart, state) : areGivenAlike(part, otherPart);
         };
         for (const uint32_t other : Channels(inst->dest->swizzle & ((1u << channel) - 1)))
             if (std::ranges::all_of(sourcesOf(inst), [&](const NUR_Operand* source) {
@@ -571,7 +584,17 @@ class Numbering : public SureValue {
                     names_.partOf(range.symbol, part.offset, part.channel, call->sourceLocation));
             const Part from = partAt(parameter, part.offset - range.offset, part.channel);
             const uint32_t value = isWholeArg ? resultOf(call, from, state) : 0;
-            if (part.known == NUR_NONE) return keep(part.key, value);
+            if (part.known == NUR_NONE) {
+                keep(part.key, value);
+                const Temporary result = temporaries_.get(from.key);
+                Temporary* temporary = temporaries_.find(part.key);
+                if (temporary && isWholeArg && result.writers == 1 && result.value) {
+                    temporary->call = call;
+                    temporary->given = result.value;
+                    temporary->givenIn = result.block;
+                }
+                return;
+            }
             const EqualValues::At at = {part.known, call->sourceLocation};
             noteKept(at, value && value == state[part.known]);
             state[part.known] = value;
