@@ -1586,6 +1586,22 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result = v.wwww;
             result.x = given.z * 2;
             result.y += v.w;
+        })",
+        // The first call passes the same for y and w, so one product is enough for it.
+        R"(int sum;
+        ivec4 turned(ivec4 v) {
+            ivec4 row = v.wzyx * 3;
+            sum += row.x;
+            result.w += sum;
+            result.z ^= sum;
+            return row;
+        }
+        void main() {
+            sum = given.x;
+            ivec4 v = turned(given.xyzy);
+            result.x = v.x;
+            v = turned(given);
+            result.y = v.x ^ v.z;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

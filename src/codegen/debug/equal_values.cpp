@@ -482,7 +482,8 @@ class Numbering : public SureValue {
     }
     void noteFormula(uint32_t number, const NUR_Inst* inst, const Range& dest, const Part& part,
                      const uint32_t* state) {
-        EqualValues::Formula formula = {uint64_t{inst->opcode} << 5 | inst->condition, {}};
+        EqualValues::Formula formula = {
+            uint64_t{inst->opcode} << 5 | inst->condition, {}, firstNumbers_.get(inst)};
         if (!NUR_Inst_IsComponentwise(inst) || NUR_Inst_IsPartialDestWrite(inst) ||
             inst->isPacked || inst->dest->modifier || dest.regCount > 1 ||
             inst->srcCount > EqualValues::Formula::kMaxSources)

@@ -19,6 +19,7 @@ struct EqualValues {
         static constexpr uint32_t kMaxSources = 3;
         uint64_t operation;
         uint32_t sources[kMaxSources];
+        uint32_t first;  // the value that the same instruction gives to its first channel
     };
 
     explicit EqualValues(TZC_MM* mm)

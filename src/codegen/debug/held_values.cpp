@@ -786,6 +786,13 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
     for (uint32_t i = copy; value && i; i = names_.copyAt(i).outer)
         if (const uint32_t id = ids_.get(names_.sameAs({value, i}))) return id;
     const ValueNames::Copy& call = names_.copyAt(callOf(copy));
+    // Of v * 2, one channel may stand for others, as this call gives them the same.
+    const EqualValues::Formula* formula =
+        call.callee ? values_.equals.formulas.find(value) : nullptr;
+    for (uint32_t i = 0; formula && i < NUR_CHANNEL_COUNT; ++i)
+        if (const uint32_t id = ids_.get(names_.sameAs({formula->first + i, copy}));
+            id && isSameIn(call, value, formula->first + i))
+            return id;
     const uint32_t around = call.callee ? valueAround(call, value) : 0;
     return around ? resolve(around, call.outer) : 0;
 }
@@ -805,6 +812,28 @@ bool HeldValues::isSameAround(const ValueNames::Copy& call, uint32_t value, uint
     if (!around || own->operation != around->operation || depth == kMaxDepth) return false;
     for (uint32_t i = 0; i < std::size(own->sources); ++i)
         if (!isSameAround(call, own->sources[i], around->sources[i], depth + 1)) return false;
+    return true;
+}
+
+// Whether the inlined function computes the same for two channels of an instruction, from what the
+// call passes on.
+bool HeldValues::isSameIn(const ValueNames::Copy& call, uint32_t value, uint32_t other,
+                          uint32_t depth) const {
+    constexpr uint32_t kMaxDepth = 8;
+    const EqualValues& equals = values_.equals;
+    if (value == other) return true;
+    const auto argumentFor = [&](uint32_t value) {
+        const EqualValues::Parameter* parameter = equals.parameters.find(value);
+        return parameter && parameter->callee == call.callee
+                   ? equals.arguments.get({parameter->component, call.location})
+                   : 0;
+    };
+    if (const uint32_t argument = argumentFor(value)) return argument == argumentFor(other);
+    const EqualValues::Formula* one = equals.formulas.find(value);
+    const EqualValues::Formula* two = one ? equals.formulas.find(other) : nullptr;
+    if (!two || one->first != two->first || depth == kMaxDepth) return false;
+    for (uint32_t i = 0; i < std::size(one->sources); ++i)
+        if (!isSameIn(call, one->sources[i], two->sources[i], depth + 1)) return false;
     return true;
 }
 
