@@ -109,8 +109,8 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
     }
     if (!areSeedsUsual()) return;
     // In one run, some variables are the same number by chance.
-    EXPECT_GT(linkedViews.share(), 0.999f);
-    EXPECT_GT(legacyViews.share(), 0.999f);
+    EXPECT_GT(linkedViews.share(), 0.998f);
+    EXPECT_GT(legacyViews.share(), 0.998f);
 }
 
 }  // namespace

@@ -1620,10 +1620,11 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
     }
 }
 
-// Nobody reads m in the function, whose caller has the same x for later.
 TEST(Debugger, FindsWhatTheCallerHasComputedLikeTheFunction) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+    const std::pair<frontend::Stage, std::string> sources[] = {
+        // Nobody reads m in the function, whose caller has the same x for later.
+        {frontend::Stage::Compute, R"(
         buffer Data { ivec4 given, result; };
         void turn(int a) {
             float x = float(a & 7);
@@ -1641,15 +1642,38 @@ TEST(Debugger, FindsWhatTheCallerHasComputedLikeTheFunction) {
                 turn(a);
             }
             result.x = int(x);
-        })");
+        })"},
+        // Both compute n from an input.
+        {frontend::Stage::Vertex, R"(
+        in ivec4 given;
+        flat out ivec4 passed;
+        int sum;
+        int added(int a) {
+            int n = given.w + 1 & 7;
+            float x = sqrt(float(a));
+            sum += int(x);
+            for (int i = n & 3; i >= 0; --i) x += 1.5;
+            return sum ^ 3;
+        }
+        void main() {
+            sum = given.x;
+            int n = given.w + 1 & 7;
+            int a = added(given.z);
+            a = added(a);
+            passed = ivec4(a + n, sum, 0, 0);
+            gl_Position = vec4(1);
+        })"}};
     const CompileSetup setup = {.chip = useChip("full"),
                                 .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
                                 .runs = 6,
                                 .driverOptions = TZC_DRIVER_INLINE};
-    DebuggerViews views;
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
+    for (const auto& [stage, text] : sources) {
+        const frontend::Shader shader = translated(stage, text);
+        DebuggerViews views;
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+        EXPECT_GT(views.found, 0u);
+        EXPECT_EQ(views.missed, 0u) << text;
+    }
 }
 
 TEST(Debugger, FindsAnInputThatACallPassesOn) {

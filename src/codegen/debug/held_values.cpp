@@ -806,7 +806,9 @@ bool HeldValues::isSameAround(const ValueNames::Copy& call, uint32_t value, uint
     if (const EqualValues::Parameter* parameter = equals.parameters.find(value))
         return parameter->callee == call.callee &&
                equals.arguments.get({parameter->component, call.location}) == other;
-    if (value == other) return !value || equals.words.contains(value);
+    // What an input begins with is the same everywhere.
+    const bool isGiven = value < EqualValues::givenTo(componentCount());
+    if (value == other) return isGiven || equals.words.contains(value);
     const EqualValues::Formula* own = equals.formulas.find(value);
     const EqualValues::Formula* around = own ? equals.formulas.find(other) : nullptr;
     if (!around || own->operation != around->operation || depth == kMaxDepth) return false;
