@@ -796,6 +796,20 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             data[0] = ivec4(a, b, total, pairs[1].key);
             data[2] = ivec4(table[0], table[1], table[2], table[3]);
         })",
+        // The call gives its result in a free channel of b's register.
+        R"(struct Pair { int key; ivec2 values[2]; };
+        Pair pairs[2];
+        int mixed(int a, ivec4 v, out int b) {
+            b = a;
+            return v.y ^ result.z;
+        }
+        void main() {
+            int a = given.x, b = given.y;
+            ivec4 v = given;
+            a = mixed(1, v, b);
+            pairs[1].values[findMSB(a) & 1] += v.zw;
+            result = ivec4(a, b, 0, pairs[0].key);
+        })",
         // A free channel of the vector's register gets another value, and the variable keeps its
         // own.
         R"(int table[4], total;

@@ -64,6 +64,12 @@ inline bool hasWritten(const DebugValues& values, const ValueNames& names, const
     }
     return false;
 }
+// A kernel is called on its own line.
+inline bool isOfKernel(const DebugValues& values, const ValueNames::Copy& call) {
+    const uint32_t function = values.functionOf(call.location);
+    return function < DebugValues::kMaxFunctions &&
+           values.callees[function].symbolId == call.callee;
+}
 // Whether the component may have what the call of the instruction's inlined function is yet to
 // give.
 inline bool isAheadOfCall(const DebugValues& values, const ValueNames& names, const NUR_Inst* inst,
@@ -81,11 +87,9 @@ inline bool isAheadOfCall(const DebugValues& values, const ValueNames& names, co
         isInside = isInside || location == here || values.callees[own].symbolId == callee;
         const uint32_t* line = callee ? values.lines.find({component, location}) : nullptr;
         if (!isInside || !line || !(origins >> *line & 1)) continue;
-        // A kernel is called on its own line.
-        const uint32_t function = values.functionOf(location);
-        const bool isOwnLine =
-            function < DebugValues::kMaxFunctions && values.callees[function].symbolId == callee;
-        if (!isOwnLine && values.results.contains({component, location})) return true;
+        if (!isOfKernel(values, names.copyAt(copy)) &&
+            values.results.contains({component, location}))
+            return true;
     }
     return false;
 }
@@ -220,8 +224,13 @@ class Assignments {
     };
     // Whether the line has put something there without assigning to the variable.
     bool isOnlyLent(uint32_t component, uint32_t line) const {
-        return line && component < NUR_CHANNEL_COUNT * values_.regs.size() &&
-               !values_.lines.contains({component, line});
+        return line && isOfVariable(component) && !values_.lines.contains({component, line});
+    }
+    // Its register may have further channels, which are as good as another register.
+    bool isOfVariable(uint32_t component) const {
+        const uint32_t number = component / NUR_CHANNEL_COUNT;
+        return number < values_.regs.size() &&
+               values_.channels[number] >> component % NUR_CHANNEL_COUNT & 1;
     }
     bool mayBeChosen(uint32_t reg, uint32_t channels) const {
         const uint32_t* known = values_.regs.find(reg);
@@ -315,6 +324,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
             if (lost.isByIndex && !mayBeChosen(lost.firstReg + i, lost.channels)) continue;
             const uint32_t first = componentOf(lost.firstReg + i);
             for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels)) {
+                if (lost.isOnlyVariables && !isOfVariable(first + channel)) continue;
                 const uint32_t from = nurSwizzleChannel(lost.swizzle, channel);
                 Assignment assignment = {first + channel, lost.location, lost.copy, lost.part};
                 assignment.part.component += NUR_CHANNEL_COUNT * i + channel;

@@ -147,7 +147,8 @@ class LastLines : public AnyValue {
             if (Assignments::isStart(inst)) start = inst;
             uint32_t call = 0;
             for (uint32_t copy = names_.copyOf(inst); copy; copy = names_.copyAt(copy).outer)
-                if (names_.copyAt(copy).callee) call = copy;
+                if (names_.copyAt(copy).callee && !isOfKernel(values_, names_.copyAt(copy)))
+                    call = copy;
             if (!call || calls.contains(call)) continue;
             TZC_TRY(calls.set(call));
             TZC_TRY(begins_.set(start));

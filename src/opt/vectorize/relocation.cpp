@@ -127,7 +127,8 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     widenOperandType(b->dest, b->dest->swizzle);
     b->typeId = b->dest->typeId;
     // The new register may be that of a variable, which keeps its own value in the source.
-    noteLostIn(b, b, NUR_ENABLE_XYZW, {.lentBy = b->sourceLocation, .time = time});
+    noteLostIn(b, b, NUR_ENABLE_XYZW,
+               {.lentBy = b->sourceLocation, .isOnlyVariables = true, .time = time});
     TZC_TRY(recordDefs(vec.chains.du, b));
     for (uint32_t i = 0; i < b->srcCount; ++i) {
         NUR_Operand* source = b->src[i];

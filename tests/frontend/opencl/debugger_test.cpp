@@ -595,8 +595,12 @@ TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
 // The fourth assigns what nobody reads behind a branch that does nothing else. In the last one, a
 // free channel of another temporary gets the high words of a long integer.
 TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
-    for (const auto& [seed, hasChances] :
-         {std::pair{1014, false}, {1026, false}, {20102, false}, {20112, false}, {2050061, true}}) {
+    for (const auto& [seed, hasChances] : {std::pair{1014, false},
+                                           {1026, false},
+                                           {20102, false},
+                                           {20112, false},
+                                           {2050061, true},
+                                           {2900033, true}}) {
         DebuggerViews views;
         expectTrueValues(seed, views, hasChances);
         EXPECT_EQ(views.missed, 0u) << seed;
