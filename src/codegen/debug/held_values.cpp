@@ -1063,7 +1063,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         isInFront &= inst != first;
         const NUR_Inst* model = isInFront ? first : inst;
         const uint32_t copy = names_.copyOf(model), location = placeInSource(model);
-        stretch_ += inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_CALL;
+        stretch_ += !inst->prev || inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_CALL;
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
         if (location != lastLocation || copy != lastCopy) {
             const bool isSure = !history_.isAlwaysRun(location);
