@@ -3253,7 +3253,13 @@ TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
                 result.y += i * b;
                 b += c;
             }
-            result.z = a * c;)"}) {
+            result.z = a * c;)",
+                                   // Nobody needs rows[1].zw, which are the same as rows[1].xy.
+                                   R"(
+            ivec4 rows[2] = ivec4[](given, given.yxyx * 5);
+            rows[a & 1] = given.wzwz * b;
+            result = ivec4((rows[1] * 3).xy, rows[0].zw);
+            result += rows[1].yxxy;)"}) {
         const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
         buffer Data { ivec4 given, result; };
         void main() {

@@ -31,6 +31,7 @@ class Session {
           source_(source),
           tolerance_(tolerance),
           views_(views),
+          sourceReads_(source),
           sourceWays_(source),
           machineNeeds_(code, told) {
         for (const NUR_IdList* list : {&source->globals, &source->attributes, &source->outputs})
@@ -64,7 +65,8 @@ class Session {
         bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
             if (functionOf(inst)->shader != source_) return;
-            if (inst == first && !isBehind) sources[&state] = &runs_.emplace_back(source_);
+            if (inst == first && !isBehind)
+                sources[&state] = &runs_.emplace_back(source_, sourceReads_);
             run_ = sources.at(&state);
             follow(inst, state, isBehind);
             isBehind = !isBehind;
@@ -100,7 +102,7 @@ class Session {
     template <class Run>
     std::string compare(const EvalInput& input, const Run& run) {
         runs_.clear();
-        run_ = &runs_.emplace_back(source_);
+        run_ = &runs_.emplace_back(source_, sourceReads_);
         hasStarted_ = false;
         last_.clear();
         calls_.clear();
@@ -126,7 +128,7 @@ class Session {
   private:
     // What a thread, or all of a work group, has in the source.
     struct SourceRun {
-        explicit SourceRun(NUR_Shader* shader) : needs(shader) {}
+        SourceRun(NUR_Shader* shader, const SourceReads& reads) : needs(shader, reads) {}
         VisitsByLine past;  // four components to each register
         SourceNeeds needs;
     };
@@ -379,6 +381,7 @@ class Session {
     SourceRun* run_ = nullptr;            // that of the thread at hand
     const NUR_Inst* lastInst_ = nullptr;  // that the source has run
     const NUR_Inst* otherArm_ = nullptr;  // which it has jumped past
+    const SourceReads sourceReads_;
     SourceWays sourceWays_;
     MachineNeeds machineNeeds_;
     struct Needed {

@@ -6,6 +6,7 @@
 #include "hep.h"
 #include "nur/code/questions.h"
 #include "nur/flow.h"
+#include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/type.h"
 
 using namespace tzc;
@@ -74,10 +75,22 @@ bool Ways::leavesAlone(uint32_t place, uint32_t line, const std::vector<uint32_t
 
 // ---------------------------------------------------------------- the source
 
+static bool isWhole(const NUR_Operand* operand) {
+    return !isBuiltinType(operand->typeId) ||
+           builtinType(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
+}
+
+// What the operand names, for these lanes of the instruction.
+static uint32_t channelsOf(const NUR_Operand* operand, uint32_t lanes = NUR_ENABLE_XYZW) {
+    if (isWhole(operand)) return lanes ? uint32_t{NUR_ENABLE_XYZW} : 0;
+    return operand->isDest ? operand->swizzle & lanes
+                           : NUR_Swizzle_GetUsedChannels(lanes, operand->swizzle);
+}
+
 // Of variables that have registers.
 template <class Visit>
 static void forEachComponent(const NUR_Shader* shader, const NUR_Operand* operand,
-                             const Visit& visit) {
+                             const Visit& visit, uint32_t lanes = NUR_ENABLE_XYZW) {
     if (!operand || !namesSymbol(operand->kind)) return;
     const NUR_Symbol* symbol = operand->symbol;
     if (symbol->kind != NUR_SYM_VARIABLE || !symbol->endVirReg) return;
@@ -86,17 +99,75 @@ static void forEachComponent(const NUR_Shader* shader, const NUR_Operand* operan
         first += static_cast<uint32_t>(constantOffsetOf(operand));
         end = first + NUR_Type_GetVirRegCount(shader, typeAt(shader, operand->typeId), UINT32_MAX);
     }
-    const bool isWhole =
-        !isBuiltinType(operand->typeId) || builtinType(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
-    const uint32_t channels = isWhole ? uint32_t{NUR_ENABLE_XYZW}
-                              : operand->isDest
-                                  ? operand->swizzle
-                                  : NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
     for (uint32_t reg = first; reg < end; ++reg)
-        for (const uint32_t channel : Channels(channels)) visit(NUR_CHANNEL_COUNT * reg + channel);
+        for (const uint32_t channel : Channels(channelsOf(operand, lanes)))
+            visit(NUR_CHANNEL_COUNT * reg + channel);
 }
 
-SourceNeeds::SourceNeeds(NUR_Shader* shader) : shader_(shader) {
+template <class Visit>
+void SourceReads::forEachPart(const NUR_Operand* operand, uint32_t lanes,
+                              const Visit& visit) const {
+    if (!namesSymbol(operand->kind)) return;
+    const auto countOf = [&](uint32_t typeId) {
+        return NUR_Type_GetVirRegCount(shader_, typeAt(shader_, typeId), UINT32_MAX);
+    };
+    const NUR_Symbol* variable = underlyingSymbol(operand);
+    uint32_t first = 0, count = countOf(variable ? variable->typeId : operand->symbol->typeId);
+    if (!hasRunTimeIndex(operand)) {
+        first = static_cast<uint32_t>(constantOffsetOf(operand));
+        if (variable != operand->symbol && variable)
+            first += operand->symbol->regNumber - variable->firstVirReg;
+        count = countOf(operand->typeId);
+    }
+    for (uint32_t reg = first; reg < first + count; ++reg)
+        for (const uint32_t channel : Channels(channelsOf(operand, lanes)))
+            visit(Part{variable ? variable : operand->symbol, NUR_CHANNEL_COUNT * reg + channel});
+}
+
+SourceReads::SourceReads(NUR_Shader* shader) : shader_(shader) {
+    const auto addAll = [&](const NUR_Symbol* variable) {
+        for (uint32_t i = NUR_CHANNEL_COUNT * variable->firstVirReg;
+             i < NUR_CHANNEL_COUNT * variable->endVirReg; ++i)
+            parts_.emplace(variable, i - NUR_CHANNEL_COUNT * variable->firstVirReg);
+    };
+    for (const uint32_t id : idsOf(shader->outputs)) addAll(symbolAt(shader, id));
+    for (const NUR_Function* function : functionsOf(shader))
+        for (const uint32_t id : idsOf(function->parameters))
+            addAll(NUR_Function_GetSymFromId(function, id));
+    const auto add = [&](const Part& part) { parts_.insert(part); };
+    const auto addIndex = [&](const NUR_Operand* operand) {
+        if (namesSymbol(operand->kind) && isIndexedByRegister(operand))
+            parts_.emplace(symbolAt(shader, indexSymbolId(operand)), 0);
+    };
+    for (size_t known = SIZE_MAX; known != parts_.size();) {
+        known = parts_.size();
+        for (NUR_Inst* inst : AllInsts(shader)) {
+            const uint32_t lanes = lanesOf(inst);
+            if (!lanes) continue;
+            if (inst->dest) addIndex(inst->dest);
+            for (const NUR_Operand* source : AllSources(inst)) {
+                forEachPart(source, lanes, add);
+                addIndex(source);
+            }
+        }
+    }
+}
+
+uint32_t SourceReads::lanesOf(const NUR_Inst* inst) const {
+    const NUR_Operand* dest = inst->dest;
+    const bool isForItself = dest && namesSymbol(dest->kind) && !isJump(inst) &&
+                             !writesMemory(inst->opcode) && inst->opcode != NUR_OP_PARM;
+    if (!isForItself) return NUR_ENABLE_XYZW;
+    uint32_t lanes = 0;
+    forEachPart(dest, NUR_ENABLE_XYZW, [&](const Part& part) {
+        if (parts_.contains(part)) lanes |= 1u << part.second % NUR_CHANNEL_COUNT;
+    });
+    const bool isByChannel = isComponentwise(inst) && !isWhole(dest) && !inst->isPacked;
+    return lanes && !isByChannel ? uint32_t{NUR_ENABLE_XYZW} : lanes;
+}
+
+SourceNeeds::SourceNeeds(NUR_Shader* shader, const SourceReads& reads)
+    : shader_(shader), reads_(reads) {
     for (NUR_Inst* inst : AllInsts(shader))
         for (const NUR_Operand* source : AllSources(inst))
             if (inst->opcode != NUR_OP_PARM && namesSymbol(source->kind))
@@ -178,9 +249,11 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
             read(thread, NUR_CHANNEL_COUNT * index->firstVirReg);
     };
     if (inst->dest) readIndex(inst->dest);
+    const uint32_t lanes = reads_.lanesOf(inst);
     for (const NUR_Operand* source : AllSources(const_cast<NUR_Inst*>(inst))) {
-        forEachComponent(shader_, source, [&](uint32_t component) { read(thread, component); });
-        readIndex(source);
+        forEachComponent(
+            shader_, source, [&](uint32_t component) { read(thread, component); }, lanes);
+        if (lanes) readIndex(source);
     }
     if (inst->opcode == NUR_OP_EMIT0) readOutputs(thread);
     if (inst->opcode != NUR_OP_RET || state.callers.empty()) return;

@@ -8,9 +8,10 @@
 //   is written again.
 //
 // So a value does not count that is folded to a constant, computed anew where it is needed, or read
-// by dropped code alone. Several inputs tell it from others that happen to be the same number; one
-// that is the same for all inputs does not count either, found or not. Nor does one that is only
-// ever 0 or -1, as the high word of a small number is: other numbers' signs are the same.
+// for nothing that matters in the end. Several inputs tell it from others that happen to be the
+// same number; one that is the same for all inputs does not count either, found or not. Nor does
+// one that is only ever 0 or -1, as the high word of a small number is: other numbers' signs are
+// the same.
 //
 // Where an instruction has moved past an assignment to an element that an index chooses, no record
 // can say that another element has its value: that holds only while the index is not this one. With
@@ -84,10 +85,31 @@ class Visits {
 using VisitsByValue = std::map<EvalWord, Visits, InOrder>;
 using VisitsByLine = std::map<std::pair<uint32_t, uint32_t>, VisitsByValue>;
 
+// What the source reads for something that matters in the end: a result, a jump, or a call. All
+// else is for code that nobody needs.
+class SourceReads {
+  public:
+    explicit SourceReads(NUR_Shader* shader);
+
+    // The channels of its result for which the instruction reads; all, if it does more than give
+    // one.
+    uint32_t lanesOf(const NUR_Inst* inst) const;
+
+  private:
+    // A variable or register, and its component.
+    using Part = std::pair<const NUR_Symbol*, uint32_t>;
+
+    template <class Visit>
+    void forEachPart(const NUR_Operand* operand, uint32_t lanes, const Visit& visit) const;
+
+    NUR_Shader* shader_;
+    std::set<Part> parts_;  // that matter, be it elsewhere
+};
+
 // The values that the source still reads.
 class SourceNeeds {
   public:
-    explicit SourceNeeds(NUR_Shader* shader);
+    SourceNeeds(NUR_Shader* shader, const SourceReads& reads);
 
     // A visit ends where the thread comes to another line, be it that of a function that is called
     // there, and with each round of a loop.
@@ -119,6 +141,7 @@ class SourceNeeds {
     void readOutputs(const EvalState* thread);
 
     NUR_Shader* shader_;
+    const SourceReads& reads_;
     std::set<const NUR_Symbol*> read_;  // by any instruction
     std::set<const NUR_Inst*> rounds_;  // the labels where one begins
     struct Place {
