@@ -59,15 +59,34 @@ void SourceNotes::enter(const Instruction& in) {
     line = in.line;
 }
 
+static Lines linesOf(const spirv::Function& function) {
+    Lines lines;
+    for (const Instruction& in : function.code) lines.add(in.line);
+    return lines;
+}
+
+// The entry point also gives global variables their initial values, on lines that may lie on the
+// other side of other functions. Its last instruction is its own.
+static Lines ownLinesOf(const spirv::Module& module, const spirv::Function& function) {
+    Lines own = linesOf(function);
+    if (module.isOpenCl || &function != &module.function(module.entry)) return own;
+    const uint32_t line = function.code.back().line;
+    for (const Id id : module.functionIds) {
+        const Lines other = linesOf(module.function(id));
+        if (other.last < line) own.first = std::max(own.first, other.last + 1);
+        if (other.first > line) own.last = std::min(own.last, other.first - 1);
+    }
+    return own;
+}
+
 uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function& function) {
     if (!info_) return TZC_DI_NONE;
-    Lines all;
+    const Lines all = ownLinesOf(module_, function);
     std::map<Id, Lines> uses;
     std::map<std::string, uint32_t> names;
     for (const Instruction& parameter : function.parameters)
         if (!module_.isOpenCl) ++names[module_.name(parameter.result)];
     for (const Instruction& in : function.code) {
-        all.add(in.line);
         if (in.opcode == spv::OpVariable) {
             const auto known = module_.declared(in.result);
             uses[in.result] = known ? Lines{known->firstLine, known->lastLine} : Lines{};
@@ -88,7 +107,8 @@ uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function
 
     std::vector<std::pair<Id, Lines>> blocks;
     for (const auto& [id, lines] : uses)
-        if (names[module_.name(id)] > 1 && lines.last) blocks.emplace_back(id, lines);
+        if (names[module_.name(id)] > 1 && lines.last && all.holds(lines))
+            blocks.emplace_back(id, lines);
     std::ranges::stable_sort(blocks, [](const auto& a, const auto& b) {
         return std::pair(a.second.first, b.second.last) < std::pair(b.second.first, a.second.last);
     });

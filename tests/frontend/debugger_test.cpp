@@ -2716,6 +2716,16 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 v.z = next(c, 1);
             }
             result.x = c;
+        })",
+        // Though main computes the initial values on both sides of triple, b is that of triple.
+        R"(int total = given.z;
+        int triple(int a, out int b) { b = a * 3; total += a; return a + 1; }
+        int more = given.w;
+        void main() {
+            int a = given.x, b = given.y;
+            result.z = b;
+            int c = triple(a, b);
+            result.xy = ivec2(b + c, total + more);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;
