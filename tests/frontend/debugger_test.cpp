@@ -2726,6 +2726,28 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.z = b;
             int c = triple(a, b);
             result.xy = ivec2(b + c, total + more);
+        })",
+        // The temporary that m[0] was copied from gets something else in x, which nobody reads.
+        R"(mat2 m;
+        void main() {
+            m = mat2(floor(vec2(given.xy & 31) * 0.25) * 0.5,
+                     floor(vec2(given.zw & 31) * 0.25) * 0.5);
+            result.z = int(m[0].y);
+            result.x = int(m[1].x);
+        })",
+        // The jump behind the loop has the loop's last line, though that has not run.
+        R"(void main() {
+            int b = given.x;
+            switch (given.x & 3) {
+            case 0:
+                int n = given.y & 3;
+                while (n-- > 0 && b != given.w)
+                    if (b > 1) result.x = b;
+            default:
+                result.y = b;
+            case 1:
+                b = 7;
+            }
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

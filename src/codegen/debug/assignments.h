@@ -324,7 +324,6 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
             if (lost.isByIndex && !mayBeChosen(lost.firstReg + i, lost.channels)) continue;
             const uint32_t first = componentOf(lost.firstReg + i);
             for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels)) {
-                if (lost.isOnlyVariables && !isOfVariable(first + channel)) continue;
                 const uint32_t from = nurSwizzleChannel(lost.swizzle, channel);
                 Assignment assignment = {first + channel, lost.location, lost.copy, lost.part};
                 assignment.part.component += NUR_CHANNEL_COUNT * i + channel;

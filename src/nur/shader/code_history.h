@@ -28,8 +28,6 @@ class CodeHistory {
         // channel.
         uint32_t copiedReg = NUR_NONE, swizzle = 0;
         ValueNames::Part uniform = {};
-        // Whether it only says that a variable of this register has not got what is there.
-        bool isOnlyVariables = false;
         bool isByIndex = false;    // which has chosen one of the registers
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
         bool isOnWay = false;      // only on the way that a conditional jump takes

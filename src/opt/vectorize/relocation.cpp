@@ -126,9 +126,9 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     b->dest->swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
     widenOperandType(b->dest, b->dest->swizzle);
     b->typeId = b->dest->typeId;
-    // The new register may be that of a variable, which keeps its own value in the source.
-    noteLostIn(b, b, NUR_ENABLE_XYZW,
-               {.lentBy = b->sourceLocation, .isOnlyVariables = true, .time = time});
+    // The new register may be that of a variable, which keeps its own value in the source. What
+    // copied these channels before has another one, too.
+    noteLostIn(b, b, NUR_ENABLE_XYZW, {.lentBy = b->sourceLocation, .time = time});
     TZC_TRY(recordDefs(vec.chains.du, b));
     for (uint32_t i = 0; i < b->srcCount; ++i) {
         NUR_Operand* source = b->src[i];

@@ -129,7 +129,8 @@ class Session {
     // What a thread, or all of a work group, has in the source.
     struct SourceRun {
         SourceRun(NUR_Shader* shader, const SourceReads& reads) : needs(shader, reads) {}
-        VisitsByLine past;  // four components to each register
+        VisitsByLine past;     // four components to each register
+        ValuesByLine atJumps;  // which often have the line of another statement
         SourceNeeds needs;
     };
 
@@ -150,7 +151,11 @@ class Session {
         const uint32_t line = isBack && inst->prev ? inst->prev->sourceLine : 0;
         if (line) addPast(line, run_->needs.visitOf(&state, line), state);
         // Where ways meet, the line may be that of another statement.
-        if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
+        if (inst->opcode == NUR_OP_JMP)
+            forEachValue(state, [&](uint32_t component, EvalWord value) {
+                run_->atJumps[{inst->sourceLine, component}].insert(value);
+            });
+        else if (inst->opcode != NUR_OP_LABEL)
             remember(inst->sourceLine, state);
         if (!isBehind) run_->needs.enter(inst, &state);
         if (!isBehind) followOtherArm(inst, state);
@@ -252,10 +257,10 @@ class Session {
             const std::vector<VariablePart> known = partsOf(info_, *source->second);
             for (size_t i = 0; i < std::min(known.size(), told.size()) && error_.empty(); ++i) {
                 isFloat_ = known[i].isFloat;
-                const std::string text =
-                    told[i].location < places.size()
-                        ? compare(known[i], told[i], places[told[i].location], line, thread, group)
-                        : " has no place";
+                const std::string text = told[i].location < places.size()
+                                             ? compare(known[i], told[i], places[told[i].location],
+                                                       pc, line, thread, group)
+                                             : " has no place";
                 if (!text.empty())
                     error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
                              name_ + nameOf(known[i]) + text;
@@ -291,7 +296,7 @@ class Session {
     }
 
     std::string compare(const VariablePart& known, const VariablePart& told,
-                        const TZC_DI_VARIABLE_LOCATION& place, uint32_t line,
+                        const TZC_DI_VARIABLE_LOCATION& place, uint32_t pc, uint32_t line,
                         const McMachine& thread, const McMachine& group) {
         if (!known.source.isRegister) return compareMember(known.source, place, thread, group);
         if (known.source.isUniform) return "";
@@ -312,6 +317,10 @@ class Session {
             if (isSame(value, now, isFloat_)) visits.add(those);
         visits_ = visits_.commonWith(visits);
         if (!visits_.areNone()) return "";
+        const auto isItNow = [&](const EvalWord& value) { return isSame(value, now, isFloat_); };
+        if (machineNeeds_.isJump(pc) &&
+            std::ranges::any_of(run_->atJumps[{line, known.component()}], isItNow))
+            return "";
         std::string text = " has " + show(now) + " in " + nameOf(place) + " and is";
         for (const auto& [value, those] : past->second) text += " " + show(value.bits);
         return visits.areNone() ? text : text + ", but not while the others are what they are";

@@ -449,6 +449,11 @@ bool MachineNeeds::isCall(uint32_t pc) const {
     return decode(pc, &inst) && inst.opcode == MC_OP_CALL;
 }
 
+bool MachineNeeds::isJump(uint32_t pc) const {
+    TZC_MC_DECODED_INST inst;
+    return decode(pc, &inst) && inst.opcode == MC_OP_BRANCH && !inst.control.condition;
+}
+
 uint32_t MachineNeeds::valueOf(const TZC_MC_SRC& source, const McMachine& thread) const {
     if (source.type == MC_SRC_IMMEDIATE) return source.value;
     if (source.relative || (source.type != MC_SRC_TEMP && source.type != MC_SRC_UNIFORM)) return 0;

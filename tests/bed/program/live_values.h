@@ -258,6 +258,7 @@ class MachineNeeds {
     // Several returns may have become one, with the line of any.
     bool isReturn(uint32_t pc) const;
     bool isCall(uint32_t pc) const;
+    bool isJump(uint32_t pc) const;  // without a condition
     // New threads may lie where those that have run did.
     void forgetThreads() { threads_.clear(); }
 
