@@ -276,8 +276,7 @@ uint32_t TZC_DUAL16_NeedRun(TZC_PASS_WORKER* worker) {
     return tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_DUAL16) && hasPrecisions(shader) &&
            shader->clientKind != NUR_CLIENT_VG && shader->clientApi != NUR_API_VG &&
            !(shader->flags & NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY) &&
-           ztOPT_doDual16ForShaderId(shader->id) &&
-           ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] == ztDEBUG_OFF;
+           ztOPT_doDual16ForShaderId(shader->id) && !isDebugging();
 }
 
 TZC_ERR TZC_DUAL16_Perform(TZC_PASS_WORKER* worker) {

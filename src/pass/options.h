@@ -7,6 +7,7 @@
 
 #include "config/pass_options.h"
 #include "tzc/compile.h"
+#include "tzc/options.h"
 
 // The windows bs/as (shaders), bf/af (functions), bb/ab (blocks) and bi/ai (instructions) leave out
 // the ids from the first to the second; see optionsLeaveOut.
@@ -294,6 +295,10 @@ uint32_t tzcOPTN_CheckShaderIdRange(uint32_t id, uint32_t before, uint32_t after
 
 namespace tzc {
 
+// Then what a line of the source computes stays on that line.
+inline bool isDebugging() {
+    return ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] != ztDEBUG_OFF;
+}
 // Whether somebody who looks for a fault keeps the pass from this shader, function or block.
 inline bool optionsLeaveOut(uint32_t id, uint32_t first, uint32_t last) {
     return !tzcOPTN_CheckShaderIdRange(id, first, last);

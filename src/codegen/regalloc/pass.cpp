@@ -41,7 +41,7 @@ TZC_RA_CONTEXT::TZC_RA_CONTEXT(TZC_PASS_WORKER* worker)
       callGraph(worker->callGraph),
       du(worker->duInfo),
       options(*optionsOf<TZC_RA_OPTIONS>(worker)),
-      isDebugging(ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] != ztDEBUG_OFF),
+      isDebugging(tzc::isDebugging()),
       hasAddressBounds(worker->compileParam->compileFlags & TZC_COMPILE_ROBUST_ACCESS) {
     usage[TZC_RA_GENERAL].regCount = generalRegCount(this);
     usage[TZC_RA_A0].regCount = usage[TZC_RA_B0].regCount = 1;

@@ -17,7 +17,6 @@
 #include "nur/shader/inner_state.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/type.h"
-#include "tzc/options.h"
 
 using namespace tzc;
 using namespace tzc::is;
@@ -116,8 +115,7 @@ const char* findObjection(const TZC_IS_CONTEXT* ctx, const Census& census, uint3
     if (ctx->options->bandwidth_only && count <= loads * (1 + ctx->interfaceBubble) + 1) {
         return "the bandwidth ratio is not met";
     }
-    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] != ztDEBUG_OFF)
-        return "a debugger wants the order of the source";
+    if (isDebugging()) return "a debugger wants the order of the source";
     return census.hasVision && !ctx->options->vx_on ? "it contains VX instructions" : nullptr;
 }
 

@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "tzc/nur/shader.h"
-#include "tzc/options.h"
 
 namespace tzc {
 
@@ -178,7 +177,7 @@ TZC_ERR Chains::makeNop(NUR_Inst* inst) {
 }
 
 bool mayShareAPlace(const NUR_Inst* first, const NUR_Inst* last) {
-    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] == ztDEBUG_OFF) return true;
+    if (!isDebugging()) return true;
     const uint32_t line = first->sourceLocation;
     while (first != last && first->sourceLocation == line) first = first->next;
     return first->sourceLocation == line;

@@ -6,7 +6,6 @@
 #include "analysis/cfg.h"
 #include "analysis/def_use/def_use.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "opt/common/chains.h"
 #include "opt/loops/loop.h"
@@ -150,32 +149,12 @@ TZC_ERR Hoister::decide(NUR_Inst* inst, bool* outAllowed) {
     return TZC_OK;
 }
 
-// A label's line may be that of another statement. An assignment that is gone may have come first:
-// on a later line, a debugger takes it for done.
-static uint32_t firstLineOf(const TZC_BASIC_BLOCK* head) {
-    const CodeHistory* history = historyOf(functionOf(head->first)->shader);
-    for (const NUR_Inst* inst = head->first;; inst = inst->next) {
-        const bool isBare = inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_NOP;
-        const bool isFirst = !isBare || inst == head->last;
-        uint32_t lost = 0;
-        if (history)
-            history->forEach(inst, [&](const CodeHistory::Lost& each) {
-                if (!lost && !(isFirst && each.isBehind)) lost = each.location;
-            });
-        if (lost || isFirst) return lost ? lost : inst->sourceLocation;
-    }
-}
-
 // A block of a label and a NOP in front of the head, which all ways from outside lead through.
 TZC_ERR tzcLOOP_CreatePreHead(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK** outBlock) {
     TZC_BASIC_BLOCK* head = loop->head;
     const TZC_BASIC_BLOCK* fallsIn = tzcCFG_GetPrevBBByInstOrder(head);
     TZC_TRY(tzcCFG_InsertNewBBBefore(head, NUR_OP_LABEL, outBlock));
     TZC_BASIC_BLOCK* block = *outBlock;
-    // The loop's first line may be yet to give what the code here computes.
-    const NUR_Inst* before = block->first->prev;
-    const bool isLeft = !before || before->opcode == NUR_OP_JMP || before->opcode == NUR_OP_RET;
-    block->first->sourceLocation = isLeft ? firstLineOf(head) : before->sourceLocation;
     Emitter code = Emitter::after(block->first);
     code.effect(NUR_OP_NOP);
     TZC_TRY(code.finish());
@@ -204,9 +183,6 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     ++opts_->hoistedCount;
     opts_->readers.noteMoved(inst);
     NUR_Inst* place = preHead_->last;
-    noteHoisted(inst, place);
-    noteRelocated(inst, written.channels, place, inst->dest->symbol, NUR_SWIZZLE_XYZW);
-    inst->sourceLocation = place->sourceLocation;  // a debugger does not jump ahead
     return NUR_Function_MoveInstructionBefore(opts_->function, place, inst);
 }
 
@@ -237,6 +213,7 @@ TZC_ERR Hoister::run() {
 }  // namespace
 
 TZC_ERR tzcLOOP_HoistInvariants(TZC_LOOP_INFO* loop) {
+    if (isDebugging()) return TZC_OK;  // a debugger does not jump ahead
     showLoop(loop, kTraceHoisting, "loop invariant code motion input loop:\n");
     if (loop->opts->hoistedCount < loop->opts->hoistBudget && isClosedByJumps(loop))
         TZC_TRY(Hoister(loop).run());

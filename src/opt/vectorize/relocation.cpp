@@ -116,19 +116,11 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     if (!canWriteElsewhere(b, moved, places) || !canReadersFollow(vec, b)) return TZC_OK;
 
     TZC_TRY(vec.chains.collectUses(b, vec.uses));
-    // The new place has lost its own value before the old one copies this.
-    CodeHistory* history = historyOf(vec.shader);
-    const uint32_t time = history ? history->takeTime() : 0;
-    noteLostTo(b, a->dest->symbol, places);
-    noteRelocated(b, moved, b, a->dest->symbol, places);
     forgetDefs(vec.chains.du, b);
     nameSamePlace(b->dest, a->dest);
     b->dest->swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
     widenOperandType(b->dest, b->dest->swizzle);
     b->typeId = b->dest->typeId;
-    // The new register may be that of a variable, which keeps its own value in the source. What
-    // copied these channels before has another one, too.
-    noteLostIn(b, b, NUR_ENABLE_XYZW, {.lentBy = b->sourceLocation, .time = time});
     TZC_TRY(recordDefs(vec.chains.du, b));
     for (uint32_t i = 0; i < b->srcCount; ++i) {
         NUR_Operand* source = b->src[i];
@@ -155,7 +147,6 @@ TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignm
     const auto readsRest = [rest](Use use) { return channelsRead(use.inst, use.operand) & rest; };
     if (regOf(a->dest) != regOf(b->dest) && std::ranges::any_of(vec.uses, readsRest)) return TZC_OK;
 
-    noteLostValue(b, alignment.channels);
     tzcDU_DeleteDef(vec.chains.du, b, regOf(b->dest), 1, alignment.channels, kBothHalves, nullptr);
     b->dest->swizzle = rest;
     TZC_TRY(redirectReaders(vec, a, b, regOf(a->dest) == regOf(b->dest) ? old : alignment.channels,

@@ -14,13 +14,11 @@
 #include "opt/vectorize/vectorize.h"
 
 #include "config/chip.h"
-#include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
-#include "tzc/options.h"
 
 using namespace tzc;
 
@@ -172,8 +170,6 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
     NUR_Symbol* fresh;
     TZC_TRY(addRegisterLike(vec.shader, dest->symbol, &fresh));
     forgetUsage(vec.chains.du, use.inst, use.operand);
-    noteLostValue(a);
-    noteRelocated(a, dest->swizzle, a, fresh, NUR_SWIZZLE_XYZW);
     forgetDefs(vec.chains.du, a);
     dest->symbol = use.operand->symbol = fresh;
     vec.noteChange();
@@ -279,22 +275,11 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     return err;
 }
 
-// Whether some of what B writes has lost an assignment between the two.
-bool hasLostBetween(const TZC_VEC& vec, const NUR_Inst* a, NUR_Inst* b) {
-    bool hasLost = false;
-    for (const NUR_Inst* inst = a; inst != b->next && !hasLost; inst = inst->next)
-        historyOf(vec.shader)->forEach(inst, [&](const CodeHistory::Lost& lost) {
-            hasLost |= Regs{lost.firstReg, lost.regCount, lost.channels}.overlaps(regsWritten(b));
-        });
-    return hasLost;
-}
-
 // `areNeighbours`: no other candidate with their opcode stands between them.
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;
     bool mayMeet;
-    if (!mayShareAPlace(a, b) || (!writeTheSame(a, b) && areHeldApart(vec, a, b)) ||
-        !areAlike(vec, a, b, &mayMeet) ||
+    if ((!writeTheSame(a, b) && areHeldApart(vec, a, b)) || !areAlike(vec, a, b, &mayMeet) ||
         (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)))
         return TZC_OK;
     TZC_TRY(giveFreshRegister(vec, a, b));
@@ -308,10 +293,6 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     const bool isMerged = b->dest->swizzle != 0;
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
     if (isMerged) {
-        noteWrittenEarlier(a, b, b->dest->swizzle);
-        // What a call's arguments lose behind A may be older than B's value on the same line.
-        if (historyOf(vec.shader) && hasLostBetween(vec, a, b)) noteMovedValue(b);
-        noteRelocated(b, b->dest->swizzle, a, a->dest->symbol, NUR_SWIZZLE_XYZW);
         TZC_TRY(merge(vec, a, b));
     }
     if (*outcome == Outcome::kAtB) TZC_TRY(vec.chains.moveBefore(b, a));
@@ -412,10 +393,11 @@ void TZC_VEC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->optionKind = TZC_OPTION_VEC;
 }
 
-// For the legacy code generator only the peephole optimiser vectorizes.
+// For the legacy code generator only the peephole optimiser vectorizes. While code is debugged,
+// what a line computes stays there.
 uint32_t TZC_VEC_NeedRun(TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_VEC_OPTIONS>(worker);
-    if (!usesFullLinker(hwConfigOf(worker)) ||
+    if (!usesFullLinker(hwConfigOf(worker)) || isDebugging() ||
         optionsLeaveOut(shaderOf(worker)->id, options->bs, options->as)) {
         return 0;
     }
