@@ -5,6 +5,8 @@
 #include <deque>
 #include <map>
 #include <set>
+#include <tuple>
+#include <unordered_map>
 
 #include "bed/machine/machine.h"
 #include "bed/program/live_values.h"
@@ -60,6 +62,7 @@ class Session {
     template <class DrawAll>
     std::string compareStage(uint32_t stage, const DrawAll& draw) {
         runs_.clear();
+        lastVisit_ = {};
         const NUR_Inst* first = firstInst(source_->mainFunction);
         std::map<const EvalState*, SourceRun*> sources;
         bool isBehind = false;
@@ -102,6 +105,7 @@ class Session {
     template <class Run>
     std::string compare(const EvalInput& input, const Run& run) {
         runs_.clear();
+        lastVisit_ = {};
         run_ = &runs_.emplace_back(source_, sourceReads_);
         hasStarted_ = false;
         last_.clear();
@@ -226,26 +230,52 @@ class Session {
             run_->past[{line, component}][value].add({visit, visit});
         });
     }
+    // Most instructions change little of what the visit has had already.
     void remember(uint32_t line, EvalState& state) {
         const uint32_t visit = run_->needs.visitOf(&state, line);
+        const auto now = std::tuple(&state, line, visit);
+        const bool isSameVisit = std::exchange(lastVisit_, now) == now;
+        lastValues_.resize(NUR_CHANNEL_COUNT * variables_.size());
+        auto last = lastValues_.begin();
         forEachValue(state, [&](uint32_t component, EvalWord value) {
+            const EvalWord before = std::exchange(*last++, value);
+            if (isSameVisit && !InOrder()(before, value) && !InOrder()(value, before)) return;
             run_->past[{line, component}][value].add({visit, visit});
             run_->needs.note(&state, component, value);
         });
     }
 
+    // What a debugger is told of a variable at a pc, and where the source has its parts.
+    struct Shown {
+        std::string name;
+        bool isInSource = false;
+        std::vector<VariablePart> known = {}, told = {};
+        std::vector<TZC_DI_VARIABLE_LOCATION> places = {};
+    };
+    // Of each variable at the pc. That is the same each time.
+    const std::vector<Shown>& shownAt(uint32_t pc, uint32_t line) {
+        const auto [all, isNew] = shown_.try_emplace(pc);
+        if (!isNew) return all->second;
+        const auto sources = variablesAt(info_, line);
+        for (const auto& [name, entry] : variablesAt(told_, line)) {
+            Shown shown = {name};
+            shown.told = partsOf(told_, *entry);
+            shown.places = placesOf(told_, pc, name.c_str());
+            const auto source = sources.find(name);
+            shown.isInSource = source != sources.end();
+            if (shown.isInSource) shown.known = partsOf(info_, *source->second);
+            all->second.push_back(std::move(shown));
+        }
+        return all->second;
+    }
     void look(uint32_t pc, const McMachine& thread, const McMachine& group) {
         uint32_t line = 0;
         if (machineNeeds_.isReturn(pc) || !tzcDIGetSrcLineByPC(told_, pc, &line)) return;
-        const auto sources = variablesAt(info_, line);
         needed_.clear();
         visits_ = Visits::from(0);
-        for (const auto& [name, entry] : variablesAt(told_, line)) {
+        for (const auto& [name, isInSource, known, told, places] : shownAt(pc, line)) {
             name_ = name;
-            const auto places = placesOf(told_, pc, name.c_str());
-            const auto source = sources.find(name);
-            const std::vector<VariablePart> told = partsOf(told_, *entry);
-            if (source == sources.end()) {
+            if (!isInSource) {
                 // Of uniforms outside blocks, only a legacy shader tells.
                 const auto isUniform = [](const VariablePart& part) {
                     return part.source.isUniform;
@@ -254,7 +284,6 @@ class Session {
                 error_ = name + " is not in the source";
                 return;
             }
-            const std::vector<VariablePart> known = partsOf(info_, *source->second);
             for (size_t i = 0; i < std::min(known.size(), told.size()) && error_.empty(); ++i) {
                 isFloat_ = known[i].isFloat;
                 const std::string text = told[i].location < places.size()
@@ -387,9 +416,11 @@ class Session {
     DebuggerViews* views_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
     std::deque<SourceRun> runs_;
-    SourceRun* run_ = nullptr;            // that of the thread at hand
-    const NUR_Inst* lastInst_ = nullptr;  // that the source has run
-    const NUR_Inst* otherArm_ = nullptr;  // which it has jumped past
+    SourceRun* run_ = nullptr;                                    // that of the thread at hand
+    const NUR_Inst* lastInst_ = nullptr;                          // that the source has run
+    const NUR_Inst* otherArm_ = nullptr;                          // which it has jumped past
+    std::tuple<const EvalState*, uint32_t, uint32_t> lastVisit_;  // with its line
+    std::vector<EvalWord> lastValues_;
     const SourceReads sourceReads_;
     SourceWays sourceWays_;
     MachineNeeds machineNeeds_;
@@ -398,8 +429,9 @@ class Session {
         bool isFound, isFloat;
         const VisitsByValue *values, *past;
     };
-    std::vector<Needed> needed_;  // where the machine stands
-    Visits visits_;               // of its line that have all that is shown there
+    std::unordered_map<uint32_t, std::vector<Shown>> shown_;  // by pc
+    std::vector<Needed> needed_;                              // where the machine stands
+    Visits visits_;  // of its line that have all that is shown there
     // The one that each instruction has belonged to, and the machine's call.
     std::map<std::pair<const McMachine*, uint32_t>, std::pair<uint32_t, uint32_t>> last_;
     std::map<const McMachine*, std::vector<uint32_t>> calls_;  // that each thread is in
