@@ -3228,7 +3228,8 @@ void main() {
 // leaves d alone, too, of whose assignment nothing is left.
 TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
+    const std::pair<frontend::Stage, std::string> sources[] = {
+        {frontend::Stage::Compute, R"(
         buffer Data { ivec4 given, result; };
         void main() {
             int a = given.x, b, c = given.z, d;
@@ -3245,12 +3246,25 @@ TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
                 result.x = b;
                 result.y += c;
             }
-        })");
-    for (const char* options : {"", kUnoptimised})
-        EXPECT_EQ(debuggerErrs(shader.nur.get(),
-                               {.chip = useChip("full"), .options = options, .runs = 12}),
-                  "")
-            << options;
+        })"},
+        // No code reads place.y, where kind.y is by then.
+        {frontend::Stage::Fragment, R"(
+        in vec4 place;
+        flat in ivec4 given;
+        layout(location = 0) out ivec4 kind;
+        void main() {
+            float x = place.x * 3.0;
+            if (x > 5.0) return;
+            int n = given.x;
+            if (given.w > 1) n = given.y;
+            kind.y ^= n;
+        })"}};
+    for (const auto& [stage, text] : sources)
+        for (const char* options : {"", kUnoptimised})
+            EXPECT_EQ(debuggerErrs(translated(stage, text).nur.get(),
+                                   {.chip = useChip("full"), .options = options, .runs = 12}),
+                      "")
+                << options << text;
 }
 
 // In the first two, a and c differ only on a way that no input takes. In the third one, a has its

@@ -1086,12 +1086,17 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         lastStretch = stretch_;
         for (uint32_t first = 0; first < wanted.size(); first += NUR_CHANNEL_COUNT) {
             uint32_t ids[NUR_CHANNEL_COUNT], places[NUR_CHANNEL_COUNT];
+            // Whose value one instruction or an input gives, so that it is surely gone when no
+            // place has it. Where ways meet, its home may have it all the same.
+            uint32_t known = 0;
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
                 const uint32_t component = first + i;
                 ids[i] = wanted[component];
                 places[i] = ids[i] ? placeWith(ids[i], component, state) : NUR_NONE;
+                known |= uint32_t{ids[i] != 0} << i;
                 if (places[i] != NUR_NONE) continue;
                 const uint32_t latest = latestAt(inst, component, state);
+                known |= uint32_t{latest && latest < makers_.size()} << i;
                 if (latest) places[i] = placeWith(ids[i] = latest, component, state);
                 if (places[i] == NUR_NONE && began[component] && assignsNow(component))
                     places[i] = placeWith(ids[i] = began[component], component, state);
@@ -1106,7 +1111,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
             }
             gather(ids, places, state);
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
-                if (!wanted[first + i] && places[i] == NUR_NONE) continue;
+                if (!(known >> i & 1) && places[i] == NUR_NONE) continue;
                 for (uint32_t pc = 0; pc < inst->machineCodeCount; ++pc)
                     found_[uint64_t{pcOf(inst) + pc} * wanted.size() + first + i] =
                         placeAt(places[i]);
