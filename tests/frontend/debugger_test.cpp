@@ -2859,6 +2859,28 @@ TEST(Debugger, FindsASumThatIsTheSameAsASummand) {
     }
 }
 
+// Nobody reads the second value, whose code is gone.
+TEST(Debugger, FindsAValueThatAnotherLineComputesInTheSameWay) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
+    const std::string text = R"(
+        buffer Data { ivec4 given, result; };
+        void main() {
+            int a = given.x, b = given.y;
+            int sum = (a ^ b) * 5, again = (b ^ a) * 5;
+            result.x = a * b;
+            result.y = sum;
+            int unread = again;
+        })";
+    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+    const CompileSetup setup = {.chip = useChip("full"), .input = input, .runs = 4};
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+    EXPECT_EQ(legacyErrs(text, input, 4, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 // Nor does it change members that it cannot reach, or elements that have the same already. Nothing
 // is left of the assignments.
 TEST(Debugger, FindsWhatALostIndexedAssignmentLeavesAlone) {

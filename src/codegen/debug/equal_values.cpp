@@ -482,22 +482,22 @@ class Numbering : public SureValue {
     }
     void noteFormula(uint32_t number, const NUR_Inst* inst, const Range& dest, const Part& part,
                      const uint32_t* state) {
-        EqualValues::Formula formula = {
-            uint64_t{inst->opcode} << 5 | inst->condition, {}, firstNumbers_.get(inst)};
+        using Formula = EqualValues::Formula;
+        Formula formula = {Formula::operationOf(inst), {}, firstNumbers_.get(inst)};
         if (!NUR_Inst_IsComponentwise(inst) || NUR_Inst_IsPartialDestWrite(inst) ||
             inst->isPacked || inst->dest->modifier || dest.regCount > 1 ||
-            inst->srcCount > EqualValues::Formula::kMaxSources)
+            inst->srcCount > Formula::kMaxSources)
             return;
-        const auto addType = [&](const NUR_Operand* operand) {
-            formula.operation = formula.operation << 8 | scalarTypeOf(operand->typeId);
+        const auto addType = [&](const NUR_Operand* operand, uint32_t index) {
+            formula.operation |= uint64_t{scalarTypeOf(operand->typeId)} << 8 * index;
         };
-        addType(inst->dest);
+        addType(inst->dest, Formula::kMaxSources);
         for (uint32_t i = 0; i < inst->srcCount; ++i) {
             const NUR_Operand* source = inst->src[i];
             if (isWhole(source) || isModifiedOrShifted(source)) return;
             formula.sources[i] = valueOf(source, dest, part, state);
             if (!formula.sources[i]) return;
-            addType(source);
+            addType(source, i);
         }
         check(values_.equals.formulas.set(number, formula));
     }
