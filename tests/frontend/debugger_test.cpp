@@ -1677,16 +1677,18 @@ TEST(Debugger, FindsWhatTheCallerHasComputedLikeTheFunction) {
             passed = ivec4(a + n, sum, 0, 0);
             gl_Position = vec4(1);
         })"}};
-    const CompileSetup setup = {.chip = useChip("full"),
-                                .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
-                                .runs = 6,
-                                .driverOptions = TZC_DRIVER_INLINE};
     for (const auto& [stage, text] : sources) {
         const frontend::Shader shader = translated(stage, text);
-        DebuggerViews views;
-        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-        EXPECT_GT(views.found, 0u);
-        EXPECT_EQ(views.missed, 0u) << text;
+        for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+            const CompileSetup setup = {.chip = useChip("full"),
+                                        .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
+                                        .runs = 6,
+                                        .driverOptions = driverOptions};
+            DebuggerViews views;
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+            EXPECT_GT(views.found, 0u);
+            EXPECT_EQ(views.missed, 0u) << driverOptions << text;
+        }
     }
 }
 

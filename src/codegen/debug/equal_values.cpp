@@ -24,7 +24,9 @@ class Numbering : public SureValue {
           written_(mm),
           parameters_(mm),
           arguments_(mm),
-          calls_(mm) {}
+          calls_(mm),
+          firstOf_(mm),
+          same_(mm) {}
 
     TZC_ERR prepare() {
         nextNumber_ = EqualValues::givenTo(count());
@@ -132,6 +134,8 @@ class Numbering : public SureValue {
         for (uint32_t i = 0; i < count(); ++i)
             if (values_.isInput[i / NUR_CHANNEL_COUNT]) state[i] = EqualValues::givenTo(i);
     }
+    // The first value that is the same as this one, wherever they are computed.
+    uint32_t sameAs(uint32_t value) const { return same_.get(value, value); }
     // Whether what it meets now is certain.
     void setNotes(bool notes) { notes_ = notes; }
     TZC_ERR error() const { return err_; }
@@ -500,6 +504,10 @@ class Numbering : public SureValue {
             addType(source, i);
         }
         check(values_.equals.formulas.set(number, formula));
+        formula.first = 0;
+        for (uint32_t& source : formula.sources) source = sameAs(source);
+        if (!firstOf_.contains(formula)) check(firstOf_.set(formula, number));
+        check(same_.set(number, firstOf_.get(formula)));
     }
     // The first channel for which the instruction computes the same, as x in v.yy * 2.
     uint32_t firstLike(const NUR_Inst* inst, const Range& dest, uint32_t channel,
@@ -550,7 +558,12 @@ class Numbering : public SureValue {
                                   {});
                 noteOnly(values_.equals.arguments, at, value);
             }
-            state[part.known] = numberOf(part, NUR_Inst_GetCallee(call));
+            const uint32_t number = numberOf(part, NUR_Inst_GetCallee(call));
+            state[part.known] = number;
+            if (!notes_) return;
+            // It is that of the argument, if all calls give it the same.
+            const uint32_t same = value ? sameAs(value) : number;
+            check(same_.set(number, same_.get(number, same) == same ? same : number));
         });
     }
     // What a parameter begins with.
@@ -613,10 +626,12 @@ class Numbering : public SureValue {
     Map<ValueNames::Part, uint32_t> loaded_;        // the words of memory that nothing has written
     Map<uint32_t, uint32_t> words_;                 // the values that literals give
     Vector<Part> written_;
-    Vector<uint32_t> parameters_;               // by component, the value that it begins with
-    Vector<uint32_t> arguments_;                // likewise, what the last call has given it
-    Map<const NUR_Function*, uint32_t> calls_;  // how many lead there
-    const NUR_Function* function_ = nullptr;    // whose code it is that runs
+    Vector<uint32_t> parameters_;                  // by component, the value that it begins with
+    Vector<uint32_t> arguments_;                   // likewise, what the last call has given it
+    Map<const NUR_Function*, uint32_t> calls_;     // how many lead there
+    Map<EqualValues::Formula, uint32_t> firstOf_;  // the first value that is computed so
+    Map<uint32_t, uint32_t> same_;                 // by value, the first one that is the same
+    const NUR_Function* function_ = nullptr;       // whose code it is that runs
     uint32_t nextNumber_ = 0;
     uint32_t endOfInputs_ = 0;  // the first number that no input has
     uint32_t block_ = 0;        // counts the stretches of code that run as a whole
@@ -663,10 +678,33 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
                    ? TZC_OK
                    : values.equals.values.set({component, location}, known ? 0 : value);
     };
+    // The first component with a value is the twin of all others that have it.
+    Map<uint32_t, uint32_t> firsts(mm);
+    const auto noteTwins = [&](uint32_t location, const uint32_t* state) {
+        Vector<EqualValues::Twins>& all = values.equals.twins;
+        if (const EqualValues::Range* known = values.equals.twinsAt.find(location)) {
+            for (auto& [one, other] : std::span(all).subspan(known->first, known->count))
+                if (!state[one] || numbering.sameAs(state[one]) != numbering.sameAs(state[other]))
+                    one = other;
+            return TZC_OK;
+        }
+        firsts.clear();
+        const uint32_t begin = all.size();
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t value = numbering.sameAs(SureValue::copied(state[i]));
+            if (!value) continue;
+            if (const uint32_t* first = firsts.find(value))
+                TZC_TRY(all.push({*first, i}));
+            else
+                TZC_TRY(firsts.set(value, i));
+        }
+        return values.equals.twinsAt.set(location, {begin, all.size() - begin});
+    };
     const auto note = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) -> TZC_ERR {
         numbering.setNotes(isBefore);
         if (!values.speaksForLine(inst)) return TZC_OK;
         const uint32_t location = inst->sourceLocation;
+        TZC_TRY(noteTwins(location, state));
         const bool isStart = isBefore && mayBegin(inst, loops, [&](const NUR_Inst* other) {
                                  return other->sourceLocation == location;
                              });

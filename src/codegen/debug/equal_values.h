@@ -43,6 +43,8 @@ struct EqualValues {
     explicit EqualValues(TZC_MM* mm)
         : inputs(mm),
           values(mm),
+          twins(mm),
+          twinsAt(mm),
           assigned(mm),
           keeps(mm),
           words(mm),
@@ -59,6 +61,16 @@ struct EqualValues {
     // location of its own; that of the whole line has no column.
     static uint32_t lineOf(uint32_t location) { return location & ~0xffffu; }
     Map<At, uint32_t> values;
+    // Components that are equal all the time that a line runs, even if nobody knows what they have.
+    // Once they differ, a component is only its own twin.
+    struct Twins {
+        uint32_t one, other;
+    };
+    struct Range {
+        uint32_t first, count;
+    };
+    Vector<Twins> twins;
+    Map<uint32_t, Range> twinsAt;  // by line
     // What the line assigns to the component; 0 when that varies, and kByIndex when an index
     // chooses the component.
     Map<At, uint32_t> assigned;

@@ -1075,6 +1075,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     // By component, its value, else what it had as the whole line began, and else the parameter of
     // the called function that has begun with the same.
     Vector<uint32_t> wanted(mm_), onLine(mm_), parameters(mm_), alike(mm_);
+    Vector<uint32_t> twins(mm_);  // a ring of components that are equal on the line
+    TZC_TRY(twins.resize(componentCount()));
     TZC_TRY(wanted.resize(componentCount()));
     TZC_TRY(alike.resize(componentCount()));
     TZC_TRY(onLine.resize(componentCount()));
@@ -1106,12 +1108,18 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 wanted[i] = resolve(value, copy);
                 alike[i] = resolveAlike(value, copy);
                 const EqualValues::At line = {i, EqualValues::lineOf(location)};
+                twins[i] = i;
                 onLine[i] = isSure ? resolve(values_.equals.values.get(line), copy) : 0;
                 const EqualValues::Parameter* parameter = values_.equals.parameters.find(value);
                 const bool isOwn = parameter && parameter->callee == functionOf(inst)->symbolId;
                 parameters[i] = isOwn ? parameter->component : NUR_NONE;
                 const uint32_t given = parameters[i] == i ? latestAt(inst, i, state) : 0;
                 if (given) arguments_[i] = given;
+            }
+            const EqualValues::Range pairs = values_.equals.twinsAt.get(location);
+            for (uint32_t i = 0; i < pairs.count && isSure; ++i) {
+                const auto [one, other] = values_.equals.twins[pairs.first + i];
+                if (one != other) std::swap(twins[one], twins[other]);
             }
         }
         if (location != lastLocation || copy != lastCopy || stretch_ != lastStretch)
@@ -1142,9 +1150,13 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                     places[i] = placeWith(ids[i] = onLine[component], component, state);
                 if (places[i] == NUR_NONE && alike[component])
                     places[i] = placeWith(ids[i] = alike[component], component, state);
-                if (places[i] != NUR_NONE || parameters[component] == NUR_NONE) continue;
-                const uint32_t given = arguments_[parameters[component]];
-                if (given) places[i] = placeWith(ids[i] = given, component, state);
+                if (places[i] == NUR_NONE && parameters[component] != NUR_NONE)
+                    if (const uint32_t given = arguments_[parameters[component]])
+                        places[i] = placeWith(ids[i] = given, component, state);
+                for (uint32_t other = twins[component]; other != component && places[i] == NUR_NONE;
+                     other = twins[other])
+                    if (const uint32_t same = latestAt(inst, other, state))
+                        places[i] = placeWith(ids[i] = same, component, state);
             }
             gather(ids, places, state);
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
