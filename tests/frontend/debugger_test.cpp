@@ -374,6 +374,36 @@ TEST(Debugger, TellsTheResultsOfCallsApart) {
     EXPECT_THAT(values, testing::ElementsAre(800));
 }
 
+// Nobody reads the second one, which only rounds in another way.
+TEST(Debugger, TellsRoundedValuesApart) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    useChip("full");
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(
+                                                R"(kernel void run(global int* data, float x) {
+            int a = convert_int_rte(x);
+            int b = convert_int_rtn(x);
+            data[0] = a * data[1];
+            data[2] = a;
+        })"))
+                      .get(),
+                  "run");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(kernel.shader());
+    std::map<std::string, std::set<uint32_t>> values;
+    currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
+        for (const char* name : {"a", "b"})
+            if (const auto places = placesOf(info, pc, name); isFound(places))
+                values[name].insert(wordsAt(places[0], thread, group)
+                                        .at(std::countr_zero(uint32_t{places[0].channelMask})));
+    };
+    std::vector<KernelArgument> arguments = {std::vector<int32_t>{0, 5, 0}, std::vector{2.75f}};
+    kernel.run(arguments);
+    currentWatch = {};
+    EXPECT_THAT(values["a"], testing::ElementsAre(3));
+    EXPECT_THAT(values["b"], testing::IsSubsetOf({2}));
+}
+
 // As the front end of a driver whose libraries have lines of their own, far from those of shaders.
 ztSTATUS compileWithLines(uint32_t type, uint32_t length, const char* text, ztSHADER** shader,
                           char** log) {
