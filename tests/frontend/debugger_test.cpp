@@ -734,6 +734,15 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             if (v.x > 1.0) v = sqrt(v);
             v.xyz = v.zxy;
             color.xz += v.xz;
+        })",
+                                   // The same of its x, which is lost before the line begins.
+                                   R"(
+        void main() {
+            vec4 v = floor(pos * 4.0);
+            color = vec4(v.w);
+            if (v.x > 1.0) v = sqrt(v);
+            v.xyz = v.zxy;
+            color.yz += v.yz;
         })"}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,

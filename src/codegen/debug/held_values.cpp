@@ -138,9 +138,15 @@ class LastLines : public AnyValue {
 
     LastLines(const DebugValues& values, const ValueNames& names, Assignments& assignments,
               TZC_MM* mm)
-        : values_(values), names_(names), assignments_(assignments), calls_(names), begins_(mm) {}
+        : values_(values),
+          names_(names),
+          assignments_(assignments),
+          calls_(names),
+          begins_(mm),
+          wasTrue_(mm) {}
 
     TZC_ERR prepare(const NUR_Shader* shader, TZC_MM* mm) {
+        TZC_TRY(wasTrue_.resize(assignments_.count()));
         Set<uint32_t> calls(mm);
         const NUR_Inst* start = nullptr;
         for (const NUR_Inst* inst : AllInsts(shader)) {
@@ -165,8 +171,18 @@ class LastLines : public AnyValue {
         // What a call has given in front of its last code is from another round of a loop.
         for (uint32_t i = 0; i < assignments_.count() && begins_.contains(inst); ++i)
             state[i] &= ~kAhead;
+        std::ranges::fill(wasTrue_, false);
+        assignments_.forEachLost(inst, [&](const Assignment& lost) {
+            wasTrue_[lost.component] = isTrue(inst, lost.component, state);
+        });
+        assignments_.forEachLost(inst, [&](const Assignment& lost) {
+            if (lost.part.location != inst->sourceLocation) wasTrue_[lost.component] = false;
+        });
         lose(inst, false, state);
     }
+    // The same of what it had before the instruction's own line has lost an assignment to it, right
+    // in front of the instruction.
+    bool wasTrue(uint32_t component) const { return wasTrue_[component]; }
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         const bool isAhead = calls_.isInFront(inst);
@@ -226,6 +242,7 @@ class LastLines : public AnyValue {
     Assignments& assignments_;
     CallsAhead calls_;
     Set<const NUR_Inst*> begins_;  // the starts of blocks in which the code of a call begins
+    Vector<uint8_t> wasTrue_;
 };
 
 }  // namespace
@@ -884,11 +901,24 @@ uint32_t HeldValues::valueAround(const ValueNames::Copy& call, uint32_t value) c
 // What the component has in the source when the instruction runs; 0 when that is not sure.
 uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
                               const uint32_t* state) const {
-    if (!isTold_[uint64_t{pcOf(inst)} * componentCount() + component]) return 0;
+    if (!(isTold_[uint64_t{pcOf(inst)} * componentCount() + component] & kTold)) return 0;
     // A jump to code that is gone has lost what that assigned, which is yet to come on its own
     // line.
     if (inst->opcode == NUR_OP_JMP && assignments_.hasLostAt(inst, component)) return 0;
     return copied(state[placeCount() + component]);
+}
+
+// What it has had as the instruction's line began.
+uint32_t HeldValues::beganWith(const NUR_Inst* inst, uint32_t component,
+                               const uint32_t* state) const {
+    if (!(isTold_[uint64_t{pcOf(inst)} * componentCount() + component] & kWasTold) ||
+        !hasPast(component))
+        return latestAt(inst, component, state);
+    const Past* past = &past_[lastPast_[component]];
+    while (past->previous != NUR_NONE && past->location == inst->sourceLocation &&
+           past->copy == names_.copyOf(inst))
+        past = &past_[past->previous];
+    return copied(past->value);
 }
 
 // The place that the instruction copies to this channel of its own, or NUR_NONE.
@@ -1004,7 +1034,8 @@ TZC_ERR HeldValues::findTold() {
     TZC_TRY(isTold_.resize(uint64_t{ctx_->pc} * componentCount()));
     const auto note = [&](const NUR_Inst* inst, const Origins* state, bool isBefore) {
         for (uint32_t i = 0; i < componentCount() && isBefore && inst->machineCodeCount; ++i)
-            isTold_[uint64_t{pcOf(inst)} * componentCount() + i] = lines.isTrue(inst, i, state);
+            isTold_[uint64_t{pcOf(inst)} * componentCount() + i] =
+                (lines.isTrue(inst, i, state) ? kTold : 0) | (lines.wasTrue(i) ? kWasTold : 0);
         return TZC_OK;
     };
     return ValueFlow<LastLines>(mm_, assignments_.count(), lines)
@@ -1123,7 +1154,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
             }
         }
         if (location != lastLocation || copy != lastCopy || stretch_ != lastStretch)
-            for (uint32_t i = 0; i < began.size(); ++i) began[i] = latestAt(inst, i, state);
+            for (uint32_t i = 0; i < began.size(); ++i) began[i] = beganWith(inst, i, state);
         lastLocation = location;
         lastCopy = copy;
         lastStretch = stretch_;

@@ -148,6 +148,7 @@ class HeldValues : public SureValue {
     bool isOwnOf(uint32_t call, uint32_t component) const;
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
+    uint32_t beganWith(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t valueToCome(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t copiedTo(const NUR_Inst* inst, uint32_t channel) const;
     void change(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
@@ -187,7 +188,9 @@ class HeldValues : public SureValue {
     Map<Origin, uint32_t> numbers_;
     Map<uint32_t, ValueNames::Part> uniforms_;  // by id, one that has it
     uint32_t endOfConstants_ = 0;               // the first id that no constant or input has
-    // By pc and component, whether the last assignment to it is one that the source allows there.
+    // By pc and component, whether the last assignment to it is one that the source allows there,
+    // and the one before those that the line has lost right in front.
+    static constexpr uint8_t kTold = 1, kWasTold = 2;
     Vector<uint8_t> isTold_;
     Vector<uint8_t> runsAgain_;                 // by pc, whether the code may run more than once
     Map<const NUR_Function*, uint32_t> ranks_;  // greater than those of all that it calls
