@@ -484,28 +484,37 @@ class Numbering : public SureValue {
         if (notes_) noteFormula(number, inst, dest, part, state);
         return number;
     }
+    // Whether a and b may change places.
+    static bool isSymmetric(uint32_t opcode) {
+        return opcode == NUR_OP_ADD || opcode == NUR_OP_MUL || opcode == NUR_OP_AND_BITWISE ||
+               opcode == NUR_OP_OR_BITWISE || opcode == NUR_OP_XOR_BITWISE;
+    }
     void noteFormula(uint32_t number, const NUR_Inst* inst, const Range& dest, const Part& part,
                      const uint32_t* state) {
-        using Formula = EqualValues::Formula;
-        Formula formula = {Formula::operationOf(inst), {}, firstNumbers_.get(inst)};
+        EqualValues::Formula formula = {
+            uint64_t{inst->opcode} << 16 | inst->condition << 8 | inst->dest->rounding,
+            {},
+            firstNumbers_.get(inst)};
         if (!NUR_Inst_IsComponentwise(inst) || NUR_Inst_IsPartialDestWrite(inst) ||
             inst->isPacked || inst->dest->modifier || dest.regCount > 1 ||
-            inst->srcCount > Formula::kMaxSources)
+            inst->srcCount > EqualValues::Formula::kMaxSources)
             return;
-        const auto addType = [&](const NUR_Operand* operand, uint32_t index) {
-            formula.operation |= uint64_t{scalarTypeOf(operand->typeId)} << 8 * index;
+        const auto addType = [&](const NUR_Operand* operand) {
+            formula.operation = formula.operation << 8 | scalarTypeOf(operand->typeId);
         };
-        addType(inst->dest, Formula::kMaxSources);
+        addType(inst->dest);
         for (uint32_t i = 0; i < inst->srcCount; ++i) {
             const NUR_Operand* source = inst->src[i];
             if (isWhole(source) || isModifiedOrShifted(source)) return;
             formula.sources[i] = valueOf(source, dest, part, state);
             if (!formula.sources[i]) return;
-            addType(source, i);
+            addType(source);
         }
         check(values_.equals.formulas.set(number, formula));
         formula.first = 0;
         for (uint32_t& source : formula.sources) source = sameAs(source);
+        if (isSymmetric(inst->opcode) && formula.sources[0] > formula.sources[1])
+            std::swap(formula.sources[0], formula.sources[1]);
         if (!firstOf_.contains(formula)) check(firstOf_.set(formula, number));
         check(same_.set(number, firstOf_.get(formula)));
     }

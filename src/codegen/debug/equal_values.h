@@ -17,24 +17,6 @@ struct EqualValues {
     // How a value is computed: the same operation on the same values always gives it.
     struct Formula {
         static constexpr uint32_t kMaxSources = 3;
-        // The types of the operands come below.
-        static uint64_t operationOf(const NUR_Inst* inst) {
-            return uint64_t{inst->opcode} << 48 | uint64_t{inst->condition} << 40 |
-                   uint64_t{inst->dest->rounding} << 32;
-        }
-        // Whether a and b may change places.
-        bool isSymmetric() const {
-            switch (operation >> 48) {
-                case NUR_OP_ADD:
-                case NUR_OP_MUL:
-                case NUR_OP_AND_BITWISE:
-                case NUR_OP_OR_BITWISE:
-                case NUR_OP_XOR_BITWISE:
-                    return true;
-                default:
-                    return false;
-            }
-        }
         uint64_t operation;
         uint32_t sources[kMaxSources];
         uint32_t first;  // the value that the same instruction gives to its first channel

@@ -790,39 +790,6 @@ void HeldValues::leave(const NUR_Inst* call, const uint32_t* before, Vector<uint
     state[values.size()] = before[values.size()];
 }
 
-uint32_t HeldValues::idOf(uint32_t value, uint32_t copy) const {
-    for (; value && copy; copy = names_.copyAt(copy).outer)
-        if (const uint32_t id = ids_.get(names_.sameAs({value, copy}))) return id;
-    return 0;
-}
-
-TZC_ERR HeldValues::findAlike() {
-    Map<EqualValues::Formula, uint32_t> first(mm_);
-    Map<uint32_t, uint32_t> firstLike(mm_);
-    // Sources come before what is computed from them.
-    for (const auto& [value, formula] : values_.equals.formulas) {
-        EqualValues::Formula key = formula;
-        key.first = 0;
-        for (uint32_t& source : key.sources) source = firstLike.get(source, source);
-        if (formula.isSymmetric() && key.sources[0] > key.sources[1])
-            std::swap(key.sources[0], key.sources[1]);
-        const uint32_t other = first.get(key, value);
-        if (other == value) TZC_TRY(first.set(key, value));
-        TZC_TRY(firstLike.set(value, other));
-        TZC_TRY(alike_.set(value, alike_.get(other, value)));
-        TZC_TRY(alike_.set(other, value));
-    }
-    return TZC_OK;
-}
-
-// The same for what the code computes for another line in the same way.
-uint32_t HeldValues::resolveAlike(uint32_t value, uint32_t copy) const {
-    uint32_t id = 0;
-    for (uint32_t i = alike_.get(value); i && i != value && !id; i = alike_.get(i))
-        id = idOf(i, copy);
-    return id;
-}
-
 // What the value is called that code in this copy sees; 0 when nothing gives it.
 uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
     while (const EqualValues::Parameter* parameter = values_.equals.parameters.find(value)) {
@@ -834,7 +801,8 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
         copy = outer;
     }
     if (const uint32_t* word = values_.equals.words.find(value)) return numberOf(*word);
-    if (const uint32_t id = idOf(value, copy)) return id;
+    for (uint32_t i = copy; value && i; i = names_.copyAt(i).outer)
+        if (const uint32_t id = ids_.get(names_.sameAs({value, i}))) return id;
     const ValueNames::Copy& call = names_.copyAt(callOf(copy));
     // Of v * 2, one channel may stand for others, as this call gives them the same.
     const EqualValues::Formula* formula =
@@ -1099,17 +1067,15 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(findLosses(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
-    TZC_TRY(findAlike());
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(findConstants(ctx->shader));
     TZC_TRY(found_.resize(size, kUnknown));
     // By component, its value, else what it had as the whole line began, and else the parameter of
     // the called function that has begun with the same.
-    Vector<uint32_t> wanted(mm_), onLine(mm_), parameters(mm_), alike(mm_);
+    Vector<uint32_t> wanted(mm_), onLine(mm_), parameters(mm_);
     Vector<uint32_t> twins(mm_);  // a ring of components that are equal on the line
     TZC_TRY(twins.resize(componentCount()));
     TZC_TRY(wanted.resize(componentCount()));
-    TZC_TRY(alike.resize(componentCount()));
     TZC_TRY(onLine.resize(componentCount()));
     TZC_TRY(parameters.resize(componentCount()));
     // What the components had as the line began. That still counts while it assigns to them, unless
@@ -1137,7 +1103,6 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
             for (uint32_t i = 0; i < wanted.size(); ++i) {
                 const uint32_t value = isSure ? values_.equals.values.get({i, location}) : 0;
                 wanted[i] = resolve(value, copy);
-                alike[i] = resolveAlike(value, copy);
                 const EqualValues::At line = {i, EqualValues::lineOf(location)};
                 twins[i] = i;
                 onLine[i] = isSure ? resolve(values_.equals.values.get(line), copy) : 0;
@@ -1179,8 +1144,6 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                     places[i] = placeWith(ids[i] = next, component, state);
                 if (places[i] == NUR_NONE && onLine[component])
                     places[i] = placeWith(ids[i] = onLine[component], component, state);
-                if (places[i] == NUR_NONE && alike[component])
-                    places[i] = placeWith(ids[i] = alike[component], component, state);
                 if (places[i] == NUR_NONE && parameters[component] != NUR_NONE)
                     if (const uint32_t given = arguments_[parameters[component]])
                         places[i] = placeWith(ids[i] = given, component, state);

@@ -30,7 +30,6 @@ class HeldValues : public SureValue {
           assignments_(values, history, mm),
           mm_(mm),
           ids_(mm),
-          alike_(mm),
           makers_(mm),
           given_(mm),
           arguments_(mm),
@@ -114,9 +113,6 @@ class HeldValues : public SureValue {
     uint32_t constantWith(uint32_t id) const;
     std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
     uint32_t resolve(uint32_t value, uint32_t copy);
-    uint32_t idOf(uint32_t value, uint32_t copy) const;
-    TZC_ERR findAlike();
-    uint32_t resolveAlike(uint32_t value, uint32_t copy) const;
     bool isSameAround(const ValueNames::Copy& call, uint32_t value, uint32_t other,
                       uint32_t depth = 0) const;
     bool isSameIn(const ValueNames::Copy& call, uint32_t value, uint32_t other,
@@ -174,8 +170,6 @@ class HeldValues : public SureValue {
     TZC_MM* mm_;
     const TZC_MC_GEN_CONTEXT* ctx_ = nullptr;
     Map<Name, uint32_t> ids_;
-    // By value, the next one in a ring of those that the source computes in the same way.
-    Map<uint32_t, uint32_t> alike_;
     Vector<Maker> makers_;        // by id
     Vector<uint32_t> given_;      // the state at the beginning, with the ids of inputs
     Vector<uint32_t> arguments_;  // what parameters had as the function at hand began
