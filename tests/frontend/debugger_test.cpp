@@ -2776,6 +2776,13 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.z = int(m[0].y);
             result.x = int(m[1].x);
         })",
+        // The structure begins with the array that the index is for.
+        R"(struct Pair { ivec2 values[2]; int key; };
+        void main() {
+            Pair pair = Pair(ivec2[](given.xy, given.zw), given.x);
+            result.x = pair.values[given.z & 1].y;
+            result.y = pair.key;
+        })",
         // The jump behind the loop has the loop's last line, though that has not run.
         R"(void main() {
             int b = given.x;

@@ -317,7 +317,8 @@ class Numbering : public SureValue {
         const NUR_Type* type = typeAt(shader_, variable.symbol->typeId);
         type = NUR_Type_GetVirRegType(shader_, type, offset);
         while (!isBuiltinType(type->typeId) && type->typeId != access->typeId) {
-            const auto fields = fieldsOf(type);
+            const auto fields =
+                type->kind == NUR_TYPEKIND_STRUCT ? fieldsOf(type) : std::span<uint32_t>();
             type = typeAt(shader_, fields.empty() ? type->baseTypeId
                                                   : symbolAt(shader_, fields.front())->typeId);
             if (!type) return true;
