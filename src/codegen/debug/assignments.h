@@ -12,11 +12,11 @@ namespace tzc {
 
 // Whether an instruction of the line gives this component of a variable something else than the
 // line itself does.
-inline bool isLent(const DebugValues& values, const ValueNames& names, uint32_t component,
-                   const ValueNames::Part& part) {
+inline bool givesAnother(const DebugValues& values, const ValueNames& names, uint32_t component,
+                         const ValueNames::Part& part) {
     const uint32_t assigned = values.equals.assigned.get({component, part.location});
-    return names.isLent(part) || (assigned && assigned != EqualValues::kByIndex &&
-                                  names.hasValue(part) && names.valueAt(part).number != assigned);
+    return assigned && assigned != EqualValues::kByIndex && names.hasValue(part) &&
+           names.valueAt(part).number != assigned;
 }
 
 // Whether an instruction's line calls an inlined function whose code is still to come. What the
@@ -115,7 +115,6 @@ class Assignments {
         uint32_t loss = 0;              // of several components at the same time, which it is
         uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
         bool isWritten = true;          // whether the register gets the value all the same
-        bool isLent = false;            // only the register gets another value, not the variable
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -202,8 +201,7 @@ class Assignments {
     uint32_t channelFor(const NUR_Inst* inst, uint32_t component) const {
         uint32_t found = NUR_NONE;
         forEachWritten(inst, [&](const Assignment& assignment, uint32_t channel) {
-            if (assignment.component == component && assignment.location && assignment.isCertain &&
-                !assignment.isLent)
+            if (assignment.component == component && assignment.location && assignment.isCertain)
                 found = channel;
         });
         return found;
@@ -222,16 +220,6 @@ class Assignments {
     struct Line {
         uint32_t component, location, copy;
     };
-    // Whether the line has put something there without assigning to the variable.
-    bool isOnlyLent(uint32_t component, uint32_t line) const {
-        return line && isOfVariable(component) && !values_.lines.contains({component, line});
-    }
-    // Its register may have further channels, which are as good as another register.
-    bool isOfVariable(uint32_t component) const {
-        const uint32_t number = component / NUR_CHANNEL_COUNT;
-        return number < values_.regs.size() &&
-               values_.channels[number] >> component % NUR_CHANNEL_COUNT & 1;
-    }
     bool mayBeChosen(uint32_t reg, uint32_t channels) const {
         const uint32_t* known = values_.regs.find(reg);
         return !known || values_.mayBeChosen(*known, channels);
@@ -248,8 +236,7 @@ class Assignments {
     TZC_ERR findOthers(const NUR_Shader* shader);
     TZC_ERR noteSteps();
     void noteLast(const Assignment& assignment) {
-        if (!assignment.isLent)
-            last_[assignment.component] = {blockNumber_, assignment.location, assignment.copy};
+        last_[assignment.component] = {blockNumber_, assignment.location, assignment.copy};
     }
 
     const DebugValues& values_;
@@ -333,7 +320,6 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
                 assignment.isCertain = !lost.isByIndex;
                 if (copied != NUR_NONE) assignment.copied = copied + from;
                 assignment.loss = lost.index;
-                assignment.isLent = isOnlyLent(first + channel, lost.lentBy);
                 assignment.mayBeFrom = lost.location ? 0 : lost.mayBeFrom;
                 if (isOne) assignment.uniform = lost.uniform;
                 assignment.uniform.component += from;
@@ -388,13 +374,12 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
         if (isOwn && !values_.lines.contains({component, part.location})) return;
         Assignment assignment = {
             component,
-            isLent(values_, history_.names, component, part) ? 0 : part.location,
+            givesAnother(values_, history_.names, component, part) ? 0 : part.location,
             history_.names.copyOf(inst),
             part,
             NUR_NONE,
             {},
             isCertain};
-        assignment.isLent = history_.names.isLent(part) && isOnlyLent(component, part.location);
         visit(assignment, channel);
     };
     // An inlined function has registers of its own for a variable that a debugger knows.

@@ -187,7 +187,6 @@ class LastLines : public AnyValue {
     void apply(const NUR_Inst* inst, Origins* state) {
         const bool isAhead = calls_.isInFront(inst);
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
-            if (assignment.isLent) return;
             assign(assignment, assignment.isCertain, state);
             if (isAhead) state[assignment.component] |= kAhead;
         });
@@ -211,7 +210,6 @@ class LastLines : public AnyValue {
                               [&](const Assignment& assignment) { lose(assignment, state); });
     }
     void lose(const Assignment& assignment, Origins* state) const {
-        if (assignment.isLent) return;
         const bool isSure = !assignment.mayBeFrom;
         // If the source always comes by x = x, then its line has given the value; else the lines
         // before are allowed, too.
@@ -457,16 +455,14 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             // An inlined function's own register that has just lost what it had may have got a
             // value of its own.
             const bool isOfVariable = component < componentCount();
-            const bool isOthers = names_.isLent(assignment.part) && hasPast(component);
-            if (isOfVariable ? location || names_.isLent(assignment.part) : !isOthers) {
+            if (!isOfVariable || location) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.
                 const bool mayKeep = mayLeaveAlone(inst, channel);
                 const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
                 // Of v[v.y & 3] = v.y, v.y stays the same.
-                const bool isKept = isOfVariable && !assignment.isLent &&
-                                    values_.equals.keeps.get({component, location});
+                const bool isKept = isOfVariable && values_.equals.keeps.get({component, location});
                 const uint32_t kept = isKept ? copied(state[placeCount() + component]) : 0;
                 if (kept && (!held || held == numberOf(inst, channel))) {
                     rename(numberOf(inst, channel), kept, state);
@@ -517,7 +513,7 @@ uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) {
     uint32_t value = names_.hasValue(part) || !isKnown ? names_.valueAt(part).number : assigned;
     // What has only been put there for the line is not what a call gives to its parameter. Of two
     // values that the line gives to it, either may be meant.
-    if (!isKnown && (!names_.hasValue(part) || names_.isLent(part)))
+    if (!isKnown && !names_.hasValue(part))
         value = values_.equals.arguments.get({component, location});
     return !isKnown || value == assigned ? resolve(value, assignment.copy) : 0;
 }
@@ -705,10 +701,8 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
               assignment.copy, assignment.loss, assignment.time != Assignments::kStillThere}))
         return;
     lastPast_[component] = past_.size() - 1;
-    if (!assignment.isLent) {
-        components[component] = value;
-        components[lossAt(component)] = std::min(time, kBefore);
-    }
+    components[component] = value;
+    components[lossAt(component)] = std::min(time, kBefore);
     if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
 }
 

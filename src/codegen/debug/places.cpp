@@ -129,8 +129,8 @@ class Homes : public AnyValue {
             const auto isOthers = [&](uint32_t channel) {
                 const uint32_t component = NUR_CHANNEL_COUNT * all_[home].reg + channel;
                 return isAnother ||
-                       isLent(values_, history_.names, NUR_CHANNEL_COUNT * number + channel,
-                              {nullptr, component, inst->sourceLocation});
+                       givesAnother(values_, history_.names, NUR_CHANNEL_COUNT * number + channel,
+                                    {nullptr, component, inst->sourceLocation});
             };
             for (const uint32_t channel : Channels(inst->dest->swizzle))
                 if (!isKept(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation))

@@ -21,8 +21,7 @@ class CodeHistory {
         // none on some way.
         uint32_t location = 0, copy = 0;
         uint32_t mayBeFrom = 0;  // the line that has assigned, if any did
-        uint32_t lentBy = 0;     // that which has only put another value there
-        // What it wrote: the first channel of the first register.
+                                 // What it wrote: the first channel of the first register.
         ValueNames::Part part = {};
         // The register or the part of a uniform that it copied, if any, and what went into each
         // channel.
@@ -56,8 +55,6 @@ class CodeHistory {
         isMoment_ = true;
     }
     void endMoment() { isMoment_ = false; }
-    // For what is noted later than it was lost.
-    uint32_t takeTime() { return ++time_; }
     // Notes that the registers lose the assignment of this instruction, which comes before all that
     // is lost behind it.
     void addOwn(const NUR_Inst* inst, Lost lost) {
@@ -155,15 +152,6 @@ class CodeHistory {
         for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next)
             for (const Notes* notes : {&inFront_, &behind_, &onWay_})
                 forgetCopies(*notes, inst, isChanged);
-    }
-    // To be called before the instruction moves to the place, in front of its loop. What was lost
-    // in between copied an older value of its result in the first round.
-    template <class IsOld>
-    void hoist(const NUR_Inst* inst, const NUR_Inst* place, const IsOld& isOld) {
-        for (; place && place != inst; place = place->next)
-            for (const Notes* notes : {&inFront_, &behind_, &onWay_})
-                forgetCopies(*notes, place, isOld);
-        forgetCopies(inFront_, inst, isOld);
     }
     // From now on `inst` writes these channels of the register, as `other` has done until now,
     // further down in the same straight code. What was lost in between copied the value before

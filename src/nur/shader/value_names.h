@@ -41,7 +41,6 @@ class ValueNames {
         : values_(mm),
           copied_(mm),
           own_(mm),
-          lent_(mm),
           results_(mm),
           knownRegs_(mm),
           images_(mm),
@@ -148,7 +147,7 @@ class ValueNames {
             // Behind a call, an assignment with an index, or a temporary with several writers, the
             // source has another number for what it copies. What the same line has put there may be
             // from before the call.
-            const bool isOwn = isSameCopy && !known && !isLent(part);
+            const bool isOwn = isSameCopy && !known;
             const uint32_t copied = isOwn && !results_.contains(part) ? copied_.get(part) : 0;
             const bool isMaker = inst->opcode != NUR_OP_MOV && !(stays >> from & 1);
             if (isCopy && !number && isMaker) number = copied;
@@ -189,26 +188,6 @@ class ValueNames {
             if (value.number) assign(partOf(load, from), value);
         }
     }
-
-    // The value that the instruction gave to one channel's part is in another place now, for the
-    // writer, which may belong to another copy of the code.
-    void move(const Part& from, Value value, const NUR_Inst* inst, const Part& to,
-              const NUR_Inst* writer) {
-        const bool isSameCopy = copyOf(inst) == copyOf(writer);
-        if (from == to && isSameCopy) return;
-        if (!to.symbol && !(from == to)) check(lent_.set(to));
-        const bool isElsewhere = from.symbol != to.symbol || from.component != to.component;
-        if (!value.number && !hasValue(from) && !hasValue(to)) return;
-        if (!isSameCopy) value.number = aliasAt(to, {value.number, copyOf(inst)}, copyOf(writer));
-        // A copy gives no value of its own, and what the source copies to this place is another
-        // one.
-        assign(to, copied_.contains(to) ? Value{} : value);
-        if (isElsewhere && value.number && valueAt(to).number != value.number)
-            check(own_.set({writer, to.component % NUR_CHANNEL_COUNT}, value));
-    }
-
-    // Whether the line gives this component of a variable something that is not the variable's.
-    bool isLent(const Part& part) const { return lent_.contains(part); }
 
     // The instruction copies from now on what another one has computed, from these channels.
     [[gnu::noinline]] void equate(const NUR_Inst* inst, const NUR_Inst* other, uint32_t swizzle) {
@@ -278,18 +257,6 @@ class ValueNames {
         const uint32_t* copied = copied_.find(part);
         return copied && !*copied;
     }
-    // A number that stands for the name in this copy of the code, and for others of its kind in
-    // other copies.
-    uint32_t aliasAt(const Part& part, const Name& name, uint32_t copy) {
-        constexpr uint32_t kFirst = 1u << 31;  // above the numbers of the source
-        if (!name.value || !name.copy || !copy) return 0;
-        const uint32_t old = valueAt(part).number;
-        const Name alias = {old >= kFirst ? old : kFirst + aliasCount_++, copy};
-        const Name* known = same_.find(alias);
-        const Name own = sameAs(name);
-        check(same_.set(alias, known && !(*known == own) ? Name{} : own));
-        return alias.value;
-    }
     // Code in the outer copy has the same name for it, unless that stands for another one already.
     void showOutside(const Name& name, uint32_t outer) {
         const Name shown = {name.value, outer}, own = sameAs(name);
@@ -319,7 +286,7 @@ class ValueNames {
         uint64_t channel;
     };
     Map<Result, Value> own_;  // where the line gives the same place another value, too
-    Set<Part> lent_, results_;
+    Set<Part> results_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;
     Map<const NUR_Symbol*, Leaf> leaves_;
@@ -327,7 +294,6 @@ class ValueNames {
     Map<const NUR_Inst*, uint32_t> copyOf_;
     Map<Move, uint32_t> moved_;
     Map<Name, Name> same_;
-    uint32_t aliasCount_ = 0;
     bool hasFailed_ = false;
 };
 

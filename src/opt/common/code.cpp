@@ -112,23 +112,13 @@ static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t chann
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     const bool isSure = isSureToAssign(history->names, inst, channels);
-    // What a pass has made it write for another line is not what its own assigns.
-    uint32_t lent = 0;
-    for (const uint32_t channel : Channels(channels & regsWritten(inst).channels))
-        lent |= uint32_t{history->names.isLent(history->names.partOf(inst, channel))} << channel;
     (isSure ? lost.location : lost.mayBeFrom) = inst->sourceLocation;
     lost.copy = history->names.copyOf(inst);
-    noteLostIn(place, inst, channels & ~lent, lost);
-    noteLostIn(place, inst, channels & lent,
-               {.lentBy = inst->sourceLocation, .isWritten = lost.isWritten});
+    noteLostIn(place, inst, channels, lost);
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
     noteAssignment(place ? place : inst, inst, channels, {});
-}
-
-void noteLostTo(NUR_Inst* inst, const NUR_Symbol* to, uint32_t swizzle) {
-    noteAssignment(inst, inst, NUR_ENABLE_XYZW, {.copiedReg = firstRegOf(to), .swizzle = swizzle});
 }
 
 void noteMovedValue(NUR_Inst* inst, uint32_t channels) {
@@ -178,18 +168,6 @@ static std::pair<uint32_t, uint32_t> namesOfDest(const ValueNames& names, const 
     return {reg, shown.symbol ? reg : shown.component / NUR_CHANNEL_COUNT};
 }
 
-void noteHoisted(NUR_Inst* inst, const NUR_Inst* place) {
-    CodeHistory* history = historyOf(functionOf(inst)->shader);
-    if (!history) return;
-    noteMovedValue(inst);
-    const auto names = namesOfDest(history->names, inst);
-    const uint32_t channels = regsWritten(inst).channels;
-    history->hoist(inst, place, [&](const CodeHistory::Lost& copy) {
-        return (copy.copiedReg == names.first || copy.copiedReg == names.second) &&
-               NUR_Swizzle_GetUsedChannels(copy.channels, copy.swizzle) & channels;
-    });
-}
-
 void noteWrittenEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
@@ -224,21 +202,6 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     noteAssignment(inst, inst, copied, lost);
     noteLostValue(inst, NUR_ENABLE_XYZW & ~copied);
     names.replace(inst, other, channels);
-}
-
-void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,
-                   const NUR_Symbol* to, uint32_t swizzle) {
-    CodeHistory* history = historyOf(functionOf(inst)->shader);
-    if (!history) return;
-    ValueNames& names = history->names;
-    // The writer may be the same, and give them to each other's channels.
-    ValueNames::Value values[NUR_CHANNEL_COUNT];
-    for (const uint32_t channel : Channels(channels))
-        values[channel] = names.valueOf(inst, channel);
-    for (const uint32_t channel : Channels(channels))
-        names.move(names.partOf(inst, channel), values[channel], inst,
-                   names.partOf(to, 0, nurSwizzleChannel(swizzle, channel), writer->sourceLocation),
-                   writer);
 }
 
 void noteRepeated(const NUR_Inst* move) {

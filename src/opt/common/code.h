@@ -158,12 +158,8 @@ bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t chan
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
                    const NUR_Inst* place = nullptr);
-// The same when the value goes to another register from then on, and to these channels of it.
-void noteLostTo(NUR_Inst* inst, const NUR_Symbol* to, uint32_t swizzle);
 // The same when an instruction of another line writes the value there from then on.
 void noteMovedValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
-// The same when that is the instruction itself, which comes in front of its loop.
-void noteHoisted(NUR_Inst* inst, const NUR_Inst* place);
 // The same in front of any other place, and as far as it is known what is lost there.
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
 // Whether the instruction moves a register to itself, as is left of an assignment that nobody
@@ -186,10 +182,6 @@ inline bool isOwnCopy(const NUR_Inst* inst) {
 void noteWrittenEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels);
 // Before the instruction writes these channels, which another one has made of its result until now.
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels);
-// The same when a result moves: each of its channels goes to the one that the swizzle names, of
-// `to`, and `writer` writes it.
-void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,
-                   const NUR_Symbol* to, uint32_t swizzle);
 // Before the move, which copies the result of the instruction in front of it, computes that anew.
 void noteRepeated(const NUR_Inst* move);
 // When the instruction has become a move of what the other one computes.
