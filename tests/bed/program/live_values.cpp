@@ -133,7 +133,9 @@ SourceReads::SourceReads(NUR_Shader* shader) : shader_(shader) {
     for (const uint32_t id : idsOf(shader->outputs)) addAll(symbolAt(shader, id));
     for (const NUR_Function* function : functionsOf(shader))
         for (const uint32_t id : idsOf(function->parameters))
-            addAll(NUR_Function_GetSymFromId(function, id));
+            if (const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
+                parameter->storageClass != NUR_STORAGE_INPARM)
+                addAll(parameter);
     const auto add = [&](const Part& part) { parts_.insert(part); };
     const auto addIndex = [&](const NUR_Operand* operand) {
         if (namesSymbol(operand->kind) && isIndexedByRegister(operand))
