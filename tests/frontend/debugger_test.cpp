@@ -1655,6 +1655,39 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.x = v.x;
             v = turned(given);
             result.y = v.x ^ v.z;
+        })",
+        // The calls are too deep for the chip, so some go late. By then x stays where the last
+        // round has left it, and nothing is copied there and back.
+        R"(int data;
+        int addTo(inout int x, int y) { x += y; return x * y; }
+        int work(int y) {
+            int b = 0;
+            for (int i = 0; i < 3; i++) b ^= addTo(data, y);
+            return b;
+        }
+        int outer(int y) { return work(y) * y; }
+        int most(int y) { return outer(y) ^ y; }
+        void main() {
+            data = given.x;
+            result.x = most(given.z);
+        })",
+        // Each round loses the first assignment, but none before it comes.
+        R"(int data;
+        int addTo(inout int x, int y) {
+            x += y;
+            x ^= given.y;
+            return x * y;
+        }
+        int work(int y) {
+            int b = 0;
+            for (int i = 0; i < 3; i++) b ^= addTo(data, y);
+            return b;
+        }
+        int outer(int y) { return work(y) * y; }
+        int most(int y) { return outer(y) ^ y; }
+        void main() {
+            data = given.x;
+            result.x = most(given.z);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

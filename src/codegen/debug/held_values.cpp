@@ -143,10 +143,10 @@ class LastLines : public AnyValue {
           assignments_(assignments),
           calls_(names),
           begins_(mm),
-          wasTrue_(mm) {}
+          before_(mm) {}
 
     TZC_ERR prepare(const NUR_Shader* shader, TZC_MM* mm) {
-        TZC_TRY(wasTrue_.resize(assignments_.count()));
+        TZC_TRY(before_.resize(assignments_.count()));
         Set<uint32_t> calls(mm);
         const NUR_Inst* start = nullptr;
         for (const NUR_Inst* inst : AllInsts(shader)) {
@@ -171,18 +171,19 @@ class LastLines : public AnyValue {
         // What a call has given in front of its last code is from another round of a loop.
         for (uint32_t i = 0; i < assignments_.count() && begins_.contains(inst); ++i)
             state[i] &= ~kAhead;
-        std::ranges::fill(wasTrue_, false);
-        assignments_.forEachLost(inst, [&](const Assignment& lost) {
-            wasTrue_[lost.component] = isTrue(inst, lost.component, state);
+        std::ranges::fill(before_, Before::kAsNow);
+        assignments_.passLost(inst, false, [&](const Assignment& lost) {
+            Before& before = before_[lost.component];
+            if (lost.part.location != inst->sourceLocation)
+                before = Before::kAsNow;
+            else if (before == Before::kAsNow)
+                before = isTrue(inst, lost.component, state) ? Before::kTrue : Before::kOther;
+            lose(lost, state);
         });
-        assignments_.forEachLost(inst, [&](const Assignment& lost) {
-            if (lost.part.location != inst->sourceLocation) wasTrue_[lost.component] = false;
-        });
-        lose(inst, false, state);
     }
     // The same of what it had before the instruction's own line has lost an assignment to it, right
     // in front of the instruction.
-    bool wasTrue(uint32_t component) const { return wasTrue_[component]; }
+    bool wasTrue(uint32_t component) const { return before_[component] == Before::kTrue; }
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
         const bool isAhead = calls_.isInFront(inst);
@@ -240,7 +241,12 @@ class LastLines : public AnyValue {
     Assignments& assignments_;
     CallsAhead calls_;
     Set<const NUR_Inst*> begins_;  // the starts of blocks in which the code of a call begins
-    Vector<uint8_t> wasTrue_;
+    enum class Before : uint8_t {
+        kAsNow,
+        kTrue,
+        kOther
+    };
+    Vector<Before> before_;  // by component, what the line's own losses right in front have ended
 };
 
 }  // namespace
@@ -594,15 +600,16 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
         const bool isFresh = latest.location == names_.copyAt(call).location ||
                              commonCall(callOf(latest.copy), call) == call;
         if (!isOwnOf(call, i) || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
-        // Its register may have got the next value in front of a loop.
-        components[i] = 0;
+        // Its register may have got the next value in front of a loop, or keep it from the last
+        // call.
+        components[i] = components[lossAt(i)] = 0;
         if (!isOnlyCall) components[assignments_.count() + i] = 0;
         lastPast_[i] = past_.size();
     }
 }
 
 void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
-    now_ = pcOf(inst);
+    now_ = inst;
     if (inst->opcode == NUR_OP_LABEL || !inst->prev) past_.clear();
     enterCall(inst, state + placeCount());
     lose(inst, false, state);
@@ -1004,31 +1011,40 @@ TZC_ERR HeldValues::findTold() {
         .follow(ctx_->shader->mainFunction, note);
 }
 
-// Code up to which a later jump leads back, and functions, as there may be several calls.
+// Code up to which a later jump leads back, and what several calls lead to, or one in such code.
 TZC_ERR HeldValues::findRepeated(const NUR_Shader* shader) {
     TZC_TRY(runsAgain_.resize(ctx_->pc + 1));
     for (const NUR_Inst* inst : AllInsts(shader)) {
-        const uint32_t pc = pcOf(inst);
-        if (functionOf(inst) != shader->mainFunction) runsAgain_[pc] = true;
         const NUR_Label* label = jumpTarget(inst);
-        for (uint32_t i = label ? pcOf(label->definition) : pc + 1; i <= pc; ++i)
+        for (uint32_t i = label ? pcOf(label->definition) : NUR_NONE; i <= pcOf(inst); ++i)
             runsAgain_[i] = true;
     }
-    return TZC_OK;
+    Map<const NUR_Function*, bool> known(mm_);  // whether it runs again
+    const auto enter = [&](const auto& self, const NUR_Function* function, bool isAgain) {
+        isAgain |= known.contains(function);
+        if (known.get(function)) return TZC_OK;
+        TZC_TRY(known.set(function, isAgain));
+        for (const NUR_Inst* inst : instsOf(function)) {
+            runsAgain_[pcOf(inst)] |= isAgain;
+            if (inst->opcode == NUR_OP_CALL)
+                TZC_TRY(self(self, NUR_Inst_GetCallee(inst), runsAgain_[pcOf(inst)]));
+        }
+        return TZC_OK;
+    };
+    return enter(enter, shader->mainFunction, false);
 }
 
 TZC_ERR HeldValues::findLosses(const NUR_Shader* shader) {
     TZC_TRY(lastWritten_.resize(assignments_.count()));
     TZC_ERR err = lastLoss_.resize(assignments_.count(), NUR_NONE);
     for (const NUR_Inst* inst : AllInsts(shader)) {
-        const uint32_t pc = functionOf(inst) == shader->mainFunction ? pcOf(inst) : 0;
         assignments_.forEachLost(inst, [&](const Assignments::Assignment& lost) {
             uint32_t& written = lastWritten_[lost.component];
             if (lost.isWritten) written = std::max(written, lost.time);
             // Nor does it lack x = x.
             if (err || lost.isWritten || lost.copied == lost.component) return;
             uint32_t& last = lastLoss_[lost.component];
-            err = losses_.push({pc, lost.time, std::exchange(last, losses_.size())});
+            err = losses_.push({inst, lost.time, std::exchange(last, losses_.size())});
         });
     }
     return err;
@@ -1038,7 +1054,9 @@ TZC_ERR HeldValues::findLosses(const NUR_Shader* shader) {
 uint32_t HeldValues::lastLossOf(uint32_t component) const {
     uint32_t last = 0;
     for (uint32_t i = lastLoss_[component]; i != NUR_NONE; i = losses_[i].previous)
-        if (losses_[i].pc <= now_ || runsAgain_[now_]) last = std::max(last, losses_[i].time);
+        if (functionOf(losses_[i].inst) != functionOf(now_) ||
+            pcOf(losses_[i].inst) <= pcOf(now_) || runsAgain_[pcOf(now_)])
+            last = std::max(last, losses_[i].time);
     return last;
 }
 
@@ -1090,7 +1108,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         isInFront &= inst != first;
         const NUR_Inst* model = isInFront ? first : inst;
         const uint32_t copy = names_.copyOf(model), location = placeInSource(model);
-        stretch_ += !inst->prev || inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_CALL;
+        stretch_ +=
+            isBefore ? !inst->prev || inst->opcode == NUR_OP_LABEL : inst->opcode == NUR_OP_CALL;
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
         if (location != lastLocation || copy != lastCopy) {
             const bool isSure = !history_.isAlwaysRun(location);

@@ -198,14 +198,15 @@ class HeldValues : public SureValue {
     uint32_t stretch_ = 1;
     // The assignments that the components' registers lack, and when they were lost.
     struct Loss {
-        uint32_t pc, time;
+        const NUR_Inst* inst;
+        uint32_t time;
         uint32_t previous;  // of the same component
     };
     Vector<Loss> losses_;
     Vector<uint32_t> lastLoss_;  // by component
     Vector<uint32_t>
-        lastWritten_;   // likewise, when another line's instruction last came to write it
-    uint32_t now_ = 0;  // the pc of the instruction that the walk has come to
+        lastWritten_;  // likewise, when another line's instruction last came to write it
+    const NUR_Inst* now_ = nullptr;  // to which the walk has come
     // What the components have had since the last label or call, the value before that first.
     struct Past {
         uint32_t component, value;
