@@ -1748,6 +1748,25 @@ TEST(Debugger, FindsWhatTheCallerHasComputedLikeTheFunction) {
             a = added(a);
             passed = ivec4(a + n, sum, 0, 0);
             gl_Position = vec4(1);
+        })"},
+        // Each call of turn() gets the x that its caller has got, whatever that is.
+        {frontend::Stage::Fragment, R"(
+        in vec4 pos;
+        out vec4 color;
+        float turn(vec4 v, inout float x) {
+            if (x < v.y) v.z = floor(v.y * 4.0);
+            x = floor(v.x * 4.0);
+            color = floor(v * 4.0);
+            return x;
+        }
+        float pass(vec4 v, inout float x) {
+            return turn(v, x);
+        }
+        void main() {
+            float x = pos.x;
+            pass(pos, x);
+            pass(color, x);
+            color.x += x;
         })"}};
     for (const auto& [stage, text] : sources) {
         const frontend::Shader shader = translated(stage, text);
