@@ -2959,6 +2959,33 @@ TEST(Debugger, FindsASumThatIsTheSameAsASummand) {
     }
 }
 
+// Each inlined copy of the function computes x + y behind the place where it has lost x += y.
+TEST(Debugger, FindsAnArgumentUntilItsNewValueIsThere) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
+    DebuggerViews views;
+    EXPECT_EQ(legacyErrs(R"(
+        buffer Data { ivec4 given, result; };
+        ivec4 data;
+        int addTo(inout int x, int y) { x += y; return x - y; }
+        int last(int b) { return addTo(data.x, b ^ given.x) % 7; }
+        int third(int b) {
+            for (int i = given.w & 3; i >= 0; i--) b ^= addTo(data.y, b);
+            return last(b);
+        }
+        int second(int b) { return third(b) ^ third(b + 1); }
+        void first() { result.x = second(given.w); }
+        void main() {
+            data = given * 3;
+            first();
+            result.y = data.y ^ data.x;
+        })",
+                         input, 6, &views),
+              "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 // Nobody reads the second value, whose code is gone.
 TEST(Debugger, FindsAValueThatAnotherLineComputesInTheSameWay) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
