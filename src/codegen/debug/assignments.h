@@ -114,7 +114,6 @@ class Assignments {
         uint32_t time = kStillThere;    // else when it was lost
         uint32_t loss = 0;              // of several components at the same time, which it is
         uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
-        bool isWritten = true;          // whether the register gets the value all the same
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -316,7 +315,6 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
                 assignment.part.component += NUR_CHANNEL_COUNT * i + channel;
                 assignment.part.location = lost.location;
                 assignment.time = lost.time;
-                assignment.isWritten = lost.isWritten;
                 assignment.isCertain = !lost.isByIndex;
                 if (copied != NUR_NONE) assignment.copied = copied + from;
                 assignment.loss = lost.index;

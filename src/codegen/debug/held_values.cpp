@@ -635,18 +635,6 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     if (isSame && held == latest) return;
     // Then it makes no difference whether it did.
     if (assignment.mayBeFrom && value != latest) value = 0;
-    // Another line's instruction has just given it, as the return in an inlined function, and has
-    // not been lost since.
-    const auto isStillThere = [&] {
-        const Past& newest = past_[lastPast_[component]];
-        return newest.time == Assignments::kStillThere && !newest.isLost &&
-               (newest.loss != NUR_NONE || held == latest) &&
-               lastWritten_[component] <= assignment.time;
-    };
-    const bool isGiven = assignment.isWritten && (lastLossOf(component) < assignment.time ||
-                                                  (hasPast(component) && isStillThere()));
-    if (!value && assignment.location && isGiven)
-        value = hasPast(component) ? held : copied(components[assignments_.count() + component]);
     assign(assignment, value, components);
 }
 
@@ -703,9 +691,9 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
             return;
         lastPast_[component] = past_.size() - 1;
     }
-    const uint32_t time = assignment.isWritten ? Assignments::kStillThere : assignment.time;
+    const uint32_t time = assignment.time;
     if (!add({component, value, time, lastPast_[component], assignment.part.location,
-              assignment.copy, assignment.loss, assignment.time != Assignments::kStillThere}))
+              assignment.copy, assignment.loss}))
         return;
     lastPast_[component] = past_.size() - 1;
     components[component] = value;
@@ -1035,14 +1023,11 @@ TZC_ERR HeldValues::findRepeated(const NUR_Shader* shader) {
 }
 
 TZC_ERR HeldValues::findLosses(const NUR_Shader* shader) {
-    TZC_TRY(lastWritten_.resize(assignments_.count()));
     TZC_ERR err = lastLoss_.resize(assignments_.count(), NUR_NONE);
     for (const NUR_Inst* inst : AllInsts(shader)) {
         assignments_.forEachLost(inst, [&](const Assignments::Assignment& lost) {
-            uint32_t& written = lastWritten_[lost.component];
-            if (lost.isWritten) written = std::max(written, lost.time);
             // Nor does it lack x = x.
-            if (err || lost.isWritten || lost.copied == lost.component) return;
+            if (err || lost.copied == lost.component) return;
             uint32_t& last = lastLoss_[lost.component];
             err = losses_.push({inst, lost.time, std::exchange(last, losses_.size())});
         });

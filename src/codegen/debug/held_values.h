@@ -42,7 +42,6 @@ class HeldValues : public SureValue {
           hints_(mm),
           losses_(mm),
           lastLoss_(mm),
-          lastWritten_(mm),
           past_(mm),
           lastPast_(mm),
           homes_(mm),
@@ -203,9 +202,7 @@ class HeldValues : public SureValue {
         uint32_t previous;  // of the same component
     };
     Vector<Loss> losses_;
-    Vector<uint32_t> lastLoss_;  // by component
-    Vector<uint32_t>
-        lastWritten_;  // likewise, when another line's instruction last came to write it
+    Vector<uint32_t> lastLoss_;      // by component
     const NUR_Inst* now_ = nullptr;  // to which the walk has come
     // What the components have had since the last label or call, the value before that first.
     struct Past {
@@ -213,7 +210,6 @@ class HeldValues : public SureValue {
         uint32_t time;                 // when the assignment was lost, if it was
         uint32_t previous = NUR_NONE;  // of the same component
         uint32_t location = 0, copy = 0, loss = NUR_NONE;
-        bool isLost = false;  // even if another line's instruction writes it
     };
     Vector<Past> past_;
     Vector<uint32_t> lastPast_;   // by component; may be an old one

@@ -31,7 +31,6 @@ class CodeHistory {
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
         bool isOnWay = false;      // only on the way that a conditional jump takes
         bool isGuess = false;      // whether a copy of the instruction loses the same
-        bool isWritten = false;    // whether an instruction of another line writes the same there
         uint32_t time = 0;         // counts the losses; in a copy of the code they keep theirs
         uint32_t next = NUR_NONE;  // of the same instruction
         uint32_t index = 0;        // its own, when it is visited
@@ -171,8 +170,7 @@ class CodeHistory {
                 if (old) keepOld(inst, i, old);
                 const bool isChange = reg - lost.firstReg < lost.regCount;
                 for (const uint32_t channel : Channels(isChange ? lost.channels : 0))
-                    changedAt[channel] =
-                        std::max(changedAt[channel], lost.isWritten ? NUR_NONE : lost.time);
+                    changedAt[channel] = std::max(changedAt[channel], lost.time);
             }
         };
         for (const NUR_Inst* each = inst; each && each != other; each = each->next) {

@@ -121,10 +121,6 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
     noteAssignment(place ? place : inst, inst, channels, {});
 }
 
-void noteMovedValue(NUR_Inst* inst, uint32_t channels) {
-    noteAssignment(inst, inst, channels, {.isWritten = true});
-}
-
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     const auto add = [&](const CodeHistory::Lost& each) {
@@ -180,9 +176,6 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     ValueNames& names = history->names;
-    // In an unrolled loop, another round has the same lines.
-    if (inst->sourceLocation != other->sourceLocation || names.copyOf(inst) != names.copyOf(other))
-        noteMovedValue(other, channels);
     // Then the instruction has written the same place already.
     if (isOwnCopy(other)) return names.equate(other, inst, other->src[0]->swizzle);
     noteWrittenEarlier(inst, other, channels);

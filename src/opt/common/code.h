@@ -158,8 +158,6 @@ bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t chan
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
                    const NUR_Inst* place = nullptr);
-// The same when an instruction of another line writes the value there from then on.
-void noteMovedValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
 // The same in front of any other place, and as far as it is known what is lost there.
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
 // Whether the instruction moves a register to itself, as is left of an assignment that nobody

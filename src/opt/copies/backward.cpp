@@ -132,7 +132,7 @@ bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& c
     covered |= channels;
     if (isModifiedOrShifted(def->dest))
         return refuse(cpp, "[BW] ==> bail out because its def [has modifier/round]:\n", def);
-    if (!comesBefore(def, move)) {
+    if (!comesBefore(def, move) || !mayShareAPlace(def, move)) {
         return refuse(
             cpp,
             "[BW] ==> bail outd because of the following def and inst are not in the same bb:\n",

@@ -8,6 +8,7 @@
 //     ADD  u, t, 1
 //     MOV  x, u          becomes   ADD  x, a, 1
 #include "nur/symbol/reg_symbol.h"
+#include "opt/common/chains.h"
 #include "opt/copies/propagation.h"
 #include "opt/copies/sources.h"
 #include "tzc/nur/shader.h"
@@ -167,7 +168,7 @@ class Sweep {
             NUR_Swizzle_KeepEnabledChannels(enable, source->swizzle) != NUR_SWIZZLE_XYZW ||
             !areSameClass(def->dest->typeId, move->dest->typeId) ||
             (reinterprets(def) && isHighp(def->dest) != isHighp(move->dest)) ||
-            !(isPrivate(move->dest) || namesOutput(move->dest))) {
+            !(isPrivate(move->dest) || namesOutput(move->dest)) || !mayShareAPlace(def, move)) {
             return TZC_OK;
         }
         const uint32_t typeId = def->dest->typeId;

@@ -90,7 +90,7 @@ bool canWriteDest(const TZC_PH_CONTEXT& context, NUR_Inst* def, NUR_Inst* inst, 
         return refuse(context, kPrevented, def, "because the enable is not covered\n");
     if (isModifiedOrShifted(def->dest))
         return refuse(context, "not processed because its def in:\n", def, "has modifier:\n");
-    if (!comesBefore(def, inst))
+    if (!comesBefore(def, inst) || !mayShareAPlace(def, inst))
         return refuse(
             context,
             "not processed because of the following def and inst are not in the same bb:\n", def);
