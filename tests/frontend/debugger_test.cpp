@@ -1671,6 +1671,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             data = given.x;
             result.x = most(given.z);
         })",
+        // Nobody but the last line reads a, whose vector must not take the place of the result.
+        R"(int table[4];
+        int f(int a, out int b) {
+            b = a;
+            return result.x ^ given.z;
+        }
+        void work() {
+            int a = given.x, b = given.y;
+            table[b & 3] = a;
+            a = f(table[a & 3], b);
+            result = ivec4(a, b, 3, 4);
+        }
+        void outer() { work(); }
+        void most() { outer(); }
+        void main() { most(); })",
         // Each round loses the first assignment, but none before it comes.
         R"(int data;
         int addTo(inout int x, int y) {
