@@ -743,6 +743,24 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             if (v.x > 1.0) v = sqrt(v);
             v.xyz = v.zxy;
             color.yz += v.yz;
+        })",
+                                   // The caller gets x only where the function returns.
+                                   R"(
+        vec4 turn(vec4 v, inout float x) {
+            for (int i = 0; i < 3; ++i) {
+                v.x += 0.25;
+                if ((x < 0.6) != (pos.w < 0.5)) x = 0.75;
+            }
+            return v * 0.5;
+        }
+        void main() {
+            vec4 v = pos;
+            float x = pos.x;
+            for (int i = int(pos.y * 4.0) & 3; i >= 0; --i) {
+                x = sqrt(abs(v.x));
+                v = turn(v, x);
+            }
+            color = v * x;
         })"}) {
         const frontend::Shader shader = translated(
             frontend::Stage::Fragment,

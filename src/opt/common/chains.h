@@ -25,8 +25,9 @@ inline bool comesBefore(const NUR_Inst* a, const NUR_Inst* b) {
     while (next && next != b && next->id == a->id) next = next->next;
     return next == b;
 }
-// Whether one may go to the place of the other, which comes behind it in the same block. A debugger
-// finds the variables at each line as those before have left them, so then code keeps to its line.
+// Whether one may go to the place of the other, which comes behind it in the same block, or write
+// what that does. A debugger finds the variables at each line as those before have left them, so
+// then code keeps to its line.
 bool mayShareAPlace(const NUR_Inst* first, const NUR_Inst* last);
 
 inline bool endsStraightCode(const NUR_Inst* inst) {

@@ -132,14 +132,14 @@ bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& c
     covered |= channels;
     if (isModifiedOrShifted(def->dest))
         return refuse(cpp, "[BW] ==> bail out because its def [has modifier/round]:\n", def);
-    if (!comesBefore(def, move) || !mayShareAPlace(def, move)) {
+    if (!comesBefore(def, move)) {
         return refuse(
             cpp,
             "[BW] ==> bail outd because of the following def and inst are not in the same bb:\n",
             def);
     }
     if (!mayShareAPlace(def, move))
-        return refuse(cpp, "[BW] ==> bail out because a debugger knows them by two lines:\n", def);
+        return refuse(cpp, "[BW] ==> bail out because a debugger looks between them:\n", def);
     NUR_Inst* other = nullptr;
     if (!tzcDU_IsUniqueUsageOfDef(cpp.chains.du, def, move, nullptr, 0, &other, nullptr, nullptr)) {
         return refuse(cpp, "[BW] ==> bail out because of another use instruction:\n", other);

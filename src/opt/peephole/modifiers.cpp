@@ -90,10 +90,12 @@ bool canWriteDest(const TZC_PH_CONTEXT& context, NUR_Inst* def, NUR_Inst* inst, 
         return refuse(context, kPrevented, def, "because the enable is not covered\n");
     if (isModifiedOrShifted(def->dest))
         return refuse(context, "not processed because its def in:\n", def, "has modifier:\n");
-    if (!comesBefore(def, inst) || !mayShareAPlace(def, inst))
+    if (!comesBefore(def, inst))
         return refuse(
             context,
             "not processed because of the following def and inst are not in the same bb:\n", def);
+    if (!mayShareAPlace(def, inst))
+        return refuse(context, kPrevented, def, "because a debugger looks between them\n");
     NUR_Inst* other = nullptr;
     if (!tzcDU_IsUniqueUsageOfDef(chains.du, def, inst, nullptr, 0, &other, nullptr, nullptr)) {
         return refuse(context, "prevented by another use instruction:\n", other);
