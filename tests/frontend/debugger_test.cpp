@@ -2861,6 +2861,15 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.z = int(m[0].y);
             result.x = int(m[1].x);
         })",
+        // Nobody reads x[1] any more, and an unsigned sum might be an address.
+        R"(void main() {
+            uint x[2] = uint[](uint(given.x), uint(given.y));
+            if (given.y > 1) {
+                x[1]++;
+                result.y = int(x[0]);
+            }
+            result.z = given.w;
+        })",
         // The structure begins with the array that the index is for.
         R"(struct Pair { ivec2 values[2]; int key; };
         void main() {

@@ -101,6 +101,7 @@ TZC_ERR foldElementIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
         TZC_TRY(findElement(context, sum, use));
         context.trace.show(kTraceShifts, "into:\n", use.inst);
     }
+    noteLostValue(sum);
     return context.chains.remove(sum);
 }
 
@@ -183,7 +184,9 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
         TZC_TRY(replaceSource(context, use, offset, shift, 0));
         context.trace.show(kTraceShifts, "into:\n", use.inst);
     }
-    return isKept ? TZC_OK : context.chains.remove(shift);
+    if (isKept) return TZC_OK;
+    noteLostValue(shift);
+    return context.chains.remove(shift);
 }
 
 TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
@@ -205,7 +208,9 @@ TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     // sum goes.
     if (isInPlace && (uses->size() != useCount || namesOutput(sum->dest))) return TZC_OK;
     for (const Use use : *uses) TZC_TRY(addItself(context, sum, use));
-    return isInPlace ? context.chains.remove(sum) : TZC_OK;
+    if (!isInPlace) return TZC_OK;
+    noteLostValue(sum);
+    return context.chains.remove(sum);
 }
 
 // Marks every address in the work group's memory, beginning with the uniform that holds the first:
