@@ -2864,11 +2864,17 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
         // Nobody reads x[1] any more, and an unsigned sum might be an address.
         R"(void main() {
             uint x[2] = uint[](uint(given.x), uint(given.y));
-            if (given.y > 1) {
+            if (given.y < 0) {
                 x[1]++;
                 result.y = int(x[0]);
             }
             result.z = given.w;
+        })",
+        // The first line copies v and then may change each component.
+        R"(void main() {
+            ivec4 v = given; v[given.x & 3] = result.w;
+            v.yzw = result.wyx;
+            result.x = v[given.z & 3];
         })",
         // The structure begins with the array that the index is for.
         R"(struct Pair { ivec2 values[2]; int key; };

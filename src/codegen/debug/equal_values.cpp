@@ -100,6 +100,8 @@ class Numbering : public SureValue {
             } else if (part.value) {
                 names_.assign(named, {part.value, isFirm});
             }
+            // It is neither of them when the line does both.
+            if (names_.isCopied(named) && names_.hasValue(named)) names_.assign(named, {});
         }
     }
 
