@@ -978,7 +978,6 @@ SECTIONS { .text.busy : {
 *(.text._ZN12_GLOBAL__N_114canChangePlaceERKN3tzc7TZC_VECEP8NUR_InstS5_S5_)
 *(.text._ZN3tzc12_GLOBAL__N_114channelsInDestEPK8NUR_InstS3_.isra.0)
 *(.text._ZN3tzc12_GLOBAL__N_125TZC_VEC_CompareRegSymbolsERKNS_7TZC_VECERKNS_17TZC_VEC_OPND_PAIRE)
-*(.text._ZN3tzc13noteRelocatedEPK8NUR_InstjS2_PK10NUR_Symbolj)
 *(.text._ZN3tzc17keepsFirstSourcesEP19TZC_PATTERN_CONTEXTP8NUR_Inst)
 *(.text._ZN3tzc20readsOnlyFirstResultEP19TZC_PATTERN_CONTEXTP8NUR_Inst)
 *(.text._ZN3tzc6destIsIJXadL_ZNS_11hasTypeFlagILj128EEEbPK11NUR_OperandEEEEEbP19TZC_PATTERN_CONTEXTP8NUR_Inst)
