@@ -1704,6 +1704,16 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
         void outer() { work(); }
         void most() { outer(); }
         void main() { most(); })",
+        // The call leaves its result in a register that no variable has, and the copy of the
+        // function in another one.
+        R"(int f() { return given.x ^ given.z; }
+        void work() {
+            int b = given.y, a = f();
+            result = ivec4(a, b, 3, b * 5);
+        }
+        void outer() { work(); }
+        void most() { outer(); }
+        void main() { most(); })",
         // Each round loses the first assignment, but none before it comes.
         R"(int data;
         int addTo(inout int x, int y) {

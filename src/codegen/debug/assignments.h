@@ -380,11 +380,13 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
             isCertain};
         visit(assignment, channel);
     };
-    // An inlined function has registers of its own for a variable that a debugger knows.
+    // An inlined function has registers of its own. What was copied from a variable before, and a
+    // debugger, know that by its first ones.
     const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
         visitIn(part, reg, channel);
-        const uint32_t shown = part.component / NUR_CHANNEL_COUNT;
-        if (!part.symbol && shown != reg) visitIn(part, shown, channel);
+        const uint32_t shown =
+            (part.symbol ? firstRegOf(part.symbol) : 0) + part.component / NUR_CHANNEL_COUNT;
+        if (shown != reg) visitIn(part, shown, channel);
     };
     if (isCertain) {
         for (const uint32_t channel : Channels(dest->swizzle))

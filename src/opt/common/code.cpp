@@ -149,7 +149,7 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     // A debugger knows the variable of an inlined function by its first registers.
     const NUR_Symbol* variable = underlyingSymbol(inst->dest);
     const NUR_Symbol* original = variable ? history->names.originalOf(variable) : nullptr;
-    if (original == variable || lost.part.symbol) return;
+    if (original == variable) return;
     const uint32_t first = variable->firstVirReg, shift = original->firstVirReg - first;
     // What it has had from itself, too: the instruction may give that another value.
     if (first <= lost.copiedReg && lost.copiedReg < variable->endVirReg) lost.copiedReg += shift;
