@@ -117,7 +117,7 @@ class ValueFlow {
     // The labels' states would take too much memory and time in a very large shader.
     static constexpr uint64_t kMaxBytes = 1 << 26;
     // Calls within calls would take too much time. Behind those that come later, nothing is known.
-    static constexpr uint64_t kMaxWork = uint64_t{1} << 30;  // instructions, times the state's size
+    static constexpr uint64_t kMaxWork = uint64_t{1} << 32;  // instructions, times the state's size
 
     struct Function {
         uint32_t entry, effect;
