@@ -1731,6 +1731,15 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
         void main() {
             data = given.x;
             result.x = most(given.z);
+        })",
+        // One line has two calls, each with an argument of its own for y.
+        R"(int mixed(int x, int y) { x += y; return x * y; }
+        void work(int a) {
+            result[mixed(given.x, a ^ given.y) & 3] = mixed(given.y, a & 3 ^ given.w) ^ result.z;
+        }
+        void main() {
+            work(given.x * 5);
+            for (int i = given.y & 3; i >= 0; i--) work(i);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

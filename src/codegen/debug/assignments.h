@@ -123,7 +123,8 @@ class Assignments {
           last_(mm),
           steps_(mm),
           block_(mm),
-          latest_(mm) {}
+          latest_(mm),
+          calls_(mm) {}
 
     // Before the code is walked through.
     TZC_ERR prepare(const NUR_Shader* shader);
@@ -219,6 +220,14 @@ class Assignments {
     struct Line {
         uint32_t component, location, copy;
     };
+    // The symbol of the only function that assigns to the variable, or NUR_NONE.
+    uint32_t ownerOf(uint32_t component) const {
+        const uint32_t number = component / NUR_CHANNEL_COUNT;
+        const uint32_t owner = number < values_.regs.size()
+                                   ? values_.owners[values_.variables[number]]
+                                   : DebugValues::kNobody;
+        return owner < values_.callees.size() ? values_.callees[owner].symbolId : NUR_NONE;
+    }
     bool mayBeChosen(uint32_t reg, uint32_t channels) const {
         const uint32_t* known = values_.regs.find(reg);
         return !known || values_.mayBeChosen(*known, channels);
@@ -245,7 +254,8 @@ class Assignments {
     uint32_t blockNumber_ = 0;
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
     Vector<const NUR_Inst*> block_;
-    Set<Line> latest_;
+    // By line, and by the function that an inlined call on it has: the last place in the block.
+    Map<Line, uint32_t> latest_, calls_;
 };
 
 // The number that the instruction has for a source, which a chip without immediates reads from a
@@ -430,16 +440,26 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
 }
 
 // The last of several instructions that write a component for the same line completes its value.
+// An argument is whole where the code of its call begins; another call on the line has its own.
 inline TZC_ERR Assignments::noteSteps() {
     TZC_ERR err = TZC_OK;
     latest_.clear();
-    for (uint32_t i = block_.size(); i-- > 0;)
+    calls_.clear();
+    const ValueNames& names = history_.names;
+    for (uint32_t i = block_.size(); i-- > 0;) {
+        const auto [outer, callee, location] = names.copyAt(names.copyOf(block_[i]));
+        if (callee) TZC_TRY(calls_.set({callee, location, outer}, i));
         forEachWritten(block_[i], [&](const Assignment& assignment, uint32_t) {
             const Line line = {assignment.component, assignment.location, assignment.copy};
             if (err || !assignment.isCertain) return;
-            err = latest_.contains(line) ? steps_.set({block_[i], assignment.component})
-                                         : latest_.set(line);
+            const uint32_t* later = latest_.find(line);
+            const uint32_t owner = ownerOf(assignment.component);
+            const bool isArgument = owner != NUR_NONE && later &&
+                                    calls_.get({owner, line.location, line.copy}, *later) < *later;
+            if (later && !isArgument) err = steps_.set({block_[i], assignment.component});
+            if (!later || isArgument) err = latest_.set(line, i);
         });
+    }
     return err;
 }
 
