@@ -2895,6 +2895,18 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             v.yzw = result.wyx;
             result.x = v[given.z & 3];
         })",
+        // The jump lies on the line of the next case, where total is still what it was.
+        R"(int total;
+        void main() {
+            total = given.x;
+            result.y = total;
+            switch (given.y & 3) {
+            default:
+                if (given.w < 1) total *= given.z;
+                break; case 1: result.x = given.y;
+            }
+            result.z = total;
+        })",
         // The structure begins with the array that the index is for.
         R"(struct Pair { ivec2 values[2]; int key; };
         void main() {

@@ -122,12 +122,13 @@ bool readsConstant(const NUR_Inst* inst) {
     return copiesUniform(inst) || readsVertex(inst) || flagReadBy(inst) || givesLiteral(inst);
 }
 
+bool isBehindItsLine(const NUR_Inst* jump) {
+    return jump->opcode == NUR_OP_JMP && jump->prev && jump->prev->sourceLine == jump->sourceLine;
+}
 // The statement that it belongs to. The jump at the end of a loop, or of one arm of a condition,
 // has a place of its own on the line of the last statement.
 uint32_t placeInSource(const NUR_Inst* inst) {
-    const bool isEnd = inst->opcode == NUR_OP_JMP && inst->prev;
-    return (isEnd && inst->prev->sourceLine == inst->sourceLine ? inst->prev : inst)
-        ->sourceLocation;
+    return (isBehindItsLine(inst) ? inst->prev : inst)->sourceLocation;
 }
 
 // The lines that may have assigned to each component last. When one of them is none that the source
@@ -1099,12 +1100,15 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
         if (location != lastLocation || copy != lastCopy) {
             const bool isSure = !history_.isAlwaysRun(location);
+            // A jump may lie elsewhere than the rest of its line.
+            const bool isOnLine =
+                isSure && (values_.speaksForLine(model) || isBehindItsLine(model));
             for (uint32_t i = 0; i < wanted.size(); ++i) {
                 const uint32_t value = isSure ? values_.equals.values.get({i, location}) : 0;
                 wanted[i] = resolve(value, copy);
                 const EqualValues::At line = {i, EqualValues::lineOf(location)};
                 twins[i] = i;
-                onLine[i] = isSure ? resolve(values_.equals.values.get(line), copy) : 0;
+                onLine[i] = isOnLine ? resolve(values_.equals.values.get(line), copy) : 0;
                 const EqualValues::Parameter* parameter = values_.equals.parameters.find(value);
                 const bool isOwn = parameter && parameter->callee == functionOf(inst)->symbolId;
                 parameters[i] = isOwn ? parameter->component : NUR_NONE;
