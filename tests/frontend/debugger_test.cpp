@@ -2907,6 +2907,15 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.z = total;
         })",
+        // The first line gives a two values, and b the first of them.
+        R"(void main() {
+            int a = given.x + 5; int b = a; a &= 6;
+            if (b < given.y) {
+                a |= b;
+                result.y = a;
+            }
+            result.x = given.w;
+        })",
         // The structure begins with the array that the index is for.
         R"(struct Pair { ivec2 values[2]; int key; };
         void main() {

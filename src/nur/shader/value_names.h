@@ -175,7 +175,10 @@ class ValueNames {
         for (const uint32_t channel : Channels(move->dest->swizzle)) {
             const uint32_t from = nurSwizzleChannel(move->src[0]->swizzle, channel);
             const Value value = {valueOf(other, from).number, false};
-            if (value.number) assign(partOf(move, channel), value);
+            const Part part = partOf(move, channel);
+            if (!value.number) continue;
+            // The line may give the place another value, too.
+            copiesSeveral(part) ? check(own_.set({move, channel}, value)) : assign(part, value);
         }
     }
 
