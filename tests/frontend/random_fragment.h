@@ -29,10 +29,11 @@ class FragmentWriter final : TextWriter {
         if (hasChances_) text += chancesDeclared();
         for (const uint32_t count = below(3); functions_ < count; ++functions_) {
             const std::string number = std::to_string(functions_);
-            text += fill("@P vec4 f" + number + "(@P vec4 v, inout @P float x) {\n" + kCommon +
+            text += fill("@P vec4 f" + number + "(@P vec4 v, inout @P float x) {@T\n" + kCommon +
                          "@B@B return @v; }\n");
         }
-        return text + fill(std::string("void main() {\n") + R"(
+        return text + fill(std::string("void main() {") + (hasChances_ ? "rounds = 0;\n" : "\n") +
+                           R"(
             @P vec4 v = KEPT(place);
             @P float x = KEPT(tint.x);
             color = v;
@@ -56,9 +57,11 @@ class FragmentWriter final : TextWriter {
     std::string piece(char kind) override {
         const std::string text = plainPiece(kind);
         const bool isResult = (kind == 'i' || kind == 'f' || kind == 'v') && !wasLeaf();
-        if (!hasChances_ || !isOutermost() || (kind != 'b' && !isResult)) return text;
+        if (!hasChances_ || !isOutermost() || (kind != 'b' && kind != 'I' && !isResult))
+            return text;
         switch (kind) {
             case 'i':
+            case 'I':
                 return "(" + text + " ^ " + chance() + ".z)";
             case 'f':
                 return "(" + text + " + float(" + chance() + ".x & 7))";
@@ -71,10 +74,14 @@ class FragmentWriter final : TextWriter {
 
     std::string plainPiece(char kind) {
         switch (kind) {
+            case 'I':  // what decides elsewhere
+                return plainPiece('i');
             case 'n':
                 return std::to_string(below(4));
             case 'c':
                 return std::string(1, "xyzw"[below(4)]);
+            case 'T':
+                return hasChances_ ? "++rounds;" : "";
             case 'R':  // most of those that have chances go on
                 return hasChances_ ? " && (" + chance() + ".w & 7) == 0" : "";
             case 'P':
@@ -112,9 +119,9 @@ class FragmentWriter final : TextWriter {
     std::string statement() {
         if (below(10) < 4 && statements_ && statements_--)
             return fill(oneOf({"if (@b) {\n@B}", "if (@b) {\n@B} else {\n@B}",
-                               "for (int i = 0; i < 3; ++i) { sum[i] += 0.25;\n@B}",
-                               "for (int i = n & 3; i >= 0; --i) {\n@B}",
-                               "switch (@i & 3) { case 0: @B case 1: @B break; default: @B }"}));
+                               "for (int i = 0; i < 3; ++i) { sum[i] += 0.25;@T\n@B}",
+                               "for (int i = n & 3; i >= 0; --i) {@T\n@B}",
+                               "switch (@I & 3) { case 0: @B case 1: @B break; default: @B }"}));
         if (functions_ && below(6) == 0)
             return fill("v = KEPT(f" + std::to_string(below(functions_)) + "(@v, x));");
         return fill(oneOf({"v = KEPT(@v);", "v = KEPT(@v);", "v.@c = KEPT(@f);", "x = KEPT(@f);",

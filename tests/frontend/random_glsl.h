@@ -9,7 +9,8 @@
 class GlslWriter final : TextWriter {
   public:
     // With chances, each condition and each result also depends on a number of its own, which a
-    // uniform has. So all ways are taken, all elements are hit, and only copies are always equal.
+    // uniform has, another one for each round of a loop and each call. So all ways are taken, all
+    // elements are hit, and only copies are always equal.
     explicit GlslWriter(uint32_t seed, bool hasChances = false)
         : TextWriter(seed), hasChances_(hasChances) {}
 
@@ -27,20 +28,22 @@ class GlslWriter final : TextWriter {
         if (below(2)) {  // gives all that it has to say through its last argument
             const std::string head = "void turn(int a, int b, inout ivec4 v)";
             text += head + ";\n";
-            pieces.push_back(head + " {" + body("return;") + "}\n");
+            pieces.push_back(head + " {" + counted() + body("return;") + "}\n");
             hasTurn_ = true;
         }
         for (const uint32_t count = below(4); functions_ < count; ++functions_) {
             const std::string head =
                 "int f" + std::to_string(functions_) + "(int a, inout ivec4 v, out int b)";
             text += head + ";\n";
-            pieces.push_back(head + " { b = a;" + body("return @i;") + fill("return @i; }\n"));
+            pieces.push_back(head + " { b = a;" + counted() + body("return @i;") +
+                             fill("return @i; }\n"));
         }
         pieces[0] = text;
         text = R"(void main() {
             int a = data[0].x, b = data[0].y;
             ivec4 v = data[1];
-            total = 0;
+            total = 0;)" +
+               std::string(hasChances_ ? "rounds = 0;" : "") + R"(
             table = int[](data[2].x, data[2].y, 3, -4);
             pairs[0] = )";
         text +=
@@ -56,6 +59,7 @@ class GlslWriter final : TextWriter {
     }
 
   private:
+    std::string counted() const { return hasChances_ ? "++rounds;" : ""; }
     std::string body(const char* leave) {
         leave_ = leave;
         statements_ = 6;
@@ -87,7 +91,7 @@ class GlslWriter final : TextWriter {
 
     std::string plainPiece(char kind) {
         switch (kind) {
-            case 'I':  // what another one adds to a variable
+            case 'I':  // what decides or is added elsewhere
                 return plainPiece('i');
             case 'n':
                 return std::to_string(below(4));
@@ -148,7 +152,7 @@ class GlslWriter final : TextWriter {
             }
             default:  // the body of a loop
                 ++loops_;
-                const std::string text = piece('B');
+                const std::string text = counted() + piece('B');
                 --loops_;
                 return text;
         }
@@ -160,10 +164,11 @@ class GlslWriter final : TextWriter {
             // Each loop ends by itself, whatever its body does.
             return fill(oneOf({"if (@b) {\n@B}", "if (@b) {\n@B} else {\n@B}",
                                "for (int i = 0; i < 3; i++) { total += i;\n@L}",
-                               "for (int i = @i & 3; i >= 0 && @b; i--) { table[i] ^= a;\n@L}",
-                               "{ int n = @n; do {\n@L} while (n-- > 0); }",
-                               "{ int n = 0; while (true) { if (++n > (@i & 3)) break;\n@L} }",
-                               "switch (@i & 3) { case 0: @B case 1: @B break; default: @B }"}));
+                               "for (int i = @I & 3; i >= 0 && @b; i--) { table[i] ^= a;\n@L}",
+                               hasChances_ ? "{ int n = @I & 3; do {\n@L} while (n-- > 0); }"
+                                           : "{ int n = @n; do {\n@L} while (n-- > 0); }",
+                               "{ int n = 0; while (true) { if (++n > (@I & 3)) break;\n@L} }",
+                               "switch (@I & 3) { case 0: @B case 1: @B break; default: @B }"}));
         }
         if (kind == 4)
             return fill("if (@b) " +

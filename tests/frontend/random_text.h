@@ -40,11 +40,15 @@ class TextWriter {
     bool isOutermost() const { return !depth_; }
     bool wasLeaf() const { return wasLeaf_; }
 
-    // A vector of numbers that nothing else depends on, of a uniform that the text has to declare.
-    std::string chance() { return "chances[" + std::to_string(chanceCount_++ % kChances) + "]"; }
+    // A vector of numbers that nothing else depends on, and that differ from round to round. The
+    // text has to declare them, and to count the rounds of loops and the calls.
+    std::string chance() {
+        return "chances[rounds + " + std::to_string(chanceCount_++ % kChances) + " & " +
+               std::to_string(kChances - 1) + "]";
+    }
     static std::string chancesDeclared() {
         return "layout(std140) uniform Chances { ivec4 chances[" + std::to_string(kChances) +
-               "]; };\n";
+               "]; };\nint rounds;\n";
     }
 
     std::mt19937 random_;
