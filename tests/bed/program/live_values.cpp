@@ -578,8 +578,9 @@ MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs, Sourc
                 return isByLuck(where.first, where.second, place, *source);
             });
         const bool isOutput = outputs.contains(where.second);
-        const auto isRead = [isOutput, &read = sight.read](uint32_t place) {
-            return isOutput || read.contains(place);
+        // What outputs have at the end is in registers.
+        const auto isRead = [&, &read = sight.read](uint32_t place) {
+            return (isOutput && place < memoryPlace_) || read.contains(place);
         };
         if (std::ranges::any_of(sight.places, isRead))
             ++(sight.isFound ? count.found : count.missed);
