@@ -1740,6 +1740,20 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
         void main() {
             work(given.x * 5);
             for (int i = given.y & 3; i >= 0; i--) work(i);
+        })",
+        // One call on the line gives data its value, and the next one finds that.
+        R"(int data, total;
+        int addTo(inout int x, int y) { x += y; return x - y; }
+        int mixed(int a) {
+            total ^= a * 3;
+            total += a / 7;
+            return total ^ a;
+        }
+        void main() {
+            data = given.x;
+            total = 0;
+            for (int i = given.y & 3; i >= 0; i--) total += mixed(addTo(data, given.z ^ i));
+            result.xy = ivec2(data, total);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -88,7 +88,7 @@ inline bool isAheadOfCall(const DebugValues& values, const ValueNames& names, co
         const uint32_t* line = callee ? values.lines.find({component, location}) : nullptr;
         if (!isInside || !line || !(origins >> *line & 1)) continue;
         if (!isOfKernel(values, names.copyAt(copy)) &&
-            values.results.contains({component, location}))
+            values.results.contains({component, location, callee}))
             return true;
     }
     return false;

@@ -1085,7 +1085,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         const Assignments::Last latest = assignments_.latestOf(component);
         return latest.location == lastLocation && latest.copy == lastCopy &&
                (values_.equals.assigned.get({component, lastLocation}) ||
-                !values_.results.contains({component, lastLocation}));
+                !values_.isResult(component, lastLocation));
     };
     // What the allocator has put in front of the code belongs to the first line.
     const NUR_Inst* first = firstInst(ctx->shader->mainFunction);

@@ -83,10 +83,14 @@ struct DebugValues {
         uint32_t callCount;
     };
     uint32_t functionOf(uint32_t line) const { return functions.get(line, kMaxFunctions); }
+    bool isResult(uint32_t component, uint32_t line) const {
+        return results.contains({component, line, kAnyCallee});
+    }
     bool isShared(uint32_t function) const {
         return function < kMaxFunctions && callees[function].callCount > 1;
     }
     static constexpr uint32_t kMaxFunctions = 63;
+    static constexpr uint32_t kAnyCallee = NUR_NONE;
     Map<uint32_t, uint32_t> functions;  // by line, the function it belongs to
     Vector<Callee> callees;
     static constexpr uint32_t kNobody = UINT32_MAX;
@@ -99,7 +103,10 @@ struct DebugValues {
     EqualValues equals;
     Vector<uint8_t> lineCounts;
     Map<Source, uint32_t> lines;
-    Set<Source> results;         // what a line assigns behind a call that it makes
+    struct Result {
+        uint32_t component, line, callee;
+    };
+    Set<Result> results;         // what a line assigns behind a call of that function
     Map<Source, Origins> known;  // every origin that the component may have at the line
 };
 

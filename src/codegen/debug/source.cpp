@@ -112,8 +112,8 @@ TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
 // (pass).
 class SourceWrites : public AnyValue {
   public:
-    SourceWrites(const NUR_Shader* shader, DebugValues& values)
-        : shader_(shader), values_(values) {}
+    SourceWrites(const NUR_Shader* shader, DebugValues& values, TZC_MM* mm)
+        : shader_(shader), values_(values), callees_(mm) {}
 
     void apply(const NUR_Inst* inst, Origins* state) {
         if (inst->sourceLocation != lastCall_) lastCall_ = 0;
@@ -133,7 +133,12 @@ class SourceWrites : public AnyValue {
     // At its entry a call assigns to the inputs of the function, behind it to the arguments that
     // get results.
     void pass(const NUR_Inst* call, Origins* state, bool isEntry) {
-        if (!isEntry) lastCall_ = call->sourceLocation;
+        if (!isEntry) {
+            const uint32_t line = call->sourceLocation;
+            if (std::exchange(lastCall_, line) != line) callees_.clear();
+            check(callees_.set(DebugValues::kAnyCallee));
+            check(callees_.set(NUR_Inst_GetCallee(call)->symbolId));
+        }
         const NUR_Inst* parm = call->prev;
         if (!parm || parm->opcode != NUR_OP_PARM || parm->src[0]->kind != NUR_OPND_PARAMETERS)
             return;
@@ -179,7 +184,9 @@ class SourceWrites : public AnyValue {
                 const uint32_t component = NUR_CHANNEL_COUNT * *number + channel;
                 if (!isCall && values_.equals.keeps.get({component, line})) continue;
                 mark(state[component], originOf(component, line, isCall), isCertain);
-                if (!isCall && line == lastCall_) check(values_.results.set({component, line}));
+                if (isCall || line != lastCall_) continue;
+                for (const auto& called : callees_)
+                    check(values_.results.set({component, line, called.key}));
             }
             const uint32_t variable = values_.lastOf(*number);
             state[variable] = originOf(variable, line, isCall);
@@ -203,6 +210,7 @@ class SourceWrites : public AnyValue {
     const NUR_Shader* shader_;
     DebugValues& values_;
     uint32_t lastCall_ = 0;  // the line of a call that it has made already
+    Set<uint32_t> callees_;  // the functions that this line has called so far
     TZC_ERR err_ = TZC_OK;
 };
 
@@ -274,7 +282,7 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
         lastLine = line;
         return values->known.size() > kMaxKnown ? TZC_ERR_OUT_OF_RESOURCES : TZC_OK;
     };
-    SourceWrites writes(shader, *values);
+    SourceWrites writes(shader, *values, mm);
     const TZC_ERR err =
         ValueFlow<SourceWrites>(mm, count, writes).follow(shader->mainFunction, note);
     // When there are too many, the rest of the shader stays unknown.
