@@ -117,8 +117,8 @@ class ValueNames {
             if (!valueOf(inst, channel).isFirm) return false;
         return true;
     }
-    // The instruction is about to write these channels, which the other one has made of its result
-    // until now.
+    // The instruction is about to write these channels, which the other one, on the same line, has
+    // made of its result until now.
     [[gnu::noinline]] void replace(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {
         const NUR_Operand* dest = other->dest;
         if (hasRunTimeIndex(dest) || hasRunTimeIndex(inst->dest)) return;
@@ -126,8 +126,7 @@ class ValueNames {
         const uint32_t copy = copyOf(inst), outer = copyOf(other);
         const bool isSameCopy = copy == outer;
         // Library code has the line of its call, and computes what that stands for.
-        const bool isOfCall = !isSameCopy && outer && isWithin(copy, outer) &&
-                              inst->sourceLocation == other->sourceLocation;
+        const bool isOfCall = !isSameCopy && outer && isWithin(copy, outer);
         Value before[NUR_CHANNEL_COUNT];
         uint32_t stays = 0;  // what the instruction has from a source, as a in a + 0
         for (const uint32_t channel : Channels(NUR_ENABLE_XYZW)) {
@@ -136,7 +135,7 @@ class ValueNames {
             own_.erase({inst, channel});
         }
         for (const uint32_t channel : Channels(channels)) {
-            Part part = partOf(other, channel);
+            const Part part = partOf(other, channel);
             Value own = {};
             const uint32_t from = isCopy ? nurSwizzleChannel(other->src[0]->swizzle, channel) : 0;
             if (isCopy && !copiesSeveral(part)) own = before[from];
@@ -153,16 +152,14 @@ class ValueNames {
             if (isCopy && !number && isMaker) number = copied;
             uint32_t second = isSameCopy && known ? own.number : copied;
             if (second && own.number && second != number) {
-                const bool isSameLine = !known && inst->sourceLocation == part.location;
-                if (isSameLine) std::swap(number, second);
+                if (!known) std::swap(number, second);
                 const Name kept = sameAs({number, copy}), equal = sameAs({second, copy});
-                const bool mayBeOlder = isSameLine && inst->opcode == NUR_OP_MOV;
+                const bool mayBeOlder = !known && inst->opcode == NUR_OP_MOV;
                 if (!mayBeOlder && !(kept == equal)) check(same_.set(equal, kept));
             }
             // A line that only copies the value still assigns the same one.
-            if (isSameCopy && !number && inst->sourceLocation == part.location) continue;
+            if (isSameCopy && !number) continue;
             if (known && isOfCall) showOutside({known, copy}, outer);
-            part.location = inst->sourceLocation;
             assign(part, {number, own.isFirm});
             if (number && valueAt(part).number != number)
                 check(own_.set({inst, channel}, {number, own.isFirm}));

@@ -164,21 +164,15 @@ static std::pair<uint32_t, uint32_t> namesOfDest(const ValueNames& names, const 
     return {reg, shown.symbol ? reg : shown.component / NUR_CHANNEL_COUNT};
 }
 
-void noteWrittenEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {
-    CodeHistory* history = historyOf(functionOf(inst)->shader);
-    if (!history) return;
-    const auto [own, shown] = namesOfDest(history->names, other);
-    history->writeEarlier(inst, other, own, channels);
-    if (shown != own) history->writeEarlier(inst, other, shown, channels);
-}
-
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     ValueNames& names = history->names;
     // Then the instruction has written the same place already.
     if (isOwnCopy(other)) return names.equate(other, inst, other->src[0]->swizzle);
-    noteWrittenEarlier(inst, other, channels);
+    const auto [own, shown] = namesOfDest(names, other);
+    history->writeEarlier(inst, other, own, channels);
+    if (shown != own) history->writeEarlier(inst, other, shown, channels);
     // What it has given so far is where the copy would have put it.
     uint32_t copied = 0;
     CodeHistory::Lost lost = {};

@@ -175,10 +175,8 @@ inline bool isOwnCopy(const NUR_Inst* inst) {
                NUR_Swizzle_KeepEnabledChannels(dest->swizzle, NUR_SWIZZLE_XYZW);
 }
 
-// Before the instruction writes these channels instead of the other one, further down in the same
-// straight code.
-void noteWrittenEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels);
-// Before the instruction writes these channels, which another one has made of its result until now.
+// Before the instruction writes these channels, which another one has made of its result until now,
+// on the same line and in the same straight code.
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels);
 // Before the move, which copies the result of the instruction in front of it, computes that anew.
 void noteRepeated(const NUR_Inst* move);
