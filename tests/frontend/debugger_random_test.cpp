@@ -55,21 +55,23 @@ TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
 
 TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    DebuggerViews views;
+    DebuggerViews views, luckyViews;
     std::vector<uint32_t> all = seeds(4);
     // There, an argument that nobody reads any more would keep what the call before has given it.
     constexpr uint32_t kWithoutChances = 108;
     if (areSeedsUsual()) all.push_back(kWithoutChances);
     for (const uint32_t seed : all) {
-        const std::string text = FragmentWriter(seed, seed != kWithoutChances).text();
+        const bool hasChances = seed != kWithoutChances;
+        DebuggerViews& seen = hasChances ? views : luckyViews;
+        const std::string text = FragmentWriter(seed, hasChances).text();
         const frontend::Shader shader = translated(frontend::Stage::Fragment, text);
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
             ASSERT_EQ(debuggerErrs(shader.nur.get(),
                                    {.chip = useChip("full"),
                                     .input = {.seed = seed},
-                                    .runs = 4,
+                                    .runs = 12,
                                     .driverOptions = driverOptions},
-                                   &views),
+                                   &seen),
                       "")
                 << "seed " << seed << text;
 
@@ -90,13 +92,15 @@ TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
                                           {frontend::Stage::Fragment, last}}));
         std::vector<NUR_Shader*> shaders;
         for (const frontend::Shader& each : program.shaders()) shaders.push_back(each.nur.get());
-        const LinkedProgram linked(shaders, {.chip = useChip("full"), .input = {.seed = seed}});
+        const LinkedProgram linked(shaders,
+                                   {.chip = useChip("full"), .input = {.seed = seed}, .runs = 12});
         ASSERT_EQ(linked.complaint, "") << "seed " << seed;
-        ASSERT_EQ(debuggerErrs(linked, Hardware::kFragment, &views), "")
+        ASSERT_EQ(debuggerErrs(linked, Hardware::kFragment, &seen), "")
             << "linked, seed " << seed << last;
     }
     if (!areSeedsUsual()) return;
-    EXPECT_GT(views.share(), 0.996f);
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
 }
 
 }  // namespace

@@ -64,7 +64,6 @@ std::string randomStage(uint32_t seed, uint32_t stage, bool hasChances = true) {
 
 TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    constexpr uint32_t kRuns = 1;
     std::vector<uint32_t> all = seeds(1);
     const uint32_t first = all[0];
     // There an instruction moves in front of an assignment to the component that an index chooses.
@@ -84,14 +83,19 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
             text += sources.back().text + "\n";
         }
         SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << text);
+        // In one run, some variables are the same number by chance.
+        const uint32_t runs = seed == first ? 24 : 1;
+        DebuggerViews luckyViews;
+        DebuggerViews* linkedSeen = seed == first ? &linkedViews : &luckyViews;
+        DebuggerViews* legacySeen = seed == first ? &legacyViews : &luckyViews;
         const frontend::Program program(frontend::compileGlsl(sources));
         StageShaders stages;
         std::ranges::transform(program.shaders(), stages.begin(),
                                [](const frontend::Shader& shader) { return shader.nur.get(); });
-        const LinkedProgram linked(stages, {.chip = useChip("full"), .runs = kRuns});
+        const LinkedProgram linked(stages, {.chip = useChip("full"), .runs = runs});
         ASSERT_EQ(linked.complaint, "");
         for (uint32_t stage = 0; stage < stages.size(); ++stage)
-            ASSERT_EQ(debuggerErrs(linked, stage, &linkedViews), "") << stage;
+            ASSERT_EQ(debuggerErrs(linked, stage, linkedSeen), "") << stage;
 
         const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
         LegacyProgram legacy;
@@ -100,17 +104,17 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
         if (status == ztSTATUS_TOO_MANY_INSTRUCTIONS) continue;
         ASSERT_EQ(status, ztSTATUS_OK);
         for (uint32_t stage = 0; stage < stages.size(); ++stage)
-            ASSERT_EQ(debuggerErrs(stages, legacy, stage, {}, kRuns, &legacyViews), "") << stage;
+            ASSERT_EQ(debuggerErrs(stages, legacy, stage, {}, runs, legacySeen), "") << stage;
         if (seed != kReadsAgain) continue;
         DebuggerViews views;
-        EXPECT_EQ(debuggerErrs(stages, legacy, Hardware::kControl, {}, kRuns, &views), "");
+        EXPECT_EQ(debuggerErrs(stages, legacy, Hardware::kControl, {}, runs, &views), "");
         EXPECT_GT(views.found, 0u);
         EXPECT_EQ(views.missed, 0u);
     }
     if (!areSeedsUsual()) return;
-    // In one run, some variables are the same number by chance.
-    EXPECT_GT(linkedViews.share(), 0.998f);
-    EXPECT_GT(legacyViews.share(), 0.998f);
+    EXPECT_GT(linkedViews.found, 0u);
+    EXPECT_EQ(linkedViews.missed, 0u);
+    EXPECT_GT(legacyViews.share(), 0.999f);
 }
 
 }  // namespace
