@@ -1754,6 +1754,19 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total = 0;
             for (int i = given.y & 3; i >= 0; i--) total += mixed(addTo(data, given.z ^ i));
             result.xy = ivec2(data, total);
+        })",
+        // The first call ends the value that data.z and kept.z share, and nobody reads the new one.
+        R"(ivec4 data;
+        int addTo(inout int x, int y) {
+            for (int i = y & 3; i >= 0; i--) x = x * 5 ^ y;
+            return x - y;
+        }
+        void main() {
+            ivec4 kept = given * 3;
+            data = kept;
+            result.x = addTo(data.x, addTo(data.z, given.y) ^ given.w) ^ given.x;
+            result.y = addTo(data.x, given.z);
+            result.zw = kept.zx * kept.wy;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

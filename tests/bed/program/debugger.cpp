@@ -83,6 +83,7 @@ class Session {
                 threads.clear();
                 machineNeeds_.forgetThreads();
                 last_.clear();
+                lastCalls_.clear();
                 calls_.clear();
             }
             const auto [at, isNew] = threads.try_emplace(&thread, started);
@@ -109,6 +110,7 @@ class Session {
         run_ = &runs_.emplace_back(source_, sourceReads_);
         hasStarted_ = false;
         last_.clear();
+        lastCalls_.clear();
         calls_.clear();
         machineNeeds_.forgetThreads();
         bool isBehind = false;
@@ -296,13 +298,19 @@ class Session {
             }
         }
         const uint32_t call = calls_[&thread].empty() ? 0 : calls_[&thread].back();
-        if (const auto last = last_.find({&thread, pc}); last != last_.end()) {
+        const auto comeBehind = [&](const auto& ends, uint32_t place) {
+            const auto last = ends.find({&thread, place});
+            if (last == ends.end()) return;
             const auto [visit, lastCall] = last->second;
             const Visits later = visits_.commonWith(Visits::from(
                 lastCall == call ? visit + 1 : run_->needs.nextCallBehind(line, visit)));
             if (!later.areNone()) visits_ = later;
-        }
+        };
+        comeBehind(last_, pc);
+        comeBehind(lastCalls_, line);
         if (!visits_.areNone()) last_[{&thread, pc}] = {visits_.first(), call};
+        if (!visits_.areNone() && machineNeeds_.isCall(pc))
+            lastCalls_[{&thread, line}] = {visits_.first(), call};
         for (const Needed& needed : needed_) {
             std::vector<EvalWord> values;
             const auto add = [&](const VisitsByValue& all) {
@@ -434,6 +442,7 @@ class Session {
     Visits visits_;  // of its line that have all that is shown there
     // The one that each instruction has belonged to, and the machine's call.
     std::map<std::pair<const McMachine*, uint32_t>, std::pair<uint32_t, uint32_t>> last_;
+    decltype(last_) lastCalls_;  // by line, that of its last instruction that has called a function
     std::map<const McMachine*, std::vector<uint32_t>> calls_;  // that each thread is in
     uint32_t callCount_ = 0;
     EvalValues blocks_;        // as the run begins
