@@ -103,13 +103,13 @@ class PhiReplacer {
         for (const NUR_PhiOperand& entry : incoming) {
             Region* region = regionOf(entry.label);
             NUR_Inst* after = region->valueCopy ? region->valueCopy : region->lastBeforeJumps();
-            TZC_TRY(addMove(phi, after, &region->valueCopy));
+            TZC_TRY(addMove(phi, *region, after, &region->valueCopy));
             region->valueCopy->dest->symbol = duplicate;
             NUR_Operand_Copy(region->valueCopy->src[0], entry.value);
             if (isInPlace) continue;
 
             after = region->phiCopy ? region->phiCopy : region->valueCopy;
-            TZC_TRY(addMove(phi, after, &region->phiCopy));
+            TZC_TRY(addMove(phi, *region, after, &region->phiCopy));
             read(duplicate, phi->dest, region->phiCopy->src[0]);
         }
         if (isInPlace) return turnIntoMove(phi, duplicate);
@@ -117,12 +117,15 @@ class PhiReplacer {
         return NUR_Function_DeleteInstruction(function_, phi);
     }
 
-    // A MOV to the phi's variable. It belongs to the phi's line, not to that of the code before it.
-    TZC_ERR addMove(const NUR_Inst* phi, NUR_Inst* after, NUR_Inst** outMove) {
+    // A MOV to the phi's variable. It belongs to the line of the condition that leaves the region:
+    // what the phi's own line does before the phi may be still to come.
+    TZC_ERR addMove(const NUR_Inst* phi, const Region& region, NUR_Inst* after,
+                    NUR_Inst** outMove) {
         TZC_TRY(NUR_Function_AddInstructionAfter(function_, NUR_OP_MOV, phi->dest->typeId, after, 1,
                                                  outMove));
         NUR_Operand_Copy((*outMove)->dest, phi->dest);
-        (*outMove)->sourceLocation = phi->sourceLocation;
+        (*outMove)->sourceLocation =
+            (region.endsInConditionalJump() ? region.last : phi)->sourceLocation;
         return TZC_OK;
     }
 

@@ -2943,6 +2943,22 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.x = given.w;
         })",
+        // What the condition has come to without the call has a line of its own before the call.
+        R"(int total;
+        int next() {
+            total += given.z;
+            return given.w;
+        }
+        void main() {
+            total = given.x;
+            int n = given.y & 3;
+            do {
+                total ^= given.y;
+            } while (n-- > 0 &&
+                next() >
+                given.x);
+            result.x = total;
+        })",
         // The structure begins with the array that the index is for.
         R"(struct Pair { ivec2 values[2]; int key; };
         void main() {
