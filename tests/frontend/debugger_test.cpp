@@ -486,7 +486,31 @@ TEST(Debugger, FindsAllLiveValuesOfTheExamples) {
             layout(location = 0) in vec3 place;
             layout(location = 0) out vec3 normal;
             void main() { gl_Position = vec4(normal = place, 1); })"},
-                                             {Stage::Fragment, textAt("examples/tint.frag")}}};
+                                             {Stage::Fragment, textAt("examples/tint.frag")}},
+                                            // What would share a slot.
+                                            {{Stage::Vertex, R"(#version 450
+            struct Part { ivec3 place; int mark; };
+            in ivec4 given;
+            flat out Part part;
+            flat out ivec2 pair;
+            void main() {
+                part.place = given.xyz * 3;
+                part.mark = given.w * 5;
+                pair = given.zw ^ part.mark;
+                gl_Position = vec4(1);
+                part.place.x += part.mark;
+                part.mark ^= part.place.y;
+            })"},
+                                             {Stage::Fragment, R"(#version 450
+            struct Part { ivec3 place; int mark; };
+            flat in Part part;
+            flat in ivec2 pair;
+            out ivec4 color;
+            void main() {
+                color = part.place.xyzx * 3;
+                color += part.mark;
+                color ^= part.place.y * pair.xyxy;
+            })"}}};
     // Three lights of eight words each. A legacy shader names the blocks by their types.
     std::vector<uint32_t> scene(65);
     for (uint32_t i = 0; i < 64; ++i)

@@ -4,6 +4,7 @@
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
+#include "pass/options.h"
 #include "profile/sep/record.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/symbol.h"
@@ -168,7 +169,7 @@ class Packer {
 
     TZC_ERR run() {
         TZC_TRY(findValues());
-        if (values_.size() < 2) return TZC_OK;
+        if (values_.size() < 2 || (isDebugging() && fitsUnpacked())) return TZC_OK;
         TZC_TRY(sortValues());
         Grid grid(Mix::kAlike);
         if (!placeAll(grid)) return TZC_OK;
@@ -208,6 +209,16 @@ class Packer {
                 TZC_TRY(addValue(output, nullptr));
         }
         return TZC_OK;
+    }
+
+    // A debugger finds each value in a register of its own. Those that share a location have none.
+    bool fitsUnpacked() const {
+        uint32_t count = fixedCount_;
+        for (const Value& value : values_) {
+            if (value.output->layoutFlags & NUR_LAYOUT_HAS_COMPONENT) return false;
+            count += value.height;
+        }
+        return count <= slotCount_;
     }
 
     // The widest first, and of these the highest.
