@@ -1276,7 +1276,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             passed(result.z, v);
             result = v;
         })",
-        // The scheduler puts what the call gives into the result late.
+        // An index chooses what changes between the call and the line that reads its result.
         R"(ivec2 values[2];
         int five(int x) { return x * 5; }
         void main() {
@@ -1592,7 +1592,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.y = v.z * 7;
             result.z = v.y;
         })",
-        // The function's n is computed in front of the loop.
+        // The function's n is the same in each round.
         R"(int sum;
         int added(int a) {
             int n = given.z + 2 & 7;
@@ -1932,8 +1932,7 @@ TEST(Debugger, FindsAnInputThatACallPassesOn) {
         }
 }
 
-// The scheduler puts code in front of copies that it comes behind in the source. Meanwhile, what
-// they copy is where they take it from.
+// A line may copy a structure in several steps, and a debugger may look between them.
 TEST(Debugger, FindsWhatACopyIsStillToGive) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const frontend::Shader shader = translated(frontend::Stage::Compute, R"(
@@ -2330,7 +2329,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             v = v.yyyy;
             result.yzw = v.xyz;
         })",
-        // Nobody reads the sum, and the branch goes when the code has been scheduled once.
+        // Nobody reads the sum, so its branch goes.
         R"(void main() {
             ivec4 v = given;
             int sum = v.z;
@@ -2451,7 +2450,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             int a = twice(v);
             result.x += a;
         })",
-        // s = d comes in front of the loop, where total still gets the older one first.
+        // In each round, total gets what s has had before that changes.
         R"(int total;
         void main() {
             total = given.x;
@@ -2513,7 +2512,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.x = total + b;
         })",
-        // The second call's c and d get their value where the scheduler has put that of its a.
+        // In each call, c and d begin with what a has.
         R"(int total;
         int passed(int a) {
             int c = a, d = c;
@@ -2652,7 +2651,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.x ^= a;
         })",
-        // What w copies is still to come, behind code that has moved.
+        // Nobody reads w, which copies what the loop leaves alone.
         R"(void main() {
             ivec4 v = given;
             for (int i = 0; i < 1; ++i) v = 0 + max(v.yxwz, v.wzyx);
@@ -2856,7 +2855,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             if (c == b && total < v.y) c = total + v.z;
             result.z += c + total;
         })",
-        // What should write v.z in front of the loop is gone, too.
+        // Nobody reads v.z, to which each round gives the same.
         R"(int total;
         void main() {
             int a = given.x, b = given.y, e = given.z;
@@ -3893,7 +3892,7 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
     }
 }
 
-// The first line of the loop gives p a value, which goes in front of the loop and is then gone.
+// Each round of the loop gives p the same value, which it does not have before the first one.
 TEST(Debugger, ShowsNoValueThatALoopIsStillToGive) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(

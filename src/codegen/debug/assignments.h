@@ -78,15 +78,11 @@ inline bool isAheadOfCall(const DebugValues& values, const ValueNames& names, co
     if (origins & kAhead && hasWritten(values, names, inst, component) &&
         CallsAhead(names).isInFront(inst))
         return true;
-    const uint32_t here = inst->sourceLocation, own = values.functionOf(here);
-    // What has been taken out of a loop may have left the call behind.
-    bool isInside = own >= DebugValues::kMaxFunctions;
     uint32_t copy = origins & kAhead ? names.copyOf(inst) : 0;
     for (; copy; copy = names.copyAt(copy).outer) {
         const auto [outer, callee, location] = names.copyAt(copy);
-        isInside = isInside || location == here || values.callees[own].symbolId == callee;
         const uint32_t* line = callee ? values.lines.find({component, location}) : nullptr;
-        if (!isInside || !line || !(origins >> *line & 1)) continue;
+        if (!line || !(origins >> *line & 1)) continue;
         if (!isOfKernel(values, names.copyAt(copy)) &&
             values.results.contains({component, location, callee}))
             return true;

@@ -218,16 +218,13 @@ class LastLines : public AnyValue {
         const bool isOwn = assignment.copied == assignment.component;
         assign(isSure ? assignment : assignment.asSure(), isSure || isOwn, state);
     }
-    // Another line's instruction may give a component its value early, and so leaves the line that
-    // the source would name. Whether x = x has been there or not makes no difference.
+    // Whether x = x has been there or not makes no difference.
     void assign(const Assignment& assignment, bool isCertain, Origins* state) const {
         Origins& origins = state[assignment.component];
         const Origins origin = originOf(assignment);
         const bool isOwn = assignment.copied == assignment.component;
         if (!isKept(assignment) && (assignment.location || !isOwn))
             mark(origins, origin, isCertain && origin != kUnknown);
-        else if (isCertain && !isOwn)
-            origins &= ~kUnknown;
     }
     bool isKept(const Assignment& assignment) const {
         return values_.equals.keeps.get({assignment.component, assignment.location});
@@ -393,7 +390,6 @@ TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
                 TZC_TRY(ids_.set({name.value, ValueNames::kOriginal}, number));
         }
     }
-    endOfConstants_ = hints_.size();
     return err_;
 }
 
@@ -448,8 +444,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const uint32_t id = isNamed ? ids_.get(nameOf(inst, channel)) : 0;
             const NUR_Inst* maker = id < makers_.size() ? makers_[id].inst : nullptr;
             if (id && (maker == inst || loadSame(inst, maker))) {
-                const uint32_t source = std::exchange(now[place], makeAnew(id));
-                if (source >= endOfConstants_) rename(source, id, state);
+                now[place] = makeAnew(id);
             } else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
                 now[place] = id;
         }
@@ -601,8 +596,7 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
         const bool isFresh = latest.location == names_.copyAt(call).location ||
                              commonCall(callOf(latest.copy), call) == call;
         if (!isOwnOf(call, i) || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
-        // Its register may have got the next value in front of a loop, or keep it from the last
-        // call.
+        // Its register may keep what the last call has left.
         components[i] = components[lossAt(i)] = 0;
         if (!isOnlyCall) components[assignments_.count() + i] = 0;
         lastPast_[i] = past_.size();
@@ -703,7 +697,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
 }
 
 // What the register of the component had when a copy of it was lost. An assignment that had been
-// lost already left the value before it there, unless another line's instruction writes it.
+// lost already left the value before it there.
 uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t component,
                                    const uint32_t* components) const {
     if (!hasPast(component)) {

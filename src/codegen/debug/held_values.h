@@ -180,7 +180,6 @@ class HeldValues : public SureValue {
     };
     Map<Origin, uint32_t> numbers_;
     Map<uint32_t, ValueNames::Part> uniforms_;  // by id, one that has it
-    uint32_t endOfConstants_ = 0;               // the first id that no constant or input has
     // By pc and component, whether the last assignment to it is one that the source allows there,
     // and the one before those that the line has lost right in front.
     static constexpr uint8_t kTold = 1, kWasTold = 2;
