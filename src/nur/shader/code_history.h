@@ -33,7 +33,9 @@ class CodeHistory {
         bool isGuess = false;      // whether a copy of the instruction loses the same
         uint32_t time = 0;         // counts the losses; in a copy of the code they keep theirs
         uint32_t next = NUR_NONE;  // of the same instruction
-        uint32_t index = 0;        // its own, when it is visited
+        // Of the first one: the last one that known_ has, and where the doubtful ones there begin.
+        uint32_t seen = NUR_NONE, run = NUR_NONE;
+        uint32_t index = 0;  // its own, when it is visited
     };
 
     using Notes = Map<const NUR_Inst*, uint32_t>;  // the first one of an instruction
@@ -44,6 +46,7 @@ class CodeHistory {
           behind_(mm),
           onWay_(mm),
           all_(mm),
+          known_(mm),
           alwaysRun_(mm),
           onceInLoop_(mm),
           changedInLoop_(mm) {}
@@ -324,6 +327,7 @@ class CodeHistory {
         copy.copiedReg = kept.firstReg;
         copy.channels = channels;
         if (!push(copy)) return;
+        ++changes_;
         all_[index].channels &= ~channels;
         all_[index].next = all_.size() - 1;
     }
@@ -340,19 +344,25 @@ class CodeHistory {
     }
     // Whether to lose the same once more changes nothing. Places that get what others lose, and
     // those from them, would otherwise double it each time.
-    bool isKnownIn(uint32_t first, const Lost& lost) const {
-        const auto key = [](const Lost& each) {
-            return std::tuple(each.firstReg, each.regCount, each.channels, each.copiedReg,
-                              each.swizzle, each.mayBeFrom);
+    bool isKnownIn(uint32_t first, const Lost& lost) {
+        if (first == NUR_NONE || lost.location) return false;
+        const auto keyOf = [&](const Lost& each) {
+            return Known{all_[first].run, changes_,       each.firstReg, each.regCount,
+                         each.channels,   each.copiedReg, each.swizzle,  each.mayBeFrom};
         };
-        bool isKnown = false;
-        for (uint32_t i = lost.location ? NUR_NONE : first; i != NUR_NONE; i = all_[i].next)
-            isKnown = !all_[i].location && (isKnown || key(all_[i]) == key(lost));
-        return isKnown;
+        uint32_t& seen = all_[first].seen;
+        for (uint32_t i = seen == NUR_NONE ? first : all_[seen].next; i != NUR_NONE;
+             i = all_[i].next) {
+            uint32_t& run = all_[first].run;
+            run = all_[i].location ? NUR_NONE : run == NUR_NONE ? i : run;
+            if (run != NUR_NONE) hasFailed_ |= known_.set(keyOf(all_[i])) != TZC_OK;
+            seen = i;
+        }
+        return known_.contains(keyOf(lost));
     }
     uint32_t joined(uint32_t first, uint32_t other) {
         if (first == NUR_NONE) return other;
-        uint32_t last = first;
+        uint32_t last = all_[first].seen == NUR_NONE ? first : all_[first].seen;
         while (all_[last].next != NUR_NONE) last = all_[last].next;
         all_[last].next = other;
         return first;
@@ -381,17 +391,25 @@ class CodeHistory {
     }
     bool push(Lost lost) {
         if (!lost.time) lost.time = isMoment_ ? time_ : ++time_;
+        lost.seen = lost.run = NUR_NONE;
         hasFailed_ |= all_.push(lost) != TZC_OK;
         return !hasFailed_;
     }
     void append(Notes& notes, const NUR_Inst* inst, uint32_t first) {
-        set(notes, inst, joined(notes.get(inst, NUR_NONE), first));
+        const uint32_t known = notes.get(inst, NUR_NONE);
+        if (known == NUR_NONE) return set(notes, inst, first);
+        settle(inst, first);
+        joined(known, first);
     }
     void set(Notes& notes, const NUR_Inst* inst, uint32_t first) {
+        settle(inst, first);
+        hasFailed_ |= notes.set(inst, first) != TZC_OK;
+    }
+    // Of what is noted at the instruction from now on.
+    void settle(const NUR_Inst* inst, uint32_t first) {
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
             if (const uint32_t level = levelOf(all_[i].copy, inst); level < kMostLevels)
                 all_[i].copy = kOwnCopy - level;
-        hasFailed_ |= notes.set(inst, first) != TZC_OK;
     }
     // Other ways may lead to a label, so what is lost in front of one is noted behind the
     // instruction before, if there is any.
@@ -406,6 +424,11 @@ class CodeHistory {
 
     Notes inFront_, behind_, onWay_;
     Vector<Lost> all_;
+    struct Known {
+        uint32_t run, change, firstReg, regCount, channels, copiedReg, swizzle, mayBeFrom;
+    };
+    Set<Known> known_;      // the doubtful ones
+    uint32_t changes_ = 0;  // of what these copy
     Set<uint32_t> alwaysRun_;
     Set<const NUR_Inst*> onceInLoop_;
     Set<uint32_t> changedInLoop_;  // registers

@@ -128,7 +128,9 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::ofCompanion(const NUR_Symbol* image
 const TZC_CONST_HW_LOCATION* ConstantPlaces::ofPrivate(const NUR_Symbol* uniform) const {
     const TZC_SHADER_EXECUTABLE_PROFILE& sep = pep_.stages[stage_];
     const auto isIts = [&](const TZC_CONST_HW_LOCATION& place) {
-        return place.hwRegNo == static_cast<uint32_t>(uniform->uniform->hwReg);
+        return place.hwRegNo == static_cast<uint32_t>(uniform->uniform->hwReg) &&
+               nurSwizzleChannel(uniform->uniform->swizzle, 0) ==
+                   static_cast<uint32_t>(std::countr_zero(place.validChannelMask));
     };
     const TZC_STATIC_PRIV_MAPPING_TABLE& table = sep.staticPrivMapping;
     for (const TZC_PRIV_MEM_MAPPING& memory :
@@ -140,9 +142,7 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::ofPrivate(const NUR_Symbol* uniform
          std::span(table.privConstantMappings, table.countOfPrivConstantMapping)) {
         if (value.locationKind != TZC_PRIV_LOCATION_SUB_ARRAY) continue;
         const TZC_CONST_HW_LOCATION& own = value.location.subArray->hwFirstConstLoc;
-        const bool fits = nurSwizzleChannel(uniform->uniform->swizzle, 0) ==
-                          static_cast<uint32_t>(std::countr_zero(own.validChannelMask));
-        if (isIts(own) && fits) place = &own;
+        if (isIts(own)) place = &own;
     }
     require(place, uniform);
     return place;
