@@ -3804,6 +3804,22 @@ TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
             }
             result.x ^= a;
         })",
+                                   // Each call may change the total, in the same branch.
+                                   R"(
+        int change(int a) {
+            if ((a & 1) == 0) total = a * 5;
+            return a * 3;
+        }
+        int again(int v) {
+            v = change(given.y) ^ 7;
+            return v;
+        }
+        void main() {
+            total = given.z * 9;
+            int n = change(given.x);
+            n += again(total);
+            result = ivec4(n, total, 0, 0);
+        })",
                                    // The second result comes only behind the last lines, and a
                                    // copies what the call copies.
                                    R"(

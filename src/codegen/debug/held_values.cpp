@@ -758,8 +758,12 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
 // The values of the functions around the call stay the same.
 bool HeldValues::isOfAnotherCall(uint32_t value, const NUR_Function* function) const {
     const NUR_Inst* maker = value < makers_.size() ? makers_[value].inst : nullptr;
-    return maker && functionOf(maker) != function &&
-           ranks_.get(functionOf(maker)) < ranks_.get(function);
+    const uint32_t merged = value - makers_.size();
+    const NUR_Function* owner = maker ? functionOf(maker)
+                                : merged < numbers_.size()
+                                    ? owners_.get(numbers_.begin()[merged].key.origin)
+                                    : nullptr;
+    return owner && owner != function && ranks_.get(owner) < ranks_.get(function);
 }
 
 // What a function has computed is another value at the next call, and has a number of its own for

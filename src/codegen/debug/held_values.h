@@ -38,6 +38,7 @@ class HeldValues : public SureValue {
           isTold_(mm),
           runsAgain_(mm),
           ranks_(mm),
+          owners_(mm),
           merged_(mm),
           hints_(mm),
           losses_(mm),
@@ -64,6 +65,12 @@ class HeldValues : public SureValue {
 
     void list(const NUR_Function* function) {
         if (!err_) err_ = ranks_.set(function, ranks_.size() + 1);
+        const auto own = [&](const void* origin) {
+            if (!err_) err_ = owners_.set(origin, function);
+        };
+        own(function);
+        for (const NUR_Inst* inst : instsOf(function))
+            own(inst->opcode == NUR_OP_LABEL ? static_cast<const void*>(inst->dest->label) : inst);
     }
     // Behind the places, a state has what each component of a variable has in the source, then what
     // its register has, which lacks the assignments that were lost, which inlined call the code
@@ -186,6 +193,8 @@ class HeldValues : public SureValue {
     Vector<uint8_t> isTold_;
     Vector<uint8_t> runsAgain_;                 // by pc, whether the code may run more than once
     Map<const NUR_Function*, uint32_t> ranks_;  // greater than those of all that it calls
+    // Of the code where values merge or are made anew.
+    Map<const void*, const NUR_Function*> owners_;
     Map<Ways, uint32_t> merged_;
     TZC_ERR err_ = TZC_OK;
     // By id, the place that had it last, and the stretch of code in which no place has it.
