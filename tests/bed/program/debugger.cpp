@@ -149,7 +149,7 @@ class Session {
 
     // Before and after the instruction runs.
     void follow(const NUR_Inst* inst, EvalState& state, bool isBehind) {
-        if (views_) isBehind ? sourceWays_.leave(inst, state) : sourceWays_.enter(inst, state);
+        if (views_ && !isBehind) sourceWays_.noteRun(inst);
         if (isBehind) run_->needs.leave(inst, &state);
         if (isBehind && inst->opcode == NUR_OP_CALL) forgetOwn(NUR_Inst_GetCallee(inst), state);
         // Back from a call, its line goes on, be it only to jump elsewhere.

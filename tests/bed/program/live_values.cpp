@@ -326,7 +326,7 @@ static bool keepsAll(const NUR_Inst* inst) {
     return true;
 }
 
-SourceWays::SourceWays(NUR_Shader* shader) : shader_(shader) {
+SourceWays::SourceWays(NUR_Shader* shader) {
     for (const NUR_Inst* inst : AllInsts(shader)) {
         numbers_.emplace(inst, static_cast<uint32_t>(ways_.steps.size()));
         ways_.steps.push_back({.line = inst->sourceLine});
@@ -355,31 +355,6 @@ SourceWays::SourceWays(NUR_Shader* shader) : shader_(shader) {
                 step.passed.push_back(component);
         }
     }
-}
-
-void SourceWays::enter(const NUR_Inst* inst, EvalState& thread) {
-    ways_.steps[numbers_.at(inst)].hasRun = true;
-    before_.clear();
-    if (!inst->dest || isJump(inst)) return;
-    forEachComponent(shader_, inst->dest, [&](uint32_t component) {
-        before_.push_back(valueOf(inst->dest->symbol, component, thread));
-    });
-}
-
-void SourceWays::leave(const NUR_Inst* inst, EvalState& thread) {
-    if (!inst->dest || isJump(inst)) return;
-    auto before = before_.begin();
-    forEachComponent(shader_, inst->dest, [&](uint32_t component) {
-        const bool isChanged = *before++ != valueOf(inst->dest->symbol, component, thread);
-        isChanged_[component][inst->sourceLine] |= isChanged;
-    });
-}
-
-uint32_t SourceWays::valueOf(const NUR_Symbol* variable, uint32_t component, EvalState& thread) {
-    return thread
-        .registerOf(variable, component / NUR_CHANNEL_COUNT -
-                                  variable->firstVirReg)[component % NUR_CHANNEL_COUNT]
-        .bits;
 }
 
 std::vector<uint32_t> SourceWays::stepsOf(uint32_t line) const {
@@ -540,14 +515,6 @@ bool MachineNeeds::endsStretch(uint32_t pc) const {
     return step.target != Ways::kNone || step.isReturn || isTarget_[pc + 1];
 }
 
-bool MachineNeeds::hasMovedPast(uint32_t line, uint32_t pc, uint32_t place) const {
-    for (uint32_t at = pc; at-- && !endsStretch(at);)
-        if (lineOf(at) == line && ways_.steps[at].writes(place)) return line > lineOf(pc);
-    if (line >= lineOf(pc)) return false;
-    while (lineOf(pc) != line && pc + 1 < ways_.steps.size() && !endsStretch(pc)) ++pc;
-    return lineOf(pc) == line;
-}
-
 bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source) {
     if (ways_.steps.empty()) followWays();
     const std::vector<uint32_t> here = {pc}, there = source.stepsOf(lineOf(pc));
@@ -558,8 +525,6 @@ bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, Sou
         return others.contains(step.line) && step.writes(place);
     };
     if (!others.empty() && std::ranges::none_of(ways_.steps, writesPlace)) return true;
-    for (const auto& [line, isChange] : source.assignmentsTo(component))
-        if (!isChange && hasMovedPast(line, pc, place)) return true;
     // What the line has loaded is as good as what is in memory.
     for (uint32_t at = pc; at-- && !endsStretch(at) && lineOf(at) == lineOf(pc);) {
         if (!ways_.steps[at].writes(place)) continue;

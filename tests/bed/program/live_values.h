@@ -13,24 +13,13 @@
 // one that is only ever 0 or -1, as the high word of a small number is: other numbers' signs are
 // the same.
 //
-// Where an instruction has moved past an assignment to an element that an index chooses, no record
-// can say that another element has its value: that holds only while the index is not this one. With
-// enough inputs an index comes to each element, and then none of these values counts.
-//
-// Nor does a value count that a place has by luck alone:
-//
-// - On a way that no input took, the place may get something else, or the variable. Where the ways
-//   meet again, no record can name the place. So a missed value does not count if an instruction
-//   that never ran writes the place, and may come before this one, while the source comes from that
-//   line to this one without an assignment to the variable; or if assignments that never ran may
-//   come before this line, and the machine writes the place on none of their lines. If both write,
-//   the place may well be the variable's on each way, and the value counts.
-// - An assignment may happen to change nothing in each run, as v[i] = 7 does to the other elements.
-//   Where an instruction has moved past it, the place of before or behind has the right number, but
-//   a record that says so would be wrong for other inputs. So a missed value does not count if a
-//   line above the instruction's own has such an assignment, and goes on behind the instruction
-//   before any jump without having written the place in front of it; or if a line below has one,
-//   and has written the place in front of the instruction, behind any jump.
+// Nor does a value count that a place has by luck alone. On a way that no input took, it may get
+// something else, or the variable. Where the ways meet again, no record can name the place. So a
+// missed value does not count if an instruction that never ran writes the place, and may come
+// before this one, while the source comes from that line to this one without an assignment to the
+// variable; or if assignments that never ran may come before this line, and the machine writes the
+// place on none of their lines. If both write, the place may well be the variable's on each way,
+// and the value counts.
 //
 // A line runs several times, in a loop or as a part of a function, and an instruction may belong to
 // one of these visits alone. Which one, the shown values tell together, and that it comes later
@@ -204,25 +193,14 @@ class SourceWays {
   public:
     explicit SourceWays(NUR_Shader* shader);
 
-    // Before and after it runs.
-    void enter(const NUR_Inst* inst, EvalState& thread);
-    void leave(const NUR_Inst* inst, EvalState& thread);
+    void noteRun(const NUR_Inst* inst) { ways_.steps[numbers_.at(inst)].hasRun = true; }
 
     Ways& ways() { return ways_; }
     std::vector<uint32_t> stepsOf(uint32_t line) const;
-    // By line, whether any has changed it.
-    const std::map<uint32_t, bool>& assignmentsTo(uint32_t component) {
-        return isChanged_[component];
-    }
 
   private:
-    static uint32_t valueOf(const NUR_Symbol* variable, uint32_t component, EvalState& thread);
-
-    NUR_Shader* shader_;
     std::unordered_map<const NUR_Inst*, uint32_t> numbers_;  // of its step
     Ways ways_;
-    std::map<uint32_t, std::map<uint32_t, bool>> isChanged_;  // by component and line
-    std::vector<uint32_t> before_;  // what the instruction at hand replaces
 };
 
 // The values that the machine still reads.
@@ -288,9 +266,6 @@ class MachineNeeds {
     bool isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source);
     uint32_t lineOf(uint32_t pc) const { return ways_.steps[pc].line; }
     bool endsStretch(uint32_t pc) const;
-    // Whether the instruction has changed places with the line's assignment, which gives another
-    // place the value if it is still to come, and this one if it has been.
-    bool hasMovedPast(uint32_t line, uint32_t pc, uint32_t place) const;
 
     std::span<const TZC_MC_INST> code_;
     const TZC_DI_CONTEXT* told_;
