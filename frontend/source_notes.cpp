@@ -73,14 +73,28 @@ static Lines ownLinesOf(const spirv::Module& module, const spirv::Function& func
     const uint32_t line = function.code.back().line;
     for (const Id id : module.functionIds) {
         const Lines other = linesOf(module.function(id));
-        if (other.last < line) own.first = std::max(own.first, other.last + 1);
+        const bool isShared =
+            std::ranges::find(function.code, other.last, &Instruction::line) != function.code.end();
+        if (other.last < line) own.first = std::max(own.first, other.last + !isShared);
         if (other.first > line) own.last = std::min(own.last, other.first - 1);
     }
     return own;
 }
 
-uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function& function) {
+uint16_t SourceNotes::addFunction(const spirv::Function& function) {
     if (!info_) return TZC_DI_NONE;
+    const auto addScope = [&](uint32_t tag, uint16_t parent, const char* text, const Lines& lines) {
+        return tzcDIAddDIE(info_, tag, parent, text, 0, lines.first, lines.last, 0);
+    };
+    // Of functions that share a line, a debugger takes the first one: always the same.
+    if (functions_.empty())
+        for (const Id id : module_.functionIds) {
+            const spirv::Function& each = module_.function(id);
+            const std::string name = module_.name(id).substr(0, module_.name(id).find('('));
+            functions_[&each] = addScope(TZC_DI_TAG_SUBPROGRAM, info_->cuDie, name.c_str(),
+                                         ownLinesOf(module_, each));
+        }
+    const uint16_t entry = functions_.at(&function);
     const Lines all = ownLinesOf(module_, function);
     std::map<Id, Lines> uses;
     std::map<std::string, uint32_t> names;
@@ -100,10 +114,6 @@ uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function
         for (const Id id : in.operands)
             if (const auto found = uses.find(id); found != uses.end()) found->second.add(in.line);
     }
-    const auto addScope = [&](uint32_t tag, uint16_t parent, const char* text, const Lines& lines) {
-        return tzcDIAddDIE(info_, tag, parent, text, 0, lines.first, lines.last, 0);
-    };
-    const uint16_t entry = addScope(TZC_DI_TAG_SUBPROGRAM, info_->cuDie, name.c_str(), all);
 
     std::vector<std::pair<Id, Lines>> blocks;
     for (const auto& [id, lines] : uses)

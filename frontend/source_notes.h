@@ -28,7 +28,7 @@ class SourceNotes {
 
     // Gives its entry. Variables of the same name are told apart by the lines that use them: each
     // gets a block there.
-    uint16_t addFunction(const std::string& name, const spirv::Function& function);
+    uint16_t addFunction(const spirv::Function& function);
     // A local one; its registers are in a row.
     void addVariable(uint32_t tag, spirv::Id id, uint16_t function, const spirv::Type& type,
                      uint32_t firstRegister, bool isUniform = false);
@@ -51,6 +51,7 @@ class SourceNotes {
 
     const spirv::Module& module_;
     TZC_DI_CONTEXT* info_;
+    std::unordered_map<const spirv::Function*, uint16_t> functions_;
     std::unordered_map<spirv::Id, uint16_t> scopes_;  // of the variables that have a block
     // What glslang copies arguments to, all with the name "param"; no variables of the source.
     std::unordered_set<spirv::Id> arguments_;

@@ -54,7 +54,7 @@ void Translator::translateCode(Id function, std::span<const Value> arguments, Fr
                                ztFUNCTION* record) {
     Frame* const outer = std::exchange(frame_, &frame);
     const spirv::Function& source = module_.function(function);
-    frame.debugEntry = notes_.addFunction(module_.name(function), source);
+    frame.debugEntry = notes_.addFunction(source);
     if (record) record->debugEntry = frame.debugEntry;
     for (size_t i = 0; i < source.parameters.size(); ++i) {
         const Instruction& parameter = source.parameters[i];

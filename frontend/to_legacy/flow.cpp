@@ -122,7 +122,7 @@ void Emitter::emitFunction(Id id) {
         return;
     }
     check(ztSHADER_BeginFunction(code_.shader(), routine.record));
-    frame.debugEntry = notes_.addFunction(fullName, function);
+    frame.debugEntry = notes_.addFunction(function);
     if (notes_) {
         routine.record->debugEntry = frame.debugEntry;
         for (size_t i = 0; i < function.parameters.size(); ++i) {
@@ -166,7 +166,7 @@ Value Emitter::expand(Id id, std::span<const Meaning> arguments) {
     Frame frame = {.result = code_.tempsLike(shapesOf(*function.result)), .end = code_.newLabel()};
     for (size_t i = 0; i < arguments.size(); ++i)
         frame.meanings[function.parameters[i].result] = arguments[i];
-    frame.debugEntry = notes_.addFunction(module_.name(id), function);
+    frame.debugEntry = notes_.addFunction(function);
     translateBody(function, frame);
     code_.place(frame.end);
     return frame.result;

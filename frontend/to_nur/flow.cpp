@@ -77,9 +77,7 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
 }
 
 void Translator::noteFunction(const spirv::Function& function) {
-    NUR_Function* made = code_.position.function;
-    const char* name = NUR_Symbol_GetNameString(code_.shader(), code_.symbol(made->symbolId));
-    if (notes_) made->debugEntry = notes_.addFunction(name, function);
+    if (notes_) code_.position.function->debugEntry = notes_.addFunction(function);
 }
 
 void Translator::translateBody(const spirv::Function& function) {

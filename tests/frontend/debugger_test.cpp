@@ -3975,3 +3975,27 @@ TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
 }
 
 }  // namespace
+
+// What the compiler puts in front of main has the line where that begins.
+TEST(Debugger, KnowsFunctionsThatShareALine) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
+        flat in ivec4 given;
+        layout(location = 0) out vec4 color;
+        layout(location = 1) out ivec4 kind;
+        int last(out int a) {
+            a = given.x + 5; return given.w; } void main() { kind = given; int z = last(kind.w);
+            color = vec4(0);
+            kind += given + z;
+        })");
+    for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
+        EXPECT_EQ(
+            debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .driverOptions = options}),
+            "");
+    const std::string text = R"(buffer Data { ivec4 given, result; };
+        int total; int first(int c) { total += c;
+            return c * 3; } int next(int v) { int w = v ^ total; total--;
+            return first(w) + total; } void main() { total = given.x;
+            result.x = next(given.y); })";
+    EXPECT_EQ(legacyErrs(text, {.values = {{"gl_WorkGroupID", {0, 0, 0}}}}, 3), "");
+}
