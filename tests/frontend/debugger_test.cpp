@@ -3002,6 +3002,12 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             case 1:
                 b = 7;
             }
+        })",
+        // One line assigns twice to each element, and only the second value counts behind it.
+        R"(void main() {
+            int v[4] = int[](given.x, given.y, given.z, given.w);
+            for (int i = 0; i < 3; i++) { v[i] ^= v[i] >> 3; int t = v[i]; v[i] = v[i + 1]; v[i + 1] = t; }
+            result = ivec4(v[0], v[1], v[2], v[3]);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

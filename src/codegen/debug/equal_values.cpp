@@ -349,6 +349,10 @@ class Numbering : public SureValue {
             if (part.known != NUR_NONE) {
                 const EqualValues::At at = {part.known, inst->sourceLocation};
                 noteKept(at, isKept);
+                // Once the index is known, either of two assignments on the line may be lost.
+                if (notes_ && isReached && values_.equals.assigned.contains(at))
+                    names_.assign(
+                        names_.partOf(variable.symbol, part.offset, part.channel, at.location), {});
                 if (notes_ && isReached)
                     noteOnly(values_.equals.assigned, at, EqualValues::kByIndex);
                 if (!isKept) state[part.known] = 0;
