@@ -49,7 +49,8 @@ class CodeHistory {
           known_(mm),
           alwaysRun_(mm),
           onceInLoop_(mm),
-          changedInLoop_(mm) {}
+          changedInLoop_(mm),
+          givers_(mm) {}
 
     // All that is lost in between is lost at the same time.
     void beginMoment() {
@@ -201,13 +202,19 @@ class CodeHistory {
     // So a copy may be of what another one gives, unless that only gives it back.
     [[gnu::noinline]] void mixDoubtful(const NUR_Inst* inst) {
         const uint32_t first = inFront_.get(inst, NUR_NONE);
-        const auto gives = [&](const Lost& other, const Lost& copy) {
-            return !other.location && copy.copiedReg - other.firstReg < other.regCount &&
-                   other.copiedReg != copy.firstReg && !copiesItself(other);
-        };
+        givers_.clear();
+        for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) {
+            const Lost& lost = all_[i];
+            if (lost.location || copiesItself(lost)) continue;
+            for (uint32_t reg = lost.firstReg; reg < lost.firstReg + lost.regCount; ++reg) {
+                const bool isSame = givers_.get(reg, lost.copiedReg) == lost.copiedReg;
+                hasFailed_ |= givers_.set(reg, isSame ? lost.copiedReg : NUR_NONE) != TZC_OK;
+            }
+        }
         for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
-            for (uint32_t j = first; j != NUR_NONE && !all_[i].location; j = all_[j].next)
-                if (gives(all_[j], all_[i])) all_[i].copiedReg = NUR_NONE;
+            if (!all_[i].location &&
+                givers_.get(all_[i].copiedReg, all_[i].firstReg) != all_[i].firstReg)
+                all_[i].copiedReg = NUR_NONE;
     }
     // What is lost on one side of the instruction is lost in front of the place, too. A jump may
     // lead around what comes behind it.
@@ -431,7 +438,8 @@ class CodeHistory {
     uint32_t changes_ = 0;  // of what these copy
     Set<uint32_t> alwaysRun_;
     Set<const NUR_Inst*> onceInLoop_;
-    Set<uint32_t> changedInLoop_;  // registers
+    Set<uint32_t> changedInLoop_;     // registers
+    Map<uint32_t, uint32_t> givers_;  // by register, the only one that it may be copied from
     uint32_t keptCount_ = 0;
     uint32_t time_ = 0;
     bool isMoment_ = false;
