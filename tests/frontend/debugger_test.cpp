@@ -1779,6 +1779,18 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             for (int i = given.y & 3; i >= 0; i--) total += mixed(addTo(data, given.z ^ i));
             result.xy = ivec2(data, total);
         })",
+        // The jump out of the first case lies on the line of the next one.
+        R"(void main() {
+            int total = given.w * 5, kept = given.x * 7;
+            for (int i = given.z & 7; i >= 0; i--) {
+                switch ((given.z ^ i) & 1) {
+                default:
+                    if (given.y < 3) total *= 3;
+                    break; case 1: total ^= given.y;
+                }
+            }
+            result.x = kept ^ total;
+        })",
         // The first call ends the value that data.z and kept.z share, and nobody reads the new one.
         R"(ivec4 data;
         int addTo(inout int x, int y) {

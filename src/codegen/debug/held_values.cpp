@@ -122,15 +122,6 @@ bool readsConstant(const NUR_Inst* inst) {
     return copiesUniform(inst) || readsVertex(inst) || flagReadBy(inst) || givesLiteral(inst);
 }
 
-bool isBehindItsLine(const NUR_Inst* jump) {
-    return jump->opcode == NUR_OP_JMP && jump->prev && jump->prev->sourceLine == jump->sourceLine;
-}
-// The statement that it belongs to. The jump at the end of a loop, or of one arm of a condition,
-// has a place of its own on the line of the last statement.
-uint32_t placeInSource(const NUR_Inst* inst) {
-    return (isBehindItsLine(inst) ? inst->prev : inst)->sourceLocation;
-}
-
 // The lines that may have assigned to each component last. When one of them is none that the source
 // allows, a pass has taken an assignment away.
 class LastLines : public AnyValue {
@@ -200,7 +191,7 @@ class LastLines : public AnyValue {
     }
     // Whether what the component has got last is what the source says.
     bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
-        const uint32_t line = placeInSource(inst);
+        const uint32_t line = inst->sourceLocation;
         const Origins origins = state[component];
         return values_.isTrue(component, line, origins) &&
                !isAheadOfCall(values_, names_, inst, component, origins);
@@ -1092,15 +1083,14 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     const auto look = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) {
         isInFront &= inst != first;
         const NUR_Inst* model = isInFront ? first : inst;
-        const uint32_t copy = names_.copyOf(model), location = placeInSource(model);
+        const uint32_t copy = names_.copyOf(model), location = model->sourceLocation;
         stretch_ +=
             isBefore ? !inst->prev || inst->opcode == NUR_OP_LABEL : inst->opcode == NUR_OP_CALL;
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
         if (location != lastLocation || copy != lastCopy) {
             const bool isSure = !history_.isAlwaysRun(location);
             // A jump may lie elsewhere than the rest of its line.
-            const bool isOnLine =
-                isSure && (values_.speaksForLine(model) || isBehindItsLine(model));
+            const bool isOnLine = isSure && model->opcode != NUR_OP_JMP;
             for (uint32_t i = 0; i < wanted.size(); ++i) {
                 const uint32_t value = isSure ? values_.equals.values.get({i, location}) : 0;
                 wanted[i] = resolve(value, copy);

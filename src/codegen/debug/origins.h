@@ -63,14 +63,14 @@ struct DebugValues {
         return isWritten && allowed && !(origins & ~(*allowed | kAhead));
     }
 
-    // Whether the line finds what the instruction does. Labels and jumps often have the line of
-    // another statement; that of a block's end may have nothing else.
+    // Whether the instruction's place in the source finds what it does. A jump often has that of a
+    // statement; where a block ends, it may have one of its own on the same line.
     bool speaksForLine(const NUR_Inst* inst) const {
         return inst->opcode != NUR_OP_LABEL &&
-               (inst->opcode != NUR_OP_JMP || !statements.contains(inst->sourceLine));
+               (inst->opcode != NUR_OP_JMP || !statements.contains(inst->sourceLocation));
     }
 
-    Set<uint32_t> statements;      // the lines that have more than labels and jumps
+    Set<uint32_t> statements;      // the places that have more than labels and jumps
     Map<uint32_t, uint32_t> regs;  // the registers of variables, and their numbers here
     Vector<uint32_t> variables;    // by the number of a register, the variable it belongs to
     Vector<uint8_t> channels;      // likewise, those that the variable has there

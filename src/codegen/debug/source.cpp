@@ -223,7 +223,7 @@ TZC_ERR makeValues(NUR_Shader* shader, DebugValues** outValues) {
     DebugValues* values = *outValues = new (memory) DebugValues(mm);
     for (const NUR_Inst* inst : AllInsts(shader))
         if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
-            TZC_TRY(values->statements.set(inst->sourceLine));
+            TZC_TRY(values->statements.set(inst->sourceLocation));
     const TZC_DI_CONTEXT* info = shader->debugInfo;
     for (const TZC_DI_SW_LOCATION& location : std::span(info->swLocs, info->swLocCount)) {
         if (!hasRegisters(location)) continue;
