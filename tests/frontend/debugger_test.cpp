@@ -852,6 +852,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = ivec4(a ^ v.y, table[0], table[1], table[2]);
         })",
+        // The jump has a place of its own on the line of the next case.
+        R"(void main() {
+            int n = given.x, total = given.y;
+            for (int i = given.w & 15; i >= 0; i--) {
+                if (i > 1) {
+                    switch (i & 3) {
+                    case 1: n = n * 5 ^ given.w;
+                        break; default: result.y ^= total;
+                    }
+                } else {
+                    n ^= 5;
+                }
+            }
+            result.x = n ^ total;
+        })",
         // a comes back from the call as it was, in the register that it has got for the product.
         R"(buffer More { ivec4 data[4]; };
         uniform Chances { ivec4 chances[2]; };
