@@ -3679,6 +3679,29 @@ TEST(Debugger, IsNotAskedForWhatALoadSkips) {
     EXPECT_EQ(views.missed, 0u);
 }
 
+// Behind the call, which may have given the color another value, v no longer counts as that.
+TEST(Debugger, IsNotAskedForWhatACallMayHaveReplaced) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
+        in vec4 place;
+        flat in ivec4 given;
+        out vec4 color;
+        float next(vec4 v) {
+            if (given.x > 1) color *= place;
+            return v.w > place.x ? place.y : place.z;
+        }
+        void main() {
+            vec4 v = place * 0.5;
+            color = v;
+            float x = next(v) * 3.0;
+            color = vec4(x, v.xyz);
+        })");
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 // While the function runs for the first time, the total is 0, and nobody has written the place that
 // has it the second time.
 TEST(Debugger, IsNotAskedForWhatMemoryHasFromTheStart) {

@@ -156,12 +156,14 @@ class Session {
         const bool isBack = !isBehind && lastInst_ && functionOf(lastInst_) != functionOf(inst);
         const uint32_t line = isBack && inst->prev ? inst->prev->sourceLine : 0;
         if (line) addPast(line, run_->needs.visitOf(&state, line), state);
+        // Behind the call itself its function begins.
+        const bool isEntry = isBehind && inst->opcode == NUR_OP_CALL;
         // Where ways meet, the line may be that of another statement.
         if (inst->opcode == NUR_OP_JMP)
             forEachValue(state, [&](uint32_t component, EvalWord value) {
                 run_->atJumps[{inst->sourceLine, component}].insert(value);
             });
-        else if (inst->opcode != NUR_OP_LABEL)
+        else if (inst->opcode != NUR_OP_LABEL && !isEntry)
             remember(inst->sourceLine, state);
         if (!isBehind) run_->needs.enter(inst, &state);
         if (!isBehind) followOtherArm(inst, state);
