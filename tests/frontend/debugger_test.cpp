@@ -3103,6 +3103,15 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             table[i] = 7;
             given.x = 5;
             result = ivec4(table[0], table[1], table[2], table[3]);
+        })",
+                                 // Nobody reads x. It has what z of its own element has.
+                                 R"(
+        void main() {
+            ivec4 a = given * 3, row[2] = ivec4[](a.xxxx, a.xxxx);
+            if (given.w > 1) row[given.y & 1] = a.zzzz ^ 5;
+            int n = given.z * 7;
+            a = row[0];
+            result = ivec4(row[1].z, row[given.w & 1].z, n, 0);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& text : texts) {

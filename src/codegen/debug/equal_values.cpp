@@ -26,7 +26,9 @@ class Numbering : public SureValue {
           arguments_(mm),
           calls_(mm),
           firstOf_(mm),
-          same_(mm) {}
+          same_(mm),
+          places_(mm),
+          merged_(mm) {}
 
     TZC_ERR prepare() {
         nextNumber_ = EqualValues::givenTo(count());
@@ -72,9 +74,10 @@ class Numbering : public SureValue {
             const bool isLowWord = part.offset == dest.offset && becomesLowWord(inst);
             part.value = isCopy || isLowWord ? valueOf(inst->src[0], dest, part, state)
                                              : valueThatStays(inst, dest, part, state);
-            part.isNew = !part.value;
+            part.isNew = !part.value || isMerged(part.value);
             if (!part.isNew) continue;
-            part.value = newValue(inst, dest, part, state);
+            const uint32_t merged = std::exchange(part.value, newValue(inst, dest, part, state));
+            if (merged) std::replace(state, state + count(), merged, part.value);
             // What is copied has a number from now on, unless it has kept that of the caller.
             const uint32_t source = isCopy ? sourceOf(inst->src[0], dest, part).known : NUR_NONE;
             if (source != NUR_NONE && !state[source]) state[source] = part.value;
@@ -136,6 +139,18 @@ class Numbering : public SureValue {
         for (uint32_t i = 0; i < count(); ++i)
             if (values_.isInput[i / NUR_CHANNEL_COUNT]) state[i] = EqualValues::givenTo(i);
     }
+    // Where ways meet, components that have been equal on each of them still are.
+    bool join(Vector<uint32_t>& from, uint32_t* into, const void* place) {
+        bool isChanged = false;
+        merged_.clear();
+        for (uint32_t i = 0; i < count(); ++i) {
+            const uint32_t before = into[i], now = from[i];
+            const bool isSame = before == kUnreached || (before == now && !isMergedAt(place, now));
+            into[i] = isSame ? now : mergedAt(place, {before, now}, i);
+            isChanged |= into[i] != before;
+        }
+        return isChanged;
+    }
     // The first value that is the same as this one, wherever they are computed.
     uint32_t sameAs(uint32_t value) const { return same_.get(value, value); }
     // Whether what it meets now is certain.
@@ -165,6 +180,27 @@ class Numbering : public SureValue {
     };
 
     void check(TZC_ERR err) { err_ = err_ ? err_ : err; }
+
+    struct Ways {
+        uint32_t before, now;
+    };
+    // The value of a component where ways meet, or where an index may have chosen it. No
+    // instruction gives it, so its number only tells which others are equal.
+    static constexpr uint32_t kFirstMerged = 1u << 30;
+    static bool isMerged(uint32_t value) { return value >= kFirstMerged && value < kBefore; }
+    bool isMergedAt(const void* place, uint32_t value) const {
+        const uint32_t* number = places_.find(place);
+        return number && value - kFirstMerged - *number * count() < count();
+    }
+    uint32_t mergedAt(const void* place, Ways ways, uint32_t component) {
+        if (!copied(ways.before) || !copied(ways.now)) return 0;
+        if (const uint32_t* known = merged_.find(ways)) return *known;
+        if (!places_.contains(place)) check(places_.set(place, places_.size()));
+        const uint64_t number = kFirstMerged + uint64_t{places_.get(place)} * count() + component;
+        const uint32_t value = number < kBefore ? static_cast<uint32_t>(number) : 0;
+        check(merged_.set(ways, value));
+        return value;
+    }
 
     static bool isWhole(const NUR_Operand* operand) {
         return !isBuiltinType(operand->typeId) ||
@@ -337,14 +373,16 @@ class Numbering : public SureValue {
         bool isKnown = false;
         for (uint32_t i = 0; i < variable.regCount && !isKnown && hasKnownBegins(dest); ++i)
             isKnown = mayBeginAt(dest, variable, i);
-        uint32_t begin = NUR_NONE;
+        uint32_t begin = NUR_NONE, offset = NUR_NONE;
         forEachPart(variable, [&](const Part& part) {
+            if (std::exchange(offset, part.offset) != part.offset) merged_.clear();
             if (isKnown && begin != part.offset && mayBeginAt(dest, variable, part.offset))
                 begin = part.offset;
             const bool isReached = !isKnown || (begin != NUR_NONE && part.offset - begin < count);
             const Range element = {variable.symbol, begin, count, variable.channels, true};
-            const uint32_t value =
-                isCopy && isKnown && isReached ? valueOf(inst->src[0], element, part, state) : 0;
+            const uint32_t value = !isKnown || !isReached ? 0
+                                   : isCopy ? valueOf(inst->src[0], element, part, state)
+                                            : numberOf(inst, element, part, state);
             const bool isKept = !isReached || (value && value == valueAt(part, state));
             if (part.known != NUR_NONE) {
                 const EqualValues::At at = {part.known, inst->sourceLocation};
@@ -355,7 +393,9 @@ class Numbering : public SureValue {
                         names_.partOf(variable.symbol, part.offset, part.channel, at.location), {});
                 if (notes_ && isReached)
                     noteOnly(values_.equals.assigned, at, EqualValues::kByIndex);
-                if (!isKept) state[part.known] = 0;
+                // Those of one register that get equal values stay equal if they were.
+                if (!isKept)
+                    state[part.known] = mergedAt(inst, {state[part.known], value}, part.known);
             } else if (!isKept) {
                 keep(part.key, 0);
             }
@@ -629,7 +669,7 @@ class Numbering : public SureValue {
             noteKept(at, value && value == state[part.known]);
             state[part.known] = value;
             // The line may have assigned the argument before the call does.
-            if (notes_) noteOnly(values_.equals.assigned, at, value);
+            if (notes_) noteOnly(values_.equals.assigned, at, isMerged(value) ? 0 : value);
         });
     }
 
@@ -647,6 +687,8 @@ class Numbering : public SureValue {
     Map<const NUR_Function*, uint32_t> calls_;     // how many lead there
     Map<EqualValues::Formula, uint32_t> firstOf_;  // the first value that is computed so
     Map<uint32_t, uint32_t> same_;                 // by value, the first one that is the same
+    Map<const void*, uint32_t> places_;            // where values merge
+    Map<Ways, uint32_t> merged_;                   // those of the place at hand
     const NUR_Function* function_ = nullptr;       // whose code it is that runs
     uint32_t nextNumber_ = 0;
     uint32_t endOfInputs_ = 0;  // the first number that no input has
