@@ -1818,6 +1818,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.x = addTo(data.x, addTo(data.z, given.y) ^ given.w) ^ given.x;
             result.y = addTo(data.x, given.z);
             result.zw = kept.zx * kept.wy;
+        })",
+        // The second call finds x where the first one has left it.
+        R"(int f(int v, inout int x) {
+            for (int i = given.z & 3; i >= 0; i--) {
+                x = x * 5 ^ v;
+            }
+            return v * 3;
+        }
+        int outer(int v, inout int x) { return f(v ^ given.z, x) ^ given.x; }
+        void main() {
+            int x = given.x * 3, v = given.y;
+            ivec2 row[2] = ivec2[](given.zw, ivec2(x, v));
+            v = outer(given.z, x);
+            v = outer(v * x ^ row[given.w & 1].x, x);
+            result.xy = ivec2(v, x);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -269,6 +269,13 @@ class CodeHistory {
         hasFailed_ |= alwaysRun_.set(inst->sourceLocation) != TZC_OK;
     }
     bool isAlwaysRun(uint32_t location) const { return alwaysRun_.contains(location); }
+    // As x = x does.
+    static bool copiesItself(const Lost& lost) {
+        bool isSame = lost.copiedReg == lost.firstReg && lost.regCount == 1;
+        for (const uint32_t channel : Channels(lost.channels))
+            isSame &= nurSwizzleChannel(lost.swizzle, channel) == channel;
+        return isSame;
+    }
     // When memory ran out: other assignments may be lost that nobody knows of.
     bool hasFailed() const { return hasFailed_; }
 
@@ -289,12 +296,6 @@ class CodeHistory {
     // No way leads from it to the next instruction, unless that is a label.
     static bool leavesForGood(const NUR_Inst* inst) {
         return inst && (inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_RET);
-    }
-    static bool copiesItself(const Lost& lost) {
-        bool isSame = lost.copiedReg == lost.firstReg && lost.regCount == 1;
-        for (const uint32_t channel : Channels(lost.channels))
-            isSame &= nurSwizzleChannel(lost.swizzle, channel) == channel;
-        return isSame;
     }
     bool copiesOldRound(const NUR_Inst* inst, const Lost& lost) const {
         return onceInLoop_.contains(inst) && changedInLoop_.contains(lost.copiedReg);

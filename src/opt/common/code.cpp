@@ -152,7 +152,10 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     if (original == variable) return;
     const uint32_t first = variable->firstVirReg, shift = original->firstVirReg - first;
     // What it has had from itself, too: the instruction may give that another value.
-    if (first <= lost.copiedReg && lost.copiedReg < variable->endVirReg) lost.copiedReg += shift;
+    // But x = x gives what its own register has, which another call may have left there.
+    if (!CodeHistory::copiesItself(lost) && first <= lost.copiedReg &&
+        lost.copiedReg < variable->endVirReg)
+        lost.copiedReg += shift;
     lost.firstReg += shift;
     add(lost);
 }
