@@ -12,24 +12,25 @@ struct Frame {
     frontend::Stage stage;
     const char *layouts, *given, *passed;  // behind the names of its input and its output
     const char* main;
+    const char* firstRound;  // another one for each thread, which then takes ways of its own
 };
 constexpr Frame kFrames[] = {
-    {frontend::Stage::Vertex, "", "", "", "gl_Position = vec4(1);"},
+    {frontend::Stage::Vertex, "", "", "", "gl_Position = vec4(1);", "GIVEN.w & 31"},
     {frontend::Stage::TessControl, "layout(vertices = 3) out;", "[gl_InvocationID]",
-     "[gl_InvocationID]", "gl_TessLevelOuter[0] = 1.0;"},
+     "[gl_InvocationID]", "gl_TessLevelOuter[0] = 1.0;", "gl_InvocationID * 11"},
     {frontend::Stage::TessEvaluation, "layout(triangles) in;", "[1]", "",
-     "gl_Position = vec4(gl_TessCoord, 1);"},
+     "gl_Position = vec4(gl_TessCoord, 1);", "int(gl_TessCoord.x * 8) * 11"},
     {frontend::Stage::Geometry,
      "layout(triangles) in; layout(triangle_strip, max_vertices = 3) out;", "[1]", "",
-     "EmitVertex(); PASSED = GIVEN; work();\n PASSED ^= NOISE;\n EmitVertex();"},
-    {frontend::Stage::Fragment, "", "", "", ""}};
+     "EmitVertex(); PASSED = GIVEN; work();\n PASSED ^= NOISE;\n EmitVertex();", "0"},
+    {frontend::Stage::Fragment, "", "", "", "", "0"}};
 
 // A stage that computes as a random compute shader does, from its input and for its output. Threads
 // would change a block in an order of their own, so it has a variable in place of that. What it
 // passes on differs in each run, even if it computes the same: else the next stage would have the
 // same number in several places by luck.
 std::string randomStage(uint32_t seed, uint32_t stage, bool hasChances = true) {
-    const auto& [kind, layouts, given, passed, main] = kFrames[stage];
+    const auto& [kind, layouts, given, passed, main, firstRound] = kFrames[stage];
     const std::string input = "link" + std::to_string(stage);
     const std::string output = "link" + std::to_string(stage + 1);
     std::string text = "#version 450\n#define GIVEN " + input + given + "\n#define PASSED " +
@@ -46,6 +47,7 @@ std::string randomStage(uint32_t seed, uint32_t stage, bool hasChances = true) {
     replace("buffer Data { ivec4 data[4]; };", R"(ivec4 data[4];
         int addTo(inout int x, int y) { x += y; return x - y; })");
     replace("atomicAdd", "addTo");
+    replace("rounds = 0;", "");
     replace("void main()", "void work()");
     replace("ivec4 v = data[1]", "ivec4 v = GIVEN");
     replace("data[1] = v", "PASSED = v");
@@ -56,6 +58,8 @@ std::string randomStage(uint32_t seed, uint32_t stage, bool hasChances = true) {
     void main() {
         PASSED = GIVEN;
         data = ivec4[](GIVEN, GIVEN.wzyx * 3, GIVEN ^ 5, GIVEN + GIVEN.y);
+        )" +
+           (hasChances ? std::string("rounds = ") + firstRound + ";" : "") + R"(
         work();
         PASSED ^= NOISE;
         )" +
@@ -114,7 +118,8 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
     if (!areSeedsUsual()) return;
     EXPECT_GT(linkedViews.found, 0u);
     EXPECT_EQ(linkedViews.missed, 0u);
-    EXPECT_GT(legacyViews.share(), 0.999f);
+    EXPECT_GT(legacyViews.found, 0u);
+    EXPECT_EQ(legacyViews.missed, 0u);
 }
 
 }  // namespace

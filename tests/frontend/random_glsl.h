@@ -2,6 +2,7 @@
 // of the block Data. All numbers are whole, and the floats small, so that no rounding comes in.
 #pragma once
 
+#include <cctype>
 #include <vector>
 
 #include "frontend/random_text.h"
@@ -72,11 +73,13 @@ class GlslWriter final : TextWriter {
 
     // With a number of its own, unless it is a copy or a part of another expression.
     std::string mixed(char kind, const std::string& text) {
-        const bool isOwnPlace = kind == 'I' || (isOutermost() && (kind == 'b' || !wasLeaf()));
+        const bool isOwnPlace = kind == 'I' || (kind == 'e' && !std::isdigit(text[0])) ||
+                                (isOutermost() && (kind == 'b' || !wasLeaf()));
         if (!hasChances_ || !isOwnPlace) return text;
         switch (kind) {
             case 'i':
             case 'I':
+            case 'e':
                 return "(" + text + " ^ " + chance() + ".z)";
             case 'v':
                 return "(" + text + " ^ " + chance() + ")";
@@ -92,7 +95,10 @@ class GlslWriter final : TextWriter {
     std::string plainPiece(char kind) {
         switch (kind) {
             case 'I':  // what decides or is added elsewhere
+            case 'e':  // which element changes: any of them, or the same each time
                 return plainPiece('i');
+            case 'r':
+                return chance() + ".z";
             case 'n':
                 return std::to_string(below(4));
             case 'c':
@@ -164,7 +170,10 @@ class GlslWriter final : TextWriter {
             // Each loop ends by itself, whatever its body does.
             return fill(oneOf({"if (@b) {\n@B}", "if (@b) {\n@B} else {\n@B}",
                                "for (int i = 0; i < 3; i++) { total += i;\n@L}",
-                               "for (int i = @I & 3; i >= 0 && @b; i--) { table[i] ^= a;\n@L}",
+                               hasChances_ ? "for (int i = @I & 3; i >= 0 && @b; i--) {\n"
+                                             "table[(i ^ @r) & 3] ^= a;\n@L}"
+                                           : "for (int i = @I & 3; i >= 0 && @b; i--) { "
+                                             "table[i] ^= a;\n@L}",
                                hasChances_ ? "{ int n = @I & 3; do {\n@L} while (n-- > 0); }"
                                            : "{ int n = @n; do {\n@L} while (n-- > 0); }",
                                "{ int n = 0; while (true) { if (++n > (@I & 3)) break;\n@L} }",
@@ -175,13 +184,13 @@ class GlslWriter final : TextWriter {
                         std::string(loops_ ? oneOf({"break;", "continue;", leave_}) : leave_));
         if (kind == 5 && hasTurn_ && below(2)) return fill("turn(@i, @i, v);");
         if (kind == 5 && functions_)
-            return fill(oneOf({"a = @F(@i, v, b);", "total += @F(@i, v.wzyx, table[@i & 3]);",
+            return fill(oneOf({"a = @F(@i, v, b);", "total += @F(@i, v.wzyx, table[@e & 3]);",
                                "if (@b && @F(a, v, a) > @i) b++;"}));
         return fill(oneOf(
-            {"a = @i;", "b += @i;", "total ^= @i;", "v = @v;", "v.zx = @v.xy;", "v[@i & 3] = @i;",
-             "table[@i & 3] = @i;", "pairs[@i & 1].values[@i & 1] += @v.yw;",
-             "pairs[@i & 1] = pairs[@i & 1];", "pairs[0].key = @i;", "x = clamp(@f, -9.0, 9.0);",
-             "m[@i & 1] = clamp(m * vec2(@f, 1), -9.0, 9.0);", "data[@i & 3].@c = @i;"}));
+            {"a = @i;", "b += @i;", "total ^= @i;", "v = @v;", "v.zx = @v.xy;", "v[@e & 3] = @i;",
+             "table[@e & 3] = @i;", "pairs[@e & 1].values[@e & 1] += @v.yw;",
+             "pairs[@e & 1] = pairs[@i & 1];", "pairs[0].key = @i;", "x = clamp(@f, -9.0, 9.0);",
+             "m[@e & 1] = clamp(m * vec2(@f, 1), -9.0, 9.0);", "data[@e & 3].@c = @i;"}));
     }
 
     uint32_t functions_ = 0, statements_ = 0, loops_ = 0;

@@ -14,8 +14,6 @@
 
 // Of the values that a debugger ought to find, as live_values.h says.
 struct DebuggerViews {
-    float share() const { return static_cast<float>(found) / static_cast<float>(found + missed); }
-
     uint32_t found = 0;
     uint32_t missed = 0;
 };
