@@ -73,8 +73,11 @@ static Lines ownLinesOf(const spirv::Module& module, const spirv::Function& func
     const uint32_t line = function.code.back().line;
     for (const Id id : module.functionIds) {
         const Lines other = linesOf(module.function(id));
-        const bool isShared =
-            std::ranges::find(function.code, other.last, &Instruction::line) != function.code.end();
+        // Where main only begins, it runs nothing yet.
+        const bool isShared = std::ranges::any_of(function.code, [&](const Instruction& in) {
+            return in.line == other.last && in.opcode != spv::OpLabel &&
+                   in.opcode != spv::OpVariable;
+        });
         if (other.last < line) own.first = std::max(own.first, other.last + !isShared);
         if (other.first > line) own.last = std::min(own.last, other.first - 1);
     }

@@ -3050,6 +3050,21 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             int v[4] = int[](given.x, given.y, given.z, given.w);
             for (int i = 0; i < 3; i++) { v[i] ^= v[i] >> 3; int t = v[i]; v[i] = v[i + 1]; v[i + 1] = t; }
             result = ivec4(v[0], v[1], v[2], v[3]);
+        })",
+        // To read an item, the code copies the box, which gets its other w only behind the call.
+        R"(struct Item { int key; ivec2 at; };
+        struct Box { Item items[2]; ivec4 v; };
+        Box box;
+        int first(Item b, out ivec4 a) {
+            a = ivec4(box.v.xy, b.key, 2);
+            return 1;
+        }
+        void main() {
+            box = Box(Item[](Item(given.x, given.yz), Item(given.y, given.zw)), given);
+            box.v.w *= given.x;
+            result.x = box.items[1].key;
+            int n = first(box.items[given.z & 1], box.v);
+            result = box.v + n;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;
@@ -4059,19 +4074,25 @@ TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
 // What the compiler puts in front of main has the line where that begins.
 TEST(Debugger, KnowsFunctionsThatShareALine) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
-        flat in ivec4 given;
-        layout(location = 0) out vec4 color;
-        layout(location = 1) out ivec4 kind;
-        int last(out int a) {
-            a = given.x + 5; return given.w; } void main() { kind = given; int z = last(kind.w);
-            color = vec4(0);
-            kind += given + z;
-        })");
-    for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
-        EXPECT_EQ(
-            debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .driverOptions = options}),
-            "");
+    for (const std::string start : {"kind = given;", "\nkind = given;"}) {
+        const frontend::Shader shader =
+            translated(frontend::Stage::Fragment, R"(
+            flat in ivec4 given;
+            layout(location = 0) out vec4 color;
+            layout(location = 1) out ivec4 kind;
+            int last(out int a) {
+                a = given.x + 5; return given.w + kind.x; } void main() { )" +
+                                                      start +
+                                                      R"( int z = last(kind.w);
+                color = vec4(0);
+                kind += given + z;
+            })");
+        for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
+            EXPECT_EQ(
+                debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .driverOptions = options}),
+                "")
+                << start;
+    }
     const std::string text = R"(buffer Data { ivec4 given, result; };
         int total; int first(int c) { total += c;
             return c * 3; } int next(int v) { int w = v ^ total; total--;
