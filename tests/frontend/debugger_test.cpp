@@ -3060,10 +3060,11 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             return 1;
         }
         void main() {
-            box = Box(Item[](Item(given.x, given.yz), Item(given.y, given.zw)), given);
-            box.v.w *= given.x;
+            Item item = Item(result.x, result.yz);
+            box = Box(Item[](item, item), given);
+            box.v.w *= result.w;
             result.x = box.items[1].key;
-            int n = first(box.items[given.z & 1], box.v);
+            int n = first(box.items[result.y & 1], box.v);
             result = box.v + n;
         })"};
     for (const std::string& code : texts) {
@@ -4071,27 +4072,34 @@ TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
 
 }  // namespace
 
-// What the compiler puts in front of main has the line where that begins.
+// What the compiler puts in front of main has the line of its first statement.
 TEST(Debugger, KnowsFunctionsThatShareALine) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    for (const std::string start : {"kind = given;", "\nkind = given;"}) {
+    for (const std::string code : {R"(
+        int last(out int a) {
+            a = given.x + 5; return given.w; } void main() { kind = given; int z = last(kind.w);
+            color = vec4(0);
+            kind += given + z;
+        })",
+                                   R"(
+        ivec4 v;
+        int last(out int a) {
+            a = given.x + 5; return given.w + v.x; } void main() {
+            v = given;
+            v.x ^= 7;
+            int z = last(v.y);
+            kind = v + z;
+        })"}) {
         const frontend::Shader shader =
-            translated(frontend::Stage::Fragment, R"(
-            flat in ivec4 given;
-            layout(location = 0) out vec4 color;
-            layout(location = 1) out ivec4 kind;
-            int last(out int a) {
-                a = given.x + 5; return given.w + kind.x; } void main() { )" +
-                                                      start +
-                                                      R"( int z = last(kind.w);
-                color = vec4(0);
-                kind += given + z;
-            })");
+            translated(frontend::Stage::Fragment,
+                       "flat in ivec4 given; layout(location = 0) out vec4 color;"
+                       "layout(location = 1) out ivec4 kind;" +
+                           code);
         for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
             EXPECT_EQ(
                 debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .driverOptions = options}),
                 "")
-                << start;
+                << code;
     }
     const std::string text = R"(buffer Data { ivec4 given, result; };
         int total; int first(int c) { total += c;

@@ -358,15 +358,6 @@ inline bool mayLeaveAlone(const NUR_Inst* inst, uint32_t channel) {
     return !other || !isStep(other);
 }
 
-// Whether a call on the instruction's line is still to come, be it inlined.
-inline bool isInFrontOfCall(const ValueNames& names, const NUR_Inst* inst) {
-    const NUR_Inst* next = inst;
-    while (next && next->sourceLocation == inst->sourceLocation && next->opcode != NUR_OP_CALL)
-        next = next->next;
-    return (next && next->sourceLocation == inst->sourceLocation) ||
-           CallsAhead(names).isInFront(inst);
-}
-
 // Calls visit(assignment, channel).
 template <class Visit>
 void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const {
@@ -383,11 +374,9 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
         const uint32_t first = componentOf(reg);
         if (first == NUR_NONE) return;
         const uint32_t component = first + part.component % NUR_CHANNEL_COUNT;
-        // The compiler's own copy assigns nothing, nor does one in front of a call that gives the
-        // line its value.
-        if (isOwn &&
-            (!values_.lines.contains({component, part.location}) ||
-             (values_.isResult(component, part.location) && isInFrontOfCall(history_.names, inst))))
+        // The compiler's own copy assigns nothing, even if a call gives a value to the line.
+        if (isOwn && (!values_.lines.contains({component, part.location}) ||
+                      values_.isResult(component, part.location)))
             return;
         Assignment assignment = {
             component,
