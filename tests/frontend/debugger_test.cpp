@@ -1833,6 +1833,23 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             v = outer(given.z, x);
             v = outer(v * x ^ row[given.w & 1].x, x);
             result.xy = ivec2(v, x);
+        })",
+        // The jump at the end of the block stands for the copy of a, too.
+        R"(void main() {
+            int a = given.x, b = 0;
+            ivec4 v = given;
+            for (int i = v.w & 7; i >= 0; i--) {
+                if ((i & 1) == 0) {
+                    v.y += i;
+                    a = a;
+                    b = abs(v.y);
+                } else {
+                    v.z += a;
+                }
+                b = v.y ^ a;
+                a = v.x ^ b;
+            }
+            result = ivec4(a, v.yzw);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -184,11 +184,11 @@ class Assignments {
         for (const Side side : {Side::kInFront, Side::kBehind, Side::kOnWay})
             forEachLost(inst, side, visit);
     }
-    // Whether the component has lost an assignment in front of the instruction.
+    // Whether the component has lost an assignment in front of the instruction, other than x = x.
     bool hasLostAt(const NUR_Inst* inst, uint32_t component) const {
         bool hasLost = false;
         forEachLost(inst, Side::kInFront, [&](const Assignment& assignment) {
-            hasLost |= assignment.component == component;
+            hasLost |= assignment.component == component && assignment.copied != component;
         });
         return hasLost;
     }
