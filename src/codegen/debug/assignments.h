@@ -108,7 +108,6 @@ class Assignments {
         ValueNames::Part uniform = {};  // or that of a uniform
         bool isCertain = true;          // not one element of many, which an index chooses
         uint32_t time = kStillThere;    // else when it was lost
-        uint32_t loss = 0;              // of several components at the same time, which it is
         uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
     };
 
@@ -323,7 +322,6 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
                 assignment.time = lost.time;
                 assignment.isCertain = !lost.isByIndex;
                 if (copied != NUR_NONE) assignment.copied = copied + from;
-                assignment.loss = lost.index;
                 assignment.mayBeFrom = lost.location ? 0 : lost.mayBeFrom;
                 if (isOne) assignment.uniform = lost.uniform;
                 assignment.uniform.component += from;

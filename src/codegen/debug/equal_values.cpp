@@ -71,9 +71,8 @@ class Numbering : public SureValue {
         written_.clear();
         forEachPart(dest, [&](const Part& part) { check(written_.push(part)); });
         for (Part& part : written_) {
-            const bool isLowWord = part.offset == dest.offset && becomesLowWord(inst);
-            part.value = isCopy || isLowWord ? valueOf(inst->src[0], dest, part, state)
-                                             : valueThatStays(inst, dest, part, state);
+            part.value = isCopy ? valueOf(inst->src[0], dest, part, state)
+                                : valueThatStays(inst, dest, part, state);
             part.isNew = !part.value || isMerged(part.value);
             if (!part.isNew) continue;
             const uint32_t merged = std::exchange(part.value, newValue(inst, dest, part, state));
@@ -308,11 +307,6 @@ class Numbering : public SureValue {
         const uint32_t scalar = isWhole(operand) ? NUR_NONE : scalarTypeOf(operand->typeId);
         return !operand->modifier && (scalar == NUR_TYPE_INT || scalar == NUR_TYPE_UINT);
     }
-    // Whether a word becomes that of a longer number, whose high words come in the next register.
-    static bool becomesLowWord(const NUR_Inst* inst) {
-        return inst->opcode == NUR_OP_CONVERT && isWord(inst->src[0]) && !inst->dest->modifier &&
-               !isWhole(inst->dest) && hasLongComponents(typeInfo(inst->dest));
-    }
     // What the instruction has from a source, as in a + 0, or where it chooses between two that are
     // equal; else 0.
     uint32_t valueThatStays(const NUR_Inst* inst, const Range& dest, const Part& part,
@@ -531,11 +525,6 @@ class Numbering : public SureValue {
         if (notes_) noteFormula(number, inst, dest, part, state);
         return number;
     }
-    // Whether a and b may change places.
-    static bool isSymmetric(uint32_t opcode) {
-        return opcode == NUR_OP_ADD || opcode == NUR_OP_MUL || opcode == NUR_OP_AND_BITWISE ||
-               opcode == NUR_OP_OR_BITWISE || opcode == NUR_OP_XOR_BITWISE;
-    }
     void noteFormula(uint32_t number, const NUR_Inst* inst, const Range& dest, const Part& part,
                      const uint32_t* state) {
         EqualValues::Formula formula = {
@@ -560,8 +549,6 @@ class Numbering : public SureValue {
         check(values_.equals.formulas.set(number, formula));
         formula.first = 0;
         for (uint32_t& source : formula.sources) source = sameAs(source);
-        if (isSymmetric(inst->opcode) && formula.sources[0] > formula.sources[1])
-            std::swap(formula.sources[0], formula.sources[1]);
         if (!firstOf_.contains(formula)) check(firstOf_.set(formula, number));
         check(same_.set(number, firstOf_.get(formula)));
     }
@@ -649,9 +636,6 @@ class Numbering : public SureValue {
         const bool isWholeArg = range.isCertain && arg->typeId == parameter->typeId &&
                                 !(range.channels & (range.channels + 1));
         forEachPart(range, [&](const Part& part) {
-            if (notes_)
-                names_.addResult(
-                    names_.partOf(range.symbol, part.offset, part.channel, call->sourceLocation));
             const Part from = partAt(parameter, part.offset - range.offset, part.channel);
             const uint32_t value = isWholeArg ? resultOf(call, from, state) : 0;
             if (part.known == NUR_NONE) {

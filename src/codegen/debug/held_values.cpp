@@ -130,29 +130,9 @@ class LastLines : public AnyValue {
 
     LastLines(const DebugValues& values, const ValueNames& names, Assignments& assignments,
               TZC_MM* mm)
-        : values_(values),
-          names_(names),
-          assignments_(assignments),
-          calls_(names),
-          begins_(mm),
-          before_(mm) {}
+        : values_(values), names_(names), assignments_(assignments), calls_(names), before_(mm) {}
 
-    TZC_ERR prepare(const NUR_Shader* shader, TZC_MM* mm) {
-        TZC_TRY(before_.resize(assignments_.count()));
-        Set<uint32_t> calls(mm);
-        const NUR_Inst* start = nullptr;
-        for (const NUR_Inst* inst : AllInsts(shader)) {
-            if (Assignments::isStart(inst)) start = inst;
-            uint32_t call = 0;
-            for (uint32_t copy = names_.copyOf(inst); copy; copy = names_.copyAt(copy).outer)
-                if (names_.copyAt(copy).callee && !isOfKernel(values_, names_.copyAt(copy)))
-                    call = copy;
-            if (!call || calls.contains(call)) continue;
-            TZC_TRY(calls.set(call));
-            TZC_TRY(begins_.set(start));
-        }
-        return TZC_OK;
-    }
+    TZC_ERR prepare() { return before_.resize(assignments_.count()); }
     void begin(Origins* state) const {
         for (const auto& [reg, number] : values_.regs)
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT && values_.isInput[number]; ++i)
@@ -160,9 +140,6 @@ class LastLines : public AnyValue {
                     originOf({NUR_CHANNEL_COUNT * number + i, DebugValues::kGiven, 0});
     }
     void arrive(const NUR_Inst* inst, Origins* state) {
-        // What a call has given in front of its last code is from another round of a loop.
-        for (uint32_t i = 0; i < assignments_.count() && begins_.contains(inst); ++i)
-            state[i] &= ~kAhead;
         std::ranges::fill(before_, Before::kAsNow);
         assignments_.passLost(inst, false, [&](const Assignment& lost) {
             Before& before = before_[lost.component];
@@ -203,11 +180,8 @@ class LastLines : public AnyValue {
                               [&](const Assignment& assignment) { lose(assignment, state); });
     }
     void lose(const Assignment& assignment, Origins* state) const {
-        const bool isSure = !assignment.mayBeFrom;
-        // If the source always comes by x = x, then its line has given the value; else the lines
-        // before are allowed, too.
-        const bool isOwn = assignment.copied == assignment.component;
-        assign(isSure ? assignment : assignment.asSure(), isSure || isOwn, state);
+        const bool isCertain = !assignment.mayBeFrom;
+        assign(isCertain ? assignment : assignment.asSure(), isCertain, state);
     }
     // Whether x = x has been there or not makes no difference.
     void assign(const Assignment& assignment, bool isCertain, Origins* state) const {
@@ -229,7 +203,6 @@ class LastLines : public AnyValue {
     const ValueNames& names_;
     Assignments& assignments_;
     CallsAhead calls_;
-    Set<const NUR_Inst*> begins_;  // the starts of blocks in which the code of a call begins
     enum class Before : uint8_t {
         kAsNow,
         kTrue,
@@ -416,12 +389,6 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
         const uint32_t place = copiedTo(inst, channel);
         return place == NUR_NONE ? 0 : copied(state[place]);
     };
-    // What another round of a loop has left is an older one. Else only a variable can have it, to
-    // which it was assigned before the compiler's code computes it.
-    const auto makeAnew = [&](uint32_t value) {
-        if (runsAgain_[pcOf(inst)]) rename(value, 0, state);
-        return value;
-    };
     if (isSlotAccess(inst)) {
         for (const uint32_t channel : Channels(dest->swizzle))
             now[channel] = valueCopiedTo(channel);
@@ -435,7 +402,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const uint32_t id = isNamed ? ids_.get(nameOf(inst, channel)) : 0;
             const NUR_Inst* maker = id < makers_.size() ? makers_[id].inst : nullptr;
             if (id && (maker == inst || loadSame(inst, maker))) {
-                now[place] = makeAnew(id);
+                now[place] = id;
             } else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
                 now[place] = id;
         }
@@ -445,24 +412,21 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             if (!assignment.isCertain) return change(inst, assignment, state);
             const uint32_t component = assignment.component, location = assignment.location;
             uint32_t value = 0;
-            // An inlined function's own register that has just lost what it had may have got a
-            // value of its own.
-            const bool isOfVariable = component < componentCount();
-            if (!isOfVariable || location) {
+            if (location) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.
                 const bool mayKeep = mayLeaveAlone(inst, channel);
                 const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
                 // Of v[v.y & 3] = v.y, v.y stays the same.
-                const bool isKept = isOfVariable && values_.equals.keeps.get({component, location});
+                const bool isKept = values_.equals.keeps.get({component, location});
                 const uint32_t kept = isKept ? copied(state[placeCount() + component]) : 0;
                 if (kept && (!held || held == numberOf(inst, channel))) {
                     rename(numberOf(inst, channel), kept, state);
                     held = kept;
                 }
                 if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
-                    held = makeAnew(numberOf(inst, channel));
+                    held = numberOf(inst, channel);
                 value = held;
             }
             assign(assignment, value, state + placeCount());
@@ -488,8 +452,6 @@ void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& ass
     const uint32_t value = state[placeCount() + component];
     const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
     const uint32_t number = numberOf(inst, NUR_CHANNEL_COUNT + component);
-    // Of the time before, in a loop.
-    if (runsAgain_[pcOf(inst)]) rename(number, 0, state);
     assign(assignment, isHome ? number : 0, state + placeCount());
     if (isHome) state[home] = number;
 }
@@ -576,26 +538,18 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
     // A pass may have put some of the outer code there, and the call goes on behind it.
     if (commonCall(last, call) == call) return;
     last = call;
-    bool isOnlyCall = true;
-    for (uint32_t i = call; i; i = callOf(names_.copyAt(i).outer)) {
-        const auto* function = std::ranges::find(values_.callees, names_.copyAt(i).callee,
-                                                 &DebugValues::Callee::symbolId);
-        isOnlyCall &= function != values_.callees.end() && function->callCount == 1;
-    }
     for (uint32_t i = 0; i < componentCount(); ++i) {
         const Assignments::Last latest = assignments_.latestOf(i);
         const bool isFresh = latest.location == names_.copyAt(call).location ||
                              commonCall(callOf(latest.copy), call) == call;
         if (!isOwnOf(call, i) || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
-        // Its register may keep what the last call has left.
-        components[i] = components[lossAt(i)] = 0;
-        if (!isOnlyCall) components[assignments_.count() + i] = 0;
+        setComponent(i, 0, components);
+        components[lossAt(i)] = 0;
         lastPast_[i] = past_.size();
     }
 }
 
 void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
-    now_ = inst;
     if (inst->opcode == NUR_OP_LABEL || !inst->prev) past_.clear();
     enterCall(inst, state + placeCount());
     lose(inst, false, state);
@@ -669,7 +623,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         // What it had before depends on when that was: the register may lack an assignment.
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        const uint32_t last = lastLossOf(component);
+        const uint32_t last = lastLoss_[component];
         if (!add({component, inRegister, Assignments::kStillThere})) return;
         if (value != inRegister &&
             !(add({component, 0, last, past_.size() - 1}) &&
@@ -679,7 +633,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     }
     const uint32_t time = assignment.time;
     if (!add({component, value, time, lastPast_[component], assignment.part.location,
-              assignment.copy, assignment.loss}))
+              assignment.copy}))
         return;
     lastPast_[component] = past_.size() - 1;
     components[component] = value;
@@ -694,12 +648,11 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
     if (!hasPast(component)) {
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        if (value == inRegister || lost.time <= components[lossAt(component)]) return copied(value);
-        return lost.time > lastLossOf(component) ? copied(inRegister) : 0;
+        const bool isSure = value == inRegister || lost.time <= components[lossAt(component)];
+        return isSure ? copied(value) : 0;
     }
     const Past* past = &past_[lastPast_[component]];
-    while (past->time < lost.time || (past->time == lost.time && past->loss == lost.loss))
-        past = &past_[past->previous];
+    while (past->time < lost.time) past = &past_[past->previous];
     // Of v = v.yx, a part may still be there, or have been lost by itself. In another round of an
     // unrolled loop it is another assignment.
     const bool isOfSame = past->location == lost.location && past->copy == lost.copy &&
@@ -762,8 +715,6 @@ bool HeldValues::isOfAnotherCall(uint32_t value, const NUR_Function* function) c
 void HeldValues::leave(const NUR_Inst* call, const uint32_t* before, Vector<uint32_t>& state) {
     past_.clear();
     const std::span values(state.data(), valueCount());
-    for (uint32_t& value : values)
-        if (isMergedAt(call, value)) value = 0;  // of the time before, in a loop
     for (uint32_t& value : values)
         if (isOfAnotherCall(value, functionOf(call))) value = numberOf(call, value);
     state[values.size()] = before[values.size()];
@@ -977,7 +928,7 @@ void HeldValues::gather(const uint32_t* ids, uint32_t* places, const uint32_t* s
 
 TZC_ERR HeldValues::findTold() {
     LastLines lines(values_, names_, assignments_, mm_);
-    TZC_TRY(lines.prepare(ctx_->shader, mm_));
+    TZC_TRY(lines.prepare());
     TZC_TRY(isTold_.resize(uint64_t{ctx_->pc} * componentCount()));
     const auto note = [&](const NUR_Inst* inst, const Origins* state, bool isBefore) {
         for (uint32_t i = 0; i < componentCount() && isBefore && inst->machineCodeCount; ++i)
@@ -989,50 +940,14 @@ TZC_ERR HeldValues::findTold() {
         .follow(ctx_->shader->mainFunction, note);
 }
 
-// Code up to which a later jump leads back, and what several calls lead to, or one in such code.
-TZC_ERR HeldValues::findRepeated(const NUR_Shader* shader) {
-    TZC_TRY(runsAgain_.resize(ctx_->pc + 1));
-    for (const NUR_Inst* inst : AllInsts(shader)) {
-        const NUR_Label* label = jumpTarget(inst);
-        for (uint32_t i = label ? pcOf(label->definition) : NUR_NONE; i <= pcOf(inst); ++i)
-            runsAgain_[i] = true;
-    }
-    Map<const NUR_Function*, bool> known(mm_);  // whether it runs again
-    const auto enter = [&](const auto& self, const NUR_Function* function, bool isAgain) {
-        isAgain |= known.contains(function);
-        if (known.get(function)) return TZC_OK;
-        TZC_TRY(known.set(function, isAgain));
-        for (const NUR_Inst* inst : instsOf(function)) {
-            runsAgain_[pcOf(inst)] |= isAgain;
-            if (inst->opcode == NUR_OP_CALL)
-                TZC_TRY(self(self, NUR_Inst_GetCallee(inst), runsAgain_[pcOf(inst)]));
-        }
-        return TZC_OK;
-    };
-    return enter(enter, shader->mainFunction, false);
-}
-
 TZC_ERR HeldValues::findLosses(const NUR_Shader* shader) {
-    TZC_ERR err = lastLoss_.resize(assignments_.count(), NUR_NONE);
-    for (const NUR_Inst* inst : AllInsts(shader)) {
+    TZC_TRY(lastLoss_.resize(assignments_.count()));
+    for (const NUR_Inst* inst : AllInsts(shader))
         assignments_.forEachLost(inst, [&](const Assignments::Assignment& lost) {
-            // Nor does it lack x = x.
-            if (err || lost.copied == lost.component) return;
             uint32_t& last = lastLoss_[lost.component];
-            err = losses_.push({inst, lost.time, std::exchange(last, losses_.size())});
+            last = std::max(last, lost.time);
         });
-    }
-    return err;
-}
-
-// When the component's register lost the last assignment that may have come by now.
-uint32_t HeldValues::lastLossOf(uint32_t component) const {
-    uint32_t last = 0;
-    for (uint32_t i = lastLoss_[component]; i != NUR_NONE; i = losses_[i].previous)
-        if (functionOf(losses_[i].inst) != functionOf(now_) ||
-            pcOf(losses_[i].inst) <= pcOf(now_) || runsAgain_[pcOf(now_)])
-            last = std::max(last, losses_[i].time);
-    return last;
+    return TZC_OK;
 }
 
 TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
@@ -1050,7 +965,6 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         if (const uint32_t home = homeOf(component); home != NUR_NONE)
             residents_[home] = component / NUR_CHANNEL_COUNT;
     TZC_TRY(findInputs(ctx->shader));
-    TZC_TRY(findRepeated(ctx->shader));
     TZC_TRY(findLosses(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
@@ -1065,16 +979,13 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(wanted.resize(componentCount()));
     TZC_TRY(onLine.resize(componentCount()));
     TZC_TRY(parameters.resize(componentCount()));
-    // What the components had as the line began. That still counts while it assigns to them, unless
-    // a call does.
+    // What the components had as the line began. That still counts while it assigns to them.
     Vector<uint32_t> began(mm_);
     TZC_TRY(began.resize(componentCount()));
     uint32_t lastLocation = UINT32_MAX, lastCopy = 0, lastStretch = 0;
     const auto assignsNow = [&](uint32_t component) {
         const Assignments::Last latest = assignments_.latestOf(component);
-        return latest.location == lastLocation && latest.copy == lastCopy &&
-               (values_.equals.assigned.get({component, lastLocation}) ||
-                !values_.isResult(component, lastLocation));
+        return latest.location == lastLocation && latest.copy == lastCopy;
     };
     // What the allocator has put in front of the code belongs to the first line.
     const NUR_Inst* first = firstInst(ctx->shader->mainFunction);

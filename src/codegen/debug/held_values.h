@@ -36,12 +36,10 @@ class HeldValues : public SureValue {
           numbers_(mm),
           uniforms_(mm),
           isTold_(mm),
-          runsAgain_(mm),
           ranks_(mm),
           owners_(mm),
           merged_(mm),
           hints_(mm),
-          losses_(mm),
           lastLoss_(mm),
           past_(mm),
           lastPast_(mm),
@@ -111,7 +109,6 @@ class HeldValues : public SureValue {
     TZC_ERR findLosses(const NUR_Shader* shader);
     TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
-    TZC_ERR findRepeated(const NUR_Shader* shader);
     TZC_ERR findConstants(const NUR_Shader* shader);
     uint32_t constantIn(const NUR_Inst* inst, uint32_t channel);
     uint32_t numberOf(uint32_t word);
@@ -142,7 +139,6 @@ class HeldValues : public SureValue {
     }
     uint32_t valueCopiedBy(const Assignments::Assignment& lost, uint32_t component,
                            const uint32_t* components) const;
-    uint32_t lastLossOf(uint32_t component) const;
     bool hasPast(uint32_t component) const {
         const uint32_t last = lastPast_[component];
         return last < past_.size() && past_[last].component == component;
@@ -191,7 +187,6 @@ class HeldValues : public SureValue {
     // and the one before those that the line has lost right in front.
     static constexpr uint8_t kTold = 1, kWasTold = 2;
     Vector<uint8_t> isTold_;
-    Vector<uint8_t> runsAgain_;                 // by pc, whether the code may run more than once
     Map<const NUR_Function*, uint32_t> ranks_;  // greater than those of all that it calls
     // Of the code where values merge or are made anew.
     Map<const void*, const NUR_Function*> owners_;
@@ -203,21 +198,13 @@ class HeldValues : public SureValue {
     };
     Vector<Hint> hints_;
     uint32_t stretch_ = 1;
-    // The assignments that the components' registers lack, and when they were lost.
-    struct Loss {
-        const NUR_Inst* inst;
-        uint32_t time;
-        uint32_t previous;  // of the same component
-    };
-    Vector<Loss> losses_;
-    Vector<uint32_t> lastLoss_;      // by component
-    const NUR_Inst* now_ = nullptr;  // to which the walk has come
+    Vector<uint32_t> lastLoss_;  // by component, when its register lost an assignment last
     // What the components have had since the last label or call, the value before that first.
     struct Past {
         uint32_t component, value;
         uint32_t time;                 // when the assignment was lost, if it was
         uint32_t previous = NUR_NONE;  // of the same component
-        uint32_t location = 0, copy = 0, loss = NUR_NONE;
+        uint32_t location = 0, copy = 0;
     };
     Vector<Past> past_;
     Vector<uint32_t> lastPast_;   // by component; may be an old one

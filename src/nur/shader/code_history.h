@@ -35,7 +35,6 @@ class CodeHistory {
         uint32_t next = NUR_NONE;  // of the same instruction
         // Of the first one: the last one that known_ has, and where the doubtful ones there begin.
         uint32_t seen = NUR_NONE, run = NUR_NONE;
-        uint32_t index = 0;  // its own, when it is visited
     };
 
     using Notes = Map<const NUR_Inst*, uint32_t>;  // the first one of an instruction
@@ -260,7 +259,6 @@ class CodeHistory {
                 // Other ways lead to a label, as long as it is there.
                 if (notes == &inFront_ && isLabel(inst)) doubt(lost);
                 lost.copy = copyFor(inst, lost);
-                lost.index = i;
                 visit(lost);
             }
     }

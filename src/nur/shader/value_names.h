@@ -40,8 +40,6 @@ class ValueNames {
     explicit ValueNames(TZC_MM* mm)
         : values_(mm),
           copied_(mm),
-          own_(mm),
-          results_(mm),
           knownRegs_(mm),
           images_(mm),
           leaves_(mm),
@@ -96,14 +94,9 @@ class ValueNames {
         const uint32_t* old = copied_.find(part);
         check(copied_.set(part, old && *old != number ? 0 : number));
     }
-    // A call on the line gives the place its result. What the line copies there comes before that.
-    void addResult(const Part& part) {
-        if (copied_.contains(part)) check(results_.set(part));
-    }
     Value valueAt(const Part& part) const { return values_.get(part); }
     Value valueOf(const NUR_Inst* inst, uint32_t channel) const {
-        const Value* own = own_.find({inst, channel});
-        return own ? *own : valueAt(partOf(inst, channel));
+        return valueAt(partOf(inst, channel));
     }
     bool hasValue(const Part& part) const { return values_.contains(part); }
     // Whether the line copies something there, whatever else it puts there.
@@ -128,41 +121,28 @@ class ValueNames {
         // Library code has the line of its call, and computes what that stands for.
         const bool isOfCall = !isSameCopy && outer && isWithin(copy, outer);
         Value before[NUR_CHANNEL_COUNT];
-        uint32_t stays = 0;  // what the instruction has from a source, as a in a + 0
-        for (const uint32_t channel : Channels(NUR_ENABLE_XYZW)) {
+        for (const uint32_t channel : Channels(NUR_ENABLE_XYZW))
             before[channel] = valueOf(inst, channel);
-            stays |= uint32_t{copied_.get(partOf(inst, channel)) != 0} << channel;
-            own_.erase({inst, channel});
-        }
         for (const uint32_t channel : Channels(channels)) {
             const Part part = partOf(other, channel);
             Value own = {};
-            const uint32_t from = isCopy ? nurSwizzleChannel(other->src[0]->swizzle, channel) : 0;
-            if (isCopy && !copiesSeveral(part)) own = before[from];
-            const uint32_t known = isSameCopy ? valueOf(other, channel).number
-                                   : isOfCall ? copied_.get(part)
-                                              : 0;
-            uint32_t number = known ? known : own.number;
+            if (isCopy && !copiesSeveral(part))
+                own = before[nurSwizzleChannel(other->src[0]->swizzle, channel)];
+            uint32_t number = isSameCopy ? valueAt(part).number : isOfCall ? copied_.get(part) : 0;
             // Behind a call, an assignment with an index, or a temporary with several writers, the
-            // source has another number for what it copies. What the same line has put there may be
-            // from before the call.
-            const bool isOwn = isSameCopy && !known;
-            const uint32_t copied = isOwn && !results_.contains(part) ? copied_.get(part) : 0;
-            const bool isMaker = inst->opcode != NUR_OP_MOV && !(stays >> from & 1);
-            if (isCopy && !number && isMaker) number = copied;
-            uint32_t second = isSameCopy && known ? own.number : copied;
-            if (second && own.number && second != number) {
-                if (!known) std::swap(number, second);
-                const Name kept = sameAs({number, copy}), equal = sameAs({second, copy});
-                const bool mayBeOlder = !known && inst->opcode == NUR_OP_MOV;
-                if (!mayBeOlder && !(kept == equal)) check(same_.set(equal, kept));
+            // source has another number for what it copies.
+            const bool isCopied = isSameCopy && !number && own.number;
+            if (isCopied) number = copied_.get(part);
+            if (!number) number = own.number;
+            // What a move gives may be older than what the line copies there.
+            const bool mayBeOlder = isCopied && inst->opcode == NUR_OP_MOV;
+            if (isSameCopy && own.number && !mayBeOlder) {
+                const Name kept = sameAs({number, copy}), equal = sameAs({own.number, copy});
+                if (!(kept == equal)) check(same_.set(equal, kept));
             }
             // A line that only copies the value still assigns the same one.
             if (isSameCopy && !number) continue;
-            if (known && isOfCall) showOutside({known, copy}, outer);
             assign(part, {number, own.isFirm});
-            if (number && valueAt(part).number != number)
-                check(own_.set({inst, channel}, {number, own.isFirm}));
         }
     }
 
@@ -173,9 +153,7 @@ class ValueNames {
             const uint32_t from = nurSwizzleChannel(move->src[0]->swizzle, channel);
             const Value value = {valueOf(other, from).number, false};
             const Part part = partOf(move, channel);
-            if (!value.number) continue;
-            // The line may give the place another value, too.
-            copiesSeveral(part) ? check(own_.set({move, channel}, value)) : assign(part, value);
+            if (value.number && !copiesSeveral(part)) assign(part, value);
         }
     }
 
@@ -218,10 +196,7 @@ class ValueNames {
     [[gnu::noinline]] void putInto(uint32_t copy, const NUR_Inst* inst) {
         if (copy != copyOf(inst)) check(copyOf_.set(inst, copy));
     }
-    void forget(const NUR_Inst* inst) {
-        copyOf_.erase(inst);
-        for (const uint32_t channel : Channels(NUR_ENABLE_XYZW)) own_.erase({inst, channel});
-    }
+    void forget(const NUR_Inst* inst) { copyOf_.erase(inst); }
     uint32_t addCopy(const Copy& copy) {
         check(copies_.push(copy));
         return copies_.size() - 1;
@@ -257,13 +232,6 @@ class ValueNames {
         const uint32_t* copied = copied_.find(part);
         return copied && !*copied;
     }
-    // Code in the outer copy has the same name for it, unless that stands for another one already.
-    void showOutside(const Name& name, uint32_t outer) {
-        const Name shown = {name.value, outer}, own = sameAs(name);
-        if (own == shown) return;
-        const Name* known = same_.find(shown);
-        check(same_.set(shown, known && !(*known == own) ? Name{} : own));
-    }
     bool isWithin(uint32_t copy, uint32_t outer) const {
         while (copy && copy != outer) copy = copies_[copy].outer;
         return copy == outer;
@@ -281,12 +249,6 @@ class ValueNames {
 
     Map<Part, Value> values_;
     Map<Part, uint32_t> copied_;  // the values that lines only copy there
-    struct Result {
-        const NUR_Inst* inst;
-        uint64_t channel;
-    };
-    Map<Result, Value> own_;  // where the line gives the same place another value, too
-    Set<Part> results_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;
     Map<const NUR_Symbol*, Leaf> leaves_;
