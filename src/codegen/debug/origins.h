@@ -83,10 +83,14 @@ struct DebugValues {
         uint32_t callCount;
     };
     uint32_t functionOf(uint32_t line) const { return functions.get(line, kMaxFunctions); }
+    bool isResult(uint32_t component, uint32_t line) const {
+        return results.contains({component, line, kAnyCallee});
+    }
     bool isShared(uint32_t function) const {
         return function < kMaxFunctions && callees[function].callCount > 1;
     }
     static constexpr uint32_t kMaxFunctions = 63;
+    static constexpr uint32_t kAnyCallee = NUR_NONE;
     Map<uint32_t, uint32_t> functions;  // by line, the function it belongs to
     Vector<Callee> callees;
     static constexpr uint32_t kNobody = UINT32_MAX;

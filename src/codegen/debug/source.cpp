@@ -136,6 +136,7 @@ class SourceWrites : public AnyValue {
         if (!isEntry) {
             const uint32_t line = call->sourceLocation;
             if (std::exchange(lastCall_, line) != line) callees_.clear();
+            check(callees_.set(DebugValues::kAnyCallee));
             check(callees_.set(NUR_Inst_GetCallee(call)->symbolId));
         }
         const NUR_Inst* parm = call->prev;
