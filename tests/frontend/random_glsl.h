@@ -40,11 +40,14 @@ class GlslWriter final : TextWriter {
                              fill("return @i; }\n"));
         }
         pieces[0] = text;
-        text = R"(void main() {
-            int a = data[0].x, b = data[0].y;
+        // Nor do the variables begin with what the block still has.
+        const std::string start =
+            hasChances_ ? "int a = data[0].x ^ chances[0].x, b = data[0].y ^ chances[0].y;"
+                          "rounds = 0;"
+                        : "int a = data[0].x, b = data[0].y;";
+        text = "void main() {\n" + start + R"(
             ivec4 v = data[1];
-            total = 0;)" +
-               std::string(hasChances_ ? "rounds = 0;" : "") + R"(
+            total = 0;
             table = int[](data[2].x, data[2].y, 3, -4);
             pairs[0] = )";
         text +=

@@ -25,6 +25,8 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kItems = 4, kOutputs = 3, kLogWords = 1 << 16;
+// Of all loops that a work item may come through, in the kernel and what that calls.
+constexpr uint32_t kMaxRounds = 512;
 
 constexpr char kLog[] =
     "void note(global uint* log, uint what, uint word) {"
@@ -66,7 +68,8 @@ struct Variable {
 class KernelWriter {
   public:
     // With chances, each condition and each result also depends on a number of its own, which an
-    // argument has for each work item. So all ways are taken, and only copies are always equal.
+    // argument has for each work item, another one for each round of a loop and each call. So all
+    // ways are taken, and only copies are always equal.
     explicit KernelWriter(uint32_t seed, bool hasChances = true)
         : random_(seed), hasChances_(hasChances) {
         const std::string chances = hasChances ? ", constant int* chances" : "";
@@ -258,11 +261,12 @@ class KernelWriter {
         const std::string b = value(scalar);
         std::string made;
         if (scalar == "float") {
+            const std::string minus = a == b ? " + " : " - ";  // else it is 0
             made = oneOf<std::string>(
-                {a + " + " + b, a + " - " + b, a + " * 0.5f", "fmax(" + a + ", " + b + ")"});
+                {a + " + " + b, a + minus + b, a + " * 0.5f", "fmax(" + a + ", " + b + ")"});
         } else if (functions_ && scalar == "int" && below(4) == 0) {
             made = "f" + std::to_string(below(functions_)) + "(" + (isCopy ? a : mixed(scalar, a)) +
-                   ", " + result("float") + (hasChances_ ? ", chances" : "") + "$, log$)";
+                   ", " + result("float") + (hasChances_ ? ", &" + chance() : "") + "$, log$)";
         } else {
             const bool isLong = scalar == "long";
             made = oneOf<std::string>({a + " + " + b, a + " - " + b, a + " ^ " + b, a + " >> 2",
@@ -344,7 +348,8 @@ class KernelWriter {
             block(before + "for (int i = 0; " + notes() + read(id) + " < " +
                   std::to_string(1 + below(3)) +
                   (below(2) ? " + (" + mixed("int", leaf("int")) + " & 1)" : "") + "; $READ(" +
-                  std::to_string(16 * id) + ")$ ++i)");
+                  std::to_string(16 * id) + ")$ ++i" +
+                  (hasChances_ ? ", chances += " + std::to_string(kItems) : "") + ")");
             blockLine_ = blockLine;
             scope_ = outer;
         }
@@ -537,7 +542,7 @@ std::vector<KernelArgument> argumentsOf(uint32_t seed, bool hasChances, uint32_t
                                              std::vector{static_cast<int16_t>(number())},
                                              std::vector{int64_t{number()} << 32 | number()}};
     if (hasChances) {
-        std::vector<uint32_t> chances(kItems * (chanceCount + 1));
+        std::vector<uint32_t> chances(kItems * (3 * chanceCount + kMaxRounds));
         std::ranges::generate(chances, random);
         arguments.emplace_back(chances);
     }
