@@ -13,8 +13,6 @@
 
 #include "lower/operands.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/symbol/builtin_names.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/setters.h"
@@ -175,10 +173,6 @@ TZC_ERR AccessLowering::lowerSource(NUR_Inst* inst, NUR_Operand* source) {
     Emitter code = Emitter::before(inst);
     load(code, access, source, reg);
     pointAt(source, reg);
-    const bool isCopied =
-        inst->opcode == NUR_OP_MOV && !source->modifier && typeInfo(reg->typeId).regCount == 1;
-    CodeHistory* history = historyOf(shader_);
-    if (history && isCopied && code.last()) history->names.loadFor(inst, code.last());
     return code.finish();
 }
 

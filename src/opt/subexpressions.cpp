@@ -291,7 +291,6 @@ TZC_ERR tzcLCSE_ReplaceWithCommon(Context& context, NUR_Inst* common, NUR_Inst* 
     forgetUsages(context.chains.du, inst);
     becomeMove(inst, 0);
     Value(common->dest).storeIn(inst->src[0]);
-    noteCommon(inst, common);
     inst->dest->rounding = NUR_ROUND_NONE;
     // To saturate a float twice does no harm. The other modifiers have done their work.
     if (inst->dest->modifier > NUR_DSTMOD_SAT1) inst->dest->modifier = NUR_DSTMOD_NONE;

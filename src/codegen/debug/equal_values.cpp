@@ -625,11 +625,6 @@ class Numbering : public SureValue {
             return arguments_[parameter->component];
         return values_.equals.words.contains(value) ? value : 0;
     }
-    uint32_t resultOf(const NUR_Inst* call, const Part& parameter, const uint32_t* state) const {
-        if (parameter.known != NUR_NONE) return copied(state[parameter.known]);
-        const Temporary result = temporaries_.get(parameter.key);
-        return result.writers == 1 ? valueBehind(call, result.value) : 0;
-    }
     void giveBack(const NUR_Inst* call, const NUR_Symbol* parameter, const NUR_Operand* arg,
                   uint32_t* state) {
         const Range range = rangeOf(arg);
@@ -637,7 +632,8 @@ class Numbering : public SureValue {
                                 !(range.channels & (range.channels + 1));
         forEachPart(range, [&](const Part& part) {
             const Part from = partAt(parameter, part.offset - range.offset, part.channel);
-            const uint32_t value = isWholeArg ? resultOf(call, from, state) : 0;
+            const bool isKnown = isWholeArg && from.known != NUR_NONE;
+            const uint32_t value = isKnown ? copied(state[from.known]) : 0;
             if (part.known == NUR_NONE) {
                 keep(part.key, value);
                 const Temporary result = temporaries_.get(from.key);

@@ -410,21 +410,14 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     assignments_.passWritten(
         inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
             if (!assignment.isCertain) return change(inst, assignment, state);
-            const uint32_t component = assignment.component, location = assignment.location;
+            const uint32_t component = assignment.component;
             uint32_t value = 0;
-            if (location) {
+            if (assignment.location) {
                 const uint32_t place = placeOf(dest, channel);
                 uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
                 // What it may keep has to be the old value of the variable.
                 const bool mayKeep = mayLeaveAlone(inst, channel);
                 const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
-                // Of v[v.y & 3] = v.y, v.y stays the same.
-                const bool isKept = values_.equals.keeps.get({component, location});
-                const uint32_t kept = isKept ? copied(state[placeCount() + component]) : 0;
-                if (kept && (!held || held == numberOf(inst, channel))) {
-                    rename(numberOf(inst, channel), kept, state);
-                    held = kept;
-                }
                 if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
                     held = numberOf(inst, channel);
                 value = held;
@@ -466,10 +459,6 @@ uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) {
         values_.equals.assigned.get({component, location}, EqualValues::kByIndex);
     const bool isKnown = assigned != EqualValues::kByIndex;
     uint32_t value = names_.hasValue(part) || !isKnown ? names_.valueAt(part).number : assigned;
-    // What has only been put there for the line is not what a call gives to its parameter. Of two
-    // values that the line gives to it, either may be meant.
-    if (!isKnown && !names_.hasValue(part))
-        value = values_.equals.arguments.get({component, location});
     return !isKnown || value == assigned ? resolve(value, assignment.copy) : 0;
 }
 
@@ -604,14 +593,6 @@ uint32_t HeldValues::lostValue(const NUR_Inst* inst, const Assignments::Assignme
     return value;
 }
 
-// What has the value has the other one from now on; 0 forgets it.
-void HeldValues::rename(uint32_t value, uint32_t other, uint32_t* state) {
-    std::replace(state, state + valueCount(), value, other);
-    std::ranges::replace(arguments_, value, other);
-    for (Past& past : past_)
-        if (past.value == value) past.value = other;
-}
-
 void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t value,
                         uint32_t* components) {
     const uint32_t component = assignment.component;
@@ -741,28 +722,7 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
         if (const uint32_t id = ids_.get(names_.sameAs({formula->first + i, copy}));
             id && isSameIn(call, value, formula->first + i))
             return id;
-    const uint32_t around = call.callee ? valueAround(call, value) : 0;
-    return around ? resolve(around, call.outer) : 0;
-}
-
-// Whether the code around the inlined call has computed the other value as the function does its
-// own, from what the call passes on.
-bool HeldValues::isSameAround(const ValueNames::Copy& call, uint32_t value, uint32_t other,
-                              uint32_t depth) const {
-    constexpr uint32_t kMaxDepth = 4;
-    const EqualValues& equals = values_.equals;
-    if (const EqualValues::Parameter* parameter = equals.parameters.find(value))
-        return parameter->callee == call.callee &&
-               equals.arguments.get({parameter->component, call.location}) == other;
-    // What an input begins with is the same everywhere.
-    const bool isGiven = value < EqualValues::givenTo(componentCount());
-    if (value == other) return isGiven || equals.words.contains(value);
-    const EqualValues::Formula* own = equals.formulas.find(value);
-    const EqualValues::Formula* around = own ? equals.formulas.find(other) : nullptr;
-    if (!around || own->operation != around->operation || depth == kMaxDepth) return false;
-    for (uint32_t i = 0; i < std::size(own->sources); ++i)
-        if (!isSameAround(call, own->sources[i], around->sources[i], depth + 1)) return false;
-    return true;
+    return 0;
 }
 
 // Whether the inlined function computes the same for two channels of an instruction, from what the
@@ -785,15 +745,6 @@ bool HeldValues::isSameIn(const ValueNames::Copy& call, uint32_t value, uint32_t
     for (uint32_t i = 0; i < std::size(one->sources); ++i)
         if (!isSameIn(call, one->sources[i], two->sources[i], depth + 1)) return false;
     return true;
-}
-
-// The same value, where a variable has it on the line of the call; else 0.
-uint32_t HeldValues::valueAround(const ValueNames::Copy& call, uint32_t value) const {
-    for (uint32_t i = 0; i < componentCount() && values_.equals.formulas.contains(value); ++i)
-        if (const uint32_t other = values_.equals.values.get({i, call.location});
-            other && isSameAround(call, value, other))
-            return other;
-    return 0;
 }
 
 // What the component has in the source when the instruction runs; 0 when that is not sure.

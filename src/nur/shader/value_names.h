@@ -157,24 +157,6 @@ class ValueNames {
         }
     }
 
-    // The move copies from now on what the other one, which is new, loads for it.
-    void loadFor(const NUR_Inst* move, const NUR_Inst* load) {
-        if (hasRunTimeIndex(move->dest) || move->dest->modifier) return;
-        for (const uint32_t channel : Channels(move->dest->swizzle)) {
-            const Value value = {valueOf(move, channel).number, false};
-            const uint32_t from = nurSwizzleChannel(move->src[0]->swizzle, channel);
-            if (value.number) assign(partOf(load, from), value);
-        }
-    }
-
-    // The instruction copies from now on what another one has computed, from these channels.
-    [[gnu::noinline]] void equate(const NUR_Inst* inst, const NUR_Inst* other, uint32_t swizzle) {
-        for (const uint32_t channel : Channels(inst->dest->swizzle)) {
-            const Name own = nameOf(inst, channel);
-            const Name same = nameOf(other, nurSwizzleChannel(swizzle, channel));
-            if (own.value && same.value && !(own == same)) check(same_.set(own, same));
-        }
-    }
     // What the instruction gives in the channel.
     Name nameOf(const NUR_Inst* inst, uint32_t channel) const {
         const uint32_t number = valueOf(inst, channel).number, copy = copyOf(inst);

@@ -172,7 +172,7 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     if (!history) return;
     ValueNames& names = history->names;
     // Then the instruction has written the same place already.
-    if (isOwnCopy(other)) return names.equate(other, inst, other->src[0]->swizzle);
+    if (isOwnCopy(other)) return;
     const auto [own, shown] = namesOfDest(names, other);
     history->writeEarlier(inst, other, own, channels);
     if (shown != own) history->writeEarlier(inst, other, shown, channels);
@@ -197,11 +197,6 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
 void noteRepeated(const NUR_Inst* move) {
     if (CodeHistory* history = historyOf(functionOf(move)->shader))
         history->names.repeat(move, move->prev);
-}
-
-void noteCommon(const NUR_Inst* inst, const NUR_Inst* common) {
-    if (CodeHistory* history = historyOf(functionOf(inst)->shader))
-        history->names.equate(inst, common, inst->src[0]->swizzle);
 }
 
 void becomeMove(NUR_Inst* inst, uint32_t keptSource) {

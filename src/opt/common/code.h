@@ -180,8 +180,6 @@ inline bool isOwnCopy(const NUR_Inst* inst) {
 void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels);
 // Before the move, which copies the result of the instruction in front of it, computes that anew.
 void noteRepeated(const NUR_Inst* move);
-// When the instruction has become a move of what the other one computes.
-void noteCommon(const NUR_Inst* inst, const NUR_Inst* common);
 
 // ---- changes
 
