@@ -3751,12 +3751,16 @@ TEST(Debugger, IsNotAskedForWhatACallMayHaveReplaced) {
             vec4 v = place * 0.5;
             color = v;
             float x = next(v) * 3.0;
-            color = vec4(x, v.xyz);
+            color = vec4(x, x, place.xy) * place.wzyx + place;
         })");
-    DebuggerViews views;
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
+    for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+        const CompileSetup setup = {
+            .chip = useChip("full"), .runs = 8, .driverOptions = driverOptions};
+        DebuggerViews views;
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+        EXPECT_GT(views.found, 0u);
+        EXPECT_EQ(views.missed, 0u) << driverOptions;
+    }
 }
 
 // While the function runs for the first time, the total is 0, and nobody has written the place that

@@ -438,6 +438,14 @@ uint32_t MachineNeeds::valueOf(const TZC_MC_SRC& source, const McMachine& thread
                                        : thread.uniforms)[source.reg][source.swizzle & 3];
 }
 
+void MachineNeeds::forgetThreads() {
+    for (const auto& [thread, waiting] : threads_)
+        for (const auto& [place, sights] : waiting)
+            for (Sight* sight : sights)
+                if (place < memoryPlace_) sight->left.insert(place);
+    threads_.clear();
+}
+
 void MachineNeeds::read(uint32_t place) {
     for (Sight* sight : std::exchange((*waiting_)[place], {})) sight->read.insert(place);
 }
@@ -536,6 +544,7 @@ bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, Sou
 
 MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs, SourceWays* source) {
     Count count;
+    forgetThreads();
     for (auto& [where, sight] : sights_) {
         if (!sight.varies || sight.isOnlySign) continue;
         if (!sight.isFound && source)
@@ -543,9 +552,9 @@ MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs, Sourc
                 return isByLuck(where.first, where.second, place, *source);
             });
         const bool isOutput = outputs.contains(where.second);
-        // What outputs have at the end is in registers.
-        const auto isRead = [&, &read = sight.read](uint32_t place) {
-            return (isOutput && place < memoryPlace_) || read.contains(place);
+        // What outputs have at the end is a result.
+        const auto isRead = [&, &sight = sight](uint32_t place) {
+            return (isOutput && sight.left.contains(place)) || sight.read.contains(place);
         };
         if (std::ranges::any_of(sight.places, isRead))
             ++(sight.isFound ? count.found : count.missed);

@@ -238,7 +238,7 @@ class MachineNeeds {
     bool isCall(uint32_t pc) const;
     bool isJump(uint32_t pc) const;  // without a condition
     // New threads may lie where those that have run did.
-    void forgetThreads() { threads_.clear(); }
+    void forgetThreads();
 
     struct Count {
         uint32_t found = 0, missed = 0;
@@ -250,6 +250,7 @@ class MachineNeeds {
     struct Sight {
         std::set<uint32_t> places;  // that have held it at each visit
         std::set<uint32_t> read;    // of these, later
+        std::set<uint32_t> left;    // the registers among them that still have it at the end
         uint32_t visits = 0, first = 0;
         bool isKnown = false;
         bool varies = false;
