@@ -47,7 +47,7 @@ std::string randomStage(uint32_t seed, uint32_t stage, bool hasChances = true) {
     replace("buffer Data { ivec4 data[4]; };", R"(ivec4 data[4];
         int addTo(inout int x, int y) { x += y; return x - y; })");
     replace("atomicAdd", "addTo");
-    replace("rounds = 0;", "");
+    replace("rounds = 0;", "++rounds;");
     replace("void main()", "void work()");
     replace("ivec4 v = data[1]", "ivec4 v = GIVEN");
     replace("data[1] = v", "PASSED = v");
@@ -59,7 +59,7 @@ std::string randomStage(uint32_t seed, uint32_t stage, bool hasChances = true) {
         PASSED = GIVEN;
         data = ivec4[](GIVEN, GIVEN.wzyx * 3, GIVEN ^ 5, GIVEN + GIVEN.y);
         )" +
-           (hasChances ? std::string("rounds = ") + firstRound + ";" : "") + R"(
+           (hasChances ? std::string("data[3] *= 11; rounds = ") + firstRound + ";" : "") + R"(
         work();
         PASSED ^= NOISE;
         )" +
