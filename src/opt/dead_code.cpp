@@ -47,6 +47,9 @@ struct Decider {
 struct BlockState {
     bool isLive;
     bool areJumpsPending;   // its jump is dead until a block that depends on it is live
+    bool isSkipping;        // its jump was dead, and leads to the goal now
+    bool isSkipped;         // only such jumps have led here, to which it is no goal
+    bool isGoal;            // of a jump that runs
     TZC_BASIC_BLOCK* goal;  // once known: the nearest post-dominator that is live, or the exit
     uint32_t firstDecider;  // lists count from 1, and end with 0
 };
@@ -344,7 +347,12 @@ TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     if (!target) TZC_TRY(endLabelOf(function, &target));
     if (jump->opcode == NUR_OP_JMP && target == NUR_Inst_GetBranchTargetInst(jump)) return TZC_OK;
     context.chains.spoilGraph();
-    TZC_TRY(noteSkipped(context, jump, goal));
+    BlockState& state = context.stateOf(jump->block);
+    state.isSkipping = true;
+    if (!state.isSkipped) {
+        context.stateOf(goal).isGoal = true;
+        TZC_TRY(noteSkipped(context, jump, goal));
+    }
     becomeJump(jump);
     return NUR_Inst_ChangeJmpTarget(jump, target);
 }
@@ -382,9 +390,21 @@ TZC_ERR tzcDCE_RemoveIfDead(Context& context, NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// Whether the dead jumps that have been changed so far leave no way to the block.
+bool isSkipped(Context& context, const TZC_BASIC_BLOCK* block) {
+    bool hasWays = false;
+    for (const TZC_BASIC_BLOCK* before : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
+        const BlockState& state = context.stateOf(before);
+        if (!state.isSkipped && !state.isSkipping) return false;
+        hasWays = true;
+    }
+    return hasWays && !context.stateOf(block).isGoal;
+}
+
 // Jumps come first: when one of them changes, the chains need no upkeep.
 TZC_ERR sweepJumps(Context& context, const NUR_Function* function) {
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
+        context.stateOf(block).isSkipped = isSkipped(context, block);
         NUR_Inst* jump = block->last;
         // endLabelOf() may have put a label behind it.
         while (jump && jump->opcode == NUR_OP_LABEL && jump != block->first) jump = jump->prev;
