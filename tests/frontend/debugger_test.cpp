@@ -1713,6 +1713,22 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             v = turned(given);
             result.y = v.x ^ v.z;
         })",
+        // There, it takes long to compute what is the same for y, z and w.
+        R"(ivec4 color;
+        int f(ivec4 v) {
+            ivec4 row = (v.zwwy * 3 ^ 5) * 7 ^ 9;
+            row = (row * 3 ^ 1) * 5 ^ 6;
+            color = (row * 9 ^ 2) * 3 ^ 4;
+            result.x ^= v.x;
+            return v.x + given.w;
+        }
+        void main() {
+            result.y = f(given.xxzx);
+            color = color * given.x;
+            result.z = color.x ^ color.w;
+            result.w = f(given);
+            result.z ^= color.y;
+        })",
         // The calls are too deep for the chip, so some go late. By then x stays where the last
         // round has left it, and nothing is copied there and back.
         R"(int data;

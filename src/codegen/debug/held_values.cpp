@@ -716,11 +716,13 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
         if (const uint32_t id = ids_.get(names_.sameAs({value, i}))) return id;
     const ValueNames::Copy& call = names_.copyAt(callOf(copy));
     // Of v * 2, one channel may stand for others, as this call gives them the same.
+    constexpr uint32_t kMostSteps = 256;  // x * x asks for x twice
+    uint32_t steps = kMostSteps;
     const EqualValues::Formula* formula =
         call.callee ? values_.equals.formulas.find(value) : nullptr;
     for (uint32_t i = 0; formula && i < NUR_CHANNEL_COUNT; ++i)
         if (const uint32_t id = ids_.get(names_.sameAs({formula->first + i, copy}));
-            id && isSameIn(call, value, formula->first + i))
+            id && isSameIn(call, value, formula->first + i, steps))
             return id;
     return 0;
 }
@@ -728,8 +730,7 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
 // Whether the inlined function computes the same for two channels of an instruction, from what the
 // call passes on.
 bool HeldValues::isSameIn(const ValueNames::Copy& call, uint32_t value, uint32_t other,
-                          uint32_t depth) const {
-    constexpr uint32_t kMaxDepth = 8;
+                          uint32_t& steps) const {
     const EqualValues& equals = values_.equals;
     if (value == other) return true;
     const auto argumentFor = [&](uint32_t value) {
@@ -741,9 +742,10 @@ bool HeldValues::isSameIn(const ValueNames::Copy& call, uint32_t value, uint32_t
     if (const uint32_t argument = argumentFor(value)) return argument == argumentFor(other);
     const EqualValues::Formula* one = equals.formulas.find(value);
     const EqualValues::Formula* two = one ? equals.formulas.find(other) : nullptr;
-    if (!two || one->first != two->first || depth == kMaxDepth) return false;
+    if (!two || one->first != two->first || !steps) return false;
+    --steps;
     for (uint32_t i = 0; i < std::size(one->sources); ++i)
-        if (!isSameIn(call, one->sources[i], two->sources[i], depth + 1)) return false;
+        if (!isSameIn(call, one->sources[i], two->sources[i], steps)) return false;
     return true;
 }
 
