@@ -89,7 +89,7 @@ class GlslWriter final : TextWriter {
             case 'f':
                 return "(" + text + " + float(" + chance() + ".x & 7))";
             case 'b':
-                return "(" + text + " != ((" + chance() + ".y & 3) == 0))";
+                return "(" + text + " != ((" + chance() + ".y & 1) == 0))";
             default:
                 return text;
         }
