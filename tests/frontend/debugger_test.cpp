@@ -1866,6 +1866,17 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 a = v.x ^ b;
             }
             result = ivec4(a, v.yzw);
+        })",
+        // The first call gives the element back as it was.
+        R"(int next(inout int a) {
+            result.x = a ^ 5;
+            return a;
+        }
+        void main() {
+            int t[4] = int[](given.x, given.y, given.z, 7);
+            int x = next(t[given.w & 3]) + next(t[given.w & 3]);
+            result.y = x;
+            result.z = t[0] + t[1] * 3 + t[2] * 7 + t[3];
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -28,7 +28,9 @@ class Numbering : public SureValue {
           firstOf_(mm),
           same_(mm),
           places_(mm),
-          merged_(mm) {}
+          merged_(mm),
+          chosen_(mm),
+          chains_(mm) {}
 
     TZC_ERR prepare() {
         nextNumber_ = EqualValues::givenTo(count());
@@ -77,6 +79,9 @@ class Numbering : public SureValue {
             if (!part.isNew) continue;
             const uint32_t merged = std::exchange(part.value, newValue(inst, dest, part, state));
             if (merged) std::replace(state, state + count(), merged, part.value);
+            if (isCopy && hasRunTimeIndex(inst->src[0]))
+                check(chosen_.set(part.value, choiceOf(inst->src[0], part.offset - dest.offset,
+                                                       part.channel, state)));
             // What is copied has a number from now on, unless it has kept that of the caller.
             const uint32_t source = isCopy ? sourceOf(inst->src[0], dest, part).known : NUR_NONE;
             if (source != NUR_NONE && !state[source]) state[source] = part.value;
@@ -377,7 +382,11 @@ class Numbering : public SureValue {
             const uint32_t value = !isKnown || !isReached ? 0
                                    : isCopy ? valueOf(inst->src[0], element, part, state)
                                             : numberOf(inst, element, part, state);
-            const bool isKept = !isReached || (value && value == valueAt(part, state));
+            // A call may give an element back as it was.
+            const uint32_t choice = chosen_.get(value);
+            const bool isKept =
+                !isReached || (value && value == valueAt(part, state)) ||
+                (choice && choice == choiceOf(dest, part.offset - begin, part.channel, state));
             if (part.known != NUR_NONE) {
                 const EqualValues::At at = {part.known, inst->sourceLocation};
                 noteKept(at, isKept);
@@ -429,6 +438,31 @@ class Numbering : public SureValue {
             return valueOfEach(source, part.offset - dest.offset, part.channel, state);
         const Part copied = sourceOf(source, dest, part);
         return copied.key.symbol ? valueAt(copied, state) : 0;
+    }
+    // Stands for what the operand's index chooses: the same as long as neither that nor any element
+    // gets another value. 0 when one of them is not known.
+    uint32_t choiceOf(const NUR_Operand* operand, uint32_t distance, uint32_t channel,
+                      const uint32_t* state) {
+        if (!isIndexedByRegister(operand) || !hasKnownBegins(operand)) return 0;
+        const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
+        const Range variable = rangeOf(operand);
+        uint32_t choice = valueAt(partAt(index, 0, operand->indexMode - NUR_INDEX_X), state);
+        const auto narrow = [&](uint32_t value) {
+            const Link link = {choice, value};
+            if (choice && !chains_.contains(link)) check(chains_.set(link, nextNumber_++));
+            choice = choice ? chains_.get(link) : 0;
+        };
+        narrow(partAt(operand->symbol, static_cast<uint32_t>(constantOffsetOf(operand)), 0)
+                   .key.component);
+        if (!isWhole(operand) && !operand->isDest)
+            channel = nurSwizzleChannel(operand->swizzle, channel);
+        for (uint32_t i = 0; i + distance < variable.regCount; ++i) {
+            if (!mayBeginAt(operand, variable, i)) continue;
+            const uint32_t value = valueAt(partAt(variable.symbol, i + distance, channel), state);
+            if (!value) return 0;
+            narrow(value);
+        }
+        return choice;
     }
     // What all elements have that the index may choose; 0 if they differ.
     uint32_t valueOfEach(const NUR_Operand* source, uint32_t distance, uint32_t channel,
@@ -669,7 +703,12 @@ class Numbering : public SureValue {
     Map<uint32_t, uint32_t> same_;                 // by value, the first one that is the same
     Map<const void*, uint32_t> places_;            // where values merge
     Map<Ways, uint32_t> merged_;                   // those of the place at hand
-    const NUR_Function* function_ = nullptr;       // whose code it is that runs
+    Map<uint32_t, uint32_t> chosen_;               // by value, the choice that has read it
+    struct Link {
+        uint32_t choice, value;
+    };
+    Map<Link, uint32_t> chains_;  // choices: of an index's value, and then of one element each
+    const NUR_Function* function_ = nullptr;  // whose code it is that runs
     uint32_t nextNumber_ = 0;
     uint32_t endOfInputs_ = 0;  // the first number that no input has
     uint32_t block_ = 0;        // counts the stretches of code that run as a whole

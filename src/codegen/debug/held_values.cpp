@@ -158,7 +158,7 @@ class LastLines : public AnyValue {
         const bool isAhead = calls_.isInFront(inst);
         assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
             assign(assignment, assignment.isCertain, state);
-            if (isAhead) state[assignment.component] |= kAhead;
+            if (isAhead && !isKept(assignment)) state[assignment.component] |= kAhead;
         });
     }
     bool changesOnWay(const NUR_Inst* jump) const { return assignments_.hasLostOnWay(jump); }
