@@ -1877,6 +1877,46 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             int x = next(t[given.w & 3]) + next(t[given.w & 3]);
             result.y = x;
             result.z = t[0] + t[1] * 3 + t[2] * 7 + t[3];
+        })",
+        // Of the first call nothing is left, and it gives v back as it was.
+        R"(uniform Chances { ivec4 chances[4]; };
+        int rounds, table[4];
+        void turn(inout ivec4 v) {}
+        void turned(inout ivec4 v) {
+            v = v.yzwx ^ chances[rounds & 3];
+        }
+        int work(int a, inout ivec4 v) {
+            ++rounds;
+            if ((chances[rounds & 3].y & 1) == 0) {
+                int n = 0;
+                while (true) {
+                    if (++n > 2) break;
+                    ++rounds;
+                    switch (a & 3) {
+                        case 0:
+                            turn(v);
+                        case 1:
+                            if ((chances[rounds & 3].y & 1) == 0) continue;
+                            break;
+                        default:
+                            if ((chances[rounds & 3].y & 1) == 0) return 0;
+                            turned(v);
+                    }
+                }
+            } else {
+                table[v.x & 3] = 1;
+            }
+            return v.y;
+        }
+        void main() {
+            int a = given.x;
+            rounds = 0;
+            ivec4 v = given;
+            if (given.y > 0) {
+                a = work(a, v);
+                turn(v);
+            }
+            result = v;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

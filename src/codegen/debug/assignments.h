@@ -121,6 +121,11 @@ class Assignments {
           latest_(mm),
           calls_(mm) {}
 
+    // An inlined function has registers of its own. What was copied from a variable before, and a
+    // debugger, know that by its first ones.
+    static uint32_t shownReg(const ValueNames::Part& part) {
+        return (part.symbol ? firstRegOf(part.symbol) : 0) + part.component / NUR_CHANNEL_COUNT;
+    }
     // Before the code is walked through.
     TZC_ERR prepare(const NUR_Shader* shader);
     // Of the variables' components, and of those of other registers, from which a variable had a
@@ -386,13 +391,9 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
             isCertain};
         visit(assignment, channel);
     };
-    // An inlined function has registers of its own. What was copied from a variable before, and a
-    // debugger, know that by its first ones.
     const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
         visitIn(part, reg, channel);
-        const uint32_t shown =
-            (part.symbol ? firstRegOf(part.symbol) : 0) + part.component / NUR_CHANNEL_COUNT;
-        if (shown != reg) visitIn(part, shown, channel);
+        if (shownReg(part) != reg) visitIn(part, shownReg(part), channel);
     };
     if (isCertain) {
         for (const uint32_t channel : Channels(dest->swizzle))

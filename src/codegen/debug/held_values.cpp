@@ -550,6 +550,18 @@ void HeldValues::lose(const NUR_Inst* inst, bool isBehind, uint32_t* state) {
     });
 }
 
+// Whether the line gives the variable what that has already. An inlined function has registers of
+// its own for it.
+bool HeldValues::isKeptBy(const Assignments::Assignment& assignment) const {
+    const ValueNames::Part& part = assignment.part;
+    const bool isOfVariable = assignment.component < componentCount();
+    const uint32_t component = isOfVariable
+                                   ? assignment.component
+                                   : assignments_.componentOf(Assignments::shownReg(part)) +
+                                         part.component % NUR_CHANNEL_COUNT;
+    return values_.equals.keeps.get({component, assignment.location | assignment.mayBeFrom});
+}
+
 void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assignment,
                       uint32_t* state) {
     // What its register has had by the time, which may be older than what the source says.
@@ -557,10 +569,8 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     const uint32_t component = assignment.component, latest = components[component];
     const uint32_t held = valueCopiedBy(assignment, component, components);
     uint32_t value = lostValue(inst, assignment, components);
-    const bool isSame =
-        assignment.copied == component ||  // x = x
-        ((!value || assignment.mayBeFrom) &&
-         values_.equals.keeps.get({component, assignment.location | assignment.mayBeFrom}));
+    const bool isSame = assignment.copied == component ||  // x = x
+                        ((!value || assignment.mayBeFrom) && isKeptBy(assignment));
     if (isSame && held == latest) return;
     // Then it makes no difference whether it did.
     if (assignment.mayBeFrom && value != latest) value = 0;

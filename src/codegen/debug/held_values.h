@@ -125,6 +125,7 @@ class HeldValues : public SureValue {
     uint32_t mergedAt(const void* place, Ways ways, uint32_t index);
     uint32_t callOf(uint32_t copy) const;
     uint32_t commonCall(uint32_t call, uint32_t other) const;
+    bool isKeptBy(const Assignments::Assignment& assignment) const;
     void lose(const NUR_Inst* inst, bool isBehind, uint32_t* state);
     void lose(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     void assign(const Assignments::Assignment& assignment, uint32_t value, uint32_t* components);
