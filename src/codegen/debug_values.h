@@ -1,11 +1,11 @@
-/* What a debugger is shown of a variable has to be the value that the source gives it. Passes move,
- * merge and drop assignments, so the place of a variable may hold an old value at some machine
- * instructions, or already the next one.
+/* What a debugger is shown of a variable has to be the value that the source gives it. Passes merge
+ * and drop assignments, and let variables share a value, so the place of a variable may hold an old
+ * value at some machine instructions, while another place has the right one.
  *
  * A compile with debug information therefore notes first of all which lines the value of each
- * variable may come from, at each line of the source. Once the machine code stands, a place is kept
- * for those instructions where the value in it comes from these lines alone, as in a copy of a
- * loop's body. */
+ * variable may come from, at each line of the source, and numbers the values. Once the machine code
+ * stands, a place is told for those instructions where the value in it comes from these lines
+ * alone, or has the number of the right one. */
 #pragma once
 
 #include "codegen/mcode/gen.h"

@@ -70,7 +70,7 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     std::vector<uint32_t> all = seeds(1);
     const uint32_t first = all[0];
-    // There an instruction moves in front of an assignment to the component that an index chooses.
+    // There an index chooses the component that a line assigns to.
     if (areSeedsUsual()) all.push_back(100210);
     // An assignment is lost on a way that no jump leads to any more.
     if (areSeedsUsual()) all.push_back(992015);

@@ -556,9 +556,7 @@ TEST(Debugger, FindsAllLiveValuesOfTheExamples) {
     }
 }
 
-// What the benchmark compiles is longer, and its loops are unrolled. One instruction computes a
-// value of one round of ray_marching and one of the next, and skinning reads the matrices of some
-// rounds in advance.
+// What the benchmark compiles is longer, and its loops are unrolled.
 TEST(Debugger, ShowsTheValuesOfLongerShaders) {
     using frontend::Source, frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
@@ -700,7 +698,7 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
             color = vec4(a.x, a.z, 1.0, 2.0);
             color.xy *= a.zx;
         })",
-                                   // One instruction gives all of color, for both lines.
+                                   // The second line replaces what nobody has read.
                                    R"(
         void main() {
             vec4 v = pos;
@@ -960,7 +958,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             int x = sum(given.y, false);
             result = ivec4(x, sum(77, given.x == 12), 0, 0);
         })",
-        // The loop computes a part of its first statement in advance.
+        // A part of the first statement is the same in all rounds.
         R"(void main() {
             ivec4 v = given;
             int table[4] = int[](v.x, v.y, v.z, v.w);
@@ -1049,7 +1047,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             int first = mixed(given.x * 3, given.y);
             result.x = mixed(given.z ^ given.x, first);
         })",
-        // The loop assigns the same each time, which moves in front of it.
+        // The loop assigns the same each time.
         R"(void main() {
             ivec4 v = given;
             if (given.x > 2) {
@@ -1422,7 +1420,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total += changed(total, v.wzyx);
             result = v + total;
         })",
-        // One instruction gives a and x, which the next line loses.
+        // x gets what a has, and loses it on the next line.
         R"(int total;
         int passed(int a) {
             int n = a + 3 & 7;
@@ -1487,7 +1485,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.z = a + b;
         })",
-        // The first round adds 0, in front of what all rounds compute.
+        // The first round adds 0, and one line has two statements.
         R"(uniform Chances { int chance; };
         void main() {
             ivec4 v = given;
@@ -1650,7 +1648,7 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.z = (given.z > 3 ? a : (total += total)) & (given.w > a ? a / 3 : 1);
             result.x = b;
         })",
-        // The inner loop's call reads the noise in front of it, where v is still the caller's.
+        // All calls read the same noise, and change the caller's v.
         R"(layout(std140) uniform Noise { ivec4 noise; };
         int total;
         int turn(int a, inout ivec4 v) {
@@ -2477,7 +2475,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.x = change(2);
             result.x += change(given.x == 1234 ? 0 : 7);
         })",
-        // The loop's -result is computed once in front of the call, which gives it back to v.
+        // All rounds give v the same, which the call gives back to it.
         R"(int total;
         void turn(inout ivec4 v) { if ((total & 1) == 0) return; }
         void main() {
@@ -2513,7 +2511,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             work(given.z);
             result.y ^= total;
         })",
-        // One instruction gives back what both calls have changed.
+        // Two calls on a line change components of one element.
         R"(ivec4 data[2];
         int addTo(inout int x, int y) {
             x += y;
@@ -2592,7 +2590,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.x = d + a;
         })",
-        // One move gives v what two lines assign, of which the second replaces v.x.
+        // Two lines assign to v, of which the second replaces v.x.
         R"(void main() {
             ivec4 v = given;
             float x = 1;
@@ -2683,7 +2681,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             total = 0;
             int a = kept(given.x);
         })",
-        // a ^ a moves in front of the inner loop, where t is still that of the round before.
+        // a ^ a is the same in all rounds of the inner loop, and t in those of one outer round.
         R"(void main() {
             int a = given.y, d;
             ivec4 v = given;
@@ -2762,7 +2760,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             if ((total & 1) == 1) d = v.z;
             result.y ^= d;
         })",
-        // The call gives v.z back, and one instruction gives it the result together with the rest.
+        // The call gives v.z back, and its result replaces that.
         R"(int f(int a, inout ivec4 v) {
             if (v.y < v.x) v.w = a;
             return max(a, v.w);
@@ -2830,7 +2828,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             } while (n-- > 0);
             result = ivec4(table[0], table[1], table[2], table[3]);
         })",
-        // One instruction gives c and a, in front of a = b.
+        // a = b is lost, as a gets another value at once.
         R"(void main() {
             int a = given.x, b = given.y, c = given.z;
             ivec4 v = given;
@@ -2882,7 +2880,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.z = given.x * 5;
             result.w = given.z;
         })",
-        // Nobody reads v.x, and one instruction gives x in its place and the rest of v.
+        // Nobody reads v.x, while x is computed in the same way as the rest of v.
         R"(void main() {
             vec4 v = floor(vec4(given) * 0.5);
             float x = floor(float(result.x) * 0.5);
@@ -2964,7 +2962,7 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             given.xy = ivec2(a, b);
             result = v;
         })",
-        // One instruction gives v.y together with what comes before v.w gets the old one.
+        // v.w gets the old v.y right before that changes.
         R"(int total;
         void main() {
             int a = given.x, b = given.y, c = given.z, d;
@@ -3938,8 +3936,8 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
     }
 }
 
-// Calls of an inlined function assign to components that an instruction computes together, or in
-// the place of another variable.
+// Calls of an inlined function assign to components of a vector, or to another variable, while what
+// these had before is still there.
 TEST(Debugger, ShowsNoValueThatACallHasReplaced) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     for (const std::string code : {R"(
@@ -4158,8 +4156,6 @@ TEST(Debugger, RemembersOnceWhatTheBranchesOfALoopHaveLost) {
     EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}), "");
 }
 
-}  // namespace
-
 // What the compiler puts in front of main has the line of its first statement.
 TEST(Debugger, KnowsFunctionsThatShareALine) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
@@ -4196,3 +4192,5 @@ TEST(Debugger, KnowsFunctionsThatShareALine) {
             result.x = next(given.y); })";
     EXPECT_EQ(legacyErrs(text, {.values = {{"gl_WorkGroupID", {0, 0, 0}}}}, 3), "");
 }
+
+}  // namespace

@@ -2,8 +2,6 @@
 // an assignment in front of it.
 #pragma once
 
-#include <tuple>
-
 #include "codegen/debug/origins.h"
 #include "opt/common/code.h"
 #include "tzc/nur/constant.h"
@@ -307,7 +305,7 @@ inline bool isIndexedSlot(const NUR_Inst* access) {
     return numberIn(access, 1) == NUR_NONE;
 }
 
-// Calls visit(assignment, order).
+// Calls visit(assignment).
 template <class Visit>
 void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visit) const {
     if (!history_.hasLost(inst)) return;

@@ -934,8 +934,9 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(findConstants(ctx->shader));
     TZC_TRY(found_.resize(size, kUnknown));
-    // By component, its value, else what it had as the whole line began, and else the parameter of
-    // the called function that has begun with the same.
+    // By component, its value, and else what it had as the whole line began. What a function that
+    // is really called has copied from an argument has no number here but that of the parameter,
+    // which may have changed since.
     Vector<uint32_t> wanted(mm_), onLine(mm_), parameters(mm_);
     Vector<uint32_t> twins(mm_);  // a ring of components that are equal on the line
     TZC_TRY(twins.resize(componentCount()));

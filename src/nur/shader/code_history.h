@@ -1,6 +1,6 @@
 // What a compile with debug information remembers of its code: where a variable has lost an
-// assignment, so that its register holds an older value than the source says, and how the
-// instructions stood before passes gave them other places.
+// assignment, so that its register holds an older value than the source says, and which values the
+// instructions give.
 #pragma once
 
 #include <tuple>
@@ -21,7 +21,7 @@ class CodeHistory {
         // none on some way.
         uint32_t location = 0, copy = 0;
         uint32_t mayBeFrom = 0;  // the line that has assigned, if any did
-                                 // What it wrote: the first channel of the first register.
+        // What it wrote: the first channel of the first register.
         ValueNames::Part part = {};
         // The register or the part of a uniform that it copied, if any, and what went into each
         // channel.

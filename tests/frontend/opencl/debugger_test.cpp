@@ -612,15 +612,15 @@ TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
     }
 }
 
-// The first kernel computes a value in front of a loop, on a line that gives the variable another
-// one. The second gives a temporary back to what a vector's component has been copied through. The
-// third assigns, on one of several ways to a line, what nobody reads. In the fourth, the end of a
-// loop assigns what nobody reads, behind a value that is stored right away. In the fifth, a
-// variable loses the result of a call of which nothing is left. The sixth one calls a function that
-// computes its result in two steps. The seventh chooses between two values, on ways of their own
-// that both copy them to the same temporary. In the last one, a condition decides about an
-// assignment that nobody reads, and has branches of its own.
-TEST(KernelDebugger, ShowsNoValueThatHasMoved) {
+// In the first kernel, a line in a loop computes what all rounds have in common, and gives its
+// variable another value. The second gives a temporary back to what a vector's component has been
+// copied through. The third assigns, on one of several ways to a line, what nobody reads. In the
+// fourth, the end of a loop assigns what nobody reads, behind a value that is stored right away. In
+// the fifth, a variable loses the result of a call of which nothing is left. The sixth one calls a
+// function that computes its result in two steps. The seventh chooses between two values, on ways
+// of their own that both copy them to the same temporary. In the last one, a condition decides
+// about an assignment that nobody reads, and has branches of its own.
+TEST(KernelDebugger, ShowsNoOutdatedValue) {
     DebuggerViews views;
     for (const uint32_t seed : {5148, 5217, 20053, 834990, 100385, 50020, 7000247, 1300018})
         expectTrueValues(seed, views, false);
