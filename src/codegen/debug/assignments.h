@@ -157,10 +157,6 @@ class Assignments {
         });
         blockNumber_ += jumpTarget(inst) != nullptr;
     }
-    // Whether straight code begins here.
-    static bool isStart(const NUR_Inst* inst) {
-        return !inst->prev || inst->opcode == NUR_OP_LABEL || isEnd(inst->prev);
-    }
     // The last assignment to the component, if it has come in the code right in front.
     struct Last {
         uint32_t block = 0, location = 0, copy = 0;
@@ -198,6 +194,10 @@ class Assignments {
     // The channel with which the instruction surely assigns to the component, or NUR_NONE.
     uint32_t channelFor(const NUR_Inst* inst, uint32_t component) const {
         uint32_t found = NUR_NONE;
+        // What an index chooses is not sure, and would take long in a large array.
+        const bool isByIndex =
+            namesRegister(inst->dest) && (hasRunTimeIndex(inst->dest) || mayTouchArray(inst));
+        if (isByIndex || inst->opcode == NUR_OP_STORE_S) return found;
         forEachWritten(inst, [&](const Assignment& assignment, uint32_t channel) {
             if (assignment.component == component && assignment.location && assignment.isCertain)
                 found = channel;
