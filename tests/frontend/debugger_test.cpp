@@ -3801,6 +3801,38 @@ TEST(Debugger, IsNotAskedForWhatALoadSkips) {
     EXPECT_EQ(views.missed, 0u);
 }
 
+// What the other cases assign is never read, so that only a jump is left of them.
+TEST(Debugger, FindsWhatAJumpPastDroppedCasesHasNotChangedYet) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
+        in vec4 place;
+        flat in ivec4 given;
+        out vec4 color;
+        out vec2 rest;
+        float next(float sum) {
+            switch (given.y & 3) {
+            case 0: sum += color.y * place.w;
+            case 1: color *= place; break;
+            default: color.y = place.z * 7.0;
+            }
+            color = vec4(sum);
+            return sum * place.z;
+        }
+        void main() {
+            color = place * 0.5;
+            rest = color.zw;
+            float sum = next(place.x);
+            color = place * 3.0;
+            color.x = next(sum);
+        })");
+    const CompileSetup setup = {
+        .chip = useChip("full"), .runs = 20, .driverOptions = TZC_DRIVER_INLINE};
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 // Behind the call, which may have given the color another value, v no longer counts as that.
 TEST(Debugger, IsNotAskedForWhatACallMayHaveReplaced) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

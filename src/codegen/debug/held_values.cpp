@@ -143,15 +143,18 @@ class LastLines : public AnyValue {
         std::ranges::fill(before_, Before::kAsNow);
         assignments_.passLost(inst, false, [&](const Assignment& lost) {
             Before& before = before_[lost.component];
-            if (lost.part.location != inst->sourceLocation)
+            const bool isOwn = lost.part.location == inst->sourceLocation;
+            if (!isOwn && inst->opcode != NUR_OP_JMP)
                 before = Before::kAsNow;
+            else if (!isOwn && !isToCome(inst, lost))
+                before = Before::kOther;
             else if (before == Before::kAsNow)
                 before = isTrue(inst, lost.component, state) ? Before::kTrue : Before::kOther;
             lose(lost, state);
         });
     }
     // The same of what it had before the instruction's own line has lost an assignment to it, right
-    // in front of the instruction.
+    // in front of the instruction, or a jump what is yet to come in the source.
     bool wasTrue(uint32_t component) const { return before_[component] == Before::kTrue; }
     void depart(const NUR_Inst* inst, Origins* state) { lose(inst, true, state); }
     void apply(const NUR_Inst* inst, Origins* state) {
@@ -175,6 +178,12 @@ class LastLines : public AnyValue {
     }
 
   private:
+    // A jump to code that is gone has lost what that assigned. Its own line never finds that.
+    bool isToCome(const NUR_Inst* jump, const Assignment& lost) const {
+        const Origins* allowed = values_.known.find({lost.component, jump->sourceLocation});
+        const Origins origin = originOf(lost.mayBeFrom ? lost.asSure() : lost);
+        return allowed && origin != kUnknown && !(*allowed & origin);
+    }
     void lose(const NUR_Inst* inst, bool isBehind, Origins* state) {
         assignments_.passLost(inst, isBehind,
                               [&](const Assignment& assignment) { lose(assignment, state); });
@@ -541,6 +550,8 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
 void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
     if (inst->opcode == NUR_OP_LABEL || !inst->prev) past_.clear();
     enterCall(inst, state + placeCount());
+    if (inst->opcode == NUR_OP_JMP)
+        std::copy_n(state + placeCount(), componentCount(), inFront_.begin());
     lose(inst, false, state);
 }
 
@@ -762,18 +773,17 @@ bool HeldValues::isSameIn(const ValueNames::Copy& call, uint32_t value, uint32_t
 // What the component has in the source when the instruction runs; 0 when that is not sure.
 uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
                               const uint32_t* state) const {
-    if (!(isTold_[uint64_t{pcOf(inst)} * componentCount() + component] & kTold)) return 0;
-    // A jump to code that is gone has lost what that assigned, which is yet to come on its own
-    // line.
-    if (inst->opcode == NUR_OP_JMP && assignments_.hasLostAt(inst, component)) return 0;
-    return copied(state[placeCount() + component]);
+    const uint8_t told = isTold_[uint64_t{pcOf(inst)} * componentCount() + component];
+    if (inst->opcode == NUR_OP_JMP && assignments_.hasLostAt(inst, component))
+        return told & kWasTold ? copied(inFront_[component]) : 0;
+    return told & kTold ? copied(state[placeCount() + component]) : 0;
 }
 
 // What it has had as the instruction's line began.
 uint32_t HeldValues::beganWith(const NUR_Inst* inst, uint32_t component,
                                const uint32_t* state) const {
     if (!(isTold_[uint64_t{pcOf(inst)} * componentCount() + component] & kWasTold) ||
-        !hasPast(component))
+        !hasPast(component) || inst->opcode == NUR_OP_JMP)
         return latestAt(inst, component, state);
     const Past* past = &past_[lastPast_[component]];
     while (past->previous != NUR_NONE && past->location == inst->sourceLocation &&
@@ -923,6 +933,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(assignments_.prepare(ctx->shader));
     TZC_TRY(lastPast_.resize(assignments_.count()));
     TZC_TRY(arguments_.resize(componentCount()));
+    TZC_TRY(inFront_.resize(componentCount()));
     TZC_TRY(residents_.resize(placeCount(), NUR_NONE));
     for (const auto& [component, place] : homes_)
         if (const uint32_t home = homeOf(component); home != NUR_NONE)

@@ -33,6 +33,7 @@ class HeldValues : public SureValue {
           makers_(mm),
           given_(mm),
           arguments_(mm),
+          inFront_(mm),
           numbers_(mm),
           uniforms_(mm),
           isTold_(mm),
@@ -172,6 +173,7 @@ class HeldValues : public SureValue {
     Vector<Maker> makers_;        // by id
     Vector<uint32_t> given_;      // the state at the beginning, with the ids of inputs
     Vector<uint32_t> arguments_;  // what parameters had as the function at hand began
+    Vector<uint32_t> inFront_;    // what components had before the last jump has lost any
     // Other values have numbers behind these ids: the channel that an instruction writes, or what a
     // place and all that equal it have got where ways meet.
     struct Origin {
