@@ -1820,6 +1820,18 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.x = kept ^ total;
         })",
+        // What data has from the round before is no result that the line's calls are yet to give.
+        R"(int data;
+        int mixed(int x, int y) { x ^= y * 3; return x * 5; }
+        void main() {
+            int b = 0;
+            data = given.x;
+            for (int i = given.z & 7; i >= 0; i--) {
+                if (given.w < i) b ^= mixed(data ^= i, given.y);
+                data ^= mixed(mixed(i, given.y), given.w);
+            }
+            result.xy = ivec2(data, b);
+        })",
         // The first call ends the value that data.z and kept.z share, and nobody reads the new one.
         R"(ivec4 data;
         int addTo(inout int x, int y) {

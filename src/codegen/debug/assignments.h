@@ -204,6 +204,10 @@ class Assignments {
         });
         return found;
     }
+    // Whether straight code begins here.
+    static bool isStart(const NUR_Inst* inst) {
+        return !inst->prev || inst->opcode == NUR_OP_LABEL || isEnd(inst->prev);
+    }
     // Whether straight code ends with it.
     static bool isEnd(const NUR_Inst* inst) {
         return !inst->next || inst->next->opcode == NUR_OP_LABEL || jumpTarget(inst) ||

@@ -130,9 +130,29 @@ class LastLines : public AnyValue {
 
     LastLines(const DebugValues& values, const ValueNames& names, Assignments& assignments,
               TZC_MM* mm)
-        : values_(values), names_(names), assignments_(assignments), calls_(names), before_(mm) {}
+        : values_(values),
+          names_(names),
+          assignments_(assignments),
+          calls_(names),
+          begins_(mm),
+          before_(mm) {}
 
-    TZC_ERR prepare() { return before_.resize(assignments_.count()); }
+    TZC_ERR prepare(const NUR_Shader* shader, TZC_MM* mm) {
+        TZC_TRY(before_.resize(assignments_.count()));
+        Set<uint32_t> calls(mm);
+        const NUR_Inst* start = nullptr;
+        for (const NUR_Inst* inst : AllInsts(shader)) {
+            if (Assignments::isStart(inst)) start = inst;
+            uint32_t call = 0;
+            for (uint32_t copy = names_.copyOf(inst); copy; copy = names_.copyAt(copy).outer)
+                if (names_.copyAt(copy).callee && !isOfKernel(values_, names_.copyAt(copy)))
+                    call = copy;
+            if (!call || calls.contains(call)) continue;
+            TZC_TRY(calls.set(call));
+            TZC_TRY(begins_.set(start));
+        }
+        return TZC_OK;
+    }
     void begin(Origins* state) const {
         for (const auto& [reg, number] : values_.regs)
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT && values_.isInput[number]; ++i)
@@ -140,6 +160,9 @@ class LastLines : public AnyValue {
                     originOf({NUR_CHANNEL_COUNT * number + i, DebugValues::kGiven, 0});
     }
     void arrive(const NUR_Inst* inst, Origins* state) {
+        // What a line has given in front of a call's first code is from another round of a loop.
+        for (uint32_t i = 0; i < assignments_.count() && begins_.contains(inst); ++i)
+            state[i] &= ~kAhead;
         std::ranges::fill(before_, Before::kAsNow);
         assignments_.passLost(inst, false, [&](const Assignment& lost) {
             Before& before = before_[lost.component];
@@ -212,6 +235,7 @@ class LastLines : public AnyValue {
     const ValueNames& names_;
     Assignments& assignments_;
     CallsAhead calls_;
+    Set<const NUR_Inst*> begins_;  // the starts of blocks in which the code of a call begins
     enum class Before : uint8_t {
         kAsNow,
         kTrue,
@@ -901,7 +925,7 @@ void HeldValues::gather(const uint32_t* ids, uint32_t* places, const uint32_t* s
 
 TZC_ERR HeldValues::findTold() {
     LastLines lines(values_, names_, assignments_, mm_);
-    TZC_TRY(lines.prepare());
+    TZC_TRY(lines.prepare(ctx_->shader, mm_));
     TZC_TRY(isTold_.resize(uint64_t{ctx_->pc} * componentCount()));
     const auto note = [&](const NUR_Inst* inst, const Origins* state, bool isBefore) {
         for (uint32_t i = 0; i < componentCount() && isBefore && inst->machineCodeCount; ++i)
