@@ -3145,6 +3145,17 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             for (int i = 0; i < 3; i++) { v[i] ^= v[i] >> 3; int t = v[i]; v[i] = v[i + 1]; v[i + 1] = t; }
             result = ivec4(v[0], v[1], v[2], v[3]);
         })",
+        // Two results go to items on one line, one of them by an index.
+        R"(struct Item { int key; ivec2 at; };
+        Item items[2];
+        int next(out int a) { a = result.y; return given.x * 3; }
+        void main() {
+            items[0] = items[1] = Item(given.x, given.yz);
+            items[0].key = next(items[given.x & 1].at[given.y & 1]);
+            int n = given.w * 5;
+            items = Item[](items[n & 1], items[1]);
+            result = ivec4(n, items[0].at, items[1].key);
+        })",
         // To read an item, the code copies the box, which gets its other w only behind the call.
         R"(struct Item { int key; ivec2 at; };
         struct Box { Item items[2]; ivec4 v; };

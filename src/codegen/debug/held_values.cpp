@@ -295,8 +295,9 @@ std::pair<uint32_t, uint32_t> HeldValues::arrayOf(const NUR_Inst* store) const {
 
 HeldValues::Name HeldValues::nameOf(const NUR_Inst* inst, uint32_t channel) const {
     const NUR_Operand* dest = inst->dest;
+    // What goes to an array in memory names the first element, whichever the index chooses.
     if (!namesRegister(dest) || isSlotAccess(inst) || storedDataOf(inst) || hasRunTimeIndex(dest) ||
-        mayTouchArray(inst))
+        mayTouchArray(inst) || isForArrayInMemory(inst))
         return {};
     const bool isFirm = names_.valueOf(inst, channel).isFirm;
     return isFirm || !mayKeepOld(inst) ? names_.nameOf(inst, channel) : Name{};
