@@ -3739,6 +3739,25 @@ TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
             int n = given.x;
             if (given.w > 1) n = given.y;
             kind.y ^= n;
+        })"},
+        // The choice of a factor of 0 is gone, and yet the code behind it runs.
+        {frontend::Stage::Fragment, R"(
+        in vec4 place;
+        flat in ivec4 given;
+        layout(location = 0) out vec4 color;
+        void main() {
+            vec4 v = place * 4.0, turned = v.wzyx;
+            mediump int n = given.y & 7;
+            if ((gl_FrontFacing ? given.w : n) * 0 == 0) {
+                if (place.x < v.w) {
+                    if (given.z != 0) {
+                        if (n > 0) {
+                        }
+                        v = turned;
+                    }
+                    if (given.w > 3) discard;
+                }
+            }
         })"}};
     for (const auto& [stage, text] : sources)
         for (const char* options : {"", kUnoptimised})
