@@ -26,7 +26,6 @@ class Numbering : public SureValue {
           arguments_(mm),
           calls_(mm),
           firstOf_(mm),
-          same_(mm),
           places_(mm),
           merged_(mm),
           chosen_(mm),
@@ -155,8 +154,7 @@ class Numbering : public SureValue {
         }
         return isChanged;
     }
-    // The first value that is the same as this one, wherever they are computed.
-    uint32_t sameAs(uint32_t value) const { return same_.get(value, value); }
+    uint32_t sameAs(uint32_t value) const { return values_.equals.sameAs(value); }
     // Whether what it meets now is certain.
     void setNotes(bool notes) { notes_ = notes; }
     TZC_ERR error() const { return err_; }
@@ -584,7 +582,7 @@ class Numbering : public SureValue {
         formula.first = 0;
         for (uint32_t& source : formula.sources) source = sameAs(source);
         if (!firstOf_.contains(formula)) check(firstOf_.set(formula, number));
-        check(same_.set(number, firstOf_.get(formula)));
+        check(values_.equals.same.set(number, firstOf_.get(formula)));
     }
     // The first channel for which the instruction computes the same, as x in v.yy * 2.
     uint32_t firstLike(const NUR_Inst* inst, const Range& dest, uint32_t channel,
@@ -640,7 +638,8 @@ class Numbering : public SureValue {
             if (!notes_) return;
             // It is that of the argument, if all calls give it the same.
             const uint32_t same = value ? sameAs(value) : number;
-            check(same_.set(number, same_.get(number, same) == same ? same : number));
+            check(values_.equals.same.set(
+                number, values_.equals.same.get(number, same) == same ? same : number));
         });
     }
     // What a parameter begins with.
@@ -700,7 +699,6 @@ class Numbering : public SureValue {
     Vector<uint32_t> arguments_;                   // likewise, what the last call has given it
     Map<const NUR_Function*, uint32_t> calls_;     // how many lead there
     Map<EqualValues::Formula, uint32_t> firstOf_;  // the first value that is computed so
-    Map<uint32_t, uint32_t> same_;                 // by value, the first one that is the same
     Map<const void*, uint32_t> places_;            // where values merge
     Map<Ways, uint32_t> merged_;                   // those of the place at hand
     Map<uint32_t, uint32_t> chosen_;               // by value, the choice that has read it

@@ -33,7 +33,8 @@ struct EqualValues {
           reads(mm),
           parameters(mm),
           arguments(mm),
-          formulas(mm) {}
+          formulas(mm),
+          same(mm) {}
 
     // What an input begins with, of which this is a component.
     static uint32_t givenTo(uint32_t component) { return component + 1; }
@@ -68,6 +69,9 @@ struct EqualValues {
     Map<uint32_t, Parameter> parameters;
     Map<At, uint32_t> arguments;
     Map<uint32_t, Formula> formulas;  // by value, if it has one
+    // The first value that is the same as this one, wherever they are computed.
+    Map<uint32_t, uint32_t> same;
+    uint32_t sameAs(uint32_t value) const { return same.get(value, value); }
 };
 
 // For the shader as a front end has built it.

@@ -365,6 +365,19 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
     return TZC_OK;
 }
 
+// Several lines may compute the same.
+TZC_ERR HeldValues::findAlike() {
+    for (const auto& [name, id] : ids_) {
+        Maker& maker = makers_[id];
+        if (!maker.inst) continue;
+        const Name same = {values_.equals.sameAs(name.value), name.copy};
+        if (!alike_.contains(same)) TZC_TRY(alike_.set(same, id));
+        const uint32_t first = alike_.get(same);
+        if (functionOf(makers_[first].inst) == functionOf(maker.inst)) maker.alike = first;
+    }
+    return TZC_OK;
+}
+
 // Once all others have numbers.
 TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
     for (const uint32_t id : idsOf(shader->attributes)) {
@@ -436,7 +449,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
             const uint32_t id = isNamed ? ids_.get(nameOf(inst, channel)) : 0;
             const NUR_Inst* maker = id < makers_.size() ? makers_[id].inst : nullptr;
             if (id && (maker == inst || loadSame(inst, maker))) {
-                now[place] = id;
+                now[place] = alikeOf(id);
             } else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
                 now[place] = id;
         }
@@ -759,7 +772,8 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
     }
     if (const uint32_t* word = values_.equals.words.find(value)) return numberOf(*word);
     for (uint32_t i = copy; value && i; i = names_.copyAt(i).outer)
-        if (const uint32_t id = ids_.get(names_.sameAs({value, i}))) return id;
+        if (const uint32_t id = ids_.get(names_.sameAs({value, i}))) return alikeOf(id);
+    if (const uint32_t id = alike_.get({values_.equals.sameAs(value), copy})) return id;
     const ValueNames::Copy& call = names_.copyAt(callOf(copy));
     // Of v * 2, one channel may stand for others, as this call gives them the same.
     constexpr uint32_t kMostSteps = 256;  // x * x asks for x twice
@@ -769,7 +783,7 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
     for (uint32_t i = 0; formula && i < NUR_CHANNEL_COUNT; ++i)
         if (const uint32_t id = ids_.get(names_.sameAs({formula->first + i, copy}));
             id && isSameIn(call, value, formula->first + i, steps))
-            return id;
+            return alikeOf(id);
     return 0;
 }
 
@@ -967,6 +981,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(findLosses(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
+    TZC_TRY(findAlike());
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(findConstants(ctx->shader));
     TZC_TRY(found_.resize(size, kUnknown));

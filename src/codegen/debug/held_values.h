@@ -30,6 +30,7 @@ class HeldValues : public SureValue {
           assignments_(values, history, mm),
           mm_(mm),
           ids_(mm),
+          alike_(mm),
           makers_(mm),
           given_(mm),
           arguments_(mm),
@@ -93,6 +94,7 @@ class HeldValues : public SureValue {
     struct Maker {
         const NUR_Inst* inst;
         uint32_t block;
+        uint32_t alike = 0;  // the first id in the same copy of the code that is the same value
     };
 
     uint32_t pcOf(const NUR_Inst* inst) const { return ctx_->entries[inst->id].pc; }
@@ -110,6 +112,10 @@ class HeldValues : public SureValue {
     TZC_ERR findLosses(const NUR_Shader* shader);
     TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
+    TZC_ERR findAlike();
+    uint32_t alikeOf(uint32_t id) const {
+        return id < makers_.size() && makers_[id].alike ? makers_[id].alike : id;
+    }
     TZC_ERR findConstants(const NUR_Shader* shader);
     uint32_t constantIn(const NUR_Inst* inst, uint32_t channel);
     uint32_t numberOf(uint32_t word);
@@ -170,6 +176,7 @@ class HeldValues : public SureValue {
     TZC_MM* mm_;
     const TZC_MC_GEN_CONTEXT* ctx_ = nullptr;
     Map<Name, uint32_t> ids_;
+    Map<Name, uint32_t> alike_;   // by the first value that is the same
     Vector<Maker> makers_;        // by id
     Vector<uint32_t> given_;      // the state at the beginning, with the ids of inputs
     Vector<uint32_t> arguments_;  // what parameters had as the function at hand began

@@ -597,15 +597,18 @@ TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
 
 // The first kernel assigns in a loop what all rounds compute alike. In the second, code of the
 // library gives a variable its value. The third has a vector of long integers in several places.
-// The fourth assigns what nobody reads behind a branch that does nothing else. In the last one, a
-// free channel of another temporary gets the high words of a long integer.
+// The fourth assigns what nobody reads behind a branch that does nothing else. In the next one, a
+// free channel of another temporary gets the high words of a long integer. The last ones have a
+// variable whose own code is gone, but other lines compute the same.
 TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
     for (const auto& [seed, hasChances] : {std::pair{1014, false},
                                            {1026, false},
                                            {20102, false},
                                            {20112, false},
                                            {2050061, true},
-                                           {2900033, true}}) {
+                                           {2900033, true},
+                                           {7500103, true},
+                                           {8001010, true}}) {
         DebuggerViews views;
         expectTrueValues(seed, views, hasChances);
         EXPECT_EQ(views.missed, 0u) << seed;
