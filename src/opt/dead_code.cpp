@@ -290,12 +290,32 @@ TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
     return TZC_OK;
 }
 
+// Whether the code may come by the block again before it gets to the goal.
+TZC_ERR findWayBack(const Context& context, const TZC_BASIC_BLOCK* block,
+                    const TZC_BASIC_BLOCK* goal, bool& outHasWay) {
+    Set<const TZC_BASIC_BLOCK*> seen(context.mm);
+    Vector<const TZC_BASIC_BLOCK*> ways(context.mm);
+    TZC_TRY(ways.push(block));
+    for (uint32_t i = 0; i < ways.size(); ++i) {
+        for (const TZC_BASIC_BLOCK* to : successorsOf<TZC_BASIC_BLOCK>(ways[i])) {
+            if (to == goal || seen.contains(to)) continue;
+            TZC_TRY(seen.set(to));
+            TZC_TRY(ways.push(to));
+        }
+    }
+    outHasWay = seen.contains(block);
+    return TZC_OK;
+}
+
 // The code that the jump skips from now on only gave values that nobody reads. But a debugger knows
 // its variables.
 TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
     CodeHistory* history = historyOf(context.shader);
     if (!history) return TZC_OK;
-    history->endRounds(jump);
+    // A loop goes on as before when the jump has begun its rounds, and its other way does, too.
+    bool endsRounds = goal != NUR_Inst_GetBranchTargetBB(jump);
+    if (!endsRounds) TZC_TRY(findWayBack(context, jump->block, goal, endsRounds));
+    if (endsRounds) history->endRounds(jump);
     const auto note = [&](const TZC_BASIC_BLOCK* block) {
         for (NUR_Inst* inst : instsOf(block)) {
             history->copySureLost(inst, false, jump);

@@ -1888,6 +1888,34 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             result.y = x;
             result.z = t[0] + t[1] * 3 + t[2] * 7 + t[3];
         })",
+        // Both ways from the continue begin the next round, in which v is another one.
+        R"(void turn(int a, inout ivec4 v, out int b) {
+            b = a;
+            v = v.yzwx ^ given;
+        }
+        void work(inout ivec4 v, out int b) {
+            int n = 0;
+            b = given.x;
+            if (given.z > 0) {
+                while (++n < 3) {
+                    switch (b) {
+                        case 1:
+                            if ((given.w & 1) == 0) continue;
+                            break;
+                        default:
+                            turn(v.w, v, b);
+                    }
+                }
+            } else {
+                b = 1;
+            }
+        }
+        void main() {
+            int b;
+            ivec4 v = given;
+            work(v, b);
+            result = v;
+        })",
         // Of the first call nothing is left, and it gives v back as it was.
         R"(uniform Chances { ivec4 chances[4]; };
         int rounds, table[4];
@@ -3953,6 +3981,22 @@ TEST(Debugger, ShowsNoValueOfAnEarlierRound) {
         void main() {
             ivec4 v = given;
             result.x ^= first(v.x, v.yxwz);
+        })",
+                                   R"(void main() {
+            ivec4 v = given;
+            int k = 0, sum = 0, a = v.x;
+            while (true) {
+                if (++k > (given.w & 3)) break;
+                sum = sum * 3 ^ v.x;
+                int n = given.z & 3;
+                ivec4 w = v.yxwz;
+                while (true) {
+                    a = w.y;
+                    w.y = 0;
+                    if (n-- <= 0) break;
+                }
+            }
+            result.x = sum ^ v.x;
         })",
                                    R"(void main() {
             ivec4 v = given;
