@@ -21,8 +21,8 @@ class SourceNotes {
     SourceNotes(const spirv::Module& module, TZC_DI_CONTEXT* info) : module_(module), info_(info) {}
 
     explicit operator bool() const { return info_; }
-    // Moves to the line of the instruction. The parts of a `for` lie in one line, and glslang knows
-    // no columns, so these are numbered.
+    // Moves to the line of the instruction. The parts of a `for` lie in one line, as several calls
+    // may, and glslang knows no columns, so these are numbered.
     void enter(const spirv::Instruction& in);
     uint32_t line = 0, column = 0;
 
@@ -55,6 +55,7 @@ class SourceNotes {
     std::unordered_map<spirv::Id, uint16_t> scopes_;  // of the variables that have a block
     // What glslang copies arguments to, all with the name "param"; no variables of the source.
     std::unordered_set<spirv::Id> arguments_;
+    bool isBehindCall_ = false;
     std::unordered_map<uint32_t, uint32_t> visits_;  // of each line
 };
 
