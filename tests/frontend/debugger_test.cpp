@@ -2034,13 +2034,37 @@ TEST(Debugger, FindsWhatTheCallerHasComputedLikeTheFunction) {
             pass(pos, x);
             pass(color, x);
             color.x += x;
+        })"},
+        // Both compute row[0] from v, which the second call gives another value.
+        {frontend::Stage::Fragment, R"(
+        in vec4 place; flat in ivec4 given;
+        layout(location = 0) out vec4 color; layout(location = 1) out ivec4 kind;
+        vec4 turned(vec4 v) {
+            vec4 row[2] = vec4[](v.wzyx - 0.75, v.yzwx);
+            switch (given.w & 1) {
+            case 0: kind.x = 1; break;
+            default: if (given.x > 3) {
+                kind.y ^= 5;
+                v = floor(row[given.z & 1]);
+            }
+            }
+            return row[1];
+        }
+        void main() {
+            vec4 v = floor(place * 4.0);
+            color = v;
+            kind = given;
+            vec4 row[2] = vec4[](v.wzyx - 0.75, v.yzwx * 1.25);
+            v = floor(turned(color));
+            v = floor(turned(row[0]));
+            color = v;
         })"}};
     for (const auto& [stage, text] : sources) {
         const frontend::Shader shader = translated(stage, text);
         for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
             const CompileSetup setup = {.chip = useChip("full"),
                                         .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
-                                        .runs = 6,
+                                        .runs = 40,
                                         .driverOptions = driverOptions};
             DebuggerViews views;
             EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");

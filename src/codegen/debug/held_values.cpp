@@ -784,7 +784,28 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) {
         if (const uint32_t id = ids_.get(names_.sameAs({formula->first + i, copy}));
             id && isSameIn(call, value, formula->first + i, steps))
             return alikeOf(id);
-    return 0;
+    const uint32_t around = call.callee ? valueAround(call, value) : 0;
+    return around ? resolve(around, call.outer) : 0;
+}
+
+// Whether the code around the inlined call has computed the other value as the function does its
+// own, from what the call passes on.
+bool HeldValues::isSameAround(const ValueNames::Copy& call, uint32_t value, uint32_t other,
+                              uint32_t depth) const {
+    constexpr uint32_t kMaxDepth = 4;
+    const EqualValues& equals = values_.equals;
+    if (const EqualValues::Parameter* parameter = equals.parameters.find(value))
+        return parameter->callee == call.callee &&
+               equals.arguments.get({parameter->component, call.location}) == other;
+    // What an input begins with is the same everywhere.
+    const bool isGiven = value < EqualValues::givenTo(componentCount());
+    if (value == other) return isGiven || equals.words.contains(value);
+    const EqualValues::Formula* own = equals.formulas.find(value);
+    const EqualValues::Formula* around = own ? equals.formulas.find(other) : nullptr;
+    if (!around || own->operation != around->operation || depth == kMaxDepth) return false;
+    for (uint32_t i = 0; i < std::size(own->sources); ++i)
+        if (!isSameAround(call, own->sources[i], around->sources[i], depth + 1)) return false;
+    return true;
 }
 
 // Whether the inlined function computes the same for two channels of an instruction, from what the
@@ -807,6 +828,15 @@ bool HeldValues::isSameIn(const ValueNames::Copy& call, uint32_t value, uint32_t
     for (uint32_t i = 0; i < std::size(one->sources); ++i)
         if (!isSameIn(call, one->sources[i], two->sources[i], steps)) return false;
     return true;
+}
+
+// The same value, where a variable has it on the line of the call; else 0.
+uint32_t HeldValues::valueAround(const ValueNames::Copy& call, uint32_t value) const {
+    for (uint32_t i = 0; i < componentCount() && values_.equals.formulas.contains(value); ++i)
+        if (const uint32_t other = values_.equals.values.get({i, call.location});
+            other && isSameAround(call, value, other))
+            return other;
+    return 0;
 }
 
 // What the component has in the source when the instruction runs; 0 when that is not sure.

@@ -123,8 +123,11 @@ class HeldValues : public SureValue {
     uint32_t constantWith(uint32_t id) const;
     std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
     uint32_t resolve(uint32_t value, uint32_t copy);
+    bool isSameAround(const ValueNames::Copy& call, uint32_t value, uint32_t other,
+                      uint32_t depth = 0) const;
     bool isSameIn(const ValueNames::Copy& call, uint32_t value, uint32_t other,
                   uint32_t& steps) const;
+    uint32_t valueAround(const ValueNames::Copy& call, uint32_t value) const;
     uint32_t givenBy(const Assignments::Assignment& assignment);
     uint32_t numberOf(const void* origin, uint64_t index);
     bool isOfAnotherCall(uint32_t value, const NUR_Function* function) const;
