@@ -850,6 +850,17 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result = ivec4(a ^ v.y, table[0], table[1], table[2]);
         })",
+        // Of an array that an inlined function has anew, an index chooses an element.
+        R"(void change(inout int row[4]) {
+            for (int i = given.y & 3; i >= 0; i--) {
+                row[(given.x ^ i) & 3] = given.z * i;
+            }
+        }
+        void main() {
+            int row[4] = int[](given.w, given.x, given.y, given.z);
+            change(row);
+            result = ivec4(row[0], row[1], row[2], row[3]);
+        })",
         // The jump has a place of its own on the line of the next case.
         R"(void main() {
             int n = given.x, total = given.y;

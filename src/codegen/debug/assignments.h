@@ -105,6 +105,7 @@ class Assignments {
         uint32_t copied = NUR_NONE;     // the component that it copies, if that is known
         ValueNames::Part uniform = {};  // or that of a uniform
         bool isCertain = true;          // not one element of many, which an index chooses
+        uint32_t reg = NUR_NONE;        // that of the code, which an inlined function has anew
         uint32_t time = kStillThere;    // else when it was lost
         uint32_t mayBeFrom = 0;         // the line, if it is not sure that it did assign
     };
@@ -375,8 +376,9 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     if (isForArrayInMemory(inst)) return;
     const bool isCertain = !isArrayStore && !hasRunTimeIndex(dest) && !mayTouchArray(inst);
     const bool isOwn = isOwnCopy(inst);
-    const auto visitIn = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
-        const uint32_t first = componentOf(reg);
+    const auto visitIn = [&](const ValueNames::Part& part, uint32_t reg, uint32_t shown,
+                             uint32_t channel) {
+        const uint32_t first = componentOf(shown);
         if (first == NUR_NONE) return;
         const uint32_t component = first + part.component % NUR_CHANNEL_COUNT;
         // The compiler's own copy assigns nothing, even if a call gives a value to the line.
@@ -390,12 +392,13 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
             part,
             NUR_NONE,
             {},
-            isCertain};
+            isCertain,
+            reg};
         visit(assignment, channel);
     };
     const auto visitPart = [&](const ValueNames::Part& part, uint32_t reg, uint32_t channel) {
-        visitIn(part, reg, channel);
-        if (shownReg(part) != reg) visitIn(part, shownReg(part), channel);
+        visitIn(part, reg, reg, channel);
+        if (shownReg(part) != reg) visitIn(part, reg, shownReg(part), channel);
     };
     if (isCertain) {
         for (const uint32_t channel : Channels(dest->swizzle))

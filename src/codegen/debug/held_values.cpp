@@ -424,8 +424,13 @@ void HeldValues::measure(const NUR_Shader* shader) {
         };
         note(inst->dest);
         for (const NUR_Operand* source : sourcesOf(inst)) note(source);
-        if (isSlotAccess(inst) && !isIndexedSlot(inst))
-            slotCount_ = std::max(slotCount_, numberIn(inst, 1) / kSlotSize + 1);
+        if (!isSlotAccess(inst) || isIndexedSlot(inst)) continue;
+        const uint32_t slot = numberIn(inst, 1) / kSlotSize;
+        slotCount_ = std::max(slotCount_, slot + 1);
+        const NUR_Inst* maker = inst->opcode == NUR_OP_STORE_S ? inst->prev : nullptr;
+        const NUR_Operand* made = maker && !isSlotAccess(maker) ? maker->dest : nullptr;
+        if (namesRegister(made) && made->hwRegister == inst->src[2]->hwRegister && !err_)
+            err_ = slots_.set(regOf(made) + static_cast<uint32_t>(constantOffsetOf(made)), slot);
     }
 }
 
@@ -476,10 +481,9 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                                !(inst->opcode == NUR_OP_STORE_S && isIndexedSlot(inst));
         if (isCertain)
             state[place] = now[place & (NUR_CHANNEL_COUNT - 1)];
-        else if (!isMergedAt(inst, state[place]) &&
-                 (residents_[place] == NUR_NONE ||
-                  values_.mayBeChosen(residents_[place], dest->swizzle)))
-            state[place] = 0;
+        else if (state[place] && (residents_[place] == NUR_NONE ||
+                                  values_.mayBeChosen(residents_[place], dest->swizzle)))
+            state[place] = numberOf(inst, NUR_CHANNEL_COUNT + place);
         Hint& hint = hints_[state[place]];
         if (state[hint.place] != state[place]) hint = {place, 0};
     });
@@ -488,12 +492,13 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 // An index may have chosen the component, which then changes in its home, too.
 void HeldValues::change(const NUR_Inst* inst, const Assignments::Assignment& assignment,
                         uint32_t* state) {
-    const uint32_t component = assignment.component, home = homeOf(component);
+    const uint32_t component = assignment.component, slot = slots_.get(assignment.reg, NUR_NONE);
+    const uint32_t home =
+        slot == NUR_NONE ? homeOf(component)
+                         : NUR_CHANNEL_COUNT * (regCount_ + slot) + component % NUR_CHANNEL_COUNT;
     const uint32_t value = state[placeCount() + component];
     const bool isHome = home != NUR_NONE && assignment.location && value && state[home] == value;
-    const uint32_t number = numberOf(inst, NUR_CHANNEL_COUNT + component);
-    assign(assignment, isHome ? number : 0, state + placeCount());
-    if (isHome) state[home] = number;
+    assign(assignment, isHome ? numberOf(inst, NUR_CHANNEL_COUNT + home) : 0, state + placeCount());
 }
 
 uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) {

@@ -46,6 +46,7 @@ class HeldValues : public SureValue {
           past_(mm),
           lastPast_(mm),
           homes_(mm),
+          slots_(mm),
           residents_(mm),
           found_(mm) {}
 
@@ -216,10 +217,11 @@ class HeldValues : public SureValue {
         uint32_t location = 0, copy = 0;
     };
     Vector<Past> past_;
-    Vector<uint32_t> lastPast_;   // by component; may be an old one
-    Map<uint32_t, Place> homes_;  // by component
-    Vector<uint32_t> residents_;  // by place, the number of the register that has its home there
-    Vector<Place> found_;         // by pc and component
+    Vector<uint32_t> lastPast_;      // by component; may be an old one
+    Map<uint32_t, Place> homes_;     // by component
+    Map<uint32_t, uint32_t> slots_;  // by register of the code, where it lies in memory
+    Vector<uint32_t> residents_;     // by place, the number of the register that has its home there
+    Vector<Place> found_;            // by pc and component
     // There is a place, even if the code has none: the one that hints begin with.
     uint32_t regCount_ = 1, slotCount_ = 0;
 };
