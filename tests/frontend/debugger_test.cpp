@@ -54,6 +54,14 @@ bool isFound(const std::vector<TZC_DI_VARIABLE_LOCATION>& places) {
                                [](const auto& place) { return place.regFirst != TZC_DI_NONE; });
 }
 
+// Each live value, and never another one.
+void expectAllFound(const frontend::Shader& shader, const CompileSetup& setup) {
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 bool isEverFound(const TZC_DI_CONTEXT& info, const char* name) {
     for (uint32_t pc = 0; pc < info.lineCount; ++pc)
         if (isFound(placesOf(&info, pc, name))) return true;
@@ -791,10 +799,8 @@ TEST(Debugger, FindsTheComponentsOfVectors) {
              {std::pair{"", 0u}, {kUnoptimised, 0u}, {"", TZC_DRIVER_INLINE}}) {
             const CompileSetup setup = {
                 .chip = useChip("full"), .options = options, .driverOptions = driverOptions};
-            DebuggerViews views;
-            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-            EXPECT_GT(views.found, 0u);
-            EXPECT_EQ(views.missed, 0u) << options << driverOptions << code;
+            SCOPED_TRACE(testing::Message() << options << driverOptions << code);
+            expectAllFound(shader, setup);
         }
     }
 }
@@ -812,10 +818,7 @@ TEST(Debugger, FindsTheMembersOfACopiedStructure) {
             moved = vec3(wave.direction * wave.frequency, wave.amplitude);
             gl_Position = vec4(wave.amplitude * wave.frequency);
         })");
-    DebuggerViews views;
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
+    expectAllFound(shader, {.chip = useChip("full")});
 }
 
 // Of a compute shader that has come through the legacy door.
@@ -2077,10 +2080,8 @@ TEST(Debugger, FindsWhatTheCallerHasComputedLikeTheFunction) {
                                         .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
                                         .runs = 40,
                                         .driverOptions = driverOptions};
-            DebuggerViews views;
-            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-            EXPECT_GT(views.found, 0u);
-            EXPECT_EQ(views.missed, 0u) << driverOptions << text;
+            SCOPED_TRACE(testing::Message() << driverOptions << text);
+            expectAllFound(shader, setup);
         }
     }
 }
@@ -3459,10 +3460,7 @@ TEST(Debugger, FindsAMemberBesideThoseThatAnIndexChooses) {
             data[0] = ivec4(a, b, total, pairs[0].key - pairs[1].key);
             data[3].xy = pairs[0].values[0] ^ pairs[1].values[1];
         })");
-    DebuggerViews views;
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
+    expectAllFound(shader, {.chip = useChip("full"), .runs = 8});
 }
 
 TEST(Debugger, FindsBuiltInVariables) {
@@ -3873,11 +3871,8 @@ TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
         buffer Data { ivec4 given, result; };
         void main() {
             int a = given.x * 3, b = given.y * 5;)" + code + "}");
-        DebuggerViews views;
-        EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "")
-            << code;
-        EXPECT_GT(views.found, 0u) << code;
-        EXPECT_EQ(views.missed, 0u) << code;
+        SCOPED_TRACE(testing::Message() << code);
+        expectAllFound(shader, {.chip = useChip("full"), .runs = 8});
     }
 }
 
@@ -3900,10 +3895,7 @@ TEST(Debugger, IsNotAskedForWhatALoadSkips) {
             }
             result = ivec4(v.xyw, table[given.x & 3]);
         })");
-    DebuggerViews views;
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
+    expectAllFound(shader, {.chip = useChip("full"), .runs = 8});
 }
 
 // What the other cases assign is never read, so that only a jump is left of them.
@@ -3932,10 +3924,7 @@ TEST(Debugger, FindsWhatAJumpPastDroppedCasesHasNotChangedYet) {
         })");
     const CompileSetup setup = {
         .chip = useChip("full"), .runs = 20, .driverOptions = TZC_DRIVER_INLINE};
-    DebuggerViews views;
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
+    expectAllFound(shader, setup);
 }
 
 // Behind the call, which may have given the color another value, v no longer counts as that.
@@ -3958,10 +3947,8 @@ TEST(Debugger, IsNotAskedForWhatACallMayHaveReplaced) {
     for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
         const CompileSetup setup = {
             .chip = useChip("full"), .runs = 8, .driverOptions = driverOptions};
-        DebuggerViews views;
-        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-        EXPECT_GT(views.found, 0u);
-        EXPECT_EQ(views.missed, 0u) << driverOptions;
+        SCOPED_TRACE(testing::Message() << driverOptions);
+        expectAllFound(shader, setup);
     }
 }
 

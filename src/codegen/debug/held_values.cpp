@@ -429,8 +429,10 @@ void HeldValues::measure(const NUR_Shader* shader) {
         slotCount_ = std::max(slotCount_, slot + 1);
         const NUR_Inst* maker = inst->opcode == NUR_OP_STORE_S ? inst->prev : nullptr;
         const NUR_Operand* made = maker && !isSlotAccess(maker) ? maker->dest : nullptr;
-        if (namesRegister(made) && made->hwRegister == inst->src[2]->hwRegister && !err_)
-            err_ = slots_.set(regOf(made) + static_cast<uint32_t>(constantOffsetOf(made)), slot);
+        if (!namesRegister(made) || made->hwRegister != inst->src[2]->hwRegister || err_) continue;
+        // One that lies in several slots is in none for sure.
+        const uint32_t reg = regOf(made) + static_cast<uint32_t>(constantOffsetOf(made));
+        err_ = slots_.set(reg, slots_.get(reg, slot) == slot ? slot : NUR_NONE);
     }
 }
 
