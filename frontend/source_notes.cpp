@@ -54,10 +54,10 @@ std::vector<uint32_t> inARow(uint32_t first, uint32_t count) {
 void SourceNotes::enter(const Instruction& in) {
     constexpr uint32_t kMaxColumn = 1023;
     if (!info_ || !in.line) return;
-    if (in.line != line || in.opcode == spv::OpLabel || isBehindCall_)
+    if (in.line != line || in.opcode == spv::OpLabel || isBehindCall)
         column = std::min(++visits_[in.line], kMaxColumn);
     line = in.line;
-    isBehindCall_ = in.opcode == spv::OpFunctionCall;
+    isBehindCall = in.opcode == spv::OpFunctionCall;
 }
 
 static Lines linesOf(const spirv::Function& function) {

@@ -25,6 +25,7 @@ class SourceNotes {
     // may, and glslang knows no columns, so these are numbered.
     void enter(const spirv::Instruction& in);
     uint32_t line = 0, column = 0;
+    bool isBehindCall = false;  // whether another column begins
 
     // Gives its entry. Variables of the same name are told apart by the lines that use them: each
     // gets a block there.
@@ -55,7 +56,6 @@ class SourceNotes {
     std::unordered_map<spirv::Id, uint16_t> scopes_;  // of the variables that have a block
     // What glslang copies arguments to, all with the name "param"; no variables of the source.
     std::unordered_set<spirv::Id> arguments_;
-    bool isBehindCall_ = false;
     std::unordered_map<uint32_t, uint32_t> visits_;  // of each line
 };
 

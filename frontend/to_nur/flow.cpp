@@ -70,6 +70,7 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
     translateBody(function);
     code_.line = notes_.line = line;
     code_.column = notes_.column = column;
+    notes_.isBehindCall = true;  // the function is there for one
     code_.position = position;
     frame_ = caller;
     --callDepth_;

@@ -1969,6 +1969,18 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
                 turn(v);
             }
             result = v;
+        })",
+        // The first call on the line gives another item, before the second one runs.
+        R"(struct Item { int key; ivec2 at; };
+        Item items[2];
+        int next(out Item item, int a) {
+            item = Item(a, given.xy);
+            return a ^ given.z;
+        }
+        void main() {
+            items = Item[](Item(given.x, given.yz), Item(given.w, given.zx));
+            int a = next(items[given.x & 1], next(items[given.w & 1], given.y));
+            result = ivec4(a ^ items[0].key, items[1].at + items[0].at, items[1].key);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {
