@@ -3307,6 +3307,18 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             result.y = key + n;
             int unread = v.z;
         })",
+                                 // The first key lies in front of all that count++ reaches.
+                                 R"(
+        struct Pair { int key, count; } pairs[2];
+        void main() {
+            pairs = Pair[](Pair(given.x, given.y), Pair(given.z, given.w));
+            pairs[given.x & 1].count++;
+            for (int i = given.y & 3; i > 0; i--) {
+                pairs[i & 1].key = given.w;
+                pairs = pairs;
+            }
+            result = ivec4(pairs[0].key, pairs[0].count, pairs[1].key, pairs[1].count);
+        })",
                                  // Once i is known, the other elements go straight to the result.
                                  R"(
         void main() {

@@ -345,6 +345,10 @@ class Numbering : public SureValue {
     }
     // Whether that may be this register of its variable.
     bool mayBeginAt(const NUR_Operand* access, const Range& variable, uint32_t offset) const {
+        // An index counts from there.
+        const auto start = static_cast<uint32_t>(constantOffsetOf(access));
+        if (partAt(access->symbol, start, 0).key.component > NUR_CHANNEL_COUNT * offset)
+            return false;
         // Legacy code has a whole vector for each member.
         const uint32_t known = partAt(variable.symbol, offset, 0).known;
         if (known != NUR_NONE && !values_.mayBeChosen(known / NUR_CHANNEL_COUNT, variable.channels))
