@@ -1981,6 +1981,18 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             items = Item[](Item(given.x, given.yz), Item(given.w, given.zx));
             int a = next(items[given.x & 1], next(items[given.w & 1], given.y));
             result = ivec4(a ^ items[0].key, items[1].at + items[0].at, items[1].key);
+        })",
+        // Behind the call, the line also copies the variable to itself.
+        R"(struct Box { ivec4 v; int n; };
+        Box box;
+        int next(int a) {
+            return a ^ box.n;
+        }
+        void main() {
+            box = Box(given, given.x ^ given.y);
+            box.v.x = next(given.z); box = box;
+            box.n = next(given.w);
+            result = box.v.yzwx + box.n;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -107,7 +107,7 @@ class Numbering : public SureValue {
                 names_.assign(named, {part.value, isFirm});
             }
             // It is neither of them when the line does both.
-            if (names_.isCopied(named) && names_.hasValue(named)) names_.assign(named, {});
+            if (names_.copiesAnother(named)) names_.assign(named, {});
         }
     }
 

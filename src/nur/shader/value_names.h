@@ -101,6 +101,11 @@ class ValueNames {
     bool hasValue(const Part& part) const { return values_.contains(part); }
     // Whether the line copies something there, whatever else it puts there.
     bool isCopied(const Part& part) const { return copied_.contains(part); }
+    // Whether that is another value than the one that it gives.
+    bool copiesAnother(const Part& part) const {
+        const uint32_t* copied = copied_.find(part);
+        return copied && hasValue(part) && *copied != valueAt(part).number;
+    }
     Part partOf(const NUR_Inst* inst, uint32_t channel) const {
         return partOf(inst->dest->symbol, static_cast<uint32_t>(constantOffsetOf(inst->dest)),
                       channel, inst->sourceLocation);
