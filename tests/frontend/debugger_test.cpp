@@ -4291,6 +4291,32 @@ TEST(Debugger, ShowsNoValueThatALoopIsStillToGive) {
         "");
 }
 
+// What is left of the line behind its first call sees the new rounds, and an input still has what v
+// was before.
+TEST(Debugger, ShowsNoValueFromBeforeACallBehindIt) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
+        flat in ivec4 given, more;
+        layout(location = 0) out ivec4 result;
+        int rounds; ivec4 v; int row[4];
+        int next(out int n, inout int x) {
+            n = row[0];
+            for (int i = 0; i < 3; ++i) {
+                ++rounds;
+                v = ivec4(given.xy, row[1], rounds);
+            }
+            return n;
+        }
+        void main() {
+            rounds = 0; v = more;
+            row = int[](given.x, given.y, given.z, given.w);
+            if (row[rounds + given.x & 3] != 0) { result.x = next(row[2], row[1]); return; }
+            int b = next(v.y, row[rounds + given.y & 3]) + next(row[1], row[rounds + given.z & 3]);
+            result = ivec4(row[0], row[1], row[2], row[b & 3]);
+        })");
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 20}), "");
+}
+
 // The code of a long function moves into main, and works on the array that was its argument.
 TEST(Debugger, ShowsNoElementThatAnIndexHasReplacedInAnInlinedFunction) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

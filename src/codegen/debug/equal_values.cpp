@@ -784,12 +784,16 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
         if (!values.speaksForLine(inst)) return TZC_OK;
         const uint32_t location = inst->sourceLocation;
         TZC_TRY(noteTwins(location, state));
-        const bool isStart = isBefore && mayBegin(inst, loops, [&](const NUR_Inst* other) {
-                                 return other->sourceLocation == location;
-                             });
-        const bool isLineStart = isStart && mayBegin(inst, loops, [&](const NUR_Inst* other) {
-                                     return other->sourceLine == inst->sourceLine;
-                                 });
+        // The line goes on behind a call with what that has changed.
+        const bool isStart =
+            isBefore
+                ? mayBegin(inst, loops,
+                           [&](const NUR_Inst* other) { return other->sourceLocation == location; })
+                : inst->opcode == NUR_OP_CALL;
+        const bool isLineStart =
+            isBefore && isStart && mayBegin(inst, loops, [&](const NUR_Inst* other) {
+                return other->sourceLine == inst->sourceLine;
+            });
         for (uint32_t i = 0; i < count; ++i) {
             // What the line itself assigns counts from the next one on, unless it is the first.
             if (!isStart && last[i] != SureValue::kBefore) continue;
