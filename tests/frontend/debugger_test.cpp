@@ -3497,6 +3497,29 @@ TEST(Debugger, FindsAMemberBesideThoseThatAnIndexChooses) {
             data[3].xy = pairs[0].values[0] ^ pairs[1].values[1];
         })");
     expectAllFound(shader, {.chip = useChip("full"), .runs = 8});
+
+    // The index chooses an item, and n is none.
+    const frontend::Shader beside = translated(frontend::Stage::Fragment, R"(
+        flat in ivec4 given;
+        layout(location = 0) out ivec4 result;
+        struct Item { int key; ivec2 at; };
+        struct Box { Item items[2]; int n; } box;
+        void main() {
+            box = Box(Item[](Item(given.x, given.zw), Item(given.y, given.yz)), given.z);
+            switch (given.x & 3) {
+                case 0:
+                    if (given.w > 2) {
+                        switch (given.z & 3) {
+                            case 3: box.items[given.y & 1] = Item(given.z, given.xy);
+                            default: box = box;
+                        }
+                    }
+                    break;
+                default: --box.n;
+            }
+            result = ivec4(box.n, box.n * 5, box.items[0].key, box.items[1].key);
+        })");
+    expectAllFound(beside, {.chip = useChip("full"), .input = {.seed = 1}, .runs = 20});
 }
 
 TEST(Debugger, FindsBuiltInVariables) {

@@ -231,9 +231,9 @@ class Assignments {
                                    : DebugValues::kNobody;
         return owner < values_.callees.size() ? values_.callees[owner].symbolId : NUR_NONE;
     }
-    bool mayBeChosen(uint32_t reg, uint32_t channels) const {
+    bool mayBeChosen(uint32_t reg, uint32_t channels, uint32_t line) const {
         const uint32_t* known = values_.regs.find(reg);
-        return !known || values_.mayBeChosen(*known, channels);
+        return !known || values_.mayBeChosen(*known, channels, line);
     }
     enum class Side {
         kInFront,
@@ -320,7 +320,8 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
         const bool isOne = lost.regCount == 1;
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
-            if (lost.isByIndex && !mayBeChosen(lost.firstReg + i, lost.channels)) continue;
+            if (lost.isByIndex && !mayBeChosen(lost.firstReg + i, lost.channels, lost.location))
+                continue;
             const uint32_t first = componentOf(lost.firstReg + i);
             for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels)) {
                 const uint32_t from = nurSwizzleChannel(lost.swizzle, channel);
@@ -409,8 +410,10 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     const NUR_Symbol* variable = variableOf(dest->symbol);
     const uint32_t channels = mayTouchArray(inst) ? NUR_ENABLE_XYZW + 0u : inst->dest->swizzle;
     for (uint32_t i = 0; variable && i < variable->endVirReg - variable->firstVirReg; ++i)
-        for (const uint32_t channel :
-             Channels(mayBeChosen(variable->firstVirReg + i, inst->dest->swizzle) ? channels : 0))
+        for (const uint32_t channel : Channels(
+                 mayBeChosen(variable->firstVirReg + i, inst->dest->swizzle, inst->sourceLocation)
+                     ? channels
+                     : 0))
             visitPart(history_.names.partOf(variable, i, channel, inst->sourceLocation),
                       variable->firstVirReg + i, channel);
 }

@@ -483,8 +483,9 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                                !(inst->opcode == NUR_OP_STORE_S && isIndexedSlot(inst));
         if (isCertain)
             state[place] = now[place & (NUR_CHANNEL_COUNT - 1)];
-        else if (state[place] && (residents_[place] == NUR_NONE ||
-                                  values_.mayBeChosen(residents_[place], dest->swizzle)))
+        else if (state[place] &&
+                 (residents_[place] == NUR_NONE ||
+                  values_.mayBeChosen(residents_[place], dest->swizzle, inst->sourceLocation)))
             state[place] = numberOf(inst, NUR_CHANNEL_COUNT + place);
         Hint& hint = hints_[state[place]];
         if (state[hint.place] != state[place]) hint = {place, 0};

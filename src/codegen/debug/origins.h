@@ -55,6 +55,14 @@ struct DebugValues {
     bool mayBeChosen(uint32_t number, uint32_t written) const {
         return written == NUR_ENABLE_XYZW || !(written & ~channels[number]);
     }
+    // Whether that may be on the line, which names an array that the register may lie beside.
+    bool mayBeChosen(uint32_t number, uint32_t written, uint32_t line) const {
+        for (const uint32_t channel : Channels(mayBeChosen(number, written) ? written : 0)) {
+            const EqualValues::At at = {NUR_CHANNEL_COUNT * number + channel, line};
+            if (equals.assigned.contains(at) || !equals.keeps.get(at)) return true;
+        }
+        return false;
+    }
     bool isTrue(uint32_t component, uint32_t line, Origins origins) const {
         const bool isWritten = origins & ~kUnwritten && !(origins & kUnknown);
         const Origins* allowed = known.find({component, line});

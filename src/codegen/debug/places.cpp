@@ -113,7 +113,9 @@ class Homes : public AnyValue {
         const Origins ahead = calls_.isInFront(inst) ? kAhead : 0;
         forEachWritten(inst, [&](uint32_t home, bool isCertain) {
             const uint32_t number = all_[home].number;
-            if (!isCertain && !values_.mayBeChosen(number, inst->dest->swizzle)) return;
+            if (!isCertain &&
+                !values_.mayBeChosen(number, inst->dest->swizzle, inst->sourceLocation))
+                return;
             forEachOther(home, [&](uint32_t other) {
                 for (const uint32_t channel : Channels(inst->dest->swizzle))
                     state[NUR_CHANNEL_COUNT * other + channel] = kUnknown;

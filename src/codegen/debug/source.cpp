@@ -179,7 +179,7 @@ class SourceWrites : public AnyValue {
                       : std::max(symbol->endVirReg, first + 1) - first - offset;
         for (uint32_t reg = first + offset; reg < first + offset + count; ++reg) {
             const uint32_t* number = values_.regs.find(reg);
-            if (!number || (!isCertain && !values_.mayBeChosen(*number, channels))) continue;
+            if (!number || (!isCertain && !values_.mayBeChosen(*number, channels, line))) continue;
             for (const uint32_t channel : Channels(channels)) {
                 const uint32_t component = NUR_CHANNEL_COUNT * *number + channel;
                 if (!isCall && values_.equals.keeps.get({component, line})) continue;
