@@ -3331,6 +3331,37 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             }
             result = ivec4(pairs[0].key, pairs[0].count, pairs[1].key, pairs[1].count);
         })",
+                                 // An element that gets itself has what the call has copied.
+                                 R"(
+        int row[2], other[2];
+        int copyRow() {
+            other = row;
+            return given.w;
+        }
+        void main() {
+            row = int[](given.x, given.y);
+            int n = copyRow();
+            for (int i = given.x & 3; i > 0; i--) {
+                other[n & 1] = other[n & 1];
+                n = n * 5 + copyRow();
+            }
+            n *= 5;
+            result = ivec4(row[0], other[given.z & 1], n, 0);
+        })",
+                                 // Nobody reads the elements that the loop leaves as they are.
+                                 R"(
+        void main() {
+            int row[2] = int[](given.x, given.y), other[2] = row;
+            int n = given.z;
+            for (int i = given.x & 3; i > 0; i--) {
+                other[n & 1] = other[n & 1];
+                n = n * 5 + i;
+            }
+            n *= 5;
+            result = ivec4(row[0], row[1], n, 0);
+            other = row;
+            result.w = other[given.z & 1] + n;
+        })",
                                  // Once i is known, the other elements go straight to the result.
                                  R"(
         void main() {

@@ -24,8 +24,10 @@ class Numbering : public SureValue {
           written_(mm),
           parameters_(mm),
           arguments_(mm),
+          before_(mm),
+          found_(mm),
           calls_(mm),
-          firstOf_(mm),
+          results_(mm),
           places_(mm),
           merged_(mm),
           chosen_(mm),
@@ -35,6 +37,7 @@ class Numbering : public SureValue {
         nextNumber_ = EqualValues::givenTo(count());
         TZC_TRY(parameters_.resize(count()));
         TZC_TRY(arguments_.resize(count()));
+        TZC_TRY(before_.resize(count()));
         for (const auto& [reg, number] : values_.regs) TZC_TRY(names_.addKnownReg(reg));
         for (const NUR_Inst* inst : AllInsts(shader_)) {
             TZC_TRY(names_.addOriginal(inst));
@@ -127,14 +130,25 @@ class Numbering : public SureValue {
             if (!isEntry && isResult(parameter, arg)) giveBack(call, parameter, arg, state);
         });
     }
+    // What a function finds in each component has a number, too. So what it copies or leaves as it
+    // was is known behind the call.
     void open(const NUR_Function* function, uint32_t* state) {
+        check(found_.set(function, nextNumber_));
+        for (uint32_t i = 0; i < count(); ++i) state[i] = nextNumber_++;
         forEachInput(function,
                      [&](const Part& part) { state[part.known] = numberOf(part, function); });
     }
-    void leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state) const {
-        for (uint32_t& word : state) {
-            const uint32_t value = *effect++;
-            if (value != kBefore) word = valueBehind(call, value);
+    void leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state) {
+        const uint32_t found = found_.get(NUR_Inst_GetCallee(call));
+        std::ranges::copy(state, before_.begin());
+        merged_.clear();
+        for (uint32_t i = 0; i < count(); ++i) {
+            const uint32_t value = effect[i], from = value - found;
+            if (from == i && before_[i]) continue;
+            const uint32_t known =
+                from < count() ? copied(before_[from]) : valueBehind(call, value);
+            // Those that get the same are equal, whatever it is.
+            state[i] = known ? known : mergedAt(call, {value, value}, i);
         }
     }
 
@@ -191,7 +205,7 @@ class Numbering : public SureValue {
     static constexpr uint32_t kFirstMerged = 1u << 30;
     static bool isMerged(uint32_t value) { return value >= kFirstMerged && value < kBefore; }
     bool isMergedAt(const void* place, uint32_t value) const {
-        const uint32_t* number = places_.find(place);
+        const uint32_t* number = isMerged(value) ? places_.find(place) : nullptr;
         return number && value - kFirstMerged - *number * count() < count();
     }
     uint32_t mergedAt(const void* place, Ways ways, uint32_t component) {
@@ -448,7 +462,8 @@ class Numbering : public SureValue {
         if (!isIndexedByRegister(operand) || !hasKnownBegins(operand)) return 0;
         const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
         const Range variable = rangeOf(operand);
-        uint32_t choice = valueAt(partAt(index, 0, operand->indexMode - NUR_INDEX_X), state);
+        uint32_t choice =
+            sameAs(valueAt(partAt(index, 0, operand->indexMode - NUR_INDEX_X), state));
         const auto narrow = [&](uint32_t value) {
             const Link link = {choice, value};
             if (choice && !chains_.contains(link)) check(chains_.set(link, nextNumber_++));
@@ -558,7 +573,7 @@ class Numbering : public SureValue {
                                 NUR_CHANNEL_COUNT * (part.offset - dest.offset) +
                                 firstLike(inst, dest, part.channel, state);
         if (read) check(values_.equals.reads.set(number));
-        if (notes_) noteFormula(number, inst, dest, part, state);
+        noteFormula(number, inst, dest, part, state);
         return number;
     }
     void noteFormula(uint32_t number, const NUR_Inst* inst, const Range& dest, const Part& part,
@@ -567,6 +582,8 @@ class Numbering : public SureValue {
             uint64_t{inst->opcode} << 16 | inst->condition << 8 | inst->dest->rounding,
             {},
             firstNumbers_.get(inst)};
+        // What it was as long as less was known.
+        check(values_.equals.same.set(number, number));
         if (!NUR_Inst_IsComponentwise(inst) || NUR_Inst_IsPartialDestWrite(inst) ||
             inst->isPacked || inst->dest->modifier || dest.regCount > 1 ||
             inst->srcCount > EqualValues::Formula::kMaxSources)
@@ -582,11 +599,11 @@ class Numbering : public SureValue {
             if (!formula.sources[i]) return;
             addType(source);
         }
-        check(values_.equals.formulas.set(number, formula));
+        if (notes_) check(values_.equals.formulas.set(number, formula));
         formula.first = 0;
         for (uint32_t& source : formula.sources) source = sameAs(source);
-        if (!firstOf_.contains(formula)) check(firstOf_.set(formula, number));
-        check(values_.equals.same.set(number, firstOf_.get(formula)));
+        if (!results_.contains(formula)) check(results_.set(formula, nextNumber_++));
+        check(values_.equals.same.set(number, results_.get(formula)));
     }
     // The first channel for which the instruction computes the same, as x in v.yy * 2.
     uint32_t firstLike(const NUR_Inst* inst, const Range& dest, uint32_t channel,
@@ -701,8 +718,10 @@ class Numbering : public SureValue {
     Vector<Part> written_;
     Vector<uint32_t> parameters_;                  // by component, the value that it begins with
     Vector<uint32_t> arguments_;                   // likewise, what the last call has given it
+    Vector<uint32_t> before_;                      // what components had before that
+    Map<const NUR_Function*, uint32_t> found_;     // the first number of what it begins with
     Map<const NUR_Function*, uint32_t> calls_;     // how many lead there
-    Map<EqualValues::Formula, uint32_t> firstOf_;  // the first value that is computed so
+    Map<EqualValues::Formula, uint32_t> results_;  // of all that compute it
     Map<const void*, uint32_t> places_;            // where values merge
     Map<Ways, uint32_t> merged_;                   // those of the place at hand
     Map<uint32_t, uint32_t> chosen_;               // by value, the choice that has read it
