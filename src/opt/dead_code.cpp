@@ -312,9 +312,9 @@ TZC_ERR findWayBack(const Context& context, const TZC_BASIC_BLOCK* block,
 TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
     CodeHistory* history = historyOf(context.shader);
     if (!history) return TZC_OK;
-    // A loop goes on as before when the jump has begun its rounds, and its other way does, too.
-    bool endsRounds = goal != NUR_Inst_GetBranchTargetBB(jump);
-    if (!endsRounds) TZC_TRY(findWayBack(context, jump->block, goal, endsRounds));
+    // A loop goes on as before when its rounds pass the goal.
+    bool endsRounds = false;
+    TZC_TRY(findWayBack(context, jump->block, goal, endsRounds));
     if (endsRounds) history->endRounds(jump);
     const auto note = [&](const TZC_BASIC_BLOCK* block) {
         for (NUR_Inst* inst : instsOf(block)) {

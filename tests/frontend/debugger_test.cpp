@@ -836,6 +836,28 @@ std::string legacyErrs(const std::string& text, EvalInput input, uint32_t runs,
 TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string codes[] = {
+        // Case 0 jumps back to the code of the next one, and yet this is no loop's next round.
+        R"(void main() {
+            ivec4 v = given, w = given.wzyx ^ 5, a = v, b = w;
+            int n = v.x & 3;
+            switch (w.y & 3) {
+                case 2:
+                    b = v;
+                    break;
+                case 0:
+                    b += w.wzyx;
+                default:
+                    while (n-- > 0) {}
+                    if ((v.z & 1) == 0) w *= v.wxyz;
+                    v = w;
+                    for (int i = 0; i < 2; ++i) {
+                        a += given;
+                        v *= 3 + i;
+                    }
+                    b += v;
+            }
+            result = a + w ^ b;
+        })",
         // The jump at the end of the loop has a place of its own on the line of its last statement.
         R"(int table[4];
         void main() {
