@@ -836,6 +836,23 @@ std::string legacyErrs(const std::string& text, EvalInput input, uint32_t runs,
 TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const std::string codes[] = {
+        // In each copy of the outer loop's body, v[i & 1] is one component, and v.x is read no
+        // more.
+        R"(void main() {
+            ivec2 v = given.xy;
+            ivec4 w = given;
+            int sum = 0, table[2] = int[](given.z, given.w);
+            for (int i = 0; i < 2; ++i) {
+                sum -= v.y;
+                for (int k = given.w & 3; k >= 0; --k) {
+                    if ((w.z + k & 1) == 0) w.y *= 5;
+                    v[i & 1] = w.y;
+                    w.x ^= table[i & 1];
+                    result.z += w.x;
+                }
+            }
+            result.x = sum ^ w.y;
+        })",
         // Case 0 jumps back to the code of the next one, and yet this is no loop's next round.
         R"(void main() {
             ivec4 v = given, w = given.wzyx ^ 5, a = v, b = w;

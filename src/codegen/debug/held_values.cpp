@@ -79,12 +79,8 @@ uint32_t placeOf(const NUR_Operand* operand, uint32_t channel) {
 // and when a loop's rounds lie one after another, i is known.
 const NUR_Operand* copiedBy(const NUR_Inst* inst, uint32_t channel) {
     if (const NUR_Operand* source = copiedBy(inst)) return source;
-    if (inst->opcode != NUR_OP_SELECT || inst->condition != NUR_COND_SELMSB || inst->isPacked ||
-        inst->dest->modifier || !NUR_Operand_IsConstOrInitUniform(inst->src[0]))
-        return nullptr;
-    const uint32_t mask =
-        NUR_Operand_GetConstChannelValue(inst->src[0], functionOf(inst)->shader, channel, nullptr);
-    return !(mask >> 31) && isPlainRegister(inst->src[2]) ? inst->src[2] : nullptr;
+    const NUR_Operand* source = chosenFor(inst, channel);
+    return source && source == inst->src[2] && isPlainRegister(source) ? source : nullptr;
 }
 
 bool copiesUniform(const NUR_Inst* inst) {

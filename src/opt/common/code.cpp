@@ -10,6 +10,7 @@
 #include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/constant.h"
 #include "tzc/nur/shader.h"
 
 namespace tzc {
@@ -121,19 +122,37 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
     noteAssignment(place ? place : inst, inst, channels, {});
 }
 
+const NUR_Operand* chosenFor(const NUR_Inst* inst, uint32_t channel) {
+    const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
+    if (!isChoice || !isOneOperandCondition(inst->condition) || inst->isPacked ||
+        inst->dest->modifier || !NUR_Operand_IsConstOrInitUniform(inst->src[0]))
+        return nullptr;
+    const uint32_t type = wordTypeOf(inst->src[0]->typeId);
+    const uint32_t value =
+        NUR_Operand_GetConstChannelValue(inst->src[0], functionOf(inst)->shader, channel, nullptr);
+    const Verdict verdict = evaluateCondition(inst->condition, value, type, value, type);
+    return verdict == Verdict::kUnknown ? nullptr : inst->src[verdict == Verdict::kTrue ? 1 : 2];
+}
+
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     const auto add = [&](const CodeHistory::Lost& each) {
         place == inst ? history->addOwn(inst, each) : history->add(place, each);
     };
     const Regs regs = history ? regsWritten(inst) : Regs{};
-    if (!(regs.channels & channels)) return;
+    const uint32_t all = regs.channels & channels;
+    if (!all) return;
+    const NUR_Operand* chosen = chosenFor(inst, firstChannel(all));
+    uint32_t others = 0;
+    for (const uint32_t channel : Channels(all))
+        others |= uint32_t{chosenFor(inst, channel) != chosen} << channel;
+    if (others) noteLostIn(place, inst, others, lost);
     lost.firstReg = regs.first;
     lost.regCount = regs.count;
-    lost.channels = regs.channels & channels;
+    lost.channels = all & ~others;
     lost.isByIndex = inst->opcode == NUR_OP_STARR;
     lost.part = history->names.partOf(inst->dest->symbol, regs.first - regOf(inst->dest), 0, 0);
-    const NUR_Operand* source = keepsLowBits(inst) ? inst->src[0] : nullptr;
+    const NUR_Operand* source = keepsLowBits(inst) ? inst->src[0] : chosen;
     if (source && (namesRegister(source) || isUniform(source)) && !isModifiedOrShifted(source) &&
         !hasRunTimeIndex(source)) {
         const auto offset = static_cast<uint32_t>(constantOffsetOf(source));

@@ -154,6 +154,9 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
 // Whether the channels have what the instruction's line assigns: with a condition, it may leave
 // what was there.
 bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t channels);
+// The source that a choice takes for the channel, where that is known, as in v[i] = x when i is; or
+// null.
+const NUR_Operand* chosenFor(const NUR_Inst* inst, uint32_t channel);
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
