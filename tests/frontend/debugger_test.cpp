@@ -3298,6 +3298,17 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.x = box.items[1].key;
             int n = first(box.items[result.y & 1], box.v);
             result = box.v + n;
+        })",
+        // The same copy is all that is left of the line where nobody reads what it gives v.z.
+        R"(struct Item { int key; ivec2 at; };
+        struct Box { Item items[2]; ivec4 v; };
+        buffer More { ivec4 data; };
+        Box box;
+        void main() {
+            box = Box(Item[](Item(given.x, given.yz), Item(given.z, given.wx)), data);
+            if ((given.x & 3) == 0) box.v -= given;
+            box.v = ivec4(box.items[given.w & 1].at ^ given.z, box.items[1].at);
+            result = box.v ^ 0;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -118,7 +118,8 @@ class Assignments {
           steps_(mm),
           block_(mm),
           latest_(mm),
-          calls_(mm) {}
+          calls_(mm),
+          lost_(mm) {}
 
     // An inlined function has registers of its own. What was copied from a variable before, and a
     // debugger, know that by its first ones.
@@ -259,6 +260,7 @@ class Assignments {
     Vector<const NUR_Inst*> block_;
     // By line, and by the function that an inlined call on it has: the last place in the block.
     Map<Line, uint32_t> latest_, calls_;
+    Set<Line> lost_;  // in the block, by line
 };
 
 // The number that the instruction has for a source, which a chip without immediates reads from a
@@ -382,9 +384,11 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
         const uint32_t first = componentOf(shown);
         if (first == NUR_NONE) return;
         const uint32_t component = first + part.component % NUR_CHANNEL_COUNT;
-        // The compiler's own copy assigns nothing, even if a call gives a value to the line.
-        if (isOwn && (!values_.lines.contains({component, part.location}) ||
-                      values_.isResult(component, part.location)))
+        // The compiler's own copy assigns nothing, even if a call gives a value to the line, or the
+        // assignment is still to come.
+        if (isOwn &&
+            (!values_.lines.contains({component, part.location}) ||
+             values_.isResult(component, part.location) || steps_.contains({inst, component})))
             return;
         Assignment assignment = {
             component,
@@ -449,9 +453,15 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
 inline TZC_ERR Assignments::noteSteps() {
     TZC_ERR err = TZC_OK;
     latest_.clear();
+    lost_.clear();
     calls_.clear();
     const ValueNames& names = history_.names;
+    const auto addLost = [&](const Assignment& lost) {
+        if (!err) err = lost_.set({lost.component, lost.location, lost.copy});
+    };
     for (uint32_t i = block_.size(); i-- > 0;) {
+        const bool isOwn = isOwnCopy(block_[i]);
+        forEachLost(block_[i], Side::kBehind, addLost);
         const auto [outer, callee, location] = names.copyAt(names.copyOf(block_[i]));
         if (callee) TZC_TRY(calls_.set({callee, location, outer}, i));
         forEachWritten(block_[i], [&](const Assignment& assignment, uint32_t) {
@@ -461,9 +471,13 @@ inline TZC_ERR Assignments::noteSteps() {
             const uint32_t owner = ownerOf(assignment.component);
             const bool isArgument = owner != NUR_NONE && later &&
                                     calls_.get({owner, line.location, line.copy}, *later) < *later;
-            if (later && !isArgument) err = steps_.set({block_[i], assignment.component});
-            if (!later || isArgument) err = latest_.set(line, i);
+            const bool isLost = isOwn && lost_.contains(line);  // what the line does assign
+            if ((later && !isArgument) || isLost)
+                err = steps_.set({block_[i], assignment.component});
+            else
+                err = latest_.set(line, i);
         });
+        forEachLost(block_[i], Side::kInFront, addLost);
     }
     return err;
 }

@@ -337,7 +337,8 @@ TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
     uint32_t block = 0;
     for (const NUR_Inst* inst : AllInsts(shader)) {
         block += inst->opcode == NUR_OP_LABEL;
-        if (namesRegister(inst->dest) && isPlainCopy(inst) == areCopies && !readsConstant(inst)) {
+        const bool mayGive = namesRegister(inst->dest) && !readsConstant(inst) && !isOwnCopy(inst);
+        if (mayGive && isPlainCopy(inst) == areCopies) {
             for (const uint32_t channel : Channels(inst->dest->swizzle)) {
                 // It may compute some channels, and keep others.
                 if (!areCopies && copiedBy(inst, channel)) continue;
