@@ -3959,11 +3959,31 @@ TEST(Debugger, ShowsNoAssignmentThatAConditionLeavesOut) {
                     if (given.w > 3) discard;
                 }
             }
+        })"},
+        // What a has as the line begins is still in c, but its call has changed a and b.
+        {frontend::Stage::Compute, R"(
+        buffer Data { ivec4 data[4]; };
+        int a, b;
+        ivec4 spilled[200];
+        void f(int n) {
+            b += n;
+            if (data[1].y > 0) return;
+            a = data[1].z;
+        }
+        void main() {
+            a = data[0].x;
+            b = data[0].y;
+            spilled[data[2].x & 127] = data[3];
+            { int c = a; a = a; a = c; } f(data[0].z);
+            data[2] = ivec4(a, b, 0, 0) + spilled[data[2].y & 127];
         })"}};
     for (const auto& [stage, text] : sources)
         for (const char* options : {"", kUnoptimised})
             EXPECT_EQ(debuggerErrs(translated(stage, text).nur.get(),
-                                   {.chip = useChip("full"), .options = options, .runs = 12}),
+                                   {.chip = useChip("full"),
+                                    .options = options,
+                                    .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}},
+                                    .runs = 12}),
                       "")
                 << options << text;
 }

@@ -810,9 +810,9 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
                            [&](const NUR_Inst* other) { return other->sourceLocation == location; })
                 : inst->opcode == NUR_OP_CALL;
         const bool isLineStart =
-            isBefore && isStart && mayBegin(inst, loops, [&](const NUR_Inst* other) {
+            isStart && (!isBefore || mayBegin(inst, loops, [&](const NUR_Inst* other) {
                 return other->sourceLine == inst->sourceLine;
-            });
+            }));
         for (uint32_t i = 0; i < count; ++i) {
             // What the line itself assigns counts from the next one on, unless it is the first.
             if (!isStart && last[i] != SureValue::kBefore) continue;
