@@ -2021,6 +2021,23 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             int a = next(items[given.x & 1], next(items[given.w & 1], given.y));
             result = ivec4(a ^ items[0].key, items[1].at + items[0].at, items[1].key);
         })",
+        // The second call gets the element that the first one has given by the same index.
+        R"(struct Item { int key; ivec2 at; };
+        Item items[2];
+        int total;
+        int next(Item item, out ivec2 at) {
+            at = item.at;
+            for (int i = total & 3; i >= 0; i--) total += i ^ given.w;
+            return at.x;
+        }
+        void main() {
+            total = given.w;
+            int n = given.x;
+            items = Item[](Item(given.x ^ 5, given.yz ^ 7), Item(given.w, given.zx ^ 9));
+            next(items[1], items[n & 1].at);
+            next(items[n & 1], items[0].at);
+            result = ivec4(items[1].at, items[0].key, total);
+        })",
         // Behind the call, the line also copies the variable to itself.
         R"(struct Box { ivec4 v; int n; };
         Box box;

@@ -31,7 +31,8 @@ class Numbering : public SureValue {
           places_(mm),
           merged_(mm),
           chosen_(mm),
-          chains_(mm) {}
+          chains_(mm),
+          given_(mm) {}
 
     TZC_ERR prepare() {
         nextNumber_ = EqualValues::givenTo(count());
@@ -81,9 +82,13 @@ class Numbering : public SureValue {
             if (!part.isNew) continue;
             const uint32_t merged = std::exchange(part.value, newValue(inst, dest, part, state));
             if (merged) std::replace(state, state + count(), merged, part.value);
-            if (isCopy && hasRunTimeIndex(inst->src[0]))
-                check(chosen_.set(part.value, choiceOf(inst->src[0], part.offset - dest.offset,
-                                                       part.channel, state)));
+            if (isCopy && hasRunTimeIndex(inst->src[0])) {
+                const uint32_t choice =
+                    choiceOf(inst->src[0], part.offset - dest.offset, part.channel, state);
+                check(chosen_.set(part.value, choice));
+                const uint32_t given = notes_ ? given_.get(choice) : 0;
+                if (given) check(values_.equals.same.set(part.value, given));
+            }
             // What is copied has a number from now on, unless it has kept that of the caller.
             const uint32_t source = isCopy ? sourceOf(inst->src[0], dest, part).known : NUR_NONE;
             if (source != NUR_NONE && !state[source]) state[source] = part.value;
@@ -209,12 +214,14 @@ class Numbering : public SureValue {
         return number && value - kFirstMerged - *number * count() < count();
     }
     uint32_t mergedAt(const void* place, Ways ways, uint32_t component) {
-        if (!copied(ways.before) || !copied(ways.now)) return 0;
-        if (const uint32_t* known = merged_.find(ways)) return *known;
+        // What nobody knows on one of the ways equals no other.
+        const bool isKnown = copied(ways.before) && copied(ways.now);
+        const uint32_t* known = isKnown ? merged_.find(ways) : nullptr;
+        if (known) return *known;
         if (!places_.contains(place)) check(places_.set(place, places_.size()));
         const uint64_t number = kFirstMerged + uint64_t{places_.get(place)} * count() + component;
         const uint32_t value = number < kBefore ? static_cast<uint32_t>(number) : 0;
-        check(merged_.set(ways, value));
+        if (isKnown) check(merged_.set(ways, value));
         return value;
     }
 
@@ -388,7 +395,8 @@ class Numbering : public SureValue {
         bool isKnown = false;
         for (uint32_t i = 0; i < variable.regCount && !isKnown && hasKnownBegins(dest); ++i)
             isKnown = mayBeginAt(dest, variable, i);
-        uint32_t begin = NUR_NONE, offset = NUR_NONE;
+        uint32_t begin = NUR_NONE, offset = NUR_NONE, firstBegin = NUR_NONE;
+        written_.clear();  // what any element gets
         forEachPart(variable, [&](const Part& part) {
             if (std::exchange(offset, part.offset) != part.offset) merged_.clear();
             if (isKnown && begin != part.offset && mayBeginAt(dest, variable, part.offset))
@@ -398,6 +406,12 @@ class Numbering : public SureValue {
             const uint32_t value = !isKnown || !isReached ? 0
                                    : isCopy ? valueOf(inst->src[0], element, part, state)
                                             : numberOf(inst, element, part, state);
+            firstBegin = std::min(firstBegin, begin);
+            if (notes_ && isCopy && value && begin == firstBegin) {
+                Part written = part;
+                written.value = value;
+                check(written_.push(written));
+            }
             // A call may give an element back as it was.
             const uint32_t choice = chosen_.get(value);
             const bool isKept =
@@ -419,6 +433,10 @@ class Numbering : public SureValue {
                 keep(part.key, 0);
             }
         });
+        for (const Part& part : written_)
+            if (const uint32_t choice =
+                    choiceOf(dest, part.offset - firstBegin, part.channel, state))
+                check(given_.set(choice, sameAs(part.value)));
     }
 
     void keep(const ValueNames::Part& key, uint32_t value) {
@@ -462,15 +480,22 @@ class Numbering : public SureValue {
         if (!isIndexedByRegister(operand) || !hasKnownBegins(operand)) return 0;
         const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
         const Range variable = rangeOf(operand);
-        uint32_t choice =
-            sameAs(valueAt(partAt(index, 0, operand->indexMode - NUR_INDEX_X), state));
+        uint32_t choice = valueAt(partAt(index, 0, operand->indexMode - NUR_INDEX_X), state);
+        uint32_t offset = static_cast<uint32_t>(constantOffsetOf(operand)) + distance;
+        // A member's index has its distance from the element added.
+        constexpr uint32_t kOpcodeAt = 16 + 8 * 3;
+        const EqualValues::Formula* sum = values_.equals.formulas.find(choice);
+        const uint32_t* added = sum && sum->operation >> kOpcodeAt == NUR_OP_ADD
+                                    ? values_.equals.words.find(sum->sources[1])
+                                    : nullptr;
+        offset += added ? *added : 0;
+        choice = sameAs(added ? sum->sources[0] : choice);
         const auto narrow = [&](uint32_t value) {
             const Link link = {choice, value};
             if (choice && !chains_.contains(link)) check(chains_.set(link, nextNumber_++));
             choice = choice ? chains_.get(link) : 0;
         };
-        narrow(partAt(operand->symbol, static_cast<uint32_t>(constantOffsetOf(operand)), 0)
-                   .key.component);
+        narrow(partAt(operand->symbol, offset, 0).key.component);
         if (!isWhole(operand) && !operand->isDest)
             channel = nurSwizzleChannel(operand->swizzle, channel);
         for (uint32_t i = 0; i + distance < variable.regCount; ++i) {
@@ -728,7 +753,8 @@ class Numbering : public SureValue {
     struct Link {
         uint32_t choice, value;
     };
-    Map<Link, uint32_t> chains_;  // choices: of an index's value, and then of one element each
+    Map<Link, uint32_t> chains_;     // choices: of an index's value, and then of one element each
+    Map<uint32_t, uint32_t> given_;  // by choice, what an assignment with that index has put there
     const NUR_Function* function_ = nullptr;  // whose code it is that runs
     uint32_t nextNumber_ = 0;
     uint32_t endOfInputs_ = 0;  // the first number that no input has
