@@ -3429,6 +3429,19 @@ TEST(Debugger, FindsWhatAnIndexedAssignmentLeavesAlone) {
             other = row;
             result.w = other[given.z & 1] + n;
         })",
+                                 // No index leads from a key to a count.
+                                 R"(
+        struct Pair { int key, count; } pairs[2];
+        void main() {
+            int n = given.w * 3;
+            pairs = Pair[](Pair(given.x, n), Pair(given.y, n));
+            pairs[given.y & 1].key = given.z;
+            int m = given.x * 5;
+            result.x = n + m;
+            pairs = pairs;
+            pairs = Pair[](Pair(m, m), Pair(n, m));
+            result.y = n + pairs[given.z & 1].key + pairs[given.w & 1].count;
+        })",
                                  // Once i is known, the other elements go straight to the result.
                                  R"(
         void main() {

@@ -31,6 +31,7 @@ class Numbering : public SureValue {
           places_(mm),
           merged_(mm),
           chosen_(mm),
+          steps_(mm),
           chains_(mm),
           given_(mm) {}
 
@@ -200,6 +201,15 @@ class Numbering : public SureValue {
         uint32_t given = 0, givenIn = 0;
     };
 
+    // A number may be the first of these, and each that lies some steps from it. Steps are powers
+    // of two: however large the numbers are that it is computed from, its low bits are right.
+    struct Steps {
+        static constexpr uint64_t kWhole = uint64_t{1} << 31;  // that of a number that is known
+        bool leadTo(uint32_t number) const { return !((number - first) & (step - 1)); }
+        uint64_t step = 1;
+        uint32_t first = 0;
+    };
+
     void check(TZC_ERR err) { err_ = err_ ? err_ : err; }
 
     struct Ways {
@@ -365,11 +375,14 @@ class Numbering : public SureValue {
                    : typeAt(shader_, access->typeId)->kind == NUR_TYPEKIND_STRUCT;
     }
     // Whether that may be this register of its variable.
-    bool mayBeginAt(const NUR_Operand* access, const Range& variable, uint32_t offset) const {
-        // An index counts from there.
-        const auto start = static_cast<uint32_t>(constantOffsetOf(access));
-        if (partAt(access->symbol, start, 0).key.component > NUR_CHANNEL_COUNT * offset)
-            return false;
+    bool mayBeginAt(const NUR_Operand* access, const Range& variable, uint32_t offset,
+                    const uint32_t* state) const {
+        // An index counts from there. In an array of structures it leads to one member of each.
+        const uint32_t start =
+            partAt(access->symbol, static_cast<uint32_t>(constantOffsetOf(access)), 0)
+                .key.component /
+            NUR_CHANNEL_COUNT;
+        if (start > offset || !stepsOf(indexIn(access, state)).leadTo(offset - start)) return false;
         // Legacy code has a whole vector for each member.
         const uint32_t known = partAt(variable.symbol, offset, 0).known;
         if (known != NUR_NONE && !values_.mayBeChosen(known / NUR_CHANNEL_COUNT, variable.channels))
@@ -394,12 +407,12 @@ class Numbering : public SureValue {
         const uint32_t count = regCountOf(dest->typeId);
         bool isKnown = false;
         for (uint32_t i = 0; i < variable.regCount && !isKnown && hasKnownBegins(dest); ++i)
-            isKnown = mayBeginAt(dest, variable, i);
+            isKnown = mayBeginAt(dest, variable, i, state);
         uint32_t begin = NUR_NONE, offset = NUR_NONE, firstBegin = NUR_NONE;
         written_.clear();  // what any element gets
         forEachPart(variable, [&](const Part& part) {
             if (std::exchange(offset, part.offset) != part.offset) merged_.clear();
-            if (isKnown && begin != part.offset && mayBeginAt(dest, variable, part.offset))
+            if (isKnown && begin != part.offset && mayBeginAt(dest, variable, part.offset, state))
                 begin = part.offset;
             const bool isReached = !isKnown || (begin != NUR_NONE && part.offset - begin < count);
             const Range element = {variable.symbol, begin, count, variable.channels, true};
@@ -478,9 +491,8 @@ class Numbering : public SureValue {
     uint32_t choiceOf(const NUR_Operand* operand, uint32_t distance, uint32_t channel,
                       const uint32_t* state) {
         if (!isIndexedByRegister(operand) || !hasKnownBegins(operand)) return 0;
-        const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
         const Range variable = rangeOf(operand);
-        uint32_t choice = valueAt(partAt(index, 0, operand->indexMode - NUR_INDEX_X), state);
+        uint32_t choice = indexIn(operand, state);
         uint32_t offset = static_cast<uint32_t>(constantOffsetOf(operand)) + distance;
         // A member's index has its distance from the element added.
         constexpr uint32_t kOpcodeAt = 16 + 8 * 3;
@@ -499,7 +511,7 @@ class Numbering : public SureValue {
         if (!isWhole(operand) && !operand->isDest)
             channel = nurSwizzleChannel(operand->swizzle, channel);
         for (uint32_t i = 0; i + distance < variable.regCount; ++i) {
-            if (!mayBeginAt(operand, variable, i)) continue;
+            if (!mayBeginAt(operand, variable, i, state)) continue;
             const uint32_t value = valueAt(partAt(variable.symbol, i + distance, channel), state);
             if (!value) return 0;
             narrow(value);
@@ -513,7 +525,7 @@ class Numbering : public SureValue {
         if (!isWhole(source)) channel = nurSwizzleChannel(source->swizzle, channel);
         uint32_t common = 0;
         for (uint32_t i = 0; i + distance < variable.regCount && hasKnownBegins(source); ++i) {
-            if (!mayBeginAt(source, variable, i)) continue;
+            if (!mayBeginAt(source, variable, i, state)) continue;
             const uint32_t value = valueAt(partAt(variable.symbol, i + distance, channel), state);
             if (!value || (common && value != common)) return 0;
             common = value;
@@ -599,7 +611,34 @@ class Numbering : public SureValue {
                                 firstLike(inst, dest, part.channel, state);
         if (read) check(values_.equals.reads.set(number));
         noteFormula(number, inst, dest, part, state);
+        if ((inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_MUL) && isWord(inst->dest))
+            noteSteps(number, inst, dest, part, state);
         return number;
+    }
+    void noteSteps(uint32_t number, const NUR_Inst* inst, const Range& dest, const Part& part,
+                   const uint32_t* state) {
+        const auto stepsIn = [&](uint32_t source) {
+            const NUR_Operand* operand = inst->src[source];
+            return isWord(operand) && !isModifiedOrShifted(operand)
+                       ? stepsOf(valueOf(operand, dest, part, state))
+                       : Steps{};
+        };
+        const Steps one = stepsIn(0), two = stepsIn(1);
+        const bool isSum = inst->opcode == NUR_OP_ADD;
+        const uint64_t distances =
+            isSum ? one.step | two.step
+                  : one.step * two.step | one.step * two.first | two.step * one.first;
+        check(steps_.set(number, {std::min(distances & -distances, Steps::kWhole),
+                                  isSum ? one.first + two.first : one.first * two.first}));
+    }
+    Steps stepsOf(uint32_t value) const {
+        const uint32_t* word = values_.equals.words.find(value);
+        return word ? Steps{Steps::kWhole, *word} : steps_.get(value, {});
+    }
+    uint32_t indexIn(const NUR_Operand* access, const uint32_t* state) const {
+        const NUR_Symbol* index =
+            isIndexedByRegister(access) ? symbolAt(shader_, indexSymbolId(access)) : nullptr;
+        return index ? valueAt(partAt(index, 0, access->indexMode - NUR_INDEX_X), state) : 0;
     }
     void noteFormula(uint32_t number, const NUR_Inst* inst, const Range& dest, const Part& part,
                      const uint32_t* state) {
@@ -750,6 +789,7 @@ class Numbering : public SureValue {
     Map<const void*, uint32_t> places_;            // where values merge
     Map<Ways, uint32_t> merged_;                   // those of the place at hand
     Map<uint32_t, uint32_t> chosen_;               // by value, the choice that has read it
+    Map<uint32_t, Steps> steps_;                   // by value, if that is a whole number
     struct Link {
         uint32_t choice, value;
     };
