@@ -4142,6 +4142,33 @@ TEST(Debugger, IsNotAskedForWhatACallMayHaveReplaced) {
     }
 }
 
+// The function changes its own copy of v, and nobody reads that.
+TEST(Debugger, IsNotAskedForWhatAFunctionChangesForNobody) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, R"(
+        flat in ivec4 given;
+        layout(location = 0) out ivec4 result;
+        int total;
+        ivec2 turn(ivec4 a) {
+            int n = given.x * total;
+            if (n > 2) {
+                n += given.y;
+                a.xy -= given.wz * n;
+            }
+            ivec2 unread = a.xy;
+            return given.zx * n;
+        }
+        void main() {
+            total = 5;
+            ivec4 v = given * 3;
+            ivec2 turned = turn(v);
+            total += turned.x;
+            if (given.w > 9999) turned += turn(given.wzyx);
+            result = v + turned.xyxy + total;
+        })");
+    expectAllFound(shader, {.chip = useChip("full"), .runs = 20});
+}
+
 // While the function runs for the first time, the total is 0, and nobody has written the place that
 // has it the second time.
 TEST(Debugger, IsNotAskedForWhatMemoryHasFromTheStart) {

@@ -124,6 +124,18 @@ void SourceReads::forEachPart(const NUR_Operand* operand, uint32_t lanes,
             visit(Part{variable ? variable : operand->symbol, NUR_CHANNEL_COUNT * reg + channel});
 }
 
+template <class Visit>
+void SourceReads::forEachResult(const NUR_Inst* call, const Visit& visit) const {
+    const NUR_Function* callee = NUR_Inst_GetCallee(call);
+    if (!callee->parameters.count) return;
+    const auto args = argsOf(call->prev->src[0]->parameters);
+    for (uint32_t i = 0; i < callee->parameters.count; ++i) {
+        const NUR_Symbol* parameter = NUR_Function_GetSymFromId(callee, callee->parameters.ids[i]);
+        if (parameter->storageClass != NUR_STORAGE_INPARM && read_.contains(args[i]->symbol))
+            visit(parameter);
+    }
+}
+
 SourceReads::SourceReads(NUR_Shader* shader) : shader_(shader) {
     const auto addAll = [&](const NUR_Symbol* variable) {
         for (uint32_t i = NUR_CHANNEL_COUNT * variable->firstVirReg;
@@ -131,11 +143,12 @@ SourceReads::SourceReads(NUR_Shader* shader) : shader_(shader) {
             parts_.emplace(variable, i - NUR_CHANNEL_COUNT * variable->firstVirReg);
     };
     for (const uint32_t id : idsOf(shader->outputs)) addAll(symbolAt(shader, id));
-    for (const NUR_Function* function : functionsOf(shader))
-        for (const uint32_t id : idsOf(function->parameters))
-            if (const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
-                parameter->storageClass != NUR_STORAGE_INPARM)
-                addAll(parameter);
+    for (NUR_Inst* inst : AllInsts(shader))
+        for (const NUR_Operand* source : AllSources(inst))
+            if (inst->opcode != NUR_OP_PARM && namesSymbol(source->kind))
+                read_.insert(source->symbol);
+    for (const NUR_Inst* inst : AllInsts(shader))
+        if (inst->opcode == NUR_OP_CALL) forEachResult(inst, addAll);
     const auto add = [&](const Part& part) { parts_.insert(part); };
     const auto addIndex = [&](const NUR_Operand* operand) {
         if (namesSymbol(operand->kind) && isIndexedByRegister(operand))
@@ -170,10 +183,6 @@ uint32_t SourceReads::lanesOf(const NUR_Inst* inst) const {
 
 SourceNeeds::SourceNeeds(NUR_Shader* shader, const SourceReads& reads)
     : shader_(shader), reads_(reads) {
-    for (NUR_Inst* inst : AllInsts(shader))
-        for (const NUR_Operand* source : AllSources(inst))
-            if (inst->opcode != NUR_OP_PARM && namesSymbol(source->kind))
-                read_.insert(source->symbol);
     std::set<const NUR_Inst*> labels;
     for (const NUR_Inst* inst : AllInsts(shader)) {
         if (inst->opcode == NUR_OP_LABEL) labels.insert(inst);
@@ -262,19 +271,11 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
     const auto [caller, call] = state.callers.back();
     state.callers.pop_back();
     state.now.call = call;
-    const NUR_Function* function = functionOf(inst);
-    if (!function->parameters.count) return;
-    const auto args = argsOf(caller->prev->src[0]->parameters);
-    for (uint32_t i = 0; i < function->parameters.count; ++i) {
-        const NUR_Symbol* parameter =
-            NUR_Function_GetSymFromId(function, function->parameters.ids[i]);
-        // One that is given by value comes back in a copy, which nobody reads.
-        if (parameter->storageClass == NUR_STORAGE_INPARM || !read_.contains(args[i]->symbol))
-            continue;
+    reads_.forEachResult(caller, [&](const NUR_Symbol* parameter) {
         for (uint32_t component = NUR_CHANNEL_COUNT * parameter->firstVirReg;
              component < NUR_CHANNEL_COUNT * parameter->endVirReg; ++component)
             read(thread, component);
-    }
+    });
 }
 
 void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {

@@ -83,6 +83,10 @@ class SourceReads {
     // The channels of its result for which the instruction reads; all, if it does more than give
     // one.
     uint32_t lanesOf(const NUR_Inst* inst) const;
+    // Calls visit(parameter) for those whose last value the caller reads. One that is given by
+    // value comes back in a copy, which nobody reads.
+    template <class Visit>
+    void forEachResult(const NUR_Inst* call, const Visit& visit) const;
 
   private:
     // A variable or register, and its component.
@@ -92,7 +96,8 @@ class SourceReads {
     void forEachPart(const NUR_Operand* operand, uint32_t lanes, const Visit& visit) const;
 
     NUR_Shader* shader_;
-    std::set<Part> parts_;  // that matter, be it elsewhere
+    std::set<Part> parts_;              // that matter, be it elsewhere
+    std::set<const NUR_Symbol*> read_;  // by any instruction but one that passes arguments
 };
 
 // The values that the source still reads.
@@ -131,7 +136,6 @@ class SourceNeeds {
 
     NUR_Shader* shader_;
     const SourceReads& reads_;
-    std::set<const NUR_Symbol*> read_;  // by any instruction
     std::set<const NUR_Inst*> rounds_;  // the labels where one begins
     struct Place {
         uint32_t line = 0, visit = 0, call = 0;
