@@ -853,6 +853,14 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.x = sum ^ w.y;
         })",
+        // A line still needs what v.x was as it began, behind its assignments and a jump.
+        R"(void main() {
+            ivec4 v = given;
+            if ((v.y & 1) == 0) v.xz *= v.wx;
+            ivec4 w = v;
+            int a = w[v.y & 3]; w[v.y & 3] = v.x; v.x = a; if (v.z != 0) result.x ^= w.x * 3;
+            result.z = w.y * 3 ^ w.z * 5 ^ w.w * 7;
+        })",
         // Case 0 jumps back to the code of the next one, and yet this is no loop's next round.
         R"(void main() {
             ivec4 v = given, w = given.wzyx ^ 5, a = v, b = w;

@@ -157,7 +157,6 @@ class Assignments {
             if (steps_.contains({inst, assignment.component})) assignment.location = 0;
             visit(assignment, channel);
         });
-        blockNumber_ += jumpTarget(inst) != nullptr;
     }
     // The last assignment to the component, if it has come in the code right in front.
     struct Last {

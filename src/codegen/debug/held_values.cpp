@@ -1035,7 +1035,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     uint32_t lastLocation = UINT32_MAX, lastCopy = 0, lastStretch = 0;
     const auto assignsNow = [&](uint32_t component) {
         const Assignments::Last latest = assignments_.latestOf(component);
-        return latest.location == lastLocation && latest.copy == lastCopy;
+        return latest.copy == lastCopy &&
+               EqualValues::lineOf(latest.location) == EqualValues::lineOf(lastLocation);
     };
     // What the allocator has put in front of the code belongs to the first line.
     const NUR_Inst* first = firstInst(ctx->shader->mainFunction);
@@ -1070,7 +1071,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 if (one != other) std::swap(twins[one], twins[other]);
             }
         }
-        if (location != lastLocation || copy != lastCopy || stretch_ != lastStretch)
+        if (EqualValues::lineOf(location) != EqualValues::lineOf(lastLocation) ||
+            copy != lastCopy || stretch_ != lastStretch)
             for (uint32_t i = 0; i < began.size(); ++i) began[i] = beganWith(inst, i, state);
         lastLocation = location;
         lastCopy = copy;
