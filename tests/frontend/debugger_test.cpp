@@ -2046,6 +2046,19 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             next(items[n & 1], items[0].at);
             result = ivec4(items[1].at, items[0].key, total);
         })",
+        // Both lines read the same item, and what the second one reads is needed for nothing.
+        R"(struct Item { int key; ivec2 at; };
+        Item items[2];
+        void main() {
+            items = Item[](Item(given.x, given.yz), Item(given.w, given.zx));
+            int n = items[given.x & 1].at.x;
+            ivec2 v = items[given.x & 1].at;
+            result.x = n;
+            int product = v.x * n;
+            result.x = n;
+            product = given.y;
+            result.y = product;
+        })",
         // Behind the call, the line also copies the variable to itself.
         R"(struct Box { ivec4 v; int n; };
         Box box;

@@ -87,8 +87,10 @@ class Numbering : public SureValue {
                 const uint32_t choice =
                     choiceOf(inst->src[0], part.offset - dest.offset, part.channel, state);
                 check(chosen_.set(part.value, choice));
-                const uint32_t given = notes_ ? given_.get(choice) : 0;
-                if (given) check(values_.equals.same.set(part.value, given));
+                if (const uint32_t* given = notes_ ? given_.find(choice) : nullptr)
+                    check(values_.equals.same.set(part.value, *given));
+                else if (notes_ && choice)
+                    check(given_.set(choice, part.value));
             }
             // What is copied has a number from now on, unless it has kept that of the caller.
             const uint32_t source = isCopy ? sourceOf(inst->src[0], dest, part).known : NUR_NONE;
@@ -794,7 +796,7 @@ class Numbering : public SureValue {
         uint32_t choice, value;
     };
     Map<Link, uint32_t> chains_;     // choices: of an index's value, and then of one element each
-    Map<uint32_t, uint32_t> given_;  // by choice, what an assignment with that index has put there
+    Map<uint32_t, uint32_t> given_;  // by choice, what was put there with that index, or read
     const NUR_Function* function_ = nullptr;  // whose code it is that runs
     uint32_t nextNumber_ = 0;
     uint32_t endOfInputs_ = 0;  // the first number that no input has
