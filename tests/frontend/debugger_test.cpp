@@ -3654,6 +3654,50 @@ TEST(Debugger, FindsAMemberBesideThoseThatAnIndexChooses) {
     expectAllFound(beside, {.chip = useChip("full"), .input = {.seed = 1}, .runs = 20});
 }
 
+// One that discards the fragment returns nothing, and the code goes on all the same.
+TEST(Debugger, FindsTheResultsOfFunctionsThatDiscard) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const std::string texts[] = {R"(
+        ivec4 cut(ivec4 a) {
+            if (a.x == 3) discard;
+            return a * given.y;
+        }
+        void main() {
+            ivec4 v = cut(given * 3);
+            ivec4 u = cut(given.wzyx ^ v);
+            result = v + u;
+            result ^= v * u;
+        })",
+                                 R"(
+        int total;
+        int cut(int a) {
+            total += a;
+            for (int i = given.x & 3; i >= 0; i--) total ^= a * i;
+            if (a == 3) discard;
+            if (a > 17) return total;
+            return a * given.y;
+        }
+        void main() {
+            total = 3;
+            int v = cut(cut(given.y * 3));
+            int u = cut(given.w ^ v);
+            result = given * u;
+            result ^= v * u;
+            result += total;
+        })"};
+    for (const std::string& text : texts)
+        for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+            SCOPED_TRACE(testing::Message() << text << driverOptions);
+            const frontend::Shader shader =
+                translated(frontend::Stage::Fragment,
+                           "flat in ivec4 given; layout(location = 0) out ivec4 result;" + text);
+            expectAllFound(shader, {.chip = useChip("full"),
+                                    .input = {.seed = 1},
+                                    .runs = 40,
+                                    .driverOptions = driverOptions});
+        }
+}
+
 TEST(Debugger, FindsBuiltInVariables) {
     using frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

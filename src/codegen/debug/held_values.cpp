@@ -401,6 +401,20 @@ TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
     return err_;
 }
 
+// A register has what is in its place in memory, even if nothing has written that yet. So they are
+// still equal where a way that leaves the register alone meets one that writes it.
+void HeldValues::findOldValues() {
+    for (const auto& [reg, slot] : slots_) {
+        const uint32_t first = assignments_.componentOf(reg);
+        for (uint32_t i = 0; i < NUR_CHANNEL_COUNT && first != NUR_NONE && slot != NUR_NONE; ++i) {
+            const uint32_t place = NUR_CHANNEL_COUNT * (regCount_ + slot) + i;
+            if (given_[placeCount() + first + i] != kBefore) continue;
+            given_[place] = numberOf(&slots_, place);
+            setComponent(first + i, given_[place], given_.data() + placeCount());
+        }
+    }
+}
+
 uint32_t HeldValues::constantIn(const NUR_Inst* inst, uint32_t channel) {
     const NUR_Operand* source = inst->src[0];
     if (givesLiteral(inst)) return numberOf(literalIn(ctx_->shader, source, channel));
@@ -1019,6 +1033,7 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     TZC_TRY(findAlike());
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(findConstants(ctx->shader));
+    findOldValues();
     TZC_TRY(found_.resize(size, kUnknown));
     // By component, its value, and else what it had as the whole line began. What a function that
     // is really called has copied from an argument has no number here but that of the parameter,

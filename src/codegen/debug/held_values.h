@@ -118,6 +118,7 @@ class HeldValues : public SureValue {
         return id < makers_.size() && makers_[id].alike ? makers_[id].alike : id;
     }
     TZC_ERR findConstants(const NUR_Shader* shader);
+    void findOldValues();
     uint32_t constantIn(const NUR_Inst* inst, uint32_t channel);
     uint32_t numberOf(uint32_t word);
     uint32_t numberOf(const ValueNames::Part& uniform);
