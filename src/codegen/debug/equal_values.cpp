@@ -201,6 +201,7 @@ class Numbering : public SureValue {
         // come from the same stretch of code.
         const NUR_Inst* call = nullptr;
         uint32_t given = 0, givenIn = 0;
+        uint32_t sameCount = 0;  // of the last writers that have given it the same value
     };
 
     // A number may be the first of these, and each that lies some steps from it. Steps are powers
@@ -456,7 +457,8 @@ class Numbering : public SureValue {
 
     void keep(const ValueNames::Part& key, uint32_t value) {
         if (Temporary* temporary = temporaries_.find(key)) {
-            temporary->value = value;
+            const bool isSame = std::exchange(temporary->value, value) == value;
+            temporary->sameCount = isSame ? temporary->sameCount + 1 : 1;
             temporary->block = block_;
             temporary->function = function_;
             temporary->call = nullptr;
@@ -471,11 +473,12 @@ class Numbering : public SureValue {
     uint32_t valueAt(const Part& part, const uint32_t* state) const {
         if (part.known != NUR_NONE) return copied(state[part.known]);
         // One with several writers, as an argument that gets a result, has its value until the code
-        // may have come another way.
+        // may have come another way, unless they all give the same, as for c ? x : x.
         const Temporary temporary = temporaries_.get(part.key);
         // Each call of a function gives another value, which the caller's copy has to tell apart.
         if (temporary.function != function_ && calls_.get(temporary.function) > 1) return 0;
-        return temporary.writers <= 1 || temporary.block == block_ ? temporary.value : 0;
+        const bool isOne = temporary.sameCount >= temporary.writers;
+        return isOne || temporary.block == block_ ? temporary.value : 0;
     }
     uint32_t valueOf(const NUR_Operand* source, const Range& dest, const Part& part,
                      const uint32_t* state) {
