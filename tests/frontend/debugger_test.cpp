@@ -4132,6 +4132,19 @@ TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
             b ^= b >> 3;
             result.x = b * b;
             result.y = a * 3;)",
+                                   // Only a loop that never runs would leave c.x as it was.
+                                   R"(
+            ivec2 c = ivec2(a, 1);
+            for (int i = 0; i <= (given.z & 3); ++i) {
+                b ^= i;
+                c.x = b;
+                result.w ^= b;
+            }
+            result.x = b * 3;
+            result.y = a * 7 + c.y;
+            c[given.w & 1] = 5;
+            c.x = 3;
+            result.z = c.y + c.x;)",
                                    // The rounds lie one after another, and i is as good as c.
                                    R"(
             int c = given.w & 1;

@@ -392,6 +392,8 @@ MachineNeeds::MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTE
 void MachineNeeds::stop(uint32_t pc, const McMachine& thread, const McMachine& group) {
     pc_ = pc;
     hasRun_[pc] = true;
+    const auto [last, isFirst] = last_.try_emplace(&thread, pc);
+    if (!isFirst) taken_.emplace(std::exchange(last->second, pc), pc);
     memoryPlace_ = NUR_CHANNEL_COUNT * static_cast<uint32_t>(thread.temps.size());
     waiting_ = &threads_[&thread];
     words_.clear();
@@ -445,6 +447,7 @@ void MachineNeeds::forgetThreads() {
             for (Sight* sight : sights)
                 if (place < memoryPlace_) sight->left.insert(place);
     threads_.clear();
+    last_.clear();
 }
 
 void MachineNeeds::read(uint32_t place) {
@@ -524,6 +527,22 @@ bool MachineNeeds::endsStretch(uint32_t pc) const {
     return step.target != Ways::kNone || step.isReturn || isTarget_[pc + 1];
 }
 
+bool MachineNeeds::mayComeWithAnother(uint32_t pc, uint32_t component, uint32_t place,
+                                      SourceWays& source) {
+    const std::vector<uint32_t> here = {pc}, there = source.stepsOf(lineOf(pc));
+    for (uint32_t at = 0; at < ways_.steps.size(); ++at) {
+        const Ways::Step& step = ways_.steps[at];
+        const bool isChoice = step.target != Ways::kNone && step.goesOn && !step.isCall;
+        const auto sight = isChoice ? sights_.find({at, component}) : sights_.end();
+        if (sight == sights_.end() || sight->second.places.contains(place)) continue;
+        for (const uint32_t next : {at + 1, step.target})
+            if (!taken_.contains({at, next}) && ways_.leadsTo(next, place, here) &&
+                source.ways().leavesAlone(component, lineOf(at), there))
+                return true;
+    }
+    return false;
+}
+
 bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source) {
     if (ways_.steps.empty()) followWays();
     const std::vector<uint32_t> here = {pc}, there = source.stepsOf(lineOf(pc));
@@ -534,6 +553,7 @@ bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, Sou
         return others.contains(step.line) && step.writes(place);
     };
     if (!others.empty() && std::ranges::none_of(ways_.steps, writesPlace)) return true;
+    if (mayComeWithAnother(pc, component, place, source)) return true;
     // What the line has loaded is as good as what is in memory.
     for (uint32_t at = pc; at-- && !endsStretch(at) && lineOf(at) == lineOf(pc);) {
         if (!ways_.steps[at].writes(place)) continue;

@@ -19,7 +19,8 @@
 // before this one, while the source comes from that line to this one without an assignment to the
 // variable; or if assignments that never ran may come before this line, and the machine writes the
 // place on none of their lines. If both write, the place may well be the variable's on each way,
-// and the value counts.
+// and the value counts. Nor does it if the place had something else at a jump that always went the
+// same way, and its other way leads here without a change of either.
 //
 // A line runs several times, in a loop or as a part of a function, and an instruction may belong to
 // one of these visits alone. Which one, the shown values tell together, and that it comes later
@@ -180,6 +181,11 @@ struct Ways {
     // The lines where steps that never ran write the place, if one of the ends may come behind
     // such a step before anything else writes it.
     std::set<uint32_t> othersThatWrite(uint32_t place, const std::vector<uint32_t>& ends);
+    // The same of the step itself, as if it were one of those behind.
+    bool leadsTo(uint32_t step, uint32_t place, const std::vector<uint32_t>& ends) {
+        return std::ranges::find(ends, step) != ends.end() ||
+               (!steps[step].replaces(place) && reaches(step, place, ends));
+    }
     // Whether one may come behind the line's beginning before anything writes the place.
     bool leavesAlone(uint32_t place, uint32_t line, const std::vector<uint32_t>& ends);
 
@@ -267,6 +273,9 @@ class MachineNeeds {
     uint32_t valueOf(const TZC_MC_SRC& source, const McMachine& thread) const;
     void read(uint32_t place);
     void followWays();
+    // Whether a jump that always went the same way could also lead here from where the place had
+    // something else.
+    bool mayComeWithAnother(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source);
     // Whether no record can know that the place has the component at the pc.
     bool isByLuck(uint32_t pc, uint32_t component, uint32_t place, SourceWays& source);
     uint32_t lineOf(uint32_t pc) const { return ways_.steps[pc].line; }
@@ -274,7 +283,9 @@ class MachineNeeds {
 
     std::span<const TZC_MC_INST> code_;
     const TZC_DI_CONTEXT* told_;
-    std::vector<bool> hasRun_;  // by pc
+    std::vector<bool> hasRun_;                       // by pc
+    std::map<const McMachine*, uint32_t> last_;      // the pc where the thread has been
+    std::set<std::pair<uint32_t, uint32_t>> taken_;  // from one pc to the next
     // What follows is there once a value is missed.
     Ways ways_;
     std::vector<bool> isTarget_;
