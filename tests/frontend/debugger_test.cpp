@@ -3347,6 +3347,22 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             if ((given.x & 3) == 0) box.v -= given;
             box.v = ivec4(box.items[given.w & 1].at ^ given.z, box.items[1].at);
             result = box.v ^ 0;
+        })",
+        // Of the last two swaps, only v = v and w = w are left. They lie in front of what is lost.
+        R"(#define SWAP { ivec4 old = v; v = w; w = old; }
+        ivec4 v, w;
+        void turn(int i) {
+            while (i-- > 0) SWAP
+            SWAP SWAP
+        }
+        void main() {
+            v = given;
+            w = result;
+            for (int i = given.x & 3; i >= 0; i--) {
+                turn(w.z & 3);
+                v.y = i;
+            }
+            result = v ^ w * 3;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

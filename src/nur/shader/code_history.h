@@ -157,9 +157,10 @@ class CodeHistory {
     }
     // From now on `inst` writes these channels of the register, as `other` has done until now,
     // further down in the same straight code. What was lost in between copied the value before
-    // that: a register of its own, which no code has, keeps it from there on.
-    [[gnu::noinline]] void writeEarlier(const NUR_Inst* inst, const NUR_Inst* other, uint32_t reg,
-                                        uint32_t channels) {
+    // that: a register of its own, which no code has, keeps it from there on. Gives the channels to
+    // which other assignments were lost in between.
+    [[gnu::noinline]] uint32_t writeEarlier(const NUR_Inst* inst, const NUR_Inst* other,
+                                            uint32_t reg, uint32_t channels) {
         uint32_t changedAt[NUR_CHANNEL_COUNT] = {};  // since the instruction
         const auto keepCopied = [&](uint32_t first) {
             for (uint32_t i = first; i != NUR_NONE; i = all_[i].next) {
@@ -180,6 +181,10 @@ class CodeHistory {
             keepCopied(behind_.get(each, NUR_NONE));
             keepCopied(inFront_.get(each->next, NUR_NONE));
         }
+        uint32_t changed = 0;
+        for (const uint32_t channel : Channels(channels))
+            changed |= uint32_t{changedAt[channel] != 0} << channel;
+        return changed;
     }
     // To be called when the conditional jump gets the opposite condition. It may take the place of
     // the other jump then, to which it has led so far.

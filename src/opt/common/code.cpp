@@ -193,7 +193,9 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     // Then the instruction has written the same place already.
     if (isOwnCopy(other)) return;
     const auto [own, shown] = namesOfDest(names, other);
-    history->writeEarlier(inst, other, own, channels);
+    const uint32_t changed = history->writeEarlier(inst, other, own, channels);
+    // What the copy has ended must not come back.
+    if (changed) noteLostValue(other, changed);
     if (shown != own) history->writeEarlier(inst, other, shown, channels);
     // What it has given so far is where the copy would have put it.
     uint32_t copied = 0;
