@@ -4170,6 +4170,16 @@ TEST(Debugger, IsNotAskedForWhatAPlaceHasByLuck) {
                 b += c;
             }
             result.z = a * c;)",
+                                   // Only copies of the whole structure read x, which is like a.
+                                   R"(
+            struct Pair { int x, y; };
+            Pair p = Pair((given.x << 1) + given.x, b), q;
+            result.x = a ^ b;
+            q = p;
+            result.y = a * q.y;
+            p = q;
+            result.z = p.y - a;
+            result.w = a;)",
                                    // Nobody needs rows[1].zw, which are the same as rows[1].xy.
                                    R"(
             ivec4 rows[2] = ivec4[](given, given.yxyx * 5);

@@ -124,6 +124,37 @@ void SourceReads::forEachPart(const NUR_Operand* operand, uint32_t lanes,
             visit(Part{variable ? variable : operand->symbol, NUR_CHANNEL_COUNT * reg + channel});
 }
 
+std::optional<std::set<SourceReads::Part>> SourceReads::partsCopied(const NUR_Inst* inst) const {
+    const NUR_Operand *dest = inst->dest, *source = inst->src[0];
+    if (inst->opcode != NUR_OP_MOV || !isWhole(dest) || !isWhole(source) ||
+        !namesSymbol(dest->kind) || !namesSymbol(source->kind) || hasRunTimeIndex(dest) ||
+        hasRunTimeIndex(source))
+        return {};
+    std::vector<Part> to, from;
+    forEachPart(dest, NUR_ENABLE_XYZW, [&](const Part& part) { to.push_back(part); });
+    forEachPart(source, NUR_ENABLE_XYZW, [&](const Part& part) { from.push_back(part); });
+    if (to.size() != from.size()) return {};
+    std::set<Part> copied;
+    for (size_t i = 0; i < to.size(); ++i)
+        if (parts_.contains(to[i])) copied.insert(from[i]);
+    return copied;
+}
+
+template <class Visit>
+void SourceReads::forEachRead(NUR_Inst* inst, const Visit& visit) const {
+    const uint32_t lanes = lanesOf(inst);
+    const auto copied = partsCopied(inst);
+    for (const NUR_Operand* source : AllSources(inst))
+        forEachComponent(
+            shader_, source,
+            [&](uint32_t component) {
+                const NUR_Symbol* variable = source->symbol;
+                const uint32_t first = NUR_CHANNEL_COUNT * variable->firstVirReg;
+                if (!copied || copied->contains({variable, component - first})) visit(component);
+            },
+            lanes);
+}
+
 template <class Visit>
 void SourceReads::forEachResult(const NUR_Inst* call, const Visit& visit) const {
     const NUR_Function* callee = NUR_Inst_GetCallee(call);
@@ -160,8 +191,10 @@ SourceReads::SourceReads(NUR_Shader* shader) : shader_(shader) {
             const uint32_t lanes = lanesOf(inst);
             if (!lanes) continue;
             if (inst->dest) addIndex(inst->dest);
+            const auto copied = partsCopied(inst);
+            if (copied) parts_.insert(copied->begin(), copied->end());
             for (const NUR_Operand* source : AllSources(inst)) {
-                forEachPart(source, lanes, add);
+                if (!copied) forEachPart(source, lanes, add);
                 addIndex(source);
             }
         }
@@ -260,12 +293,10 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
             read(thread, NUR_CHANNEL_COUNT * index->firstVirReg);
     };
     if (inst->dest) readIndex(inst->dest);
-    const uint32_t lanes = reads_.lanesOf(inst);
-    for (const NUR_Operand* source : AllSources(const_cast<NUR_Inst*>(inst))) {
-        forEachComponent(
-            shader_, source, [&](uint32_t component) { read(thread, component); }, lanes);
-        if (lanes) readIndex(source);
-    }
+    NUR_Inst* reader = const_cast<NUR_Inst*>(inst);
+    reads_.forEachRead(reader, [&](uint32_t component) { read(thread, component); });
+    if (reads_.lanesOf(inst))
+        for (const NUR_Operand* source : AllSources(reader)) readIndex(source);
     if (inst->opcode == NUR_OP_EMIT0) readOutputs(thread);
     if (inst->opcode != NUR_OP_RET || state.callers.empty()) return;
     const auto [caller, call] = state.callers.back();

@@ -31,6 +31,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <set>
 #include <span>
 #include <unordered_map>
@@ -84,6 +85,9 @@ class SourceReads {
     // The channels of its result for which the instruction reads; all, if it does more than give
     // one.
     uint32_t lanesOf(const NUR_Inst* inst) const;
+    // Calls visit(component) for those of variables that it reads so.
+    template <class Visit>
+    void forEachRead(NUR_Inst* inst, const Visit& visit) const;
     // Calls visit(parameter) for those whose last value the caller reads. One that is given by
     // value comes back in a copy, which nobody reads.
     template <class Visit>
@@ -95,6 +99,9 @@ class SourceReads {
 
     template <class Visit>
     void forEachPart(const NUR_Operand* operand, uint32_t lanes, const Visit& visit) const;
+    // What the instruction reads for something that matters, if it copies a whole structure or
+    // array: a member matters where its copy does.
+    std::optional<std::set<Part>> partsCopied(const NUR_Inst* inst) const;
 
     NUR_Shader* shader_;
     std::set<Part> parts_;              // that matter, be it elsewhere
