@@ -6,6 +6,7 @@
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
 #include "frontend/random_glsl.h"
+#include "frontend/random_structures.h"
 
 namespace {
 
@@ -48,6 +49,27 @@ TEST(RandomGlsl, ComputesTheSameThroughBothDoorsAndDownEachRoadAlsoInSeveralObje
             kRoadsOfOneChip, true, kChangedFlags[random() % std::size(kChangedFlags)]);
         ASSERT_FALSE(HasFailure()) << testing::PrintToString(objects);
     }
+}
+
+// Also while their functions are inlined. With the extra seed, the vectorizer once took a channel
+// that an index may read.
+TEST(RandomGlsl, CopiesStructuresRight) {
+    std::vector<uint32_t> all = seeds(6);
+    if (areSeedsUsual()) all.push_back(314);
+    for (const uint32_t seed : all)
+        for (const bool isFragment : {false, true}) {
+            const std::string text = StructureWriter(seed, isFragment).text();
+            const frontend::Shader shader =
+                translated(isFragment ? frontend::Stage::Fragment : frontend::Stage::Compute, text);
+            for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
+                EXPECT_EQ(compilesRight(
+                              shader.nur.get(),
+                              {.chip = useChip("full"),
+                               .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = seed},
+                               .driverOptions = driverOptions}),
+                          "")
+                    << "seed " << seed << text;
+        }
 }
 
 }  // namespace

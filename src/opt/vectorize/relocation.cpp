@@ -105,7 +105,9 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
         !hasPlainType(a->dest))
         return TZC_OK;
     const Writers writers = writersOf(vec, a);
+    const uint32_t reg = regOf(a->dest);
     uint32_t free = NUR_ENABLE_XYZW & ~writers.anybody;
+    if (reg < vec.readByIndex.size()) free &= ~vec.readByIndex[reg];
     if (channelCount(free) < channelCount(moved) || !holdsAlignedForGood(writers, alignment))
         return TZC_OK;
     uint32_t places = alignment.toA;

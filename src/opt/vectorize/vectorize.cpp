@@ -374,14 +374,18 @@ TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_
 }
 
 // Marks the registers that vision instructions write: what has this mark is packed with nothing
-// else.
-void TZC_VEC_Prepare(const NUR_Shader* shader) {
-    for (const NUR_Function* function : functionsOf(shader)) {
-        for (NUR_Inst* inst : instsOf(function)) {
-            if (isVision(inst) && inst->dest->kind == NUR_OPND_SYMBOL)
-                inst->dest->symbol->flags |= NUR_SYMFLAG_UNDEFINED;
-        }
+// else. Notes what may be read by an index.
+TZC_ERR TZC_VEC_Prepare(TZC_VEC& vec) {
+    for (NUR_Inst* inst : AllInsts(vec.shader)) {
+        if (isVision(inst) && inst->dest->kind == NUR_OPND_SYMBOL)
+            inst->dest->symbol->flags |= NUR_SYMFLAG_UNDEFINED;
+        const Regs array = inst->opcode == NUR_OP_LDARR ? regsRead(inst, inst->src[0]) : Regs{};
+        if (!array) continue;
+        const uint32_t end = array.first + array.count;
+        if (vec.readByIndex.size() < end) TZC_TRY(vec.readByIndex.resize(end));
+        for (uint32_t reg = array.first; reg < end; ++reg) vec.readByIndex[reg] |= array.channels;
     }
+    return TZC_OK;
 }
 
 }  // namespace
@@ -414,7 +418,7 @@ TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
     TZC_VEC vec(worker);
     const Trace trace(worker);
     TZC_TRY(vec.chains.open());
-    TZC_VEC_Prepare(vec.shader);
+    TZC_TRY(TZC_VEC_Prepare(vec));
     trace.dump(0, "Before local vectorization");
     TZC_TRY(vec.isCandidate.resize(NUR_Shader_GetTotalInstCount(vec.shader)));
     Vector<NUR_Inst*> candidates(worker->mm);

@@ -14,7 +14,8 @@ struct TZC_VEC {
           chains(worker),
           mergedConstants(worker->mm),
           uses(worker->mm),
-          isCandidate(worker->mm) {}
+          isCandidate(worker->mm),
+          readByIndex(worker->mm) {}
 
     void noteChange() {
         isChanged = true;
@@ -26,7 +27,8 @@ struct TZC_VEC {
     Chains chains;
     Set<const NUR_Operand*> mergedConstants;  // each will take a constant register
     Vector<Use> uses;
-    Vector<bool> isCandidate;  // by instruction id, in the block at hand
+    Vector<bool> isCandidate;     // by instruction id, in the block at hand
+    Vector<uint8_t> readByIndex;  // by register, the channels that an LDARR may choose
     bool isChanged = false;
     const NUR_Inst* waitedFor = nullptr;    // whose first reader is known, until the next change
     const NUR_Inst* firstReader = nullptr;  // null when there is none in its block
