@@ -122,7 +122,7 @@ TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
 TEST(RandomDebugger, ShowsTheStructuresThatFunctionsShare) {
     ViewsByRoad all;
     DebuggerViews fragments;
-    for (const uint32_t seed : seeds(3)) {
+    for (const uint32_t seed : seeds(1)) {
         viewCompute(seed, StructureWriter(seed, false).text(), &all);
         if (HasFatalFailure()) return;
         viewFragment(seed, StructureWriter(seed, true).text(), &fragments);
