@@ -853,6 +853,17 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             result.x = sum ^ w.y;
         })",
+        // The first value of n that counts is nowhere but in v.y, which both choices are.
+        R"(void main() {
+            ivec4 v = given.wzyx * 3;
+            int n = 0;
+            n = (given.w & 1) == 0 ? v.y : v.y;
+            int m = given.w * 5;
+            result = v + m;
+            n = n;
+            n = m;
+            result.y = n;
+        })",
         // A line still needs what v.x was as it began, behind its assignments and a jump.
         R"(void main() {
             ivec4 v = given;
@@ -3562,31 +3573,6 @@ TEST(Debugger, FindsAnArgumentUntilItsNewValueIsThere) {
         })",
                          input, 6, &views),
               "");
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
-}
-
-// The first value of n is nowhere but in v.y.
-TEST(Debugger, FindsWhatAConditionChoosesFromTwoThatAreTheSame) {
-    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
-    const std::string text = R"(
-        buffer Data { ivec4 given, result; };
-        void main() {
-            ivec4 v = given.wzyx * 3;
-            int n = 0;
-            n = (given.w & 1) == 0 ? v.y : v.y;
-            int m = given.w * 5;
-            result = v + m;
-            n = n;
-            n = m;
-            result.y = n;
-        })";
-    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
-    const CompileSetup setup = {.chip = useChip("full"), .input = input, .runs = 6};
-    DebuggerViews views;
-    EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
-    EXPECT_EQ(legacyErrs(text, input, 6, &views), "");
     EXPECT_GT(views.found, 0u);
     EXPECT_EQ(views.missed, 0u);
 }
