@@ -181,7 +181,7 @@ class StructureWriter final : TextWriter {
                     oneOf({"if (@b) {\n@B}", "if (@b) { @B} else {\n@B}",
                            "switch (@i & 3) { case 0: @B case 1: @B break;\ndefault: @B }"}));
             return fill(oneOf({"for (int i = 0; i < 3; ++i) { int n = i;\n@L}",
-                               "for (int i = @i & 3; i >= 0; i--) {\n@L}",
+                               "for (int i = @i & 3; i > 0; i--) {\n@L}",
                                "{ int i = @i & 3; while (i-- > 0) { @L} }",
                                "{ int i = 0; do {\n@L} while (i++ < (@h & 3)); }"}));
         }
