@@ -33,6 +33,7 @@ class Session {
           source_(source),
           tolerance_(tolerance),
           views_(views),
+          lastValues_(componentCountOf(source)),
           sourceReads_(source),
           sourceWays_(source),
           machineNeeds_(code, told) {
@@ -134,9 +135,12 @@ class Session {
   private:
     // What a thread, or all of a work group, has in the source.
     struct SourceRun {
-        SourceRun(NUR_Shader* shader, const SourceReads& reads) : needs(shader, reads) {}
-        VisitsByLine past;     // four components to each register
-        ValuesByLine atJumps;  // which often have the line of another statement
+        SourceRun(NUR_Shader* shader, const SourceReads& reads)
+            : past(componentCountOf(shader)),
+              atJumps(componentCountOf(shader)),
+              needs(shader, reads) {}
+        VisitsByLine past;
+        VisitsByLine atJumps;  // which often have the line of another statement
         SourceNeeds needs;
     };
 
@@ -149,20 +153,20 @@ class Session {
 
     // Before and after the instruction runs.
     void follow(const NUR_Inst* inst, EvalState& state, bool isBehind) {
+        // A new thread may lie where one has been.
+        if (&state != thread_ || inst == firstInst(source_->mainFunction)) useThread(state);
         if (views_ && !isBehind) sourceWays_.noteRun(inst);
         if (isBehind) run_->needs.leave(inst, &state);
         if (isBehind && inst->opcode == NUR_OP_CALL) forgetOwn(NUR_Inst_GetCallee(inst), state);
         // Back from a call, its line goes on, be it only to jump elsewhere.
         const bool isBack = !isBehind && lastInst_ && functionOf(lastInst_) != functionOf(inst);
         const uint32_t line = isBack && inst->prev ? inst->prev->sourceLine : 0;
-        if (line) addPast(line, run_->needs.visitOf(&state, line), state);
+        if (line) addNow(run_->past[line], run_->needs.visitOf(&state, line));
         // Behind the call itself its function begins.
         const bool isEntry = isBehind && inst->opcode == NUR_OP_CALL;
         // Where ways meet, the line may be that of another statement.
         if (inst->opcode == NUR_OP_JMP)
-            forEachValue(state, [&](uint32_t component, EvalWord value) {
-                run_->atJumps[{inst->sourceLine, component}].insert(value);
-            });
+            addNow(run_->atJumps[inst->sourceLine], 0);
         else if (inst->opcode != NUR_OP_LABEL && !isEntry)
             remember(inst->sourceLine, state);
         if (!isBehind) run_->needs.enter(inst, &state);
@@ -191,7 +195,7 @@ class Session {
         for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next) {
             if (std::exchange(line, other->sourceLine) != other->sourceLine)
                 visit = run_->needs.visitBeside(&state, line);
-            addPast(line, visit, state);
+            addNow(run_->past[line], visit);
         }
         if (isOver) otherArm_ = nullptr;
     }
@@ -220,18 +224,24 @@ class Session {
         if (machineNeeds_.isReturn(pc) && !calls_[&thread].empty()) calls_[&thread].pop_back();
     }
 
+    // Its registers stay where they are.
+    void useThread(EvalState& state) {
+        thread_ = &state;
+        registers_.clear();
+        for (const auto& [reg, variable] : variables_)
+            registers_.emplace_back(reg, &state.registerOf(variable, reg - variable->firstVirReg));
+    }
     // Calls visit(component, value).
     template <class Visit>
-    void forEachValue(EvalState& state, const Visit& visit) {
-        for (const auto& [reg, variable] : variables_) {
-            const EvalRegister value = state.registerOf(variable, reg - variable->firstVirReg);
+    void forEachValue(const Visit& visit) {
+        for (const auto& [reg, value] : registers_)
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
-                visit(NUR_CHANNEL_COUNT * reg + i, value[i]);
-        }
+                visit(NUR_CHANNEL_COUNT * reg + i, (*value)[i]);
     }
-    void addPast(uint32_t line, uint32_t visit, EvalState& state) {
-        forEachValue(state, [&](uint32_t component, EvalWord value) {
-            run_->past[{line, component}][value].add({visit, visit});
+    // What the variables have meanwhile.
+    void addNow(std::vector<VisitsByValue>& components, uint32_t visit) {
+        forEachValue([&](uint32_t component, const EvalWord& value) {
+            components[component][value].add(visit, visit);
         });
     }
     // Most instructions change little of what the visit has had already.
@@ -239,66 +249,82 @@ class Session {
         const uint32_t visit = run_->needs.visitOf(&state, line);
         const auto now = std::tuple(&state, line, visit);
         const bool isSameVisit = std::exchange(lastVisit_, now) == now;
-        lastValues_.resize(NUR_CHANNEL_COUNT * variables_.size());
-        auto last = lastValues_.begin();
-        forEachValue(state, [&](uint32_t component, EvalWord value) {
-            const EvalWord before = std::exchange(*last++, value);
-            if (isSameVisit && !InOrder()(before, value) && !InOrder()(value, before)) return;
-            run_->past[{line, component}][value].add({visit, visit});
-            run_->needs.note(&state, component, value);
+        std::vector<VisitsByValue>& past = run_->past[line];
+        forEachValue([&](uint32_t component, const EvalWord& value) {
+            const EvalWord before = std::exchange(lastValues_[component], value);
+            if (!isSameVisit || VisitsByValue::rankOf(before) != VisitsByValue::rankOf(value))
+                past[component][value].add(visit, visit);
         });
+        run_->needs.note(&state, lastValues_);
     }
 
-    // What a debugger is told of a variable at a pc, and where the source has its parts.
-    struct Shown {
-        std::string name;
-        bool isInSource = false;
-        std::vector<VariablePart> known = {}, told = {};
-        std::vector<TZC_DI_VARIABLE_LOCATION> places = {};
-    };
-    // Of each variable at the pc. That is the same each time.
-    const std::vector<Shown>& shownAt(uint32_t pc, uint32_t line) {
-        const auto [all, isNew] = shown_.try_emplace(pc);
-        if (!isNew) return all->second;
-        const auto sources = variablesAt(info_, line);
-        for (const auto& [name, entry] : variablesAt(told_, line)) {
-            Shown shown = {name};
-            shown.told = partsOf(told_, *entry);
-            shown.places = placesOf(told_, pc, name.c_str());
-            const auto source = sources.find(name);
-            shown.isInSource = source != sources.end();
-            if (shown.isInSource) shown.known = partsOf(info_, *source->second);
-            all->second.push_back(std::move(shown));
+    // What a debugger is told of a component, and where the source has it.
+    struct Part {
+        const char* name;  // of its variable
+        VariablePart known;
+        TZC_DI_VARIABLE_LOCATION place;
+        uint32_t reg, channel;  // in the place
+
+        bool isFound() const {
+            return place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
         }
-        return all->second;
-    }
-    void look(uint32_t pc, const McMachine& thread, const McMachine& group) {
+    };
+    // At a pc. That is the same each time.
+    struct Shown {
+        bool hasLine = false;
         uint32_t line = 0;
-        if (machineNeeds_.isReturn(pc) || !tzcDIGetSrcLineByPC(told_, pc, &line)) return;
-        needed_.clear();
-        visits_ = Visits::from(0);
-        for (const auto& [name, isInSource, known, told, places] : shownAt(pc, line)) {
-            name_ = name;
-            if (!isInSource) {
+        std::vector<Part> parts = {};
+    };
+    const Shown& shownAt(uint32_t pc) {
+        const auto [known, isNew] = shown_.try_emplace(pc);
+        Shown& shown = known->second;
+        if (!isNew || machineNeeds_.isReturn(pc)) return shown;
+        shown.hasLine = tzcDIGetSrcLineByPC(told_, pc, &shown.line);
+        if (!shown.hasLine) return shown;
+        const auto sources = variablesAt(info_, shown.line);
+        for (const auto& [name, entry] : variablesAt(told_, shown.line)) {
+            const std::vector<VariablePart> told = partsOf(told_, *entry);
+            const auto source = sources.find(name);
+            if (source == sources.end()) {
                 // Of uniforms outside blocks, only a legacy shader tells.
                 const auto isUniform = [](const VariablePart& part) {
                     return part.source.isUniform;
                 };
-                if (std::ranges::all_of(told, isUniform)) continue;
-                error_ = name + " is not in the source";
-                return;
+                if (!std::ranges::all_of(told, isUniform)) error_ = name + " is not in the source";
+                continue;
             }
-            for (size_t i = 0; i < std::min(known.size(), told.size()) && error_.empty(); ++i) {
-                isFloat_ = known[i].isFloat;
-                const std::string text = told[i].location < places.size()
-                                             ? compare(known[i], told[i], places[told[i].location],
-                                                       pc, line, thread, group)
-                                             : " has no place";
-                if (!text.empty())
-                    error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
-                             name_ + nameOf(known[i]) + text;
+            const std::vector<VariablePart> parts = partsOf(info_, *source->second);
+            const auto places = placesOf(told_, pc, name.c_str());
+            for (size_t i = 0; i < std::min(parts.size(), told.size()); ++i) {
+                if (told[i].location >= places.size()) {
+                    error_ = name + nameOf(parts[i]) + " has no place";
+                    break;
+                }
+                if (parts[i].source.isRegister && parts[i].source.isUniform) continue;
+                const TZC_DI_VARIABLE_LOCATION& place = places[told[i].location];
+                shown.parts.push_back({tzcDIGetString(told_, entry->name), parts[i], place,
+                                       told[i].index, channelOf(told[i], place)});
             }
         }
+        return shown;
+    }
+    void look(uint32_t pc, const McMachine& thread, const McMachine& group) {
+        const Shown& shown = shownAt(pc);
+        if (!shown.hasLine) return;
+        const uint32_t line = shown.line;
+        const std::vector<VisitsByValue>& past = run_->past[line];
+        visits_ = Visits::from(0);
+        for (const Part& part : shown.parts) {
+            if (!error_.empty()) return;
+            const std::string text =
+                part.known.source.isRegister
+                    ? compare(part, past[part.known.component()], pc, line, thread, group)
+                    : compareMember(part, thread, group);
+            if (!text.empty())
+                error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
+                         part.name + nameOf(part.known) + text;
+        }
+        if (!views_) return;
         const uint32_t call = calls_[&thread].empty() ? 0 : calls_[&thread].back();
         const auto comeBehind = [&](const auto& ends, uint32_t place) {
             const auto last = ends.find({&thread, place});
@@ -313,64 +339,67 @@ class Session {
         if (!visits_.areNone()) last_[{&thread, pc}] = {visits_.first(), call};
         if (!visits_.areNone() && machineNeeds_.isCall(pc))
             lastCalls_[{&thread, line}] = {visits_.first(), call};
-        for (const Needed& needed : needed_) {
-            std::vector<EvalWord> values;
-            const auto add = [&](const VisitsByValue& all) {
-                for (const auto& [value, visits] : all)
-                    if (!visits.commonWith(visits_).areNone()) values.push_back(value);
-            };
-            add(*needed.values);
-            const bool isNeeded = !values.empty();
-            // If the visits that remain do not agree, nobody knows the value.
-            if (values.size() > 1) values.clear();
-            if (!isNeeded) add(*needed.past);
-            const auto fits = [&](uint32_t now) {
-                return std::ranges::any_of(values, [&](const EvalWord& value) {
-                    return isSame(value, now, needed.isFloat);
-                });
-            };
-            if (isNeeded || !values.empty())
-                machineNeeds_.see(needed.component, needed.isFound, isNeeded, values, fits);
+        const std::vector<VisitsByValue>& needed = run_->needs.needed[line];
+        for (const Part& part : shown.parts) {
+            if (!part.known.source.isRegister) continue;
+            const uint32_t component = part.known.component();
+            see(part, past[component], needed[component]);
         }
     }
+    void see(const Part& part, const VisitsByValue& past, const VisitsByValue& needed) {
+        if (!isKnown(past)) return;
+        std::vector<EvalWord> values;
+        const auto add = [&](const VisitsByValue& all) {
+            for (const auto& [value, visits] : all)
+                if (!visits.commonWith(visits_).areNone()) values.push_back(value);
+        };
+        add(needed);
+        const bool isNeeded = !values.empty();
+        // If the visits that remain do not agree, nobody knows the value.
+        if (values.size() > 1) values.clear();
+        std::optional<uint32_t> value;
+        if (!values.empty()) value = values[0].bits;
+        if (!isNeeded) add(past);
+        const auto fits = [&](uint32_t now) {
+            return std::ranges::any_of(values, [&](const EvalWord& value) {
+                return isSame(value, now, part.known.isFloat);
+            });
+        };
+        if (isNeeded || !values.empty())
+            machineNeeds_.see(part.known.component(), part.isFound(), value, fits);
+    }
+    static bool isKnown(const VisitsByValue& past) {
+        return !past.empty() && past.begin()->first.isDefined;
+    }
 
-    std::string compare(const VariablePart& known, const VariablePart& told,
-                        const TZC_DI_VARIABLE_LOCATION& place, uint32_t pc, uint32_t line,
+    std::string compare(const Part& part, const VisitsByValue& past, uint32_t pc, uint32_t line,
                         const McMachine& thread, const McMachine& group) {
-        if (!known.source.isRegister) return compareMember(known.source, place, thread, group);
-        if (known.source.isUniform) return "";
-        const uint32_t channel = channelOf(told, place);
-        const bool isFound = place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
-        const auto past = run_->past.find({line, known.component()});
-        if (past == run_->past.end() || !past->second.begin()->first.isDefined) return "";
-        const auto needed = run_->needs.needed.find({line, known.component()});
-        static const VisitsByValue kNone;
-        if (views_)
-            needed_.push_back({known.component(), isFound, isFloat_,
-                               needed == run_->needs.needed.end() ? &kNone : &needed->second,
-                               &past->second});
-        if (!isFound) return "";
-        const uint32_t now = wordAt(place, told.index, channel, thread, group);
+        if (!isKnown(past) || !part.isFound()) return "";
+        const uint32_t now = wordAt(part, thread, group);
+        const auto isItNow = [&](const auto& each) {
+            return isSame(each.first, now, part.known.isFloat);
+        };
         Visits visits;
-        for (const auto& [value, those] : past->second)
-            if (isSame(value, now, isFloat_)) visits.add(those);
+        for (const auto& each : past)
+            if (isItNow(each)) visits.add(each.second);
         visits_ = visits_.commonWith(visits);
         if (!visits_.areNone()) return "";
-        const auto isItNow = [&](const EvalWord& value) { return isSame(value, now, isFloat_); };
         if (machineNeeds_.isJump(pc) &&
-            std::ranges::any_of(run_->atJumps[{line, known.component()}], isItNow))
+            std::ranges::any_of(run_->atJumps[line][part.known.component()], isItNow))
             return "";
-        std::string text = " has " + show(now) + " in " + nameOf(place) + " and is";
-        for (const auto& [value, those] : past->second) text += " " + show(value.bits);
+        const auto show = [&](uint32_t bits) { return this->show(bits, part.known.isFloat); };
+        std::string text = " has " + show(now) + " in " + nameOf(part.place) + " and is";
+        for (const auto& [value, those] : past) text += " " + show(value.bits);
         return visits.areNone() ? text : text + ", but not while the others are what they are";
     }
 
     // The first word. That of a storage block may change, but not where the block begins.
-    std::string compareMember(const TZC_DI_SW_LOCATION& source,
-                              const TZC_DI_VARIABLE_LOCATION& place, const McMachine& thread,
-                              const McMachine& group) {
-        auto block = blocks_.find(name_);
-        if (block == blocks_.end()) block = blocks_.find(evalElementName(name_, source.regLast));
+    std::string compareMember(const Part& part, const McMachine& thread, const McMachine& group) {
+        const TZC_DI_SW_LOCATION& source = part.known.source;
+        const TZC_DI_VARIABLE_LOCATION& place = part.place;
+        auto block = blocks_.find(part.name);
+        if (block == blocks_.end())
+            block = blocks_.find(evalElementName(part.name, source.regLast));
         if (block == blocks_.end()) return "";
         if (place.regFirst == TZC_DI_NONE) return " has no place";
         const uint32_t start =
@@ -384,7 +413,7 @@ class Session {
         const uint32_t now = memoryAt(group, start + place.offsetStart);
         return block->second.at(source.memStart / 4).bits == now
                    ? ""
-                   : " has a member elsewhere, with " + show(now);
+                   : " has a member elsewhere, with " + show(now, part.known.isFloat);
     }
     static uint32_t memoryAt(const McMachine& group, uint32_t address) {
         const auto block = std::prev(group.memory.upper_bound(address));
@@ -397,9 +426,9 @@ class Session {
         return isFloat &&
                std::abs(a - b) <= tolerance_.absolute + tolerance_.relative * std::abs(a);
     }
-    std::string show(uint32_t bits) const {
-        return isFloat_ ? std::to_string(std::bit_cast<float>(bits))
-                        : std::to_string(static_cast<int32_t>(bits));
+    static std::string show(uint32_t bits, bool isFloat) {
+        return isFloat ? std::to_string(std::bit_cast<float>(bits))
+                       : std::to_string(static_cast<int32_t>(bits));
     }
 
     static std::string nameOf(const VariablePart& part) {
@@ -410,13 +439,13 @@ class Session {
         const std::string reg = (place.isConstant ? "c" : "r") + std::to_string(place.regFirst);
         return place.isRegister ? reg : reg + "+" + std::to_string(place.offsetStart);
     }
-    static uint32_t wordAt(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t channel,
-                           const McMachine& thread, const McMachine& group) {
+    static uint32_t wordAt(const Part& part, const McMachine& thread, const McMachine& group) {
+        const TZC_DI_VARIABLE_LOCATION& place = part.place;
         if (place.isRegister)
             return (place.isConstant ? thread.uniforms : thread.temps)
-                .at(place.regFirst + reg)[channel];
+                .at(place.regFirst + part.reg)[part.channel];
         return memoryAt(group, thread.temps.at(place.regFirst)[0] + place.offsetStart +
-                                   kRegisterBytes * reg + 4 * channel);
+                                   kRegisterBytes * part.reg + 4 * part.channel);
     }
 
     const TZC_DI_CONTEXT* info_;
@@ -426,22 +455,18 @@ class Session {
     DebuggerViews* views_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
     std::deque<SourceRun> runs_;
-    SourceRun* run_ = nullptr;                                    // that of the thread at hand
-    const NUR_Inst* lastInst_ = nullptr;                          // that the source has run
-    const NUR_Inst* otherArm_ = nullptr;                          // which it has jumped past
-    std::tuple<const EvalState*, uint32_t, uint32_t> lastVisit_;  // with its line
+    SourceRun* run_ = nullptr;                                         // that of the thread at hand
+    const EvalState* thread_ = nullptr;                                // of the source, at hand
+    std::vector<std::pair<uint32_t, const EvalRegister*>> registers_;  // its variables', by number
+    const NUR_Inst* lastInst_ = nullptr;                               // that the source has run
+    const NUR_Inst* otherArm_ = nullptr;                               // which it has jumped past
+    std::tuple<const EvalState*, uint32_t, uint32_t> lastVisit_;       // with its line
     std::vector<EvalWord> lastValues_;
     const SourceReads sourceReads_;
     SourceWays sourceWays_;
     MachineNeeds machineNeeds_;
-    struct Needed {
-        uint32_t component;
-        bool isFound, isFloat;
-        const VisitsByValue *values, *past;
-    };
-    std::unordered_map<uint32_t, std::vector<Shown>> shown_;  // by pc
-    std::vector<Needed> needed_;                              // where the machine stands
-    Visits visits_;  // of its line that have all that is shown there
+    std::unordered_map<uint32_t, Shown> shown_;  // by pc
+    Visits visits_;  // of the line where the machine stands that have all that is shown there
     // The one that each instruction has belonged to, and the machine's call.
     std::map<std::pair<const McMachine*, uint32_t>, std::pair<uint32_t, uint32_t>> last_;
     decltype(last_) lastCalls_;  // by line, that of its last instruction that has called a function
@@ -449,8 +474,6 @@ class Session {
     uint32_t callCount_ = 0;
     EvalValues blocks_;        // as the run begins
     bool hasStarted_ = false;  // and may have stored something
-    std::string name_;         // of the variable at hand
-    bool isFloat_ = false;
     std::string error_;
 };
 

@@ -7,6 +7,7 @@
 #include "nur/code/questions.h"
 #include "nur/flow.h"
 #include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/shader.h"
 #include "tzc/nur/type.h"
 
 using namespace tzc;
@@ -215,7 +216,7 @@ uint32_t SourceReads::lanesOf(const NUR_Inst* inst) const {
 }
 
 SourceNeeds::SourceNeeds(NUR_Shader* shader, const SourceReads& reads)
-    : shader_(shader), reads_(reads) {
+    : needed(componentCountOf(shader)), shader_(shader), reads_(reads) {
     std::set<const NUR_Inst*> labels;
     for (const NUR_Inst* inst : AllInsts(shader)) {
         if (inst->opcode == NUR_OP_LABEL) labels.insert(inst);
@@ -224,28 +225,50 @@ SourceNeeds::SourceNeeds(NUR_Shader* shader, const SourceReads& reads)
     }
 }
 
-void Visits::add(Range range) {
-    if (!ranges_.empty() && ranges_.back().first <= range.first &&
-        range.first <= ranges_.back().second + 1)
-        ranges_.back().second = std::max(ranges_.back().second, range.second);
-    else
-        ranges_.push_back(range);
+uint32_t componentCountOf(const NUR_Shader* shader) {
+    return NUR_CHANNEL_COUNT * NUR_Shader_GetVirRegCount(shader);
+}
+
+void Visits::add(uint32_t first, uint32_t last) {
+    if (!areNone() && range_.first <= first && first <= range_.last + 1) {
+        range_.last = std::max(range_.last, last);
+        return;
+    }
+    if (!areNone()) earlier_.push_back(range_);
+    range_ = {first, last};
 }
 
 Visits Visits::commonWith(const Visits& others) const {
     Visits common;
-    for (const auto& [first, last] : ranges_)
-        for (const auto& [otherFirst, otherLast] : others.ranges_)
-            if (first <= otherLast && otherFirst <= last)
-                common.add({std::max(first, otherFirst), std::min(last, otherLast)});
+    forEachRange([&](const Range& one) {
+        others.forEachRange([&](const Range& other) {
+            const uint32_t first = std::max(one.first, other.first);
+            const uint32_t last = std::min(one.last, other.last);
+            if (first <= last) common.add(first, last);
+        });
+    });
     return common;
 }
 
+uint32_t Visits::first() const {
+    uint32_t first = range_.first;
+    for (const Range& range : earlier_) first = std::min(first, range.first);
+    return first;
+}
+
+Visits& VisitsByValue::operator[](const EvalWord& value) {
+    const auto rank = [](const auto& each) { return rankOf(each.first); };
+    auto known = std::ranges::lower_bound(values_, rankOf(value), {}, rank);
+    if (known == values_.end() || rank(*known) != rankOf(value))
+        known = values_.insert(known, {value, Visits()});
+    return known->second;
+}
+
 uint32_t SourceNeeds::visitOf(const EvalState* thread, uint32_t line) {
-    Thread& state = threads_[thread];
+    Thread& state = at(thread);
     if (state.now.line != line) {
         state.now = {line, newVisit(line, state.now.call), state.now.call};
-        ++state.stretch;
+        state.isNoted = false;
     }
     return state.now.visit;
 }
@@ -259,28 +282,28 @@ uint32_t SourceNeeds::nextCallBehind(uint32_t line, uint32_t visit) const {
     return visit;
 }
 
-void SourceNeeds::note(const EvalState* thread, uint32_t component, EvalWord value) {
-    Thread& state = threads_[thread];
-    Noted& noted = state.components[component];
-    if (std::exchange(noted.stretch, state.stretch) == state.stretch) return;
-    const auto isKnown = [&](const auto& known) {
-        return std::get<uint32_t>(known) == state.now.line &&
-               std::get<EvalWord>(known).bits == value.bits;
-    };
-    auto known = std::ranges::find_if(noted.values, isKnown);
-    if (known == noted.values.end())
-        known = noted.values.insert(known, {state.now.line, value, Visits()});
-    std::get<Visits>(*known).add({state.now.visit, state.now.visit});
+void SourceNeeds::note(const EvalState* thread, std::span<const EvalWord> values) {
+    Thread& state = at(thread);
+    if (std::exchange(state.isNoted, true)) return;
+    for (uint32_t component = 0; component < values.size(); ++component) {
+        std::vector<Noted>& all = state.components[component];
+        const EvalWord& value = values[component];
+        auto noted = std::ranges::find_if(all, [&](const Noted& each) {
+            return each.line == state.now.line && each.value.bits == value.bits;
+        });
+        if (noted == all.end()) noted = all.insert(noted, {state.now.line, value, {}});
+        noted->visits.add(state.now.visit, state.now.visit);
+    }
 }
 
-void SourceNeeds::read(const EvalState* thread, uint32_t component) {
-    for (const auto& [line, value, visits] :
-         std::exchange(threads_[thread].components[component].values, {}))
-        needed[{line, component}][value].add(visits);
+void SourceNeeds::read(Thread& thread, uint32_t component) {
+    for (const auto& [line, value, visits] : thread.components[component])
+        needed[line][component][value].add(visits);
+    thread.components[component].clear();
 }
 
 void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
-    Thread& state = threads_[thread];
+    Thread& state = at(thread);
     if (rounds_.contains(inst)) state.now.line = 0;
     if (inst->opcode == NUR_OP_CALL) {
         state.callers.emplace_back(inst, state.now.call);
@@ -290,14 +313,14 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
         if (!namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return;
         const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
         if (index->kind == NUR_SYM_VARIABLE && index->endVirReg)
-            read(thread, NUR_CHANNEL_COUNT * index->firstVirReg);
+            read(state, NUR_CHANNEL_COUNT * index->firstVirReg);
     };
     if (inst->dest) readIndex(inst->dest);
     NUR_Inst* reader = const_cast<NUR_Inst*>(inst);
-    reads_.forEachRead(reader, [&](uint32_t component) { read(thread, component); });
+    reads_.forEachRead(reader, [&](uint32_t component) { read(state, component); });
     if (reads_.lanesOf(inst))
         for (const NUR_Operand* source : AllSources(reader)) readIndex(source);
-    if (inst->opcode == NUR_OP_EMIT0) readOutputs(thread);
+    if (inst->opcode == NUR_OP_EMIT0) readOutputs(state);
     if (inst->opcode != NUR_OP_RET || state.callers.empty()) return;
     const auto [caller, call] = state.callers.back();
     state.callers.pop_back();
@@ -305,15 +328,14 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
     reads_.forEachResult(caller, [&](const NUR_Symbol* parameter) {
         for (uint32_t component = NUR_CHANNEL_COUNT * parameter->firstVirReg;
              component < NUR_CHANNEL_COUNT * parameter->endVirReg; ++component)
-            read(thread, component);
+            read(state, component);
     });
 }
 
 void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
-    const auto forget = [&](uint32_t component) {
-        threads_[thread].components[component].values.clear();
-    };
-    threads_[thread].isDiscarded = inst->opcode == NUR_OP_KILL;  // if nothing follows
+    Thread& state = at(thread);
+    const auto forget = [&](uint32_t component) { state.components[component].clear(); };
+    state.isDiscarded = inst->opcode == NUR_OP_KILL;  // if nothing follows
     if (inst->dest && !hasRunTimeIndex(inst->dest)) forEachComponent(shader_, inst->dest, forget);
     const NUR_Function* callee = inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
     if (!callee) return;
@@ -325,7 +347,7 @@ void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
     }
 }
 
-void SourceNeeds::readOutputs(const EvalState* thread) {
+void SourceNeeds::readOutputs(Thread& thread) {
     for (const uint32_t id : idsOf(shader_->outputs)) {
         const NUR_Symbol* output = symbolAt(shader_, id);
         for (uint32_t i = NUR_CHANNEL_COUNT * output->firstVirReg;
@@ -335,8 +357,8 @@ void SourceNeeds::readOutputs(const EvalState* thread) {
 }
 
 void SourceNeeds::finish() {
-    for (const auto& [thread, state] : threads_)
-        if (!state.isDiscarded) readOutputs(thread);
+    for (auto& [thread, state] : threads_)
+        if (!state.isDiscarded) readOutputs(state);
     threads_.clear();
 }
 
@@ -405,17 +427,19 @@ static uint32_t wordOf(uint32_t channel, uint32_t channels) {
 }
 
 MachineNeeds::MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* told)
-    : code_(code), told_(told), hasRun_(code.size()) {
+    : told_(told), hasRun_(code.size()), sights_(code.size()) {
     for (const TZC_DI_HW_LOCATION& range : std::span(told->hwLocs, told->hwLocCount))
         if (!range.place.isRegister && !range.place.isConstant) baseReg_ = range.place.regFirst;
     TZC_MC_CODEC codec;
     tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
     for (const TZC_MC_INST& word : code) {
-        if (!tzcMC_DecodeInst(&codec, &word, &inst_) ||
-            mcEncodedOpcode(inst_.opcode) != MC_OP_STORE || inst_.sources[0].reg != baseReg_ ||
-            inst_.sources[0].type != MC_SRC_TEMP || inst_.sources[1].type != MC_SRC_IMMEDIATE)
-            continue;
-        memoryWords_ = std::max(memoryWords_, inst_.sources[1].value / 4 + 4);
+        TZC_MC_DECODED_INST inst;
+        const bool isKnown = tzcMC_DecodeInst(&codec, &word, &inst);
+        insts_.push_back(isKnown ? std::optional(inst) : std::nullopt);
+        if (isKnown && mcEncodedOpcode(inst.opcode) == MC_OP_STORE &&
+            inst.sources[0].reg == baseReg_ && inst.sources[0].type == MC_SRC_TEMP &&
+            inst.sources[1].type == MC_SRC_IMMEDIATE)
+            memoryWords_ = std::max(memoryWords_, inst.sources[1].value / 4 + 4);
     }
     tzcMC_EndCodec(&codec);
 }
@@ -442,27 +466,16 @@ void MachineNeeds::stop(uint32_t pc, const McMachine& thread, const McMachine& g
     words_.resize(words_.size() + memoryWords_ - count);
 }
 
-bool MachineNeeds::decode(uint32_t pc, TZC_MC_DECODED_INST* inst) const {
-    TZC_MC_CODEC codec;
-    tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
-    const bool isKnown = tzcMC_DecodeInst(&codec, &code_[pc], inst);
-    tzcMC_EndCodec(&codec);
-    return isKnown;
-}
-
 bool MachineNeeds::isReturn(uint32_t pc) const {
-    TZC_MC_DECODED_INST inst;
-    return decode(pc, &inst) && inst.opcode == MC_OP_RET;
+    return hasOpcode(pc, MC_OP_RET);
 }
 
 bool MachineNeeds::isCall(uint32_t pc) const {
-    TZC_MC_DECODED_INST inst;
-    return decode(pc, &inst) && inst.opcode == MC_OP_CALL;
+    return hasOpcode(pc, MC_OP_CALL);
 }
 
 bool MachineNeeds::isJump(uint32_t pc) const {
-    TZC_MC_DECODED_INST inst;
-    return decode(pc, &inst) && inst.opcode == MC_OP_BRANCH && !inst.control.condition;
+    return hasOpcode(pc, MC_OP_BRANCH) && !insts_[pc]->control.condition;
 }
 
 uint32_t MachineNeeds::valueOf(const TZC_MC_SRC& source, const McMachine& thread) const {
@@ -472,30 +485,41 @@ uint32_t MachineNeeds::valueOf(const TZC_MC_SRC& source, const McMachine& thread
                                        : thread.uniforms)[source.reg][source.swizzle & 3];
 }
 
+static bool contains(const std::vector<uint32_t>& places, uint32_t place) {
+    return std::ranges::find(places, place) != places.end();
+}
+
+static void addOnce(std::vector<uint32_t>& places, uint32_t place) {
+    if (!contains(places, place)) places.push_back(place);
+}
+
 void MachineNeeds::forgetThreads() {
     for (const auto& [thread, waiting] : threads_)
         for (const auto& [place, sights] : waiting)
             for (Sight* sight : sights)
-                if (place < memoryPlace_) sight->left.insert(place);
+                if (place < memoryPlace_) addOnce(sight->left, place);
     threads_.clear();
     last_.clear();
 }
 
 void MachineNeeds::read(uint32_t place) {
-    for (Sight* sight : std::exchange((*waiting_)[place], {})) sight->read.insert(place);
+    std::vector<Sight*>& waiting = (*waiting_)[place];
+    for (Sight* sight : waiting) addOnce(sight->read, place);
+    waiting.clear();
 }
 
 void MachineNeeds::pass(const McMachine& thread) {
-    if (!decode(pc_, &inst_)) return;
-    const uint32_t opcode = mcEncodedOpcode(inst_.opcode);
-    const uint32_t channels = inst_.dest.writeMask;
+    if (!insts_[pc_]) return;
+    const TZC_MC_DECODED_INST& inst = *insts_[pc_];
+    const uint32_t opcode = mcEncodedOpcode(inst.opcode);
+    const uint32_t channels = inst.dest.writeMask;
     const auto regOf = [&](uint32_t reg, uint32_t relative) {
         return relative >= MC_REL_A0_X && relative <= MC_REL_A0_W
                    ? reg + thread.a0[relative - MC_REL_A0_X]
                    : reg;
     };
-    for (uint32_t i = 0; i < inst_.sourceCount; ++i) {
-        const TZC_MC_SRC& source = inst_.sources[i];
+    for (uint32_t i = 0; i < inst.sourceCount; ++i) {
+        const TZC_MC_SRC& source = inst.sources[i];
         if (source.type != MC_SRC_TEMP) continue;
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
             if (opcode != MC_OP_STORE || i < 2 || channels >> channel & 1)
@@ -503,9 +527,9 @@ void MachineNeeds::pass(const McMachine& thread) {
                      (source.swizzle >> 2 * channel & 3));
     }
     const bool isMemory = opcode == MC_OP_LOAD || opcode == MC_OP_STORE;
-    if (isMemory && memoryWords_ && inst_.sources[0].type == MC_SRC_TEMP) {
-        const uint32_t start = valueOf(inst_.sources[0], thread) +
-                               (valueOf(inst_.sources[1], thread) << inst_.control.offsetShift);
+    if (isMemory && memoryWords_ && inst.sources[0].type == MC_SRC_TEMP) {
+        const uint32_t start = valueOf(inst.sources[0], thread) +
+                               (valueOf(inst.sources[1], thread) << inst.control.offsetShift);
         const uint32_t first = (start - memoryStart_) / 4;
         for (const uint32_t channel : Channels(channels)) {
             const uint32_t word = first + wordOf(channel, channels);
@@ -514,20 +538,20 @@ void MachineNeeds::pass(const McMachine& thread) {
             opcode == MC_OP_LOAD ? read(place) : (*waiting_)[place].clear();
         }
     }
-    if (inst_.hasDest && opcode != MC_OP_STORE)
+    if (inst.hasDest && opcode != MC_OP_STORE)
         for (const uint32_t channel : Channels(channels))
-            (*waiting_)[NUR_CHANNEL_COUNT * regOf(inst_.dest.reg, inst_.dest.relative) + channel]
+            (*waiting_)[NUR_CHANNEL_COUNT * regOf(inst.dest.reg, inst.dest.relative) + channel]
                 .clear();
 }
 
 void MachineNeeds::followWays() {
-    isTarget_.resize(code_.size() + 1);
-    for (uint32_t pc = 0; pc < code_.size(); ++pc) {
+    isTarget_.resize(insts_.size() + 1);
+    for (uint32_t pc = 0; pc < insts_.size(); ++pc) {
         Ways::Step& step = ways_.steps.emplace_back();
         tzcDIGetSrcLineByPC(told_, pc, &step.line);
         step.hasRun = hasRun_[pc];
-        TZC_MC_DECODED_INST inst;
-        if (!decode(pc, &inst)) continue;
+        if (!insts_[pc]) continue;
+        const TZC_MC_DECODED_INST& inst = *insts_[pc];
         const uint32_t opcode = mcEncodedOpcode(inst.opcode);
         step.isCall = opcode == MC_OP_CALL;
         step.isReturn = opcode == MC_OP_RET;
@@ -564,8 +588,8 @@ bool MachineNeeds::mayComeWithAnother(uint32_t pc, uint32_t component, uint32_t 
     for (uint32_t at = 0; at < ways_.steps.size(); ++at) {
         const Ways::Step& step = ways_.steps[at];
         const bool isChoice = step.target != Ways::kNone && step.goesOn && !step.isCall;
-        const auto sight = isChoice ? sights_.find({at, component}) : sights_.end();
-        if (sight == sights_.end() || sight->second.places.contains(place)) continue;
+        const auto sight = isChoice ? sights_[at].find(component) : sights_[at].end();
+        if (sight == sights_[at].end() || contains(sight->second.places, place)) continue;
         for (const uint32_t next : {at + 1, step.target})
             if (!taken_.contains({at, next}) && ways_.leadsTo(next, place, here) &&
                 source.ways().leavesAlone(component, lineOf(at), there))
@@ -597,19 +621,21 @@ bool MachineNeeds::isByLuck(uint32_t pc, uint32_t component, uint32_t place, Sou
 MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs, SourceWays* source) {
     Count count;
     forgetThreads();
-    for (auto& [where, sight] : sights_) {
-        if (!sight.varies || sight.isOnlySign) continue;
+    const auto add = [&](const std::pair<uint32_t, uint32_t>& where, Sight& sight) {
+        if (!sight.varies || sight.isOnlySign) return;
         if (!sight.isFound && source)
-            std::erase_if(sight.places, [&, &where = where](uint32_t place) {
+            std::erase_if(sight.places, [&](uint32_t place) {
                 return isByLuck(where.first, where.second, place, *source);
             });
         const bool isOutput = outputs.contains(where.second);
         // What outputs have at the end is a result.
-        const auto isRead = [&, &sight = sight](uint32_t place) {
-            return (isOutput && sight.left.contains(place)) || sight.read.contains(place);
+        const auto isRead = [&](uint32_t place) {
+            return (isOutput && contains(sight.left, place)) || contains(sight.read, place);
         };
         if (std::ranges::any_of(sight.places, isRead))
             ++(sight.isFound ? count.found : count.missed);
-    }
+    };
+    for (uint32_t pc = 0; pc < sights_.size(); ++pc)
+        for (auto& [component, sight] : sights_[pc]) add({pc, component}, sight);
     return count;
 }

@@ -41,40 +41,72 @@
 #include "bed/nur/eval/state.h"
 #include "tzc/debuginfo.h"
 
-// What nobody has written comes first.
-struct InOrder {
-    bool operator()(const EvalWord& a, const EvalWord& b) const {
-        return std::tuple(a.isDefined, a.isFloat, a.bits) <
-               std::tuple(b.isDefined, b.isFloat, b.bits);
-    }
-};
-using ValueSet = std::set<EvalWord, InOrder>;
-// By line and component, four to each register of the source.
-using ValuesByLine = std::map<std::pair<uint32_t, uint32_t>, ValueSet>;
-
 // Some of the times that a line runs, which are numbered in their order.
 class Visits {
   public:
-    using Range = std::pair<uint32_t, uint32_t>;  // the first one and the last
     static Visits from(uint32_t first) {
         Visits visits;
-        visits.add({first, UINT32_MAX});
+        visits.add(first, UINT32_MAX);
         return visits;
     }
-    void add(Range range);
+    void add(uint32_t first, uint32_t last);
     void add(const Visits& others) {
-        for (const Range& range : others.ranges_) add(range);
+        others.forEachRange([this](const Range& range) { add(range.first, range.last); });
     }
     Visits commonWith(const Visits& others) const;
-    bool areNone() const { return ranges_.empty(); }
-    uint32_t first() const { return std::ranges::min(ranges_).first; }
+    bool areNone() const { return range_.first > range_.last; }
+    uint32_t first() const;
 
   private:
-    std::vector<Range> ranges_;
+    struct Range {
+        uint32_t first, last;
+    };
+    template <class Visit>
+    void forEachRange(const Visit& visit) const {
+        for (const Range& range : earlier_) visit(range);
+        if (!areNone()) visit(range_);
+    }
+
+    // Mostly there is one, which needs no memory of its own.
+    Range range_ = {1, 0};
+    std::vector<Range> earlier_;
 };
-// When the component of a line has each value.
-using VisitsByValue = std::map<EvalWord, Visits, InOrder>;
-using VisitsByLine = std::map<std::pair<uint32_t, uint32_t>, VisitsByValue>;
+
+// When a component has each value. These are few, and lie side by side in their order.
+class VisitsByValue {
+  public:
+    Visits& operator[](const EvalWord& value);
+    auto begin() const { return values_.begin(); }
+    auto end() const { return values_.end(); }
+    bool empty() const { return values_.empty(); }
+
+    // What nobody has written comes first.
+    static uint64_t rankOf(const EvalWord& value) {
+        return uint64_t{value.isDefined} << 33 | uint64_t{value.isFloat} << 32 | value.bits;
+    }
+
+  private:
+    std::vector<std::pair<EvalWord, Visits>> values_;
+};
+
+// Four to each register of the source.
+uint32_t componentCountOf(const NUR_Shader* shader);
+
+// By line, then by component.
+class VisitsByLine {
+  public:
+    explicit VisitsByLine(uint32_t componentCount) : componentCount_(componentCount) {}
+
+    std::vector<VisitsByValue>& operator[](uint32_t line) {
+        std::vector<VisitsByValue>& components = lines_[line];
+        components.resize(componentCount_);
+        return components;
+    }
+
+  private:
+    uint32_t componentCount_;
+    std::unordered_map<uint32_t, std::vector<VisitsByValue>> lines_;
+};
 
 // What the source reads for something that matters in the end: a result, a jump, or a call. All
 // else is for code that nobody needs.
@@ -118,13 +150,13 @@ class SourceNeeds {
     uint32_t visitOf(const EvalState* thread, uint32_t line);
     // The same of a line that it jumps past.
     uint32_t visitBeside(const EvalState* thread, uint32_t line) {
-        const Place& now = threads_[thread].now;
+        const Place& now = at(thread).now;
         return now.line == line ? now.visit : newVisit(line, now.call);
     }
     // The line's first visit in a later call than this one.
     uint32_t nextCallBehind(uint32_t line, uint32_t visit) const;
-    // The component has the value at the line that is visited. Only the first one counts.
-    void note(const EvalState* thread, uint32_t component, EvalWord value);
+    // What the components have at the line that is visited. Only the first time counts.
+    void note(const EvalState* thread, std::span<const EvalWord> values);
     // Before and after it runs.
     void enter(const NUR_Inst* inst, const EvalState* thread);
     void leave(const NUR_Inst* inst, const EvalState* thread);
@@ -135,32 +167,39 @@ class SourceNeeds {
     VisitsByLine needed;
 
   private:
+    struct Place {
+        uint32_t line = 0, visit = 0, call = 0;
+    };
+    // A value that a component has had since it was written.
+    struct Noted {
+        uint32_t line;
+        EvalWord value;
+        Visits visits;
+    };
+    struct Thread {
+        explicit Thread(uint32_t componentCount) : components(componentCount) {}
+
+        Place now;
+        bool isNoted = true;  // what the components have there
+        // Those of the functions that it is in, and the calls that they stand in.
+        std::vector<std::pair<const NUR_Inst*, uint32_t>> callers;
+        bool isDiscarded = false;
+        std::vector<std::vector<Noted>> components;
+    };
+
+    Thread& at(const EvalState* thread) {
+        return threads_.try_emplace(thread, componentCountOf(shader_)).first->second;
+    }
     uint32_t newVisit(uint32_t line, uint32_t call) {
         visits_[line].push_back(call);
         return static_cast<uint32_t>(visits_[line].size()) - 1;
     }
-    void read(const EvalState* thread, uint32_t component);
-    void readOutputs(const EvalState* thread);
+    void read(Thread& thread, uint32_t component);
+    void readOutputs(Thread& thread);
 
     NUR_Shader* shader_;
     const SourceReads& reads_;
     std::set<const NUR_Inst*> rounds_;  // the labels where one begins
-    struct Place {
-        uint32_t line = 0, visit = 0, call = 0;
-    };
-    // The values of a component since it was written.
-    struct Noted {
-        std::vector<std::tuple<uint32_t, EvalWord, Visits>> values;  // with their lines
-        uint32_t stretch = 0;  // the last one that has noted it
-    };
-    struct Thread {
-        Place now;
-        uint32_t stretch = 0;  // counts the visits
-        // Those of the functions that it is in, and the calls that they stand in.
-        std::vector<std::pair<const NUR_Inst*, uint32_t>> callers;
-        bool isDiscarded = false;
-        std::unordered_map<uint32_t, Noted> components;
-    };
     std::map<const EvalState*, Thread> threads_;
     std::map<uint32_t, std::vector<uint32_t>> visits_;  // by line, their calls
     uint32_t callCount_ = 0;
@@ -229,23 +268,22 @@ class MachineNeeds {
     // Before the instruction at the pc runs: first this, then see() for each component that the
     // source needs, then pass().
     void stop(uint32_t pc, const McMachine& thread, const McMachine& group);
-    // `fits` holds for the values that it may have. A place that has another value while the source
-    // needs none cannot be shown either: the code is the same each time.
-    template <class Values, class Fits>
-    void see(uint32_t component, bool isFound, bool isNeeded, const Values& values,
-             const Fits& fits) {
-        Sight& sight = sights_[{pc_, component}];
+    // The source needs the value, if any, and `fits` holds for those that the component may have. A
+    // place that has another value while the source needs none cannot be shown either: the code is
+    // the same each time.
+    template <class Fits>
+    void see(uint32_t component, bool isFound, std::optional<uint32_t> needed, const Fits& fits) {
+        Sight& sight = sights_[pc_][component];
         if (!std::exchange(sight.isKnown, true)) {
             for (uint32_t place = 0; place < words_.size(); ++place)
-                if (fits(words_[place])) sight.places.insert(place);
+                if (fits(words_[place])) sight.places.push_back(place);
         } else {
             std::erase_if(sight.places, [&](uint32_t place) { return !fits(words_[place]); });
         }
-        if (!isNeeded || values.empty()) return;
-        const uint32_t first = values.begin()->bits;
-        sight.varies |= sight.visits++ && sight.first != first;
-        sight.isOnlySign &= first + 1 < 2;  // 0 or -1
-        sight.first = first;
+        if (!needed) return;
+        sight.varies |= sight.visits++ && sight.last != *needed;
+        sight.isOnlySign &= *needed + 1 < 2;  // 0 or -1
+        sight.last = *needed;
         sight.isFound = isFound;
         for (const uint32_t place : sight.places) (*waiting_)[place].push_back(&sight);
     }
@@ -265,10 +303,10 @@ class MachineNeeds {
 
   private:
     struct Sight {
-        std::set<uint32_t> places;  // that have held it at each visit
-        std::set<uint32_t> read;    // of these, later
-        std::set<uint32_t> left;    // the registers among them that still have it at the end
-        uint32_t visits = 0, first = 0;
+        std::vector<uint32_t> places;  // that have held it at each visit
+        std::vector<uint32_t> read;    // of these, later
+        std::vector<uint32_t> left;    // the registers among them that still have it at the end
+        uint32_t visits = 0, last = 0;
         bool isKnown = false;
         bool varies = false;
         bool isOnlySign = true;
@@ -276,7 +314,9 @@ class MachineNeeds {
     };
     using Waiting = std::unordered_map<uint32_t, std::vector<Sight*>>;
 
-    bool decode(uint32_t pc, TZC_MC_DECODED_INST* inst) const;
+    bool hasOpcode(uint32_t pc, uint32_t opcode) const {
+        return insts_[pc] && insts_[pc]->opcode == opcode;
+    }
     uint32_t valueOf(const TZC_MC_SRC& source, const McMachine& thread) const;
     void read(uint32_t place);
     void followWays();
@@ -288,7 +328,7 @@ class MachineNeeds {
     uint32_t lineOf(uint32_t pc) const { return ways_.steps[pc].line; }
     bool endsStretch(uint32_t pc) const;
 
-    std::span<const TZC_MC_INST> code_;
+    std::vector<std::optional<TZC_MC_DECODED_INST>> insts_;  // none that is unknown
     const TZC_DI_CONTEXT* told_;
     std::vector<bool> hasRun_;                       // by pc
     std::map<const McMachine*, uint32_t> last_;      // the pc where the thread has been
@@ -298,11 +338,10 @@ class MachineNeeds {
     std::vector<bool> isTarget_;
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> loaded_;  // from where, by pc and place
     uint32_t baseReg_ = TZC_DI_NONE, memoryWords_ = 0, memoryPlace_ = 0;
-    std::map<std::pair<uint32_t, uint32_t>, Sight> sights_;  // by pc and component
+    std::vector<std::map<uint32_t, Sight>> sights_;  // by pc, then by component
     std::map<const McMachine*, Waiting> threads_;
     // Where the machine stands.
     uint32_t pc_ = 0, memoryStart_ = 0;
-    TZC_MC_DECODED_INST inst_;
     std::vector<uint32_t> words_;  // of the registers, then of the thread's scratch memory
     Waiting* waiting_ = nullptr;
 };

@@ -380,11 +380,11 @@ class KernelWriter {
 // counts from the next line on: most instructions of this one only prepare it.
 struct Past {
     explicit Past(std::span<const uint32_t> log) {
-        std::map<uint32_t, std::vector<std::pair<uint32_t, EvalWord>>> waiting;
+        std::map<uint32_t, std::vector<std::pair<uint32_t, uint32_t>>> waiting;
         std::set<uint32_t> isNew;
         for (uint32_t at = 1; at < log[0]; at += 2) {
             const uint32_t line = log[at] >> 20, component = log[at] >> 4 & 0xffff;
-            const EvalWord value = {.bits = log[at + 1], .isDefined = true};
+            const uint32_t value = log[at + 1];
             if (line) {
                 values[{line, component}].insert(value);
                 if (!isNew.erase(component)) waiting[component].emplace_back(line, value);
@@ -398,7 +398,8 @@ struct Past {
         }
     }
 
-    ValuesByLine values, needed;
+    using Values = std::set<uint32_t>;
+    std::map<std::pair<uint32_t, uint32_t>, Values> values, needed;
 };
 
 // Of one of the registers of a place.
@@ -483,14 +484,13 @@ class Session {
     }
     std::string compare(const Variable& variable, std::pair<uint32_t, uint32_t> where,
                         const Past& past, std::optional<uint32_t> now) {
-        const auto isAny = [&](const ValueSet& values, uint32_t word) {
-            return std::ranges::any_of(values, [&](const EvalWord& value) {
-                return !((value.bits ^ word) & variable.mask());
-            });
+        const auto isAny = [&](const Past::Values& values, uint32_t word) {
+            return std::ranges::any_of(
+                values, [&](uint32_t value) { return !((value ^ word) & variable.mask()); });
         };
         if (const auto needed = past.needed.find(where); needed != past.needed.end()) {
             if (!variable.isShared)
-                needs_.see(where.second, now.has_value(), true, needed->second,
+                needs_.see(where.second, now.has_value(), *needed->second.begin(),
                            [&](uint32_t word) { return isAny(needed->second, word); });
             if (variable.isUniform && !now && hasPlace(variable)) return " is not found";
         }
@@ -501,8 +501,7 @@ class Session {
         };
         if (variable.line == where.first && std::ranges::any_of(past.values, isOld)) return "";
         std::string text = " has " + show(variable, *now) + " and is";
-        for (const EvalWord& value : past.values.at(where))
-            text += " " + show(variable, value.bits);
+        for (const uint32_t value : past.values.at(where)) text += " " + show(variable, value);
         return text;
     }
     // An argument has none when no code is left that reads it.
