@@ -2081,6 +2081,25 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             box.v.x = next(given.z); box = box;
             box.n = next(given.w);
             result = box.v.yzwx + box.n;
+        })",
+        // Both choices are the same item, so the other one has it, whatever that is.
+        R"(struct Item { int key; ivec2 at; };
+        Item item, other;
+        void change(int i) {
+            if ((given.y >> i & 1) == 0) {
+                item.key = result.y;
+                other = (given.z >> i & 1) == 0 ? item : item;
+            }
+        }
+        void main() {
+            int n = given.x;
+            item = other = Item(given.x ^ 5, given.yz);
+            for (int i = n & 3; i > 0; i--) {
+                n = other.key;
+                change(i);
+            }
+            n = given.y;
+            result = ivec4(item.key, item.at, n);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

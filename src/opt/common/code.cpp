@@ -103,9 +103,16 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
     return TZC_OK;
 }
 
+// Whether it chooses between a value and the same one.
+static bool givesOne(const NUR_Inst* choice) {
+    return !choice->isPacked && !choice->dest->modifier &&
+           NUR_Operand_Identical(choice->src[1], choice->src[2], functionOf(choice)->shader);
+}
+
 bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t channels) {
     const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
-    return !NUR_Inst_IsPartialDestWrite(inst) && (!isChoice || names.isFirm(inst, channels));
+    return !NUR_Inst_IsPartialDestWrite(inst) &&
+           (!isChoice || givesOne(inst) || names.isFirm(inst, channels));
 }
 
 static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels,
@@ -124,6 +131,7 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
 
 const NUR_Operand* chosenFor(const NUR_Inst* inst, uint32_t channel) {
     const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
+    if (isChoice && givesOne(inst)) return inst->src[2];
     if (!isChoice || !isOneOperandCondition(inst->condition) || inst->isPacked ||
         inst->dest->modifier || !NUR_Operand_IsConstOrInitUniform(inst->src[0]))
         return nullptr;
