@@ -2100,6 +2100,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             n = given.y;
             result = ivec4(item.key, item.at, n);
+        })",
+        // Nobody reads at.x any more, and the index that chooses an item for it leads to no key.
+        R"(struct Item { int key; ivec2 at; };
+        Item items[2];
+        int next(int n) {
+            for (int i = n & 3; i >= 0; --i) result.x ^= n * i;
+            return n * 3;
+        }
+        void main() {
+            items = Item[](Item(given.x, given.yz), Item(given.w, given.zx));
+            int n = next(given.x);
+            result.z = items[n & 1].key;
+            items[given.z & 1] = Item(given.w, given.xy * 5);
+            n = next(given.y);
+            result.y = items[0].key ^ items[1].at.y ^ n;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

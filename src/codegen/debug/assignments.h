@@ -321,7 +321,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
         const bool isOne = lost.regCount == 1;
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
-            if (lost.isByIndex && !mayBeChosen(lost.firstReg + i, lost.channels, lost.location))
+            if (lost.chosenFor && !mayBeChosen(lost.firstReg + i, lost.chosenFor, lost.location))
                 continue;
             const uint32_t first = componentOf(lost.firstReg + i);
             for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels)) {
@@ -330,7 +330,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
                 assignment.part.component += NUR_CHANNEL_COUNT * i + channel;
                 assignment.part.location = lost.location;
                 assignment.time = lost.time;
-                assignment.isCertain = !lost.isByIndex;
+                assignment.isCertain = !lost.chosenFor;
                 if (copied != NUR_NONE) assignment.copied = copied + from;
                 assignment.mayBeFrom = lost.location ? 0 : lost.mayBeFrom;
                 if (isOne) assignment.uniform = lost.uniform;

@@ -27,7 +27,7 @@ class CodeHistory {
         // channel.
         uint32_t copiedReg = NUR_NONE, swizzle = 0;
         ValueNames::Part uniform = {};
-        bool isByIndex = false;    // which has chosen one of the registers
+        uint32_t chosenFor = 0;    // all channels for which an index has chosen one register
         bool isBehind = false;     // the instruction that it is noted at, else in front of that
         bool isOnWay = false;      // only on the way that a conditional jump takes
         bool isGuess = false;      // whether a copy of the instruction loses the same

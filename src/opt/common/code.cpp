@@ -158,7 +158,7 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     lost.firstReg = regs.first;
     lost.regCount = regs.count;
     lost.channels = all & ~others;
-    lost.isByIndex = inst->opcode == NUR_OP_STARR;
+    lost.chosenFor = inst->opcode == NUR_OP_STARR ? regs.channels : 0;
     lost.part = history->names.partOf(inst->dest->symbol, regs.first - regOf(inst->dest), 0, 0);
     const NUR_Operand* source = keepsLowBits(inst) ? inst->src[0] : chosen;
     if (source && (namesRegister(source) || isUniform(source)) && !isModifiedOrShifted(source) &&
