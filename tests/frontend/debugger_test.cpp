@@ -3393,6 +3393,22 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             box.v = ivec4(box.items[given.w & 1].at ^ given.z, box.items[1].at);
             result = box.v ^ 0;
         })",
+        // In the second round, a = a lacks what the line in front of the loop has lost since.
+        R"(#define SWAP { int old = a; a = b; b = old; }
+        int a, b;
+        void main() {
+            a = given.x;
+            b = given.y;
+            int n = given.z;
+            SWAP
+            for (int i = 0; i < 3; ++i) {
+                n *= 3;
+                SWAP
+                if ((n & 1) == 0) result.x += n;
+            }
+            result.y = a;
+            result.z = n;
+        })",
         // Of the last two swaps, only v = v and w = w are left. They lie in front of what is lost.
         R"(#define SWAP { ivec4 old = v; v = w; w = old; }
         ivec4 v, w;

@@ -684,7 +684,7 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         const uint32_t inRegister = components[assignments_.count() + component];
         const uint32_t last = lastLoss_[component];
         if (!add({component, inRegister, Assignments::kStillThere})) return;
-        if (value != inRegister &&
+        if ((value != inRegister || components[lossAt(component)] < last) &&
             !(add({component, 0, last, past_.size() - 1}) &&
               add({component, value, components[lossAt(component)], past_.size() - 1})))
             return;
@@ -707,7 +707,8 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
     if (!hasPast(component)) {
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        const bool isSure = value == inRegister || lost.time <= components[lossAt(component)];
+        const bool isSure = lost.time <= components[lossAt(component)] ||
+                            (value == inRegister && lost.time > lastLoss_[component]);
         return isSure ? copied(value) : 0;
     }
     const Past* past = &past_[lastPast_[component]];
