@@ -2115,6 +2115,28 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             items[given.z & 1] = Item(given.w, given.xy * 5);
             n = next(given.y);
             result.y = items[0].key ^ items[1].at.y ^ n;
+        })",
+        // Of the swaps in each round, only all[1] = all[1] is left, with the place of one of them.
+        R"(struct Item { int key; ivec2 at; };
+        #define SWAP { Item old = items[0]; items[0] = all[1]; all[1] = old; }
+        int rounds = 0, k = 0;
+        Item items[2], all[2], chosen[2];
+        void choose(Item items[2]) {
+            rounds += 3;
+            for (int i = 0; i < 3; ++i)
+                chosen[0] = (given.x >> rounds & 1) == 0 ? all[k & 1] : items[given.z & 1];
+        }
+        void main() {
+            items = Item[](Item(given.x, given.yz), Item(given.w, given.zx));
+            all = Item[](Item(given.z, given.wx), Item(given.y, given.xw));
+            chosen = all;
+            for (int i = given.y & 3; i > 0; --i) {
+                SWAP
+                for (int j = 0; j < 3; ++j) SWAP
+                if ((given.y >> rounds & 1) == 0) choose(all);
+            }
+            chosen[given.x & 1].key += given.w;
+            result = ivec4(chosen[1].at, 0, k);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -476,18 +476,16 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
         inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
             if (!assignment.isCertain) return change(inst, assignment, state);
             const uint32_t component = assignment.component;
-            uint32_t value = 0;
-            if (assignment.location) {
-                const uint32_t place = placeOf(dest, channel);
-                uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
-                // What it may keep has to be the old value of the variable.
-                const bool mayKeep = mayLeaveAlone(inst, channel);
-                const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
-                if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
-                    held = numberOf(inst, channel);
-                value = held;
-            }
-            assign(assignment, value, state + placeCount());
+            const uint32_t place = placeOf(dest, channel);
+            uint32_t& held = now[place & (NUR_CHANNEL_COUNT - 1)];
+            // What it may keep has to be the old value of the variable.
+            const bool mayKeep = mayLeaveAlone(inst, channel);
+            const uint32_t before = mayKeep && dest->hwRegister < regCount_ ? state[place] : 0;
+            if (!held && (!mayKeep || (before && before == state[placeCount() + component])))
+                held = numberOf(inst, channel);
+            assign(assignment, assignment.location ? held : 0, state + placeCount());
+            // Its register has that, even if nobody knows which line gives it.
+            state[placeCount() + assignments_.count() + component] = held;
         });
     forEachWritten(inst, [&](uint32_t place) {
         const bool isCertain = !hasRunTimeIndex(dest) && !mayTouchArray(inst) &&
