@@ -2137,6 +2137,22 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             chosen[given.x & 1].key += given.w;
             result = ivec4(chosen[1].at, 0, k);
+        })",
+        // An element keeps its value until the store that is in front of the call.
+        R"(int items[2], total;
+        void add() {
+            total += given.w ^ total * 3;
+        }
+        void change() {
+            for (int i = given.x & 3; i >= 0; i--) {
+                items[total & 1] = total; add();
+            }
+        }
+        void main() {
+            items = int[](given.x, given.y);
+            total = given.z;
+            change();
+            result = ivec4(items[0], items[1], total, 0);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

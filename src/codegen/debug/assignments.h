@@ -44,12 +44,17 @@ class CallsAhead {
     const NUR_Inst* last_ = nullptr;
     bool isInFront_ = false;
 };
+inline bool isForArrayInMemory(const NUR_Inst* inst);
+
 // Whether the instruction's line has written the component in the straight code in front of it.
 inline bool hasWritten(const DebugValues& values, const ValueNames& names, const NUR_Inst* inst,
                        uint32_t component) {
+    bool hasStored = false;
     for (const NUR_Inst* each = inst->prev; each && each->sourceLocation == inst->sourceLocation;
          each = each->prev) {
         if (each->opcode == NUR_OP_LABEL || jumpTarget(each)) return false;
+        hasStored |= each->opcode == NUR_OP_STORE_S;
+        if (!hasStored && isForArrayInMemory(each)) continue;
         if (!namesRegister(each->dest) || hasRunTimeIndex(each->dest) ||
             each->opcode == NUR_OP_LOAD_S)
             continue;
