@@ -3431,6 +3431,20 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             box.v = ivec4(box.items[given.w & 1].at ^ given.z, box.items[1].at);
             result = box.v ^ 0;
         })",
+        // Behind each call, last is equal to what that got, and not yet to what the next one gets.
+        R"(int last[2], count;
+        int next(int a[2]) {
+            last = a;
+            for (int i = a[1] & 3; i >= 0; --i) count += i + 1;
+            return a[1] * 3 + count;
+        }
+        void main() {
+            count = given.y;
+            last = int[](given.w, given.x);
+            result.x = next(int[](next(int[](next(int[](given.x, given.y)), given.z)), given.w));
+            result.y = last[1];
+            result.z = count;
+        })",
         // In the second round, a = a lacks what the line in front of the loop has lost since.
         R"(#define SWAP { int old = a; a = b; b = old; }
         int a, b;

@@ -1116,9 +1116,13 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                     if (const uint32_t given = arguments_[parameters[component]])
                         places[i] = placeWith(ids[i] = given, component, state);
                 for (uint32_t other = twins[component]; other != component && places[i] == NUR_NONE;
-                     other = twins[other])
-                    if (const uint32_t same = latestAt(inst, other, state))
+                     other = twins[other]) {
+                    // An argument may be there, for which the line has yet to call the function.
+                    const Assignments::Last last = assignments_.latestOf(other);
+                    const bool isAhead = last.location == location && last.copy == copy;
+                    if (const uint32_t same = isAhead ? 0 : latestAt(inst, other, state))
                         places[i] = placeWith(ids[i] = same, component, state);
+                }
             }
             gather(ids, places, state);
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
