@@ -2153,6 +2153,21 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             total = given.z;
             change();
             result = ivec4(items[0], items[1], total, 0);
+        })",
+        // In the first round, a is k, and so is b behind the swap.
+        R"(void main() {
+            int k = given.x, a = given.z, b = given.w, total = given.y;
+            for (int i = 0; i < 3; ++i) {
+                k++;
+                a = i + k;
+                total += given.z * 5;
+                int old = a;
+                a = b;
+                b = old;
+                total ^= k;
+            }
+            b = 5;
+            result = ivec4(k, total, a, 0);
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -44,23 +44,9 @@ bool isPlainRegister(const NUR_Operand* source) {
            source->hwRegister < NUR_HWREG_FIRST_SPECIAL;
 }
 
-// Whether the operand is 0 in each channel that the instruction writes.
-bool isZero(const NUR_Inst* inst, const NUR_Operand* source) {
-    if (!NUR_Operand_IsConstOrInitUniform(source)) return false;
-    for (const uint32_t channel : Channels(inst->dest->swizzle))
-        if (NUR_Operand_GetConstChannelValue(source, functionOf(inst)->shader, channel, nullptr))
-            return false;
-    return true;
-}
-
-// The register that the instruction copies as it is, or null. An unrolled loop may leave x + 0.
+// The register that the instruction copies as it is, or null.
 const NUR_Operand* copiedBy(const NUR_Inst* inst) {
-    const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
-    const uint32_t type = scalarTypeOf(inst->dest->typeId);
-    const bool isWord = type == NUR_TYPE_INT || type == NUR_TYPE_UINT;
-    if (isWord && (inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_XOR_BITWISE))
-        for (const uint32_t other : {0, 1})
-            if (isZero(inst, inst->src[other])) source = inst->src[1 - other];
+    const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : onlySummandOf(inst);
     const bool isSame = source && !inst->isPacked && !inst->dest->modifier;
     return isSame && isPlainRegister(source) ? source : nullptr;
 }

@@ -142,6 +142,24 @@ const NUR_Operand* chosenFor(const NUR_Inst* inst, uint32_t channel) {
     return verdict == Verdict::kUnknown ? nullptr : inst->src[verdict == Verdict::kTrue ? 1 : 2];
 }
 
+// Whether the operand is 0 in each channel that the instruction writes.
+static bool isZero(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (!NUR_Operand_IsConstOrInitUniform(source)) return false;
+    for (const uint32_t channel : Channels(inst->dest->swizzle))
+        if (NUR_Operand_GetConstChannelValue(source, functionOf(inst)->shader, channel, nullptr))
+            return false;
+    return true;
+}
+
+const NUR_Operand* onlySummandOf(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_ADD && inst->opcode != NUR_OP_XOR_BITWISE) return nullptr;
+    const uint32_t type = scalarTypeOf(inst->dest->typeId);
+    const bool isWord = type == NUR_TYPE_INT || type == NUR_TYPE_UINT;
+    if (!isWord || inst->isPacked || inst->dest->modifier) return nullptr;
+    if (isZero(inst, inst->src[0])) return inst->src[1];
+    return isZero(inst, inst->src[1]) ? inst->src[0] : nullptr;
+}
+
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     const auto add = [&](const CodeHistory::Lost& each) {
@@ -161,6 +179,7 @@ void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHi
     lost.chosenFor = inst->opcode == NUR_OP_STARR ? regs.channels : 0;
     lost.part = history->names.partOf(inst->dest->symbol, regs.first - regOf(inst->dest), 0, 0);
     const NUR_Operand* source = keepsLowBits(inst) ? inst->src[0] : chosen;
+    if (!source) source = onlySummandOf(inst);
     if (source && (namesRegister(source) || isUniform(source)) && !isModifiedOrShifted(source) &&
         !hasRunTimeIndex(source)) {
         const auto offset = static_cast<uint32_t>(constantOffsetOf(source));

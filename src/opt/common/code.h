@@ -157,6 +157,8 @@ bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t chan
 // The source that a choice takes for the channel, where that is known, as in v[i] = x when i is; or
 // null.
 const NUR_Operand* chosenFor(const NUR_Inst* inst, uint32_t channel);
+// That of a sum with 0, as an unrolled loop may leave it; or null.
+const NUR_Operand* onlySummandOf(const NUR_Inst* inst);
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
