@@ -864,6 +864,16 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             n = m;
             result.y = n;
         })",
+        // Behind the line's own jumps, only b has what a was as the line began.
+        R"(void main() {
+            int a = given.x * 3, b = given.y * 5;
+            for (int i = given.w & 3; i >= 0; --i) {
+                b = a; a = 0; if ((given.z & i) == 0) result.z = i * 5; else result.w = i;
+                a = b * i;
+            }
+            result.x = a;
+            result.y = b;
+        })",
         // A line still needs what v.x was as it began, behind its assignments and a jump.
         R"(void main() {
             ivec4 v = given;

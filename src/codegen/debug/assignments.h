@@ -163,14 +163,17 @@ class Assignments {
             visit(assignment, channel);
         });
     }
-    // The last assignment to the component, if it has come in the code right in front.
+    // The last assignment to the component, if it has come in the code right in front, or in a
+    // block from this one on.
     struct Last {
         uint32_t block = 0, location = 0, copy = 0;
     };
-    Last latestOf(uint32_t component) const {
+    Last latestOf(uint32_t component) const { return latestOf(component, blockNumber_); }
+    Last latestOf(uint32_t component, uint32_t firstBlock) const {
         const Last& last = last_[component];
-        return last.block == blockNumber_ ? last : Last{};
+        return last.block >= firstBlock ? last : Last{};
     }
+    uint32_t block() const { return blockNumber_; }
     // Whether anything is lost only on the way that a jump takes.
     bool hasLostOnWay(const NUR_Inst* jump) const {
         bool hasLost = false;

@@ -123,7 +123,8 @@ class ValueFlow {
         uint32_t entry, effect;
     };
     struct Label {
-        uint32_t state, passedIn;
+        uint32_t state, passedIn, reachedIn = 0;  // the last rounds that came by, and led there
+        bool beginsLoop = false;
     };
     struct Labels {
         explicit Labels(TZC_MM* mm) : known(mm), skipped(mm), states(mm) {}
@@ -169,7 +170,12 @@ class ValueFlow {
             TZC_TRY(labels.known.set(label, {labels.states.size(), passedIn}));
             TZC_TRY(labels.states.resize(size, Code::kUnreached));
         }
-        const Label& known = *labels.known.find(label);
+        Label& known = *labels.known.find(label);
+        known.beginsLoop |= known.passedIn == labels.round;
+        // Else all ways lead there anew in each round. What they had in the last one may be less
+        // sure, or have other numbers.
+        if (std::exchange(known.reachedIn, labels.round) != labels.round && !known.beginsLoop)
+            std::fill_n(labels.states.data() + known.state, count_, Code::kUnreached);
         const bool isChanged = code_.join(state, labels.states.data() + known.state, label);
         labels.isChanged |= isChanged && known.passedIn == labels.round;
         return TZC_OK;

@@ -1032,9 +1032,13 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     // What the components had as the line began. That still counts while it assigns to them.
     Vector<uint32_t> began(mm_);
     TZC_TRY(began.resize(componentCount()));
-    uint32_t lastLocation = UINT32_MAX, lastCopy = 0, lastStretch = 0;
+    uint32_t lastLocation = UINT32_MAX, lastCopy = 0, lastPc = 0, firstPc = 0, firstBlock = 0;
+    bool isEntered = true;  // the line, since the last instruction
+    const auto isFromLine = [&](const NUR_Inst* jump) {
+        return firstPc <= pcOf(jump) && pcOf(jump) <= lastPc;
+    };
     const auto assignsNow = [&](uint32_t component) {
-        const Assignments::Last latest = assignments_.latestOf(component);
+        const Assignments::Last latest = assignments_.latestOf(component, firstBlock);
         return latest.copy == lastCopy &&
                EqualValues::lineOf(latest.location) == EqualValues::lineOf(lastLocation);
     };
@@ -1048,6 +1052,10 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         const uint32_t copy = names_.copyOf(model), location = model->sourceLocation;
         stretch_ +=
             isBefore ? !inst->prev || inst->opcode == NUR_OP_LABEL : inst->opcode == NUR_OP_CALL;
+        isEntered |= isBefore ? !inst->prev : inst->opcode == NUR_OP_CALL;
+        if (isBefore && inst->opcode == NUR_OP_LABEL)
+            for (const NUR_Link* link = inst->dest->label->referrers; link; link = link->next)
+                isEntered |= !isFromLine(static_cast<const NUR_Inst*>(link->reference));
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
         if (location != lastLocation || copy != lastCopy) {
             const bool isSure = !history_.isAlwaysRun(location);
@@ -1072,11 +1080,15 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
             }
         }
         if (EqualValues::lineOf(location) != EqualValues::lineOf(lastLocation) ||
-            copy != lastCopy || stretch_ != lastStretch)
+            copy != lastCopy || isEntered) {
             for (uint32_t i = 0; i < began.size(); ++i) began[i] = beganWith(inst, i, state);
+            firstPc = pcOf(inst);
+            firstBlock = assignments_.block();
+        }
+        isEntered = false;
         lastLocation = location;
         lastCopy = copy;
-        lastStretch = stretch_;
+        lastPc = pcOf(inst);
         for (uint32_t first = 0; first < wanted.size(); first += NUR_CHANNEL_COUNT) {
             uint32_t ids[NUR_CHANNEL_COUNT], places[NUR_CHANNEL_COUNT];
             // Whose value one instruction or an input gives, so that it is surely gone when no
