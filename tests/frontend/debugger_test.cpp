@@ -2111,6 +2111,32 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             n = given.y;
             result = ivec4(item.key, item.at, n);
         })",
+        // w = w changes nothing, even if its code was gone before that of the swap in main.
+        R"(int rounds, n, item, items[2];
+        ivec4 v, w;
+        int change(int k) {
+            rounds++;
+            if ((given.x >> rounds & 1) == 0) return item;
+            if ((given.y >> rounds & 1) == 0) {
+                n++;
+                { ivec4 old = v; v = w; w = old; } { ivec4 old = v; v = w; w = old; }
+            }
+            w = w;
+            return items[k & 1];
+        }
+        void main() {
+            int k = given.z, other;
+            n = 0;
+            rounds = 1;
+            v = given.wzyx;
+            w = given * 3;
+            item = given.x;
+            items = int[](given.y, given.z);
+            for (int i = given.w & 3; i > 0; i--) other = change(k);
+            { ivec4 old = v; v = w; w = old; }
+            item = change(k);
+            result = w ^ item * 5 ^ n;
+        })",
         // Nobody reads at.x any more, and the index that chooses an item for it leads to no key.
         R"(struct Item { int key; ivec2 at; };
         Item items[2];

@@ -621,9 +621,10 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     const uint32_t component = assignment.component, latest = components[component];
     const uint32_t held = valueCopiedBy(assignment, component, components);
     uint32_t value = lostValue(inst, assignment, components);
-    const bool isSame = assignment.copied == component ||  // x = x
-                        ((!value || assignment.mayBeFrom) && isKeptBy(assignment));
-    if (isSame && held == latest) return;
+    const bool isSame = isKeptBy(assignment)
+                            ? latest || !value
+                            : assignment.copied == component && held == latest;  // x = x
+    if (isSame) return;
     // Then it makes no difference whether it did.
     if (assignment.mayBeFrom && value != latest) value = 0;
     assign(assignment, value, components);
