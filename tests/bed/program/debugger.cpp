@@ -15,6 +15,7 @@
 #include "bed/watch.h"
 #include "nur/code/questions.h"
 #include "profile/debuginfo/debuginfo.h"
+#include "tzc/nur/shader.h"
 
 using namespace tzc;
 
@@ -33,6 +34,7 @@ class Session {
           source_(source),
           tolerance_(tolerance),
           views_(views),
+          registers_(NUR_Shader_GetVirRegCount(source)),
           lastValues_(componentCountOf(source)),
           sourceReads_(source),
           sourceWays_(source),
@@ -161,12 +163,12 @@ class Session {
         // Back from a call, its line goes on, be it only to jump elsewhere.
         const bool isBack = !isBehind && lastInst_ && functionOf(lastInst_) != functionOf(inst);
         const uint32_t line = isBack && inst->prev ? inst->prev->sourceLine : 0;
-        if (line) addNow(run_->past[line], run_->needs.visitOf(&state, line));
+        if (line) addNow(run_->past, line, run_->needs.visitOf(&state, line));
         // Behind the call itself its function begins.
         const bool isEntry = isBehind && inst->opcode == NUR_OP_CALL;
         // Where ways meet, the line may be that of another statement.
         if (inst->opcode == NUR_OP_JMP)
-            addNow(run_->atJumps[inst->sourceLine], 0);
+            addNow(run_->atJumps, inst->sourceLine, 0);
         else if (inst->opcode != NUR_OP_LABEL && !isEntry)
             remember(inst->sourceLine, state);
         if (!isBehind) run_->needs.enter(inst, &state);
@@ -195,7 +197,7 @@ class Session {
         for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next) {
             if (std::exchange(line, other->sourceLine) != other->sourceLine)
                 visit = run_->needs.visitBeside(&state, line);
-            addNow(run_->past[line], visit);
+            addNow(run_->past, line, visit);
         }
         if (isOver) otherArm_ = nullptr;
     }
@@ -227,20 +229,31 @@ class Session {
     // Its registers stay where they are.
     void useThread(EvalState& state) {
         thread_ = &state;
-        registers_.clear();
         for (const auto& [reg, variable] : variables_)
-            registers_.emplace_back(reg, &state.registerOf(variable, reg - variable->firstVirReg));
+            registers_[reg] = &state.registerOf(variable, reg - variable->firstVirReg);
+    }
+    // Those of the variables that can be seen at the line.
+    const std::vector<uint32_t>& componentsAt(uint32_t line) {
+        const auto [known, isNew] = components_.try_emplace(line);
+        if (!isNew) return known->second;
+        for (const auto& [name, entry] : variablesAt(info_, line))
+            for (const VariablePart& part : partsOf(info_, *entry))
+                if (part.source.isRegister &&
+                    variables_.contains(part.component() / NUR_CHANNEL_COUNT))
+                    known->second.push_back(part.component());
+        return known->second;
     }
     // Calls visit(component, value).
     template <class Visit>
-    void forEachValue(const Visit& visit) {
-        for (const auto& [reg, value] : registers_)
-            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
-                visit(NUR_CHANNEL_COUNT * reg + i, (*value)[i]);
+    void forEachValue(uint32_t line, const Visit& visit) {
+        for (const uint32_t component : componentsAt(line))
+            visit(component,
+                  (*registers_[component / NUR_CHANNEL_COUNT])[component % NUR_CHANNEL_COUNT]);
     }
     // What the variables have meanwhile.
-    void addNow(std::vector<VisitsByValue>& components, uint32_t visit) {
-        forEachValue([&](uint32_t component, const EvalWord& value) {
+    void addNow(VisitsByLine& all, uint32_t line, uint32_t visit) {
+        std::vector<VisitsByValue>& components = all[line];
+        forEachValue(line, [&](uint32_t component, const EvalWord& value) {
             components[component][value].add(visit, visit);
         });
     }
@@ -250,12 +263,12 @@ class Session {
         const auto now = std::tuple(&state, line, visit);
         const bool isSameVisit = std::exchange(lastVisit_, now) == now;
         std::vector<VisitsByValue>& past = run_->past[line];
-        forEachValue([&](uint32_t component, const EvalWord& value) {
+        forEachValue(line, [&](uint32_t component, const EvalWord& value) {
             const EvalWord before = std::exchange(lastValues_[component], value);
             if (!isSameVisit || VisitsByValue::rankOf(before) != VisitsByValue::rankOf(value))
                 past[component][value].add(visit, visit);
         });
-        run_->needs.note(&state, lastValues_);
+        run_->needs.note(&state, componentsAt(line), lastValues_);
     }
 
     // What a debugger is told of a component, and where the source has it.
@@ -264,6 +277,7 @@ class Session {
         VariablePart known;
         TZC_DI_VARIABLE_LOCATION place;
         uint32_t reg, channel;  // in the place
+        MachineNeeds::Sight* sight;
 
         bool isFound() const {
             return place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
@@ -303,7 +317,8 @@ class Session {
                 if (parts[i].source.isRegister && parts[i].source.isUniform) continue;
                 const TZC_DI_VARIABLE_LOCATION& place = places[told[i].location];
                 shown.parts.push_back({tzcDIGetString(told_, entry->name), parts[i], place,
-                                       told[i].index, channelOf(told[i], place)});
+                                       told[i].index, channelOf(told[i], place),
+                                       &machineNeeds_.sightOf(parts[i].component())});
             }
         }
         return shown;
@@ -366,7 +381,7 @@ class Session {
             });
         };
         if (isNeeded || !values.empty())
-            machineNeeds_.see(part.known.component(), part.isFound(), value, fits);
+            machineNeeds_.see(*part.sight, part.isFound(), value, fits);
     }
     static bool isKnown(const VisitsByValue& past) {
         return !past.empty() && past.begin()->first.isDefined;
@@ -455,17 +470,18 @@ class Session {
     DebuggerViews* views_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
     std::deque<SourceRun> runs_;
-    SourceRun* run_ = nullptr;                                         // that of the thread at hand
-    const EvalState* thread_ = nullptr;                                // of the source, at hand
-    std::vector<std::pair<uint32_t, const EvalRegister*>> registers_;  // its variables', by number
-    const NUR_Inst* lastInst_ = nullptr;                               // that the source has run
-    const NUR_Inst* otherArm_ = nullptr;                               // which it has jumped past
-    std::tuple<const EvalState*, uint32_t, uint32_t> lastVisit_;       // with its line
+    SourceRun* run_ = nullptr;                                    // that of the thread at hand
+    const EvalState* thread_ = nullptr;                           // of the source, at hand
+    std::vector<const EvalRegister*> registers_;                  // with its variables
+    const NUR_Inst* lastInst_ = nullptr;                          // that the source has run
+    const NUR_Inst* otherArm_ = nullptr;                          // which it has jumped past
+    std::tuple<const EvalState*, uint32_t, uint32_t> lastVisit_;  // with its line
     std::vector<EvalWord> lastValues_;
     const SourceReads sourceReads_;
     SourceWays sourceWays_;
     MachineNeeds machineNeeds_;
-    std::unordered_map<uint32_t, Shown> shown_;  // by pc
+    std::unordered_map<uint32_t, std::vector<uint32_t>> components_;  // by line
+    std::unordered_map<uint32_t, Shown> shown_;                       // by pc
     Visits visits_;  // of the line where the machine stands that have all that is shown there
     // The one that each instruction has belonged to, and the machine's call.
     std::map<std::pair<const McMachine*, uint32_t>, std::pair<uint32_t, uint32_t>> last_;

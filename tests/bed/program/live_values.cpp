@@ -282,10 +282,11 @@ uint32_t SourceNeeds::nextCallBehind(uint32_t line, uint32_t visit) const {
     return visit;
 }
 
-void SourceNeeds::note(const EvalState* thread, std::span<const EvalWord> values) {
+void SourceNeeds::note(const EvalState* thread, std::span<const uint32_t> components,
+                       std::span<const EvalWord> values) {
     Thread& state = at(thread);
     if (std::exchange(state.isNoted, true)) return;
-    for (uint32_t component = 0; component < values.size(); ++component) {
+    for (const uint32_t component : components) {
         std::vector<Noted>& all = state.components[component];
         const EvalWord& value = values[component];
         auto noted = std::ranges::find_if(all, [&](const Noted& each) {
@@ -589,7 +590,9 @@ bool MachineNeeds::mayComeWithAnother(uint32_t pc, uint32_t component, uint32_t 
         const Ways::Step& step = ways_.steps[at];
         const bool isChoice = step.target != Ways::kNone && step.goesOn && !step.isCall;
         const auto sight = isChoice ? sights_[at].find(component) : sights_[at].end();
-        if (sight == sights_[at].end() || contains(sight->second.places, place)) continue;
+        if (sight == sights_[at].end() || !sight->second.isKnown ||
+            contains(sight->second.places, place))
+            continue;
         for (const uint32_t next : {at + 1, step.target})
             if (!taken_.contains({at, next}) && ways_.leadsTo(next, place, here) &&
                 source.ways().leavesAlone(component, lineOf(at), there))

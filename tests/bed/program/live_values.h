@@ -155,8 +155,9 @@ class SourceNeeds {
     }
     // The line's first visit in a later call than this one.
     uint32_t nextCallBehind(uint32_t line, uint32_t visit) const;
-    // What the components have at the line that is visited. Only the first time counts.
-    void note(const EvalState* thread, std::span<const EvalWord> values);
+    // What components have at the line that is visited, of all values. Only the first time counts.
+    void note(const EvalState* thread, std::span<const uint32_t> components,
+              std::span<const EvalWord> values);
     // Before and after it runs.
     void enter(const NUR_Inst* inst, const EvalState* thread);
     void leave(const NUR_Inst* inst, const EvalState* thread);
@@ -265,6 +266,20 @@ class MachineNeeds {
     // `told` is what a debugger has of the code.
     MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* told);
 
+    // What places have of a component at a pc.
+    struct Sight {
+        std::vector<uint32_t> places;  // that have held it at each visit
+        std::vector<uint32_t> read;    // of these, later
+        std::vector<uint32_t> left;    // the registers among them that still have it at the end
+        uint32_t visits = 0, last = 0;
+        bool isKnown = false;
+        bool varies = false;
+        bool isOnlySign = true;
+        bool isFound = false;
+    };
+    // At the pc where the machine stands.
+    Sight& sightOf(uint32_t component) { return sights_[pc_][component]; }
+
     // Before the instruction at the pc runs: first this, then see() for each component that the
     // source needs, then pass().
     void stop(uint32_t pc, const McMachine& thread, const McMachine& group);
@@ -272,8 +287,7 @@ class MachineNeeds {
     // place that has another value while the source needs none cannot be shown either: the code is
     // the same each time.
     template <class Fits>
-    void see(uint32_t component, bool isFound, std::optional<uint32_t> needed, const Fits& fits) {
-        Sight& sight = sights_[pc_][component];
+    void see(Sight& sight, bool isFound, std::optional<uint32_t> needed, const Fits& fits) {
         if (!std::exchange(sight.isKnown, true)) {
             for (uint32_t place = 0; place < words_.size(); ++place)
                 if (fits(words_[place])) sight.places.push_back(place);
@@ -302,16 +316,6 @@ class MachineNeeds {
     Count count(const std::set<uint32_t>& outputs, SourceWays* source = nullptr);
 
   private:
-    struct Sight {
-        std::vector<uint32_t> places;  // that have held it at each visit
-        std::vector<uint32_t> read;    // of these, later
-        std::vector<uint32_t> left;    // the registers among them that still have it at the end
-        uint32_t visits = 0, last = 0;
-        bool isKnown = false;
-        bool varies = false;
-        bool isOnlySign = true;
-        bool isFound = false;
-    };
     using Waiting = std::unordered_map<uint32_t, std::vector<Sight*>>;
 
     bool hasOpcode(uint32_t pc, uint32_t opcode) const {

@@ -490,7 +490,7 @@ class Session {
         };
         if (const auto needed = past.needed.find(where); needed != past.needed.end()) {
             if (!variable.isShared)
-                needs_.see(where.second, now.has_value(), *needed->second.begin(),
+                needs_.see(needs_.sightOf(where.second), now.has_value(), *needed->second.begin(),
                            [&](uint32_t word) { return isAny(needed->second, word); });
             if (variable.isUniform && !now && hasPlace(variable)) return " is not found";
         }
