@@ -2204,6 +2204,24 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             b = 5;
             result = ivec4(k, total, a, 0);
+        })",
+        // In the second call, w = w keeps what w had before the first one, whose code is gone.
+        R"(ivec4 v, w, sum;
+        int next(int n) {
+            if ((given.x >> n & 1) == 0) result.x ^= w.x * n;
+            ivec4 old = v; v = w; w = old;
+            return n * 3;
+        }
+        void main() {
+            v = given;
+            w = given.wzyx * 3;
+            sum = v;
+            for (int i = 0; i < 3; ++i) {
+                int n = next(i);
+                if ((given.y >> i & 1) == 0) result.z ^= n;
+                result.y ^= next(n + 1);
+            }
+            result ^= v + sum;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {

@@ -583,7 +583,7 @@ void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
                              commonCall(callOf(latest.copy), call) == call;
         if (!isOwnOf(call, i) || isFresh || values_.isInput[i / NUR_CHANNEL_COUNT]) continue;
         setComponent(i, 0, components);
-        components[lossAt(i)] = 0;
+        components[lossAt(i)] = components[latestLossAt(i)] = 0;
         lastPast_[i] = past_.size();
     }
 }
@@ -667,11 +667,10 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
         // What it had before depends on when that was: the register may lack an assignment.
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        const uint32_t last = lastLoss_[component];
+        const uint32_t last = kBefore - components[latestLossAt(component)];
         if (!add({component, inRegister, Assignments::kStillThere})) return;
-        if ((value != inRegister || components[lossAt(component)] < last) &&
-            !(add({component, 0, last, past_.size() - 1}) &&
-              add({component, value, components[lossAt(component)], past_.size() - 1})))
+        if (last && !(add({component, 0, last, past_.size() - 1}) &&
+                      add({component, value, components[lossAt(component)], past_.size() - 1})))
             return;
         lastPast_[component] = past_.size() - 1;
     }
@@ -682,6 +681,8 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     lastPast_[component] = past_.size() - 1;
     components[component] = value;
     components[lossAt(component)] = std::min(time, kBefore);
+    uint32_t& left = components[latestLossAt(component)];
+    left = time == Assignments::kStillThere ? kBefore : std::min(left, kBefore - time);
     if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
 }
 
@@ -692,9 +693,9 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
     if (!hasPast(component)) {
         const uint32_t value = components[component];
         const uint32_t inRegister = components[assignments_.count() + component];
-        const bool isSure = lost.time <= components[lossAt(component)] ||
-                            (value == inRegister && lost.time > lastLoss_[component]);
-        return isSure ? copied(value) : 0;
+        if (lost.time <= components[lossAt(component)]) return copied(value);
+        const uint32_t latest = kBefore - components[latestLossAt(component)];
+        return lost.time > latest ? copied(inRegister) : 0;
     }
     const Past* past = &past_[lastPast_[component]];
     while (past->time < lost.time) past = &past_[past->previous];
@@ -987,16 +988,6 @@ TZC_ERR HeldValues::findTold() {
         .follow(ctx_->shader->mainFunction, note);
 }
 
-TZC_ERR HeldValues::findLosses(const NUR_Shader* shader) {
-    TZC_TRY(lastLoss_.resize(assignments_.count()));
-    for (const NUR_Inst* inst : AllInsts(shader))
-        assignments_.forEachLost(inst, [&](const Assignments::Assignment& lost) {
-            uint32_t& last = lastLoss_[lost.component];
-            last = std::max(last, lost.time);
-        });
-    return TZC_OK;
-}
-
 TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     constexpr uint64_t kMaxFound = 1 << 24;
     ctx_ = ctx;
@@ -1013,7 +1004,6 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
         if (const uint32_t home = homeOf(component); home != NUR_NONE)
             residents_[home] = component / NUR_CHANNEL_COUNT;
     TZC_TRY(findInputs(ctx->shader));
-    TZC_TRY(findLosses(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(findAlike());

@@ -42,7 +42,6 @@ class HeldValues : public SureValue {
           owners_(mm),
           merged_(mm),
           hints_(mm),
-          lastLoss_(mm),
           past_(mm),
           lastPast_(mm),
           homes_(mm),
@@ -75,7 +74,8 @@ class HeldValues : public SureValue {
     }
     // Behind the places, a state has what each component of a variable has in the source, then what
     // its register has, which lacks the assignments that were lost, which inlined call the code
-    // belongs to, and when the last assignment to each component was lost.
+    // belongs to, when the last assignment to each component was lost, and when any was that its
+    // register lacks.
     void begin(uint32_t* state) const { std::ranges::copy(given_, state); }
     void arrive(const NUR_Inst* inst, uint32_t* state);
     void depart(const NUR_Inst* inst, uint32_t* state) { lose(inst, true, state); }
@@ -101,16 +101,19 @@ class HeldValues : public SureValue {
     uint32_t pcOf(const NUR_Inst* inst) const { return ctx_->entries[inst->id].pc; }
     uint32_t componentCount() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
     uint32_t valueCount() const { return placeCount() + 2 * assignments_.count(); }
-    uint32_t stateSize() const { return valueCount() + 1 + assignments_.count(); }
+    uint32_t stateSize() const { return valueCount() + 1 + 2 * assignments_.count(); }
     // Behind the places.
     uint32_t lossAt(uint32_t component) const { return 2 * assignments_.count() + 1 + component; }
+    // As time left until kBefore: where ways meet, the least of both words is kept.
+    uint32_t latestLossAt(uint32_t component) const {
+        return lossAt(component) + assignments_.count();
+    }
     uint32_t placeCount() const { return NUR_CHANNEL_COUNT * (regCount_ + slotCount_); }
     Name nameOf(const NUR_Inst* inst, uint32_t channel) const;
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     void measure(const NUR_Shader* shader);
     TZC_ERR findTold();
-    TZC_ERR findLosses(const NUR_Shader* shader);
     TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
     TZC_ERR findAlike();
@@ -209,7 +212,6 @@ class HeldValues : public SureValue {
     };
     Vector<Hint> hints_;
     uint32_t stretch_ = 1;
-    Vector<uint32_t> lastLoss_;  // by component, when its register lost an assignment last
     // What the components have had since the last label or call, the value before that first.
     struct Past {
         uint32_t component, value;
