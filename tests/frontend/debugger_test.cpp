@@ -864,6 +864,19 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             n = m;
             result.y = n;
         })",
+        // The loop's two swaps leave a as it was, whatever is lost of the last one.
+        R"(#define SWAP { int old = a; a = b; b = old; }
+        void main() {
+            int a = given.x * 3, b = given.y * 5;
+            for (int i = given.w & 3; i >= 0; --i) {
+                SWAP SWAP
+                result.w ^= a * b + i;
+                if ((given.z & i) == 0) { a += i; result.z += i; }
+            }
+            result.x = a;
+            SWAP
+            result.y = b;
+        })",
         // Behind the line's own jumps, only b has what a was as the line began.
         R"(void main() {
             int a = given.x * 3, b = given.y * 5;

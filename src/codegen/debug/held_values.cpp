@@ -682,8 +682,12 @@ void HeldValues::assign(const Assignments::Assignment& assignment, uint32_t valu
     components[component] = value;
     components[lossAt(component)] = std::min(time, kBefore);
     uint32_t& left = components[latestLossAt(component)];
-    left = time == Assignments::kStillThere ? kBefore : std::min(left, kBefore - time);
-    if (time == Assignments::kStillThere) components[assignments_.count() + component] = value;
+    if (time == Assignments::kStillThere) {
+        components[assignments_.count() + component] = value;
+        left = kBefore;
+    } else if (assignment.copied != component) {
+        left = std::min(left, kBefore - time);
+    }
 }
 
 // What the register of the component had when a copy of it was lost. An assignment that had been
