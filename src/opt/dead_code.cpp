@@ -316,6 +316,7 @@ TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASI
     bool endsRounds = false;
     TZC_TRY(findWayBack(context, jump->block, goal, endsRounds));
     if (endsRounds) history->endRounds(jump);
+    if (jump->opcode != NUR_OP_JMP) history->joinWays(jump);
     const auto note = [&](const TZC_BASIC_BLOCK* block) {
         for (NUR_Inst* inst : instsOf(block)) {
             history->copySureLost(inst, false, jump);

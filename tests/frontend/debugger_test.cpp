@@ -3558,6 +3558,21 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 v.y = i;
             }
             result = v ^ w * 3;
+        })",
+        // Nobody reads v. Without case 1, its jump leads to where the others lead.
+        R"(void main() {
+            ivec4 v = given, w = result;
+            int n = given.x;
+            for (int i = 0; i < 4; ++i) {
+                switch (n & 3) {
+                    case 0:
+                        if (given.y > i) n += w.x;
+                    case 1:
+                        v.y = w.z;
+                }
+                n = n * 3 + i;
+            }
+            result = w ^ n;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -195,6 +195,12 @@ class CodeHistory {
         if (taken != NUR_NONE) set(onWay_, jump, taken);
         if (behind != NUR_NONE) set(behind_, jump, behind);
     }
+    // To be called before a conditional jump leads to where its ways meet, whichever it has taken.
+    [[gnu::noinline]] void joinWays(const NUR_Inst* jump) {
+        const uint32_t lost = joined(take(behind_, jump), take(onWay_, jump));
+        doubt(lost);
+        if (lost != NUR_NONE) append(inFront_, jump, lost);
+    }
     // What is lost around the instruction may be lost in front of the place.
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* place) {
         forEach(inst, [&](Lost lost) {
