@@ -3573,6 +3573,36 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 n = n * 3 + i;
             }
             result = w ^ n;
+        })",
+        // crate = crate has come to read other, and so to give crate.items[0] its value for box.
+        R"(struct Item { int key; ivec2 at; };
+        struct Box { Item items[2]; ivec4 v; int n; };
+        Item item, other;
+        Box box, crate;
+        ivec4 turn(int k) {
+            other = item;
+            box.v.x++;
+            return given.zwzx;
+        }
+        void main() {
+            item = Item(given.x, given.yz);
+            other = Item(given.y, given.zw);
+            box = Box(Item[](item, other), given, given.w);
+            crate = box;
+            if ((given.x & 1) == 0) {
+                if ((given.y & 3) != 0)
+                    for (int i = given.z & 3; i > 0; i--) {
+                        crate.v += crate.v;
+                        box.v = turn(i);
+                        box = box;
+                    }
+                box = crate;
+            }
+            crate.items[0] = other;
+            crate = crate;
+            { Item old = item; item = other; other = old; }
+            box = Box(crate.items, box.v, 1);
+            result = ivec4(item.key, box.items[1].at, 1);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

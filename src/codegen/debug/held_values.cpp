@@ -620,11 +620,10 @@ void HeldValues::lose(const NUR_Inst* inst, const Assignments::Assignment& assig
     uint32_t* components = state + placeCount();
     const uint32_t component = assignment.component, latest = components[component];
     const uint32_t held = valueCopiedBy(assignment, component, components);
-    uint32_t value = lostValue(inst, assignment, components);
-    const bool isSame = isKeptBy(assignment)
-                            ? latest || !value
-                            : assignment.copied == component && held == latest;  // x = x
-    if (isSame) return;
+    const bool isKept = isKeptBy(assignment);
+    uint32_t value = isKept && latest ? latest : lostValue(inst, assignment, components);
+    // Of x = x, the code may have read another place that has the same. Else it changes nothing.
+    if (assignment.copied == component && (isKept ? value : held) == latest) return;
     // Then it makes no difference whether it did.
     if (assignment.mayBeFrom && value != latest) value = 0;
     assign(assignment, value, components);
