@@ -2165,6 +2165,27 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             n = next(given.y);
             result.y = items[0].key ^ items[1].at.y ^ n;
         })",
+        // An inlined function has a box of its own, where an index to its items leads to no v.
+        R"(struct Item { int key; ivec2 at; };
+        struct Box { Item items[2]; ivec4 v; };
+        Box box, crate;
+        int k;
+        void change(inout Box box) {
+            for (int i = k & 3; i > 0; i--) box.items[k & 1] = crate.items[0];
+            crate = box;
+            k += given.y;
+            crate.v += box.v * k;
+        }
+        void main() {
+            k = given.z;
+            box = Box(Item[](Item(given.x, given.zw), Item(given.w, given.yx)), given * 3);
+            for (int i = given.w & 3; i > 0; i--) {
+                crate = box;
+                for (int j = 0; j < 3; ++j) change(box);
+                k ^= i;
+            }
+            result = crate.v;
+        })",
         // Of the swaps in each round, only all[1] = all[1] is left, with the place of one of them.
         R"(struct Item { int key; ivec2 at; };
         #define SWAP { Item old = items[0]; items[0] = all[1]; all[1] = old; }

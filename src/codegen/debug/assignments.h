@@ -239,9 +239,10 @@ class Assignments {
                                    : DebugValues::kNobody;
         return owner < values_.callees.size() ? values_.callees[owner].symbolId : NUR_NONE;
     }
-    bool mayBeChosen(uint32_t reg, uint32_t channels, uint32_t line) const {
-        const uint32_t* known = values_.regs.find(reg);
-        return !known || values_.mayBeChosen(*known, channels, line);
+    // Whether an index may choose the part's register on its line.
+    bool mayBeChosen(const ValueNames::Part& part, uint32_t channels) const {
+        const uint32_t* known = values_.regs.find(shownReg(part));
+        return !known || values_.mayBeChosen(*known, channels, part.location);
     }
     enum class Side {
         kInFront,
@@ -329,14 +330,15 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
         const bool isOne = lost.regCount == 1;
         const uint32_t copied = isOne ? componentOf(lost.copiedReg) : NUR_NONE;
         for (uint32_t i = 0; i < lost.regCount; ++i) {
-            if (lost.chosenFor && !mayBeChosen(lost.firstReg + i, lost.chosenFor, lost.location))
-                continue;
+            ValueNames::Part part = lost.part;
+            part.component += NUR_CHANNEL_COUNT * i;
+            part.location = lost.location;
+            if (lost.chosenFor && !mayBeChosen(part, lost.chosenFor)) continue;
             const uint32_t first = componentOf(lost.firstReg + i);
             for (const uint32_t channel : Channels(first == NUR_NONE ? 0 : lost.channels)) {
                 const uint32_t from = nurSwizzleChannel(lost.swizzle, channel);
-                Assignment assignment = {first + channel, lost.location, lost.copy, lost.part};
-                assignment.part.component += NUR_CHANNEL_COUNT * i + channel;
-                assignment.part.location = lost.location;
+                Assignment assignment = {first + channel, lost.location, lost.copy, part};
+                assignment.part.component += channel;
                 assignment.time = lost.time;
                 assignment.isCertain = !lost.chosenFor;
                 if (copied != NUR_NONE) assignment.copied = copied + from;
@@ -420,13 +422,15 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
     }
     const NUR_Symbol* variable = variableOf(dest->symbol);
     const uint32_t channels = mayTouchArray(inst) ? NUR_ENABLE_XYZW + 0u : inst->dest->swizzle;
-    for (uint32_t i = 0; variable && i < variable->endVirReg - variable->firstVirReg; ++i)
-        for (const uint32_t channel : Channels(
-                 mayBeChosen(variable->firstVirReg + i, inst->dest->swizzle, inst->sourceLocation)
-                     ? channels
-                     : 0))
-            visitPart(history_.names.partOf(variable, i, channel, inst->sourceLocation),
-                      variable->firstVirReg + i, channel);
+    for (uint32_t i = 0; variable && i < variable->endVirReg - variable->firstVirReg; ++i) {
+        ValueNames::Part part = history_.names.partOf(variable, i, 0, inst->sourceLocation);
+        const uint32_t first = part.component;
+        for (const uint32_t channel :
+             Channels(mayBeChosen(part, inst->dest->swizzle) ? channels : 0)) {
+            part.component = first + channel;
+            visitPart(part, variable->firstVirReg + i, channel);
+        }
+    }
 }
 
 inline TZC_ERR Assignments::findOthers(const NUR_Shader* shader) {

@@ -38,6 +38,16 @@ bool mayKeepOld(const NUR_Inst* inst) {
            inst->opcode == NUR_OP_CSELECT;
 }
 
+// The instruction right in front whose result the store puts into its slot in memory, or null.
+const NUR_Inst* makerOfStored(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_STORE_S || isIndexedSlot(inst)) return nullptr;
+    const NUR_Inst* maker = inst->prev;
+    return maker && !isSlotAccess(maker) && namesRegister(maker->dest) &&
+                   maker->dest->hwRegister == inst->src[2]->hwRegister
+               ? maker
+               : nullptr;
+}
+
 bool isPlainRegister(const NUR_Operand* source) {
     return namesRegister(source) && source->flags & NUR_OPNDFLAG_HAS_HW_REG && !source->modifier &&
            !source->leftShift && !hasRunTimeIndex(source) &&
@@ -424,9 +434,9 @@ void HeldValues::measure(const NUR_Shader* shader) {
         if (!isSlotAccess(inst) || isIndexedSlot(inst)) continue;
         const uint32_t slot = numberIn(inst, 1) / kSlotSize;
         slotCount_ = std::max(slotCount_, slot + 1);
-        const NUR_Inst* maker = inst->opcode == NUR_OP_STORE_S ? inst->prev : nullptr;
-        const NUR_Operand* made = maker && !isSlotAccess(maker) ? maker->dest : nullptr;
-        if (!namesRegister(made) || made->hwRegister != inst->src[2]->hwRegister || err_) continue;
+        const NUR_Inst* maker = makerOfStored(inst);
+        if (!maker || err_) continue;
+        const NUR_Operand* made = maker->dest;
         // One that lies in several slots is in none for sure.
         const uint32_t reg = regOf(made) + static_cast<uint32_t>(constantOffsetOf(made));
         err_ = slots_.set(reg, slots_.get(reg, slot) == slot ? slot : NUR_NONE);
@@ -1006,6 +1016,15 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     for (const auto& [component, place] : homes_)
         if (const uint32_t home = homeOf(component); home != NUR_NONE)
             residents_[home] = component / NUR_CHANNEL_COUNT;
+    // An inlined function has its variables in places of its own, which are no homes.
+    for (const NUR_Inst* inst : AllInsts(ctx->shader)) {
+        const NUR_Inst* maker = makerOfStored(inst);
+        if (!maker) continue;
+        const uint32_t slot = regCount_ + numberIn(inst, 1) / kSlotSize;
+        const uint32_t reg = Assignments::shownReg(names_.partOf(maker, NUR_CHANNEL_X));
+        for (const uint32_t channel : Channels(inst->dest->swizzle))
+            residents_[NUR_CHANNEL_COUNT * slot + channel] = values_.regs.get(reg, NUR_NONE);
+    }
     TZC_TRY(findInputs(ctx->shader));
     if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
