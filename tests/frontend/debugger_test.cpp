@@ -3624,6 +3624,23 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             { Item old = item; item = other; other = old; }
             box = Box(crate.items, box.v, 1);
             result = ivec4(item.key, box.items[1].at, 1);
+        })",
+        // In the first code of its line, b has a's value already, and not that of the argument.
+        R"(#define SWAP { int old = a; a = b; b = old; }
+        int a, n;
+        int turn(int b) {
+            SWAP n += (given.y & 3) != 0 ? n : 5;
+            SWAP
+            if (given.z == n) return 3;
+            n += a;
+            return n;
+        }
+        void main() {
+            a = given.x;
+            n = given.w;
+            result.x = turn(given.y);
+            result.y = turn(given.z);
+            result.z = a;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

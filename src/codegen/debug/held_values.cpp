@@ -1083,7 +1083,10 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
                 const EqualValues::Parameter* parameter = values_.equals.parameters.find(value);
                 const bool isOwn = parameter && parameter->callee == functionOf(inst)->symbolId;
                 parameters[i] = isOwn ? parameter->component : NUR_NONE;
-                const uint32_t given = parameters[i] == i ? latestAt(inst, i, state) : 0;
+                // The line may have given it another value meanwhile.
+                const bool isArgument =
+                    parameters[i] == i && assignments_.latestOf(i, 0).location != location;
+                const uint32_t given = isArgument ? latestAt(inst, i, state) : 0;
                 if (given) arguments_[i] = given;
             }
             const EqualValues::Range pairs = values_.equals.twinsAt.get(location);
