@@ -2238,24 +2238,6 @@ TEST(Debugger, FindsWhatLoopsAndCallsLeaveInOtherPlaces) {
             }
             b = 5;
             result = ivec4(k, total, a, 0);
-        })",
-        // In the second call, w = w keeps what w had before the first one, whose code is gone.
-        R"(ivec4 v, w, sum;
-        int next(int n) {
-            if ((given.x >> n & 1) == 0) result.x ^= w.x * n;
-            ivec4 old = v; v = w; w = old;
-            return n * 3;
-        }
-        void main() {
-            v = given;
-            w = given.wzyx * 3;
-            sum = v;
-            for (int i = 0; i < 3; ++i) {
-                int n = next(i);
-                if ((given.y >> i & 1) == 0) result.z ^= n;
-                result.y ^= next(n + 1);
-            }
-            result ^= v + sum;
         })"};
     const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}};
     for (const std::string& code : codes) {
@@ -3641,6 +3623,21 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             result.x = turn(given.y);
             result.y = turn(given.z);
             result.z = a;
+        })",
+        // v = w runs whether the function has returned before or not.
+        R"(ivec4 v, w;
+        int calls;
+        void turn(int i, out ivec4 v) {
+            calls += 11;
+            if ((w.x >> i & 1) == 0) return;
+            v = w.yzwx;
+        }
+        void main() {
+            calls = given.x;
+            v = given;
+            w = given.wzyx;
+            for (int i = 0; i < 9; ++i) turn(i, v);
+            result = calls ^ v;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

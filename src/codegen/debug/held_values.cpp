@@ -708,7 +708,7 @@ uint32_t HeldValues::valueCopiedBy(const Assignments::Assignment& lost, uint32_t
         const uint32_t inRegister = components[assignments_.count() + component];
         if (lost.time <= components[lossAt(component)]) return copied(value);
         const uint32_t latest = kBefore - components[latestLossAt(component)];
-        return lost.time > latest ? copied(inRegister) : 0;
+        return lost.time > latest && value == inRegister ? copied(inRegister) : 0;
     }
     const Past* past = &past_[lastPast_[component]];
     while (past->time < lost.time) past = &past_[past->previous];

@@ -193,6 +193,12 @@ class Session {
             while (end && end != inst && isBorder(end)) end = end->next;
             if (end != inst) otherArm_ = nullptr;
         }
+        if (inst->opcode == NUR_OP_RET) {
+            otherArm_ = choice_ ? armBesideReturn(inst) : nullptr;
+            isOver = true;
+        }
+        if (isConditionalJump(inst) || !isBorder(inst))
+            choice_ = isConditionalJump(inst) ? inst : nullptr;
         uint32_t line = 0, visit = 0;
         for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next) {
             if (std::exchange(line, other->sourceLine) != other->sourceLine)
@@ -200,6 +206,20 @@ class Session {
             addNow(run_->past, line, visit);
         }
         if (isOver) otherArm_ = nullptr;
+    }
+    // The same of x = y in if (c) return; x = y; return;
+    const NUR_Inst* armBesideReturn(const NUR_Inst* inst) const {
+        const auto firstCode = [](const NUR_Inst* at) {
+            if (at->opcode == NUR_OP_JMP) at = jumpTarget(at)->definition;
+            while (at && at->opcode == NUR_OP_LABEL) at = at->next;
+            return at;
+        };
+        const NUR_Inst* arm = firstCode(choice_->next);
+        if (arm == inst) arm = firstCode(jumpTarget(choice_)->definition);
+        const NUR_Inst* end = arm;
+        while (end && end->opcode != NUR_OP_RET && end->opcode != NUR_OP_LABEL && !isJump(end))
+            end = end->next;
+        return end && end->opcode == NUR_OP_RET ? arm : nullptr;
     }
     // What a function's own variables had in the call before is not their value in this one.
     void forgetOwn(const NUR_Function* function, EvalState& state) {
@@ -475,6 +495,7 @@ class Session {
     std::vector<const EvalRegister*> registers_;                  // with its variables
     const NUR_Inst* lastInst_ = nullptr;                          // that the source has run
     const NUR_Inst* otherArm_ = nullptr;                          // which it has jumped past
+    const NUR_Inst* choice_ = nullptr;                            // the jump that chose its way
     std::tuple<const EvalState*, uint32_t, uint32_t> lastVisit_;  // with its line
     std::vector<EvalWord> lastValues_;
     const SourceReads sourceReads_;
