@@ -7,19 +7,20 @@
 namespace {
 
 TEST(RandomDebugger, ShowsTheStructuresThatFunctionsShare) {
+    // Some ways are taken by few inputs.
+    constexpr uint32_t kFragmentRuns = 100;
     ViewsByRoad all;
     DebuggerViews fragments;
-    for (const uint32_t seed : seeds(1)) {
+    for (const uint32_t seed : seeds(3)) {
         viewCompute(seed, StructureWriter(seed, false).text(), &all);
         if (HasFatalFailure()) return;
-        viewFragment(seed, StructureWriter(seed, true).text(), &fragments);
+        viewFragment(seed, StructureWriter(seed, true).text(), &fragments, kFragmentRuns);
         if (HasFatalFailure()) return;
     }
     if (!areSeedsUsual()) return;
     expectAllFound(all);
-    // Some arguments of inlined functions are still missed.
     EXPECT_GT(fragments.found, 0u);
-    EXPECT_LT(fragments.missed * 200, fragments.found) << fragments.missed;
+    EXPECT_EQ(fragments.missed, 0u);
 }
 
 }  // namespace

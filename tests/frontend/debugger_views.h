@@ -44,14 +44,15 @@ inline void viewCompute(uint32_t seed, const std::string& text, ViewsByRoad* vie
 }
 
 // Alone, also with functions inlined, and behind a vertex shader.
-inline void viewFragment(uint32_t seed, const std::string& text, DebuggerViews* views) {
+inline void viewFragment(uint32_t seed, const std::string& text, DebuggerViews* views,
+                         uint32_t runs = kRuns) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const frontend::Shader shader = translated(frontend::Stage::Fragment, text);
     for (const uint64_t driverOptions : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}})
         ASSERT_EQ(debuggerErrs(shader.nur.get(),
                                {.chip = useChip("full"),
                                 .input = {.seed = seed},
-                                .runs = kRuns,
+                                .runs = runs,
                                 .driverOptions = driverOptions},
                                views),
                   "")
@@ -76,7 +77,7 @@ inline void viewFragment(uint32_t seed, const std::string& text, DebuggerViews* 
     std::vector<NUR_Shader*> shaders;
     for (const frontend::Shader& each : program.shaders()) shaders.push_back(each.nur.get());
     const LinkedProgram linked(shaders,
-                               {.chip = useChip("full"), .input = {.seed = seed}, .runs = kRuns});
+                               {.chip = useChip("full"), .input = {.seed = seed}, .runs = runs});
     ASSERT_EQ(linked.complaint, "") << "seed " << seed;
     ASSERT_EQ(debuggerErrs(linked, Hardware::kFragment, views), "")
         << "linked, seed " << seed << last;
