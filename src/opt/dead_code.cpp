@@ -290,12 +290,11 @@ TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
     return TZC_OK;
 }
 
-// Whether the code may come by the block again before it gets to the goal.
-TZC_ERR findWayBack(const Context& context, const TZC_BASIC_BLOCK* block,
-                    const TZC_BASIC_BLOCK* goal, bool& outHasWay) {
+// A loop that comes by the jump again before it gets to the goal has no rounds from now on.
+TZC_ERR endRounds(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
     Set<const TZC_BASIC_BLOCK*> seen(context.mm);
     Vector<const TZC_BASIC_BLOCK*> ways(context.mm);
-    TZC_TRY(ways.push(block));
+    TZC_TRY(ways.push(jump->block));
     for (uint32_t i = 0; i < ways.size(); ++i) {
         for (const TZC_BASIC_BLOCK* to : successorsOf<TZC_BASIC_BLOCK>(ways[i])) {
             if (to == goal || seen.contains(to)) continue;
@@ -303,7 +302,14 @@ TZC_ERR findWayBack(const Context& context, const TZC_BASIC_BLOCK* block,
             TZC_TRY(ways.push(to));
         }
     }
-    outHasWay = seen.contains(block);
+    if (!seen.contains(jump->block)) return TZC_OK;
+    const NUR_Inst *first = nullptr, *last = nullptr;
+    for (const NUR_Inst* inst : instsOf(functionOf(jump))) {
+        if (!seen.contains(inst->block)) continue;
+        if (!first) first = inst;
+        last = inst;
+    }
+    historyOf(context.shader)->endRounds(first, last);
     return TZC_OK;
 }
 
@@ -312,10 +318,7 @@ TZC_ERR findWayBack(const Context& context, const TZC_BASIC_BLOCK* block,
 TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
     CodeHistory* history = historyOf(context.shader);
     if (!history) return TZC_OK;
-    // A loop goes on as before when its rounds pass the goal.
-    bool endsRounds = false;
-    TZC_TRY(findWayBack(context, jump->block, goal, endsRounds));
-    if (endsRounds) history->endRounds(jump);
+    TZC_TRY(endRounds(context, jump, goal));
     if (jump->opcode != NUR_OP_JMP) history->joinWays(jump);
     const auto note = [&](const TZC_BASIC_BLOCK* block) {
         for (NUR_Inst* inst : instsOf(block)) {

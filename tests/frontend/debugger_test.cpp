@@ -3638,6 +3638,23 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             w = given.wzyx;
             for (int i = 0; i < 9; ++i) turn(i, v);
             result = calls ^ v;
+        })",
+        // The rounds are gone. From the second one on, b got what the round before had given all.
+        R"(void main() {
+            int a = given.x * 3, b, all = given.z * 7;
+            result.y = all;
+            if ((given.w & 1) == 0) {
+                int i = 0;
+                do {
+                    b = (given.z >> i & 1) == 0 ? (given.x >> i & 1) == 0 ? a * 3 : a : a * 5;
+                    int old = b;
+                    b = all;
+                    all = old;
+                } while (i++ < (given.y & 3));
+                result.z ^= 3;
+            }
+            result.x = a;
+            result.y ^= given.z * 7;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -129,29 +129,27 @@ class CodeHistory {
         }
         if (label->prev && !leavesForGood(label->prev)) addAll(behind_, label->prev, first);
     }
-    // To be called before a jump leads elsewhere. If it has begun another round of a loop, then
-    // what the code there copied may be from the round before.
-    [[gnu::noinline]] void endRounds(const NUR_Inst* jump) {
-        const NUR_Inst* start = jump;
-        while (start && start != jumpTarget(jump)->definition) start = start->prev;
-        const auto change = [&](uint32_t first, uint32_t count) {
+    // To be called before the code from one instruction to the other stops running several times,
+    // as the rounds of a loop. Then what it copied may be from the round before.
+    [[gnu::noinline]] void endRounds(const NUR_Inst* first, const NUR_Inst* last) {
+        const auto change = [&](uint32_t reg, uint32_t count) {
             for (uint32_t i = 0; i < count; ++i)
-                hasFailed_ |= changedInLoop_.set(first + i) != TZC_OK;
+                hasFailed_ |= changedInLoop_.set(reg + i) != TZC_OK;
         };
-        for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next) {
+        for (const NUR_Inst* inst = first; inst != last->next; inst = inst->next) {
             hasFailed_ |= onceInLoop_.set(inst) != TZC_OK;
             forEach(inst, [&](const Lost& lost) {
                 if (!copiesItself(lost)) change(lost.firstReg, lost.regCount);
             });
             if (!inst->dest || !namesSymbol(inst->dest->kind)) continue;
-            const uint32_t first = firstRegOf(inst->dest->symbol);
+            const uint32_t reg = firstRegOf(inst->dest->symbol);
             const uint32_t end = inst->dest->symbol->endVirReg;
-            if (first != NUR_NONE) change(first, end > first ? end - first : 1);
+            if (reg != NUR_NONE) change(reg, end > reg ? end - reg : 1);
         }
         const auto isChanged = [this](const Lost& copy) {
             return changedInLoop_.contains(copy.copiedReg);
         };
-        for (const NUR_Inst* inst = start; inst && inst != jump->next; inst = inst->next)
+        for (const NUR_Inst* inst = first; inst != last->next; inst = inst->next)
             for (const Notes* notes : {&inFront_, &behind_, &onWay_})
                 forgetCopies(*notes, inst, isChanged);
     }
