@@ -3655,6 +3655,18 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             }
             result.x = a;
             result.y ^= given.z * 7;
+        })",
+        // Only the sum reads the element, and row[1] has that before b changes.
+        R"(int items[4], row[2];
+        void main() {
+            items = int[](given.x, given.y, given.z, given.w);
+            row[1] = given.y;
+            int b = given.z, n = given.x & 7;
+            while (n-- > 0) {
+                row[1] = items[b & 3]; b = b * 3 + n; row[1]++;
+                items[n & 3] ^= row[1];
+            }
+            result = ivec4(row[1], b, items[1], items[2]);
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

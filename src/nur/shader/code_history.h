@@ -184,6 +184,16 @@ class CodeHistory {
             changed |= uint32_t{changedAt[channel] != 0} << channel;
         return changed;
     }
+    // Whether a copy of the register was lost between the instruction and the place further down in
+    // the same straight code. An instruction that writes it must not move from one to the other.
+    bool hasLostCopy(const NUR_Inst* inst, const NUR_Inst* place, uint32_t reg) const {
+        bool hasLost = false;
+        for (const NUR_Inst* each = inst; each != place->next; each = each->next)
+            forEach(each, [&](const Lost& lost) {
+                hasLost |= lost.copiedReg == reg && each != (lost.isBehind ? place : inst);
+            });
+        return hasLost;
+    }
     // To be called when the conditional jump gets the opposite condition. It may take the place of
     // the other jump then, to which it has led so far.
     [[gnu::noinline]] void reverse(const NUR_Inst* jump, const NUR_Inst* other) {
