@@ -3667,6 +3667,22 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
                 items[n & 3] ^= row[1];
             }
             result = ivec4(row[1], b, items[1], items[2]);
+        })",
+        // Before the loop's last round, v had what the function for the bits got.
+        R"(void work(inout int v) {
+            int sum = 0;
+            for (int i = 0; i < 3; i++) {
+                sum += v ^ bitfieldInsert(given.x, v, 2, 4);
+                v = given.z ^ sum;
+            }
+            result.x = v * 3;
+            result.y = sum;
+        }
+        void main() {
+            int v = given.x;
+            work(v);
+            work(v);
+            result.z = v;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

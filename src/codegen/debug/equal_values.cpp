@@ -665,7 +665,8 @@ class Numbering : public SureValue {
             const NUR_Operand* source = inst->src[i];
             if (isWhole(source) || isModifiedOrShifted(source)) return;
             formula.sources[i] = valueOf(source, dest, part, state);
-            if (!formula.sources[i]) return;
+            // What ways have merged may be another value in each round of a loop.
+            if (!formula.sources[i] || isMerged(formula.sources[i])) return;
             addType(source);
         }
         if (notes_) check(values_.equals.formulas.set(number, formula));
