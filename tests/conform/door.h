@@ -67,6 +67,9 @@ TZC_HW_CONFIG useChipOf(const Setup& setup);
 // The complaint is that of the checker between the passes.
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details);
 Image& imageOf(const Bindings& bindings, const std::string& uniform);
+// What a driver says of the screen: a pixel has one sample.
+inline const std::map<std::string, std::vector<uint32_t>> kScreenValues = {
+    {"#EnableMultiSampleBuffer", {0}}};
 inline constexpr char kOnlyNewLinker[] = "tessellation or geometry, which only the new linker has";
 inline constexpr char kUnfilledResource[] = "a block, texture or image that no command fills";
 

@@ -124,7 +124,7 @@ class OpenGlProgram final : public Executable {
 
     // A register has four words. What the application has not set is 0.
     EvalInput inputFor(const Bindings& bindings) const {
-        EvalInput input;
+        EvalInput input = {.values = kScreenValues};
         for (const auto& [name, hasHalves] : images_) {
             const Image& image = imageOf(bindings, name);
             input.memory[name] = hasHalves ? asHalves(image) : image.words;

@@ -84,7 +84,7 @@ class VulkanProgram final : public Executable {
     }
 
     EvalInput inputFor(const Bindings& bindings) const {
-        EvalInput input;
+        EvalInput input = {.values = kScreenValues};
         for (const auto& [name, image] : imagesOf(bindings)) {
             input.memory[name] = image->words;
             input.imageSizes[name] = image->size;
