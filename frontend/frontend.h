@@ -130,6 +130,8 @@ struct Member {
 // A block, sampler or image.
 struct Resource {
     std::string name;  // of its symbol too; of a block without an instance name, the block's
+    // What OpenGL writes before the members: the name of a block that has an instance name.
+    std::string blockName;
     TZC_PROG_VK_BINDING binding = {};
     uint32_t byteSize = 0;        // of a block, without a last member that is sized at run time
     std::vector<Member> members;  // of a uniform block

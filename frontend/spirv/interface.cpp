@@ -150,6 +150,7 @@ Resource describeResource(const Module& module, const Instruction& variable,
     const Decorations& decorations = module.decorations(variable.result);
     Resource resource = {
         .name = name,
+        .blockName = module.name(variable.result).empty() ? "" : module.name(type.id),
         .binding = {descriptorTypeOf(module, pointer),
                     decorations.get(spv::DecorationDescriptorSet),
                     decorations.get(spv::DecorationBinding), pointer.element->elementCount()},

@@ -2,6 +2,7 @@
 #include "conform/door.h"
 
 #include "bed/chip.h"
+#include "bed/nur/eval/state.h"
 #include "tzc/options.h"
 
 namespace conform {
@@ -27,6 +28,33 @@ void requireLinked(ztSTATUS status, const std::string& complaint, const std::str
                       complaint};
     if (status != ztSTATUS_OK)
         throw Verdict{Outcome::Refused, frontend::reasonFor(status), details};
+}
+
+std::vector<uint32_t> fillBlock(uint32_t byteSize, const std::vector<frontend::Member>& members,
+                                const std::string& prefix, const Uniforms& uniforms) {
+    constexpr std::string_view kFirst = "[0]";
+    std::vector<uint32_t> words((byteSize + 3) / 4);
+    for (const frontend::Member& member : members) {
+        const std::string name = prefix + member.name;
+        auto set = uniforms.find(name);
+        // An array has the name of its first element too.
+        if (set == uniforms.end() && name.ends_with(kFirst))
+            set = uniforms.find(name.substr(0, name.size() - kFirst.size()));
+        if (set != uniforms.end()) member.write(set->second, words);
+    }
+    return words;
+}
+
+void addBlocks(const frontend::Resource& resource, const Uniforms& uniforms, EvalInput& input) {
+    if (resource.binding.type != TZC_DESCRIPTOR_UNIFORM_BUFFER) return;
+    const auto add = [&](const std::string& element) {
+        const std::string& block = resource.blockName;
+        input.memory[resource.name + element] =
+            fillBlock(resource.byteSize, resource.members,
+                      block.empty() ? "" : block + element + ".", uniforms);
+    };
+    add("");
+    for (uint32_t i = 0; i < resource.binding.arraySize; ++i) add(evalElementName("", i));
 }
 
 Image& imageOf(const Bindings& bindings, const std::string& uniform) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 
+#include "bed/nur/eval/eval.h"
 #include "bed/program/hardware.h"
 #include "conform/case.h"
 
@@ -66,6 +67,11 @@ struct Setup {
 TZC_HW_CONFIG useChipOf(const Setup& setup);
 // The complaint is that of the checker between the passes.
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details);
+// A uniform block with what the application has set. The names of its members begin with `prefix`.
+std::vector<uint32_t> fillBlock(uint32_t byteSize, const std::vector<frontend::Member>& members,
+                                const std::string& prefix, const Uniforms& uniforms);
+// Of a Vulkan program; one for each element of an array of blocks.
+void addBlocks(const frontend::Resource& resource, const Uniforms& uniforms, EvalInput& input);
 Image& imageOf(const Bindings& bindings, const std::string& uniform);
 // What a driver says of the screen: a pixel has one sample.
 inline const std::map<std::string, std::vector<uint32_t>> kScreenValues = {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "conform/door.h"
+
 namespace conform {
 EvaluatedCase::EvaluatedCase(const Case& source)
     : program_(frontend::compileGlsl(source.sources), {source.patchVertices}) {
@@ -12,7 +14,9 @@ EvaluatedCase::EvaluatedCase(const Case& source)
 Drawn::Fragment EvaluatedCase::drawFragment(const Uniforms& uniforms, uint32_t halfSeed) const {
     EvalInput input;
     input.halfSeed = halfSeed;
-    input.memory[std::string(frontend::kLooseUniforms)] = looseUniforms(program_, uniforms);
+    for (const frontend::Shader& shader : program_.shaders())
+        for (const frontend::Resource& resource : shader.resources)
+            addBlocks(resource, uniforms, input);
     const auto drawWith = [&](uint32_t seed) {
         input.seed = seed;
         const ExpectedDraw drawn = expectedDraw(stages_, input, drawFor(stages_, seed));
@@ -27,17 +31,6 @@ Drawn::Fragment EvaluatedCase::drawFragment(const Uniforms& uniforms, uint32_t h
     if (fragment.isKilled != other.isKilled || fragment.colors != other.colors)
         throw EvalError{"a colour that depends on what is drawn"};
     return fragment;
-}
-
-std::vector<uint32_t> looseUniforms(const frontend::Program& program, const Uniforms& uniforms) {
-    const frontend::Resource* block = program.resource(frontend::kLooseUniforms);
-    std::vector<uint32_t> words(block ? (block->byteSize + 3) / 4 : 0);
-    for (const auto& [name, value] : uniforms) {
-        const frontend::Member* member = program.looseUniform(name);
-        if (!member) member = program.looseUniform(name + "[0]");
-        if (member) member->write(value, words);
-    }
-    return words;
 }
 
 }  // namespace conform

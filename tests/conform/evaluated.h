@@ -19,7 +19,4 @@ class EvaluatedCase {
     StageShaders stages_ = {};
 };
 
-// The block in which the front end gathers the uniforms.
-std::vector<uint32_t> looseUniforms(const frontend::Program& program, const Uniforms& uniforms);
-
 }  // namespace conform

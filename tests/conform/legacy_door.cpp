@@ -114,11 +114,31 @@ class OpenGlProgram final : public Executable {
             if (uniform->name[0] == '#' || !sl::hasTypeId(uniform)) continue;
             if (sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE) {
                 images_[uniform->name] = holdsHalves(uniform);
-            } else if (uniform->category != ztUNIFORM_NORMAL || sl::isSampler(uniform)) {
+            } else if (sl::isSampler(uniform) || sl::standsForStorageBlock(uniform)) {
                 notTranslated(kUnfilledResource, uniform->name);
-            } else {
+            } else if (uniform->category == ztUNIFORM_BLOCK_MEMBER) {
+                noteMember(uniformBlocksOf(shader).at(uniform->blockIndex), uniform);
+            } else if (uniform->category == ztUNIFORM_NORMAL) {
                 uniforms_[uniform->name] = {uniform->type, std::max(uniform->arrayLength, 1) + 0u};
             }
+        }
+    }
+
+    // One for each element of an array.
+    void noteMember(const ztUNIFORM_BLOCK* block, const ztUNIFORM* uniform) {
+        const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+        std::string name = uniform->name;
+        if (block->blockFlags & ztBLOCK_FLAG_HAS_INSTANCE_NAME)
+            name = block->name + name.substr(name.find('.'));
+        Block& noted = blocks_[block->name];
+        noted.byteSize = block->byteSize;
+        for (int32_t i = 0; i < std::max(uniform->arrayLength, 1); ++i) {
+            noted.members.push_back(
+                {.name = uniform->flags & ztUNIFORM_FLAG_ARRAY ? evalElementName(name, i) : name,
+                 .shape = {.rows = type.components, .columns = type.rows},
+                 .offset = static_cast<uint32_t>(uniform->offset + i * uniform->blockOffset),
+                 .matrixStride = static_cast<uint32_t>(uniform->blockHalf),
+                 .isRowMajor = static_cast<bool>(uniform->stageBits.isRowMajor)});
         }
     }
 
@@ -130,6 +150,8 @@ class OpenGlProgram final : public Executable {
             input.memory[name] = hasHalves ? asHalves(image) : image.words;
             input.imageSizes[name] = image.size;
         }
+        for (const auto& [name, block] : blocks_)
+            input.memory[name] = fillBlock(block.byteSize, block.members, "", bindings.uniforms);
         for (const auto& [name, uniform] : uniforms_) {
             const ztSHADER_TYPE_INFO& type = sl::typeInfo(uniform.type);
             std::vector<uint32_t>& words = input.values[name];
@@ -147,7 +169,13 @@ class OpenGlProgram final : public Executable {
         return input;
     }
 
+    struct Block {
+        uint32_t byteSize;
+        std::vector<frontend::Member> members;
+    };
+
     LegacyProgram program_;
+    std::map<std::string, Block> blocks_;
     std::map<std::string, Uniform> uniforms_;  // as they were declared
     std::map<std::string, bool> images_;       // and whether each holds halves
 };

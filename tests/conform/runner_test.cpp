@@ -107,18 +107,20 @@ Verdict runWith(const Setup& setup, std::string text, const char* value) {
     return runCase(text.replace(text.find('@'), 1, value), setup);
 }
 
-TEST(Runner, ASmallDifferenceIsWrong) {
+void expectThatItTellsASmallDifference(const char* text) {
     frontend::legacy::installCompilers();
-    for (const char* text : kCases) {
-        for (const Door door : {linkAsVulkan, linkAsOpenGl}) {
-            for (const bool isMedium : {false, true}) {
-                const conform::Setup setup = {.door = door, .isMedium = isMedium};
-                const Verdict right = runWith(setup, text, "0.5");
-                EXPECT_EQ(right.outcome, Outcome::Passed) << right.reason << right.details << text;
-                EXPECT_EQ(runWith(setup, text, "0.52").reason, "another colour") << text;
-            }
+    for (const Door door : {linkAsVulkan, linkAsOpenGl}) {
+        for (const bool isMedium : {false, true}) {
+            const conform::Setup setup = {.door = door, .isMedium = isMedium};
+            const Verdict right = runWith(setup, text, "0.5");
+            EXPECT_EQ(right.outcome, Outcome::Passed) << right.reason << right.details << text;
+            EXPECT_EQ(runWith(setup, text, "0.52").reason, "another colour") << text;
         }
     }
+}
+
+TEST(Runner, ASmallDifferenceIsWrong) {
+    for (const char* text : kCases) expectThatItTellsASmallDifference(text);
 }
 
 // As much as the precision needs, and no more.
@@ -301,6 +303,23 @@ uniform int index 1
 draw rect -1 -1 2 2
 probe all rgba 0.25 0.5 0.75 1)");
     EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.reason << verdict.details;
+}
+
+TEST(Runner, UniformsReachTheirBlocks) {
+    expectThatItTellsASmallDifference(R"([fragment shader]
+layout(row_major) uniform Light { float shade; mat2 turns[2]; } lights[2];
+uniform Plain { vec2 pair; };
+uniform int which;
+void main() { gl_FragColor = vec4(lights[which].turns[1][0].y, pair, lights[0].shade); }
+[test]
+uniform int which 1
+uniform vec2 pair 0.75 1
+ubo array index 0
+uniform float Light.shade 0.25
+ubo array index 1
+uniform mat2 Light.turns[1] 0.125 @ 0 1
+draw rect -1 -1 2 2
+probe all rgba 0.5 0.75 1 0.25)");
 }
 
 }  // namespace

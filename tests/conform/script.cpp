@@ -78,6 +78,8 @@ class Script {
             std::array<uint32_t, 3> groups;
             for (uint32_t& count : groups) count = line.integer();
             program_.dispatch(bindings_, groups);
+        } else if (line.take("ubo array index")) {
+            blockElement_ = "[" + line.word() + "]";
         } else if (line.take("texture rgbw")) {
             const uint32_t unit = line.integer(), width = line.integer(), height = line.integer();
             textures_[unit] = quarteredImage(width, height);
@@ -93,7 +95,8 @@ class Script {
 
     void setUniform(Line& line) {
         const std::string type = line.word();
-        const std::string name = line.word();
+        std::string name = line.word();
+        if (const size_t dot = name.find('.'); dot != name.npos) name.insert(dot, blockElement_);
         std::vector<uint32_t>& value = bindings_.uniforms[name];
         for (value.clear(); !line.isAtEnd();) value.push_back(line.component(type));
         if (conditions_.cutsIntegers) {
@@ -234,6 +237,7 @@ class Script {
     const Conditions conditions_;
     Screen screen_;
     Bindings bindings_;
+    std::string blockElement_;  // of arrays of blocks, whose uniforms are set
     std::map<uint32_t, Image> textures_;
     const Image* target_ = nullptr;
     Color clearColor_ = {};

@@ -4,7 +4,6 @@
 #include "bed/program/linked.h"
 #include "bed/program/resources.h"
 #include "conform/door.h"
-#include "conform/evaluated.h"
 #include "hep.h"
 #include "tzc/nur/setters.h"
 #include "tzc/shader_api.h"
@@ -74,7 +73,7 @@ class VulkanProgram final : public Executable {
         std::map<std::string, Image*> images;
         for (const frontend::Shader& shader : program_.shaders()) {
             for (const frontend::Resource& resource : shader.resources) {
-                if (resource.name == frontend::kLooseUniforms) continue;
+                if (resource.binding.type == TZC_DESCRIPTOR_UNIFORM_BUFFER) continue;
                 if (resource.binding.type != TZC_DESCRIPTOR_STORAGE_IMAGE)
                     notTranslated(kUnfilledResource, resource.name);
                 images[resource.name] = &imageOf(bindings, resource.name);
@@ -89,9 +88,9 @@ class VulkanProgram final : public Executable {
             input.memory[name] = image->words;
             input.imageSizes[name] = image->size;
         }
-        const frontend::Resource* block = program_.resource(frontend::kLooseUniforms);
-        if (!block) return input;
-        input.memory[block->name] = looseUniforms(program_, bindings.uniforms);
+        for (const frontend::Shader& shader : program_.shaders())
+            for (const frontend::Resource& resource : shader.resources)
+                addBlocks(resource, bindings.uniforms, input);
         return input;
     }
 
