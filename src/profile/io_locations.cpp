@@ -110,11 +110,9 @@ TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoS
 TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
     IoLists lists(context.mm);
     TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
-    if (shader->clientKind == NUR_CLIENT_VK) {
-        clearLists(side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists);
-        TZC_TRY(listByComponent(context, shader, side, lists.perVertex));
-        TZC_TRY(listByComponent(context, shader, side, lists.perPatch));
-    }
+    clearLists(side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists);
+    TZC_TRY(listByComponent(context, shader, side, lists.perVertex));
+    TZC_TRY(listByComponent(context, shader, side, lists.perPatch));
     const NUR_Symbol* second = nullptr;
     TZC_TRY(findOverlap(lists.perVertex, &second));
     TZC_TRY(findOverlap(lists.perPatch, &second));

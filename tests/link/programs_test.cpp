@@ -60,6 +60,13 @@ TEST(Programs, BuiltInsAndSharedLocations) {
          fragmentText(in + "vec2 out layout(location=1 component=2) high; vec2 out "
                            "layout(location=1 component=0) low;",
                       "MOV color, v.xyyx\nADD high, v, 1.0\nMUL low, v.yx, 3.0")},
+        {"both in OpenGL",
+         vertexText("vec2 out v; float in layout(location=2 component=3) a; vec2 in "
+                    "layout(location=2 component=0) b;",
+                    "MAD v, b.yx, a.xx, b", "GL"),
+         fragmentText("vec2 in v; vec2 out layout(location=1 component=2) high; vec2 out "
+                      "layout(location=1 component=0) low;",
+                      "MOV color, v.xyyx\nADD high, v, 1.0\nMUL low, v.yx, 3.0", "GL")},
         {"arrays of which each shares a location with the next",
          vertexText("float[2] out layout(location=1 component=0) a;"
                     "float[2] out layout(location=4 component=3) d;"
