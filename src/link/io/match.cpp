@@ -61,7 +61,7 @@ TZC_ERR checkPair(const NUR_Symbol* output, const NUR_Symbol* input) {
     uint32_t alike = NUR_Shader_IsES20(shaderOf(input)) ? uint32_t{NUR_SYMFLAG_INVARIANT} : 0;
     if (!isVulkan && !NUR_Shader_IsES31OrAbove(producer)) alike |= NUR_IOFLAG_SAMPLE;
     if ((output->flags ^ input->flags) & alike ||
-        (!isVulkan && !sameInterpolation(output, input))) {
+        (!isVulkan && !isBuiltIn(input) && !sameInterpolation(output, input))) {
         return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
     }
     return regCountOf(output) == regCountOf(input)
