@@ -97,6 +97,12 @@ float towardZero(double exact) {
     return std::fabs(nearest) > std::fabs(exact) ? std::nextafter(nearest, 0.0f) : nearest;
 }
 
+// Arithmetic gives no denormal number, unless the instruction keeps them.
+uint32_t resultBits(const TZC_MC_DECODED_INST& inst, float value) {
+    const bool isLost = std::fpclassify(value) == FP_SUBNORMAL && !inst.control.denorm;
+    return bitsOf(isLost ? std::copysign(0.0f, value) : value);
+}
+
 // What the product loses when it is rounded toward zero.
 float lowProduct(float a, float b) {
     return static_cast<float>(double{a} * b - towardZero(double{a} * b));
@@ -444,7 +450,7 @@ void McRunner::compute() {
             bits = bitOp(inst_, type, a[i], b[i]);
         } else if (type.isFloat) {
             const auto number = floatOp(inst_, asFloat(a[i]), asFloat(b[i]), asFloat(c[i]));
-            if (number) bits = bitsOf(*number);
+            if (number) bits = resultBits(inst_, *number);
         } else if (opcode == MC_OP_BIT_INSERT1) {
             bits = insertBits(a[i], b[i], c[i] & 0xff, c[i] >> 8);
         } else if (opcode == MC_OP_BIT_INSERT2) {
@@ -473,7 +479,7 @@ void McRunner::dotProduct(uint32_t size) {
         sum += multiply(asFloat(a[channel]), asFloat(b[channel]), inst_.control.infX0To0);
     }
     McChannels value;
-    value.fill(bitsOf(sum));
+    value.fill(resultBits(inst_, sum));
     write(value);
 }
 
@@ -494,7 +500,7 @@ void McRunner::computeScalar() {
     const float result = *scalarOp(inst_.opcode, asFloat(a[first]), asFloat(b[first]), newUnit);
     McChannels value;
     // Neither factor alone is the result, so that code which drops one is found out.
-    value.fill(bitsOf(hasFactors ? 2.0f : result));
+    value.fill(hasFactors ? bitsOf(2.0f) : resultBits(inst_, result));
     if (hasFactors) value[first] = bitsOf(result * 0.5f);
     write(value);
 }

@@ -41,7 +41,8 @@ std::vector<uint32_t> someValues(const Type& type, uint32_t source, uint32_t rou
 bool isSame(const Type& type, uint32_t a, uint32_t b) {
     if (type.machine != MC_TYPE_F32 || a == b) return a == b;
     const float x = std::bit_cast<float>(a), y = std::bit_cast<float>(b);
-    return std::isnan(x) && std::isnan(y);
+    const bool isLost = std::fpclassify(x) == FP_SUBNORMAL && y == 0;  // on the chip alone
+    return isLost || (std::isnan(x) && std::isnan(y));
 }
 
 // Both run `result = operation(a, b, c)` over many values.

@@ -61,7 +61,8 @@ class Machine : public testing::Test {
 TEST_F(Machine, ComputesFloats) {
     const auto sat = [](auto& control) { control.saturate = 1; };
     const auto infX0To0 = [](auto& control) { control.infX0To0 = 1; };
-    const TZC_MC_SRC a = mcTemp(1), b = mcTemp(2);
+    const auto denorm = [](auto& control) { control.denorm = 1; };
+    const TZC_MC_SRC a = mcTemp(1), b = mcTemp(2), least = mcFloat(0x1p-126f);
     const float inf = INFINITY;
     const struct {
         McInst inst;
@@ -73,6 +74,9 @@ TEST_F(Machine, ComputesFloats) {
         {McInst(MC_OP_ADD).from(a, b).with(sat), mcFloats(1, 0.75f, 1, 0.5f)},
         {McInst(MC_OP_MUL).from(a, mcUniform(5, kY)), mcFloats(30, -45, 80, 10)},
         {McInst(MC_OP_MUL).from(b, mcFloat(inf)).with(infX0To0), mcFloats(inf, inf, -inf, 0)},
+        {McInst(MC_OP_MUL).from(a, least), mcFloats(0x1.8p-126f, -0x1.2p-125f, 0x1p-124f, 0)},
+        {McInst(MC_OP_MAD).from(a, least, mcFloat(0)).with(denorm),
+         mcFloats(0x1.8p-126f, -0x1.2p-125f, 0x1p-124f, 0x1p-127f)},
         {McInst(MC_OP_MAD).from(a, b, a), mcFloats(4.5f, -9, 0, 0.5f)},
         {McInst(MC_OP_FMA).from(a, b, a), mcFloats(4.5f, -9, 0, 0.5f)},
         {McInst(MC_OP_DP2).from(a, b), mcFloats(-3.75f, -3.75f, -3.75f, -3.75f)},
