@@ -143,6 +143,9 @@ std::string reword(Stage stage, const std::string& given, Uniforms& uniforms) {
     std::string text = withoutInitialisers(given, uniforms);
     if (const size_t at = text.find("#version"); at != text.npos)
         text.erase(at, text.find('\n', at) - at);
+    // Much that was an extension is part of 450, where the front end does not know its name.
+    static const std::regex kRequired(R"((#\s*extension\s+\w+\s*:\s*)require\b)");
+    text = std::regex_replace(text, kRequired, "$1enable");
 
     std::string body;
     std::set<std::string> declarations;

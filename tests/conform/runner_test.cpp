@@ -81,8 +81,9 @@ void main() {
     for (int i = 0; i < 3; i++) { gl_Position = gl_in[i].gl_Position; passed = given[i]; EmitVertex(); }
 }
 [fragment shader]
+#extension GL_ARB_arrays_of_arrays : require
 in float passed;
-void main() { gl_FragColor = vec4(passed); }
+void main() { float shades[1][1] = {{passed}}; gl_FragColor = vec4(shades[0][0]); }
 [test]
 draw rect patch -1 -1 2 2
 probe all rgb 0.5 0.5 0.5)",
