@@ -54,6 +54,23 @@ draw arrays GL_TRIANGLE_FAN 0 4
 probe rgba 8 2 0.7 0.85 0.25 0.5
 relative probe rect rgba (0, 0.5, 1, 0.5) (0, 0, 0, 0))",
 
+    R"([vertex shader]
+noperspective out float across;
+void main() {
+    gl_Position = gl_Vertex * (2 + gl_Vertex.x);
+    across = gl_Vertex.x * @;
+}
+[fragment shader]
+noperspective in highp float across;
+void main() {
+    gl_FragColor = vec4(across, dFdx(across) * 125, dFdy(across), 1);
+}
+[test]
+draw rect 0.5 0 0.496 0.996
+probe rgba 188 126 0.25 0.5 0 1
+draw rect 0.792 -0.5 0.008 0.5
+probe rgba 224 124 0.4 0.5 0 1)",
+
     R"([vertex shader passthrough]
 [tessellation control shader]
 layout(vertices = 4) out;
@@ -278,6 +295,19 @@ TEST(Objects, DeclareWhatTheOtherDefines) {
     EXPECT_EQ(
         objects[1].text,
         "struct S { int a; };\nint f(S s) {\nif (true) { }\nreturn 1; }\nvoid notMain() ;\nint b;");
+}
+
+TEST(VulkanDoor, TellsWhichPixelsOnlyHelp) {
+    const Verdict verdict = runCase(R"([fragment shader]
+void main() {
+    float helps = float(gl_HelperInvocation);
+    gl_FragColor = vec4(helps, abs(dFdx(helps)), abs(dFdy(helps)), 1);
+}
+[test]
+draw rect ortho 2 3 1 3
+probe rgba 2 3 0 1 1 1
+probe rgba 2 4 0 1 0 1)");
+    EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.reason << verdict.details;
 }
 
 TEST(VulkanDoor, LetsVariablesShareALocationWithoutNamingComponent0) {

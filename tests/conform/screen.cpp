@@ -63,54 +63,75 @@ void Screen::addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& dr
     }
 }
 
-// Nothing when the point lies outside, or the fragment is discarded.
-std::optional<Color> Screen::shade(const Triangle& triangle, double x, double y) const {
-    const auto valueAt = [&](size_t corner, size_t slot, size_t channel) {
-        return floatOf(triangle.corners[corner % 3].at(slot)[channel]);
-    };
+// Where the point lies: inside only with three shares of at least 0. Their sum is 1.
+Screen::Place Screen::placeOf(const Triangle& triangle, double x, double y) const {
     const auto distance = [&](size_t corner, size_t axis) {
-        const double place = (valueAt(corner, 0, axis) / valueAt(corner, 0, 3) + 1) / 2;
+        const McChannels& position = triangle.corners[corner % 3].at(0);
+        const double place = (floatOf(position[axis]) / floatOf(position[3]) + 1) / 2;
         return axis ? place * height_ - y : place * width_ - x;
     };
-    double shares[3], area = 0;
+    Place place = {.x = x, .y = y};
+    double area = 0;
     for (size_t i = 0; i < 3; ++i)
-        area += shares[i] =
+        area += place.shares[i] =
             distance(i + 1, 0) * distance(i + 2, 1) - distance(i + 1, 1) * distance(i + 2, 0);
+    for (double& share : place.shares) share /= area;
+    place.isInside = std::ranges::all_of(place.shares, [](double share) { return share >= 0; });
+    place.isFrontFacing = area > 0;
+    return place;
+}
+
+Hardware::Pixel Screen::blend(const Triangle& triangle, const Place& place) {
+    std::array<double, 3> perspective = place.shares;
     double inverseW = 0, depth = 0;
     for (size_t i = 0; i < 3; ++i) {
-        if (!(shares[i] / area >= 0)) return std::nullopt;
-        shares[i] /= area * valueAt(i, 0, 3);
-        inverseW += shares[i];
-        depth += shares[i] * valueAt(i, 0, 2);
+        const McChannels& position = triangle.corners[i][0];
+        inverseW += perspective[i] /= floatOf(position[3]);
+        depth += perspective[i] * floatOf(position[2]);
     }
-
-    // The last corner provokes. What is the same in all three stays so to the bit.
-    const Drawn::Slots& flat = triangle.corners[2];
-    Drawn::Slots blended = flat;
-    for (size_t slot = 1; slot < flat.size(); ++slot) {
-        for (size_t channel = 0; channel < 4; ++channel) {
-            double sum = 0;
-            for (size_t i = 0; i < 3; ++i) sum += shares[i] / inverseW * valueAt(i, slot, channel);
-            const uint32_t bits = flat[slot][channel];
-            if (triangle.corners[0][slot][channel] != bits ||
-                triangle.corners[1][slot][channel] != bits)
+    for (double& share : perspective) share /= inverseW;
+    const auto blendWith = [&](const std::array<double, 3>& shares) {
+        Drawn::Slots blended = triangle.corners[2];
+        for (size_t slot = 0; slot < blended.size(); ++slot) {
+            for (size_t channel = 0; channel < 4; ++channel) {
+                std::array<uint32_t, 3> bits;
+                for (size_t i = 0; i < 3; ++i) bits[i] = triangle.corners[i][slot][channel];
+                // What is the same in all corners stays so to the bit.
+                if (bits[0] == bits[1] && bits[1] == bits[2]) continue;
+                double sum = 0;
+                for (size_t i = 0; i < 3; ++i) sum += shares[i] * floatOf(bits[i]);
                 blended[slot][channel] = std::bit_cast<uint32_t>(static_cast<float>(sum));
+            }
         }
-    }
-    blended[0] = mcFloats(x, y, (depth + 1) / 2, inverseW);
+        blended[0] = mcFloats(place.x, place.y, (depth + 1) / 2, inverseW);
+        return blended;
+    };
+    // The last corner provokes.
+    return {blendWith(perspective), blendWith(place.shares), triangle.corners[2], !place.isInside};
+}
 
+// Nothing when the pixel lies outside, or the fragment is discarded.
+std::optional<Color> Screen::shade(const Triangle& triangle, int32_t x, int32_t y) const {
+    const Place place = placeOf(triangle, x + 0.5, y + 0.5);
+    if (!place.isInside) return std::nullopt;
+    std::vector<Hardware::Pixel> quad;
+    for (int32_t i = 0; i < 4; ++i)
+        quad.push_back(
+            blend(triangle, placeOf(triangle, x - x % 2 + i % 2 + 0.5, y - y % 2 + i / 2 + 0.5)));
     const Drawn::Fragment fragment =
         triangle.givenFragment.valid()
             ? triangle.givenFragment.get()
-            : triangle.hardware->runFragment(
-                  {.primitive = triangle.primitive, .isFrontFacing = area > 0}, flat, blended);
+            : triangle.hardware->runFragment({.primitive = triangle.primitive,
+                                              .isFrontFacing = place.isFrontFacing,
+                                              .samplePosition = {0.5f, 0.5f}},
+                                             quad, x % 2 + 2 * (y % 2));
     if (fragment.isKilled || fragment.colors.empty()) return std::nullopt;
     return std::bit_cast<Color>(fragment.colors.begin()->second);
 }
 
 Color Screen::pixel(int32_t x, int32_t y) const {
     for (const Triangle& triangle : std::views::reverse(triangles_)) {
-        if (const auto color = shade(triangle, x + 0.5, y + 0.5)) return *color;
+        if (const auto color = shade(triangle, x, y)) return *color;
     }
     return background_;
 }

@@ -31,7 +31,14 @@ class Screen {
     };
 
     void addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& draw);
-    std::optional<Color> shade(const Triangle& triangle, double x, double y) const;
+    struct Place {
+        double x, y;
+        std::array<double, 3> shares;  // of the corners
+        bool isInside, isFrontFacing;
+    };
+    Place placeOf(const Triangle& triangle, double x, double y) const;
+    static Hardware::Pixel blend(const Triangle& triangle, const Place& place);
+    std::optional<Color> shade(const Triangle& triangle, int32_t x, int32_t y) const;
 
     int32_t width_, height_;
     Color background_ = {};

@@ -299,7 +299,8 @@ std::array<bool, 4> McRunner::condition() {
     const uint32_t condition = inst_.control.condition;
     std::array<bool, 4> results = {};
     if (condition == MC_COND_ALWAYS || condition == MC_COND_HLP || condition == MC_COND_NOTHLP) {
-        results.fill(condition != MC_COND_HLP);
+        results.fill(condition == MC_COND_ALWAYS ||
+                     machine_.isHelper == (condition == MC_COND_HLP));
         return results;
     }
     const bool joins = condition == MC_COND_ANYMSB || condition == MC_COND_ALLMSB;
@@ -423,6 +424,7 @@ void McRunner::shuffleBytes() {
 
 void McRunner::compute() {
     const uint32_t opcode = inst_.opcode;
+    if (derivative_ && mcIsAny(opcode, MC_OP_DSX, MC_OP_DSY)) return write(*derivative_);
     if (const uint32_t size = dotProductSize(opcode)) return dotProduct(size);
     if (scalarOp(opcode, 1, 1, false)) return computeScalar();
     if (opcode == MC_OP_ARC_TRIG) {

@@ -34,20 +34,44 @@ bool runInTurn(Threads& threads) {
     return waiting == threads.size();
 }
 
-// Those that are ahead wait for the others to come to the same instruction.
-bool runInStep(Threads& threads) {
+// The threads that are next: those ahead wait for the others to come to the same instruction.
+std::vector<McRunner*> nextOf(Threads& threads) {
+    std::vector<McRunner*> next;
+    for (McRunner& thread : threads) {
+        if (thread.hasEnded()) continue;
+        if (!next.empty() && thread.position() < next[0]->position()) next.clear();
+        if (next.empty() || thread.position() == next[0]->position()) next.push_back(&thread);
+    }
+    return next;
+}
+
+// Four pixels are two rows of two. Each row, or each column, has a derivative of its own.
+void giveDerivatives(Threads& quad, uint32_t pc, size_t step) {
+    std::vector<McChannels> values;
+    for (McRunner& pixel : quad) values.push_back(pixel.sourceOf(pc));
+    size_t i = 0;
+    for (McRunner& pixel : quad) {
+        const McChannels &from = values[i & ~step], &to = values[i | step];
+        McChannels difference;
+        for (size_t channel = 0; channel < 4; ++channel)
+            difference[channel] = std::bit_cast<uint32_t>(std::bit_cast<float>(to[channel]) -
+                                                          std::bit_cast<float>(from[channel]));
+        pixel.giveDerivative(difference);
+        ++i;
+    }
+}
+
+bool runInStep(Threads& threads, std::span<const TZC_MC_INST> code) {
     for (bool isAtBarrier = false; !isAtBarrier;) {
-        McRunner* last = nullptr;
-        for (McRunner& thread : threads) {
-            if (!thread.hasEnded() && (!last || thread.position() < last->position()))
-                last = &thread;
+        const std::vector<McRunner*> next = nextOf(threads);
+        if (next.empty()) return false;
+        const uint32_t pc = next[0]->position().second;
+        if (threads.size() == 4 && pc < code.size()) {
+            const uint32_t opcode = mcGetOpcode(&code[pc]);
+            if (opcode == MC_OP_DSX) giveDerivatives(threads, pc, 1);
+            if (opcode == MC_OP_DSY) giveDerivatives(threads, pc, 2);
         }
-        if (!last) return false;
-        const auto position = last->position();
-        for (McRunner& thread : threads) {
-            if (!thread.hasEnded() && thread.position() == position)
-                isAtBarrier |= thread.advance();
-        }
+        for (McRunner* thread : next) isAtBarrier |= thread->advance();
     }
     return true;
 }
@@ -76,7 +100,7 @@ std::vector<McRunResult> mcRunGroups(std::span<McMachine> machines,
     for (size_t i = 0; i < machines.size(); ++i)
         groups[i / groupSize].emplace_back(machines[i], machines[0], code, endPc, true);
     const auto goOn = [&](Threads& group) {
-        return fitsCores ? runInStep(group) : runInTurn(group);
+        return fitsCores ? runInStep(group, code) : runInTurn(group);
     };
     while (std::ranges::count_if(groups, goOn)) continue;
     std::vector<McRunResult> results;
@@ -116,6 +140,16 @@ bool McRunner::advance() {
     } catch (const McError& error) {
         fail(error.what);
         return false;
+    }
+}
+
+McChannels McRunner::sourceOf(uint32_t pc) {
+    lane_ = 0;
+    if (pc >= code_.size() || !tzcMC_DecodeInst(&codec_, &code_[pc], &inst_)) return {};
+    try {
+        return read(0);
+    } catch (const McError&) {
+        return {};  // it fails when it comes there itself
     }
 }
 

@@ -70,6 +70,8 @@ struct McMachine {
     std::map<uint32_t, Texture> textures;  // by sampler
     // Only pixels have them. Elsewhere a read must say its level.
     bool hasNeighbours = true;
+    // A pixel that is only there for the derivatives of its neighbours.
+    bool isHelper = false;
     McAttributes* attributes = nullptr;
     // Which of the two threads of dual-16 code runs. Each has its half of an ordinary register;
     // what the other one writes becomes a value that no program expects.
@@ -110,7 +112,8 @@ McRunResult mcRun(McMachine& machine, std::span<const TZC_MC_INST> code, uint32_
 
 // Runs the threads of a patch, or of work groups of one size that are on the chip at a time. All
 // share the memory of the first. Each group in turn goes on to its next barrier; as many threads as
-// fit the cores do so in step, and more of them one after the other.
+// fit the cores do so in step, and more of them one after the other. Four pixels, in two rows, take
+// derivatives from each other; one by itself has those of bed/texture.h.
 std::vector<McRunResult> mcRunGroups(std::span<McMachine> threads,
                                      std::span<const TZC_MC_INST> code, uint32_t endPc,
                                      size_t groupCount = 1);

@@ -31,6 +31,10 @@ class McRunner {
     bool advance();
     // Threads that run in step take the instruction first that is the least.
     std::pair<int, uint32_t> position() const { return {-static_cast<int>(callers_.size()), pc_}; }
+    // The first source of an instruction, with what this thread has in its registers.
+    McChannels sourceOf(uint32_t pc);
+    // What the next one gives that the neighbours have a say in.
+    void giveDerivative(const McChannels& value) { derivative_ = value; }
     void fail(const std::string& reason);
     const McRunResult& result() const { return result_; }
 
@@ -92,6 +96,7 @@ class McRunner {
     TZC_MC_CODEC codec_;
     TZC_MC_DECODED_INST inst_;
     uint32_t lane_ = 0;  // of packed components
+    std::optional<McChannels> derivative_;
     std::vector<uint32_t> callers_;
     uint32_t pc_ = 0, nextPc_ = 0;
     uint32_t clock_ = 0;

@@ -266,18 +266,18 @@ McMachine Hardware::thread(Stage stage) const {
     return machine;
 }
 
-bool Hardware::run(Stage stage, std::span<McMachine> threads, size_t groupCount) {
+std::vector<McRunResult> Hardware::run(Stage stage, std::span<McMachine> threads,
+                                       size_t groupCount) {
     const Code code = codeOf(stage);
     currentWatch.stage = stage;
     ++currentWatch.runs;
     threads[0].memory = std::move(memory);
-    const std::vector<McRunResult> results =
-        mcRunGroups(threads, code.insts, code.endPc, groupCount);
+    std::vector<McRunResult> results = mcRunGroups(threads, code.insts, code.endPc, groupCount);
     memory = std::move(threads[0].memory);
     for (const McRunResult& result : results) {
         if (!result.error.empty()) throw McError{kStageNames[stage] + (" stage: " + result.error)};
     }
-    return results[0].killed;
+    return results;
 }
 
 uint32_t Hardware::slotCount(Stage stage) const {
@@ -330,7 +330,9 @@ Drawn Hardware::draw(const Draw& draw) {
     }
     for (size_t i = 0; i < std::max<size_t>(count - 1, 1); ++i) {
         const Slots &first = drawn.vertices[i], &second = drawn.vertices[(i + 1) % count];
-        drawn.fragments.push_back(runFragment(draw, first, blendSlots(first, second)));
+        const Slots blended = blendSlots(first, second);
+        const Pixel pixel = {.perspective = blended, .linear = blended, .flat = first};
+        drawn.fragments.push_back(runFragment(draw, {&pixel, 1}));
     }
     return drawn;
 }
@@ -378,11 +380,11 @@ void Hardware::capture(Drawn& drawn) const {
     }
 }
 
-void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& blended,
-                           McMachine& thread) const {
-    const auto valueAt = [&](uint32_t slot, uint32_t channel, bool isFlat) {
-        if (slot >= flat.size()) throw McError{"a varying behind the last slot"};
-        return (isFlat ? flat : blended)[slot][channel];
+void Hardware::interpolate(const Draw& draw, const Pixel& pixel, McMachine& thread) const {
+    const auto valueAt = [&](uint32_t slot, uint32_t channel, uint32_t kind) {
+        if (slot >= pixel.flat.size()) throw McError{"a varying behind the last slot"};
+        const Slots& slots = kind == 0 ? pixel.perspective : kind == 1 ? pixel.linear : pixel.flat;
+        return slots[slot][channel];
     };
     // In dual-16 code the first values have a place for each thread. The others have one register,
     // with the second thread's half on top.
@@ -390,7 +392,7 @@ void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& ble
     const uint32_t wideCount = isLegacyCode_ ? 0 : hints_.psHighHalfInputs;
     uint32_t reg = hints_.dual16Hint && hints_.psDual16Fixup;
     for (uint32_t channel = 0; channel < 4; ++channel)
-        tempOf(thread, reg * isSecond)[channel] = valueAt(0, channel, false);
+        tempOf(thread, reg * isSecond)[channel] = valueAt(0, channel, 0);
 
     // The legacy generator says 0 for an input that there is not.
     const bool hasPointCoord = isLegacyCode_
@@ -411,14 +413,14 @@ void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& ble
         const bool isPointCoord = hasPointCoord && hints_.psPointCoordComp == component;
         const bool isPrimitive = suppliesPrimitive && hints_.psPrimIdComp == component;
         for (uint32_t channel = 0; channel < count; ++channel, ++component) {
-            const bool isFlat =
-                isV2 ? field(kVaryingTypes + component / 8, 4 * (component % 8), 2) >= 2
-                     : field(kOldVaryingTypes[component / 16], 2 * (component % 16), 2) == 1;
+            const uint32_t kind =
+                isV2 ? field(kVaryingTypes + component / 8, 4 * (component % 8), 2)
+                     : 2 * (field(kOldVaryingTypes[component / 16], 2 * (component % 16), 2) == 1);
             const uint32_t bits = isPointCoord  ? std::bit_cast<uint32_t>(kPointCoord[channel % 2])
                                   : isPrimitive ? draw.primitive
-                                                : valueAt(k + 1, channel, isFlat);
+                                                : valueAt(k + 1, channel, kind);
             const bool isInteger =
-                isV2 ? field(kVaryingTypes + component / 8, 4 * (component % 8), 2) == 3
+                isV2 ? kind == 3
                      : isHalved && !isLegacyCode_ &&
                            field(kIntegerVaryings + component / 32, component % 32, 1);
             const uint32_t half = isInteger ? bits : floatToHalf(std::bit_cast<float>(bits));
@@ -455,24 +457,28 @@ uint32_t& Hardware::sampleValuesOf(McMachine& thread) const {
                  : thread.temps.rbegin()[isFirst][0];
 }
 
-Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const Slots& blended) {
+McMachine Hardware::fragmentThread(const Draw& draw, const Pixel& pixel) const {
     McMachine machine = thread(kFragment);
+    machine.isHelper = pixel.isHelper;
     // Now the one thread, now the other. What the legacy generator does for the first is not known.
-    if (hints_.dual16Hint) machine.dual16Thread = isLegacyCode_ || ++fragmentCount_ % 2;
-    interpolate(draw, flat, blended, machine);
+    if (hints_.dual16Hint) machine.dual16Thread = isLegacyCode_ || fragmentCount_ % 2;
+    interpolate(draw, pixel, machine);
     machine.specials[{MC_SRC_FACE, 0}].fill(
         std::bit_cast<uint32_t>(draw.isFrontFacing ? 1.0f : 0.0f));
     // The sample that it covers: the id, the position, and the mask.
     machine.specials[{MC_SRC_SPECIAL, 16}].fill(0);
-    machine.specials[{MC_SRC_SPECIAL, 17}] = mcFloats(kSamplePosition[0], kSamplePosition[1]);
+    machine.specials[{MC_SRC_SPECIAL, 17}] =
+        mcFloats(draw.samplePosition[0], draw.samplePosition[1]);
     machine.specials[{MC_SRC_SPECIAL, 18}].fill(1);
     if (sampleDepths) machine.temps.push_back(*sampleDepths);
-    const bool writesMask = hints_.psSampleMaskOut && !isLegacyCode_;
     const bool hasSampleValues = !isLegacyCode_ && hints_.psSpecialInputCode != UINT32_MAX;
     if (hasSampleValues) sampleValuesOf(machine) = 1;
+    return machine;
+}
 
-    Drawn::Fragment fragment;
-    fragment.isKilled = run(kFragment, {&machine, 1});
+Drawn::Fragment Hardware::fragmentOf(McMachine& machine, bool isKilled) const {
+    const bool writesMask = hints_.psSampleMaskOut && !isLegacyCode_;
+    Drawn::Fragment fragment = {.isKilled = isKilled};
     if (fragment.isKilled && !hints_.psKill) throw McError{"a kill that no hint speaks of"};
     for (uint32_t target = 0; target < std::min(caps_.renderTargetCount, 8u); ++target) {
         const uint32_t output = hints_.psRtOutputs[target];
@@ -487,6 +493,19 @@ Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const
     if (writesMask) fragment.sampleMask = sampleValuesOf(machine) & 0xf;
     if (sampleDepths) fragment.sampleDepths = machine.temps.back();
     return fragment;
+}
+
+Drawn::Fragment Hardware::runFragment(const Draw& draw, std::span<const Pixel> pixels,
+                                      size_t number) {
+    if (!hints_.psDsx && !hints_.psDsy) {
+        pixels = pixels.subspan(number, 1);
+        number = 0;
+    }
+    ++fragmentCount_;
+    std::vector<McMachine> threads;
+    for (const Pixel& pixel : pixels) threads.push_back(fragmentThread(draw, pixel));
+    const bool isKilled = run(kFragment, threads)[number].killed;
+    return fragmentOf(threads[number], isKilled);
 }
 
 // ---------------------------------------------------------------- compute

@@ -7,6 +7,9 @@
 #include "bed/machine/machine.h"
 #include "tzc/hints.h"
 
+// A fragment covers the first sample alone.
+inline constexpr float kSamplePosition[] = {0.375f, 0.5f};
+
 // One patch, or one primitive, or some vertices.
 struct Draw {
     std::vector<std::map<uint32_t, McChannels>> vertices;  // the attributes of each, by register
@@ -14,6 +17,7 @@ struct Draw {
     uint32_t instance = 3;
     uint32_t primitive = 2;
     bool isFrontFacing = true;
+    std::array<float, 2> samplePosition = {kSamplePosition[0], kSamplePosition[1]};
     // The vertices that the tessellator makes.
     std::vector<McChannels> tessCoords;
     std::vector<uint32_t> vertexIds;  // without them, they count up from `firstVertex`
@@ -26,8 +30,6 @@ inline float blendVertices(float first, float second) {
 }
 // In the middle of y, which some clients count the other way.
 inline constexpr float kPointCoord[] = {0.25f, 0.5f};
-// A fragment covers the first sample alone.
-inline constexpr float kSamplePosition[] = {0.375f, 0.5f};
 
 struct Drawn {
     using Slots = std::vector<McChannels>;
@@ -74,11 +76,16 @@ class Hardware {
     Code codeOf(Stage stage) const;
 
     Drawn draw(const Draw& draw);
-    // The two halves of a draw, for whoever places fragments of their own. The first blended slot
-    // is the fragment's coordinate.
+    // The two halves of a draw, for whoever places fragments of their own.
     Drawn runVertices(const Draw& draw);
-    Drawn::Fragment runFragment(const Draw& draw, const Drawn::Slots& flat,
-                                const Drawn::Slots& blended);
+    // The vertices as they reach a pixel, by kinds of interpolation. The first slot is its
+    // coordinate.
+    struct Pixel {
+        Drawn::Slots perspective, linear, flat;
+        bool isHelper = false;  // outside of the primitive
+    };
+    // One pixel, or one of two rows of two, whose derivatives need the others.
+    Drawn::Fragment runFragment(const Draw& draw, std::span<const Pixel> pixels, size_t number = 0);
     // Runs the work groups in their order, side by side as many as the chip has at a time.
     using GroupId = std::array<uint32_t, 3>;
     void runGroups(std::span<const GroupId> ids);
@@ -105,8 +112,7 @@ class Hardware {
     void mapNode(void* node);
     void requireFlush(Stage stage, uint32_t codeAddress) const;
     McMachine thread(Stage stage) const;
-    // Whether the first one was killed.
-    bool run(Stage stage, std::span<McMachine> threads, size_t groupCount = 1);
+    std::vector<McRunResult> run(Stage stage, std::span<McMachine> threads, size_t groupCount = 1);
     uint32_t slotCount(Stage stage) const;
     Slots outputsOf(Stage stage, const McMachine& thread) const;
 
@@ -114,8 +120,9 @@ class Hardware {
     void tessellate(const Draw& draw, Drawn& drawn);
     void runGeometry(const Draw& draw, Stage before, Drawn& drawn);
     void capture(Drawn& drawn) const;
-    void interpolate(const Draw& draw, const Slots& flat, const Slots& blended,
-                     McMachine& thread) const;
+    void interpolate(const Draw& draw, const Pixel& pixel, McMachine& thread) const;
+    McMachine fragmentThread(const Draw& draw, const Pixel& pixel) const;
+    Drawn::Fragment fragmentOf(McMachine& thread, bool isKilled) const;
     McChannels colorOf(McMachine& thread, uint32_t target) const;
     uint32_t& sampleValuesOf(McMachine& thread) const;
     uint32_t localMemoryParts() const;
