@@ -74,6 +74,7 @@ struct GlslModule {
     bool isObject = false;
     bool hasMain = true;
     std::set<std::string> foreign = {};
+    Spirv wholeStage = {};  // any object may declare the size of a work group and the like for all
 };
 // The same, with what SPIR-V does not say.
 std::vector<GlslModule> compileGlslModules(std::span<const Source> sources);

@@ -285,7 +285,9 @@ GlslModule compileGlslFunctions(const Source& source) {
 
 std::vector<GlslModule> compileGlslObjects(std::span<const Source> sources) {
     Places places;
-    compile(sources, kRules, places);
+    const std::vector<GlslModule> linked = compile(sources, kRules, places);
+    std::set<Stage> stages;
+    for (const Source& source : sources) stages.insert(source.stage);
     std::vector<GlslModule> objects;
     for (Source source : sources) {
         const bool hasMain = source.text.find("void main") != source.text.npos;
@@ -293,6 +295,8 @@ std::vector<GlslModule> compileGlslObjects(std::span<const Source> sources) {
         objects.push_back(std::move(compile({&source, 1}, kKeepAll, places, true).at(0)));
         objects.back().isObject = true;
         objects.back().hasMain = hasMain;
+        objects.back().wholeStage =
+            linked.at(std::distance(stages.begin(), stages.find(source.stage))).spirv;
     }
     return objects;
 }

@@ -77,7 +77,9 @@ TZC_DI_CONTEXT* addDebugInfo(ztSHADER* shader) {
 
 ShaderPtr translate(const GlslModule& source, const PipelineState& state) {
     const spirv::Module module(source.spirv);
-    const spirv::StageLayout layout = spirv::describeStage(module);
+    const spirv::StageLayout layout = source.isObject
+                                          ? spirv::describeStage(spirv::Module(source.wholeStage))
+                                          : spirv::describeStage(module);
     ShaderPtr shader = construct(kShaderTypes[static_cast<size_t>(layout.stage)], ztCLIENT_ES32,
                                  ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 2));
     setLayout(shader.get(), layout, state);

@@ -339,4 +339,11 @@ TEST(Objects, ShareTheMemoryOfTheirGroup) {
         })"}});
 }
 
+TEST(Objects, DeclareTheSizeOfAWorkGroupForEachOther) {
+    expectSame({{Stage::Compute, R"(
+        buffer Data { uint data[8]; };
+        void main() { data[gl_LocalInvocationIndex] = gl_GlobalInvocationID.x + 1u; })"},
+                {Stage::Compute, "layout(local_size_x = 4, local_size_y = 2) in;"}});
+}
+
 }  // namespace
