@@ -2,7 +2,6 @@
 #include "conform/door.h"
 
 #include "bed/chip.h"
-#include "bed/nur/eval/state.h"
 #include "tzc/options.h"
 
 namespace conform {
@@ -45,16 +44,24 @@ std::vector<uint32_t> fillBlock(uint32_t byteSize, const std::vector<frontend::M
     return words;
 }
 
-void addBlocks(const frontend::Resource& resource, const Uniforms& uniforms, EvalInput& input) {
-    if (resource.binding.type != TZC_DESCRIPTOR_UNIFORM_BUFFER) return;
-    const auto add = [&](const std::string& element) {
-        const std::string& block = resource.blockName;
-        input.memory[resource.name + element] =
-            fillBlock(resource.byteSize, resource.members,
-                      block.empty() ? "" : block + element + ".", uniforms);
-    };
-    add("");
-    for (uint32_t i = 0; i < resource.binding.arraySize; ++i) add(evalElementName("", i));
+std::string bufferName(const std::string& block, uint32_t binding) {
+    return block.starts_with(kCounters) ? block : std::to_string(binding);
+}
+
+void addBuffers(const BufferBlocks& blocks, const Bindings& bindings, EvalInput& input) {
+    for (const auto& [block, buffer] : blocks) {
+        if (!bindings.buffers.contains(buffer)) notTranslated(kUnfilledResource, block);
+        input.memory[block] = bindings.buffers.at(buffer);
+    }
+}
+
+// A block that no code has asked for has no address.
+Chip withBuffers(Hardware hardware, const BufferBlocks& blocks, const EvalMemory& memory) {
+    Chip chip = {std::move(hardware)};
+    for (const auto& [block, buffer] : blocks)
+        if (const auto found = memory.blocks().find(block); found != memory.blocks().end())
+            chip.buffers[buffer] = found->second.address;
+    return chip;
 }
 
 Image& imageOf(const Bindings& bindings, const std::string& uniform) {

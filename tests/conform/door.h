@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 
-#include "bed/nur/eval/eval.h"
+#include "bed/nur/eval/state.h"
 #include "bed/program/hardware.h"
 #include "conform/case.h"
 
@@ -20,19 +20,33 @@ struct Image {
 struct Bindings {
     Uniforms uniforms;
     std::map<uint32_t, Image*> images;
+    std::map<std::string, std::vector<uint32_t>> buffers;  // by the names of bufferName()
+};
+
+// Storage buffers go by their bindings. Atomic counters, which have bindings of their own, lie in
+// blocks that the front end makes.
+inline constexpr char kCounters[] = "gl_AtomicCounterBlock_";
+std::string bufferName(const std::string& block, uint32_t binding);
+
+// With a program, and the addresses of the buffers.
+struct Chip : Hardware {
+    std::map<std::string, uint32_t> buffers = {};
+
+    void giveBack(Bindings& bindings) const {
+        for (const auto& [name, address] : buffers) bindings.buffers[name] = memory.at(address);
+    }
 };
 
 class Executable {
   public:
     virtual ~Executable() = default;
 
-    // The chip, ready to draw.
-    virtual Hardware load(const Bindings& bindings) const = 0;
+    // Ready to draw.
+    virtual Chip load(const Bindings& bindings) const = 0;
     // By the registers that the chip fetches them into.
     virtual std::map<uint32_t, McChannels> place(const Vertex& vertex) const = 0;
-    // Leaves the results in the images.
-    virtual void dispatch(const Bindings& bindings,
-                          const std::array<uint32_t, 3>& groups) const = 0;
+    // Leaves the results in the images and buffers.
+    virtual void dispatch(Bindings& bindings, const std::array<uint32_t, 3>& groups) const = 0;
     virtual std::string listing() const = 0;
 };
 
@@ -70,8 +84,10 @@ void requireLinked(ztSTATUS status, const std::string& complaint, const std::str
 // A uniform block with what the application has set. The names of its members begin with `prefix`.
 std::vector<uint32_t> fillBlock(uint32_t byteSize, const std::vector<frontend::Member>& members,
                                 const std::string& prefix, const Uniforms& uniforms);
-// Of a Vulkan program; one for each element of an array of blocks.
-void addBlocks(const frontend::Resource& resource, const Uniforms& uniforms, EvalInput& input);
+// The blocks of storage buffers, and the names of the buffers.
+using BufferBlocks = std::map<std::string, std::string>;
+void addBuffers(const BufferBlocks& blocks, const Bindings& bindings, EvalInput& input);
+Chip withBuffers(Hardware hardware, const BufferBlocks& blocks, const EvalMemory& memory);
 Image& imageOf(const Bindings& bindings, const std::string& uniform);
 // What a driver says of the screen: a pixel has one sample.
 inline const std::map<std::string, std::vector<uint32_t>> kScreenValues = {

@@ -2,21 +2,33 @@
 
 #include <algorithm>
 
-#include "conform/door.h"
-
 namespace conform {
+namespace {
+
+template <class Visit>
+void forEachResource(const frontend::Program& program, Visit visit) {
+    for (const frontend::Shader& shader : program.shaders())
+        for (const frontend::Resource& resource : shader.resources) visit(resource);
+}
+
+// Calls visit(index, "[index]") for each element of an array, and visit(0, "") for what is none.
+template <class Visit>
+void forEachElement(const frontend::Resource& resource, Visit visit) {
+    visit(0, "");
+    for (uint32_t i = 0; i < resource.binding.arraySize; ++i) visit(i, evalElementName("", i));
+}
+
+}  // namespace
+
 EvaluatedCase::EvaluatedCase(const Case& source)
     : program_(frontend::compileGlsl(source.sources), {source.patchVertices}) {
     for (const frontend::Shader& shader : program_.shaders())
         stages_.at(static_cast<size_t>(shader.stage)) = shader.nur.get();
 }
 
-Drawn::Fragment EvaluatedCase::drawFragment(const Uniforms& uniforms, uint32_t halfSeed) const {
-    EvalInput input;
+Drawn::Fragment EvaluatedCase::drawFragment(const Bindings& bindings, uint32_t halfSeed) const {
+    EvalInput input = inputFor(program_, bindings);
     input.halfSeed = halfSeed;
-    for (const frontend::Shader& shader : program_.shaders())
-        for (const frontend::Resource& resource : shader.resources)
-            addBlocks(resource, uniforms, input);
     const auto drawWith = [&](uint32_t seed) {
         input.seed = seed;
         const ExpectedDraw drawn = expectedDraw(stages_, input, drawFor(stages_, seed));
@@ -29,8 +41,51 @@ Drawn::Fragment EvaluatedCase::drawFragment(const Uniforms& uniforms, uint32_t h
     };
     const Drawn::Fragment fragment = drawWith(0), other = drawWith(1);
     if (fragment.isKilled != other.isKilled || fragment.colors != other.colors)
-        throw EvalError{"a colour that depends on what is drawn"};
+        notTranslated("16 bits in a colour that depends on what is drawn");
     return fragment;
+}
+
+BufferBlocks buffersOf(const frontend::Program& program) {
+    BufferBlocks blocks;
+    forEachResource(program, [&](const frontend::Resource& resource) {
+        if (resource.binding.type != TZC_DESCRIPTOR_STORAGE_BUFFER) return;
+        forEachElement(resource, [&](uint32_t index, const std::string& element) {
+            blocks[resource.name + element] =
+                bufferName(resource.name, resource.binding.binding + index);
+        });
+    });
+    return blocks;
+}
+
+std::map<std::string, Image*> imagesOf(const frontend::Program& program, const Bindings& bindings) {
+    std::map<std::string, Image*> images;
+    forEachResource(program, [&](const frontend::Resource& resource) {
+        const uint32_t type = resource.binding.type;
+        if (type == TZC_DESCRIPTOR_STORAGE_IMAGE)
+            images[resource.name] = &imageOf(bindings, resource.name);
+        else if (type != TZC_DESCRIPTOR_UNIFORM_BUFFER && type != TZC_DESCRIPTOR_STORAGE_BUFFER)
+            notTranslated(kUnfilledResource, resource.name);
+    });
+    return images;
+}
+
+EvalInput inputFor(const frontend::Program& program, const Bindings& bindings) {
+    EvalInput input = {.values = kScreenValues};
+    for (const auto& [name, image] : imagesOf(program, bindings)) {
+        input.memory[name] = image->words;
+        input.imageSizes[name] = image->size;
+    }
+    addBuffers(buffersOf(program), bindings, input);
+    forEachResource(program, [&](const frontend::Resource& resource) {
+        if (resource.binding.type != TZC_DESCRIPTOR_UNIFORM_BUFFER) return;
+        const std::string& block = resource.blockName;
+        forEachElement(resource, [&](uint32_t, const std::string& element) {
+            input.memory[resource.name + element] =
+                fillBlock(resource.byteSize, resource.members,
+                          block.empty() ? "" : block + element + ".", bindings.uniforms);
+        });
+    });
+    return input;
 }
 
 }  // namespace conform

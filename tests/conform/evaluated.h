@@ -2,7 +2,7 @@
 #pragma once
 
 #include "bed/program/reference.h"
-#include "conform/case.h"
+#include "conform/door.h"
 
 namespace conform {
 
@@ -12,11 +12,16 @@ class EvaluatedCase {
 
     // Of any fragment, as what is drawn must not matter to it: the attributes are made up. What has
     // medium precision is taken for numbers of 16 bits, chosen by the seed.
-    Drawn::Fragment drawFragment(const Uniforms& uniforms, uint32_t halfSeed) const;
+    Drawn::Fragment drawFragment(const Bindings& bindings, uint32_t halfSeed) const;
 
   private:
     frontend::Program program_;
     StageShaders stages_ = {};
 };
+
+// What a Vulkan program gets for what the application has set.
+EvalInput inputFor(const frontend::Program& program, const Bindings& bindings);
+BufferBlocks buffersOf(const frontend::Program& program);
+std::map<std::string, Image*> imagesOf(const frontend::Program& program, const Bindings& bindings);
 
 }  // namespace conform

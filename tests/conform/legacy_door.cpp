@@ -66,8 +66,9 @@ class OpenGlProgram final : public Executable {
         if (setup.isReloaded && isPair) program_.reload();
     }
 
-    Hardware load(const Bindings& bindings) const override {
-        return LegacyDriver(program_, inputFor(bindings)).hardware;
+    Chip load(const Bindings& bindings) const override {
+        const LegacyDriver driver(program_, inputFor(bindings));
+        return withBuffers(driver.hardware, buffers_, driver.blocks());
     }
 
     std::map<uint32_t, McChannels> place(const Vertex& vertex) const override {
@@ -85,11 +86,12 @@ class OpenGlProgram final : public Executable {
         return byRegister;
     }
 
-    void dispatch(const Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
+    void dispatch(Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
         EvalInput input = inputFor(bindings);
         input.values["#num_groups"].assign(groups.begin(), groups.end());
         LegacyDriver driver(program_, input);
         driver.hardware.dispatch(groups);
+        withBuffers(driver.hardware, buffers_, driver.blocks()).giveBack(bindings);
         const EvalValues after = driver.memory();
         for (const auto& [name, hasHalves] : images_) {
             if (!after.contains(name)) continue;
@@ -110,11 +112,14 @@ class OpenGlProgram final : public Executable {
     };
 
     void noteUniforms(const ztSHADER* shader) {
+        for (const ztSTORAGE_BLOCK* block : storageBlocksOf(shader))
+            if (block->name[0] != '#')
+                buffers_[block->name] = bufferName(block->name, block->bindingPoint);
         for (const ztUNIFORM* uniform : uniformsOf(shader)) {
             if (uniform->name[0] == '#' || !sl::hasTypeId(uniform)) continue;
             if (sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE) {
                 images_[uniform->name] = holdsHalves(uniform);
-            } else if (sl::isSampler(uniform) || sl::standsForStorageBlock(uniform)) {
+            } else if (sl::isSampler(uniform)) {
                 notTranslated(kUnfilledResource, uniform->name);
             } else if (uniform->category == ztUNIFORM_BLOCK_MEMBER) {
                 noteMember(uniformBlocksOf(shader).at(uniform->blockIndex), uniform);
@@ -150,6 +155,7 @@ class OpenGlProgram final : public Executable {
             input.memory[name] = hasHalves ? asHalves(image) : image.words;
             input.imageSizes[name] = image.size;
         }
+        addBuffers(buffers_, bindings, input);
         for (const auto& [name, block] : blocks_)
             input.memory[name] = fillBlock(block.byteSize, block.members, "", bindings.uniforms);
         for (const auto& [name, uniform] : uniforms_) {
@@ -176,6 +182,7 @@ class OpenGlProgram final : public Executable {
 
     LegacyProgram program_;
     std::map<std::string, Block> blocks_;
+    BufferBlocks buffers_;
     std::map<std::string, Uniform> uniforms_;  // as they were declared
     std::map<std::string, bool> images_;       // and whether each holds halves
 };

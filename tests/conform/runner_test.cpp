@@ -353,4 +353,30 @@ draw rect -1 -1 2 2
 probe all rgba 0.5 0.75 1 0.25)");
 }
 
+// Each fragment counts itself.
+TEST(Runner, BuffersKeepWhatShadersStore) {
+    expectThatItTellsASmallDifference(R"([require]
+SIZE 10 10
+[fragment shader]
+layout(binding = 2) buffer Sums { float scale; uint marks[]; } sums;
+layout(binding = 1) uniform atomic_uint others, counter;
+void main() {
+    atomicCounterIncrement(counter);
+    sums.marks[uint(gl_FragCoord.x)] += 3u;
+    gl_FragColor = vec4(sums.scale);
+}
+[test]
+ssbo 2 44
+ssbo 2 subdata float 0 @
+atomic counter buffer 1 2
+atomic counter 1 1 7
+draw rect -1 -1 1 2
+draw rect -1 -1 1 2
+probe rgba 3 3 0.5 0.5 0.5 0.5
+probe atomic counter buffer 1 1 == 107
+probe atomic counter buffer 1 0 != 1
+probe ssbo uint 2 20 == 60
+probe ssbo uint 2 24 == 0)");
+}
+
 }  // namespace

@@ -37,7 +37,7 @@ std::vector<std::vector<McChannels>> tessellate(Hardware hardware, Draw draw) {
 }  // namespace
 
 void Screen::clear(const Color& color) {
-    background_ = color;
+    std::ranges::fill(background_, color);
     triangles_.clear();
 }
 
@@ -133,7 +133,15 @@ Color Screen::pixel(int32_t x, int32_t y) const {
     for (const Triangle& triangle : std::views::reverse(triangles_)) {
         if (const auto color = shade(triangle, x, y)) return *color;
     }
-    return background_;
+    return background_.at(y * width_ + x);
+}
+
+void Screen::settle() {
+    for (int32_t i = 0; i < width_ * height_; ++i)
+        for (const Triangle& triangle : triangles_)
+            if (const auto color = shade(triangle, i % width_ + 0.5, i / width_ + 0.5))
+                background_[i] = *color;
+    triangles_.clear();
 }
 
 }  // namespace conform

@@ -13,7 +13,8 @@ using Color = std::array<float, 4>;
 
 class Screen {
   public:
-    Screen(int32_t width, int32_t height) : width_(width), height_(height) {}
+    Screen(int32_t width, int32_t height)
+        : width_(width), height_(height), background_(width * height) {}
 
     void clear(const Color& color);
     // One triangle, or one patch, which is tessellated into its corners.
@@ -21,6 +22,8 @@ class Screen {
     // What each fragment of the next draws is, when the chip has no say in it.
     std::shared_future<Drawn::Fragment> givenFragment;
     Color pixel(int32_t x, int32_t y) const;
+    // Runs all fragments now, as those that write memory must.
+    void settle();
 
   private:
     struct Triangle {
@@ -41,7 +44,7 @@ class Screen {
     std::optional<Color> shade(const Triangle& triangle, int32_t x, int32_t y) const;
 
     int32_t width_, height_;
-    Color background_ = {};
+    std::vector<Color> background_;
     std::vector<Triangle> triangles_;
 };
 

@@ -61,6 +61,16 @@ class Script {
         if (line.take("uniform")) return setUniform(line);
         if (line.take("draw rect")) return drawRect(line);
         if (line.take("draw arrays")) return drawArrays(line);
+        if (line.take("probe ssbo")) {
+            const std::string type = line.word(), buffer = line.word();
+            return probeWord(line, type, bindings_.buffers[buffer], line.integer() / 4);
+        }
+        if (line.take("probe atomic counter buffer")) {
+            const std::vector<uint32_t>& buffer = counters(line.integer());
+            return probeWord(line, "uint", buffer, line.integer());
+        }
+        if (line.take("probe atomic counter"))
+            return probeWord(line, "uint", counters(0), line.integer());
         if (line.take("probe")) return probe(line, false);
         if (line.take("relative probe")) return probe(line, true);
         if (line.take("clear color")) {
@@ -78,6 +88,16 @@ class Script {
             std::array<uint32_t, 3> groups;
             for (uint32_t& count : groups) count = line.integer();
             program_.dispatch(bindings_, groups);
+        } else if (line.take("ssbo")) {
+            fillBuffer(line);
+        } else if (line.take("atomic counters")) {
+            counters(0).resize(line.integer());
+        } else if (line.take("atomic counter buffer")) {
+            std::vector<uint32_t>& buffer = counters(line.integer());
+            buffer.resize(line.integer());
+        } else if (line.take("atomic counter")) {
+            uint32_t& counter = counters(line.integer()).at(line.integer());
+            counter = line.component("uint");
         } else if (line.take("ubo array index")) {
             blockElement_ = "[" + line.word() + "]";
         } else if (line.take("texture rgbw")) {
@@ -120,6 +140,30 @@ class Script {
         bindings_.uniforms[kProjectionUniform] =
             evalFloats({2 / width, 0, 0, 0, 0, 2 / height, 0, 0, 0, 0, -1, 0,
                         -(right + left) / width, -(top + bottom) / height, 0, 1});
+    }
+
+    // ---- memory
+
+    std::vector<uint32_t>& counters(uint32_t binding) {
+        return bindings_.buffers[kCounters + std::to_string(binding)];
+    }
+
+    // The size, or some words and where they go.
+    void fillBuffer(Line& line) {
+        std::vector<uint32_t>& buffer = bindings_.buffers[line.word()];
+        if (!line.take("subdata")) return buffer.resize((line.integer() + 3) / 4);
+        const std::string type = line.word();
+        for (size_t at = line.integer() / 4; !line.isAtEnd(); ++at)
+            buffer.at(at) = line.component(type);
+    }
+
+    void probeWord(Line& line, const std::string& type, const std::vector<uint32_t>& buffer,
+                   size_t at) {
+        const bool isSame = line.take("=="), isOther = line.take("!=");
+        if (!isSame && !isOther) notTranslated("this kind of probe", line.text());
+        const uint32_t word = buffer.at(at);
+        const bool isRight = (word == line.component(type)) == isSame;
+        complaints_.push_back(isRight ? "" : line.text() + ": found " + std::to_string(word));
     }
 
     // ---- drawing
@@ -168,7 +212,9 @@ class Script {
     void draw(const std::string& mode, const std::vector<Vertex>& vertices, uint32_t first,
               uint32_t count) {
         if (target_) notTranslated("drawing into a texture");
-        const auto hardware = std::make_shared<Hardware>(program_.load(bindings_));
+        const auto hardware = std::make_shared<Chip>(program_.load(bindings_));
+        if (mode == "GL_PATCHES" && !hardware->buffers.empty())
+            notTranslated("a patch beside storage buffers, as the screen runs its stages twice");
         if (conditions_.reference) screen_.givenFragment = referenceFragment();
         uint32_t number = 0;
         for (const std::vector<uint32_t>& primitive : assemble(mode, count)) {
@@ -179,12 +225,15 @@ class Script {
             }
             screen_.draw(hardware, std::move(draw), mode == "GL_PATCHES");
         }
+        if (hardware->buffers.empty()) return;
+        screen_.settle();
+        hardware->giveBack(bindings_);
     }
 
     // Found out when somebody looks.
     std::shared_future<Drawn::Fragment> referenceFragment() const {
         return std::async(std::launch::deferred, &EvaluatedCase::drawFragment,
-                          conditions_.reference, bindings_.uniforms, conditions_.halfSeed);
+                          conditions_.reference, bindings_, conditions_.halfSeed);
     }
 
     // ---- probing

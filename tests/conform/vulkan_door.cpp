@@ -3,7 +3,7 @@
 
 #include "bed/program/linked.h"
 #include "bed/program/resources.h"
-#include "conform/door.h"
+#include "conform/evaluated.h"
 #include "hep.h"
 #include "tzc/nur/setters.h"
 #include "tzc/shader_api.h"
@@ -25,8 +25,8 @@ class VulkanProgram final : public Executable {
         requireLinked(linked_.status, linked_.complaint, linked_.complaint);
     }
 
-    Hardware load(const Bindings& bindings) const override {
-        Resources resources(inputFor(bindings));
+    Chip load(const Bindings& bindings) const override {
+        Resources resources(inputFor(program_, bindings));
         return load(resources);
     }
 
@@ -48,14 +48,15 @@ class VulkanProgram final : public Executable {
         return byRegister;
     }
 
-    void dispatch(const Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
-        EvalInput input = inputFor(bindings);
+    void dispatch(Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
+        EvalInput input = inputFor(program_, bindings);
         input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
         Resources resources(input);
-        Hardware hardware = load(resources);
-        hardware.dispatch(groups);
-        for (const auto& [name, image] : imagesOf(bindings)) {
-            const EvalValues after = resources.download(hardware.memory, {{name, {}}});
+        Chip chip = load(resources);
+        chip.dispatch(groups);
+        chip.giveBack(bindings);
+        for (const auto& [name, image] : imagesOf(program_, bindings)) {
+            const EvalValues after = resources.download(chip.memory, {{name, {}}});
             std::ranges::transform(after.at(name), image->words.begin(), &EvalWord::bits);
         }
     }
@@ -63,35 +64,10 @@ class VulkanProgram final : public Executable {
     std::string listing() const override { return linked_.listing(); }
 
   private:
-    Hardware load(Resources& resources) const {
+    Chip load(Resources& resources) const {
         Hardware hardware = linked_.load();
         linked_.bind(hardware, resources);
-        return hardware;
-    }
-
-    std::map<std::string, Image*> imagesOf(const Bindings& bindings) const {
-        std::map<std::string, Image*> images;
-        for (const frontend::Shader& shader : program_.shaders()) {
-            for (const frontend::Resource& resource : shader.resources) {
-                if (resource.binding.type == TZC_DESCRIPTOR_UNIFORM_BUFFER) continue;
-                if (resource.binding.type != TZC_DESCRIPTOR_STORAGE_IMAGE)
-                    notTranslated(kUnfilledResource, resource.name);
-                images[resource.name] = &imageOf(bindings, resource.name);
-            }
-        }
-        return images;
-    }
-
-    EvalInput inputFor(const Bindings& bindings) const {
-        EvalInput input = {.values = kScreenValues};
-        for (const auto& [name, image] : imagesOf(bindings)) {
-            input.memory[name] = image->words;
-            input.imageSizes[name] = image->size;
-        }
-        for (const frontend::Shader& shader : program_.shaders())
-            for (const frontend::Resource& resource : shader.resources)
-                addBlocks(resource, bindings.uniforms, input);
-        return input;
+        return withBuffers(std::move(hardware), buffersOf(program_), resources.memory());
     }
 
     frontend::Program program_;

@@ -75,6 +75,7 @@ class LegacyDriver {
     void placeAttributes(std::map<uint32_t, McChannels>& vertex, const EvalInput& input);
     // Where a block or the memory behind a pointer of a kernel lies.
     uint32_t addressOf(const std::string& name) const { return memory_.blocks().at(name).address; }
+    const EvalMemory& blocks() const { return memory_; }
     // All blocks as they are now.
     EvalValues memory() const;
 

@@ -38,6 +38,7 @@ class Resources {
     // Puts the blocks behind all addresses that were handed out into the memory of a machine, that
     // of a work group for as many as run at a time.
     void upload(McMemory& memory, uint32_t groupCount = 1) const;
+    const EvalMemory& memory() const { return memory_; }
     // What `expected` speaks of, as it is now.
     EvalValues download(const McMemory& memory, const EvalValues& expected) const;
 
