@@ -1,6 +1,7 @@
 // An OpenGL driver in small: uniforms and attributes go by their names, to the places that the
 // records of the linked shaders give.
 #include <algorithm>
+#include <cmath>
 
 #include "bed/half.h"
 #include "bed/legacy/checker.h"
@@ -15,30 +16,51 @@ namespace {
 
 using namespace tzc;
 
-// Without the chip's image instructions, the library takes an image whose format is not declared
-// for one of halves. Its rows begin where those of floats would.
-bool holdsHalves(const ztUNIFORM* image) {
-    return image->fieldHalf == ztIMAGE_DEFAULT &&
-           !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_INSTS);
+// Without the chip's image instructions, code reads the texels from memory as the format declares
+// them, and takes an image that has none for one of halves. Rows begin where those of floats would.
+uint32_t channelBitsOf(const ztUNIFORM* image) {
+    if (ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_INSTS)) return 32;
+    switch (image->fieldHalf) {
+        case ztIMAGE_DEFAULT:
+        case ztIMAGE_RGBA16F:
+            return 16;
+        case ztIMAGE_RGBA8:
+            return 8;
+        default:
+            return 32;
+    }
 }
 
-size_t wordOfHalf(const Image& image, size_t channel) {
+size_t wordOf(const Image& image, size_t channel, uint32_t bits) {
     const size_t row = 4 * image.size.width;
-    return channel / row * row + channel % row / 2;
+    return channel / row * row + channel % row * bits / 32;
 }
 
-std::vector<uint32_t> asHalves(const Image& image) {
+uint32_t shiftOf(size_t channel, uint32_t bits) {
+    return channel * bits % 32;
+}
+
+uint32_t packed(uint32_t word, uint32_t bits) {
+    const float value = std::bit_cast<float>(word);
+    if (bits == 16) return floatToHalf(value);
+    return bits == 8 ? std::lround(std::clamp(value, 0.0f, 1.0f) * 255) : word;
+}
+
+uint32_t unpacked(uint32_t word, uint32_t bits) {
+    if (bits == 16) return std::bit_cast<uint32_t>(halfToFloat(word & 0xffff));
+    return bits == 8 ? std::bit_cast<uint32_t>((word & 0xff) / 255.0f) : word;
+}
+
+std::vector<uint32_t> asPacked(const Image& image, uint32_t bits) {
     std::vector<uint32_t> words(image.words.size());
     for (size_t i = 0; i < words.size(); ++i)
-        words[wordOfHalf(image, i)] |= uint32_t{floatToHalf(std::bit_cast<float>(image.words[i]))}
-                                       << i % 2 * 16;
+        words[wordOf(image, i, bits)] |= packed(image.words[i], bits) << shiftOf(i, bits);
     return words;
 }
 
-void takeHalves(const std::vector<EvalWord>& words, Image& image) {
+void takePacked(const std::vector<EvalWord>& words, uint32_t bits, Image& image) {
     for (size_t i = 0; i < image.words.size(); ++i)
-        image.words[i] = std::bit_cast<uint32_t>(
-            halfToFloat(words[wordOfHalf(image, i)].bits >> i % 2 * 16 & 0xffff));
+        image.words[i] = unpacked(words[wordOf(image, i, bits)].bits >> shiftOf(i, bits), bits);
 }
 
 class OpenGlProgram final : public Executable {
@@ -93,15 +115,8 @@ class OpenGlProgram final : public Executable {
         driver.hardware.dispatch(groups);
         withBuffers(driver.hardware, buffers_, driver.blocks()).giveBack(bindings);
         const EvalValues after = driver.memory();
-        for (const auto& [name, hasHalves] : images_) {
-            if (!after.contains(name)) continue;
-            Image& image = imageOf(bindings, name);
-            if (hasHalves) {
-                takeHalves(after.at(name), image);
-            } else {
-                std::ranges::transform(after.at(name), image.words.begin(), &EvalWord::bits);
-            }
-        }
+        for (const auto& [name, bits] : images_)
+            if (after.contains(name)) takePacked(after.at(name), bits, imageOf(bindings, name));
     }
 
     std::string listing() const override { return program_.listing(); }
@@ -118,7 +133,7 @@ class OpenGlProgram final : public Executable {
         for (const ztUNIFORM* uniform : uniformsOf(shader)) {
             if (uniform->name[0] == '#' || !sl::hasTypeId(uniform)) continue;
             if (sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE) {
-                images_[uniform->name] = holdsHalves(uniform);
+                images_[uniform->name] = channelBitsOf(uniform);
             } else if (sl::isSampler(uniform)) {
                 notTranslated(kUnfilledResource, uniform->name);
             } else if (uniform->category == ztUNIFORM_BLOCK_MEMBER) {
@@ -150,9 +165,9 @@ class OpenGlProgram final : public Executable {
     // A register has four words. What the application has not set is 0.
     EvalInput inputFor(const Bindings& bindings) const {
         EvalInput input = {.values = kScreenValues};
-        for (const auto& [name, hasHalves] : images_) {
+        for (const auto& [name, bits] : images_) {
             const Image& image = imageOf(bindings, name);
-            input.memory[name] = hasHalves ? asHalves(image) : image.words;
+            input.memory[name] = asPacked(image, bits);
             input.imageSizes[name] = image.size;
         }
         addBuffers(buffers_, bindings, input);
@@ -184,7 +199,7 @@ class OpenGlProgram final : public Executable {
     std::map<std::string, Block> blocks_;
     BufferBlocks buffers_;
     std::map<std::string, Uniform> uniforms_;  // as they were declared
-    std::map<std::string, bool> images_;       // and whether each holds halves
+    std::map<std::string, uint32_t> images_;   // and the bits of a channel
 };
 
 }  // namespace

@@ -76,7 +76,9 @@ class Script {
         if (line.take("clear color")) {
             clearColor_ = readColor(line);
         } else if (line.take("clear")) {
-            screen_.clear(clearColor_);
+            if (!target_) return screen_.clear(clearColor_);
+            for (size_t i = 0; i < target_->words.size(); ++i)
+                target_->words[i] = std::bit_cast<uint32_t>(clearColor_[i % 4]);
         } else if (line.take("tolerance")) {
             tolerance_ = readColor(line);
         } else if (line.take("ortho")) {
@@ -288,7 +290,7 @@ class Script {
     Bindings bindings_;
     std::string blockElement_;  // of arrays of blocks, whose uniforms are set
     std::map<uint32_t, Image> textures_;
-    const Image* target_ = nullptr;
+    Image* target_ = nullptr;
     Color clearColor_ = {};
     Color tolerance_ = {0.01f, 0.01f, 0.01f, 0.01f};
     std::vector<std::string> complaints_;

@@ -90,7 +90,9 @@ std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG c
 
 std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup) {
     uint32_t flags = setup.isRobust ? TZC_COMPILE_ROBUST_ACCESS : 0;
-    if (setup.isApart && source.sources.size() > 1) flags |= TZC_COMPILE_SEPARATE_STAGES;
+    const bool isCompute = source.sources[0].stage == frontend::Stage::Compute;
+    if (setup.isApart && !isCompute && source.sources.size() > 1)
+        flags |= TZC_COMPILE_SEPARATE_STAGES;
     return std::make_unique<VulkanProgram>(
         source,
         CompileSetup{.chip = useChipOf(setup),
