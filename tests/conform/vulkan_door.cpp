@@ -39,9 +39,10 @@ class VulkanProgram final : public Executable {
         }
         for (const auto& entry : std::span(linked_.pep.attributes, linked_.pep.countOfAttributes)) {
             if (std::string_view(entry.name).starts_with("gl_")) continue;
+            const TZC_IO_REG_MAPPING& io = *entry.mapping;  // others are not saved
+            const uint32_t first = io.ioChannelMapping[io.firstValidIoChannel].hwRegNo;
             for (uint32_t i = 0; i < entry.countOfLocations; ++i) {
-                const TZC_IO_REG_MAPPING& io = entry.mapping[i];
-                byRegister[io.ioChannelMapping[io.firstValidIoChannel].hwRegNo] =
+                byRegister[first + i] =
                     byLocation.try_emplace(entry.locations[i], mcFloats(0, 0, 0, 1)).first->second;
             }
         }
