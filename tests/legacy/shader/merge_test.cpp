@@ -161,6 +161,12 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
         {"uniform float4 a[2]\nfunction f(out t3)\nCALL f\nADD t1, t3, a[1]",
          "uniform float4 a[4]\nfunction f(out t1) {\nMOV t1, a[3]\nRET\n}",
          "uniform float4 a[4]\nADD t1, a[3], a[1]"},
+        {"variable float4 a[1] = t3\nvariable float4 b[3] = t5\nfunction f(out t4)\n"
+         "MOV t3, color\nMOV t7, 3.0\nCALL f\nADD t1, t4, t3\nADD t1, t1, t7",
+         "variable float4 a[3] = t0\nvariable float4 b[2] = t3\nfunction f(out t5) {\n"
+         "MOV t2, 5.0\nMOV t4, 4.0\nMUL t5, t0, t2\nADD t5, t5, t4\nRET\n}\n"
+         "function h() {\nADD t0, t2, t4\nRET\n}",
+         "MUL t1, color, 6.0\nADD t1, t1, 7.0"},
         // The temp of the result has another use behind the jump.
         {"function f(in t3, out t4)\nMOV t3, color\nCALL f\nMOV t5, t4\nJMP.L on, t5.x, 0.0\non:\n"
          "MUL t4, color, 3.0\nADD t1, t5, t4",

@@ -57,8 +57,15 @@ bool takesAddress(const ztSL_INSTRUCTION& inst, const ztSTORAGE_BLOCK* block) {
            source.number() == static_cast<uint32_t>(block->uniformIndex);
 }
 
-bool areAlike(const ztVARIABLE* one, const ztVARIABLE* other) {
-    return !hasTypeId(one) || (one->type == other->type && one->arrayLength == other->arrayLength);
+bool isLonger(const ztVARIABLE* one, const ztVARIABLE* other) {
+    return one->category == ztVARIABLE_NORMAL && one->type == other->type &&
+           one->arrayDimCount == 1 && other->arrayDimCount == 1 &&
+           one->arrayLength > other->arrayLength;
+}
+
+bool areAlike(const ztVARIABLE* one, const ztVARIABLE* own) {
+    return !hasTypeId(one) || isLonger(own, one) ||
+           (one->type == own->type && one->arrayLength == own->arrayLength);
 }
 
 class Joiner {
@@ -439,6 +446,25 @@ class Joiner {
 };
 
 }  // namespace
+
+ztSTATUS lengthenArrays(ztSHADER* shader, const ztSHADER* object) {
+    for (ztVARIABLE* own : variablesOf(shader)) {
+        const ztVARIABLE* twin = variablesOf(object).find([&](const ztVARIABLE* other) {
+            return isGlobal(own) && isGlobal(other) && haveOneName(own, other) &&
+                   isLonger(other, own);
+        });
+        if (!twin) continue;
+        const uint32_t first = own->tempIndex, count = registerCountOf(own);
+        own->arrayLength = own->arrayLengths[0] = twin->arrayLength;
+        own->tempIndex = ztSHADER_NewTempRegs(shader, registerCountOf(own), own->type);
+        for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+            TZC_TRY(renumberTemps(inst, [&](const TempUse& use) {
+                return use.temp - first < count ? use.temp - first + own->tempIndex : use.temp;
+            }));
+        }
+    }
+    return ztSTATUS_OK;
+}
 
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map) {
     return Joiner(shader, object, map).run();

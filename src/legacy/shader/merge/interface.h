@@ -13,6 +13,10 @@ inline bool isGlobal(const ztVARIABLE* variable) {
            !(variable->flags & (ztVARIABLE_FLAG_LOCAL | ztVARIABLE_FLAG_STATIC));
 }
 
+// An array without a size has as many elements as the object needs that uses most of it. To be
+// called for all objects before the first is joined, as an array may move.
+ztSTATUS lengthenArrays(ztSHADER* shader, const ztSHADER* object);
+
 // Adds what an object declares outside its functions, and notes in the map what it has become. What
 // both declare under one name is one thing.
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map);

@@ -83,6 +83,7 @@ class Resolver {
             if (function->flags & ztFUNCTION_FLAG_EXTERN)
                 TZC_TRY(findDefiner(shader, function, &definer));
 
+        for (const ztSHADER* object : shaders) TZC_TRY(sl::lengthenArrays(shader, object));
         for (ztSHADER* object : shaders) {
             if (object == shader) continue;
             if (sl::hasLabels(object)) TZC_TRY(ztSHADER_Pack(object));
