@@ -122,7 +122,8 @@ std::vector<frontend::Source> asObjects(std::span<const frontend::Source> source
             std::string head = text.substr(done, at - done);
             done = std::min(end + 1, text.size());
             std::smatch function;
-            const bool isFunction = std::regex_search(head, function, kFunction);
+            const bool isMacro = head[head.rfind('\n') + 1] == '#';
+            const bool isFunction = !isMacro && std::regex_search(head, function, kFunction);
             const bool isMain = isFunction && function[1] == "main";
             halves[!isMain].text += head + body;
             if (isMain) head.replace(head.rfind("main"), 4, "notMain");
