@@ -18,6 +18,7 @@ const std::pair<conform::Setup, const char*> kWays[] = {
     {{.door = conform::linkAsOpenGl}, ""},
     {{.door = conform::linkAsOpenGl, .level = ztNURCG_NUR}, ""},
     {{.door = conform::linkAsOpenGl, .level = ztNURCG_LEGACY}, ""},
+    {{.door = conform::linkAsOpenGl, .level = ztNURCG_LEGACY, .isMedium = true}, ""},
     // It branches on floats alone, and has no square root.
     {{.door = conform::linkAsOpenGl, .chip = "older22", .level = ztNURCG_LEGACY, .isMedium = true},
      ""},

@@ -108,7 +108,8 @@ ztSTATUS Emission::_ztCG_FindReference(int8_t signedReference, ztCG_BINDING** fo
 ztSTATUS Emission::prepareCopy(ztCG_BINDING& binding, TZC_MC_INST* move) {
     sl::Source source = match_.sourceOf(binding);
     source.negate = source.absolute = 0;
-    *move = instruction(MC_OP_MOV);
+    *move = instruction(
+        MC_OP_MOV, codegen_->isDual16 ? _ztCG_TypeOfFormat(source.format) : uint32_t{MC_TYPE_F32});
     TZC_TRY(setSource(*move, 2, source));
     TZC_TRY(takeForPattern(sl::positionsRead(match_.code[binding.sourceRow]), binding));
     setDest(*move, binding.scratch, binding.enable);
@@ -413,9 +414,11 @@ ztSTATUS Emission::emitRow() {
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) TZC_TRY(_ztCG_EncodeSource(row, slot));
     if (pattern.sampler)
         TZC_TRY(setSampler(codegen_, row.inst, match_.sourceOf(match_.operands[pattern.sampler])));
-    // Rows leave the type open where it is float, and where a move only copies.
-    if (pattern.opcode == MC_OP_MOV && row.operands[2].hasModifier())
-        _ztCG_SetInstType(row.inst, _ztCG_TypeOfFormat(row.operands[2].format));
+    // Rows leave the type open where it is float, and where a move only copies. In dual-16 code one
+    // from a constant register also narrows.
+    if (pattern.opcode == MC_OP_MOV && (row.operands[2].hasModifier() || codegen_->isDual16))
+        _ztCG_SetInstType(row.inst, _ztCG_TypeOfFormat(row.operands[2].kind ? row.operands[2].format
+                                                                            : row.format()));
     else if (pattern.sampler || (row.format() == ztSL_FLOAT16 && row.last().opcode != ztSL_CONV &&
                                  !sl::hasFlag(row.last(), sl::kTextureLoad)))
         _ztCG_SetInstType(row.inst, _ztCG_TypeOfFormat(row.format()));

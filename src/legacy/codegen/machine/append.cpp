@@ -144,11 +144,16 @@ ztSTATUS _ztCG_CopySourceToScratch(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32
     whole.relative = source.relative;
     uint32_t scratch;
     TZC_TRY(takeScratch(codegen, ztSL_ENABLE_XYZW, &scratch));
-    // Halving a value for dual-16 code must know what it is.
-    TZC_MC_INST move = helper(inst, MC_OP_MOV, codegen->isDual16 ? typeOf(inst) : MC_TYPE_F32);
+    // Halving a value for dual-16 code must know what it is, and leaves nothing of an address.
+    const bool isAddress = codegen->isDual16 && slot < 2 && mcIsMemoryAccess(opcodeOf(inst));
+    TZC_MC_INST move = helper(inst, MC_OP_MOV,
+                              isAddress           ? MC_TYPE_U32
+                              : codegen->isDual16 ? typeOf(inst)
+                                                  : MC_TYPE_F32);
     setDest(move, scratch, ztSL_ENABLE_XYZW);
+    mcSet(move, kDestHighPrecision, isAddress);
     _ztCG_SetSource(move, 2, whole);
-    source.type = MC_SRC_TEMP;
+    source.type = isAddress ? MC_SRC_HIGH_TEMP : MC_SRC_TEMP;
     source.reg = scratch;
     source.relative = MC_REL_NONE;
     _ztCG_SetSource(inst, slot, source);
