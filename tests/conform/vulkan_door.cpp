@@ -4,7 +4,9 @@
 #include "bed/program/linked.h"
 #include "bed/program/resources.h"
 #include "conform/evaluated.h"
+#include "conform/texels.h"
 #include "hep.h"
+#include "nur/views.h"
 #include "tzc/nur/setters.h"
 #include "tzc/shader_api.h"
 
@@ -21,12 +23,13 @@ class VulkanProgram final : public Executable {
   public:
     VulkanProgram(const Case& source, const CompileSetup& setup, bool isMedium)
         : program_(frontend::compileGlsl(source.sources), {source.patchVertices}),
+          chip_(setup.chip),
           linked_(isMedium ? shadersOfEs(program_, setup.chip) : shadersOf(program_), setup) {
         requireLinked(linked_.status, linked_.complaint, linked_.complaint);
     }
 
     Chip load(const Bindings& bindings) const override {
-        Resources resources(inputFor(program_, bindings));
+        Resources resources(inputFor(bindings));
         return load(resources);
     }
 
@@ -50,7 +53,7 @@ class VulkanProgram final : public Executable {
     }
 
     void dispatch(Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
-        EvalInput input = inputFor(program_, bindings);
+        EvalInput input = inputFor(bindings);
         input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
         Resources resources(input);
         Chip chip = load(resources);
@@ -58,13 +61,37 @@ class VulkanProgram final : public Executable {
         chip.giveBack(bindings);
         for (const auto& [name, image] : imagesOf(program_, bindings)) {
             const EvalValues after = resources.download(chip.memory, {{name, {}}});
-            std::ranges::transform(after.at(name), image->words.begin(), &EvalWord::bits);
+            takePacked(after.at(name), channelBitsOf(name), *image);
         }
     }
 
     std::string listing() const override { return linked_.listing(); }
 
   private:
+    // Without the chip's image instructions, code reads the texels as the format declares them.
+    uint32_t channelBitsOf(const std::string& image) const {
+        constexpr uint32_t kRgba16f = 10, kRgba8 = 26;
+        for (const frontend::Shader& shader : program_.shaders()) {
+            if (NUR_Shader_HwSupportsImageInst(shader.nur.get(), &chip_, false)) continue;
+            for (const uint32_t id : tzc::idsOf(shader.nur->uniforms)) {
+                const NUR_Symbol* symbol = tzc::symbolAt(shader.nur.get(), id);
+                if (symbol->kind != NUR_SYM_IMAGE ||
+                    image != tzc::textAt(shader.nur.get(), symbol->nameId))
+                    continue;
+                if (symbol->imageFormat == kRgba8) return 8;
+                if (symbol->imageFormat == kRgba16f) return 16;
+            }
+        }
+        return 32;
+    }
+
+    EvalInput inputFor(const Bindings& bindings) const {
+        EvalInput input = conform::inputFor(program_, bindings);
+        for (const auto& [name, image] : imagesOf(program_, bindings))
+            input.memory[name] = asPacked(*image, channelBitsOf(name));
+        return input;
+    }
+
     Chip load(Resources& resources) const {
         Hardware hardware = linked_.load();
         linked_.bind(hardware, resources);
@@ -72,6 +99,7 @@ class VulkanProgram final : public Executable {
     }
 
     frontend::Program program_;
+    TZC_HW_CONFIG chip_;
     LinkedProgram linked_;
 };
 

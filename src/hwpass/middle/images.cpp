@@ -4,6 +4,7 @@
 #include "hwpass/middle/image_library.h"
 #include "hwpass/middle/samplers.h"
 #include "hwpass/walks.h"
+#include "nur/refusal.h"
 #include "nur/symbol/names.h"
 #include "tzc/nur/api.h"
 
@@ -164,7 +165,11 @@ TZC_ERR _tzcIMG_ReplaceWriteWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* write
 TZC_ERR _tzcIMG_ReplaceWithIntrinsic(const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     const NUR_Symbol* image = imageOf(inst);
     if (!image || NUR_Shader_HwSupportsImageInst(shaderOf(image), hw, false)) return TZC_OK;
-    if (!image->imageFormat) return TZC_ERR_LIBRARY_UNAVAILABLE;
+    if (!image->imageFormat) {
+        return TZC_REFUSE(TZC_ERR_LIBRARY_UNAVAILABLE,
+                          "the image '%s' has no format, by which the chip's code would know it",
+                          nameOf(image));
+    }
     TZC_TRY(gatherArguments(inst));
     NUR_Operand_SetIntrinsic(inst->src[0], inst->opcode == NUR_OP_IMG_ADDR ? NUR_INTRIN_IMAGE_ADDR
                                            : writesMemory(inst->opcode)    ? NUR_INTRIN_IMAGE_STORE
