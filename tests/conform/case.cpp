@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <regex>
 #include <sstream>
 
 namespace conform {
@@ -58,6 +59,19 @@ std::vector<Vertex> readVertices(std::vector<Line> lines) {
     return vertices;
 }
 
+void noteLocations(const std::string& text, std::map<int32_t, std::string>& names) {
+    static const std::regex kUniform(
+        R"(layout\s*\([^)]*\blocation\s*=\s*(\d+)[^)]*\)\s*uniform\s+(\w+)\s+(\w+)\s*([^;=\s]*))");
+    static const std::regex kPlainType(
+        R"(bool|float|u?int|[biu]?vec\d|mat\d(?:x\d)?|[iu]?(?:sampler|image)\w+)");
+    for (std::sregex_iterator at(text.begin(), text.end(), kUniform), end; at != end; ++at) {
+        const std::string type = (*at)[2], name = (*at)[3], lengths = (*at)[4];
+        const bool isPlain =
+            std::regex_match(type, kPlainType) && std::ranges::count(lengths, '[') < 2;
+        names[std::stoi((*at)[1])] = !isPlain ? "" : lengths.empty() ? name : name + "[0]";
+    }
+}
+
 }  // namespace
 
 Line::Line(const std::string& text) : text_(text), words_(split(text, " \t\r(),;")) {}
@@ -104,10 +118,19 @@ Case::Case(const std::string& text) {
             sections.back().second += line + "\n";
         }
     }
+    // The same shader stands there twice, the second time in GLSL.
+    const auto isTwin = [&](std::string name) {
+        const size_t at = name.find(" spirv]");
+        if (at == name.npos) return false;
+        name.replace(at, name.npos, "]");
+        return std::ranges::count(sections, name, &std::pair<std::string, std::string>::first) > 0;
+    };
     for (const auto& [name, body] : sections) {
+        if (isTwin(name)) continue;
         if (kShaderSections.contains(name)) {
             const Stage stage = kShaderSections.at(name);
             sources.push_back({stage, reword(stage, body, uniforms)});
+            noteLocations(body, uniformLocations);
         } else if (name == "[vertex shader passthrough]") {
             sources.push_back({Stage::Vertex, reword(Stage::Vertex, kPassThrough, uniforms)});
         } else if (name == "[vertex data]") {

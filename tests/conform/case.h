@@ -71,6 +71,9 @@ struct Case {
     std::vector<frontend::Source> sources;  // reworded to version 450
     bool hasMediumIntegers = false;
     Uniforms uniforms;  // those that have initialisers
+    // The names of uniforms with explicit locations; "weights[0]" for an array, whose elements take
+    // one each, and none where the members of a struct would have them.
+    std::map<int32_t, std::string> uniformLocations;
     std::vector<Vertex> vertices;
     std::vector<Line> commands;
     int32_t width = 250, height = 250;

@@ -340,10 +340,10 @@ TEST(Runner, UniformsReachTheirBlocks) {
     expectThatItTellsASmallDifference(R"([fragment shader]
 layout(row_major) uniform Light { float shade; mat2 turns[2]; } lights[2];
 uniform Plain { vec2 pair; };
-uniform int which;
-void main() { gl_FragColor = vec4(lights[which].turns[1][0].y, pair, lights[0].shade); }
+layout(location = 3) uniform int which[2];
+void main() { gl_FragColor = vec4(lights[which[1]].turns[1][0].y, pair, lights[0].shade); }
 [test]
-uniform int which 1
+uniform int 4 1
 uniform vec2 pair 0.75 1
 ubo array index 0
 uniform float Light.shade 0.25
@@ -373,7 +373,7 @@ atomic counter 1 1 7
 draw rect -1 -1 1 2
 draw rect -1 -1 1 2
 probe rgba 3 3 0.5 0.5 0.5 0.5
-probe atomic counter buffer 1 1 == 107
+probe atomic counter buffer 1 4 == 107
 probe atomic counter buffer 1 0 != 1
 probe ssbo uint 2 20 == 60
 probe ssbo uint 2 24 == 0)");

@@ -27,6 +27,13 @@ std::string textOf(const Color& color) {
         .str();
 }
 
+// What names say without them, what the compiler has no part in, and what is always so here.
+constexpr const char* kNothingToDo[] = {
+    "block binding", "block offset",   "block row major", "block matrix stride",
+    "link success",  "verify",         "active uniform",  "patch parameter vertices",
+    "hint",          "memory barrier",
+};
+
 // Red, green, blue and white quarters.
 Image quarteredImage(uint32_t width, uint32_t height) {
     const McChannels colors[] = {mcFloats(1, 0, 0, 1), mcFloats(0, 1, 0, 1), mcFloats(0, 0, 1, 1),
@@ -63,14 +70,13 @@ class Script {
         if (line.take("draw arrays")) return drawArrays(line);
         if (line.take("probe ssbo")) {
             const std::string type = line.word(), buffer = line.word();
-            return probeWord(line, type, bindings_.buffers[buffer], line.integer() / 4);
+            return probeWord(line, type, bindings_.buffers[buffer]);
         }
         if (line.take("probe atomic counter buffer")) {
-            const std::vector<uint32_t>& buffer = counters(line.integer());
-            return probeWord(line, "uint", buffer, line.integer());
+            std::vector<uint32_t>& buffer = counters(line.integer());
+            return probeWord(line, "uint", buffer);
         }
-        if (line.take("probe atomic counter"))
-            return probeWord(line, "uint", counters(0), line.integer());
+        if (line.take("probe atomic counter")) return probeWord(line, "uint", counters(0), 4);
         if (line.take("probe")) return probe(line, false);
         if (line.take("relative probe")) return probe(line, true);
         if (line.take("clear color")) {
@@ -98,9 +104,10 @@ class Script {
             std::vector<uint32_t>& buffer = counters(line.integer());
             buffer.resize(line.integer());
         } else if (line.take("atomic counter")) {
-            uint32_t& counter = counters(line.integer()).at(line.integer());
+            std::vector<uint32_t>& buffer = counters(line.integer());
+            uint32_t& counter = wordAt(buffer, line.integer(), line);
             counter = line.component("uint");
-        } else if (line.take("ubo array index")) {
+        } else if (line.take("ubo array index") || line.take("block array index")) {
             blockElement_ = "[" + line.word() + "]";
         } else if (line.take("texture rgbw")) {
             const uint32_t unit = line.integer(), width = line.integer(), height = line.integer();
@@ -110,14 +117,29 @@ class Script {
             bindings_.images[unit] = &textures_[unit];
         } else if (line.take("fb tex 2d")) {
             target_ = &textures_[line.integer()];
-        } else if (!line.take("link success") && !line.take("patch parameter vertices")) {
+        } else if (std::ranges::none_of(kNothingToDo,
+                                        [&](const char* words) { return line.take(words); })) {
             notTranslated("the command " + line.word(), line.text());
         }
     }
 
+    // Which may be given by its location.
+    std::string uniformName(Line& line) const {
+        const std::string word = line.word();
+        if (!std::isdigit(word[0])) return word;
+        const int32_t location = std::stoi(word);
+        const auto next = case_.uniformLocations.upper_bound(location);
+        if (next == case_.uniformLocations.begin())
+            notTranslated("a uniform without a location", line.text());
+        const auto& [first, name] = *std::prev(next);
+        if (location == first && !name.empty()) return name;
+        if (!name.ends_with("[0]")) notTranslated("a member of a uniform by its location");
+        return evalElementName(name.substr(0, name.size() - 3), location - first);
+    }
+
     void setUniform(Line& line) {
         const std::string type = line.word();
-        std::string name = line.word();
+        std::string name = uniformName(line);
         if (const size_t dot = name.find('.'); dot != name.npos) name.insert(dot, blockElement_);
         std::vector<uint32_t>& value = bindings_.uniforms[name];
         for (value.clear(); !line.isAtEnd();) value.push_back(line.component(type));
@@ -150,20 +172,26 @@ class Script {
         return bindings_.buffers[kCounters + std::to_string(binding)];
     }
 
+    static uint32_t& wordAt(std::vector<uint32_t>& buffer, size_t index, const Line& line) {
+        if (index >= buffer.size()) notTranslated("a place outside a buffer", line.text());
+        return buffer[index];
+    }
+
     // The size, or some words and where they go.
     void fillBuffer(Line& line) {
         std::vector<uint32_t>& buffer = bindings_.buffers[line.word()];
         if (!line.take("subdata")) return buffer.resize((line.integer() + 3) / 4);
         const std::string type = line.word();
         for (size_t at = line.integer() / 4; !line.isAtEnd(); ++at)
-            buffer.at(at) = line.component(type);
+            wordAt(buffer, at, line) = line.component(type);
     }
 
-    void probeWord(Line& line, const std::string& type, const std::vector<uint32_t>& buffer,
-                   size_t at) {
+    // The place is counted in units of so many bytes.
+    void probeWord(Line& line, const std::string& type, std::vector<uint32_t>& buffer,
+                   uint32_t unit = 1) {
+        const uint32_t word = wordAt(buffer, line.integer() * unit / 4, line);
         const bool isSame = line.take("=="), isOther = line.take("!=");
         if (!isSame && !isOther) notTranslated("this kind of probe", line.text());
-        const uint32_t word = buffer.at(at);
         const bool isRight = (word == line.component(type)) == isSame;
         complaints_.push_back(isRight ? "" : line.text() + ": found " + std::to_string(word));
     }
