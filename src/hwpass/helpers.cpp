@@ -3,12 +3,14 @@
 #include "hwpass/helpers.h"
 
 #include <algorithm>
+#include <bitset>
 
 #include "nur/code/data_types.h"
 #include "nur/dump/trace.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/map.h"
+#include "tzc/hw_states.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -94,14 +96,22 @@ NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint
     return nullptr;
 }
 
+// Behind the others. Where stages are apart the position has the last index, and what comes late
+// takes the first that is free.
 int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables) {
+    std::bitset<TZC_HW_IO_LINK_COUNT> taken;
     int32_t next = -1;
     for (uint32_t id : idsOf(variables)) {
         const NUR_Symbol* variable = symbolAt(shader, id);
         if (!isLive(variable) || variable->ioIndex < 0) continue;
         const auto count = static_cast<int32_t>(NUR_Symbol_GetVirRegCount(shader, variable));
-        next = std::max(next, variable->ioIndex + count);
+        const int32_t end = variable->ioIndex + count;
+        next = std::max(next, end);
+        for (int32_t i = variable->ioIndex; i < std::min(end, TZC_HW_IO_LINK_COUNT); ++i)
+            taken.set(i);
     }
+    if (next < TZC_HW_IO_LINK_COUNT || taken.all()) return next;
+    for (next = 0; taken[next];) ++next;
     return next;
 }
 

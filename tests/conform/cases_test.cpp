@@ -13,6 +13,7 @@ namespace {
 const std::pair<conform::Setup, const char*> kWays[] = {
     {{}, ""},
     {{.isPlain = true}, ""},
+    {{.isApart = true}, ""},
     {{.isMedium = true}, ""},
     {{.isPlain = true}, "-SCL:on"},
     {{.door = conform::linkAsOpenGl}, ""},
