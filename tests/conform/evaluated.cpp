@@ -2,8 +2,12 @@
 
 #include <algorithm>
 
+#include "bed/nur/text/shader_text.h"
+
 namespace conform {
 namespace {
+
+constexpr char kPlaceCounts[] = "16 bits in a colour that depends on what is drawn";
 
 template <class Visit>
 void forEachResource(const frontend::Program& program, Visit visit) {
@@ -27,6 +31,7 @@ EvaluatedCase::EvaluatedCase(const Case& source)
 }
 
 Drawn::Fragment EvaluatedCase::drawFragment(const Bindings& bindings, uint32_t halfSeed) const {
+    if (findSymbol(stages_[Hardware::kFragment], "gl_Position")) notTranslated(kPlaceCounts);
     EvalInput input = inputFor(program_, bindings);
     input.halfSeed = halfSeed;
     const auto drawWith = [&](uint32_t seed) {
@@ -41,7 +46,7 @@ Drawn::Fragment EvaluatedCase::drawFragment(const Bindings& bindings, uint32_t h
     };
     const Drawn::Fragment fragment = drawWith(0), other = drawWith(1);
     if (fragment.isKilled != other.isKilled || fragment.colors != other.colors)
-        notTranslated("16 bits in a colour that depends on what is drawn");
+        notTranslated(kPlaceCounts);
     return fragment;
 }
 

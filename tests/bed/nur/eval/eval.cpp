@@ -172,7 +172,12 @@ void EvalRun::shortenResult() {
     if (!type || !isBuiltinType(type->typeId) || format.width != 32 ||
         builtinType(type->typeId).componentTypeId == NUR_TYPE_BOOL)
         return;
-    const bool isCopy = inst_->opcode == NUR_OP_MOV || inst_->opcode == NUR_OP_LOAD;
+    // What was computed with high precision may stay so in its copy.
+    const auto isHighSymbol = [](const NUR_Operand* operand) {
+        return operand->kind == NUR_OPND_SYMBOL && isHighp(operand);
+    };
+    const bool isCopy = inst_->opcode == NUR_OP_LOAD ||
+                        (inst_->opcode == NUR_OP_MOV && !isHighSymbol(inst_->src[0]));
     const uint32_t place = format.isFloat() && isCopy ? 0 : dest->symbol->id;
     const uint32_t seed = *input_.halfSeed + (place << 8);
     const auto shorten = [&](uint32_t bits) {

@@ -114,6 +114,9 @@ TEST(Eval, Floats) {
         {"INTRINSIC result, smoothstep, [0.0, 4.0, v]", {0.3164063, 0.5, 0.0112305, 0}},
         {"INTRINSIC result, atan2, [v.wxyz, v]", {-1.2120257, 0.6435011, 1.4464413, 3.0791738}},
         {"INTRINSIC result, reflect, [v, v.z]", {1.53125, 2.03125, 0.28125, -3.96875}},
+        {"INTRINSIC result, modf, [v, t]", {0.5, 0, 0.25, 0}},
+        {"INTRINSIC t, modf, [v, result]", {1, 2, 0, -4}},
+        {"INTRINSIC result, frexp, [v, number]", {0.75, 0.5, 0.5, -0.5}},
         {"CONVERT result, n", {7, -7, 2, -2147483648.0f}},
         {"CONVERT result, k", {7, 4294967289.0f, 2, 2147483648.0f}},
         {"SET.gt result, v, 1.5", {0, 1, 0, 0}},
@@ -174,6 +177,7 @@ TEST(Eval, Integers) {
         {"MUL t, v, 1000000000.0 \n CONVERT number, t", {1500000000, 2000000000, 250000000, kLow}},
         {"BITCAST number, v", {0x3fc00000, 0x40000000, 0x3e800000, -1065353216}},
         {"ANY number, n", {1, 1, 1, 1}},
+        {"INTRINSIC t, frexp, [v, number]", {1, 2, -1, 3}},
         {"INTRINSIC number.x, packUnorm4x8, [v] \n INTRINSIC number.y, packSnorm4x8, [v] \n"
          "INTRINSIC number.z, packUnorm2x16, [vec2 v.zw] \n"
          "INTRINSIC number.w, packSnorm2x16, [vec2 v.zw]",

@@ -404,6 +404,25 @@ void EvalRun::intrinsic() {
             value.fill(determinant(columns));
             return writeResult(value);
         }
+        // The second result goes to an argument.
+        case NUR_INTRIN_MODF:
+        case NUR_INTRIN_FREXP: {
+            if (operands.size() != 2) break;
+            EvalRegister value, &second = registerAt(placeOf(operands[1]));
+            for (uint32_t channel = 0; channel < size; ++channel) {
+                const EvalWord word = args[0][channel];
+                float whole;
+                int exponent;
+                const bool isFrexp = kind == NUR_INTRIN_FREXP;
+                value[channel] = floatWord(isFrexp ? std::frexp(word.asFloat(), &exponent)
+                                                   : std::modf(word.asFloat(), &whole),
+                                           word.isDefined);
+                second[channel] = isFrexp
+                                      ? EvalWord{static_cast<uint32_t>(exponent), word.isDefined}
+                                      : floatWord(whole, word.isDefined);
+            }
+            return writeResult(value);
+        }
         case NUR_INTRIN_PACK_UNORM4X8:
         case NUR_INTRIN_PACK_UNORM2X16:
         case NUR_INTRIN_PACK_SNORM4X8:
@@ -434,6 +453,8 @@ void EvalRun::intrinsic() {
             bits = a.bits ? b.bits : c.bits;
         } else if (kind == NUR_INTRIN_BITSELECT) {
             bits = (a.bits & ~c.bits) | (b.bits & c.bits);
+        } else if (kind == NUR_INTRIN_LDEXP) {
+            bits = floatWord(std::ldexp(a.asFloat(), b.asInt()), true).bits;
         } else if (const auto result =
                        libraryFunction(kind, a.asFloat(), b.asFloat(), c.asFloat())) {
             bits = floatWord(*result, true).bits;
