@@ -108,7 +108,7 @@ int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables) {
         const int32_t end = variable->ioIndex + count;
         next = std::max(next, end);
         for (int32_t i = variable->ioIndex; i < std::min(end, TZC_HW_IO_LINK_COUNT); ++i)
-            taken.set(i);
+            taken[i] = true;
     }
     if (next < TZC_HW_IO_LINK_COUNT || taken.all()) return next;
     for (next = 0; taken[next];) ++next;
