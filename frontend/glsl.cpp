@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <list>
+#include <regex>
 #include <set>
 
 #include "frontend.h"
@@ -169,11 +170,19 @@ bool namesAllPlaces(glslang::TShader& shader) {
     return !objects || std::ranges::all_of(objects->getSequence(), hasPlace);
 }
 
+// glslang takes each array that a control stage writes for one of the patch's vertices, and then
+// finds that those of the patch itself differ from what the next stage reads.
+bool agreesAfterAll(const std::string& log) {
+    static const std::regex kSameArrays(
+        R"re(ERROR: [^\n]*: Array sizes must be compatible:\n[^\n]*: "([^\n]*)"\n[^\n]*: "\1"\n)re");
+    return std::regex_replace(log, kSameArrays, "").find("ERROR") == log.npos;
+}
+
 void link(std::list<glslang::TShader*> shaders, EShMessages rules, Places& places,
           std::vector<GlslModule>& modules) {
     glslang::TProgram program;
     for (glslang::TShader* shader : shaders) program.addShader(shader);
-    if (!program.link(rules)) refuse(program.getInfoLog());
+    if (!program.link(rules) && !agreesAfterAll(program.getInfoLog())) refuse(program.getInfoLog());
 
     // This pair matches the stages by names, as OpenGL does.
     Resolver resolver(*program.getIntermediate(shaders.front()->getStage()), places);
