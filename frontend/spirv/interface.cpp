@@ -64,9 +64,19 @@ uint32_t MatrixLayout::strideIn(const Type& whole) const {
     return crossesStride ? matrixStride : uint32_t{sizeof(uint32_t)};
 }
 
+static bool takesDerivatives(const Module& module) {
+    return std::ranges::any_of(module.functionIds, [&](Id function) {
+        return std::ranges::any_of(module.function(function).code, [](const Instruction& in) {
+            return in.opcode >= spv::OpDPdx && in.opcode <= spv::OpFwidthCoarse;
+        });
+    });
+}
+
 StageLayout describeStage(const Module& module) {
     if (module.model > spv::ExecutionModelGLCompute)
         notTranslated("execution model " + std::to_string(module.model));
+    if (module.model == spv::ExecutionModelGLCompute && takesDerivatives(module))
+        notTranslated("derivatives between the threads of a work group");
     const auto has = [&](spv::ExecutionMode mode) { return module.modes.contains(mode); };
     const auto number = [&](spv::ExecutionMode mode, size_t index = 0) {
         return has(mode) && index < module.modes.at(mode).size() ? module.modes.at(mode)[index] : 1;

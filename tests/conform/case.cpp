@@ -20,6 +20,9 @@ const std::map<std::string, Stage> kShaderSections = {
     {"[compute shader]", Stage::Compute},
 };
 constexpr char kPassThrough[] = "void main() { gl_Position = gl_Vertex; }\n";
+constexpr char kColoredVertex[] =
+    "void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color; }\n";
+constexpr char kColoredFragment[] = "void main() { gl_FragColor = gl_Color; }\n";
 
 std::vector<std::string> split(const std::string& text, const char* separators) {
     std::vector<std::string> parts;
@@ -148,17 +151,46 @@ Case::Case(const std::string& text) {
         }
     }
     if (sources.empty()) notTranslated("a case without shaders");
-    const auto has = [&](Stage stage) {
-        return std::ranges::count(sources, stage, &frontend::Source::stage);
-    };
-    if (!has(Stage::Vertex) && !has(Stage::Compute))
-        sources.push_back({Stage::Vertex, reword(Stage::Vertex, kPassThrough, uniforms)});
+    completeStages();
 
     // The size of a patch is part of a pipeline.
     for (Line line : commands) {
         if (line.take("patch parameter vertices")) patchVertices = line.integer();
         if (line.take("draw rect patch") || line.take("draw rect ortho patch")) patchVertices = 4;
     }
+}
+
+// With the fixed functions of old OpenGL.
+void Case::completeStages() {
+    std::map<Stage, std::string> texts;
+    for (const frontend::Source& source : sources) texts[source.stage] += source.text;
+    const auto mentions = [&](Stage stage, const char* word) {
+        return texts.contains(stage) && texts.at(stage).find(word) != std::string::npos;
+    };
+    const auto anyMentions = [&](const char* word) {
+        return std::ranges::any_of(texts,
+                                   [&](const auto& text) { return mentions(text.first, word); });
+    };
+    const auto add = [&](Stage stage, const char* text) {
+        sources.push_back({stage, reword(stage, text, uniforms)});
+        texts[stage] = sources.back().text;
+    };
+    const bool hasColor = anyMentions("fixed_Color");
+    if (!texts.contains(Stage::Vertex) && !texts.contains(Stage::Compute))
+        add(Stage::Vertex, hasColor ? kColoredVertex : kPassThrough);
+    if (!texts.contains(Stage::Fragment) && hasColor) add(Stage::Fragment, kColoredFragment);
+    if (anyMentions(kColorUniform))
+        uniforms[kColorUniform].assign(4, std::bit_cast<uint32_t>(1.0f));
+
+    if (texts.contains(Stage::Fragment) && anyMentions("gl_CullDistance") &&
+        !mentions(Stage::Fragment, "gl_CullDistance"))
+        notTranslated("cull distances, by which the chip does not cull");
+
+    static const std::regex kAttribute(R"(\bin\s+vec4\s+(\w+))");
+    std::smatch match;
+    if (!mentions(Stage::Vertex, kPlaceAttribute) &&
+        std::regex_search(texts[Stage::Vertex], match, kAttribute))
+        placeAttribute = match[1];
 }
 
 bool Case::useMediumPrecision(bool forIntegers) {

@@ -38,6 +38,7 @@ using Vertex = std::map<std::string, std::vector<std::array<uint32_t, 4>>>;
 // What stands for the fixed functions of old GLSL.
 inline constexpr char kPlaceAttribute[] = "piglit_vertex";
 inline constexpr char kProjectionUniform[] = "fixed_ModelViewProjectionMatrix";
+inline constexpr char kColorUniform[] = "fixed_GivenColor";
 // By how much the result that a shader checks may be wrong.
 inline constexpr char kToleranceUniform[] = "tolerance";
 
@@ -75,9 +76,13 @@ struct Case {
     // one each, and none where the members of a struct would have them.
     std::map<int32_t, std::string> uniformLocations;
     std::vector<Vertex> vertices;
+    std::string placeAttribute = kPlaceAttribute;  // which a drawn rectangle gives
     std::vector<Line> commands;
     int32_t width = 250, height = 250;
     uint32_t patchVertices = 3;
+
+  private:
+    void completeStages();
 };
 
 // A uniform has one precision in all stages.

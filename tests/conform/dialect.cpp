@@ -25,11 +25,22 @@ const std::map<std::string, Rewording> kRewordings = {
     {"gl_ModelViewProjectionMatrix", {kProjectionUniform, "uniform mat4"}},
     {"gl_FrontColor",                {"fixed_Color", "out vec4"}},
     {"gl_Color",                     {"fixed_Color", "in vec4"}},
+    {"gl_Color of a vertex",         {kColorUniform, "uniform vec4"}},
+    {"gl_TexCoord",                  {"fixed_TexCoord", "varying vec4[8]"}},
     {"gl_FragColor",                 {"fixed_FragColor", "layout(location = 0) out vec4"}},
+    {"gl_FragData",                  {"fixed_FragData", "layout(location = 0) out vec4[4]"}},
     {"gl_VertexID",                  {"gl_VertexIndex"}},
     {"gl_InstanceID",                {"gl_InstanceIndex"}},
+    {"gl_InstanceIDARB",             {"gl_InstanceIndex"}},
+    {"GL_ARB_draw_buffers",          {"GL_ARB_explicit_attrib_location"}},  // which is known too
 };
 // clang-format on
+
+const std::pair<std::regex, const char*> kPhrases[] = {
+    // Much that was an extension is part of 450, where the front end does not know its name.
+    {std::regex(R"((#\s*extension\s+\w+\s*:\s*)require\b)"), "$1enable"},
+    {std::regex(R"(\bftransform\s*\(\s*\))"), "(gl_ModelViewProjectionMatrix * gl_Vertex)"},
+};
 
 // Only an initialiser that lists every component is understood.
 void readInitialiser(const std::smatch& match, Uniforms& uniforms) {
@@ -144,21 +155,29 @@ std::string reword(Stage stage, const std::string& given, Uniforms& uniforms) {
     std::string text = withoutInitialisers(given, uniforms);
     if (const size_t at = text.find("#version"); at != text.npos)
         text.erase(at, text.find('\n', at) - at);
-    // Much that was an extension is part of 450, where the front end does not know its name.
-    static const std::regex kRequired(R"((#\s*extension\s+\w+\s*:\s*)require\b)");
-    text = std::regex_replace(text, kRequired, "$1enable");
+    for (const auto& [phrase, meaning] : kPhrases) text = std::regex_replace(text, phrase, meaning);
+    static const std::regex kOnlyColor(R"(\bgl_FragColor\b)");
+    if (text.find("gl_FragData") != text.npos)
+        text = std::regex_replace(text, kOnlyColor, "gl_FragData[0]");
 
+    const std::string direction = stage == Stage::Fragment ? "in" : "out";
     std::string body;
-    std::set<std::string> declarations;
+    std::set<std::string> declarations, redeclared;
     for (auto at = text.begin(); at != text.end();) {
         const auto end = isInWord(*at) ? std::find_if_not(at, text.end(), isInWord) : at + 1;
         std::string word(std::exchange(at, end), end);
-        if (word == "varying") word = stage == Stage::Fragment ? "in" : "out";
+        if (word == "varying") word = direction;
+        if (word == "gl_Color" && stage == Stage::Vertex) word += " of a vertex";
         if (const auto found = kRewordings.find(word); found != kRewordings.end()) {
             word = found->second.word;
-            const std::string& declaration = found->second.declaration;
-            if (!declaration.empty() && text.find(word) == text.npos)
+            std::string declaration = found->second.declaration;
+            if (declaration.starts_with("varying")) declaration.replace(0, 7, direction);
+            if (body.ends_with("vec4 ")) {
+                redeclared.insert(word);
+            } else if (!declaration.empty() && !redeclared.contains(word) &&
+                       text.find(word) == text.npos) {
                 declarations.insert(declaration + " " + word + ";\n");
+            }
         }
         body += word;
     }

@@ -55,6 +55,14 @@ probe rgba 8 2 0.7 0.85 0.25 0.5
 relative probe rect rgba (0, 0.5, 1, 0.5) (0, 0, 0, 0))",
 
     R"([vertex shader]
+attribute vec4 corner;
+void main() { gl_Position = corner; gl_FrontColor = gl_Color * @; }
+[test]
+color 0.5 1 0 1
+draw rect -1 -1 2 2
+probe all rgb 0.25 0.5 0)",
+
+    R"([vertex shader]
 noperspective out float across;
 void main() {
     gl_Position = gl_Vertex * (2 + gl_Vertex.x);

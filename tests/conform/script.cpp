@@ -92,6 +92,10 @@ class Script {
                                     ? Color{0, 1.0f * case_.width, 0, 1.0f * case_.height}
                                     : readColor(line);
             project(sides[0], sides[1], sides[2], sides[3]);
+        } else if (line.take("color")) {
+            const Color color = readColor(line);
+            bindings_.uniforms[kColorUniform] =
+                evalFloats({color[0], color[1], color[2], color[3]});
         } else if (line.take("compute")) {
             std::array<uint32_t, 3> groups;
             for (uint32_t& count : groups) count = line.integer();
@@ -204,7 +208,7 @@ class Script {
         std::vector<Vertex> corners;
         for (const float y : {bottom, bottom + height}) {
             for (const float x : {left, left + width}) {
-                corners.push_back({{kPlaceAttribute,
+                corners.push_back({{case_.placeAttribute,
                                     {isInPixels ? mcFloats(2 * x / case_.width - 1,
                                                            2 * y / case_.height - 1, 0, 1)
                                                 : mcFloats(x, y, 0, 1)}}});
