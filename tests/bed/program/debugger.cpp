@@ -514,6 +514,16 @@ class Session {
     std::string error_;
 };
 
+// From a seed alone, a legacy shader's blocks would get other numbers than the source's.
+EvalInput withMemory(EvalInput input, const EvalValues& blocks) {
+    for (const auto& [name, words] : blocks) {
+        std::vector<uint32_t>& same = input.memory[name];
+        same.clear();
+        for (const EvalWord& word : words) same.push_back(word.bits);
+    }
+    return input;
+}
+
 }  // namespace
 
 std::vector<TZC_DI_VARIABLE_LOCATION> placesOf(const TZC_DI_CONTEXT* info, uint32_t pc,
@@ -557,8 +567,8 @@ std::string debuggerErrs(const StageShaders& sources, const LegacyProgram& linke
     for (uint32_t i = 0; i < runs; ++i, ++input.seed) {
         const std::string error = session.compareStage(stage, [&]() -> std::string {
             Draw draw = drawFor(sources, input.seed);
-            (void)expectedDraw(sources, input, draw);
-            LegacyDriver driver(linked, input);
+            const ExpectedDraw expected = expectedDraw(sources, input, draw);
+            LegacyDriver driver(linked, withMemory(input, expected.memoryAtStart));
             for (uint32_t vertex = 0; vertex < draw.vertices.size(); ++vertex)
                 driver.placeAttributes(
                     draw.vertices[vertex],
@@ -578,8 +588,8 @@ std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, EvalIn
     Session session(source, ztSHADER_GetDebugInfo(linked.pointers()[0]), code.insts, kChipTolerance,
                     views);
     for (uint32_t i = 0; i < runs; ++i, ++input.seed) {
-        const std::string error = session.compare(input, [&](const EvalResult&) {
-            LegacyDriver driver(linked, input);
+        const std::string error = session.compare(input, [&](const EvalResult& expected) {
+            LegacyDriver driver(linked, withMemory(input, expected.memoryAtStart));
             driver.hardware.runGroup({0, 0, 0});
             EvalResult result;
             result.memory = driver.memory();

@@ -14,6 +14,7 @@ struct ExpectedDraw {
     EvalValues patch;
     std::vector<EvalResult> fragments;
     EvalValues memory;
+    EvalValues memoryAtStart;
 };
 
 // The ids and the tessellator's vertices for these stages; the attributes are the driver's to

@@ -23,6 +23,7 @@ ExpectedDraw ReferenceDraw::run() {
     for (size_t i = 0; count && has(kFragment) && i < std::max<size_t>(count - 1, 1); ++i)
         runFragment(result_.vertices[i], result_.vertices[(i + 1) % count]);
     result_.memory = memory_.contents();
+    result_.memoryAtStart = memory_.contentsAtStart();
     return result_;
 }
 
