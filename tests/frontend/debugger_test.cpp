@@ -4107,7 +4107,7 @@ TEST(Debugger, ShowsTheValuesOfStagesBetweenTheVerticesAndThePixels) {
         void main() {
             vec3 weights = gl_TessCoord * gl_TessCoord;
             mixed = tints[0] * weights.x + tints[1] * weights.y;
-            mixed += middle;
+            mixed += middle * float(gl_PrimitiveID + 1);
             gl_Position = gl_in[2].gl_Position * weights.z + mixed * gl_TessCoord.x;
         })"},
                               {Stage::Geometry, R"(#version 450
@@ -4150,10 +4150,15 @@ TEST(Debugger, ShowsTheValuesOfStagesBetweenTheVerticesAndThePixels) {
     EXPECT_EQ(views.missed, 0u);
     for (const auto& [stage, name] : {std::pair{Stage::TessControl, "gl_InvocationID"},
                                       {Stage::TessEvaluation, "gl_TessCoord"},
+                                      {Stage::TessEvaluation, "gl_PrimitiveID"},
                                       {Stage::TessEvaluation, "mixed"},
                                       {Stage::Geometry, "gl_PrimitiveIDIn"},
                                       {Stage::Geometry, "color"}})
         EXPECT_TRUE(isEverFound(*program.shader(stage)->debugInfo, name)) << name;
+    // The code begins by loading it.
+    const auto places =
+        placesOf(program.shader(Stage::TessEvaluation)->debugInfo.get(), 0, "gl_PrimitiveID");
+    EXPECT_EQ(places.at(0).regFirst, TZC_DI_NONE);
 }
 
 // The first call does not pass v.z, which nobody reads behind it, and an index chooses a component

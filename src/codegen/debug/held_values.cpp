@@ -5,6 +5,7 @@
 #include "codegen/debug_values.h"
 #include "codegen/uniforms/allocator.h"
 #include "nur/code/opcode_classes.h"
+#include "nur/symbol/builtin_names.h"
 #include "opt/common/code.h"
 
 using namespace tzc;
@@ -295,7 +296,8 @@ HeldValues::Name HeldValues::nameOf(const NUR_Inst* inst, uint32_t channel) cons
     return isFirm || !mayKeepOld(inst) ? names_.nameOf(inst, channel) : Name{};
 }
 
-// An input is in its register when the shader begins.
+// An input is in its register when the shader begins, or once the first instruction that writes
+// there has loaded it.
 TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
     constexpr uint32_t kElsewhere =
         NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT;
@@ -305,7 +307,10 @@ TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
         const NUR_Symbol* input = symbolAt(shader, id);
         if (input->flags & kElsewhere || input->hwRegister >= regCount_ || isFlagInput(input))
             continue;
-        for (uint32_t i = 0; i < NUR_CHANNEL_COUNT * regCountOf(input); ++i) {
+        const bool isLoaded =
+            shader->kind == NUR_SHADER_TE && isNamed(input, NUR_NAME_GL_PRIMITIVE_ID);
+        const uint32_t count = isLoaded ? 1 : NUR_CHANNEL_COUNT * regCountOf(input);
+        for (uint32_t i = 0; i < count; ++i) {
             const uint32_t channel = i % NUR_CHANNEL_COUNT + input->hwChannel;
             const uint32_t reg = input->hwRegister + i / NUR_CHANNEL_COUNT;
             const uint32_t* number = values_.regs.find(input->firstVirReg + i / NUR_CHANNEL_COUNT);
@@ -314,6 +319,10 @@ TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
                        : values_.equals.inputs.get({input, i, 0});
             if (!value || reg >= regCount_ || channel >= NUR_CHANNEL_COUNT) continue;
             given_[NUR_CHANNEL_COUNT * reg + channel] = makers_.size();
+            if (isLoaded) {
+                awaited_ = makers_.size();
+                TZC_TRY(makers_.push({}));
+            }
             const uint32_t first =
                 assignments_.componentOf(input->firstVirReg + i / NUR_CHANNEL_COUNT);
             if (first != NUR_NONE)
@@ -466,6 +475,8 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                 now[place] = alikeOf(id);
             } else if (id >= makers_.size() && inst->opcode == NUR_OP_LOAD_ATTR)
                 now[place] = id;
+            else if (awaited_ && state[placeOf(dest, channel)] == awaited_)
+                now[place] = awaited_ + 1;
         }
     }
     assignments_.passWritten(

@@ -187,6 +187,7 @@ class HeldValues : public SureValue {
     Map<Name, uint32_t> alike_;   // by the first value that is the same
     Vector<Maker> makers_;        // by id
     Vector<uint32_t> given_;      // the state at the beginning, with the ids of inputs
+    uint32_t awaited_ = 0;        // stands where an input is yet to be loaded, with the next id
     Vector<uint32_t> arguments_;  // what parameters had as the function at hand began
     Vector<uint32_t> inFront_;    // what components had before the last jump has lost any
     // Other values have numbers behind these ids: the channel that an instruction writes, or what a
