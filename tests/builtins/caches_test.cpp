@@ -13,6 +13,7 @@
 #include "bed/nur/text/shader_text.h"
 #include "bed/option_word.h"
 #include "bed/program/stage.h"
+#include "bed/refusal.h"
 #include "builtins/library/nur_library.h"
 #include "builtins/library/template.h"
 #include "builtins/patch/opencl/opencl.h"
@@ -181,7 +182,11 @@ TEST_F(Libraries, NeedAFrontEndOrAFile) {
         })");
     ztSetGLSLCompiler(nullptr);
     ztSetCLCompiler(nullptr);
-    EXPECT_EQ(CompiledStage(shader.get(), {.chip = chip_}).status, ztSTATUS_LIBRARY_UNAVAILABLE);
+    ztSTATUS status;
+    const std::string said =
+        hepTestPrintedBy([&] { status = CompiledStage(shader.get(), {.chip = chip_}).status; });
+    EXPECT_EQ(status, ztSTATUS_LIBRARY_UNAVAILABLE);
+    EXPECT_EQ(faultOfReport(said, status, "'_kex_roundEven_vec4'; .* ztInitGLSLCaps"), "");
     ztSetGLSLCompiler(compileLittle);
     answer = static_cast<ztSTATUS>(7);  // no failure, but no library either
     EXPECT_NE(CompiledStage(shader.get(), {.chip = chip_}).status, ztSTATUS_OK);

@@ -13,6 +13,7 @@
 #include "nur/symbol/builtin_names.h"
 #include "opt/common/trace.h"
 #include "support/dumper.h"
+#include "support/refuse.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -58,9 +59,15 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
         const char* name = rules.nameFor ? formed.text : given;
         NUR_Shader* library;
         NUR_Function* function;
-        TZC_TRY(getLibraryWith(name, context, &library));
-        if (!library) return TZC_OK;
-        TZC_TRY(importer.getFunction(library, name, &function));
+        TZC_ERR err = getLibraryWith(name, context, &library);
+        if (!err && !library) return TZC_OK;
+        if (!err) err = importer.getFunction(library, name, &function);
+        if (err == TZC_ERR_LIBRARY_UNAVAILABLE)
+            return TZC_REFUSE(err,
+                              "no library has '%s'; the built-in one needs ztInitGLSLCaps and the "
+                              "driver's own compiler",
+                              name);
+        TZC_TRY(err);
         isChanged = true;
         TZC_TRY(rules.patch(context, request, function));
     }
