@@ -1,6 +1,8 @@
 // A function of a library below a chain of calls that fills the chip's stack. The generators refuse
 // a chain that is too long, so a link that succeeds has cut it.
 #include "bed/nur/passes.h"
+#include "bed/refusal.h"
+#include "hep_test.h"
 #include "whole/roads.h"
 
 namespace {
@@ -31,6 +33,13 @@ TEST(CallStack, HasRoomForALibraryFunctionBelowTheDeepestCall) {
             }
         }
     }
+}
+
+// Copied at every call, the deepest function would be there a million times and more.
+TEST(CallStack, RefusesWhatWouldOutgrowEveryChip) {
+    const auto link = Road(kVulkanRoad).prepare(pairWith(chainOf(30, 2)));
+    const std::string said = hepTestPrintedBy([&] { (void)link(); });
+    EXPECT_EQ(faultOfReport(said, ztSTATUS_OUT_OF_RESOURCES, "too long without calls"), "");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "config/call_stack.h"
 #include "opt/common/code.h"
+#include "support/refuse.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -92,9 +93,33 @@ TZC_ERR removeIfUncalled(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node, boo
 
 // ---- the two steps
 
+// Functions that call each other twice at every step would double the code as often. Sums that up
+// before anything is copied.
+TZC_ERR checkGrowth(TZC_IL_CONTEXT& context, const Nodes& calleesFirst) {
+    constexpr int64_t kMostInsts = 1 << 20;  // that a branch can reach
+    Map<const TZC_CALL_GRAPH_NODE*, int64_t> sizes(context.mm);
+    for (const TZC_CALL_GRAPH_NODE* node : calleesFirst) {
+        const int64_t size = instCountOf(node->function) + sizes.get(node);
+        if (size > kMostInsts)
+            return TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
+                              "'%s' is too long without calls that nest deeper than %u",
+                              nameOfFunction(node->function), kMaxCallDepth);
+        if (node->maxCallDepth <= kMaxCallDepth) continue;
+        TZC_ERR err = TZC_OK;
+        forEachCallOf(node, [&](const NUR_Inst* call) {
+            const TZC_CALL_GRAPH_NODE* caller = functionOf(call)->callNode;
+            if (!err && caller->maxCallDepth == node->maxCallDepth - 1)
+                err = sizes.set(caller, sizes.get(caller) + size);
+        });
+        TZC_TRY(err);
+    }
+    return TZC_OK;
+}
+
 TZC_ERR TZC_IL_OptimizeCallStackDepth(TZC_IL_CONTEXT& context) {
     Nodes nodes(context.mm);
     TZC_TRY(orderNodes(context.callGraph, TZC_DG_FROM_TAILS, nodes));
+    TZC_TRY(checkGrowth(context, nodes));
     for (TZC_CALL_GRAPH_NODE* node : nodes) {
         if (node->maxCallDepth <= kMaxCallDepth) continue;
         // Where functions call each other in a cycle, inlining may not reduce the depth: then it
