@@ -156,8 +156,8 @@ void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHIN
         info,
         {{ztSL_TEXLD, ztSL_TEXLDP, ztSL_TEXLDPCF, ztSL_TEXLDPCFPROJ, ztSL_TEXLODQ, ztSL_TEXLD_U}});
     hints.computeBarrier = census(info, {{ztSL_BARRIER}});
-    hints.psDsx = census(info, {{ztSL_DSX}});
-    hints.psDsy = census(info, {{ztSL_DSY}});
+    hints.psDsx = census(info, {{ztSL_DSX, ztSL_FWIDTH}});
+    hints.psDsy = census(info, {{ztSL_DSY, ztSL_FWIDTH}});
     hints.psFacingOrPos = hints.psInputMaskBytes[1] || hints.psInputMaskBytes[5] ||
                           hints.psFrontFacingIn || hints.psSamplePositionIn || hints.psDsx ||
                           hints.psDsy;

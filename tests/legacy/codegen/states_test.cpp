@@ -157,6 +157,7 @@ TEST(LegacyStates, SayWhatDependsOnWhichWayIsUp) {
          {std::pair{"MOV t1, tint", false},
           {"DSX t1, at.xyxy", true},
           {"DSY t1, at.xyxy", true},
+          {"FWIDTH t1, at.xyxy", true},
           {"attribute bool gl_FrontFacing\nSET.Z t1.x, gl_FrontFacing.x, tint", true}}) {
         const Linked program({kVertex, std::string("fragment\nattribute float2 at\nuniform float4 "
                                                    "tint\noutput float4 color = t1\n") +
