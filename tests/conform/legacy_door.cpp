@@ -36,6 +36,12 @@ class OpenGlProgram final : public Executable {
             setup.hasObjects ? asObjects(source.sources) : source.sources;
         for (auto& shader : frontend::legacy::compile(sources, {source.patchVertices})) {
             noteUniforms(shader.get());
+            const auto isHelper = [](const ztATTRIBUTE* attribute) {
+                return sl::isBuiltin(attribute, ztBUILTIN_HELPER_INVOCATION);
+            };
+            if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FACE_IS_NUMBER) &&
+                attributesOf(shader.get()).find(isHelper))
+                notTranslated("gl_HelperInvocation, which is always false on this chip");
             for (const std::string& complaint : checkShader(shader.get()))
                 throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
             program_.add(LegacyShaderPtr(shader.release()));
