@@ -6,13 +6,17 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+struct Picture;
 struct Texture {
     std::string
         name;  // "tex[2]" for one of an array, "tex+filter" with a sampler that is bound apart
-    uint32_t typeId;  // of the sampler
+    uint32_t typeId;                                   // of the sampler
+    std::shared_ptr<const Picture> picture = nullptr;  // in place of the function
 };
 
 // What a driver would say of every texture.
@@ -72,6 +76,23 @@ inline uint32_t wordsOfTexel(const std::array<uint32_t, 4>& image) {
 }
 struct ImageSize {
     uint32_t width = 4, height = 4;
+};
+
+// What an application has put into a texture. It repeats beyond its edges, all layers are alike,
+// and the nearest texel is read. Without a level or gradients, the first level is.
+struct Picture {
+    struct Level {
+        ImageSize size;
+        std::vector<uint32_t> words;  // four floats to a texel
+    };
+    std::vector<Level> levels;
+    size_t firstLevel = 0;  // the others before it and behind the last are left out
+    size_t lastLevel = 0;
+    float bias = 0;
+    bool blendsLevels = false;
+    bool (*passes)(float reference, float texel) = [](float reference, float texel) {
+        return reference <= texel;
+    };
 };
 // It has the directions that the type has, and of slices four.
 ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address, ImageSize size = {});

@@ -62,6 +62,14 @@ std::vector<Vertex> readVertices(std::vector<Line> lines) {
     return vertices;
 }
 
+// The texture of a sampler or image may stand in the text.
+void noteBindings(const std::string& text, Uniforms& uniforms) {
+    static const std::regex kUniform(
+        R"(layout\s*\([^)]*\bbinding\s*=\s*(\d+)[^)]*\)[\w\s]*\buniform\s+(?:\w+\s+)*[iu]?(?:sampler|image)\w+\s+(\w+))");
+    for (std::sregex_iterator at(text.begin(), text.end(), kUniform), end; at != end; ++at)
+        uniforms[(*at)[2]] = {static_cast<uint32_t>(std::stoul((*at)[1]))};
+}
+
 void noteLocations(const std::string& text, std::map<int32_t, std::string>& names) {
     static const std::regex kUniform(
         R"(layout\s*\([^)]*\blocation\s*=\s*(\d+)[^)]*\)\s*uniform\s+(\w+)\s+(\w+)\s*([^;=\s]*))");
@@ -130,10 +138,13 @@ Case::Case(const std::string& text) {
     };
     for (const auto& [name, body] : sections) {
         if (isTwin(name)) continue;
+        if (body.find("GL_NV_compute_shader_derivatives") != body.npos)
+            notTranslated("derivatives between the threads of a work group");
         if (kShaderSections.contains(name)) {
             const Stage stage = kShaderSections.at(name);
             sources.push_back({stage, reword(stage, body, uniforms)});
             noteLocations(body, uniformLocations);
+            noteBindings(body, uniforms);
         } else if (name == "[vertex shader passthrough]") {
             sources.push_back({Stage::Vertex, reword(Stage::Vertex, kPassThrough, uniforms)});
         } else if (name == "[vertex data]") {

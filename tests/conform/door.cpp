@@ -64,11 +64,62 @@ Chip withBuffers(Hardware hardware, const BufferBlocks& blocks, const EvalMemory
     return chip;
 }
 
+// The one that a sampler or image has, or an element of an array of them. A uniform that is set
+// without an index is the first element, and the others follow it.
+static uint32_t unitOf(const Uniforms& uniforms, const std::string& name, uint32_t element) {
+    const auto exact = uniforms.find(evalElementName(name, element));
+    if (exact != uniforms.end()) return exact->second.at(0);
+    const auto inner = uniforms.lower_bound(name + "[");
+    const bool hasInner = inner != uniforms.end() && inner->first.starts_with(name + "[") &&
+                          inner->first.find("][") != name.npos;
+    if (!hasInner) return uniforms.contains(name) ? uniforms.at(name).at(0) + element : 0;
+    // Those of an array of arrays lie in the order of their names.
+    auto set = inner;
+    while (element-- && set != uniforms.end()) ++set;
+    if (inner->first != name + "[0][0]" || set == uniforms.end() ||
+        !set->first.starts_with(name + "["))
+        notTranslated("an array of arrays that is set in part");
+    return set->second.at(0);
+}
+
+// Where the application has put nothing, a texture is black.
+static std::shared_ptr<Picture> textureOf(const Bindings& bindings, const std::string& uniform,
+                                          uint32_t element = 0) {
+    const auto found = bindings.textures.find(unitOf(bindings.uniforms, uniform, element));
+    if (found != bindings.textures.end()) return found->second;
+    const McChannels black = mcFloats(0, 0, 0, 1);
+    return std::make_shared<Picture>(Picture{{{{1, 1}, {black.begin(), black.end()}}}});
+}
+
 Image& imageOf(const Bindings& bindings, const std::string& uniform) {
-    const auto set = bindings.uniforms.find(uniform);
-    const uint32_t unit = set == bindings.uniforms.end() ? 0 : set->second.at(0);
-    if (!bindings.images.contains(unit)) notTranslated(kUnfilledResource, uniform);
-    return *bindings.images.at(unit);
+    const auto found = bindings.textures.find(unitOf(bindings.uniforms, uniform, 0));
+    if (found == bindings.textures.end()) notTranslated(kUnfilledResource, uniform);
+    return found->second->levels.at(0);
+}
+
+void addPictures(const std::string& sampler, uint32_t count, const Bindings& bindings,
+                 EvalInput& input) {
+    std::vector<uint32_t> sizes, levels;
+    for (uint32_t i = 0; i < count; ++i) {
+        const std::shared_ptr<Picture> picture = textureOf(bindings, sampler, i);
+        input.pictures[evalElementName(sampler, i)] = picture;
+        const ImageSize size = picture->levels.at(picture->firstLevel).size;
+        sizes.insert(sizes.end(), {size.width, size.height, 1, 0});
+        levels.insert(
+            levels.end(),
+            {static_cast<uint32_t>(picture->lastLevel - picture->firstLevel + 1), 1, 0, 0});
+    }
+    input.values[sampler + "LevelsSamples"] = levels;
+    // Each linker has its own name for this one.
+    for (const char* head : {"", "#"}) input.values[head + sampler + "$LevelBaseSize"] = sizes;
+    input.pictures[sampler] = input.pictures.at(evalElementName(sampler, 0));
+}
+
+void givePictures(const EvalInput& input, Hardware& hardware) {
+    for (auto& ofStage : hardware.textures)
+        for (auto& [slot, texture] : ofStage)
+            if (const auto found = input.pictures.find(texture.name); found != input.pictures.end())
+                texture.picture = found->second;
 }
 
 }  // namespace conform

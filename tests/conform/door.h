@@ -11,15 +11,12 @@
 
 namespace conform {
 
-struct Image {
-    ImageSize size;
-    std::vector<uint32_t> words;  // four floats to a texel
-};
+using Image = Picture::Level;
 
-// What the application has set. The uniform of an image has the number of its unit.
+// What the application has set. The uniform of a sampler or image has the number of its texture.
 struct Bindings {
     Uniforms uniforms;
-    std::map<uint32_t, Image*> images;
+    std::map<uint32_t, std::shared_ptr<Picture>> textures;
     std::map<std::string, std::vector<uint32_t>> buffers;  // by the names of bufferName()
 };
 
@@ -88,6 +85,10 @@ std::vector<uint32_t> fillBlock(uint32_t byteSize, const std::vector<frontend::M
 using BufferBlocks = std::map<std::string, std::string>;
 void addBuffers(const BufferBlocks& blocks, const Bindings& bindings, EvalInput& input);
 Chip withBuffers(Hardware hardware, const BufferBlocks& blocks, const EvalMemory& memory);
+// Of one sampler, or of an array of them.
+void addPictures(const std::string& sampler, uint32_t count, const Bindings& bindings,
+                 EvalInput& input);
+void givePictures(const EvalInput& input, Hardware& hardware);
 Image& imageOf(const Bindings& bindings, const std::string& uniform);
 // What a driver says of the screen: a pixel has one sample.
 inline const std::map<std::string, std::vector<uint32_t>> kScreenValues = {

@@ -68,7 +68,8 @@ std::map<std::string, Image*> imagesOf(const frontend::Program& program, const B
         const uint32_t type = resource.binding.type;
         if (type == TZC_DESCRIPTOR_STORAGE_IMAGE)
             images[resource.name] = &imageOf(bindings, resource.name);
-        else if (type != TZC_DESCRIPTOR_UNIFORM_BUFFER && type != TZC_DESCRIPTOR_STORAGE_BUFFER)
+        else if (type != TZC_DESCRIPTOR_UNIFORM_BUFFER && type != TZC_DESCRIPTOR_STORAGE_BUFFER &&
+                 type != TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER)
             notTranslated(kUnfilledResource, resource.name);
     });
     return images;
@@ -82,6 +83,8 @@ EvalInput inputFor(const frontend::Program& program, const Bindings& bindings) {
     }
     addBuffers(buffersOf(program), bindings, input);
     forEachResource(program, [&](const frontend::Resource& resource) {
+        if (resource.binding.type == TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER)
+            addPictures(resource.name, resource.binding.arraySize, bindings, input);
         if (resource.binding.type != TZC_DESCRIPTOR_UNIFORM_BUFFER) return;
         const std::string& block = resource.blockName;
         forEachElement(resource, [&](uint32_t, const std::string& element) {

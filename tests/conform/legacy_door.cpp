@@ -61,7 +61,9 @@ class OpenGlProgram final : public Executable {
     }
 
     Chip load(const Bindings& bindings) const override {
-        const LegacyDriver driver(program_, inputFor(bindings));
+        const EvalInput input = inputFor(bindings);
+        LegacyDriver driver(program_, input);
+        givePictures(input, driver.hardware);
         return withBuffers(driver.hardware, buffers_, driver.blocks());
     }
 
@@ -84,6 +86,7 @@ class OpenGlProgram final : public Executable {
         EvalInput input = inputFor(bindings);
         input.values["#num_groups"].assign(groups.begin(), groups.end());
         LegacyDriver driver(program_, input);
+        givePictures(input, driver.hardware);
         driver.hardware.dispatch(groups);
         withBuffers(driver.hardware, buffers_, driver.blocks()).giveBack(bindings);
         const EvalValues after = driver.memory();
@@ -107,7 +110,7 @@ class OpenGlProgram final : public Executable {
             if (sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE) {
                 images_[uniform->name] = channelBitsOf(uniform);
             } else if (sl::isSampler(uniform)) {
-                notTranslated(kUnfilledResource, uniform->name);
+                samplers_[uniform->name] = std::max(uniform->arrayLength, 1);
             } else if (uniform->category == ztUNIFORM_BLOCK_MEMBER) {
                 noteMember(uniformBlocksOf(shader).at(uniform->blockIndex), uniform);
             } else if (uniform->category == ztUNIFORM_NORMAL) {
@@ -143,6 +146,7 @@ class OpenGlProgram final : public Executable {
             input.imageSizes[name] = image.size;
         }
         addBuffers(buffers_, bindings, input);
+        for (const auto& [name, length] : samplers_) addPictures(name, length, bindings, input);
         for (const auto& [name, block] : blocks_)
             input.memory[name] = fillBlock(block.byteSize, block.members, "", bindings.uniforms);
         for (const auto& [name, uniform] : uniforms_) {
@@ -168,6 +172,7 @@ class OpenGlProgram final : public Executable {
     };
 
     LegacyProgram program_;
+    std::map<std::string, uint32_t> samplers_;  // and how many each array has
     std::map<std::string, Block> blocks_;
     BufferBlocks buffers_;
     std::map<std::string, Uniform> uniforms_;  // as they were declared

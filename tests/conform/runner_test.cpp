@@ -387,4 +387,29 @@ probe ssbo uint 2 20 == 60
 probe ssbo uint 2 24 == 0)");
 }
 
+TEST(Runner, TexturesHoldWhatTheyWereGiven) {
+    expectThatItTellsASmallDifference(R"([fragment shader]
+uniform sampler2D maps[2], small;
+layout(binding = 3) uniform sampler2DShadow depths;
+uniform int which;
+void main() {
+    gl_FragColor = vec4(texture(maps[which], vec2(0.75, 0.25)).r,
+                        texture(depths, vec3(0.25, 0.5, 0.5)),
+                        textureLod(small, vec2(0.5), 1.5).g, textureSize(maps[which], 0).x / 32.0);
+}
+[test]
+uniform int maps[0] 1
+uniform int maps[1] 2
+uniform int which 1
+uniform int small 4
+texture rgbw 1 (16, 16)
+texture checkerboard 2 0 (8, 4) (0, 0, 0, 0) (@, 0, 0, 0)
+texture shadow2D 3 (9, 9)
+texparameter 2D compare_func greater
+texture miptree 4
+texparameter 2D min nearest_mipmap_linear
+draw rect -1 -1 2 2
+probe all rgba 0.5 1 0.5 0.25)");
+}
+
 }  // namespace

@@ -31,20 +31,34 @@ std::string textOf(const Color& color) {
 constexpr const char* kNothingToDo[] = {
     "block binding", "block offset",   "block row major", "block matrix stride",
     "link success",  "verify",         "active uniform",  "patch parameter vertices",
-    "hint",          "memory barrier",
+    "hint",          "memory barrier", "image texture",
 };
 
-// Red, green, blue and white quarters.
-Image quarteredImage(uint32_t width, uint32_t height) {
-    const McChannels colors[] = {mcFloats(1, 0, 0, 1), mcFloats(0, 1, 0, 1), mcFloats(0, 0, 1, 1),
-                                 mcFloats(1, 1, 1, 1)};
+// The lower two quarters come first.
+Image quarteredImage(uint32_t width, uint32_t height, const std::array<Color, 4>& colors) {
     Image image = {{width, height}};
     for (uint32_t i = 0; i < width * height; ++i) {
-        const McChannels& color = colors[(i % width >= width / 2) + 2 * (i / width >= height / 2)];
+        const auto color = std::bit_cast<McChannels>(
+            colors[(i % width >= width / 2) + 2 * (i / width >= height / 2)]);
         image.words.insert(image.words.end(), color.begin(), color.end());
     }
     return image;
 }
+
+constexpr Color kRed = {1, 0, 0, 1}, kGreen = {0, 1, 0, 1}, kBlue = {0, 0, 1, 1},
+                kWhite = {1, 1, 1, 1};
+
+using Comparison = decltype(Picture::passes);
+const std::map<std::string, Comparison> kComparisons = {
+    {"never", [](float, float) { return false; }},
+    {"always", [](float, float) { return true; }},
+    {"equal", [](float reference, float texel) { return reference == texel; }},
+    {"notequal", [](float reference, float texel) { return reference != texel; }},
+    {"less", [](float reference, float texel) { return reference < texel; }},
+    {"lequal", [](float reference, float texel) { return reference <= texel; }},
+    {"greater", [](float reference, float texel) { return reference > texel; }},
+    {"gequal", [](float reference, float texel) { return reference >= texel; }},
+};
 
 class Script {
   public:
@@ -83,8 +97,8 @@ class Script {
             clearColor_ = readColor(line);
         } else if (line.take("clear")) {
             if (!target_) return screen_.clear(clearColor_);
-            for (size_t i = 0; i < target_->words.size(); ++i)
-                target_->words[i] = std::bit_cast<uint32_t>(clearColor_[i % 4]);
+            *target_ = quarteredImage(target_->size.width, target_->size.height,
+                                      {clearColor_, clearColor_, clearColor_, clearColor_});
         } else if (line.take("tolerance")) {
             tolerance_ = readColor(line);
         } else if (line.take("ortho")) {
@@ -113,14 +127,14 @@ class Script {
             counter = line.component("uint");
         } else if (line.take("ubo array index") || line.take("block array index")) {
             blockElement_ = "[" + line.word() + "]";
-        } else if (line.take("texture rgbw")) {
-            const uint32_t unit = line.integer(), width = line.integer(), height = line.integer();
-            textures_[unit] = quarteredImage(width, height);
-        } else if (line.take("image texture")) {
-            const uint32_t unit = line.integer();
-            bindings_.images[unit] = &textures_[unit];
+        } else if (line.take("texture")) {
+            makeTexture(line);
+        } else if (line.take("texparameter")) {
+            changeTexture(line);
         } else if (line.take("fb tex 2d")) {
-            target_ = &textures_[line.integer()];
+            const uint32_t unit = line.integer();
+            if (!bindings_.textures.contains(unit)) notTranslated(kUnfilledResource, line.text());
+            target_ = &bindings_.textures.at(unit)->levels.at(0);
         } else if (std::ranges::none_of(kNothingToDo,
                                         [&](const char* words) { return line.take(words); })) {
             notTranslated("the command " + line.word(), line.text());
@@ -168,6 +182,60 @@ class Script {
         bindings_.uniforms[kProjectionUniform] =
             evalFloats({2 / width, 0, 0, 0, 0, 2 / height, 0, 0, 0, 0, -1, 0,
                         -(right + left) / width, -(top + bottom) / height, 0, 1});
+    }
+
+    // ---- textures
+
+    void makeTexture(Line& line) {
+        const std::string kind = line.word();
+        (void)line.take("2D");
+        lastTexture_ = line.integer();
+        Picture picture;
+        if (kind == "miptree") {
+            uint32_t size = 8;
+            for (const Color& color : {kRed, kGreen, kBlue, kWhite}) {
+                picture.levels.push_back(quarteredImage(size, size, {color, color, color, color}));
+                size /= 2;
+            }
+        } else if (kind == "rgbw") {
+            const uint32_t width = line.integer(), height = line.integer();
+            picture.levels = {quarteredImage(width, height, {kRed, kGreen, kBlue, kWhite})};
+        } else if (kind == "checkerboard" && line.take("0")) {
+            const uint32_t width = line.integer(), height = line.integer();
+            const Color one = readColor(line), other = readColor(line);
+            picture.levels = {quarteredImage(width, height, {one, other, other, one})};
+        } else if (kind == "shadow2D") {
+            const uint32_t width = line.integer(), height = line.integer();
+            Image depths = {{width, height}, std::vector<uint32_t>(4 * width * height)};
+            for (uint32_t i = 0; i < depths.words.size(); ++i)
+                depths.words[i] = std::bit_cast<uint32_t>(i / 4 % width / (width - 1.0f));
+            picture.levels = {depths};
+        } else {
+            notTranslated("the texture " + kind, line.text());
+        }
+        picture.lastLevel = picture.levels.size() - 1;
+        bindings_.textures[lastTexture_] = std::make_shared<Picture>(std::move(picture));
+    }
+
+    // What has been drawn keeps the texture as it was.
+    void changeTexture(Line& line) {
+        line.word();
+        const std::string what = line.word(), value = line.word();
+        std::shared_ptr<Picture>& texture = bindings_.textures[lastTexture_];
+        if (!texture) notTranslated(kUnfilledResource, line.text());
+        texture = std::make_shared<Picture>(*texture);
+        if (what == "min")
+            texture->blendsLevels = value.ends_with("mipmap_linear");
+        else if (what == "compare_func")
+            texture->passes = kComparisons.at(value);
+        else if (what == "base_level")
+            texture->firstLevel = std::stoul(value);
+        else if (what == "max_level")
+            texture->lastLevel = std::stoul(value);
+        else if (what == "lod_bias")
+            texture->bias = std::stof(value);
+        else if (what != "mag" && what != "depth_mode")
+            notTranslated("the texparameter " + what, line.text());
     }
 
     // ---- memory
@@ -321,7 +389,7 @@ class Script {
     Screen screen_;
     Bindings bindings_;
     std::string blockElement_;  // of arrays of blocks, whose uniforms are set
-    std::map<uint32_t, Image> textures_;
+    uint32_t lastTexture_ = 0;
     Image* target_ = nullptr;
     Color clearColor_ = {};
     Color tolerance_ = {0.01f, 0.01f, 0.01f, 0.01f};

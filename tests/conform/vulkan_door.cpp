@@ -29,8 +29,9 @@ class VulkanProgram final : public Executable {
     }
 
     Chip load(const Bindings& bindings) const override {
-        Resources resources(inputFor(bindings));
-        return load(resources);
+        const EvalInput input = inputFor(bindings);
+        Resources resources(input);
+        return load(input, resources);
     }
 
     std::map<uint32_t, McChannels> place(const Vertex& vertex) const override {
@@ -56,7 +57,7 @@ class VulkanProgram final : public Executable {
         EvalInput input = inputFor(bindings);
         input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
         Resources resources(input);
-        Chip chip = load(resources);
+        Chip chip = load(input, resources);
         chip.dispatch(groups);
         chip.giveBack(bindings);
         for (const auto& [name, image] : imagesOf(program_, bindings)) {
@@ -92,9 +93,10 @@ class VulkanProgram final : public Executable {
         return input;
     }
 
-    Chip load(Resources& resources) const {
+    Chip load(const EvalInput& input, Resources& resources) const {
         Hardware hardware = linked_.load();
         linked_.bind(hardware, resources);
+        givePictures(input, hardware);
         return withBuffers(std::move(hardware), buffersOf(program_), resources.memory());
     }
 

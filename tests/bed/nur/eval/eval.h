@@ -59,6 +59,8 @@ struct EvalInput {
     // With a seed, what has medium precision becomes a number that 16 bits may keep of it.
     std::optional<uint32_t> halfSeed = {};
     std::map<std::string, ImageSize> imageSizes;
+    // By the names of textures; the others are functions.
+    std::map<std::string, std::shared_ptr<const Picture>> pictures;
     // Outside the blocks reads give 0 and writes nothing. Otherwise they are errors.
     bool isRobust = false;
 

@@ -84,7 +84,10 @@ Texture EvalRun::textureOf(const NUR_Operand* sampler) {
     const NUR_Symbol* symbol = symbolAt(shader_, value / kEvalSamplerStep);
     const NUR_Type* type = symbol ? evalInnermostType(shader_, symbol->typeId) : nullptr;
     if (!type || type->kind != NUR_TYPEKIND_SAMPLER) throw EvalError{"no such sampler"};
-    return evalTextureOf(symbol, value % kEvalSamplerStep);
+    Texture texture = evalTextureOf(symbol, value % kEvalSamplerStep);
+    const auto picture = input_.pictures.find(texture.name);
+    if (picture != input_.pictures.end()) texture.picture = picture->second;
+    return texture;
 }
 
 void EvalRun::sample() {
