@@ -214,7 +214,7 @@ Pointer Emitter::declareUniform(const Instruction& variable) {
     if (type.kind == spv::OpTypeRuntimeArray)
         spirv::notTranslated("an array of resources without a length");
     Value registers;
-    if (variable[0] == spv::StorageClassUniformConstant) {
+    if (module_.name(type.id) != kLooseUniforms) {
         addUniform(module_.name(variable.result), type, module_.isRelaxed(variable.result),
                    registers);
     } else {

@@ -412,4 +412,25 @@ draw rect -1 -1 2 2
 probe all rgba 0.5 1 0.5 0.25)");
 }
 
+TEST(OpenGlDoor, SetsTheNumbersOfAStructThatHasASampler) {
+    const Verdict verdict = runCase(R"([fragment shader]
+struct Light { float power; sampler2D map; vec2 at; };
+uniform Light lights[2];
+uniform int which;
+void main() {
+    vec4 color = texture(lights[which].map, lights[which].at);
+    gl_FragColor = vec4(color.rgb, lights[which].power);
+}
+[test]
+texture rgbw 3 (8, 8)
+uniform int which 1
+uniform int lights[1].map 3
+uniform vec2 lights[1].at 0.75 0.25
+uniform float lights[1].power 0.5
+draw rect -1 -1 2 2
+probe all rgba 0 1 0 0.5)",
+                                    {.door = linkAsOpenGl});
+    EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.reason << verdict.details;
+}
+
 }  // namespace
