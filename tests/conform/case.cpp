@@ -20,8 +20,6 @@ const std::map<std::string, Stage> kShaderSections = {
     {"[compute shader]", Stage::Compute},
 };
 constexpr char kPassThrough[] = "void main() { gl_Position = gl_Vertex; }\n";
-constexpr char kColoredVertex[] =
-    "void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color; }\n";
 constexpr char kColoredFragment[] = "void main() { gl_FragColor = gl_Color; }\n";
 
 std::vector<std::string> split(const std::string& text, const char* separators) {
@@ -182,13 +180,17 @@ void Case::completeStages() {
         return std::ranges::any_of(texts,
                                    [&](const auto& text) { return mentions(text.first, word); });
     };
-    const auto add = [&](Stage stage, const char* text) {
+    const auto add = [&](Stage stage, const std::string& text) {
         sources.push_back({stage, reword(stage, text, uniforms)});
         texts[stage] = sources.back().text;
     };
     const bool hasColor = anyMentions("fixed_Color");
     if (!texts.contains(Stage::Vertex) && !texts.contains(Stage::Compute))
-        add(Stage::Vertex, hasColor ? kColoredVertex : kPassThrough);
+        add(Stage::Vertex,
+            std::string("void main() { gl_Position = gl_Vertex; ") +
+                (hasColor ? "gl_FrontColor = gl_Color; " : "") +
+                (anyMentions("fixed_TexCoord") ? "gl_TexCoord[0] = gl_MultiTexCoord0; " : "") +
+                "}\n");
     if (!texts.contains(Stage::Fragment) && hasColor) add(Stage::Fragment, kColoredFragment);
     if (anyMentions(kColorUniform))
         uniforms[kColorUniform].assign(4, std::bit_cast<uint32_t>(1.0f));

@@ -37,6 +37,7 @@ using Vertex = std::map<std::string, std::vector<std::array<uint32_t, 4>>>;
 
 // What stands for the fixed functions of old GLSL.
 inline constexpr char kPlaceAttribute[] = "piglit_vertex";
+inline constexpr char kTexCoordAttribute[] = "piglit_texcoord";
 inline constexpr char kProjectionUniform[] = "fixed_ModelViewProjectionMatrix";
 inline constexpr char kColorUniform[] = "fixed_GivenColor";
 // By how much the result that a shader checks may be wrong.

@@ -26,6 +26,7 @@ const std::map<std::string, Rewording> kRewordings = {
     {"gl_FrontColor",                {"fixed_Color", "out vec4"}},
     {"gl_Color",                     {"fixed_Color", "in vec4"}},
     {"gl_Color of a vertex",         {kColorUniform, "uniform vec4"}},
+    {"gl_MultiTexCoord0",            {kTexCoordAttribute, "in vec4"}},
     {"gl_TexCoord",                  {"fixed_TexCoord", "varying vec4[8]"}},
     {"gl_FragColor",                 {"fixed_FragColor", "layout(location = 0) out vec4"}},
     {"gl_FragData",                  {"fixed_FragData", "layout(location = 0) out vec4[4]"}},
@@ -39,6 +40,8 @@ const std::map<std::string, Rewording> kRewordings = {
 const std::pair<std::regex, const char*> kPhrases[] = {
     // Much that was an extension is part of 450, where the front end does not know its name.
     {std::regex(R"((#\s*extension\s+\w+\s*:\s*)require\b)"), "$1enable"},
+    {std::regex(R"(\btexture(?:[123]D|Cube)(?:Rect|Array)?(Proj)?(Lod|Grad)?(?:ARB|EXT)?(\s*\())"),
+     "texture$1$2$3"},
     {std::regex(R"(\bftransform\s*\(\s*\))"), "(gl_ModelViewProjectionMatrix * gl_Vertex)"},
 };
 
@@ -167,6 +170,7 @@ std::string reword(Stage stage, const std::string& given, Uniforms& uniforms) {
         const auto end = isInWord(*at) ? std::find_if_not(at, text.end(), isInWord) : at + 1;
         std::string word(std::exchange(at, end), end);
         if (word == "varying") word = direction;
+        if (word == "invariant" && stage == Stage::Fragment) word.clear();  // only of outputs now
         if (word == "gl_Color" && stage == Stage::Vertex) word += " of a vertex";
         if (const auto found = kRewordings.find(word); found != kRewordings.end()) {
             word = found->second.word;

@@ -50,17 +50,51 @@ void Screen::draw(const std::shared_ptr<Hardware>& hardware, Draw draw, bool isP
 }
 
 void Screen::addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& draw) {
+    constexpr uint32_t kGeometryPrimitive = 0x441;  // 1 for points, 3 for lines
     const Drawn drawn = hardware->runVertices(draw);
-    for (uint32_t i = 0, first = 0; i < drawn.vertices.size(); ++i) {
+    const bool hasGeometry = !drawn.restarts.empty();
+    const uint32_t size = hasGeometry ? (hardware->field(kGeometryPrimitive, 0, 3) + 1) / 2
+                          : draw.tessCoords.empty() ? std::min<uint32_t>(draw.vertices.size(), 3)
+                                                    : 3;
+    const auto add = [&](const Drawn::Slots& a, const Drawn::Slots& b, const Drawn::Slots& c) {
+        triangles_.push_back({hardware, {a, b, c}, draw.primitive, givenFragment});
+    };
+    const std::vector<Drawn::Slots>& vertices = drawn.vertices;
+    for (uint32_t i = 0, first = 0; i < vertices.size(); ++i) {
         if (std::ranges::count(drawn.restarts, i)) first = i;
-        if (i < first + 2) continue;
-        const uint32_t turned = (i - first) % 2;
-        triangles_.push_back(
-            {hardware,
-             {drawn.vertices[i - 2 + turned], drawn.vertices[i - 1 - turned], drawn.vertices[i]},
-             draw.primitive,
-             givenFragment});
+        if (i + 1 < first + size) continue;
+        if (size < 3) {
+            const auto corners = cornersOfLine(vertices[i + 1 - size], vertices[i]);
+            add(corners[0], corners[1], corners[2]);
+            add(corners[1], corners[2], corners[3]);
+        } else {
+            const uint32_t turned = (i - first) % 2;
+            add(vertices[i - 2 + turned], vertices[i - 1 - turned], vertices[i]);
+        }
     }
+}
+
+// A line is as wide as a pixel, and a point as long too.
+std::array<Drawn::Slots, 4> Screen::cornersOfLine(Drawn::Slots from, Drawn::Slots to) const {
+    const auto length = [&](uint32_t axis) {
+        const auto place = [&](const Drawn::Slots& vertex) {
+            return floatOf(vertex.at(0)[axis]) / floatOf(vertex[0][3]);
+        };
+        return (place(to) - place(from)) / 2 * (axis ? height_ : width_);
+    };
+    const auto moved = [&](Drawn::Slots vertex, uint32_t axis, double pixels) {
+        const double distance = 2 * pixels / (axis ? height_ : width_) * floatOf(vertex[0][3]);
+        vertex[0][axis] =
+            std::bit_cast<uint32_t>(static_cast<float>(floatOf(vertex[0][axis]) + distance));
+        return vertex;
+    };
+    const uint32_t across = std::abs(length(1)) <= std::abs(length(0));
+    if (from == to) {
+        from = moved(from, 1 - across, -0.5);
+        to = moved(to, 1 - across, 0.5);
+    }
+    return {moved(from, across, -0.5), moved(from, across, 0.5), moved(to, across, -0.5),
+            moved(to, across, 0.5)};
 }
 
 // Where the point lies: inside only with three shares of at least 0. Their sum is 1.

@@ -17,7 +17,7 @@ class Screen {
         : width_(width), height_(height), background_(width * height) {}
 
     void clear(const Color& color);
-    // One triangle, or one patch, which is tessellated into its corners.
+    // One point, line, triangle or strip, or one patch, which is tessellated into its corners.
     void draw(const std::shared_ptr<Hardware>& hardware, Draw draw, bool isPatch);
     // What each fragment of the next draws is, when the chip has no say in it.
     std::shared_future<Drawn::Fragment> givenFragment;
@@ -34,6 +34,7 @@ class Screen {
     };
 
     void addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& draw);
+    std::array<Drawn::Slots, 4> cornersOfLine(Drawn::Slots from, Drawn::Slots to) const;
     struct Place {
         double x, y;
         std::array<double, 3> shares;  // of the corners

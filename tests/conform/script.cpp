@@ -59,6 +59,8 @@ const std::map<std::string, Comparison> kComparisons = {
     {"greater", [](float reference, float texel) { return reference > texel; }},
     {"gequal", [](float reference, float texel) { return reference >= texel; }},
 };
+const std::map<std::string, uint32_t> kPrimitiveSizes = {
+    {"GL_POINTS", 1}, {"GL_LINES", 2}, {"GL_TRIANGLES", 3}, {"GL_TRIANGLES_ADJACENCY", 6}};
 
 class Script {
   public:
@@ -272,14 +274,19 @@ class Script {
 
     void drawRect(Line& line) {
         const bool isInPixels = line.take("ortho"), isPatch = line.take("patch");
+        const bool hasTexCoords = line.take("tex");
         const auto [left, bottom, width, height] = readColor(line);
+        const Color texture = hasTexCoords ? readColor(line) : Color();
         std::vector<Vertex> corners;
         for (const float y : {bottom, bottom + height}) {
             for (const float x : {left, left + width}) {
                 corners.push_back({{case_.placeAttribute,
                                     {isInPixels ? mcFloats(2 * x / case_.width - 1,
                                                            2 * y / case_.height - 1, 0, 1)
-                                                : mcFloats(x, y, 0, 1)}}});
+                                                : mcFloats(x, y, 0, 1)}},
+                                   {kTexCoordAttribute,
+                                    {mcFloats(texture[0] + (x > left) * texture[2],
+                                              texture[1] + (y > bottom) * texture[3], 0, 1)}}});
             }
         }
         draw(isPatch ? "GL_PATCHES" : "GL_TRIANGLE_STRIP", corners, 0, 4);
@@ -301,8 +308,13 @@ class Script {
         } else if (mode == "GL_TRIANGLE_STRIP") {
             for (uint32_t i = 2; i < count; ++i)
                 primitives.push_back({i - 2 + i % 2, i - 1 - i % 2, i});
-        } else if (mode == "GL_TRIANGLES" || mode == "GL_PATCHES") {
-            const uint32_t size = mode == "GL_PATCHES" ? case_.patchVertices : 3;
+        } else if (mode == "GL_QUADS" || mode == "GL_QUAD_STRIP") {
+            const bool isStrip = mode == "GL_QUAD_STRIP";
+            for (uint32_t i = 0; i + 4 <= count; i += isStrip ? 2 : 4)
+                primitives.push_back({i, i + 1, i + 3 - isStrip, i + 2 + isStrip});
+        } else if (kPrimitiveSizes.contains(mode) || mode == "GL_PATCHES") {
+            const uint32_t size =
+                mode == "GL_PATCHES" ? case_.patchVertices : kPrimitiveSizes.at(mode);
             primitives.resize(count / size);
             for (uint32_t i = 0; i < count / size * size; ++i) primitives[i / size].push_back(i);
         } else {
