@@ -8,6 +8,7 @@
 // allows: these are gathered in one block, kLooseUniforms. What goes wrong is thrown as an Error.
 #pragma once
 
+#include <array>
 #include <map>
 #include <memory>
 #include <optional>
@@ -159,7 +160,16 @@ struct Shader {
 // What a driver learns from the pipeline. The chip is the one that ztGetHWCaps describes.
 struct PipelineState {
     uint32_t patchVertices = 3;
+    // Of OpenGL, which has a control stage of its own for programs without one. Vulkan demands one.
+    struct TessLevels {
+        std::array<float, 4> outer;
+        std::array<float, 2> inner;
+    };
+    std::optional<TessLevels> defaultLevels = {};
 };
+
+// Hands on what the evaluation stage reads of the vertices, and sets the default levels.
+GlslModule compileDefaultControl(const Spirv& evaluation, const PipelineState& state);
 
 // The module's first entry point.
 Shader translate(const Spirv& spirv, const PipelineState& state = {});

@@ -57,11 +57,15 @@ void Member::write(std::span<const uint32_t> components, std::span<uint32_t> blo
 }
 
 Program::Program(std::span<const Spirv> modules, const PipelineState& state) {
+    const Spirv* evaluation = nullptr;
     for (const Spirv& module : modules) {
         Shader translated = translate(module, state);
         if (shader(translated.stage)) throw Error(Error::BadSource, "two shaders for one stage");
+        if (translated.stage == Stage::TessEvaluation) evaluation = &module;
         shaders_.push_back(std::move(translated));
     }
+    if (evaluation && state.defaultLevels && !shader(Stage::TessControl))
+        shaders_.push_back(translate(compileDefaultControl(*evaluation, state).spirv, state));
     std::ranges::sort(shaders_, {}, &Shader::stage);
     makeLayout();
 }

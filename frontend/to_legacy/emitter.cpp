@@ -104,6 +104,13 @@ std::vector<ShaderPtr> compile(std::span<const Source> sources, const PipelineSt
             objects.push_back(translate(modules[hasObjects ? position : next++], state));
             pointers.push_back(objects.back().get());
         }
+        if (stage == Stage::TessEvaluation && state.defaultLevels &&
+            !stages.contains(Stage::TessControl)) {
+            const GlslModule& evaluation = modules[hasObjects ? positions[0] : next - 1];
+            shaders.push_back(translate(
+                compileDefaultControl(hasObjects ? evaluation.wholeStage : evaluation.spirv, state),
+                state));
+        }
         ztSHADER* main = pointers[0];
         if (hasObjects)
             check(ztSHADER_MergeShader(static_cast<int32_t>(pointers.size()), pointers.data(),

@@ -36,7 +36,11 @@ TZC_HW_CONFIG useChip(std::string_view name) {
                      name.data());
         std::abort();
     }
-    const TZC_HW_CONFIG chip = {*caps, driverContext()};
+    return useChip(*caps);
+}
+
+TZC_HW_CONFIG useChip(const ztHW_CAPS& caps) {
+    const TZC_HW_CONFIG chip = {caps, driverContext()};
     ztGetOptimizerOption()[ztOPTION_NURCG_FORCED] = 0;
     ztGetOptimizerOption()[ztOPTION_LIB_SHADER_FILE] = ztLIB_FILE_NONE;
     publish(chip);

@@ -162,10 +162,16 @@ Case::Case(const std::string& text) {
     if (sources.empty()) notTranslated("a case without shaders");
     completeStages();
 
-    // The size of a patch is part of a pipeline.
+    // What a patch is like is part of a pipeline.
+    pipeline.defaultLevels = {{1, 1, 1, 1}, {1, 1}};
     for (Line line : commands) {
-        if (line.take("patch parameter vertices")) patchVertices = line.integer();
-        if (line.take("draw rect patch") || line.take("draw rect ortho patch")) patchVertices = 4;
+        if (line.take("patch parameter vertices")) pipeline.patchVertices = line.integer();
+        if (line.take("draw rect patch") || line.take("draw rect ortho patch"))
+            pipeline.patchVertices = 4;
+        if (line.take("patch parameter default level outer"))
+            for (float& level : pipeline.defaultLevels->outer) level = line.number();
+        if (line.take("patch parameter default level inner"))
+            for (float& level : pipeline.defaultLevels->inner) level = line.number();
     }
 }
 

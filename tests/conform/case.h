@@ -80,7 +80,7 @@ struct Case {
     std::string placeAttribute = kPlaceAttribute;  // which a drawn rectangle gives
     std::vector<Line> commands;
     int32_t width = 250, height = 250;
-    uint32_t patchVertices = 3;
+    frontend::PipelineState pipeline;
 
   private:
     void completeStages();

@@ -2,6 +2,7 @@
 #include "conform/door.h"
 
 #include "bed/chip.h"
+#include "hep_chips.h"
 #include "tzc/options.h"
 
 namespace conform {
@@ -9,15 +10,19 @@ namespace conform {
 TZC_HW_CONFIG useChipOf(const Setup& setup) {
     // The legacy generator runs two threads at a time only as a whole, with 16 bits for everything.
     constexpr uint32_t kWhereItFits = 2, kAlways = 3;
-    TZC_HW_CONFIG chip = useChip(setup.chip);
+    // As many as desktop OpenGL promises, where there are states for them.
+    constexpr uint32_t kVaryings = 32;
+    ztHW_CAPS caps = chips::named(setup.chip).value();
+    if (ztHW_HasFeature(&caps, TZC_HW_VARYING_STATES_V2))
+        caps.maxVaryingSlot = caps.maxInputs = kVaryings;
+    if (setup.isMedium) ztHW_SetFeature(&caps, TZC_HW_DUAL16, true);
     const bool isLegacy =
-        setup.level ? *setup.level < 2 : !ztHW_HasFeature(&chip.caps, TZC_HW_FULL_LINKER);
-    if (setup.isMedium) setChipFeature(chip, TZC_HW_DUAL16, true);
+        setup.level ? *setup.level < 2 : !ztHW_HasFeature(&caps, TZC_HW_FULL_LINKER);
     ztGetOptimizerOption()[ztOPTION_DUAL16_GIVEN] = setup.isMedium;
     ztGetOptimizerOption()[ztOPTION_DUAL16_MODE] = !setup.isMedium ? 0
                                                    : isLegacy      ? kWhereItFits
                                                                    : kAlways;
-    return chip;
+    return useChip(caps);
 }
 
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details) {

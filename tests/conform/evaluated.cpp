@@ -25,7 +25,7 @@ void forEachElement(const frontend::Resource& resource, Visit visit) {
 }  // namespace
 
 EvaluatedCase::EvaluatedCase(const Case& source)
-    : program_(frontend::compileGlsl(source.sources), {source.patchVertices}) {
+    : program_(frontend::compileGlsl(source.sources), source.pipeline) {
     for (const frontend::Shader& shader : program_.shaders())
         stages_.at(static_cast<size_t>(shader.stage)) = shader.nur.get();
 }

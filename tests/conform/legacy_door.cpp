@@ -34,7 +34,7 @@ class OpenGlProgram final : public Executable {
     OpenGlProgram(const Case& source, uint32_t flags, const Setup& setup) {
         const std::vector<frontend::Source> sources =
             setup.hasObjects ? asObjects(source.sources) : source.sources;
-        for (auto& shader : frontend::legacy::compile(sources, {source.patchVertices})) {
+        for (auto& shader : frontend::legacy::compile(sources, source.pipeline)) {
             noteUniforms(shader.get());
             const auto isHelper = [](const ztATTRIBUTE* attribute) {
                 return sl::isBuiltin(attribute, ztBUILTIN_HELPER_INVOCATION);

@@ -30,7 +30,7 @@ std::string textOf(const Color& color) {
 // What names say without them, what the compiler has no part in, and what is always so here.
 constexpr const char* kNothingToDo[] = {
     "block binding", "block offset",   "block row major", "block matrix stride",
-    "link success",  "verify",         "active uniform",  "patch parameter vertices",
+    "link success",  "verify",         "active uniform",  "patch parameter",
     "hint",          "memory barrier", "image texture",
 };
 
@@ -314,7 +314,7 @@ class Script {
                 primitives.push_back({i, i + 1, i + 3 - isStrip, i + 2 + isStrip});
         } else if (kPrimitiveSizes.contains(mode) || mode == "GL_PATCHES") {
             const uint32_t size =
-                mode == "GL_PATCHES" ? case_.patchVertices : kPrimitiveSizes.at(mode);
+                mode == "GL_PATCHES" ? case_.pipeline.patchVertices : kPrimitiveSizes.at(mode);
             primitives.resize(count / size);
             for (uint32_t i = 0; i < count / size * size; ++i) primitives[i / size].push_back(i);
         } else {

@@ -22,7 +22,7 @@ std::vector<NUR_Shader*> shadersOf(const frontend::Program& program) {
 class VulkanProgram final : public Executable {
   public:
     VulkanProgram(const Case& source, const CompileSetup& setup, bool isMedium)
-        : program_(frontend::compileGlsl(source.sources), {source.patchVertices}),
+        : program_(frontend::compileGlsl(source.sources), source.pipeline),
           chip_(setup.chip),
           linked_(isMedium ? shadersOfEs(program_, setup.chip) : shadersOf(program_), setup) {
         requireLinked(linked_.status, linked_.complaint, linked_.complaint);

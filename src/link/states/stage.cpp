@@ -170,7 +170,7 @@ Outputs tzc::collectOutputs(StateContext& context, const StageRecord& record) {
     if (!fits)
         context.refuse(TZC_ERR_VERTEX_BUFFER_FULL, "varyings with the position",
                        std::max(record.outputSlotCount, usedIndicesOf(table).count),
-                       context.caps->maxVaryingSlot + 1);
+                       std::min(context.caps->maxVaryingSlot + 1, Outputs::kMaxSlots));
     outputs.slotCount = std::max({fits ? record.outputSlotCount : 0, outputs.linkedCount, 1u});
     return outputs;
 }
