@@ -42,11 +42,25 @@ class Resolver : public glslang::TDefaultGlslIoResolver {
     }
     int resolveInOutLocation(EShLanguage stage, glslang::TVarEntryInfo& entry) override {
         return entry.newLocation = placeOf(stage, entry, [&] {
-                   return TDefaultGlslIoResolver::resolveInOutLocation(stage, entry);
+                   return entry.symbol->getQualifier().patch
+                              ? placeInPatch(stage, entry.symbol->getType(), entry)
+                              : TDefaultGlslIoResolver::resolveInOutLocation(stage, entry);
                });
     }
 
   private:
+    // What belongs to the whole patch has locations of its own.
+    int placeInPatch(EShLanguage stage, const glslang::TType& type,
+                     const glslang::TVarEntryInfo& entry) {
+        if (type.getQualifier().hasLocation() || type.isBuiltIn()) return -1;
+        const auto written = places_.find(
+            {EShLangTessControl, glslang::EvqVaryingOut, entry.symbol->getAccessName().c_str()});
+        if (stage == EShLangTessEvaluation && written != places_.end()) return written->second;
+        return std::exchange(
+            nextInPatch_,
+            nextInPatch_ + glslang::TIntermediate::computeTypeLocationSize(type, stage));
+    }
+
     template <class Resolve>
     int placeOf(EShLanguage stage, const glslang::TVarEntryInfo& entry, Resolve resolve) {
         const glslang::TStorageQualifier storage = entry.symbol->getQualifier().storage;
@@ -57,6 +71,7 @@ class Resolver : public glslang::TDefaultGlslIoResolver {
     }
 
     Places& places_;
+    int nextInPatch_ = 0;
 };
 
 void startGlslang() {

@@ -4,34 +4,21 @@
 #include <ranges>
 
 #include "conform/case.h"
+#include "conform/tessellator.h"
 
 namespace conform {
 namespace {
-
-enum Domain {
-    kTriangles,
-    kQuads
-};
 
 double floatOf(uint32_t bits) {
     return std::bit_cast<float>(bits);
 }
 
-// The corners of the triangles that the tessellator makes of a patch. A draw on a copy of the
-// chip tells the domain and the levels.
-std::vector<std::vector<McChannels>> tessellate(Hardware hardware, Draw draw) {
-    draw.tessCoords = {mcFloats(1, 0, 0), mcFloats(0, 1, 0), mcFloats(0, 0, 1)};
-    const Drawn drawn = hardware.runVertices(draw);
-    if (drawn.tessellator.empty()) notTranslated("a patch without a control stage");
-    const uint32_t domain = drawn.tessellator[0];
-    if (domain > kQuads) notTranslated("isolines");
-    const std::span outer(drawn.outerLevels.data(), domain == kQuads ? 4 : 3);
-    if (std::ranges::any_of(outer, [](uint32_t level) { return !(floatOf(level) > 0); })) return {};
-    if (std::ranges::any_of(outer, [](uint32_t level) { return floatOf(level) > 1; }))
-        notTranslated("tessellation levels above 1");
-    if (domain == kTriangles) return {draw.tessCoords};
-    return {{mcFloats(0, 0), mcFloats(1, 0), mcFloats(0, 1)},
-            {mcFloats(0, 1), mcFloats(1, 0), mcFloats(1, 1)}};
+std::vector<std::vector<McChannels>> trianglesOf(const Drawn& patch) {
+    const auto domain = static_cast<Domain>(patch.tessellator[0]);
+    if (domain == kIsolines) notTranslated("isolines");
+    const auto outer = std::bit_cast<Color>(patch.outerLevels),
+               inner = std::bit_cast<Color>(patch.innerLevels);
+    return tessellate(domain, static_cast<Spacing>(patch.tessellator[1]), outer, inner);
 }
 
 }  // namespace
@@ -41,21 +28,14 @@ void Screen::clear(const Color& color) {
     triangles_.clear();
 }
 
-void Screen::draw(const std::shared_ptr<Hardware>& hardware, Draw draw, bool isPatch) {
-    if (!isPatch) return addStrips(hardware, draw);
-    for (std::vector<McChannels>& corners : tessellate(*hardware, draw)) {
-        draw.tessCoords = std::move(corners);
-        addStrips(hardware, draw);
-    }
-}
-
-void Screen::addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& draw) {
+void Screen::draw(const std::shared_ptr<Hardware>& hardware, Draw draw) {
     constexpr uint32_t kGeometryPrimitive = 0x441;  // 1 for points, 3 for lines
+    draw.tessellator = trianglesOf;
     const Drawn drawn = hardware->runVertices(draw);
-    const bool hasGeometry = !drawn.restarts.empty();
+    const bool hasGeometry = hardware->states.contains(kGeometryPrimitive);
     const uint32_t size = hasGeometry ? (hardware->field(kGeometryPrimitive, 0, 3) + 1) / 2
-                          : draw.tessCoords.empty() ? std::min<uint32_t>(draw.vertices.size(), 3)
-                                                    : 3;
+                          : drawn.tessellator.empty() ? std::min<uint32_t>(draw.vertices.size(), 3)
+                                                      : 3;
     const auto add = [&](const Drawn::Slots& a, const Drawn::Slots& b, const Drawn::Slots& c) {
         triangles_.push_back({hardware, {a, b, c}, draw.primitive, givenFragment});
     };

@@ -17,8 +17,8 @@ class Screen {
         : width_(width), height_(height), background_(width * height) {}
 
     void clear(const Color& color);
-    // One point, line, triangle or strip, or one patch, which is tessellated into its corners.
-    void draw(const std::shared_ptr<Hardware>& hardware, Draw draw, bool isPatch);
+    // One point, line, triangle or strip, or one patch.
+    void draw(const std::shared_ptr<Hardware>& hardware, Draw draw);
     // What each fragment of the next draws is, when the chip has no say in it.
     std::shared_future<Drawn::Fragment> givenFragment;
     Color pixel(int32_t x, int32_t y) const;
@@ -33,7 +33,6 @@ class Screen {
         std::shared_future<Drawn::Fragment> givenFragment;
     };
 
-    void addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& draw);
     std::array<Drawn::Slots, 4> cornersOfLine(Drawn::Slots from, Drawn::Slots to) const;
     struct Place {
         double x, y;

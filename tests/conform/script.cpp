@@ -327,8 +327,6 @@ class Script {
               uint32_t count) {
         if (target_) notTranslated("drawing into a texture");
         const auto hardware = std::make_shared<Chip>(program_.load(bindings_));
-        if (mode == "GL_PATCHES" && !hardware->buffers.empty())
-            notTranslated("a patch beside storage buffers, as the screen runs its stages twice");
         if (conditions_.reference) screen_.givenFragment = referenceFragment();
         uint32_t number = 0;
         for (const std::vector<uint32_t>& primitive : assemble(mode, count)) {
@@ -337,7 +335,7 @@ class Script {
                 draw.vertices.push_back(program_.place(vertices[first + i]));
                 draw.vertexIds.push_back(first + i);
             }
-            screen_.draw(hardware, std::move(draw), mode == "GL_PATCHES");
+            screen_.draw(hardware, std::move(draw));
         }
         if (hardware->buffers.empty()) return;
         screen_.settle();

@@ -315,8 +315,21 @@ Drawn Hardware::runVertices(const Draw& draw) {
     Drawn drawn;
     for (uint32_t i = 0; i < draw.vertices.size(); ++i)
         drawn.vertices.push_back(runVertex(draw, i));
-    if (runs(kControl)) tessellate(draw, drawn);
-    if (runs(kGeometry)) runGeometry(draw, runs(kControl) ? kEvaluation : kVertex, drawn);
+    std::vector<std::vector<Slots>> primitives;
+    if (runs(kControl)) {
+        primitives = tessellate(draw, drawn);
+    } else {
+        primitives.push_back(std::move(drawn.vertices));
+    }
+    drawn.vertices.clear();
+    for (std::vector<Slots>& primitive : primitives) {
+        if (runs(kGeometry)) {
+            runGeometry(draw, runs(kControl) ? kEvaluation : kVertex, std::move(primitive), drawn);
+            continue;
+        }
+        std::ranges::move(primitive, std::back_inserter(drawn.vertices));
+        if (draw.tessellator) drawn.restarts.push_back(drawn.vertices.size());
+    }
     if (states.contains(kFeedbackCount)) capture(drawn);
     return drawn;
 }

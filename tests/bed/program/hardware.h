@@ -4,12 +4,15 @@
 // count or a slot above its count throws an McError, as does whatever stops a thread.
 #pragma once
 
+#include <functional>
+
 #include "bed/machine/machine.h"
 #include "tzc/hints.h"
 
 // A fragment covers the first sample alone.
 inline constexpr float kSamplePosition[] = {0.375f, 0.5f};
 
+struct Drawn;
 // One patch, or one primitive, or some vertices.
 struct Draw {
     std::vector<std::map<uint32_t, McChannels>> vertices;  // the attributes of each, by register
@@ -18,8 +21,10 @@ struct Draw {
     uint32_t primitive = 2;
     bool isFrontFacing = true;
     std::array<float, 2> samplePosition = {kSamplePosition[0], kSamplePosition[1]};
-    // The vertices that the tessellator makes.
+    // The vertices that the tessellator makes. Or it is asked for those of each primitive, when it
+    // has its state and the levels.
     std::vector<McChannels> tessCoords;
+    std::function<std::vector<std::vector<McChannels>>(const Drawn&)> tessellator = {};
     std::vector<uint32_t> vertexIds;  // without them, they count up from `firstVertex`
 };
 
@@ -117,8 +122,8 @@ class Hardware {
     Slots outputsOf(Stage stage, const McMachine& thread) const;
 
     Slots runVertex(const Draw& draw, uint32_t index);
-    void tessellate(const Draw& draw, Drawn& drawn);
-    void runGeometry(const Draw& draw, Stage before, Drawn& drawn);
+    std::vector<std::vector<Slots>> tessellate(const Draw& draw, Drawn& drawn);
+    void runGeometry(const Draw& draw, Stage before, std::vector<Slots> inputs, Drawn& drawn);
     void capture(Drawn& drawn) const;
     void interpolate(const Draw& draw, const Pixel& pixel, McMachine& thread) const;
     McMachine fragmentThread(const Draw& draw, const Pixel& pixel) const;

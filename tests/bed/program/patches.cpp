@@ -98,7 +98,7 @@ class Hardware::Buffers final : public McAttributes {
     Stage own_, before_;
 };
 
-void Hardware::tessellate(const Draw& draw, Drawn& drawn) {
+std::vector<std::vector<Hardware::Slots>> Hardware::tessellate(const Draw& draw, Drawn& drawn) {
     const uint32_t count = field(kControl0, 0, 6), mode = field(kControl0, 8, 2);
     if (!count) throw McError{"a patch without vertices"};
     Buffers control(*this, kControl, kVertex, std::move(drawn.vertices));
@@ -124,23 +124,34 @@ void Hardware::tessellate(const Draw& draw, Drawn& drawn) {
 
     Buffers evaluation(*this, kEvaluation, kControl, std::move(control.outputs));
     evaluation.patch = control.patch;
-    drawn.vertices.clear();
-    for (const McChannels& coord : draw.tessCoords) {
-        McMachine machine = thread(kEvaluation);
-        machine.attributes = &evaluation;
-        machine.temps[0] = {coord[0], coord[1], coord[2], kPatchToken};
-        giveMaps(machine, 1, kInputMap, count);
-        run(kEvaluation, {&machine, 1});
-        drawn.vertices.push_back(outputsOf(kEvaluation, machine));
+    std::vector<std::vector<Slots>> primitives;
+    std::map<McChannels, Slots> shared;  // by the primitives around a vertex
+    for (const std::vector<McChannels>& coords :
+         draw.tessellator ? draw.tessellator(drawn)
+                          : std::vector<std::vector<McChannels>>{draw.tessCoords}) {
+        std::vector<Slots>& vertices = primitives.emplace_back();
+        for (const McChannels& coord : coords) {
+            const auto [vertex, isNew] = shared.try_emplace(coord);
+            if (isNew) {
+                McMachine machine = thread(kEvaluation);
+                machine.attributes = &evaluation;
+                machine.temps[0] = {coord[0], coord[1], coord[2], kPatchToken};
+                giveMaps(machine, 1, kInputMap, count);
+                run(kEvaluation, {&machine, 1});
+                vertex->second = outputsOf(kEvaluation, machine);
+            }
+            vertices.push_back(vertex->second);
+        }
     }
+    return primitives;
 }
 
-void Hardware::runGeometry(const Draw& draw, Stage before, Drawn& drawn) {
+void Hardware::runGeometry(const Draw& draw, Stage before, std::vector<Slots> inputs,
+                           Drawn& drawn) {
     constexpr uint32_t kMapPlaces[] = {2, 4, 6, 8};  // in channels from r0.x
     const bool readsInvocation = field(kGeometry0, 27, 1),
                readsPrimitive = field(kGeometry0, 26, 1);
     const uint32_t idChannel = field(kGeometry0, 24, 1) ? 3 : 2;
-    const std::vector<Slots> inputs = std::exchange(drawn.vertices, {});
     for (uint32_t invocation = 0; invocation < std::max(field(kGeometryCounts, 0, 7), 1u);
          ++invocation) {
         Buffers buffers(*this, kGeometry, before, inputs);
