@@ -514,10 +514,25 @@ class Session {
     std::string error_;
 };
 
-// From a seed alone, a legacy shader's blocks would get other numbers than the source's.
-EvalInput withMemory(EvalInput input, const EvalValues& blocks) {
+// Adds what the blocks of the sources begin with. A legacy shader knows a block by its own name,
+// and not by that of its instance.
+EvalInput withMemory(EvalInput input, std::span<NUR_Shader* const> sources,
+                     const EvalValues& blocks) {
+    std::map<std::string, std::string> names;
+    for (const NUR_Shader* source : sources) {
+        if (!source) continue;
+        for (const NUR_IdList* list : {&source->uniformBlocks, &source->storageBlocks})
+            for (const uint32_t id : idsOf(*list)) {
+                const NUR_Symbol* block = symbolAt(source, id);
+                const NUR_Type* type = evalInnermostType(source, block->typeId);
+                names[textAt(source, block->nameId)] = textAt(source, type->nameId);
+            }
+    }
     for (const auto& [name, words] : blocks) {
-        std::vector<uint32_t>& same = input.memory[name];
+        const size_t end = std::min(name.find('['), name.size());
+        const auto own = names.find(name.substr(0, end));
+        std::vector<uint32_t>& same =
+            input.memory[own == names.end() ? name : own->second + name.substr(end)];
         same.clear();
         for (const EvalWord& word : words) same.push_back(word.bits);
     }
@@ -568,7 +583,7 @@ std::string debuggerErrs(const StageShaders& sources, const LegacyProgram& linke
         const std::string error = session.compareStage(stage, [&]() -> std::string {
             Draw draw = drawFor(sources, input.seed);
             const ExpectedDraw expected = expectedDraw(sources, input, draw);
-            LegacyDriver driver(linked, withMemory(input, expected.memoryAtStart));
+            LegacyDriver driver(linked, withMemory(input, sources, expected.memoryAtStart));
             for (uint32_t vertex = 0; vertex < draw.vertices.size(); ++vertex)
                 driver.placeAttributes(
                     draw.vertices[vertex],
@@ -589,7 +604,7 @@ std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, EvalIn
                     views);
     for (uint32_t i = 0; i < runs; ++i, ++input.seed) {
         const std::string error = session.compare(input, [&](const EvalResult& expected) {
-            LegacyDriver driver(linked, withMemory(input, expected.memoryAtStart));
+            LegacyDriver driver(linked, withMemory(input, {&source, 1}, expected.memoryAtStart));
             driver.hardware.runGroup({0, 0, 0});
             EvalResult result;
             result.memory = driver.memory();
