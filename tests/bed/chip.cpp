@@ -36,10 +36,10 @@ TZC_HW_CONFIG useChip(std::string_view name) {
                      name.data());
         std::abort();
     }
-    return useChip(*caps);
+    return useCaps(*caps);
 }
 
-TZC_HW_CONFIG useChip(const ztHW_CAPS& caps) {
+TZC_HW_CONFIG useCaps(const ztHW_CAPS& caps) {
     const TZC_HW_CONFIG chip = {caps, driverContext()};
     ztGetOptimizerOption()[ztOPTION_NURCG_FORCED] = 0;
     ztGetOptimizerOption()[ztOPTION_LIB_SHADER_FILE] = ztLIB_FILE_NONE;

@@ -16,7 +16,7 @@
 // Whether the NUR code generator is used is decided once in a process, so a test that needs the
 // other answer is a program of its own.
 TZC_HW_CONFIG useChip(std::string_view name = "reference");
-TZC_HW_CONFIG useChip(const ztHW_CAPS& caps);
+TZC_HW_CONFIG useCaps(const ztHW_CAPS& caps);
 
 // The names of all that take the whole new path, the reference chip first. Of these "small",
 // "unified" and "full" are made for linked programs, each with states of its own kind; "full" has

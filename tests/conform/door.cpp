@@ -22,7 +22,7 @@ TZC_HW_CONFIG useChipOf(const Setup& setup) {
     ztGetOptimizerOption()[ztOPTION_DUAL16_MODE] = !setup.isMedium ? 0
                                                    : isLegacy      ? kWhereItFits
                                                                    : kAlways;
-    return useChip(caps);
+    return useCaps(caps);
 }
 
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details) {
