@@ -54,6 +54,10 @@ bool comparesTwo(const ztSL_INSTRUCTION& inst) {
 // Dual-16 has ways of its own for the position, for constants and for normalising.
 bool needsHighPrecision(const ztSHADER_INFO* info, const ztSL_INSTRUCTION& inst,
                         const Source& source) {
+    // What the stage before hands on is halved as a float.
+    if (source.kind == ztSL_KIND_ATTRIBUTE &&
+        (source.format == ztSL_INT || source.format == ztSL_UINT))
+        return true;
     if (source.precision != ztPRECISION_HIGH || source.isConstant()) return false;
     if (inst.opcode == ztSL_NORM) return source.isTemp();
     if (source.isUniform() && comparesTwo(inst)) return true;
