@@ -59,17 +59,25 @@ constexpr size_t kSampleStep = 7;
 constexpr size_t kTracedGroup = 40;
 constexpr unsigned kSecondsForACase = 120;
 
-// By how the names of cases begin: what they expect though no GLSL promises it, and what glslang
-// has made another program of. They must end, but what they come to is not judged.
-constexpr std::pair<const char*, const char*> kNotJudged[] = {
-    {"glsl-array-bounds-", "an index that leads out of its array"},
-    {"range_analysis_fmax_of_nan", "the greater of a number and a NaN"},
-    {"range_analysis_fmin_of_nan", "the lesser of a number and a NaN"},
-    {"glsl-const-builtin-normalize", "the direction of a vector without length"},
-    {"glsl-const-builtin-degrees", "glslang rounds a constant down that should be whole"},
-    {"fs-do-while-scope", "glslang takes names in a loop's condition for those of its body"},
-    {"vs-out-conversion-int-to-float-vec4-index",
+// By how the names of cases begin: what they expect though nothing promises it, perhaps only in
+// medium precision, and what glslang has made another program of. They must end, but what they come
+// to is not judged.
+constexpr struct {
+    const char* beginning;
+    bool isOnlyMedium;
+    const char* reason;
+} kNotJudged[] = {
+    {"glsl-array-bounds-", false, "an index that leads out of its array"},
+    {"tes-patch-input-array-vec2-index-invalid-rd", false, "an index that leads out of its array"},
+    {"range_analysis_fmax_of_nan", false, "the greater of a number and a NaN"},
+    {"range_analysis_fmin_of_nan", false, "the lesser of a number and a NaN"},
+    {"glsl-const-builtin-normalize", false, "the direction of a vector without length"},
+    {"glsl-const-builtin-degrees", false, "glslang rounds a constant down that should be whole"},
+    {"fs-do-while-scope", false, "glslang takes names in a loop's condition for those of its body"},
+    {"vs-out-conversion-int-to-float-vec4-index", false,
      "glslang finds the place of a converted result after the call"},
+    {"glsl-fs-loop-unroll-mul", true, "a loop that ends only if floats are exact"},
+    {"interface-vs-unnamed-to-fs-unnamed", true, "equal sums of rounded floats"},
 };
 
 struct Options {
@@ -241,9 +249,10 @@ class Run {
         return number;
     }
 
-    static void excuse(const std::string& name, Verdict& verdict) {
-        for (const auto& [beginning, reason] : kNotJudged)
-            if (name.starts_with(beginning)) verdict = {Outcome::NotTranslated, reason};
+    static void excuse(const std::string& name, const Setup& setup, Verdict& verdict) {
+        for (const auto& [beginning, isOnlyMedium, reason] : kNotJudged)
+            if (name.starts_with(beginning) && (setup.isMedium || !isOnlyMedium))
+                verdict = {Outcome::NotTranslated, reason};
     }
 
     size_t nextGroup() { return next_->fetch_add(group_); }
@@ -270,7 +279,8 @@ class Run {
             if (options_.hasManyChips) setup.chip += std::to_string(number);
             if (options_.hasSettings) useAnySettings(number);
             Verdict verdict = run({std::istreambuf_iterator<char>(file), {}}, setup);
-            if (verdict.outcome == Outcome::Wrong) excuse(options_.cases[index].stem(), verdict);
+            if (verdict.outcome == Outcome::Wrong)
+                excuse(options_.cases[index].stem(), setup, verdict);
             record(index, verdict, takeResults() + hepTestConsoleHash() - printed);
             if (options_.isTraced && (index + 1) % group_ == 0) break;
         }
