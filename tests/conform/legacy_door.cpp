@@ -147,6 +147,10 @@ class OpenGlProgram final : public Executable {
         }
         addBuffers(buffers_, bindings, input);
         for (const auto& [name, length] : samplers_) addPictures(name, length, bindings, input);
+        // The records have one dimension for all.
+        for (const auto& [name, value] : bindings.uniforms)
+            if (name.find("][") != name.npos && blocks_.contains(name.substr(0, name.find('.'))))
+                notTranslated("an array of arrays that is set in part");
         for (const auto& [name, block] : blocks_)
             input.memory[name] = fillBlock(block.byteSize, block.members, "", bindings.uniforms);
         for (const auto& [name, uniform] : uniforms_) {
