@@ -24,6 +24,8 @@ const std::pair<conform::Setup, const char*> kWays[] = {
     {{.door = conform::linkAsOpenGl, .chip = "older22", .level = ztNURCG_LEGACY, .isMedium = true},
      ""},
     {{.door = conform::linkAsOpenGl, .isPlain = true}, ""},
+    // Without immediates, so that indices and numbers both lie in constant registers.
+    {{.door = conform::linkAsOpenGl, .chip = "full-22"}, ""},
     {{.door = conform::linkAsOpenGl, .hasObjects = true}, ""},
     {{.door = conform::linkAsOpenGl, .isMedium = true, .hasObjects = true}, ""},
 };

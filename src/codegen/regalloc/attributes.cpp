@@ -59,6 +59,14 @@ Value ownPatch(const TZC_RA_CONTEXT* ctx) {
     return chipValue(ctx, 0, NUR_CHANNEL_W);
 }
 
+// The index, to be computed with a number. On a chip without immediates the number lies in a
+// constant register too, and an instruction reads only one: so `channel` of the scratch register
+// takes a copy of an index that lies in another.
+Value besideNumber(const TZC_RA_CONTEXT* ctx, Emitter& code, const Value& index, uint32_t channel) {
+    const bool needsCopy = isUniform(&index.operand()) && !ctx->has(TZC_HW_IMMEDIATES);
+    return needsCopy ? code.into(scratch(ctx, channel)).mov(index.as(NUR_TYPE_UINT)) : index;
+}
+
 uint32_t constantOf(const NUR_Operand* index) {
     return static_cast<uint32_t>(constantIndexOf(index));
 }
@@ -71,7 +79,8 @@ Value slotOf(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Operand* attrib
     const uint32_t slot = tzcRA_GetIoLocation(variable, attribute, constantOf(element)).slot;
     if (isConstantIndex(element) || isTessLevel(variable)) return slot;
     if (!slot) return Value(element).x();
-    return code.into(scratch(ctx, channel)).add(Value(element).x(), slot);
+    const Value index = besideNumber(ctx, code, Value(element).x(), channel);
+    return code.into(scratch(ctx, channel)).add(index, slot);
 }
 
 // No register can choose a channel, so the code asks for each level whether it is the one:
@@ -206,11 +215,13 @@ Vertex findVertex(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vert
     Vertex vertex = {selectMap(ctx, code, vertices, index), Value(index).x()};
     if (!ctx->has(TZC_HW_ATTR_INDEX_IN_GROUP) && vertices.count &&
         !isKnownInRange(ctx->shader, index, vertices)) {
+        vertex.entry = besideNumber(ctx, code, vertex.entry, NUR_CHANNEL_Z);
         vertex.entry = code.into(scratch(ctx, NUR_CHANNEL_Z, NUR_TYPE_USHORT))
                            .op(NUR_OP_IMOD, {vertex.entry.as(NUR_TYPE_USHORT), vertices.count})
                            .as(NUR_TYPE_UINT);
     }
     if (vertices.firstEntry) {
+        vertex.entry = besideNumber(ctx, code, vertex.entry, NUR_CHANNEL_X);
         vertex.entry =
             code.into(scratch(ctx, NUR_CHANNEL_X)).add(vertex.entry, vertices.firstEntry);
     }
