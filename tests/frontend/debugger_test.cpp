@@ -3941,6 +3941,28 @@ TEST(Debugger, FindsWhatALostIndexedAssignmentLeavesAlone) {
     }
 }
 
+// All outputs lie in registers, side by side.
+TEST(Debugger, FindsOutputsBesideTheArrayInWhichAnIndexChooses) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Vertex, R"(
+        in ivec4 given;
+        flat out ivec4 before;
+        flat out ivec2 rows[3];
+        flat out ivec4 behind;
+        void main() {
+            before = given * 3;
+            behind = given.wzyx ^ 5;
+            rows = ivec2[](given.xy, given.yz, given.zw);
+            rows[given.x & 1] = given.xx;
+            rows[given.y & 1] -= 7;
+            gl_Position = vec4(1);
+        })");
+    DebuggerViews views;
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .runs = 8}, &views), "");
+    EXPECT_GT(views.found, 0u);
+    EXPECT_EQ(views.missed, 0u);
+}
+
 // The vectors that the loop changes are members of the same structures.
 TEST(Debugger, FindsAMemberBesideThoseThatAnIndexChooses) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

@@ -499,13 +499,27 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
                                !(inst->opcode == NUR_OP_STORE_S && isIndexedSlot(inst));
         if (isCertain)
             state[place] = now[place & (NUR_CHANNEL_COUNT - 1)];
-        else if (state[place] &&
-                 (residents_[place] == NUR_NONE ||
-                  values_.mayBeChosen(residents_[place], dest->swizzle, inst->sourceLocation)))
+        else if (state[place] && mayReach(inst, place))
             state[place] = numberOf(inst, NUR_CHANNEL_COUNT + place);
         Hint& hint = hints_[state[place]];
         if (state[hint.place] != state[place]) hint = {place, 0};
     });
+}
+
+// Whether an index may lead the instruction to the place, which lies near the array.
+bool HeldValues::mayReach(const NUR_Inst* inst, uint32_t place) const {
+    const NUR_Symbol* array =
+        inst->opcode == NUR_OP_STORE_S ? nullptr : underlyingSymbol(inst->dest);
+    const uint32_t* number = array ? values_.regs.find(array->firstVirReg) : nullptr;
+    const uint32_t home = number ? homeOf(NUR_CHANNEL_COUNT * *number) : NUR_NONE;
+    const uint32_t first = home / NUR_CHANNEL_COUNT;
+    const auto isInArray = [&](uint32_t reg) { return reg - first < regCountOf(array); };
+    if (home != NUR_NONE && isInArray(inst->dest->hwRegister) &&
+        !isInArray(place / NUR_CHANNEL_COUNT))
+        return false;
+    const uint32_t resident = residents_[place];
+    return resident == NUR_NONE ||
+           values_.mayBeChosen(resident, inst->dest->swizzle, inst->sourceLocation);
 }
 
 // An index may have chosen the component, which then changes in its home, too.

@@ -161,6 +161,7 @@ class HeldValues : public SureValue {
     uint32_t beganWith(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t valueToCome(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t copiedTo(const NUR_Inst* inst, uint32_t channel) const;
+    bool mayReach(const NUR_Inst* inst, uint32_t place) const;
     void change(const NUR_Inst* inst, const Assignments::Assignment& assignment, uint32_t* state);
     uint32_t homeOf(uint32_t component) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
