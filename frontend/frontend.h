@@ -164,8 +164,12 @@ struct PipelineState {
     struct TessLevels {
         std::array<float, 4> outer;
         std::array<float, 2> inner;
+
+        bool operator==(const TessLevels&) const = default;
     };
     std::optional<TessLevels> defaultLevels = {};
+
+    bool operator==(const PipelineState&) const = default;
 };
 
 // Hands on what the evaluation stage reads of the vertices, and sets the default levels.

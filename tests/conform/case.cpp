@@ -117,6 +117,16 @@ uint32_t Line::component(const std::string& type) {
     return bits;
 }
 
+void notePatches(Line line, frontend::PipelineState& pipeline) {
+    if (line.take("patch parameter vertices")) pipeline.patchVertices = line.integer();
+    if (line.take("draw rect patch") || line.take("draw rect ortho patch"))
+        pipeline.patchVertices = 4;
+    if (line.take("patch parameter default level outer"))
+        for (float& level : pipeline.defaultLevels->outer) level = line.number();
+    if (line.take("patch parameter default level inner"))
+        for (float& level : pipeline.defaultLevels->inner) level = line.number();
+}
+
 Case::Case(const std::string& text) {
     std::vector<std::pair<std::string, std::string>> sections(1);
     std::istringstream stream(text);
@@ -162,16 +172,13 @@ Case::Case(const std::string& text) {
     if (sources.empty()) notTranslated("a case without shaders");
     completeStages();
 
-    // What a patch is like is part of a pipeline.
+    // The program is for the first patches that are drawn.
     pipeline.defaultLevels = {{1, 1, 1, 1}, {1, 1}};
-    for (Line line : commands) {
-        if (line.take("patch parameter vertices")) pipeline.patchVertices = line.integer();
-        if (line.take("draw rect patch") || line.take("draw rect ortho patch"))
-            pipeline.patchVertices = 4;
-        if (line.take("patch parameter default level outer"))
-            for (float& level : pipeline.defaultLevels->outer) level = line.number();
-        if (line.take("patch parameter default level inner"))
-            for (float& level : pipeline.defaultLevels->inner) level = line.number();
+    for (const Line& line : commands) {
+        notePatches(line, pipeline);
+        if (line.text().starts_with("draw") && (line.text().find("patch") != std::string::npos ||
+                                                line.text().find("PATCH") != std::string::npos))
+            break;
     }
 }
 

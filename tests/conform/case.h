@@ -64,6 +64,9 @@ class Line {
     size_t next_ = 0;
 };
 
+// What a command says of the patches that are drawn from then on.
+void notePatches(Line line, frontend::PipelineState& pipeline);
+
 struct Case {
     explicit Case(const std::string& text);
 

@@ -45,6 +45,9 @@ class Executable {
     // Leaves the results in the images and buffers.
     virtual void dispatch(Bindings& bindings, const std::array<uint32_t, 3>& groups) const = 0;
     virtual std::string listing() const = 0;
+
+    // For other patches.
+    std::function<std::unique_ptr<Executable>(const frontend::PipelineState&)> linkAgain;
 };
 
 struct Setup;

@@ -81,6 +81,7 @@ class Script {
 
   private:
     void play(Line& line) {
+        notePatches(line, pipeline_);
         if (line.take("uniform")) return setUniform(line);
         if (line.take("draw rect")) return drawRect(line);
         if (line.take("draw arrays")) return drawArrays(line);
@@ -314,7 +315,7 @@ class Script {
                 primitives.push_back({i, i + 1, i + 3 - isStrip, i + 2 + isStrip});
         } else if (kPrimitiveSizes.contains(mode) || mode == "GL_PATCHES") {
             const uint32_t size =
-                mode == "GL_PATCHES" ? case_.pipeline.patchVertices : kPrimitiveSizes.at(mode);
+                mode == "GL_PATCHES" ? pipeline_.patchVertices : kPrimitiveSizes.at(mode);
             primitives.resize(count / size);
             for (uint32_t i = 0; i < count / size * size; ++i) primitives[i / size].push_back(i);
         } else {
@@ -323,16 +324,24 @@ class Script {
         return primitives;
     }
 
+    const Executable& programForPatches() {
+        if (pipeline_ == case_.pipeline) return program_;
+        for (const auto& [pipeline, program] : others_)
+            if (pipeline == pipeline_) return *program;
+        return *others_.emplace_back(pipeline_, program_.linkAgain(pipeline_)).second;
+    }
+
     void draw(const std::string& mode, const std::vector<Vertex>& vertices, uint32_t first,
               uint32_t count) {
         if (target_) notTranslated("drawing into a texture");
-        const auto hardware = std::make_shared<Chip>(program_.load(bindings_));
+        const Executable& program = mode == "GL_PATCHES" ? programForPatches() : program_;
+        const auto hardware = std::make_shared<Chip>(program.load(bindings_));
         if (conditions_.reference) screen_.givenFragment = referenceFragment();
         uint32_t number = 0;
         for (const std::vector<uint32_t>& primitive : assemble(mode, count)) {
             Draw draw = {.instance = 0, .primitive = number++};
             for (const uint32_t i : primitive) {
-                draw.vertices.push_back(program_.place(vertices[first + i]));
+                draw.vertices.push_back(program.place(vertices[first + i]));
                 draw.vertexIds.push_back(first + i);
             }
             screen_.draw(hardware, std::move(draw));
@@ -396,6 +405,8 @@ class Script {
     const Case& case_;
     const Executable& program_;
     const Conditions conditions_;
+    frontend::PipelineState pipeline_ = case_.pipeline;
+    std::vector<std::pair<frontend::PipelineState, std::unique_ptr<Executable>>> others_;
     Screen screen_;
     Bindings bindings_;
     std::string blockElement_;  // of arrays of blocks, whose uniforms are set
@@ -448,6 +459,11 @@ Verdict run(const Case& source, const Setup& setup, const Judge& judge) {
     std::unique_ptr<Executable> program;
     Verdict verdict = verdictOn([&] {
         program = setup.door(source, setup);
+        program->linkAgain = [&](const frontend::PipelineState& pipeline) {
+            Case other = source;
+            other.pipeline = pipeline;
+            return setup.door(other, setup);
+        };
         throw judge(*program);
     });
     if (program && setup.listsCode) verdict.details += "\n" + program->listing();
