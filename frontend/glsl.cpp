@@ -82,6 +82,9 @@ void startGlslang() {
 }
 
 [[noreturn]] void refuse(std::string log) {
+    static const std::regex kWarnings("(^|\\n)WARNING: [^\\n]*");
+    log = std::regex_replace(log, kWarnings, "");
+    log.erase(0, log.find_first_not_of('\n'));
     while (log.ends_with('\n')) log.pop_back();
     throw Error(Error::BadSource, log);
 }
