@@ -45,12 +45,13 @@ const std::pair<std::regex, const char*> kPhrases[] = {
     {std::regex(R"(\bftransform\s*\(\s*\))"), "(gl_ModelViewProjectionMatrix * gl_Vertex)"},
 };
 
-// Only an initialiser that lists every component is understood.
-void readInitialiser(const std::smatch& match, Uniforms& uniforms) {
+// Only an initialiser that lists every component is understood. Gives the number of elements.
+size_t readInitialiser(const std::smatch& match, Uniforms& uniforms) {
     static const std::regex kNumber(R"((?:^|[(,\s])(-?[\d.][\w.+-]*))");
     static const std::regex kType(R"(float|u?int|[iu]?vec(\d)|mat(\d)(?:x(\d))?)");
     const std::string type = match[2], name = match[4], list = match[6];
     const std::string length = match[3].matched ? match[3] : match[5];
+    const bool isArray = match[3].matched || match[5].matched;
     std::vector<uint32_t> words;
     for (std::sregex_iterator at(list.begin(), list.end(), kNumber), end; at != end; ++at)
         words.push_back(Line((*at)[1]).component(type));
@@ -61,21 +62,27 @@ void readInitialiser(const std::smatch& match, Uniforms& uniforms) {
         return shape[group].matched ? std::stoul(shape[group]) : otherwise;
     };
     const size_t size = isKnown ? digit(1, 1) * digit(2, 1) * digit(3, digit(2, 1)) : 0;
-    const size_t count = length.empty() ? 1 : std::stoul(length);
+    const size_t count = !isArray          ? 1
+                         : !length.empty() ? std::stoul(length)
+                                           : words.size() / std::max<size_t>(size, 1);
     if (!isKnown || words.size() != size * count)
         notTranslated("this initialiser of a uniform", match[0]);
     for (size_t i = 0; i < count; ++i) {
-        uniforms[length.empty() ? name : name + "[" + std::to_string(i) + "]"].assign(
+        uniforms[!isArray ? name : name + "[" + std::to_string(i) + "]"].assign(
             words.begin() + i * size, words.begin() + (i + 1) * size);
     }
+    return count;
 }
 
 std::string withoutInitialisers(std::string text, Uniforms& uniforms) {
     static const std::regex kInitialised(
-        R"((\buniform\s+(\w+)(?:\[(\d+)\])?\s+(\w+)(?:\[(\d+)\])?)\s*=([^;]*))");
+        R"((\buniform\s+(\w+)(?:\[(\d*)\])?\s+(\w+)(?:\[(\d*)\])?)\s*=([^;]*))");
     for (std::smatch match; std::regex_search(text, match, kInitialised);) {
-        readInitialiser(match, uniforms);
-        text.replace(match.position(), match.length(), match[1].str());
+        std::string declaration = match[1];
+        const std::string length = std::to_string(readInitialiser(match, uniforms));
+        if (const size_t open = declaration.find("[]"); open != declaration.npos)
+            declaration.insert(open + 1, length);
+        text.replace(match.position(), match.length(), declaration);
     }
     return text;
 }

@@ -113,6 +113,19 @@ void main() { float shades[1][1] = {{passed}}; gl_FragColor = vec4(shades[0][0])
 draw rect patch -1 -1 2 2
 probe all rgb 0.5 0.5 0.5)",
 
+    R"([vertex shader]
+uniform float shades[] = float[](1.0, @);
+void main() {
+    gl_Position = gl_Vertex + vec4(gl_InstanceID, 0, 0, 0);
+    gl_FrontColor = vec4(shades[gl_InstanceID]);
+}
+[fragment shader]
+void main() { gl_FragColor = gl_Color; }
+[test]
+draw instanced rect 2 -1 -1 1 2
+relative probe rect rgb (0, 0, 0.5, 1) (1, 1, 1)
+relative probe rect rgb (0.5, 0, 0.5, 1) (0.5, 0.5, 0.5))",
+
     R"([compute shader]
 layout(local_size_x = 3) in;
 writeonly uniform image2D picture;

@@ -13,12 +13,12 @@ double floatOf(uint32_t bits) {
     return std::bit_cast<float>(bits);
 }
 
-std::vector<std::vector<McChannels>> trianglesOf(const Drawn& patch) {
-    const auto domain = static_cast<Domain>(patch.tessellator[0]);
-    if (domain == kIsolines) notTranslated("isolines");
+std::vector<std::vector<McChannels>> primitivesOf(const Drawn& patch) {
     const auto outer = std::bit_cast<Color>(patch.outerLevels),
                inner = std::bit_cast<Color>(patch.innerLevels);
-    return tessellate(domain, static_cast<Spacing>(patch.tessellator[1]), outer, inner);
+    return tessellate(static_cast<Domain>(patch.tessellator[0]),
+                      static_cast<Spacing>(patch.tessellator[1]), patch.tessellator[2] == 0, outer,
+                      inner);
 }
 
 }  // namespace
@@ -30,12 +30,14 @@ void Screen::clear(const Color& color) {
 
 void Screen::draw(const std::shared_ptr<Hardware>& hardware, Draw draw) {
     constexpr uint32_t kGeometryPrimitive = 0x441;  // 1 for points, 3 for lines
-    draw.tessellator = trianglesOf;
+    draw.tessellator = primitivesOf;
     const Drawn drawn = hardware->runVertices(draw);
     const bool hasGeometry = hardware->states.contains(kGeometryPrimitive);
-    const uint32_t size = hasGeometry ? (hardware->field(kGeometryPrimitive, 0, 3) + 1) / 2
-                          : drawn.tessellator.empty() ? std::min<uint32_t>(draw.vertices.size(), 3)
-                                                      : 3;
+    const uint32_t size =
+        hasGeometry
+            ? (hardware->field(kGeometryPrimitive, 0, 3) + 1) / 2
+            : std::min<uint32_t>(
+                  drawn.tessellator.empty() ? draw.vertices.size() : drawn.tessellator[2] + 1, 3);
     const auto add = [&](const Drawn::Slots& a, const Drawn::Slots& b, const Drawn::Slots& c) {
         triangles_.push_back({hardware, {a, b, c}, draw.primitive, givenFragment});
     };

@@ -83,7 +83,8 @@ class Script {
     void play(Line& line) {
         notePatches(line, pipeline_);
         if (line.take("uniform")) return setUniform(line);
-        if (line.take("draw rect")) return drawRect(line);
+        if (line.take("draw rect")) return drawRect(line, false);
+        if (line.take("draw instanced rect")) return drawRect(line, true);
         if (line.take("draw arrays")) return drawArrays(line);
         if (line.take("probe ssbo")) {
             const std::string type = line.word(), buffer = line.word();
@@ -273,9 +274,10 @@ class Script {
 
     // ---- drawing
 
-    void drawRect(Line& line) {
+    void drawRect(Line& line, bool hasInstances) {
         const bool isInPixels = line.take("ortho"), isPatch = line.take("patch");
         const bool hasTexCoords = line.take("tex");
+        const uint32_t instances = hasInstances ? line.integer() : 1;
         const auto [left, bottom, width, height] = readColor(line);
         const Color texture = hasTexCoords ? readColor(line) : Color();
         std::vector<Vertex> corners;
@@ -290,15 +292,16 @@ class Script {
                                               texture[1] + (y > bottom) * texture[3], 0, 1)}}});
             }
         }
-        draw(isPatch ? "GL_PATCHES" : "GL_TRIANGLE_STRIP", corners, 0, 4);
+        draw(isPatch ? "GL_PATCHES" : "GL_TRIANGLE_STRIP", corners, 0, 4, instances);
     }
 
     void drawArrays(Line& line) {
+        const bool hasInstances = line.take("instanced");
         const std::string mode = line.word();
         const uint32_t first = line.integer(), count = line.integer();
         std::vector<Vertex> vertices = case_.vertices;
         vertices.resize(first + count);
-        draw(mode, vertices, first, count);
+        draw(mode, vertices, first, count, hasInstances ? line.integer() : 1);
     }
 
     // Which vertices make each primitive.
@@ -332,17 +335,18 @@ class Script {
     }
 
     void draw(const std::string& mode, const std::vector<Vertex>& vertices, uint32_t first,
-              uint32_t count) {
+              uint32_t count, uint32_t instances) {
         if (target_) notTranslated("drawing into a texture");
         const Executable& program = mode == "GL_PATCHES" ? programForPatches() : program_;
         const auto hardware = std::make_shared<Chip>(program.load(bindings_));
         if (conditions_.reference) screen_.givenFragment = referenceFragment();
-        uint32_t number = 0;
-        for (const std::vector<uint32_t>& primitive : assemble(mode, count)) {
-            Draw draw = {.instance = 0, .primitive = number++};
-            for (const uint32_t i : primitive) {
-                draw.vertices.push_back(program.place(vertices[first + i]));
-                draw.vertexIds.push_back(first + i);
+        const std::vector<std::vector<uint32_t>> primitives = assemble(mode, count);
+        for (uint32_t i = 0; i < instances * primitives.size(); ++i) {
+            Draw draw = {.instance = i / static_cast<uint32_t>(primitives.size()),
+                         .primitive = i % static_cast<uint32_t>(primitives.size())};
+            for (const uint32_t vertex : primitives[draw.primitive]) {
+                draw.vertices.push_back(program.place(vertices[first + vertex]));
+                draw.vertexIds.push_back(first + vertex);
             }
             screen_.draw(hardware, std::move(draw));
         }

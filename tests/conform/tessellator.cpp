@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace conform {
 namespace {
@@ -85,11 +86,9 @@ class Tessellation {
     }
 };
 
-}  // namespace
-
-std::vector<std::vector<McChannels>> tessellate(Domain domain, Spacing spacing,
-                                                std::span<const float> outer,
-                                                std::span<const float> inner) {
+std::vector<std::vector<McChannels>> trianglesOf(Domain domain, Spacing spacing,
+                                                 std::span<const float> outer,
+                                                 std::span<const float> inner) {
     const std::vector<size_t> outerOfSide =
         domain == kQuads ? std::vector<size_t>{1, 2, 3, 0} : std::vector<size_t>{2, 0, 1};
     Ring ring;
@@ -108,6 +107,34 @@ std::vector<std::vector<McChannels>> tessellate(Domain domain, Spacing spacing,
     Tessellation tessellation;
     tessellation.fill(std::move(ring), innerOfSide);
     return std::move(tessellation.triangles);
+}
+
+std::vector<std::vector<McChannels>> linesOf(Spacing spacing, std::span<const float> outer) {
+    if (!(outer[0] > 0 && outer[1] > 0)) return {};
+    const int count = segmentsFor(outer[0], kEqual), segments = segmentsFor(outer[1], spacing);
+    std::vector<std::vector<McChannels>> lines;
+    for (int i = 0; i < count * segments; ++i) {
+        const double along = i % segments, place = i / segments / (1.0 * count);
+        lines.push_back(
+            {mcFloats(along / segments, place), mcFloats((along + 1) / segments, place)});
+    }
+    return lines;
+}
+
+}  // namespace
+
+std::vector<std::vector<McChannels>> tessellate(Domain domain, Spacing spacing, bool givesPoints,
+                                                std::span<const float> outer,
+                                                std::span<const float> inner) {
+    const std::vector<std::vector<McChannels>> primitives =
+        domain == kIsolines ? linesOf(spacing, outer) : trianglesOf(domain, spacing, outer, inner);
+    if (!givesPoints) return primitives;
+    std::set<McChannels> points;
+    for (const std::vector<McChannels>& vertices : primitives)
+        points.insert(vertices.begin(), vertices.end());
+    std::vector<std::vector<McChannels>> each;
+    for (const McChannels& point : points) each.push_back({point});
+    return each;
 }
 
 }  // namespace conform

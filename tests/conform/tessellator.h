@@ -1,4 +1,4 @@
-// Where the chip's tessellator puts the triangles of a patch.
+// Where the chip's tessellator puts the triangles, lines or points of a patch.
 #pragma once
 
 #include <span>
@@ -21,8 +21,8 @@ enum Spacing {
     kFractionalEven
 };
 
-// The corners of each triangle. Segments of fractional length are as long as the others.
-std::vector<std::vector<McChannels>> tessellate(Domain domain, Spacing spacing,
+// The vertices of each primitive. Segments of fractional length are as long as the others.
+std::vector<std::vector<McChannels>> tessellate(Domain domain, Spacing spacing, bool givesPoints,
                                                 std::span<const float> outer,
                                                 std::span<const float> inner);
 

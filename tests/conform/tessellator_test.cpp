@@ -38,7 +38,8 @@ const Patch kPatches[] = {
 
 TEST(Tessellator, CoversThePatchOnce) {
     for (const Patch& patch : kPatches) {
-        const auto triangles = tessellate(patch.domain, patch.spacing, patch.outer, patch.inner);
+        const auto triangles =
+            tessellate(patch.domain, patch.spacing, false, patch.outer, patch.inner);
         EXPECT_EQ(triangles.size(), patch.triangles);
         double area = 0;
         std::map<std::pair<McChannels, McChannels>, int> edges;
@@ -69,6 +70,16 @@ TEST(Tessellator, CoversThePatchOnce) {
         }
         EXPECT_EQ(border, patch.border);
     }
+}
+
+TEST(Tessellator, GivesLinesAndPointsToo) {
+    const std::array<float, 4> outer = {2, 1.5f};
+    const auto lines = tessellate(kIsolines, kFractionalOdd, false, outer, {});
+    EXPECT_EQ(lines.size(), 6u);
+    EXPECT_EQ(lines[3], (std::vector{mcFloats(0, 0.5), mcFloats(1.0 / 3, 0.5)}));
+    EXPECT_EQ(tessellate(kIsolines, kFractionalOdd, true, outer, {}).size(), 8u);
+    const std::array<float, 4> ones = {1, 1, 1, 1};
+    EXPECT_EQ(tessellate(kQuads, kEqual, true, ones, ones).size(), 4u);
 }
 
 }  // namespace
