@@ -96,6 +96,7 @@ TEST(FoundFaults, AStageByItselfHasOneRegisterForEachLocation) {
         })");
     const CompiledStage compiled(source.get());
     ASSERT_EQ(compiled.complaint, "");
+    EXPECT_EQ(compiled.difference(source.get()), "");
     const TZC_IO_REG_MAPPING& input = compiled.sep.inputMapping.perVertex.ioRegMappings[2];
     const TZC_IO_REG_MAPPING& output = compiled.sep.outputMapping.perVertex.ioRegMappings[1];
     EXPECT_EQ(input.validChannelMask & NUR_ENABLE_XYW, NUR_ENABLE_XYW);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <ranges>
 
 #include "bed/half.h"
 #include "bed/nur/eval/ops.h"
@@ -96,28 +97,54 @@ struct Place {
     }
 };
 
+// Variables that share a location have become one, which is behind them in the list.
+struct Holder {
+    Holder(NUR_Shader* shader, const NUR_IdList& variables, const NUR_Symbol* part) {
+        if (isLive(part)) symbol = part;
+        if (!(part->flags & NUR_SYMFLAG_VECTORIZED_OUT)) return;
+        for (const uint32_t id : idsOf(variables)) {
+            const NUR_Symbol* other = symbolAt(shader, id);
+            const auto end =
+                other->location + static_cast<int32_t>(NUR_Symbol_GetVirRegCount(shader, other));
+            if (!isLive(other) || part->location < other->location || part->location >= end)
+                continue;
+            symbol = other;
+            firstReg = part->location - other->location;
+            firstChannel = std::max(part->component, 0);
+        }
+    }
+    const NUR_Symbol* symbol = nullptr;  // null when nobody uses the variable
+    uint32_t firstReg = 0, firstChannel = 0;
+};
+
 void loadInputs(McMachine& machine, NUR_Shader* shader, const Profile& sep,
                 const EvalInput& input) {
     Resources resources(input);
-    for (uint32_t id : idsOf(shader->attributes)) {
+    for (uint32_t id : std::views::reverse(idsOf(shader->attributes))) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
-        if (!isLive(symbol)) continue;
+        const Holder holder(shader, shader->attributes, symbol);
+        if (!holder.symbol) continue;
         const std::vector<EvalRegister> value = resources.valueOf(symbol);
         for (uint32_t reg = 0; reg < value.size(); ++reg) {
-            visitChannels(sep.inputMapping.perVertex, symbol, reg, [&](uint32_t i, const auto& at) {
-                uint32_t bits = value[reg][i].bits;
-                if (at.ioUsage == TZC_IO_USAGE_ISFRONTFACE && bits)
-                    bits = std::bit_cast<uint32_t>(1.0f);
-                // Only for Vulkan does the chip count y as the shader does.
-                if (at.ioUsage == TZC_IO_USAGE_POINTCOORD && i == 1 &&
-                    shader->clientKind != NUR_CLIENT_VK) {
-                    bits = std::bit_cast<uint32_t>(1 - value[reg][i].asFloat());
-                }
-                Place(machine, at).set(bits);
-                // The code reads these two in the channel that the states name.
-                if (at.ioUsage == TZC_IO_USAGE_SAMPLEINDEX || at.ioUsage == TZC_IO_USAGE_SAMPLEMASK)
-                    machine.specials[Place::specialOf(at.ioUsage)].fill(bits);
-            });
+            visitChannels(sep.inputMapping.perVertex, holder.symbol, holder.firstReg + reg,
+                          [&](uint32_t channel, const auto& at) {
+                              const uint32_t i = channel - holder.firstChannel;
+                              if (i >= 4 || (holder.symbol != symbol && !value[reg][i].isDefined))
+                                  return;
+                              uint32_t bits = value[reg][i].bits;
+                              if (at.ioUsage == TZC_IO_USAGE_ISFRONTFACE && bits)
+                                  bits = std::bit_cast<uint32_t>(1.0f);
+                              // Only for Vulkan does the chip count y as the shader does.
+                              if (at.ioUsage == TZC_IO_USAGE_POINTCOORD && i == 1 &&
+                                  shader->clientKind != NUR_CLIENT_VK) {
+                                  bits = std::bit_cast<uint32_t>(1 - value[reg][i].asFloat());
+                              }
+                              Place(machine, at).set(bits);
+                              // The code reads these two in the channel that the states name.
+                              if (at.ioUsage == TZC_IO_USAGE_SAMPLEINDEX ||
+                                  at.ioUsage == TZC_IO_USAGE_SAMPLEMASK)
+                                  machine.specials[Place::specialOf(at.ioUsage)].fill(bits);
+                          });
         }
     }
 }
@@ -126,15 +153,18 @@ EvalValues readOutputs(McMachine& machine, NUR_Shader* shader, const Profile& se
     EvalValues outputs;
     for (uint32_t id : idsOf(shader->outputs)) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
-        if (!isLive(symbol)) continue;
+        const Holder holder(shader, shader->outputs, symbol);
+        if (!holder.symbol) continue;
         for (const EvalLeaf& leaf : evalLeavesOf(symbol)) {
             const uint32_t typeId = evalInnermostType(shader, leaf.typeId)->typeId;
             std::vector<EvalWord>& words = outputs[leaf.name];
             words.resize(4 * leaf.count);
             for (uint32_t reg = 0; reg < leaf.count; ++reg) {
                 visitChannels(
-                    sep.outputMapping.perVertex, symbol, leaf.first + reg,
-                    [&](uint32_t i, const auto& at) {
+                    sep.outputMapping.perVertex, holder.symbol, holder.firstReg + leaf.first + reg,
+                    [&](uint32_t channel, const auto& at) {
+                        const uint32_t i = channel - holder.firstChannel;
+                        if (i >= 4) return;
                         const uint32_t bits =
                             Place(machine, at).get(evalTypeOf(typeId).value_or(EvalType::Uint));
                         words[4 * reg + i] = {bits & evalChannelMask(typeId, i), true};
