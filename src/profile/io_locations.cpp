@@ -173,10 +173,15 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
         }
     }
     TZC_TRY(vectorizeIo(shader, packs, context.mm));
-    const bool areAllPacked = std::ranges::all_of(packs, [](const TZC_IO_VEC_PACK& pack) {
-        return pack.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT;
-    });
-    return areAllPacked ? TZC_OK : TZC_ERR_INVALID_DATA;
+    for (const TZC_IO_VEC_PACK& pack : packs) {
+        const NUR_Symbol* io = pack.members[0];
+        if (io->flags & NUR_SYMFLAG_VECTORIZED_OUT) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage shares location %u with another type or "
+                          "interpolation",
+                          nameOf(io), stageName(shader), pack.location);
+    }
+    return TZC_OK;
 }
 
 TZC_ERR tzc::packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {

@@ -272,6 +272,13 @@ TEST(Misfits, Interfaces) {
          ztSTATUS_LOCATION_USED_TWICE, "'w' of the vertex stage has location 0"},
         {"a component twice", pairWith(out, in + "float in layout(location=1 component=1) w;"),
          ztSTATUS_LOCATION_USED_TWICE, "'w' of the fragment stage has location 1"},
+        {"two types in one location",
+         {vertexText("float out layout(location=1 component=0) v;"
+                     "int out flat layout(location=1 component=1) n;",
+                     "MOV v, place.x\nMOV n, 3")},
+         ztSTATUS_INVALID_DATA,
+         "of the vertex stage shares location 1 with another type",
+         TZC_COMPILE_SEPARATE_STAGES},
         {"a patch's location twice",
          {stageText("VK:TC\ninput_vertices 3\noutput_vertices 3",
                     "vec4 out layout(location=1) p; vec4 out layout(location=1) q;", "")},
