@@ -15,17 +15,10 @@ bool isRectangle(uint32_t samplerTypeId) {
     return std::string_view(builtinType(samplerTypeId).name).find("rect") != std::string_view::npos;
 }
 
-std::array<uint32_t, 4> sizeOf(const Texture& texture) {
-    if (!texture.picture) return kTextureSize;
-    const ImageSize size = texture.picture->levels.at(texture.picture->firstLevel).size;
-    return {size.width, size.height, 1, 0};
-}
-
-float length(const TextureRead::Vector& gradient, uint32_t channels,
-             const std::array<uint32_t, 4>& size) {
+float length(const TextureRead::Vector& gradient, uint32_t channels) {
     float sum = 0;
     for (uint32_t i = 0; i < 3; ++i) {
-        const float texels = gradient[i] * static_cast<float>(size[i]);
+        const float texels = gradient[i] * static_cast<float>(kTextureSize[i]);
         if (channels >> i & 1) sum += texels * texels;
     }
     return std::sqrt(sum);
@@ -45,9 +38,7 @@ float levelOf(const Texture& texture, const TextureRead& read) {
     if (read.level && !read.gradients) return *read.level + read.bias;
     const uint32_t channels = textureDirectionChannels(texture.typeId);
     const auto [x, y] = stepsOf(read);
-    const auto size = sizeOf(texture);
-    const float level =
-        std::log2(std::max({length(x, channels, size), length(y, channels, size), 1e-15f}));
+    const float level = std::log2(std::max({length(x, channels), length(y, channels), 1e-15f}));
     return read.gradients ? level : level + read.bias;
 }
 
@@ -135,65 +126,6 @@ double phaseOf(const Texture& texture, const TextureRead& read) {
     return phase + 0.41 * (!read.level ? 1 + read.bias : levelOf(texture, read));
 }
 
-// By its number in each direction, with what a sampler or a fetch does outside.
-TextureRead::Vector texelOf(const Picture::Level& level, float x, float y, bool repeats) {
-    const std::array<float, 2> size = {static_cast<float>(level.size.width),
-                                       static_cast<float>(level.size.height)};
-    std::array<float, 2> at = {x, y};
-    for (uint32_t i = 0; i < 2; ++i) {
-        if (repeats) at[i] -= std::floor(at[i] / size[i]) * size[i];
-        if (!(at[i] >= 0 && at[i] < size[i])) return {};
-    }
-    TextureRead::Vector texel;
-    const auto first = static_cast<size_t>(at[1] * size[0] + at[0]) * 4;
-    for (uint32_t i = 0; i < 4; ++i) texel[i] = std::bit_cast<float>(level.words.at(first + i));
-    return texel;
-}
-
-std::array<uint32_t, 4> readPicture(const Texture& texture, const TextureRead& read) {
-    const Picture& picture = *texture.picture;
-    const bool fetches = read.kind == TextureRead::Kind::Fetch;
-    const bool isLine = textureDirectionChannels(texture.typeId) == 0x1;
-    const auto readLevel = [&](float number) {
-        const Picture::Level& level = picture.levels.at(static_cast<size_t>(number));
-        const bool countsTexels = fetches || isRectangle(texture.typeId);
-        const auto scaled = [&](uint32_t axis, uint32_t size) {
-            return read.coordinate[axis] * static_cast<float>(countsTexels ? 1 : size) +
-                   read.offset[axis];
-        };
-        const float x = scaled(0, level.size.width), y = isLine ? 0 : scaled(1, level.size.height);
-        const auto finish = [&](TextureRead::Vector texel) {
-            if (read.reference) texel.fill(picture.passes(*read.reference, texel[0]));
-            return texel;
-        };
-        if (read.kind != TextureRead::Kind::Gather)
-            return finish(texelOf(level, std::floor(x), std::floor(y), !fetches));
-        constexpr int kRight[] = {0, 1, 1, 0}, kUp[] = {1, 1, 0, 0};
-        TextureRead::Vector gathered;
-        for (uint32_t i = 0; i < 4; ++i)
-            gathered[i] = finish(texelOf(level, std::floor(x - 0.5f) + kRight[i],
-                                         std::floor(y - 0.5f) + kUp[i],
-                                         true))[read.reference ? 0 : read.number & 3];
-        return gathered;
-    };
-    const float wanted = read.level || read.gradients ? levelOf(texture, read) : read.bias;
-    const auto first = static_cast<float>(picture.firstLevel);
-    const float level = std::clamp(first + wanted + (fetches ? 0 : picture.bias), first,
-                                   static_cast<float>(picture.lastLevel));
-    TextureRead::Vector texel =
-        readLevel(picture.blendsLevels ? std::floor(level) : std::ceil(level - 0.5f));
-    if (picture.blendsLevels) {
-        const TextureRead::Vector next = readLevel(std::ceil(level));
-        for (uint32_t i = 0; i < 4; ++i)
-            texel[i] += (next[i] - texel[i]) * (level - std::floor(level));
-    }
-    std::array<uint32_t, 4> words;
-    for (uint32_t i = 0; i < 4; ++i)
-        words[i] = read.givesIntegers ? static_cast<uint32_t>(static_cast<int32_t>(texel[i]))
-                                      : std::bit_cast<uint32_t>(texel[i]);
-    return words;
-}
-
 }  // namespace
 
 uint32_t textureDirectionChannels(uint32_t samplerTypeId) {
@@ -241,6 +173,7 @@ std::array<uint32_t, 4> readTexture(const Texture& texture, TextureRead read) {
 }
 
 std::array<uint32_t, 4> queryTextureLevel(const Texture& texture, const TextureRead& read) {
+    if (texture.picture) return queryPictureLevel(texture, read);
     const float level = levelOf(texture, read);
     const uint32_t whole = wholeLevel(level);
     if (read.givesIntegers) return {whole, whole, whole, whole};

@@ -78,22 +78,27 @@ struct ImageSize {
     uint32_t width = 4, height = 4;
 };
 
-// What an application has put into a texture. It repeats beyond its edges, all layers are alike,
-// and the nearest texel is read. Without a level or gradients, the first level is.
+// What an application has put into a texture. The nearest texel is read; without a level or
+// gradients, that of the first level.
 struct Picture {
     struct Level {
         ImageSize size;
-        std::vector<uint32_t> words;  // four floats to a texel
+        std::vector<uint32_t> words;  // four floats to a texel, row after row and layer after layer
+        uint32_t layers = 1;
     };
     std::vector<Level> levels;
     size_t firstLevel = 0;  // the others before it and behind the last are left out
     size_t lastLevel = 0;
     float bias = 0;
-    bool blendsLevels = false;
+    bool usesLevels = true, blendsLevels = false;
+    std::optional<std::array<float, 4>> border = {};  // else the edge goes on
     bool (*passes)(float reference, float texel) = [](float reference, float texel) {
         return reference <= texel;
     };
 };
+std::array<uint32_t, 4> readPicture(const Texture& texture, const TextureRead& read);
+std::array<uint32_t, 4> queryPictureLevel(const Texture& texture, const TextureRead& read);
+
 // It has the directions that the type has, and of slices four.
 ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address, ImageSize size = {});
 inline uint32_t imageBytes(const ImageDescriptor& image) {

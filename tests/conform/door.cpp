@@ -102,21 +102,24 @@ Image& imageOf(const Bindings& bindings, const std::string& uniform) {
     return found->second->levels.at(0);
 }
 
-void addPictures(const std::string& sampler, uint32_t count, const Bindings& bindings,
+void addPictures(const std::string& sampler, uint32_t length, const Bindings& bindings,
                  EvalInput& input) {
-    std::vector<uint32_t> sizes, levels;
-    for (uint32_t i = 0; i < count; ++i) {
+    std::vector<uint32_t> sizes, levels, bounds;
+    for (uint32_t i = 0; i < length; ++i) {
         const std::shared_ptr<Picture> picture = textureOf(bindings, sampler, i);
         input.pictures[evalElementName(sampler, i)] = picture;
         const ImageSize size = picture->levels.at(picture->firstLevel).size;
         sizes.insert(sizes.end(), {size.width, size.height, 1, 0});
-        levels.insert(
-            levels.end(),
-            {static_cast<uint32_t>(picture->lastLevel - picture->firstLevel + 1), 1, 0, 0});
+        const auto count = static_cast<uint32_t>(picture->lastLevel - picture->firstLevel + 1);
+        levels.insert(levels.end(), {count, 1, 0, 0});
+        bounds.insert(bounds.end(), {0, picture->usesLevels ? count - 1 : 0, 0, 0});
     }
     input.values[sampler + "LevelsSamples"] = levels;
-    // Each linker has its own name for this one.
-    for (const char* head : {"", "#"}) input.values[head + sampler + "$LevelBaseSize"] = sizes;
+    // Each linker has its own names for these.
+    for (const std::string head : {"", "#"}) {
+        input.values[head + sampler + "$LevelBaseSize"] = sizes;
+        input.values[head + sampler + "$LodMinMax"] = bounds;
+    }
     input.pictures[sampler] = input.pictures.at(evalElementName(sampler, 0));
 }
 

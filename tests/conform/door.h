@@ -89,7 +89,7 @@ using BufferBlocks = std::map<std::string, std::string>;
 void addBuffers(const BufferBlocks& blocks, const Bindings& bindings, EvalInput& input);
 Chip withBuffers(Hardware hardware, const BufferBlocks& blocks, const EvalMemory& memory);
 // Of one sampler, or of an array of them.
-void addPictures(const std::string& sampler, uint32_t count, const Bindings& bindings,
+void addPictures(const std::string& sampler, uint32_t length, const Bindings& bindings,
                  EvalInput& input);
 void givePictures(const EvalInput& input, Hardware& hardware);
 Image& imageOf(const Bindings& bindings, const std::string& uniform);

@@ -425,6 +425,24 @@ draw rect -1 -1 2 2
 probe all rgba 0.5 1 0.5 0.25)");
 }
 
+TEST(Runner, PixelsChooseTheLevelOfATexture) {
+    expectThatItTellsASmallDifference(R"([fragment shader]
+uniform sampler2D tex;
+uniform sampler2DArray layers;
+uniform float shade;
+void main() {
+    gl_FragColor = vec4(texture(tex, gl_FragCoord.xy / 4.0).g,
+                        texture(layers, vec3(0.5, 0.5, 2)).b, shade, 0);
+}
+[test]
+uniform int layers 1
+uniform float shade @
+texture miptree 0
+texture rgbw 2DArray 1 (4, 4, 3)
+draw rect -1 -1 2 2
+probe all rgba 1 1 0.5 0)");
+}
+
 TEST(OpenGlDoor, SetsTheNumbersOfAStructThatHasASampler) {
     const Verdict verdict = runCase(R"([fragment shader]
 struct Light { float power; sampler2D map; vec2 at; };

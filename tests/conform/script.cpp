@@ -45,6 +45,12 @@ Image quarteredImage(uint32_t width, uint32_t height, const std::array<Color, 4>
     return image;
 }
 
+// As a texture of bytes keeps it.
+Color inBytes(Color color) {
+    for (float& channel : color) channel = std::round(channel * 255) / 255;
+    return color;
+}
+
 constexpr Color kRed = {1, 0, 0, 1}, kGreen = {0, 1, 0, 1}, kBlue = {0, 0, 1, 1},
                 kWhite = {1, 1, 1, 1};
 
@@ -192,24 +198,35 @@ class Script {
 
     void makeTexture(Line& line) {
         const std::string kind = line.word();
-        (void)line.take("2D");
+        const bool hasRows = !line.take("1DArray"), hasLayers = line.take("2DArray") || !hasRows;
+        if (!hasLayers) (void)line.take("2D");
         lastTexture_ = line.integer();
+        const std::array<Color, 4> colors = {kRed, kGreen, kBlue, kWhite};
+        const auto plain = [](uint32_t width, uint32_t height, const Color& color) {
+            return quarteredImage(width, height, {color, color, color, color});
+        };
         Picture picture;
         if (kind == "miptree") {
-            uint32_t size = 8;
-            for (const Color& color : {kRed, kGreen, kBlue, kWhite}) {
-                picture.levels.push_back(quarteredImage(size, size, {color, color, color, color}));
-                size /= 2;
+            for (uint32_t i = 0; i < colors.size(); ++i)
+                picture.levels.push_back(plain(8 >> i, 8 >> i, colors[i]));
+        } else if (hasLayers && (kind == "rgbw" || kind == "junk")) {
+            const uint32_t width = line.integer(), height = hasRows ? line.integer() : 1;
+            Image layers = {{width, height}, {}, static_cast<uint32_t>(line.integer())};
+            for (uint32_t i = 0; i < layers.layers; ++i) {
+                const Image layer = plain(width, height, colors[i % colors.size()]);
+                layers.words.insert(layers.words.end(), layer.words.begin(), layer.words.end());
             }
+            picture.levels = {layers};
         } else if (kind == "rgbw") {
             const uint32_t width = line.integer(), height = line.integer();
-            picture.levels = {quarteredImage(width, height, {kRed, kGreen, kBlue, kWhite})};
+            picture.levels = {quarteredImage(width, height, colors)};
         } else if (kind == "checkerboard" && line.take("0")) {
             const uint32_t width = line.integer(), height = line.integer();
-            const Color one = readColor(line), other = readColor(line);
+            const Color one = inBytes(readColor(line)), other = inBytes(readColor(line));
             picture.levels = {quarteredImage(width, height, {one, other, other, one})};
-        } else if (kind == "shadow2D") {
-            const uint32_t width = line.integer(), height = line.integer();
+            picture.border = kRed;
+        } else if (kind.starts_with("shadow")) {
+            const uint32_t width = line.integer(), height = line.isAtEnd() ? 1 : line.integer();
             Image depths = {{width, height}, std::vector<uint32_t>(4 * width * height)};
             for (uint32_t i = 0; i < depths.words.size(); ++i)
                 depths.words[i] = std::bit_cast<uint32_t>(i / 4 % width / (width - 1.0f));
@@ -224,22 +241,34 @@ class Script {
     // What has been drawn keeps the texture as it was.
     void changeTexture(Line& line) {
         line.word();
-        const std::string what = line.word(), value = line.word();
+        const std::string what = line.word();
+        const Color border = what == "border_color" ? readColor(line) : Color{};
+        const std::string value = line.isAtEnd() ? "" : line.word();
         std::shared_ptr<Picture>& texture = bindings_.textures[lastTexture_];
         if (!texture) notTranslated(kUnfilledResource, line.text());
         texture = std::make_shared<Picture>(*texture);
-        if (what == "min")
+        const auto level = [&] { return std::min(std::stoul(value), texture->levels.size() - 1); };
+        if (what == "min") {
             texture->blendsLevels = value.ends_with("mipmap_linear");
-        else if (what == "compare_func")
+            texture->usesLevels = value.find("mipmap") != value.npos;
+        } else if (what == "compare_func") {
             texture->passes = kComparisons.at(value);
-        else if (what == "base_level")
-            texture->firstLevel = std::stoul(value);
-        else if (what == "max_level")
-            texture->lastLevel = std::stoul(value);
-        else if (what == "lod_bias")
+        } else if (what == "border_color" || value == "clamp_to_border") {
+            texture->border = what == "border_color" ? border : texture->border.value_or(border);
+        } else if (what == "base_level") {
+            texture->firstLevel = level();
+        } else if (what == "max_level") {
+            texture->lastLevel = level();
+        } else if (what == "lod_bias") {
             texture->bias = std::stof(value);
-        else if (what != "mag" && what != "depth_mode")
+        } else if (what != "mag" && what != "depth_mode") {
             notTranslated("the texparameter " + what, line.text());
+        }
+        if (texture->bias == 0 && !texture->blendsLevels) return;
+        for (const frontend::Source& source : case_.sources)
+            if (source.text.find("textureQueryLO") != source.text.npos ||
+                source.text.find("textureQueryLod") != source.text.npos)
+                notTranslated("a level that depends on the filter, which code does not know");
     }
 
     // ---- memory

@@ -45,18 +45,30 @@ std::vector<McRunner*> nextOf(Threads& threads) {
     return next;
 }
 
-// Four pixels are two rows of two. Each row, or each column, has a derivative of its own.
-void giveDerivatives(Threads& quad, uint32_t pc, size_t step) {
-    std::vector<McChannels> values;
-    for (McRunner& pixel : quad) values.push_back(pixel.sourceOf(pc));
+// Of a source. Four pixels are two rows of two, and each row, or each column, has a derivative of
+// its own.
+std::vector<McChannels> derivativesOf(Threads& quad, uint32_t pc, uint32_t source, size_t step) {
+    std::vector<McChannels> values, derivatives(quad.size());
+    for (McRunner& pixel : quad) values.push_back(pixel.sourceOf(pc, source));
+    for (size_t i = 0; i < quad.size(); ++i) {
+        const McChannels &from = values[i & ~step], &to = values[i | step];
+        for (size_t channel = 0; channel < 4; ++channel)
+            derivatives[i][channel] = std::bit_cast<uint32_t>(std::bit_cast<float>(to[channel]) -
+                                                              std::bit_cast<float>(from[channel]));
+    }
+    return derivatives;
+}
+
+// For the instruction that comes next.
+void showNeighbours(Threads& quad, uint32_t pc, uint32_t opcode) {
+    const bool isDerivative = opcode == MC_OP_DSX || opcode == MC_OP_DSY;
+    if (!isDerivative && !quad.front().choosesLevel(pc)) return;
+    const std::vector<McChannels> x = derivativesOf(quad, pc, !isDerivative, 1),
+                                  y = derivativesOf(quad, pc, !isDerivative, 2);
     size_t i = 0;
     for (McRunner& pixel : quad) {
-        const McChannels &from = values[i & ~step], &to = values[i | step];
-        McChannels difference;
-        for (size_t channel = 0; channel < 4; ++channel)
-            difference[channel] = std::bit_cast<uint32_t>(std::bit_cast<float>(to[channel]) -
-                                                          std::bit_cast<float>(from[channel]));
-        pixel.giveDerivative(difference);
+        isDerivative ? pixel.giveDerivative(opcode == MC_OP_DSX ? x[i] : y[i])
+                     : pixel.giveGradients(x[i], y[i]);
         ++i;
     }
 }
@@ -68,8 +80,7 @@ bool runInStep(Threads& threads, std::span<const TZC_MC_INST> code) {
         const uint32_t pc = next[0]->position().second;
         if (threads.size() == 4 && pc < code.size()) {
             const uint32_t opcode = mcGetOpcode(&code[pc]);
-            if (opcode == MC_OP_DSX) giveDerivatives(threads, pc, 1);
-            if (opcode == MC_OP_DSY) giveDerivatives(threads, pc, 2);
+            showNeighbours(threads, pc, opcode);
         }
         for (McRunner* thread : next) isAtBarrier |= thread->advance();
     }
@@ -143,11 +154,23 @@ bool McRunner::advance() {
     }
 }
 
-McChannels McRunner::sourceOf(uint32_t pc) {
+bool McRunner::choosesLevel(uint32_t pc) {
+    const auto hasLevels = [](const auto& texture) {
+        return texture.second.picture && texture.second.picture->levels.size() > 1;
+    };
+    if (std::ranges::none_of(machine_.textures, hasLevels) ||
+        !tzcMC_DecodeInst(&codec_, &code_[pc], &inst_))
+        return false;
+    return mcIsAny(inst_.opcode, MC_PSEUDO_TEXLD, MC_PSEUDO_TEXLD_PCF, MC_PSEUDO_TEXLDB,
+                   MC_PSEUDO_TEXLDB_PCF, MC_PSEUDO_TEXLD_U_F_B_BIAS) ||
+           (inst_.opcode == MC_OP_EXTENDED && inst_.subOpcode == MC_EXT_LODQ);
+}
+
+McChannels McRunner::sourceOf(uint32_t pc, uint32_t number) {
     lane_ = 0;
     if (pc >= code_.size() || !tzcMC_DecodeInst(&codec_, &code_[pc], &inst_)) return {};
     try {
-        return read(0);
+        return read(number);
     } catch (const McError&) {
         return {};  // it fails when it comes there itself
     }

@@ -217,6 +217,8 @@ void McRunner::sample() {
                 MC_PSEUDO_TEXLD_GATHER_PCF)) {
         what.reference = floats(inst_.sourceCount - 1)[0];
     }
+    if (gradients_ && texture->second.picture && !what.level && !what.gradients)
+        what.gradients = {floatsOf((*gradients_)[0]), floatsOf((*gradients_)[1])};
     const McChannels texel =
         isQuery ? queryTextureLevel(texture->second, what) : readTexture(texture->second, what);
     McChannels value;

@@ -31,10 +31,15 @@ class McRunner {
     bool advance();
     // Threads that run in step take the instruction first that is the least.
     std::pair<int, uint32_t> position() const { return {-static_cast<int>(callers_.size()), pc_}; }
-    // The first source of an instruction, with what this thread has in its registers.
-    McChannels sourceOf(uint32_t pc);
+    // Whether an instruction reads a picture with several levels, and leaves it to the neighbours
+    // which.
+    bool choosesLevel(uint32_t pc);
+    // A source of an instruction, with what this thread has in its registers.
+    McChannels sourceOf(uint32_t pc, uint32_t number = 0);
     // What the next one gives that the neighbours have a say in.
     void giveDerivative(const McChannels& value) { derivative_ = value; }
+    // How the coordinate changes from pixel to pixel, for the level of the next picture.
+    void giveGradients(const McChannels& x, const McChannels& y) { gradients_ = {{x, y}}; }
     void fail(const std::string& reason);
     const McRunResult& result() const { return result_; }
 
@@ -97,6 +102,7 @@ class McRunner {
     TZC_MC_DECODED_INST inst_;
     uint32_t lane_ = 0;  // of packed components
     std::optional<McChannels> derivative_;
+    std::optional<std::array<McChannels, 2>> gradients_;
     std::vector<uint32_t> callers_;
     uint32_t pc_ = 0, nextPc_ = 0;
     uint32_t clock_ = 0;

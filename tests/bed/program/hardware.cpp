@@ -510,7 +510,10 @@ Drawn::Fragment Hardware::fragmentOf(McMachine& machine, bool isKilled) const {
 
 Drawn::Fragment Hardware::runFragment(const Draw& draw, std::span<const Pixel> pixels,
                                       size_t number) {
-    if (!hints_.psDsx && !hints_.psDsy) {
+    const bool hasLevels = std::ranges::any_of(textures[kFragment], [](const auto& texture) {
+        return texture.second.picture && texture.second.picture->levels.size() > 1;
+    });
+    if (!hints_.psDsx && !hints_.psDsy && !hasLevels) {
         pixels = pixels.subspan(number, 1);
         number = 0;
     }
