@@ -157,6 +157,8 @@ std::optional<Value> Translator::accessMemory(const Instruction& in) {
             frame_->addresses[in.result] = newPrivate(*module_.type(in.type).element);
             break;
         case spv::OpBitcast:
+        case spv::OpPtrCastToGeneric:  // an address is the same in every space
+        case spv::OpGenericCastToPtr:
             if (module_.type(in.type).kind != spv::OpTypePointer) return std::nullopt;
             frame_->addresses[in.result] = address(in[0]);
             break;

@@ -22,7 +22,10 @@ constexpr std::string_view kSignedTexels =
     "#pragma clang diagnostic ignored \"-Wpedantic\"\n"
     "#define read_imagei(...) kex_read_signed(read_imagei(__VA_ARGS__))\n"
     "#pragma clang diagnostic pop\n"
-    "#define write_imagei(image, at, texel) write_imagei(image, at, kex_write_signed(texel))\n"
+    "#define write_imagei(image, at, texel) write_imagei(image, at, kex_write_signed(texel))\n";
+// SPIR-V says nothing of a dimension that is not there.
+constexpr std::string_view kWorkSizes =
+    "#define get_global_offset(axis) ((uint)(axis) < 3 ? get_global_offset(axis) : 0)\n"
     "#line 1\n";
 
 // What the text of the built-in libraries may call, on one line: each stands for one instruction.
@@ -110,7 +113,7 @@ void addOptions(std::string_view options, std::vector<std::string>& words) {
 }  // namespace
 
 Spirv compileOpenCl(std::string_view text, std::string_view options) {
-    std::string source = std::string(kSignedTexels).append(text);
+    std::string source = std::string(kSignedTexels).append(kWorkSizes).append(text);
     if (const size_t at = source.find(kExtensionLine); at != source.npos)
         source.replace(at, kExtensionLine.size(), extensionDeclarations());
 

@@ -78,6 +78,8 @@ constexpr struct {
      "glslang finds the place of a converted result after the call"},
     {"glsl-fs-loop-unroll-mul", true, "a loop that ends only if floats are exact"},
     {"interface-vs-unnamed-to-fs-unnamed", true, "equal sums of rounded floats"},
+    {"fdiv-modifiers-f32", false, "a division by 0 that is to give a NaN"},
+    {"builtin-float-copysign", false, "a number that is to become the NaN whose sign it takes"},
 };
 
 struct Options {

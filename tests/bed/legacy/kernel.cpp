@@ -102,9 +102,12 @@ class Launch {
             case ztUNIFORM_KIND_NUM_GROUPS:
                 return sizes(groups);
             case ztUNIFORM_KIND_GLOBAL_OFFSET:
-                return sizes({});
+                return sizes(range_.offset);
             case ztUNIFORM_KIND_WORK_DIM:
-                return {{range_.global[2] > 1 ? 3u : range_.global[1] > 1 ? 2u : 1u}};
+                return {{range_.dimensions      ? range_.dimensions
+                         : range_.global[2] > 1 ? 3u
+                         : range_.global[1] > 1 ? 2u
+                                                : 1u}};
             default:
                 return {};
         }
@@ -130,9 +133,10 @@ class Launch {
 
   private:
     uint32_t reserve(uint32_t bytes) {
-        next_ += kBlockDistance;
-        memory_[next_].assign((bytes + 3) / 4, McMachine::kNotWritten);
-        return next_;
+        const uint32_t address = next_;
+        memory_[address].assign((bytes + 3) / 4, McMachine::kNotWritten);
+        next_ += (bytes / kBlockDistance + 1) * kBlockDistance;
+        return address;
     }
 
     // The variant of an image for a sampler begins with the image's name.
@@ -163,7 +167,7 @@ class Launch {
     McMemory& memory_;
     std::vector<uint32_t> addresses_;
     uint32_t localBytes_ = 0;
-    uint32_t next_ = kFirstAddress;
+    uint32_t next_ = kFirstAddress + kBlockDistance;
 };
 
 }  // namespace
@@ -308,6 +312,7 @@ void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) 
     if (arguments.size() != argumentCount_)
         throw McError{"not as many arguments as the kernel has"};
     Hardware hardware = load(range);
+    hardware.idOffset = range.offset;
     Launch launch(shader(), arguments, range, hardware.memory);
     if (created_) {
         created_->write(launch, hardware);

@@ -38,6 +38,8 @@ struct KernelArgument {
 struct KernelRange {
     std::array<uint32_t, 3> global = {1, 1, 1};
     std::array<uint32_t, 3> local = {1, 1, 1};
+    std::array<uint32_t, 3> offset = {};
+    uint32_t dimensions = 0;  // 0 for as many as the sizes need
 };
 
 class Kernel {

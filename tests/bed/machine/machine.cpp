@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr uint32_t kMaxSteps = 2'000'000;
 constexpr size_t kReturnAddresses = 3;
 // How many instructions of a thread the chip issues while it loads a value. It runs others
 // meanwhile.
@@ -137,7 +136,7 @@ bool McRunner::advance() {
         if (pc_ >= code_.size()) throw McError{"the program leaves its code"};
         ++mcCosts.instructions;
         ++clock_;
-        if (++result_.steps > kMaxSteps) throw McError{"the program does not end"};
+        if (++result_.steps > machine_.maxSteps) throw McError{"the program does not end"};
         if (!tzcMC_DecodeInst(&codec_, &code_[pc_], &inst_))
             throw McError{"an unknown instruction"};
         if (inst_.opcode == MC_OP_NOP && pc_ != endPc_ && !allowNops_) {

@@ -79,6 +79,8 @@ struct McMachine {
     // With robust access a chip that compares addresses reads the first and the last byte that may
     // be touched behind each of them. Outside, reads give 0 and writes nothing.
     bool checksBounds = false;
+    // A program that takes more does not end.
+    uint32_t maxSteps = 2'000'000;
     // Off for code of the legacy generator, which leaves the bit clear that says "not packed".
     bool packsComponents = true;
 };

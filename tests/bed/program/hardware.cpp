@@ -572,7 +572,7 @@ void Hardware::giveIds(McMachine& thread, uint32_t number, const GroupId& group,
         for (uint32_t axis = 0; axis < 3; ++axis) {
             to[axis] = id == 'L'   ? local[axis]
                        : id == 'W' ? group[axis]
-                                   : group[axis] * size[axis] + local[axis];
+                                   : idOffset[axis] + group[axis] * size[axis] + local[axis];
         }
         if (id == 'L' && localMemoryParts())
             to[3] = place * (caps_.localMemorySize / localMemoryParts());
@@ -585,7 +585,8 @@ void Hardware::runGroups(std::span<const GroupId> ids) {
     const auto [width, height, depth] = groupSize();
     const uint32_t size = width * height * depth;
     if (!size) throw McError{"a work group without a size"};
-    const McMachine idle = thread(computePipe());
+    McMachine idle = thread(computePipe());
+    idle.maxSteps = 100'000'000;  // some kernels work long
     while (!ids.empty()) {
         const auto resident = ids.first(std::min<size_t>(residentGroups(), ids.size()));
         ids = ids.subspan(resident.size());

@@ -100,6 +100,8 @@ class Hardware {
 
     // The ids in special registers, as programs of legacy shaders take them.
     bool givesFloatIds = false;
+    // Of the global ids of compute code.
+    GroupId idOffset = {};
     // Set for programs with robust access; only some chips look at it.
     bool isRobust = false;
     // With a multisampled target a fragment gets them in one more register.

@@ -31,7 +31,7 @@ uint64_t bitsOf(const std::string& word, const Numbers& type) {
         const float number = std::strtof(word.c_str(), &end);
         bits = type.size == 2 ? floatToHalf(number) : std::bit_cast<uint32_t>(number);
     } else {
-        bits = std::strtoull(word.c_str(), &end, word.find('x') == word.npos ? 10 : 16);
+        bits = std::strtoull(word.c_str(), &end, word.find_first_of("xX") == word.npos ? 10 : 16);
     }
     if (*end) notTranslated("a number that is not known", word);
     return bits & UINT64_MAX >> (64 - 8 * type.size);
@@ -66,7 +66,7 @@ Numbers readNumbers(Words& line) {
             numbers.countsLastPlaces = true;
         else if (word == "repeat")
             repeats = true;
-        else if (word != "NULL")
+        else if (word != "NULL" && word != "random")
             given.push_back(bitsOf(word, numbers));
     }
     if (!given.empty() && !repeats && given.size() != count)
@@ -91,35 +91,54 @@ void readKey(const std::string& key, Words line, KernelTest& test, std::string& 
         line >> test.kernel;
     } else if (key == "global_size" || key == "local_size") {
         readSizes(line, key == "global_size" ? test.range.global : test.range.local);
+    } else if (key == "global_offset") {
+        for (uint32_t& offset : test.range.offset) line >> offset;
+    } else if (key == "dimensions") {
+        line >> test.range.dimensions;
     } else if ((key == "arg_in" || key == "arg_out") && line >> number) {
         (key == "arg_in" ? test.in : test.out)[number] = readNumbers(line);
     } else if (key == "build_options") {
-        options = line.str();
+        options += line.str();
+    } else if (key == "clc_version_min") {
+        if (line >> number && number >= 20) options += " -cl-std=CL2.0";
+    } else if (key == "expect_build_fail") {
+        notTranslated("a text that clang must refuse");
+    } else if (key == "device_regex") {
+        notTranslated("a case for the chips of one maker");
     } else if (key == "require_device_extensions") {
         if (line.str().find("fp64") != std::string::npos)
             notTranslated("a type that the library does not have", "double");
-    } else if (key != "clc_version_min" && key != "dimensions") {
+    } else if (key != "clc_version_max" && key != "expect_test_fail") {
         notTranslated("a key that is not known", key);
     }
 }
 
 }  // namespace
 
+// Without comments, and with the lines that a backslash at its end joins to it.
+static std::string nextLine(Words& lines) {
+    std::string line;
+    std::getline(lines, line);
+    line.resize(std::min(line.find('#'), line.size()));
+    line.resize(line.find_last_not_of(" \t\r") + 1);
+    if (!line.ends_with('\\')) return line;
+    line.back() = ' ';
+    return line + nextLine(lines);
+}
+
 KernelCase::KernelCase(const std::string& text) {
     const size_t start = text.find("/*!"), end = text.find("!*/");
     if (start == text.npos || end == text.npos) notTranslated("a file without tests");
     KernelTest common;
     Words lines(text.substr(start, end - start));
-    for (std::string line, more; std::getline(lines, line);) {
-        while (line.ends_with('\\') && std::getline(lines, more))
-            line.replace(line.size() - 1, 1, " " + more);
-        line = line.substr(0, line.find('#'));
+    while (lines) {
+        const std::string line = nextLine(lines);
         if (line.starts_with("[test]")) tests.push_back(common);
-        if (const size_t colon = line.find(':'); colon != line.npos)
-            readKey(line.substr(0, colon), Words(line.substr(colon + 1)),
+        std::string key;
+        if (const size_t colon = line.find(':'); colon != line.npos && Words(line) >> key)
+            readKey(key.substr(0, key.find(':')), Words(line.substr(colon + 1)),
                     tests.empty() ? common : tests.back(), options);
     }
-    if (tests.empty()) notTranslated("a file without tests");
 }
 
 KernelArgument Numbers::bytes() const {

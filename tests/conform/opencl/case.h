@@ -28,6 +28,7 @@ struct Numbers {
 
 struct KernelTest {
     std::string name, kernel;
+    bool isRun = true;  // and not only linked
     KernelRange range;
     std::map<uint32_t, Numbers> in, out;
 };
@@ -36,7 +37,7 @@ struct KernelCase {
     explicit KernelCase(const std::string& text);
 
     std::string options;
-    std::vector<KernelTest> tests;
+    std::vector<KernelTest> tests;  // without any, every kernel is to link
 };
 
 // The first test that does not pass decides.

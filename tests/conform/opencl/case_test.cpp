@@ -45,4 +45,30 @@ TEST(KernelCases, PassOnlyWithTheRightNumbers) {
     }
 }
 
+TEST(KernelCases, MayHaveARangeThatDoesNotBeginAt0) {
+    const conform::Verdict verdict = conform::runKernelCase(R"(/*!
+        [test]
+        kernel_name: k
+        dimensions: 2
+        global_size: 2 1 0
+        global_offset: 5 7 9
+        arg_in: 1 int 3
+        arg_out: 0 buffer int4[2] 5 0X7 0 2 \  # a fourth offset is 0
+                                  6 0x7 0 2
+        !*/
+        kernel void k(global int4* out, int axis) {
+            out[get_global_id(0) - get_global_offset(0)] =
+                (int4)(get_global_id(0), get_global_id(1), get_global_offset(axis), get_work_dim());
+        })");
+    EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.details;
+}
+
+TEST(KernelCases, WithoutTestsHaveTheirKernelsLinked) {
+    const conform::Verdict verdict = conform::runKernelCase(
+        "/*!\n[config]\nname: k\n!*/ kernel void k(global int* out) { *out = 1; }",
+        {.listsCode = true});
+    EXPECT_EQ(verdict.outcome, Outcome::Passed);
+    EXPECT_THAT(verdict.details, testing::HasSubstr("store"));
+}
+
 }  // namespace
