@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <deque>
 #include <map>
 #include <set>
@@ -458,6 +459,7 @@ class Session {
     bool isSame(const EvalWord& value, uint32_t bits, bool isFloat) const {
         if (value.bits == bits) return true;
         const float a = value.asFloat(), b = std::bit_cast<float>(bits);
+        if (isFloat && std::isnan(a)) return std::isnan(b);
         return isFloat &&
                std::abs(a - b) <= tolerance_.absolute + tolerance_.relative * std::abs(a);
     }
