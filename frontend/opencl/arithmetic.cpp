@@ -149,6 +149,9 @@ std::optional<Value> Translator::classify(const Instruction& in) {
             return magnitudeIs(in[0], ztSL_COND_EQ);
         case spv::OpIsFinite:
             return magnitudeIs(in[0], ztSL_COND_L);
+        case spv::OpIsNormal:
+            return code_.op(ztSL_AND_BITWISE, magnitudeIs(in[0], ztSL_COND_L),
+                            magnitudeIs(in[0], ztSL_COND_GE, Limits::min()));
         case spv::OpSignBitSet:
             return code_.compare(ztSL_COND_L, bitsOf(in[0]).as(ztSL_INT), constant(0));
         case spv::OpUnordered:

@@ -3,6 +3,7 @@
 #include <spirv/unified1/OpenCL.std.h>
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 
 #include "opencl/translator.h"
@@ -31,6 +32,9 @@ const std::map<uint32_t, const char*> kInLibrary = {
     {Asin, "_kex_asin_float"},   {Acos, "_kex_acos_float"},     {Atan, "_kex_atan_float"},
     {Atan2, "_kex_atan2_float"}, {Nextafter, "_kex_nextafter"},
 };
+// These give half turns.
+const std::map<uint32_t, uint32_t> kWithoutPi = {
+    {Asinpi, Asin}, {Acospi, Acos}, {Atanpi, Atan}, {Atan2pi, Atan2}};
 
 constexpr uint32_t kOfSignedIntegers[] = {SAbs,   SAbs_diff, SAdd_sat, SSub_sat, SHadd, SRhadd,
                                           SClamp, SMad_hi,   SMad_sat, SMax,     SMin,  SMul_hi};
@@ -50,7 +54,9 @@ uint32_t plainFormOf(uint32_t which) {
 Value Translator::standardFunction(const Instruction& in) {
     if (module_.name(in[0]) != "OpenCL.std") notTranslated("the set " + module_.name(in[0]));
     if (const std::optional<Value> result = accessVectors(in)) return *result;
-    const uint32_t which = plainFormOf(in[1]);
+    uint32_t which = plainFormOf(in[1]);
+    const bool isInHalfTurns = kWithoutPi.contains(which);
+    if (isInHalfTurns) which = kWithoutPi.at(which);
     if (which == Prefetch) return {};
     if (which == Printf) notTranslated("printf");
 
@@ -66,6 +72,8 @@ Value Translator::standardFunction(const Instruction& in) {
             for (const Value& argument : arguments) scalars.push_back(argument[i]);
             result += callLibrary(kInLibrary.at(which), ztSL_FLOAT, scalars);
         }
+        if (isInHalfTurns)
+            result = code_.op(ztSL_MUL, result, floatConstant(std::numbers::inv_pi_v<float>));
     } else {
         arguments.resize(3);
         result = kOpcodes.contains(which) ? code_.op(kOpcodes.at(which), arguments[0], arguments[1])
@@ -194,6 +202,34 @@ Value Translator::floatFunction(uint32_t which, const std::vector<Value>& argume
             second = code_.compare(ztSL_COND_EQ, code_.op(ztSL_FRAC, times(b, 0.5)), number(0.5));
             first = code_.select(second, withSign(first, a), first);
             return code_.select(code_.compare(ztSL_COND_EQ, b, number(0)), number(1), first);
+        case Ldexp:
+            return code_.op(ztSL_MUL, a,
+                            code_.op(ztSL_EXP, code_.convert(ztSL_FLOAT, b.signedIf(true))));
+        case Ilogb: {
+            const Value magnitude = code_.op(ztSL_ABS, a);
+            first = code_.op(ztSL_RSHIFT, magnitude.as(ztSL_UINT), constant(23));
+            first = code_.op(ztSL_SUB, first.as(ztSL_INT), constant(127));
+            second = code_.compare(ztSL_COND_L, magnitude, number(HUGE_VAL));
+            first = code_.select(second, first, constant(INT32_MAX, ztSL_INT));
+            second = code_.compare(ztSL_COND_EQ, magnitude, number(0));
+            return code_.select(second, constant(uint32_t{1} << 31, ztSL_INT), first);
+        }
+        case Hypot:
+            return code_.op(ztSL_SQRT,
+                            code_.op(ztSL_ADD, code_.op(ztSL_MUL, a, a), code_.op(ztSL_MUL, b, b)));
+        case Fdim:
+            return code_.select(code_.compare(ztSL_COND_LE, a, b), number(0),
+                                code_.op(ztSL_SUB, a, b));
+        case Maxmag:
+        case Minmag: {
+            const uint32_t wins = which == Maxmag ? ztSL_COND_G : ztSL_COND_L;
+            first = code_.op(ztSL_ABS, a);
+            second = code_.op(ztSL_ABS, b);
+            const Value other =
+                code_.select(code_.compare(wins, second, first), b,
+                             floatFunction(which == Maxmag ? Fmax : Fmin, arguments));
+            return code_.select(code_.compare(wins, first, second), a, other);
+        }
         case Degrees:
         case Radians:
             return times(a, which == Degrees ? 180 / pi : pi / 180);
