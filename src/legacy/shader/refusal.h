@@ -1,6 +1,7 @@
 // How a refusal names what a front end has made.
 #pragma once
 
+#include "legacy/shader/members/records.h"
 #include "legacy/shader/views.h"
 #include "support/refuse.h"
 
@@ -30,7 +31,8 @@ inline const char* stageName(const ztSHADER* shader) {
 // Built-in inputs and outputs have a number in place of a name.
 template <class Record>
 const char* shownName(const Record* record) {
-    return *record->name ? record->name : "a built-in";
+    const Builtin* builtin = builtinOf(record->nameLength);
+    return builtin ? builtin->canonicalName : record->name;
 }
 
 // What is read as a texture is no plain value. Images are, in OpenCL.

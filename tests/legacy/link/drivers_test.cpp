@@ -121,12 +121,18 @@ TEST(LegacyLink, ReadsTexturesThroughSamplersOnly) {
 // They meet those of other programs.
 TEST(LegacyLink, SeparateStagesNeedNotFitEachOther) {
     useChip("full");
-    for (const uint32_t separate : {0u, ztLINK_SEPARATE_STAGES}) {
-        const uint32_t flags = useLevel(ztNURCG_LEGACY) | separate;
-        LegacyProgram program(
-            {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a",
-             "fragment\n attribute float4 v\n output float4 color = t1\n MOV t1, v"});
-        EXPECT_EQ(program.link(flags), separate ? ztSTATUS_OK : ztSTATUS_NO_MATCHING_OUTPUT);
+    for (const std::string input : {"v", "gl_PrimitiveID"}) {
+        for (const uint32_t separate : {0u, ztLINK_SEPARATE_STAGES}) {
+            const uint32_t flags = useLevel(ztNURCG_LEGACY) | separate;
+            LegacyProgram program(
+                {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a",
+                 "fragment\n attribute float4 " + input + "\n output float4 color = t1\n MOV t1, " +
+                     input});
+            const ztSTATUS wanted = separate ? ztSTATUS_OK : ztSTATUS_NO_MATCHING_OUTPUT;
+            hepTestCaptureConsole();
+            EXPECT_EQ(program.link(flags), wanted);
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), wanted, "reads '" + input + "'"), "");
+        }
     }
 }
 
