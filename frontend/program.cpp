@@ -31,8 +31,12 @@ std::string reasonFor(ztSTATUS status) {
         {ztSTATUS_TOO_MANY_INPUTS, "too many inputs"},
         {ztSTATUS_TOO_MANY_OUTPUTS, "too many outputs"},
         {ztSTATUS_LIMIT_EXCEEDED, "a limit of the chip is exceeded"},
+        {ztSTATUS_VERTEX_BUFFER_FULL, "more varyings than the chip has room for"},
+        {ztSTATUS_TOO_MANY_VARYINGS, "more varyings than the chip has room for"},
         {ztSTATUS_NO_MATCHING_OUTPUT, "an input that the stage before does not write"},
         {ztSTATUS_INTERFACE_MISMATCH, "the stages disagree on an input"},
+        {ztSTATUS_DECLARATION_MISMATCH, "the stages disagree on a uniform"},
+        {ztSTATUS_NO_ES30_SUPPORT, "more features of OpenGL ES 3.0 than the chip has"},
         {ztSTATUS_STAGES_NOT_LINKABLE, "these stages make no pipeline"},
         {ztSTATUS_LIBRARY_UNAVAILABLE, "a built-in function needs a library that is not there"},
     };
