@@ -155,6 +155,10 @@ std::set<std::string> defineForeignFunctions(const glslang::TIntermediate& objec
         for (size_t i = 0; i < call->getSequence().size(); ++i) {
             glslang::TType type;
             type.shallowCopy(call->getSequence()[i]->getAsTyped()->getType());
+            // glslang would put the empty body in the place of the call.
+            if (type.isStruct() && type.containsOpaque())
+                throw Error(Error::NotTranslated,
+                            "a texture in a struct for a function of another object");
             type.getQualifier().clear();
             type.getQualifier().storage = call->getQualifierList()[i];
             parameters->getSequence().push_back(
