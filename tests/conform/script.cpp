@@ -252,6 +252,9 @@ class Script {
             texture->blendsLevels = value.ends_with("mipmap_linear");
             texture->usesLevels = value.find("mipmap") != value.npos;
         } else if (what == "compare_func") {
+            // Older chips compare in code, which the driver would patch.
+            if (value != "lequal" && !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER))
+                notTranslated("a comparison of depths that this chip does not have");
             texture->passes = kComparisons.at(value);
         } else if (what == "border_color" || value == "clamp_to_border") {
             texture->border = what == "border_color" ? border : texture->border.value_or(border);
