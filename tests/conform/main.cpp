@@ -69,6 +69,7 @@ constexpr struct {
 } kNotJudged[] = {
     {"glsl-array-bounds-", false, "an index that leads out of its array"},
     {"tes-patch-input-array-vec2-index-invalid-rd", false, "an index that leads out of its array"},
+    {"barrier", false, "a control stage that reads vertices behind its patch"},
     {"range_analysis_fmax_of_nan", false, "the greater of a number and a NaN"},
     {"range_analysis_fmin_of_nan", false, "the lesser of a number and a NaN"},
     {"glsl-const-builtin-normalize", false, "the direction of a vector without length"},

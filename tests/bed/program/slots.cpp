@@ -111,9 +111,13 @@ class Slots {
     }
 
     bool isNamed(const TZC_PRIV_CONST_MAPPING* constant) const {
+        // Of a program that was saved, the owner has a copy.
+        const auto isIt = [&](const TZC_PRIV_CONST_MAPPING* named) {
+            return named && named->privConstKind == constant->privConstKind &&
+                   named->privConstIndex == constant->privConstIndex;
+        };
         const auto names = [&](const auto& both, const TZC_PROG_VK_ENTRY& owner) {
-            return (both[0] == constant || both[1] == constant) &&
-                   belongsTo(*constant, owner.ordinal);
+            return (isIt(both[0]) || isIt(both[1])) && belongsTo(*constant, owner.ordinal);
         };
         const auto hasIt = [&](const auto& entry) {
             const TZC_PROG_VK_TEXTURE_CONSTS& all = entry.consts;
