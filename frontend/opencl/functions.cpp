@@ -59,6 +59,7 @@ Value Translator::standardFunction(const Instruction& in) {
     if (isInHalfTurns) which = kWithoutPi.at(which);
     if (which == Prefetch) return {};
     if (which == Printf) notTranslated("printf");
+    if (which == Fract || which == Modf) return withoutWhole(in);
 
     std::vector<Value> arguments = values(in.from(2));
     for (Value& argument : arguments) {
@@ -80,6 +81,20 @@ Value Translator::standardFunction(const Instruction& in) {
                                           : integerFunction(which, arguments);
     }
     return result.isFloat() ? code_.narrowed(formatOf(in), result) : result;
+}
+
+// What is left of the number when its whole part has gone to memory.
+Value Translator::withoutWhole(const Instruction& in) {
+    const Value number = code_.widened(value(in[2])), none = floatConstant(0);
+    const bool isFract = in[1] == Fract;
+    const Value whole =
+        isFract ? code_.op(ztSL_FLOOR, number) : floatFunction(Trunc, {number, none, none});
+    store(address(in[3]), code_.narrowed(formatOf(in), whole));
+    const Value rest = code_.select(code_.compare(ztSL_COND_EQ, number, whole), none,
+                                    code_.op(ztSL_SUB, number, whole));
+    // Next to a whole number from below, the difference is rounded up to 1.
+    return code_.narrowed(formatOf(in),
+                          isFract ? code_.op(ztSL_MIN, rest, floatConstant(0x1.fffffep-1f)) : rest);
 }
 
 // And those that take either kind of number; the rest are of floats.

@@ -105,6 +105,8 @@ void readKey(const std::string& key, Words line, KernelTest& test, std::string& 
         notTranslated("a text that clang must refuse");
     } else if (key == "device_regex") {
         notTranslated("a case for the chips of one maker");
+    } else if (key == "need_image_support") {
+        notTranslated("arguments that are images");
     } else if (key == "require_device_extensions") {
         if (line.str().find("fp64") != std::string::npos)
             notTranslated("a type that the library does not have", "double");
