@@ -15,17 +15,17 @@ using namespace OpenCLLIB;
 
 // One instruction each.
 const std::map<uint32_t, uint32_t> kOpcodes = {
-    {Ceil, ztSL_CEIL},        {Floor, ztSL_FLOOR},       {Fabs, ztSL_ABS},
-    {Sign, ztSL_SIGN},        {FMax_common, ztSL_MAX},   {FMin_common, ztSL_MIN},
-    {Sqrt, ztSL_SQRT},        {Rsqrt, ztSL_RSQ},         {Exp2, ztSL_EXP},
-    {Log2, ztSL_LOG},         {Powr, ztSL_POW},          {Sin, ztSL_SIN},
-    {Cos, ztSL_COS},          {Tan, ztSL_TAN},           {Native_divide, ztSL_DIV},
-    {Native_recip, ztSL_RCP}, {SAbs, ztSL_ABS},          {UAbs, ztSL_MOV},
-    {SAdd_sat, ztSL_ADDSAT},  {UAdd_sat, ztSL_ADDSAT},   {SSub_sat, ztSL_SUBSAT},
-    {USub_sat, ztSL_SUBSAT},  {SMax, ztSL_MAX},          {UMax, ztSL_MAX},
-    {SMin, ztSL_MIN},         {UMin, ztSL_MIN},          {SMul_hi, ztSL_MULHI},
-    {UMul_hi, ztSL_MULHI},    {SMul24, ztSL_MUL},        {UMul24, ztSL_MUL},
-    {Clz, ztSL_LEADZERO},     {Popcount, ztSL_POPCOUNT},
+    {Ceil, ztSL_CEIL},         {Floor, ztSL_FLOOR},       {Fabs, ztSL_ABS},
+    {FMax_common, ztSL_MAX},   {FMin_common, ztSL_MIN},   {Sqrt, ztSL_SQRT},
+    {Rsqrt, ztSL_RSQ},         {Exp2, ztSL_EXP},          {Log2, ztSL_LOG},
+    {Powr, ztSL_POW},          {Sin, ztSL_SIN},           {Cos, ztSL_COS},
+    {Tan, ztSL_TAN},           {Native_divide, ztSL_DIV}, {Native_recip, ztSL_RCP},
+    {SAbs, ztSL_ABS},          {UAbs, ztSL_MOV},          {SAdd_sat, ztSL_ADDSAT},
+    {UAdd_sat, ztSL_ADDSAT},   {SSub_sat, ztSL_SUBSAT},   {USub_sat, ztSL_SUBSAT},
+    {SMax, ztSL_MAX},          {UMax, ztSL_MAX},          {SMin, ztSL_MIN},
+    {UMin, ztSL_MIN},          {SMul_hi, ztSL_MULHI},     {UMul_hi, ztSL_MULHI},
+    {SMul24, ztSL_MUL},        {UMul24, ztSL_MUL},        {Clz, ztSL_LEADZERO},
+    {Popcount, ztSL_POPCOUNT},
 };
 
 const std::map<uint32_t, const char*> kInLibrary = {
@@ -250,6 +250,9 @@ Value Translator::floatFunction(uint32_t which, const std::vector<Value>& argume
             return times(a, which == Degrees ? 180 / pi : pi / 180);
         case Copysign:
             return withSign(code_.op(ztSL_ABS, a), b);
+        case Sign:  // of a NaN it is 0, which not every chip knows
+            first = code_.select(code_.compare(ztSL_COND_EQ, a, a), a, number(0));
+            return code_.op(ztSL_SIGN, first);
         case Step:  // with a NaN it is 1
             return code_.select(code_.compare(ztSL_COND_L, b, a), number(0), number(1));
         case Fmax:
