@@ -3683,6 +3683,15 @@ TEST(Debugger, ShowsNoValueOfAnotherLineOrCopy) {
             work(v);
             work(v);
             result.z = v;
+        })",
+        // Of the two swaps, b = b is left. It ends what the first one gave to b, whose code is
+        // gone.
+        R"(#define SWAP { int old = a; a = b; b = old; }
+        void main() {
+            int a = given.x * 3, b = given.y;
+            b += b; SWAP SWAP
+            result.x = a;
+            result.y = b;
         })"};
     for (const std::string& code : texts) {
         const std::string text = "buffer Data { ivec4 given, result; };\n" + code;

@@ -217,8 +217,9 @@ void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     if (!history) return;
     ValueNames& names = history->names;
-    // Then the instruction has written the same place already.
-    if (isOwnCopy(other)) return;
+    // Then the instruction has written the same place already, and the copy has only ended what was
+    // lost in between.
+    if (isOwnCopy(other)) return noteLostValue(other, channels);
     const auto [own, shown] = namesOfDest(names, other);
     const uint32_t changed = history->writeEarlier(inst, other, own, channels);
     // What the copy has ended must not come back.
