@@ -119,8 +119,10 @@ uint32_t Line::component(const std::string& type) {
 
 void notePatches(Line line, frontend::PipelineState& pipeline) {
     if (line.take("patch parameter vertices")) pipeline.patchVertices = line.integer();
-    if (line.take("draw rect patch") || line.take("draw rect ortho patch"))
-        pipeline.patchVertices = 4;
+    const auto says = [&](const char* words) {
+        return line.text().find(words) != std::string::npos;
+    };
+    if (line.take("draw") && says(" rect") && says(" patch")) pipeline.patchVertices = 4;
     if (line.take("patch parameter default level outer"))
         for (float& level : pipeline.defaultLevels->outer) level = line.number();
     if (line.take("patch parameter default level inner"))
