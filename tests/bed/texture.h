@@ -85,6 +85,7 @@ struct Picture {
         ImageSize size;
         std::vector<uint32_t> words;  // four floats to a texel, row after row and layer after layer
         uint32_t layers = 1;
+        bool hasOnlyRed = false;
     };
     std::vector<Level> levels;
     size_t firstLevel = 0;  // the others before it and behind the last are left out

@@ -60,12 +60,13 @@ std::vector<Vertex> readVertices(std::vector<Line> lines) {
     return vertices;
 }
 
-// The texture of a sampler or image may stand in the text.
+// The texture of a sampler or image may stand in the text. An array has it under "maps[]", and its
+// elements have that and the next ones.
 void noteBindings(const std::string& text, Uniforms& uniforms) {
     static const std::regex kUniform(
         R"(layout\s*\([^)]*\bbinding\s*=\s*(\d+)[^)]*\)[\w\s]*\buniform\s+(?:\w+\s+)*[iu]?(?:sampler|image)\w+\s+(\w+))");
     for (std::sregex_iterator at(text.begin(), text.end(), kUniform), end; at != end; ++at)
-        uniforms[(*at)[2]] = {static_cast<uint32_t>(std::stoul((*at)[1]))};
+        uniforms[(*at)[2].str() + "[]"] = {static_cast<uint32_t>(std::stoul((*at)[1]))};
 }
 
 void noteLocations(const std::string& text, std::map<int32_t, std::string>& names) {

@@ -2,6 +2,7 @@
 #include "conform/door.h"
 
 #include "bed/chip.h"
+#include "conform/texels.h"
 #include "hep_chips.h"
 #include "tzc/options.h"
 
@@ -60,24 +61,38 @@ void addBuffers(const BufferBlocks& blocks, const Bindings& bindings, EvalInput&
     }
 }
 
-// A block that no code has asked for has no address.
-Chip withBuffers(Hardware hardware, const BufferBlocks& blocks, const EvalMemory& memory) {
+Chip chipWith(Hardware hardware, const EvalInput& input, const BufferBlocks& blocks,
+              const EvalMemory& memory) {
     Chip chip = {std::move(hardware)};
-    for (const auto& [block, buffer] : blocks)
-        if (const auto found = memory.blocks().find(block); found != memory.blocks().end())
-            chip.buffers[buffer] = found->second.address;
+    for (auto& ofStage : chip.textures)
+        for (auto& [slot, texture] : ofStage)
+            if (const auto found = input.pictures.find(texture.name); found != input.pictures.end())
+                texture.picture = found->second;
+    // What no code has asked for has no address.
+    for (const auto& [name, block] : memory.blocks()) {
+        if (blocks.contains(name)) chip.buffers[blocks.at(name)] = block.address;
+        if (input.imageSizes.contains(name)) chip.images[name] = block.address;
+    }
     return chip;
 }
 
-// The one that a sampler or image has, or an element of an array of them. A uniform that is set
-// without an index is the first element, and the others follow it.
+void Executable::takeBack(const Chip& chip, Bindings& bindings) const {
+    for (const auto& [name, address] : chip.buffers)
+        bindings.buffers[name] = chip.memory.at(address);
+    for (const auto& [name, address] : chip.images)
+        takePacked(chip.memory.at(address), channelBitsOf(name), imageOf(bindings, name));
+}
+
+// The one that a sampler or image has, or an element of an array of them.
 static uint32_t unitOf(const Uniforms& uniforms, const std::string& name, uint32_t element) {
     const auto exact = uniforms.find(evalElementName(name, element));
     if (exact != uniforms.end()) return exact->second.at(0);
     const auto inner = uniforms.lower_bound(name + "[");
     const bool hasInner = inner != uniforms.end() && inner->first.starts_with(name + "[") &&
                           inner->first.find("][") != name.npos;
-    if (!hasInner) return uniforms.contains(name) ? uniforms.at(name).at(0) + element : 0;
+    const auto declared = uniforms.find(name + "[]");
+    if (!hasInner && !element && uniforms.contains(name)) return uniforms.at(name).at(0);
+    if (!hasInner) return declared == uniforms.end() ? 0 : declared->second.at(0) + element;
     // Those of an array of arrays lie in the order of their names.
     auto set = inner;
     while (element-- && set != uniforms.end()) ++set;
@@ -97,7 +112,10 @@ static std::shared_ptr<Picture> textureOf(const Bindings& bindings, const std::s
 }
 
 Image& imageOf(const Bindings& bindings, const std::string& uniform) {
-    const auto found = bindings.textures.find(unitOf(bindings.uniforms, uniform, 0));
+    const size_t at = uniform.ends_with(']') ? uniform.rfind('[') : uniform.size();
+    const uint32_t element = at < uniform.size() ? std::stoul(uniform.substr(at + 1)) : 0;
+    const auto found =
+        bindings.textures.find(unitOf(bindings.uniforms, uniform.substr(0, at), element));
     if (found == bindings.textures.end()) notTranslated(kUnfilledResource, uniform);
     return found->second->levels.at(0);
 }
@@ -121,13 +139,6 @@ void addPictures(const std::string& sampler, uint32_t length, const Bindings& bi
         input.values[head + sampler + "$LodMinMax"] = bounds;
     }
     input.pictures[sampler] = input.pictures.at(evalElementName(sampler, 0));
-}
-
-void givePictures(const EvalInput& input, Hardware& hardware) {
-    for (auto& ofStage : hardware.textures)
-        for (auto& [slot, texture] : ofStage)
-            if (const auto found = input.pictures.find(texture.name); found != input.pictures.end())
-                texture.picture = found->second;
 }
 
 }  // namespace conform

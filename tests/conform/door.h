@@ -25,29 +25,29 @@ struct Bindings {
 inline constexpr char kCounters[] = "gl_AtomicCounterBlock_";
 std::string bufferName(const std::string& block, uint32_t binding);
 
-// With a program, and the addresses of the buffers.
+// With a program, and the addresses of what its shaders may store to: images by their uniforms.
 struct Chip : Hardware {
-    std::map<std::string, uint32_t> buffers = {};
-
-    void giveBack(Bindings& bindings) const {
-        for (const auto& [name, address] : buffers) bindings.buffers[name] = memory.at(address);
-    }
+    std::map<std::string, uint32_t> buffers = {}, images = {};
 };
 
 class Executable {
   public:
     virtual ~Executable() = default;
 
-    // Ready to draw.
-    virtual Chip load(const Bindings& bindings) const = 0;
+    // Ready to draw, or to run so many work groups.
+    virtual Chip load(const Bindings& bindings,
+                      const std::array<uint32_t, 3>& groups = {}) const = 0;
+    // What the shaders have stored.
+    void takeBack(const Chip& chip, Bindings& bindings) const;
     // By the registers that the chip fetches them into.
     virtual std::map<uint32_t, McChannels> place(const Vertex& vertex) const = 0;
-    // Leaves the results in the images and buffers.
-    virtual void dispatch(Bindings& bindings, const std::array<uint32_t, 3>& groups) const = 0;
     virtual std::string listing() const = 0;
-
     // For other patches.
     std::function<std::unique_ptr<Executable>(const frontend::PipelineState&)> linkAgain;
+
+  protected:
+    // As texels.h counts them.
+    virtual uint32_t channelBitsOf(const std::string& image) const = 0;
 };
 
 struct Setup;
@@ -87,11 +87,12 @@ std::vector<uint32_t> fillBlock(uint32_t byteSize, const std::vector<frontend::M
 // The blocks of storage buffers, and the names of the buffers.
 using BufferBlocks = std::map<std::string, std::string>;
 void addBuffers(const BufferBlocks& blocks, const Bindings& bindings, EvalInput& input);
-Chip withBuffers(Hardware hardware, const BufferBlocks& blocks, const EvalMemory& memory);
+Chip chipWith(Hardware hardware, const EvalInput& input, const BufferBlocks& blocks,
+              const EvalMemory& memory);
 // Of one sampler, or of an array of them.
 void addPictures(const std::string& sampler, uint32_t length, const Bindings& bindings,
                  EvalInput& input);
-void givePictures(const EvalInput& input, Hardware& hardware);
+// Also of an element, such as "layers[1]".
 Image& imageOf(const Bindings& bindings, const std::string& uniform);
 // What a driver says of the screen: a pixel has one sample.
 inline const std::map<std::string, std::vector<uint32_t>> kScreenValues = {

@@ -67,7 +67,9 @@ std::map<std::string, Image*> imagesOf(const frontend::Program& program, const B
     forEachResource(program, [&](const frontend::Resource& resource) {
         const uint32_t type = resource.binding.type;
         if (type == TZC_DESCRIPTOR_STORAGE_IMAGE)
-            images[resource.name] = &imageOf(bindings, resource.name);
+            forEachElement(resource, [&](uint32_t, const std::string& element) {
+                images[resource.name + element] = &imageOf(bindings, resource.name + element);
+            });
         else if (type != TZC_DESCRIPTOR_UNIFORM_BUFFER && type != TZC_DESCRIPTOR_STORAGE_BUFFER &&
                  type != TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER)
             notTranslated(kUnfilledResource, resource.name);

@@ -60,11 +60,11 @@ class OpenGlProgram final : public Executable {
         if (setup.isReloaded && isPair) program_.reload();
     }
 
-    Chip load(const Bindings& bindings) const override {
-        const EvalInput input = inputFor(bindings);
-        LegacyDriver driver(program_, input);
-        givePictures(input, driver.hardware);
-        return withBuffers(driver.hardware, buffers_, driver.blocks());
+    Chip load(const Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
+        EvalInput input = inputFor(bindings);
+        input.values["#num_groups"].assign(groups.begin(), groups.end());
+        const LegacyDriver driver(program_, input);
+        return chipWith(driver.hardware, input, buffers_, driver.blocks());
     }
 
     std::map<uint32_t, McChannels> place(const Vertex& vertex) const override {
@@ -82,21 +82,11 @@ class OpenGlProgram final : public Executable {
         return byRegister;
     }
 
-    void dispatch(Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
-        EvalInput input = inputFor(bindings);
-        input.values["#num_groups"].assign(groups.begin(), groups.end());
-        LegacyDriver driver(program_, input);
-        givePictures(input, driver.hardware);
-        driver.hardware.dispatch(groups);
-        withBuffers(driver.hardware, buffers_, driver.blocks()).giveBack(bindings);
-        const EvalValues after = driver.memory();
-        for (const auto& [name, bits] : images_)
-            if (after.contains(name)) takePacked(after.at(name), bits, imageOf(bindings, name));
-    }
-
     std::string listing() const override { return program_.listing(); }
 
   private:
+    uint32_t channelBitsOf(const std::string& image) const override { return images_.at(image); }
+
     struct Uniform {
         uint32_t type, length;
     };
@@ -108,7 +98,10 @@ class OpenGlProgram final : public Executable {
         for (const ztUNIFORM* uniform : uniformsOf(shader)) {
             if (uniform->name[0] == '#' || !sl::hasTypeId(uniform)) continue;
             if (sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE) {
-                images_[uniform->name] = channelBitsOf(uniform);
+                const bool isArray = uniform->flags & ztUNIFORM_FLAG_ARRAY;
+                for (int32_t i = 0; i < (isArray ? uniform->arrayLength : 1); ++i)
+                    images_[isArray ? evalElementName(uniform->name, i) : uniform->name] =
+                        conform::channelBitsOf(uniform);
             } else if (sl::isSampler(uniform)) {
                 samplers_[uniform->name] = std::max(uniform->arrayLength, 1);
             } else if (uniform->category == ztUNIFORM_BLOCK_MEMBER) {

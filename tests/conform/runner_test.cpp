@@ -443,6 +443,35 @@ draw rect -1 -1 2 2
 probe all rgba 1 1 0.5 0)");
 }
 
+TEST(Runner, FragmentsWriteImagesAndTextures) {
+    constexpr char kText[] = R"([fragment shader]
+uniform vec4 color;
+writeonly uniform image2D pictures[2];
+void main() {
+    imageStore(pictures[1], ivec2(gl_FragCoord.xy), color);
+    gl_FragColor = color.yzwx;
+}
+[test]
+uniform int pictures[0] 1
+uniform int pictures[1] 2
+texture rgbw 1 (8, 8)
+texture rgbw 2 (8, 8)
+texture rgbw 3 (8, 8)
+uniform vec4 color 1 @ 0 1
+fb tex 2d 3
+draw rect -1 -1 2 2
+probe all rgba 0.5 0 1 1
+fb tex 2d 2
+probe all rgba 1 0.5 0 1
+fb tex 2d 1
+probe rgba 7 7 1 1 1 1)";
+    for (const Door door : {linkAsVulkan, linkAsOpenGl}) {
+        const Verdict right = runWith({.door = door}, kText, "0.5");
+        EXPECT_EQ(right.outcome, Outcome::Passed) << right.reason << right.details;
+        EXPECT_EQ(runWith({.door = door}, kText, "0.52").reason, "another colour");
+    }
+}
+
 TEST(OpenGlDoor, SetsTheNumbersOfAStructThatHasASampler) {
     const Verdict verdict = runCase(R"([fragment shader]
 struct Light { float power; sampler2D map; vec2 at; };

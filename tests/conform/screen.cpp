@@ -152,12 +152,34 @@ Color Screen::pixel(int32_t x, int32_t y) const {
     return background_.at(y * width_ + x);
 }
 
+// On the edge between two triangles of a draw, only the first one has the pixel.
 void Screen::settle() {
-    for (int32_t i = 0; i < width_ * height_; ++i)
-        for (const Triangle& triangle : triangles_)
-            if (const auto color = shade(triangle, i % width_ + 0.5, i / width_ + 0.5))
-                background_[i] = *color;
+    constexpr double kEdge = 1e-9;
+    for (int32_t i = 0; i < width_ * height_; ++i) {
+        const int32_t x = i % width_, y = i / width_;
+        const Hardware* drawnOnEdge = nullptr;
+        for (const Triangle& triangle : triangles_) {
+            const Place place = placeOf(triangle, x + 0.5, y + 0.5);
+            if (!place.isInside) continue;
+            const bool isOnEdge = std::ranges::min(place.shares) < kEdge;
+            if (isOnEdge && drawnOnEdge == triangle.hardware.get()) continue;
+            if (isOnEdge) drawnOnEdge = triangle.hardware.get();
+            if (const auto color = shade(triangle, x, y)) background_[i] = *color;
+        }
+    }
     triangles_.clear();
+}
+
+void Screen::setPixels(const std::vector<uint32_t>& words) {
+    for (size_t i = 0; i < words.size(); ++i)
+        background_.at(i / 4)[i % 4] = std::bit_cast<float>(words[i]);
+}
+
+std::vector<uint32_t> Screen::words() const {
+    std::vector<uint32_t> words;
+    for (const Color& color : background_)
+        for (const float channel : color) words.push_back(std::bit_cast<uint32_t>(channel));
+    return words;
 }
 
 }  // namespace conform

@@ -24,6 +24,9 @@ class Screen {
     Color pixel(int32_t x, int32_t y) const;
     // Runs all fragments now, as those that write memory must.
     void settle();
+    // As a texture has them.
+    void setPixels(const std::vector<uint32_t>& words);
+    std::vector<uint32_t> words() const;
 
   private:
     struct Triangle {

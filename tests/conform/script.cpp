@@ -123,7 +123,9 @@ class Script {
         } else if (line.take("compute")) {
             std::array<uint32_t, 3> groups;
             for (uint32_t& count : groups) count = line.integer();
-            program_.dispatch(bindings_, groups);
+            Chip chip = program_.load(bindings_, groups);
+            chip.dispatch(groups);
+            program_.takeBack(chip, bindings_);
         } else if (line.take("ssbo")) {
             fillBuffer(line);
         } else if (line.take("atomic counters")) {
@@ -220,6 +222,7 @@ class Script {
         } else if (kind == "rgbw") {
             const uint32_t width = line.integer(), height = line.integer();
             picture.levels = {quarteredImage(width, height, colors)};
+            picture.levels[0].hasOnlyRed = line.take("GL_R32F");
         } else if (kind == "checkerboard" && line.take("0")) {
             const uint32_t width = line.integer(), height = line.integer();
             const Color one = inBytes(readColor(line)), other = inBytes(readColor(line));
@@ -368,10 +371,12 @@ class Script {
 
     void draw(const std::string& mode, const std::vector<Vertex>& vertices, uint32_t first,
               uint32_t count, uint32_t instances) {
-        if (target_) notTranslated("drawing into a texture");
         const Executable& program = mode == "GL_PATCHES" ? programForPatches() : program_;
         const auto hardware = std::make_shared<Chip>(program.load(bindings_));
-        if (conditions_.reference) screen_.givenFragment = referenceFragment();
+        Screen texture(target_ ? target_->size.width : 0, target_ ? target_->size.height : 0);
+        Screen& screen = target_ ? texture : screen_;
+        if (target_) texture.setPixels(target_->words);
+        if (conditions_.reference) screen.givenFragment = referenceFragment();
         const std::vector<std::vector<uint32_t>> primitives = assemble(mode, count);
         for (uint32_t i = 0; i < instances * primitives.size(); ++i) {
             Draw draw = {.instance = i / static_cast<uint32_t>(primitives.size()),
@@ -380,11 +385,12 @@ class Script {
                 draw.vertices.push_back(program.place(vertices[first + vertex]));
                 draw.vertexIds.push_back(first + vertex);
             }
-            screen_.draw(hardware, std::move(draw));
+            screen.draw(hardware, std::move(draw));
         }
-        if (hardware->buffers.empty()) return;
-        screen_.settle();
-        hardware->giveBack(bindings_);
+        if (!target_ && hardware->buffers.empty() && hardware->images.empty()) return;
+        screen.settle();
+        program.takeBack(*hardware, bindings_);
+        if (target_) target_->words = texture.words();
     }
 
     // Found out when somebody looks.
@@ -435,6 +441,7 @@ class Script {
         if (!target_) return screen_.pixel(x, y);
         McChannels texel;
         std::copy_n(&target_->words.at(4 * (y * target_->size.width + x)), 4, texel.begin());
+        if (target_->hasOnlyRed) texel = {texel[0], 0, 0, std::bit_cast<uint32_t>(1.0f)};
         return std::bit_cast<Color>(texel);
     }
 

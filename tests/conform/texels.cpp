@@ -37,9 +37,9 @@ std::vector<uint32_t> asPacked(const Image& image, uint32_t bits) {
     return words;
 }
 
-void takePacked(const std::vector<EvalWord>& words, uint32_t bits, Image& image) {
+void takePacked(const std::vector<uint32_t>& words, uint32_t bits, Image& image) {
     for (size_t i = 0; i < image.words.size(); ++i)
-        image.words[i] = unpacked(words[wordOf(image, i, bits)].bits >> shiftOf(i, bits), bits);
+        image.words[i] = unpacked(words[wordOf(image, i, bits)] >> shiftOf(i, bits), bits);
 }
 
 }  // namespace conform

@@ -8,6 +8,6 @@
 namespace conform {
 
 std::vector<uint32_t> asPacked(const Image& image, uint32_t channelBits);
-void takePacked(const std::vector<EvalWord>& words, uint32_t channelBits, Image& image);
+void takePacked(const std::vector<uint32_t>& words, uint32_t channelBits, Image& image);
 
 }  // namespace conform

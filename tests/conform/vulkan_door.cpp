@@ -28,10 +28,13 @@ class VulkanProgram final : public Executable {
         requireLinked(linked_.status, linked_.complaint, linked_.complaint);
     }
 
-    Chip load(const Bindings& bindings) const override {
-        const EvalInput input = inputFor(bindings);
+    Chip load(const Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
+        EvalInput input = inputFor(bindings);
+        input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
         Resources resources(input);
-        return load(input, resources);
+        Hardware hardware = linked_.load();
+        linked_.bind(hardware, resources);
+        return chipWith(std::move(hardware), input, buffersOf(program_), resources.memory());
     }
 
     std::map<uint32_t, McChannels> place(const Vertex& vertex) const override {
@@ -53,31 +56,19 @@ class VulkanProgram final : public Executable {
         return byRegister;
     }
 
-    void dispatch(Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
-        EvalInput input = inputFor(bindings);
-        input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
-        Resources resources(input);
-        Chip chip = load(input, resources);
-        chip.dispatch(groups);
-        chip.giveBack(bindings);
-        for (const auto& [name, image] : imagesOf(program_, bindings)) {
-            const EvalValues after = resources.download(chip.memory, {{name, {}}});
-            takePacked(after.at(name), channelBitsOf(name), *image);
-        }
-    }
-
     std::string listing() const override { return linked_.listing(); }
 
   private:
     // Without the chip's image instructions, code reads the texels as the format declares them.
-    uint32_t channelBitsOf(const std::string& image) const {
+    uint32_t channelBitsOf(const std::string& image) const override {
         constexpr uint32_t kRgba16f = 10, kRgba8 = 26;
         for (const frontend::Shader& shader : program_.shaders()) {
             if (NUR_Shader_HwSupportsImageInst(shader.nur.get(), &chip_, false)) continue;
             for (const uint32_t id : tzc::idsOf(shader.nur->uniforms)) {
                 const NUR_Symbol* symbol = tzc::symbolAt(shader.nur.get(), id);
                 if (symbol->kind != NUR_SYM_IMAGE ||
-                    image != tzc::textAt(shader.nur.get(), symbol->nameId))
+                    image.substr(0, image.find('[')) !=
+                        tzc::textAt(shader.nur.get(), symbol->nameId))
                     continue;
                 if (symbol->imageFormat == kRgba8) return 8;
                 if (symbol->imageFormat == kRgba16f) return 16;
@@ -91,13 +82,6 @@ class VulkanProgram final : public Executable {
         for (const auto& [name, image] : imagesOf(program_, bindings))
             input.memory[name] = asPacked(*image, channelBitsOf(name));
         return input;
-    }
-
-    Chip load(const EvalInput& input, Resources& resources) const {
-        Hardware hardware = linked_.load();
-        linked_.bind(hardware, resources);
-        givePictures(input, hardware);
-        return withBuffers(std::move(hardware), buffersOf(program_), resources.memory());
     }
 
     frontend::Program program_;
