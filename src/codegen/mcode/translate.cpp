@@ -361,6 +361,8 @@ static void negateInteger(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
 
 static uint32_t samplerNumber(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
                               TZC_MC_DECODED_INST* decoded) {
+    // The number is known too late to become a constant register.
+    if (!tzcHW_HasFeature(ctx->hwConfig, TZC_HW_IMMEDIATES)) return 0;
     if (inst->srcCount < 2 || decoded->sourceCount != 2) return 0;
     const uint32_t number = decoded->sources[0].reg;
     uint32_t unused = 0;
