@@ -388,7 +388,7 @@ class Script {
             screen.draw(hardware, std::move(draw));
         }
         if (!target_ && hardware->buffers.empty() && hardware->images.empty()) return;
-        screen.settle();
+        if (target_ || hardware->fragmentsStore()) screen.settle();
         program.takeBack(*hardware, bindings_);
         if (target_) target_->words = texture.words();
     }

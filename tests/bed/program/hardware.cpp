@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "bed/half.h"
+#include "codegen/mcode/fields.h"
 #include "hep.h"
 
 namespace {
@@ -241,6 +242,16 @@ Hardware::Code Hardware::codeOf(Stage stage) const {
     if (code.endPc >= code.insts.size()) throw McError{"the code ends behind what was loaded"};
     std::memcpy(code.insts.data(), words.data(), code.insts.size() * sizeof(TZC_MC_INST));
     return code;
+}
+
+bool Hardware::fragmentsStore() const {
+    return runs(kFragment) &&
+           std::ranges::any_of(codeOf(kFragment).insts, [](const TZC_MC_INST& inst) {
+               const uint32_t opcode = mcGetOpcode(&inst);
+               return mcIsAny(opcode, MC_OP_STORE, MC_OP_STOREP, MC_OP_IMG_STORE,
+                              MC_OP_IMG_STORE_3D, MC_OP_IMG_ATOM) ||
+                      (opcode >= MC_OP_ATOM_ADD && opcode <= MC_OP_ATOM_XOR);
+           });
 }
 
 McMachine Hardware::thread(Stage stage) const {

@@ -79,6 +79,8 @@ class Hardware {
         uint32_t endPc;
     };
     Code codeOf(Stage stage) const;
+    // Otherwise a draw need not shade what nobody looks at.
+    bool fragmentsStore() const;
 
     Drawn draw(const Draw& draw);
     // The two halves of a draw, for whoever places fragments of their own.
