@@ -4075,6 +4075,15 @@ TEST(Debugger, FindsBuiltInVariables) {
                 gl_Position = pos * float(twice + gl_VertexIndex + gl_InstanceIndex);
                 gl_PointSize = 2.0;
             })"},
+        {Stage::Vertex, "gl_InstanceIndex", R"(layout(location = 0) in vec4 pos;
+            float side(int from) {
+                int way = from + gl_InstanceIndex;
+                return way < gl_VertexIndex ? float(way) : 0.5;
+            }
+            void main() {
+                gl_Position = pos * side(gl_InstanceIndex);
+                gl_Position.x += side(gl_VertexIndex);
+            })"},
         {Stage::Fragment, "gl_FragCoord", R"(layout(location = 0) out vec4 color;
             void main() {
                 vec4 at = gl_FragCoord * 2.0;
@@ -4095,8 +4104,13 @@ TEST(Debugger, FindsBuiltInVariables) {
             })"}};
     for (const auto& [stage, name, text] : cases) {
         const frontend::Shader shader = translated(stage, text);
-        const CompileSetup setup = {.chip = useChip("full")};
-        EXPECT_EQ(debuggerErrs(shader.nur.get(), setup), "") << text;
+        SCOPED_TRACE(text);
+        for (const char* options : {"", kUnoptimised}) {
+            DebuggerViews views;
+            const CompileSetup setup = {.chip = useChip("full"), .options = options};
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "");
+            EXPECT_EQ(views.missed, 0u) << options;
+        }
         EXPECT_TRUE(isEverFound(*shader.debugInfo, name)) << name;
         if (stage != Stage::Compute) continue;
         const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);

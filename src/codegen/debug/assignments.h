@@ -239,6 +239,12 @@ class Assignments {
                                    : DebugValues::kNobody;
         return owner < values_.callees.size() ? values_.callees[owner].symbolId : NUR_NONE;
     }
+    // Nothing in the source assigns to an input, but the compiler's own code may compute it.
+    bool isOnlyGiven(uint32_t component) const {
+        const uint32_t number = component / NUR_CHANNEL_COUNT;
+        return number < values_.regs.size() && values_.isInput[number] &&
+               values_.lineCounts[component] == 1;
+    }
     // Whether an index may choose the part's register on its line.
     bool mayBeChosen(const ValueNames::Part& part, uint32_t channels) const {
         const uint32_t* known = values_.regs.find(shownReg(part));
@@ -345,7 +351,7 @@ void Assignments::forEachLost(const NUR_Inst* inst, Side side, const Visit& visi
                 assignment.mayBeFrom = lost.location ? 0 : lost.mayBeFrom;
                 if (isOne) assignment.uniform = lost.uniform;
                 assignment.uniform.component += from;
-                visit(assignment);
+                if (!isOnlyGiven(assignment.component)) visit(assignment);
             }
         }
     });
@@ -393,6 +399,7 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
         const uint32_t first = componentOf(shown);
         if (first == NUR_NONE) return;
         const uint32_t component = first + part.component % NUR_CHANNEL_COUNT;
+        if (!history_.names.copyOf(inst) && isOnlyGiven(component)) return;
         // The compiler's own copy assigns nothing, even if a call gives a value to the line, or the
         // assignment is still to come.
         if (isOwn &&

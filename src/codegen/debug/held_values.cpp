@@ -292,6 +292,12 @@ HeldValues::Name HeldValues::nameOf(const NUR_Inst* inst, uint32_t channel) cons
     if (!namesRegister(dest) || isSlotAccess(inst) || storedDataOf(inst) || hasRunTimeIndex(dest) ||
         mayTouchArray(inst) || isForArrayInMemory(inst))
         return {};
+    // The code that computes an input stands in front of the source's.
+    const NUR_Symbol* variable = names_.copyOf(inst) ? nullptr : variableOf(dest->symbol);
+    const uint32_t* number =
+        variable && variable->flags & NUR_SYMFLAG_UNUSED ? values_.regs.find(regOf(dest)) : nullptr;
+    if (number && values_.isInput[*number])
+        return {EqualValues::givenTo(NUR_CHANNEL_COUNT * *number + channel), ValueNames::kOriginal};
     const bool isFirm = names_.valueOf(inst, channel).isFirm;
     return isFirm || !mayKeepOld(inst) ? names_.nameOf(inst, channel) : Name{};
 }
@@ -310,10 +316,12 @@ TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
         const bool isLoaded =
             shader->kind == NUR_SHADER_TE && isNamed(input, NUR_NAME_GL_PRIMITIVE_ID);
         const uint32_t count = isLoaded ? 1 : NUR_CHANNEL_COUNT * regCountOf(input);
+        const NUR_Symbol* shown = names_.originalOf(input);
         for (uint32_t i = 0; i < count; ++i) {
             const uint32_t channel = i % NUR_CHANNEL_COUNT + input->hwChannel;
             const uint32_t reg = input->hwRegister + i / NUR_CHANNEL_COUNT;
-            const uint32_t* number = values_.regs.find(input->firstVirReg + i / NUR_CHANNEL_COUNT);
+            const uint32_t shownReg = shown->firstVirReg + i / NUR_CHANNEL_COUNT;
+            const uint32_t* number = values_.regs.find(shownReg);
             const uint32_t value =
                 number ? EqualValues::givenTo(NUR_CHANNEL_COUNT * *number + i % NUR_CHANNEL_COUNT)
                        : values_.equals.inputs.get({input, i, 0});
@@ -323,8 +331,7 @@ TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
                 awaited_ = makers_.size();
                 TZC_TRY(makers_.push({}));
             }
-            const uint32_t first =
-                assignments_.componentOf(input->firstVirReg + i / NUR_CHANNEL_COUNT);
+            const uint32_t first = assignments_.componentOf(shownReg);
             if (first != NUR_NONE)
                 setComponent(first + i % NUR_CHANNEL_COUNT, makers_.size(),
                              given_.data() + placeCount());
@@ -382,6 +389,11 @@ TZC_ERR HeldValues::findAlike() {
 
 // Once all others have numbers.
 TZC_ERR HeldValues::findConstants(const NUR_Shader* shader) {
+    // Inputs that the code computes.
+    for (uint32_t i = 0; i < componentCount(); ++i)
+        if (values_.isInput[i / NUR_CHANNEL_COUNT] && given_[placeCount() + i] == kBefore)
+            if (const uint32_t id = ids_.get({EqualValues::givenTo(i), ValueNames::kOriginal}))
+                setComponent(i, id, given_.data() + placeCount());
     for (const uint32_t id : idsOf(shader->attributes)) {
         const NUR_Symbol* input = symbolAt(shader, id);
         const uint32_t component = assignments_.componentOf(input->firstVirReg);

@@ -24,9 +24,16 @@ class Homes : public AnyValue {
           slots_(mm),
           regs_(mm),
           lastOfReg_(mm),
+          computed_(mm),
           all_(mm) {}
 
-    TZC_ERR find(const TZC_DI_CONTEXT* info) {
+    TZC_ERR find(const NUR_Shader* shader) {
+        const TZC_DI_CONTEXT* info = shader->debugInfo;
+        for (const uint32_t id : idsOf(shader->attributes)) {
+            const NUR_Symbol* input = symbolAt(shader, id);
+            for (uint32_t reg = input->firstVirReg; reg < input->endVirReg; ++reg)
+                if (input->flags & NUR_SYMFLAG_UNUSED) TZC_TRY(computed_.set(reg));
+        }
         for (const TZC_DI_SW_LOCATION& source : std::span(info->swLocs, info->swLocCount)) {
             if (!hasRegisters(source)) continue;
             for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE; i = info->hwLocs[i].next) {
@@ -149,7 +156,7 @@ class Homes : public AnyValue {
     void begin(Origins* state) const {
         for (const auto& [reg, home] : regs_) {
             const uint32_t number = all_[home].number;
-            if (!values_.isInput[number]) continue;
+            if (!values_.isInput[number] || computed_.contains(reg)) continue;
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
                 state[NUR_CHANNEL_COUNT * home + i] =
                     originOf(NUR_CHANNEL_COUNT * number + i, DebugValues::kGiven);
@@ -249,6 +256,7 @@ class Homes : public AnyValue {
     Map<uint32_t, uint32_t> slots_;  // by slot in memory, its last home
     Map<uint32_t, uint32_t> regs_;   // by register, its home among the hardware registers
     Map<uint32_t, uint32_t> lastOfReg_;
+    Set<uint32_t> computed_;  // the registers of inputs that are not there from the start
     Vector<Home> all_;
     uint32_t arrayOffset_ = 0;
 };
@@ -260,7 +268,7 @@ class TrueChannels {
         : values_(values), history_(history), homes_(mm, values, history), channels_(mm) {}
 
     TZC_ERR find(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
-        TZC_TRY(homes_.find(ctx->shader->debugInfo));
+        TZC_TRY(homes_.find(ctx->shader));
         TZC_TRY(channels_.resize(uint64_t{ctx->pc} * homes_.size()));
         const auto look = [&](const NUR_Inst* inst, const Origins* now, bool isBefore) {
             for (uint32_t i = 0; i < inst->machineCodeCount && isBefore; ++i)
