@@ -26,6 +26,14 @@ TZC_HW_CONFIG useChipOf(const Setup& setup) {
     return useCaps(caps);
 }
 
+void requireInterpolation(const Case& source) {
+    if (ztHW_HasFeature(ztGetHWCaps(), TZC_HW_VARYING_STATES_V2)) return;
+    for (const frontend::Source& each : source.sources)
+        if (each.stage == frontend::Stage::Fragment &&
+            each.text.find("noperspective") != std::string::npos)
+            notTranslated("an input without perspective, which this chip does not have");
+}
+
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details) {
     if (complaint.starts_with("after "))
         throw Verdict{Outcome::Wrong,

@@ -79,6 +79,8 @@ struct Setup {
 
 // For the doors, which link for this chip.
 TZC_HW_CONFIG useChipOf(const Setup& setup);
+// Older chips interpolate all that they interpolate with perspective.
+void requireInterpolation(const Case& source);
 // The complaint is that of the checker between the passes.
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details);
 // A uniform block with what the application has set. The names of its members begin with `prefix`.

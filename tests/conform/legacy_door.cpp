@@ -5,6 +5,7 @@
 #include "bed/legacy/checker.h"
 #include "bed/legacy/program.h"
 #include "bed/nur/passes.h"
+#include "builtins/library/sources.h"
 #include "conform/texels.h"
 #include "legacy.h"
 #include "legacy/shader/views.h"
@@ -16,14 +17,16 @@ using namespace tzc;
 
 // Without the chip's image instructions, code reads the texels from memory as the format declares
 // them, and takes an image that has none for one of halves. Rows begin where those of floats would.
-uint32_t channelBitsOf(const ztUNIFORM* image) {
-    if (ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_INSTS)) return 32;
+uint32_t channelBitsOf(const ztSHADER* shader, const ztUNIFORM* image) {
+    if (usesImageInsts(shader)) return 32;
     switch (image->fieldHalf) {
         case ztIMAGE_DEFAULT:
         case ztIMAGE_RGBA16F:
             return 16;
         case ztIMAGE_RGBA8:
             return 8;
+        case ztIMAGE_R32F:
+            notTranslated(kOneChannel);
         default:
             return 32;
     }
@@ -101,7 +104,7 @@ class OpenGlProgram final : public Executable {
                 const bool isArray = uniform->flags & ztUNIFORM_FLAG_ARRAY;
                 for (int32_t i = 0; i < (isArray ? uniform->arrayLength : 1); ++i)
                     images_[isArray ? evalElementName(uniform->name, i) : uniform->name] =
-                        conform::channelBitsOf(uniform);
+                        conform::channelBitsOf(shader, uniform);
             } else if (sl::isSampler(uniform)) {
                 samplers_[uniform->name] = std::max(uniform->arrayLength, 1);
             } else if (uniform->category == ztUNIFORM_BLOCK_MEMBER) {
@@ -180,6 +183,7 @@ class OpenGlProgram final : public Executable {
 
 std::unique_ptr<Executable> linkAsOpenGl(const Case& source, const Setup& setup) {
     const TZC_HW_CONFIG chip = useChipOf(setup);
+    requireInterpolation(source);
     // The platform promises less than the chip can do.
     ztGetGLSLCaps()->words[ztGLSL_WORK_GROUP_INVOCATIONS] = chip.caps.maxWorkGroupSize;
     const uint32_t usual =

@@ -7,6 +7,7 @@
 
 namespace conform {
 
+inline constexpr char kOneChannel[] = "an image of one channel that code finds in memory";
 std::vector<uint32_t> asPacked(const Image& image, uint32_t channelBits);
 void takePacked(const std::vector<uint32_t>& words, uint32_t channelBits, Image& image);
 

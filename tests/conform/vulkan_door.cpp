@@ -61,7 +61,7 @@ class VulkanProgram final : public Executable {
   private:
     // Without the chip's image instructions, code reads the texels as the format declares them.
     uint32_t channelBitsOf(const std::string& image) const override {
-        constexpr uint32_t kRgba16f = 10, kRgba8 = 26;
+        constexpr uint32_t kR32f = 3, kRgba16f = 10, kRgba8 = 26;
         for (const frontend::Shader& shader : program_.shaders()) {
             if (NUR_Shader_HwSupportsImageInst(shader.nur.get(), &chip_, false)) continue;
             for (const uint32_t id : tzc::idsOf(shader.nur->uniforms)) {
@@ -70,6 +70,7 @@ class VulkanProgram final : public Executable {
                     image.substr(0, image.find('[')) !=
                         tzc::textAt(shader.nur.get(), symbol->nameId))
                     continue;
+                if (symbol->imageFormat == kR32f) notTranslated(kOneChannel);
                 if (symbol->imageFormat == kRgba8) return 8;
                 if (symbol->imageFormat == kRgba16f) return 16;
             }
@@ -108,9 +109,11 @@ std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup)
     const bool isCompute = source.sources[0].stage == frontend::Stage::Compute;
     if (setup.isApart && !isCompute && source.sources.size() > 1)
         flags |= TZC_COMPILE_SEPARATE_STAGES;
+    const TZC_HW_CONFIG chip = useChipOf(setup);
+    requireInterpolation(source);
     return std::make_unique<VulkanProgram>(
         source,
-        CompileSetup{.chip = useChipOf(setup),
+        CompileSetup{.chip = chip,
                      .flags = flags,
                      .driverOptions = setup.isPlain ? 0 : frontend::kDriverOptions,
                      .isReloaded = setup.isReloaded},

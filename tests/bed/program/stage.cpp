@@ -120,8 +120,9 @@ struct Holder {
 void loadInputs(McMachine& machine, NUR_Shader* shader, const Profile& sep,
                 const EvalInput& input) {
     Resources resources(input);
-    for (uint32_t id : std::views::reverse(idsOf(shader->attributes))) {
-        const NUR_Symbol* symbol = symbolAt(shader, id);
+    const auto ids = idsOf(shader->attributes);
+    for (auto id = ids.rbegin(); id != ids.rend(); ++id) {
+        const NUR_Symbol* symbol = symbolAt(shader, *id);
         const Holder holder(shader, shader->attributes, symbol);
         if (!holder.symbol) continue;
         const std::vector<EvalRegister> value = resources.valueOf(symbol);
