@@ -8,6 +8,7 @@
 #include "bed/nur/passes.h"
 #include "blocks.h"
 #include "conform/case.h"
+#include "conform/door.h"
 #include "hep_test.h"
 #include "link/request.h"
 #include "link/stage_text.h"
@@ -275,7 +276,7 @@ std::string profileOf(const TZC_PROGRAM_EXECUTABLE_PROFILE& pep) {
 void failAsVulkan(const std::vector<frontend::GlslModule>& modules) {
     std::vector<frontend::Spirv> words;
     for (const frontend::GlslModule& module : modules) words.push_back(module.spirv);
-    const TZC_HW_CONFIG chip = useChip("full");
+    const TZC_HW_CONFIG chip = conform::useChipOf({});
     failAtEachPlace([&](Attempt& attempt) {
         frontend::Program program(words);
         LinkRequest request(chip);
@@ -285,7 +286,7 @@ void failAsVulkan(const std::vector<frontend::GlslModule>& modules) {
 }
 
 void failAsOpenGl(const std::vector<frontend::GlslModule>& modules, uint32_t level) {
-    useChip("full");
+    conform::useChipOf({});
     const uint32_t flags = useLevel(level);
     failAtEachPlace([&](Attempt& attempt) {
         LegacyProgram program;
@@ -293,6 +294,17 @@ void failAsOpenGl(const std::vector<frontend::GlslModule>& modules, uint32_t lev
             program.add(LegacyShaderPtr(frontend::legacy::translate(module).release()));
         return attempt([&] { return program.link(flags); }) ? codeOf(program) : "";
     });
+}
+
+// OpenGL has a control stage of its own. Modules lie in the order of their stages.
+void addDefaultControl(const conform::Case& source, std::vector<frontend::GlslModule>& modules) {
+    using frontend::Stage;
+    std::set<Stage> stages;
+    for (const frontend::Source& each : source.sources) stages.insert(each.stage);
+    const auto evaluation = stages.find(Stage::TessEvaluation);
+    if (evaluation == stages.end() || stages.contains(Stage::TessControl)) return;
+    const size_t index = std::distance(stages.begin(), evaluation);
+    modules.push_back(frontend::compileDefaultControl(modules.at(index).spirv, source.pipeline));
 }
 
 TEST(Memory, OfProgramsOfManyKinds) {
@@ -303,7 +315,8 @@ TEST(Memory, OfProgramsOfManyKinds) {
         SCOPED_TRACE(entry.path());
         std::ifstream file(entry.path());
         const conform::Case source({std::istreambuf_iterator<char>(file), {}});
-        const auto modules = frontend::compileGlslModules(source.sources);
+        std::vector<frontend::GlslModule> modules = frontend::compileGlslModules(source.sources);
+        addDefaultControl(source, modules);
         failAsVulkan(modules);
         failAsOpenGl(modules, ztNURCG_FULL_LINKER);
         if (modules.size() > 2) continue;  // older roads have no other stages
