@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <map>
+#include <set>
 #include <sstream>
 #include <utility>
 #include <vector>
@@ -113,14 +114,17 @@ void printWithSource(const TZC_DI_CONTEXT& info, std::span<const TZC_MC_INST> co
     tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 1);
     uint32_t shown = UINT32_MAX;
     Listing listing(info);
+    std::set<uint32_t> borders;
+    for (const TZC_DI_HW_LOCATION& place : std::span(info.hwLocs, info.hwLocCount))
+        borders.insert({place.startPc, place.endPc + 1u});
     const size_t count = code.empty() ? info.lineCount : code.size();
     for (uint32_t pc = 0; pc < count; ++pc) {
         uint32_t line = 0;
         (void)tzcDIGetSrcLineByPC(&info, pc, &line);
-        if (line != shown)
-            std::printf("%4u: %s\n", line, line < text.size() ? text[line].c_str() : "");
-        shown = line;
-        const std::string changes = listing.changes(pc, line);
+        const bool isNewLine = std::exchange(shown, line) != line;
+        if (isNewLine) std::printf("%4u: %s\n", line, line < text.size() ? text[line].c_str() : "");
+        const std::string changes =
+            isNewLine || borders.contains(pc) ? listing.changes(pc, line) : "";
         if (!changes.empty()) std::printf("        %s\n", changes.c_str());
         if (code.empty()) {
             std::printf("          %04u\n", pc);

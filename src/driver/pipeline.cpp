@@ -4,7 +4,6 @@
 #include "driver/compile.h"
 
 #include "builtins/passes.h"
-#include "codegen/debug_values.h"
 #include "codegen/mcode/gen.h"
 #include "codegen/passes.h"
 #include "config/chip.h"
@@ -12,8 +11,6 @@
 #include "hwpass/passes.h"
 #include "lower/passes.h"
 #include "nur/refusal.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/views.h"
 #include "opt/common/code.h"
 #include "opt/passes.h"
@@ -142,7 +139,6 @@ TZC_ERR Pipeline::refuseWithoutCode() const {
 // Once, though a program's stages come here for each of their levels.
 void Pipeline::tidyUp() {
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
-    run(TZC_PASS(TZC_NOTEVALUES));
     run(TZC_PASS(TZC_MOVFOLD));
     run(TZC_PASS(TZC_REMOVENOP));
 }

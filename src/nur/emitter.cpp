@@ -5,8 +5,6 @@
 #include <cassert>
 
 #include "nur/code/labels.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/type/table.h"
 #include "tzc/nur/api.h"
 
@@ -217,8 +215,6 @@ NUR_Inst* Emitter::addInst(uint32_t opcode, uint32_t typeId, Sources sources, ui
         check(NUR_Function_AddInstruction(function_, opcode, typeId, &inst));
     } else if (NUR_Inst* previous = last_ ? last_ : anchor_) {
         check(NUR_Function_AddInstructionAfter(function_, opcode, typeId, previous, 1, &inst));
-        if (CodeHistory* history = historyOf(function_->shader); history && inst)
-            history->complete(previous, inst);
     } else {
         check(NUR_Function_PrependInstruction(function_, opcode, typeId, &inst));
     }

@@ -8,8 +8,6 @@
 #include "analysis/def_use/upkeep.h"
 #include "nur/code/conditions.h"
 #include "nur/constant/fold.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "opt/common/code.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
@@ -108,7 +106,6 @@ Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
 
 TZC_ERR reverse(Context& context, NUR_Inst* jump, Reversal reversal) {
     NUR_Inst* skipped = jump->next;
-    if (CodeHistory* history = historyOf(functionOf(jump)->shader)) history->reverse(jump, skipped);
     context.trace.show(kTracePatterns, "found pattern: \n",
                        reversal == Reversal::kVector
                            ? "jmpc.cond labelname, int s0, int s1\n"
@@ -137,9 +134,6 @@ TZC_ERR transform(Context& context, NUR_Inst* inst) {
                 return remove(context, inst, nullptr, "remove unused label instruction:\n");
             }
             if (!isLabel(next)) return TZC_OK;
-            // What is noted between them happens on the ways to the first one alone.
-            if (CodeHistory* history = historyOf(functionOf(inst)->shader))
-                if (next->dest->label->referrers) history->spreadBehind(inst);
             inheritJumps(inst->dest->label, next->dest->label);
             return remove(context, next, "found continuous labels:\n", kRemove);
         case NUR_OP_JMP:

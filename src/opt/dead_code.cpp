@@ -9,8 +9,6 @@
 // it passes and that has something live.
 #include "analysis/cfg.h"
 #include "analysis/dominators.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/chains.h"
 #include "opt/common/trace.h"
@@ -47,9 +45,6 @@ struct Decider {
 struct BlockState {
     bool isLive;
     bool areJumpsPending;   // its jump is dead until a block that depends on it is live
-    bool isSkipping;        // its jump was dead, and leads to the goal now
-    bool isSkipped;         // only such jumps have led here, to which it is no goal
-    bool isGoal;            // of a jump that runs
     TZC_BASIC_BLOCK* goal;  // once known: the nearest post-dominator that is live, or the exit
     uint32_t firstDecider;  // lists count from 1, and end with 0
 };
@@ -290,75 +285,6 @@ TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
     return TZC_OK;
 }
 
-// A loop that comes by the jump again before it gets to the goal has no rounds from now on.
-TZC_ERR endRounds(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
-    Set<const TZC_BASIC_BLOCK*> seen(context.mm);
-    Vector<const TZC_BASIC_BLOCK*> ways(context.mm);
-    TZC_TRY(ways.push(jump->block));
-    for (uint32_t i = 0; i < ways.size(); ++i) {
-        for (const TZC_BASIC_BLOCK* to : successorsOf<TZC_BASIC_BLOCK>(ways[i])) {
-            if (to == goal || seen.contains(to)) continue;
-            TZC_TRY(seen.set(to));
-            TZC_TRY(ways.push(to));
-        }
-    }
-    if (!seen.contains(jump->block)) return TZC_OK;
-    const NUR_Inst *first = nullptr, *last = nullptr;
-    for (const NUR_Inst* inst : instsOf(functionOf(jump))) {
-        if (!seen.contains(inst->block)) continue;
-        if (!first) first = inst;
-        last = inst;
-    }
-    historyOf(context.shader)->endRounds(first, last);
-    return TZC_OK;
-}
-
-// The code that the jump skips from now on only gave values that nobody reads. But a debugger knows
-// its variables.
-TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
-    CodeHistory* history = historyOf(context.shader);
-    if (!history) return TZC_OK;
-    TZC_TRY(endRounds(context, jump, goal));
-    if (jump->opcode != NUR_OP_JMP) history->joinWays(jump);
-    const auto note = [&](const TZC_BASIC_BLOCK* block) {
-        for (NUR_Inst* inst : instsOf(block)) {
-            history->copySureLost(inst, false, jump);
-            noteLostValue(inst, NUR_ENABLE_XYZW, jump);
-            history->copySureLost(inst, true, jump);
-        }
-    };
-    const auto noteDoubtful = [&](const TZC_BASIC_BLOCK* block) {
-        for (NUR_Inst* inst : instsOf(block)) {
-            history->copyLost(inst, jump);
-            noteLostIn(jump, inst, NUR_ENABLE_XYZW,
-                       {.copy = history->names.copyOf(inst), .mayBeFrom = inst->sourceLocation});
-        }
-    };
-    Set<const TZC_BASIC_BLOCK*> seen(context.mm);
-    Vector<const TZC_BASIC_BLOCK*> some(context.mm);
-    // All ways to the goal lead through the blocks above, and only some through those in between.
-    for (const TZC_BASIC_BLOCK *block = jump->block, *next; block != goal; block = next) {
-        next = context.above(block);
-        if (block != jump->block) note(block);
-        some.clear();
-        const auto addSuccessors = [&](const TZC_BASIC_BLOCK* from) -> TZC_ERR {
-            for (const TZC_BASIC_BLOCK* to : successorsOf<TZC_BASIC_BLOCK>(from)) {
-                if (to == next || to == jump->block || seen.contains(to)) continue;
-                TZC_TRY(seen.set(to));
-                TZC_TRY(some.push(to));
-            }
-            return TZC_OK;
-        };
-        TZC_TRY(addSuccessors(block));
-        for (uint32_t i = 0; i < some.size(); ++i) {
-            noteDoubtful(some[i]);
-            TZC_TRY(addSuccessors(some[i]));
-        }
-    }
-    history->mixDoubtful(jump);
-    return TZC_OK;
-}
-
 TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     TZC_BASIC_BLOCK* goal = goalOf(context, jump->block);
     if (jump->opcode == NUR_OP_JMP && goal == NUR_Inst_GetBranchTargetBB(jump)) return TZC_OK;
@@ -371,12 +297,6 @@ TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     if (!target) TZC_TRY(endLabelOf(function, &target));
     if (jump->opcode == NUR_OP_JMP && target == NUR_Inst_GetBranchTargetInst(jump)) return TZC_OK;
     context.chains.spoilGraph();
-    BlockState& state = context.stateOf(jump->block);
-    state.isSkipping = true;
-    if (!state.isSkipped) {
-        context.stateOf(goal).isGoal = true;
-        TZC_TRY(noteSkipped(context, jump, goal));
-    }
     becomeJump(jump);
     return NUR_Inst_ChangeJmpTarget(jump, target);
 }
@@ -414,21 +334,9 @@ TZC_ERR tzcDCE_RemoveIfDead(Context& context, NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// Whether the dead jumps that have been changed so far leave no way to the block.
-bool isSkipped(Context& context, const TZC_BASIC_BLOCK* block) {
-    bool hasWays = false;
-    for (const TZC_BASIC_BLOCK* before : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
-        const BlockState& state = context.stateOf(before);
-        if (!state.isSkipped && !state.isSkipping) return false;
-        hasWays = true;
-    }
-    return hasWays && !context.stateOf(block).isGoal;
-}
-
 // Jumps come first: when one of them changes, the chains need no upkeep.
 TZC_ERR sweepJumps(Context& context, const NUR_Function* function) {
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
-        context.stateOf(block).isSkipped = isSkipped(context, block);
         NUR_Inst* jump = block->last;
         // endLabelOf() may have put a label behind it.
         while (jump && jump->opcode == NUR_OP_LABEL && jump != block->first) jump = jump->prev;
@@ -445,7 +353,6 @@ TZC_ERR sweep(Context& context, const NUR_Function* function) {
         const uint32_t liveMask = context.liveMasks[inst->id] & written;
         if (liveMask && liveMask == written) continue;
         context.deletedChannels += channelCount(written & ~liveMask);
-        noteLostValue(inst, written & ~liveMask);
         if (liveMask) narrow(context, inst, liveMask);
         TZC_TRY(tzcDCE_RemoveIfDead(context, inst));
     }
@@ -484,16 +391,12 @@ TZC_ERR TZC_DCE_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(context.blocks.resize(worker->callGraph->nextBlockId));
     TZC_TRY(context.postDominators.resize(context.blocks.size()));
     context.trace.shader(kTraceInput, "DCE Begin");
-    CodeHistory* history = historyOf(context.shader);
-    if (history) history->beginMoment();
-
     TZC_TRY(mark(context, optionsOf<TZC_DCE_OPTIONS>(worker)->opts & TZC_DCE_OPT_AGGRESSIVE));
     for (const NUR_Function* function : functionsOf(context.shader))
         TZC_TRY(sweepJumps(context, function));
     for (const NUR_Function* function : functionsOf(context.shader))
         TZC_TRY(sweep(context, function));
 
-    if (history) history->endMoment();
     if (context.deletedChannels) {
         context.trace.print(kTraceDeletion, "Delete %d components.", context.deletedChannels);
     }

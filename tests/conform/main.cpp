@@ -42,6 +42,7 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --objects    through the legacy door, with each stage merged from two objects
   --saved      from the files that a driver keeps of programs, and the Vulkan door of shaders too
   --traced     with all that passes can tell of their work, which the budget holds to a number
+  --debugged   as somebody debugs them, with debug information
   --settings   with other settings of the passes for each case
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
@@ -158,6 +159,8 @@ Options readOptions(std::span<char*> arguments) {
             options.setup.isReloaded = true;
         } else if (argument == "--traced") {
             options.isTraced = true;
+        } else if (argument == "--debugged") {
+            ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_LOCATIONS;
         } else if (argument == "--settings") {
             options.hasSettings = true;
         } else if (argument.starts_with("--budget=")) {

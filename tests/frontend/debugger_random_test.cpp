@@ -6,29 +6,42 @@
 
 namespace {
 
+std::string computeText(GlslWriter writer) {
+    std::string text;
+    for (const std::string& piece : writer.pieces()) text += piece;
+    return text;
+}
+
 TEST(RandomDebugger, ShowsTheValuesOfTheSource) {
     ViewsByRoad all;
     for (const uint32_t seed : seeds(6)) {
-        std::string text;
-        for (const std::string& piece : GlslWriter(seed, true).pieces()) text += piece;
-        viewCompute(seed, text, &all);
+        viewCompute(computeText(GlslWriter(seed, true)), {.seed = seed}, kRuns, &all);
         if (HasFatalFailure()) return;
     }
-    if (areSeedsUsual()) expectAllFound(all);
+    expectAllFound(all);
+    if (!areSeedsUsual()) return;
+    EXPECT_TRUE(all.contains("legacy"));
+    // There, an argument is copied several times in front of one call.
+    constexpr uint32_t kCopiesAgain = 400050;
+    all.clear();
+    viewCompute(computeText(GlslWriter(kCopiesAgain)), {}, 4, &all);
+    expectAllFound(all);
 }
 
 TEST(RandomDebugger, ShowsTheValuesOfFragmentShaders) {
-    DebuggerViews views, luckyViews;
+    ViewsByRoad all;
     for (const uint32_t seed : seeds(4)) {
-        viewFragment(seed, FragmentWriter(seed, true).text(), &views);
+        viewFragment(FragmentWriter(seed, true).text(), {.seed = seed}, kRuns, &all, kFewRoads);
         if (HasFatalFailure()) return;
     }
+    expectAllFound(all);
     if (!areSeedsUsual()) return;
-    EXPECT_GT(views.found, 0u);
-    EXPECT_EQ(views.missed, 0u);
-    // There, an argument that nobody reads any more would keep what the call before has given it.
-    constexpr uint32_t kWithoutChances = 108;
-    viewFragment(kWithoutChances, FragmentWriter(kWithoutChances).text(), &luckyViews);
+    // There, nobody reads one of the arguments.
+    constexpr uint32_t kLeavesAnArgument = 108;
+    all.clear();
+    viewFragment(FragmentWriter(kLeavesAnArgument).text(), {.seed = kLeavesAnArgument}, kRuns,
+                 &all);
+    expectAllFound(all);
 }
 
 }  // namespace

@@ -70,13 +70,9 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     std::vector<uint32_t> all = seeds(1);
     const uint32_t first = all[0];
-    // There an index chooses the component that a line assigns to.
-    if (areSeedsUsual()) all.push_back(100210);
-    // An assignment is lost on a way that no jump leads to any more.
-    if (areSeedsUsual()) all.push_back(992015);
-    // The control stage reads its vertex several times, by a number that is in memory meanwhile.
-    constexpr uint32_t kReadsAgain = 31009;
-    if (areSeedsUsual()) all.push_back(kReadsAgain);
+    // In the first of these, an index chooses the component that a line assigns to. In the last
+    // one, the control stage reads its vertex several times.
+    if (areSeedsUsual()) all.insert(all.end(), {100210, 992015, 31009});
     DebuggerViews linkedViews, legacyViews;
     for (const uint32_t seed : all) {
         std::vector<frontend::Source> sources;
@@ -87,11 +83,7 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
             text += sources.back().text + "\n";
         }
         SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << text);
-        // In one run, some variables are the same number by chance.
         const uint32_t runs = seed == first ? 24 : 1;
-        DebuggerViews luckyViews;
-        DebuggerViews* linkedSeen = seed == first ? &linkedViews : &luckyViews;
-        DebuggerViews* legacySeen = seed == first ? &legacyViews : &luckyViews;
         const frontend::Program program(frontend::compileGlsl(sources));
         StageShaders stages;
         std::ranges::transform(program.shaders(), stages.begin(),
@@ -99,7 +91,7 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
         const LinkedProgram linked(stages, {.chip = useChip("full"), .runs = runs});
         ASSERT_EQ(linked.complaint, "");
         for (uint32_t stage = 0; stage < stages.size(); ++stage)
-            ASSERT_EQ(debuggerErrs(linked, stage, linkedSeen), "") << stage;
+            ASSERT_EQ(debuggerErrs(linked, stage, &linkedViews), "") << stage;
 
         const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
         LegacyProgram legacy;
@@ -108,18 +100,14 @@ TEST(StageDebugger, ShowsTheValuesOfRandomStages) {
         if (status == ztSTATUS_TOO_MANY_INSTRUCTIONS) continue;
         ASSERT_EQ(status, ztSTATUS_OK);
         for (uint32_t stage = 0; stage < stages.size(); ++stage)
-            ASSERT_EQ(debuggerErrs(stages, legacy, stage, {}, runs, legacySeen), "") << stage;
-        if (seed != kReadsAgain) continue;
-        DebuggerViews views;
-        EXPECT_EQ(debuggerErrs(stages, legacy, Hardware::kControl, {}, runs, &views), "");
-        EXPECT_GT(views.found, 0u);
-        EXPECT_EQ(views.missed, 0u);
+            ASSERT_EQ(debuggerErrs(stages, legacy, stage, {}, runs, &legacyViews), "") << stage;
     }
-    if (!areSeedsUsual()) return;
-    EXPECT_GT(linkedViews.found, 0u);
-    EXPECT_EQ(linkedViews.missed, 0u);
-    EXPECT_GT(legacyViews.found, 0u);
-    EXPECT_EQ(legacyViews.missed, 0u);
+    for (const DebuggerViews& views : {linkedViews, legacyViews}) {
+        EXPECT_EQ(views.missed, 0u) << views.firstMissed;
+        if (areSeedsUsual()) {
+            EXPECT_GT(views.found, 0u);
+        }
+    }
 }
 
 }  // namespace

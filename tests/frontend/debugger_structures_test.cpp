@@ -1,5 +1,5 @@
 // Where a debugger finds the variables of random programs in which functions share structures and
-// arrays, which take long to follow.
+// arrays.
 #include "bed/seeds.h"
 #include "frontend/debugger_views.h"
 #include "frontend/random_structures.h"
@@ -9,18 +9,19 @@ namespace {
 TEST(RandomDebugger, ShowsTheStructuresThatFunctionsShare) {
     // Some ways are taken by few inputs.
     constexpr uint32_t kFragmentRuns = 100;
-    ViewsByRoad all;
-    DebuggerViews fragments;
+    ViewsByRoad computes, fragments;
     for (const uint32_t seed : seeds(3)) {
-        viewCompute(seed, StructureWriter(seed, false).text(), &all);
+        viewCompute(StructureWriter(seed, false).text(), {.seed = seed}, kRuns, &computes);
         if (HasFatalFailure()) return;
-        viewFragment(seed, StructureWriter(seed, true).text(), &fragments, kFragmentRuns);
+        viewFragment(StructureWriter(seed, true).text(), {.seed = seed}, kFragmentRuns, &fragments,
+                     kFewRoads);
         if (HasFatalFailure()) return;
     }
-    if (!areSeedsUsual()) return;
-    expectAllFound(all);
-    EXPECT_GT(fragments.found, 0u);
-    EXPECT_EQ(fragments.missed, 0u);
+    expectAllFound(computes);
+    if (areSeedsUsual()) {
+        EXPECT_TRUE(computes.contains("legacy"));
+    }
+    expectAllFound(fragments);
 }
 
 }  // namespace

@@ -10,7 +10,8 @@
 #include "frontend.h"
 
 inline frontend::Shader translated(frontend::Stage stage, const std::string& text) {
-    const frontend::Source source = {stage, "#version 450\n" + text};
+    const std::string version = text.starts_with("#version") ? "" : "#version 450\n";
+    const frontend::Source source = {stage, version + text};
     frontend::Shader shader = frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
     EXPECT_THAT(checkShader(shader.nur.get()), testing::IsEmpty());
     return shader;

@@ -98,7 +98,10 @@ TEST(FragmentBuiltins, TheSampleMaskKeepsTheOtherBitsOfItsRegister) {
         ASSERT_EQ(subject.run(TZC_PASS(TZC_SPECIALHWPATCH)), "");
         // What the chip has put there.
         Emitter code = Emitter::atStart(subject.shader->mainFunction);
-        code.into(NUR_Shader_FindVirRegSymbol(subject.shader.get(), 9)).mov(0xabcf);
+        const NUR_Symbol* output =
+            symbolAt(subject.shader.get(), idsOf(subject.shader->outputs).back());
+        code.into(NUR_Shader_FindVirRegSymbol(subject.shader.get(), output->firstVirReg))
+            .mov(0xabcf);
         ASSERT_EQ(code.finish(), TZC_OK);
         EvalInput input;
         input.values["n"] = {0x35};

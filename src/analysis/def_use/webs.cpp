@@ -1,11 +1,11 @@
 // Webs: definitions and usages that must live in one register. What reaches one usage belongs
 // together, and so do all channels that one instruction writes.
 #include "analysis/def_use/internal.h"
+#include "nur/shader/debugged.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/compile.h"
 #include "tzc/nur/symbol.h"
-#include "tzc/options.h"
 
 using namespace tzc;
 
@@ -20,31 +20,23 @@ bool keepsOutputsTogether(const NUR_Shader* shader) {
            tzcHW_HasFeature(param->systemContext->hwConfig, TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS);
 }
 
-// Whether the register holds a variable that a debugger looks for in one place.
-bool holdsVariable(NUR_Shader* shader, uint32_t reg) {
-    if (!ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL]) return false;
-    NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader, reg);
-    return symbol && symbol->variableId != NUR_NONE &&
-           NUR_Symbol_GetVirRegOwnerInfo(shader, symbol).variable;
-}
-
 // What ties a definition to others of its register.
 struct Ties {
     bool isOutput;
     bool isSampleMask;
-    bool isOfVariable;
-    uint32_t tie;  // instructions with the same one; all ones: none
+    bool isDebugged;  // a debugger looks for all values in one place
+    uint32_t tie;     // instructions with the same one; all ones: none
 
     Ties(NUR_Shader* shader, const TZC_DU_DEF* def)
         : isOutput(def->flags & TZC_DEF_OUTPUT && keepsOutputsTogether(shader)),
           isSampleMask(def->flags & TZC_DEF_SAMPLE_MASK || def->inst == HW_SPECIAL_DEF_INST),
-          isOfVariable(holdsVariable(shader, def->reg)),
+          isDebugged(tzc::isDebugged(shader, def->reg)),
           tie(def->flags & TZC_DEF_TIED ? def->inst->reserved : UINT32_MAX) {}
 
-    bool any() const { return isOutput || isSampleMask || isOfVariable || tie != UINT32_MAX; }
+    bool any() const { return isOutput || isSampleMask || isDebugged || tie != UINT32_MAX; }
     bool connect(const Ties& other) const {
         return (isOutput && other.isOutput) || (isSampleMask && other.isSampleMask) ||
-               (isOfVariable && other.isOfVariable) || (tie != UINT32_MAX && tie == other.tie);
+               (isDebugged && other.isDebugged) || (tie != UINT32_MAX && tie == other.tie);
     }
 };
 

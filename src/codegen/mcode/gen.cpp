@@ -1,12 +1,13 @@
 // Machine-code generation: the walk over a shader, the pc of every instruction, and the jumps.
 #include "codegen/mcode/gen.h"
 
-#include "codegen/debug_values.h"
+#include "codegen/mcode/debug_places.h"
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "pass/options.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/nur/dump.h"
@@ -240,7 +241,7 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
         tzcMC_BeginCodec(&ctx.codec, &hwConfig->caps, shader->dual16Mode, 1);
         err = genFunctions(&ctx);
         tzcMC_EndCodec(&ctx.codec);
-        if (!err && shader->debugInfo) err = keepTruePlaces(&ctx, mm);
+        if (!err && isDebugging() && shader->debugInfo && ctx.pc) err = holdPlaces(&ctx, mm);
         if (isTraced(&ctx)) printLine(dumper, "*******************************");
     }
     tzcMM_Free(mm, ctx.entries);

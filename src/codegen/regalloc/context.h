@@ -213,7 +213,6 @@ struct TZC_RA_CONTEXT {
     uint32_t firstFillReg = 0;
     uint32_t baseReg = 0;
     uint32_t nextFillReg = 0;
-    uint32_t prologueLength = 0;  // instructions put in front of the rewritten main function
     const NUR_Inst* forwardedTo = nullptr;  // finds that range in the first fill register
     const TZC_RA_LR* forwarded = nullptr;
     // what operands name that stand for nothing but a hardware register
@@ -391,6 +390,8 @@ void tzcRA_ConvertLocalToGlobal(NUR_Shader* shader);
 
 // ---- debug.cpp
 
+// Among what is spilled, before any code names its memory.
+TZC_ERR tzcRA_PlaceVariablesFirst(TZC_RA_CONTEXT* ctx);
 void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx);
 
 // ---- dump.cpp. Without a function, the ranges of all.

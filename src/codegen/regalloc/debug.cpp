@@ -1,13 +1,17 @@
 // Tells the debug information where registers and uniforms have come to lie.
 #include <bit>
+#include <string_view>
 
 #include "codegen/debug_locations.h"
-#include "codegen/debug_values.h"
 #include "codegen/regalloc/forms.h"
 #include "codegen/uniforms/allocator.h"
 #include "hep.h"
+#include "nur/shader/debugged.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/block_table.h"
+#include "support/try.h"
+#include "support/vector.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/nur/type.h"
@@ -28,45 +32,87 @@ void announce(const char* title) {
     }
 }
 
-TZC_DI_VARIABLE_LOCATION placeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
-    if (isSpilled(lr)) {
-        return {.regFirst = narrow(ctx->baseReg), .offsetStart = narrow(lr->spillOffset)};
+// Where its registers from this one on lie.
+TZC_DI_VARIABLE_LOCATION placeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR& lr, uint32_t first) {
+    if (isSpilled(&lr)) {
+        return {.regFirst = narrow(ctx->baseReg),
+                .channelMask = lr.channelMask,
+                .offsetStart = narrow(lr.spillOffset + kSpilledRegSize * first)};
     }
     return {.isRegister = 1,
-            .regFirst = narrow(lr->color.reg),
-            .channelMask = narrow(lr->channelMask << lr->color.shift)};
+            .regFirst = narrow(lr.color.reg + lr.stride * first),
+            .channelMask = narrow(lr.channelMask << lr.color.shift)};
+}
+
+// Null for a temporary.
+const NUR_Symbol* variableIn(NUR_Shader* shader, const TZC_RA_LR& lr) {
+    const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader, lr.firstReg);
+    return symbol ? variableOf(symbol) : nullptr;
+}
+
+// These inputs are bits of a special register, whatever place they get here.
+bool isFlagInput(const NUR_Symbol* symbol) {
+    return isNamed(symbol, NUR_NAME_GL_FRONT_FACING) ||
+           isNamed(symbol, NUR_NAME_GL_HELPER_INVOCATION);
 }
 
 // A debugger reads no special registers.
-bool hasPlace(NUR_Shader* shader, const TZC_RA_LR* lr) {
-    const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader, lr->firstReg);
-    const NUR_Symbol* variable = symbol ? variableOf(symbol) : nullptr;
-    const bool isInTemp = lr->color.isValid() && lr->color.reg < NUR_HWREG_FIRST_SPECIAL;
-    return isSpilled(lr) || (isInTemp && !(variable && isFlagInput(variable)));
+bool hasPlace(NUR_Shader* shader, const TZC_RA_LR& lr) {
+    const NUR_Symbol* variable = variableIn(shader, lr);
+    const bool isInTemp = lr.color.isValid() && lr.color.reg < NUR_HWREG_FIRST_SPECIAL;
+    return isSpilled(&lr) || (isInTemp && !(variable && isFlagInput(variable)));
 }
 
-// `prologue`: so many instructions have been put in front since the function was rewritten.
-// `count`: the instructions of the functions so far.
-void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint32_t prologue,
-               uint32_t& count) {
-    const uint32_t first = count;
-    count += tzcBILST_GetNodeCount(&function->function->insts);
-    const auto numberOf = [&](uint32_t point) {
-        if (point > function->lastPoint()) return narrow(count ? count - 1 : 0);
-        return narrow(first + (point ? prologue + function->at(point).position : 0));
-    };
-    forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, const TZC_RA_LR* lr) {
-        if (span.isPassing || lr->regClass != TZC_RA_GENERAL || !hasPlace(ctx->shader, lr)) return;
-        const uint32_t reg = registerToShow(ctx->shader, lr->firstReg);
-        tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
-                             {.isRegister = 1,
-                              .regFirst = narrow(reg),
-                              .regLast = narrow(reg + lr->regCount - 1),
-                              .channelMask = narrow(lr->channelMask)},
-                             {.startPc = numberOf(span.interval.start),
-                              .endPc = numberOf(span.interval.end),
-                              .place = placeOf(ctx, lr)});
-    });
+// The code makes a boolean of gl_FrontFacing, which a debugger can read.
+uint32_t registerToShow(NUR_Shader* shader, const TZC_RA_LR& lr) {
+    const NUR_Symbol* variable = variableIn(shader, lr);
+    if (!variable || textAt(shader, variable->nameId) != std::string_view(kBooleanFrontFacing))
+        return lr.firstReg;
+    for (const uint32_t id : idsOf(shader->attributes))
+        if (isNamed(symbolAt(shader, id), NUR_NAME_GL_FRONT_FACING))
+            return symbolAt(shader, id)->firstVirReg;
+    return lr.firstReg;
+}
+
+// Of an array that is read by an index, the range may span registers whose values lie elsewhere.
+// And a place has 16 bits for an offset.
+bool hasValuesOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR& lr, uint32_t reg) {
+    const uint32_t end = lr.spillOffset + kSpilledRegSize * (reg - lr.firstReg + 1);
+    if (isSpilled(&lr) && end > UINT16_MAX) return false;
+    bool isElsewhere = false;
+    for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
+        if (def->web == NUR_NONE) continue;
+        if (tzcRA_GetLRByDef(ctx, def) == &lr) return true;
+        isElsewhere = true;
+    }
+    return !isElsewhere;  // an input may arrive as a whole
+}
+
+// Whether the chip has put the value there. One input of tessellation evaluation is loaded.
+bool isDelivered(NUR_Shader* shader, const TZC_RA_LR& lr) {
+    const NUR_Symbol* variable = variableIn(shader, lr);
+    const bool isLoaded =
+        shader->kind == NUR_SHADER_TE && variable && isNamed(variable, NUR_NAME_GL_PRIMITIVE_ID);
+    return lr.flags & TZC_LR_INCOMING && !isSpilled(&lr) && !isLoaded;
+}
+
+void mapRegisters(const TZC_RA_CONTEXT* ctx) {
+    for (const TZC_RA_LR& lr : ctx->ranges) {
+        if (lr.master != lr.index || lr.regClass != TZC_RA_GENERAL || !hasPlace(ctx->shader, lr))
+            continue;
+        const uint32_t shown = registerToShow(ctx->shader, lr);
+        const uint16_t endPc = isDelivered(ctx->shader, lr) ? UINT16_MAX : 0;
+        for (uint32_t i = 0, end; i < lr.regCount; i = end + 1) {
+            for (end = i; end < lr.regCount && hasValuesOf(ctx, lr, lr.firstReg + end);) ++end;
+            if (end > i)
+                tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
+                                     {.isRegister = 1,
+                                      .regFirst = narrow(shown + i),
+                                      .regLast = narrow(shown + end - 1),
+                                      .channelMask = narrow(lr.channelMask)},
+                                     {.endPc = endPc, .place = placeOf(ctx, lr, i)});
+        }
+    }
 }
 
 bool isInConstants(const NUR_Symbol* symbol) {
@@ -76,7 +122,6 @@ bool isInConstants(const NUR_Symbol* symbol) {
 }
 
 void mapUniforms(const NUR_Shader* shader) {
-    const uint16_t instCount = narrow(NUR_Shader_GetTotalInstCount(shader));
     for (const uint32_t id : idsOf(shader->uniforms)) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
         const NUR_Uniform* uniform = symbol->uniform;
@@ -89,8 +134,7 @@ void mapUniforms(const NUR_Shader* shader) {
                               .regFirst = uniform->index,
                               .regLast = narrow(uniform->index + last),
                               .channelMask = narrow(channels >> std::countr_zero(channels))},
-                             {.endPc = instCount,
-                              .place = {.isRegister = 1,
+                             {.place = {.isRegister = 1,
                                         .isConstant = 1,
                                         .regFirst = narrow(uniform->hwReg),
                                         .regLast = narrow(uniform->hwReg + last),
@@ -101,7 +145,6 @@ void mapUniforms(const NUR_Shader* shader) {
 // The members of a block, from the address that a constant register holds.
 void mapMembers(const NUR_Shader* shader, bool isUniform, uint16_t blockIndex, uint32_t uniformId) {
     TZC_DI_CONTEXT* info = shader->debugInfo;
-    const uint16_t instCount = narrow(NUR_Shader_GetTotalInstCount(shader));
     const NUR_Symbol* address = symbolAt(shader, uniformId);
     if (!address || !isPlaced(address->uniform)) return;
     const uint32_t channels = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_X, address->uniform->swizzle);
@@ -113,8 +156,7 @@ void mapMembers(const NUR_Shader* shader, bool isUniform, uint16_t blockIndex, u
             continue;
         tzcDIMapSWLocToHWLoc(
             info, member,
-            {.endPc = instCount,
-             .place = {.isConstant = 1,
+            {.place = {.isConstant = 1,
                        .regFirst = narrow(address->uniform->hwReg + member.regLast),
                        .channelMask = narrow(channels),
                        .offsetStart = member.memStart,
@@ -136,15 +178,24 @@ void mapBlocks(NUR_Shader* shader) {
 
 }  // namespace
 
+// The others and the long arrays go to the end of the memory, to which no place reaches.
+TZC_ERR tzcRA_PlaceVariablesFirst(TZC_RA_CONTEXT* ctx) {
+    uint32_t end = ctx->nextSpillOffset;
+    if (end <= UINT16_MAX) return TZC_OK;
+    Vector<uint8_t> ranks(ctx->mm);
+    for (const TZC_RA_LR& lr : ctx->ranges)
+        TZC_TRY(ranks.push(!isDebugged(ctx->shader, lr.firstReg) ? 0 : lr.regCount > 1 ? 1 : 2));
+    for (const uint8_t rank : {0, 1, 2})
+        for (TZC_RA_LR& lr : ctx->ranges)
+            if (lr.master == lr.index && isSpilled(&lr) && ranks[lr.index] == rank)
+                lr.spillOffset = end -= kSpilledRegSize * lr.regCount;
+    return TZC_OK;
+}
+
 void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx) {
     tzcDIClearHWLocs(ctx->shader->debugInfo);
-    noteBaseRegister(ctx->shader, ctx->isSpilling ? ctx->baseReg : NUR_NONE);
     announce("------------hwLoc alloc for tmp reg----------------");
-    uint32_t count = 0;
-    for (const TZC_RA_FUNCTION& function : ctx->functions) {
-        const uint32_t prologue = &function == ctx->functions.data() ? ctx->prologueLength : 0;
-        mapRanges(ctx, &function, prologue, count);
-    }
+    mapRegisters(ctx);
     announce("\n------------hwLoc alloc for uniform reg----------------");
     mapUniforms(ctx->shader);
     mapBlocks(ctx->shader);

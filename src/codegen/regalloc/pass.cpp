@@ -207,6 +207,7 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
         }
     }
     if (ctx->isSpilling) tzcRA_LayoutSpillRegs(ctx);  // the reserve lies behind all that are taken
+    if (ctx->isDebugging) TZC_TRY(tzcRA_PlaceVariablesFirst(ctx));
     tzcRA_ResetOperandHwRegs(ctx);
     for (const TZC_RA_FUNCTION& function : ctx->functions)
         TZC_TRY(tzcRA_RewriteFunction(ctx, &function));
@@ -221,7 +222,6 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     // Marks the inputs, or a tessellation control stage's outputs, that lie in attribute memory.
     tzcRA_MarkIoLocationsFixed(ctx);
 
-    const NUR_Inst* oldFirst = firstInst(ctx->functions[0].function);
     TZC_TRY(tzcRA_PassPrimitiveId(ctx));   // from tessellation control to evaluation
     TZC_TRY(tzcRA_SetUpSpillMemory(ctx));  // its size, and code that finds the thread's part
     // To themselves, so that a trace of the chip shows what has arrived.
@@ -229,8 +229,6 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
         TZC_TRY(tzcRA_InsertInputSelfCopies(ctx));
     // The numbers in the code that was added since uniforms got their registers.
     if (!ctx->has(TZC_HW_IMMEDIATES)) TZC_TRY(_tzcUA_PlaceLateNumbers(shader, ctx->hw, ctx->mm));
-    // Counts what has been put in front of the code, for the debugger.
-    for (; oldFirst && oldFirst->prev; oldFirst = oldFirst->prev) ++ctx->prologueLength;
     return TZC_OK;
 }
 

@@ -14,7 +14,6 @@
 #include "nur/code/opcode_table.h"
 #include "nur/dump/flow.h"
 #include "nur/dump/trace.h"
-#include "nur/shader/inner_state.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/type.h"
 

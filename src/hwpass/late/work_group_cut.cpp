@@ -16,8 +16,6 @@
 #include "nur/code/questions.h"
 #include "nur/dump/trace.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/vector.h"
@@ -242,9 +240,6 @@ TZC_ERR copyInst(TZC_CUTWGSIZE_CONTEXT* ctx, Original& original, uint32_t copy) 
     TZC_TRY(NUR_Inst_Copy(original.copy, original.inst, /*keepBlock=*/0));
     // The tie: instructions with the same number there keep their results in one register.
     original.copy->reserved = original.inst->reserved;
-    // A debugger follows only the first copy.
-    if (CodeHistory* history = historyOf(ctx->main->shader); history && copy)
-        history->names.forget(original.copy);
     TZC_ERR err = TZC_OK;
     forEachOperand(original.copy, [&](NUR_Operand* operand) {
         if (!err) err = _tzcHWP_DuplicateOperandSymbol(ctx, operand, copy);

@@ -27,23 +27,31 @@ TZC_ERR writeLast(NUR_Shader* shader, const Value& output, const Value& value) {
     return code.finish();
 }
 
-// The code works with a new register in place of an output of one component.
-TZC_ERR replaceOutput(NUR_Shader* shader, const NUR_Symbol* output, uint32_t typeId,
-                      NUR_Symbol** outReg) {
-    TZC_TRY(addRegister(shader, typeId, output->precision, outReg));
+// The code keeps the register of an output of one component, for there a debugger looks for the
+// variable. The output itself gets a new one.
+TZC_ERR separateOutput(NUR_Shader* shader, NUR_Symbol* output, uint32_t typeId,
+                       NUR_Symbol** outKept, NUR_Symbol** outReg) {
+    TZC_TRY(registerOfVariable(shader, output, outKept));
+    NUR_Symbol* kept = *outKept;
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (NUR_Operand* source : AllSources(inst)) {
             if (variableIn(source) != output) continue;
-            readFrom(source, *outReg);
+            readFrom(source, kept);
             if (isArrayOfLoad(inst, source))
                 turnIntoMove(inst, Value(source).as(inst->dest->typeId));
         }
         if (variableIn(inst->dest) != output) continue;
-        readFrom(inst->dest, *outReg);
+        readFrom(inst->dest, kept);
         if (inst->opcode != NUR_OP_STARR) continue;  // wrote it as an array of one
         inst->typeId = inst->dest->typeId = typeId;
         turnIntoMove(inst, inst->src[1]);
     }
+    kept->typeId = typeId;
+    kept->variableId = NUR_NONE;
+    output->firstVirReg = NUR_NONE;
+    TZC_TRY(registerOfVariable(shader, output, outReg));
+    (*outReg)->storageClass = kept->storageClass;
+    kept->storageClass = NUR_STORAGE_NONE;
     return TZC_OK;
 }
 
@@ -87,8 +95,7 @@ TZC_ERR _tzcSHP_PatchSampleMaskWrites(NUR_Shader* shader, const TZC_HW_CONFIG* h
     if (!output || !isWritten(shader, output)) return TZC_OK;
     *outChanged = true;
     NUR_Symbol *reg, *mask;
-    TZC_TRY(registerOfVariable(shader, output, &reg));
-    TZC_TRY(replaceOutput(shader, output, NUR_TYPE_UINT, &mask));
+    TZC_TRY(separateOutput(shader, output, NUR_TYPE_UINT, &mask, &reg));
     const Value whole(reg, NUR_TYPE_UINT);
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (symbolIn(inst->dest) == mask) TZC_TRY(mergeSampleBits(inst, whole, mask, hw));
@@ -161,15 +168,14 @@ TZC_ERR TZC_FRAGDEPTHFIX_Perform(TZC_PASS_WORKER* worker) {
         return TZC_OK;
     }
     report(worker, TZC_PASS_SPOILS_CFG);
-    NUR_Symbol *positionReg, *depthReg, *newDepth;
+    NUR_Symbol *positionReg, *depthReg, *value;
     TZC_TRY(registerOfVariable(shader, position, &positionReg));
-    TZC_TRY(registerOfVariable(shader, depth, &depthReg));
-    TZC_TRY(replaceOutput(shader, depth, NUR_TYPE_FLOAT, &newDepth));
+    TZC_TRY(separateOutput(shader, depth, NUR_TYPE_FLOAT, &value, &depthReg));
     // A path that writes no depth keeps the one with which the fragment arrived.
     Emitter code = Emitter::atStart(shader->mainFunction);
-    code.into(newDepth).mov(Value(positionReg, NUR_TYPE_FLOAT).withSwizzle(NUR_SWIZZLE_ZZZZ));
+    code.into(value).mov(Value(positionReg, NUR_TYPE_FLOAT).withSwizzle(NUR_SWIZZLE_ZZZZ));
     TZC_TRY(code.finish());
-    return writeLast(shader, Value(depthReg, NUR_TYPE_FLOAT), newDepth);
+    return writeLast(shader, Value(depthReg, NUR_TYPE_FLOAT), value);
 }
 
 // ---- gl_FrontFacing, which arrives as a float
@@ -178,7 +184,7 @@ TZC_ERR TZC_FRAGDEPTHFIX_Perform(TZC_PASS_WORKER* worker) {
 static TZC_ERR booleanFace(NUR_Shader* shader, NUR_Symbol* input, NUR_Symbol** outReg) {
     uint32_t id;
     const TZC_ERR err =
-        NUR_Shader_AddSymbolWithName(shader, NUR_SYM_VARIABLE, "#int_frontFacing",
+        NUR_Shader_AddSymbolWithName(shader, NUR_SYM_VARIABLE, kBooleanFrontFacing,
                                      typeAt(shader, NUR_TYPE_BOOL), NUR_STORAGE_NONE, &id);
     if (err == TZC_ERR_ALREADY_PRESENT)
         return registerOfVariable(shader, symbolAt(shader, id), outReg);

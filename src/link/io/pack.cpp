@@ -218,7 +218,7 @@ class Packer {
             if (value.output->layoutFlags & NUR_LAYOUT_HAS_COMPONENT) return false;
             count += value.height;
         }
-        return count <= slotCount_;
+        return count < slotCount_;  // the position may take one, too
     }
 
     // The widest first, and of these the highest.

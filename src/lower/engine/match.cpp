@@ -3,8 +3,6 @@
 
 #include "lower/engine/pattern.h"
 #include "lower/operands.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "pass/pass_manager.h"
 #include "support/try.h"
 #include "tzc/nur/function.h"
@@ -128,16 +126,6 @@ bool fits(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* in
 
 // ---- the walk
 
-// Tells the debug information: some of the instructions behind the jump have run on one way only.
-// What takes their place, from `first` on, runs on each.
-void noteMergedWays(CodeHistory* history, const NUR_Inst* first, const NUR_Inst* jump,
-                    size_t count) {
-    for (const NUR_Inst* inst = first; inst != jump; inst = inst->next)
-        if (!isJump(inst) && inst->sourceLocation != jump->sourceLocation)
-            history->addAlwaysRun(inst);
-    for (const NUR_Inst* inst = jump->next; --count; inst = inst->next) history->doubtAround(inst);
-}
-
 // `before` is the instruction in front of the replacement, *outBehind the one behind it.
 TZC_ERR replace(TZC_PATTERN_CONTEXT* context, NUR_Function* function, const TZC_PATTERN& pattern,
                 NUR_Inst* before, NUR_Inst** outBehind) {
@@ -146,10 +134,6 @@ TZC_ERR replace(TZC_PATTERN_CONTEXT* context, NUR_Function* function, const TZC_
     if (context->chains)
         TZC_TRY(keepChains(context, pattern, before ? before->next : firstInst(function)));
     NUR_Inst* inst = context->matched;
-    CodeHistory* history = historyOf(function->shader);
-    if (history && isConditionalJump(inst))
-        noteMergedWays(history, before ? before->next : firstInst(function), inst,
-                       pattern.match.size());
     for (size_t i = 0; i < pattern.match.size(); ++i) {
         NUR_Inst* next = inst->next;
         TZC_TRY(NUR_Function_DeleteInstruction(function, inst));

@@ -8,8 +8,6 @@
 
 #include "lower/high/expand.h"
 #include "nur/code/questions.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -217,12 +215,6 @@ TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable) {
     TZC_TRY(flatten(leaves, wholeOf(variable, &location)));
     variable->endVirReg = shader->nextVirReg;
     variable->redirectId = leaves.firstLeafId;
-    CodeHistory* history = historyOf(shader);
-    for (uint32_t reg = variable->firstVirReg; history && reg < variable->endVirReg;) {
-        const NUR_Symbol* leaf = variableOf(NUR_Shader_FindVirRegSymbol(shader, reg));
-        history->names.addLeaf(leaf, variable, reg - variable->firstVirReg);
-        reg = leaf->endVirReg;
-    }
     variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
     return TZC_OK;
 }

@@ -7,8 +7,6 @@
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -163,15 +161,9 @@ TZC_ERR beginComputedInput(NUR_Shader* shader, NUR_Symbol* computed, uint32_t fr
     return addRegistersOf(shader, *outFrom);
 }
 
-// A debugger finds the one where the other is.
-void noteSame(NUR_Shader* shader, const NUR_Symbol* input, const NUR_Symbol* computed) {
-    if (CodeHistory* history = historyOf(shader)) history->names.addImage(input, computed);
-}
-
 TZC_ERR expandVertexIndex(NUR_Shader* shader, NUR_Symbol* index) {
     NUR_Symbol* id;
     TZC_TRY(beginComputedInput(shader, index, NUR_NAME_GL_VERTEX_ID, NUR_TYPE_INT, &id));
-    noteSame(shader, id, index);
     Emitter code = Emitter::atStart(shader->mainFunction);
     code.into(Dest(index, NUR_TYPE_INT)).add(Value(id, NUR_TYPE_INT), 0);
     return code.finish();
@@ -190,7 +182,6 @@ TZC_ERR expandInstanceIndex(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Sym
     if (base) {
         result.add(Value(id, NUR_TYPE_UINT), base);
     } else {
-        noteSame(shader, id, index);
         result.mov(Value(id, NUR_TYPE_UINT));
     }
     return code.finish();

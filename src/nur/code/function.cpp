@@ -1,7 +1,7 @@
 // Functions: their tables, their symbols, and the records that hang on their instructions.
 #include "tzc/nur/function.h"
 
-#include "nur/shader/inner_state.h"
+#include "nur/shader/debugged.h"
 #include "nur/shader/tables.h"
 #include "nur/symbol/hash.h"
 #include "nur/views.h"
@@ -116,8 +116,8 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
                                   : nullptr;
             if (!reg) continue;
             reg->storageClass = NUR_STORAGE_NONE;
-            // A debugger asks which array the code writes to that a caller has taken over.
-            if (historyOf(shader)) continue;
+            // Inlined copies go on using it.
+            if (isDebugged(shader, reg->regNumber)) continue;
             reg->variableId = NUR_NONE;
             reg->functionId = NUR_NONE;
         }

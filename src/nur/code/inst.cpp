@@ -4,8 +4,6 @@
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
 #include "nur/code/vision.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/block_table.h"
@@ -71,21 +69,18 @@ bool isLinked(const NUR_Function* function, const NUR_Inst* inst) {
 }
 
 void unlink(NUR_Function* function, NUR_Inst* inst) {
-    if (CodeHistory* history = historyOf(function->shader)) history->leave(inst);
     if (isLinked(function, inst)) tzcBILST_Remove(&function->insts, &inst->links);
     leaveBlock(function, inst);
 }
 
 // Puts an instruction in front of `place`, and with keepBlock into the block of that.
 void insertBefore(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint32_t keepBlock) {
-    if (CodeHistory* history = historyOf(function->shader)) history->enter(inst, place);
     tzcBILST_InsertBefore(&function->insts, &place->links, &inst->links);
     if (!place->inBlock || !keepBlock) return;
     joinBlock(inst, place->block);
     if (place->block->first == place) place->block->first = inst;
 }
 void insertAfter(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint32_t keepBlock) {
-    if (CodeHistory* history = historyOf(function->shader)) history->names.follow(inst, place);
     tzcBILST_InsertAfter(&function->insts, &place->links, &inst->links);
     if (!place->inBlock || !keepBlock) return;
     joinBlock(inst, place->block);
@@ -213,11 +208,8 @@ TZC_ERR NUR_Function_DeleteInstruction(NUR_Function* function, NUR_Inst* inst) {
 TZC_ERR NUR_Function_MoveInstructionBefore(NUR_Function* function, NUR_Inst* before,
                                            NUR_Inst* inst) {
     if (before == inst) return TZC_OK;
-    CodeHistory* history = historyOf(function->shader);
-    const uint32_t copy = history ? history->names.copyOf(inst) : 0;
     unlink(function, inst);
     insertBefore(function, before, inst, true);
-    if (history) history->names.putInto(copy, inst);
     return TZC_OK;
 }
 

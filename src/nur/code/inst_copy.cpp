@@ -1,7 +1,5 @@
 // Copies of instructions, and jumps that go elsewhere.
 #include "nur/code/labels.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/views.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
@@ -70,10 +68,6 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     to->control = from->control;
     to->inBlock = wasInBlock;
     to->sourceLocation = from->sourceLocation;
-    if (CodeHistory* history = historyOf(function->shader)) {
-        history->names.follow(to, from);
-        history->repeatLost(from, to);
-    }
     to->flagA = from->flagA;
     to->flagB = from->flagB;
     if (keepBlock && from->inBlock && !wasInBlock) joinBlock(to, from->block);

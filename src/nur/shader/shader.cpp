@@ -1,7 +1,6 @@
 // A shader's beginning and end.
 #include "tzc/nur/shader.h"
 
-#include "nur/shader/inner_state.h"
 #include "nur/shader/tables.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/hash.h"
@@ -101,7 +100,7 @@ TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t
         shader->layout.compute.defaultGroupSize = ztGetHWCaps()->maxWorkGroupSize;
     }
 
-    shader->state = alloc<tzc::InnerState>(mm);
+    shader->state = alloc<NUR_CompileState>(mm);
     if (!shader->state) return TZC_ERR_OUT_OF_MEMORY;
     TZC_TRY(NUR_Shader_CreateDumper(shader, nullptr, kDumpBufferSize));
     TZC_TRY(initInstructions(shader));

@@ -68,6 +68,9 @@ enum NUR_BuiltinNameIds : uint32_t {
 
 namespace tzc {
 
+// The variable for gl_FrontFacing, which arrives as a float.
+inline constexpr char kBooleanFrontFacing[] = "#int_frontFacing";
+
 inline constexpr uint32_t kBuiltinNameCount = 58;
 
 // In the order in which a new string table takes them.

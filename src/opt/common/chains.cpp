@@ -164,7 +164,6 @@ void Chains::dropChannels(NUR_Inst* inst, NUR_Operand* source, uint32_t channels
 
 TZC_ERR Chains::redirectDef(NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* heir) {
     forgetDefs(du, def);
-    noteRedirected(def, heir, dest.swizzle);
     NUR_Operand_Copy(def->dest, &dest);
     TZC_TRY(recordDefs(du, def));
     return takeOverUsages(du, def, heir);

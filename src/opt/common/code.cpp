@@ -7,8 +7,6 @@
 #include "config/patch_ids.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/constant.h"
 #include "tzc/nur/shader.h"
@@ -19,17 +17,6 @@ namespace {
 uint32_t storageOf(const NUR_Operand* operand) {
     const NUR_Symbol* variable = hasRegNumber(operand) ? underlyingSymbol(operand) : nullptr;
     return variable ? variable->storageClass : uint32_t{NUR_STORAGE_NONE};
-}
-
-// Whether the result can be read where the source lies. A shorter integer is the low bits of it.
-bool keepsLowBits(const NUR_Inst* inst) {
-    const bool isMove = inst->opcode == NUR_OP_MOV;
-    if (!isMove && (inst->opcode != NUR_OP_CONVERT || isModifiedOrShifted(inst->dest)))
-        return false;
-    const uint32_t to = inst->dest->typeId, from = inst->src[0]->typeId;
-    if (!isBuiltinType(to) || !isBuiltinType(from) || !isIntegerType(to) || !isIntegerType(from))
-        return isMove;
-    return builtinType(scalarTypeOf(to)).byteSize <= builtinType(scalarTypeOf(from)).byteSize;
 }
 
 // Clears the value of a literal, which lies in the fields where a symbol has its index.
@@ -101,151 +88,6 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
         storage == NUR_STORAGE_REGISTER)
         (*outReg)->storageClass = storage;
     return TZC_OK;
-}
-
-// Whether it chooses between a value and the same one.
-static bool givesOne(const NUR_Inst* choice) {
-    return !choice->isPacked && !choice->dest->modifier &&
-           NUR_Operand_Identical(choice->src[1], choice->src[2], functionOf(choice)->shader);
-}
-
-bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t channels) {
-    const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
-    return !NUR_Inst_IsPartialDestWrite(inst) &&
-           (!isChoice || givesOne(inst) || names.isFirm(inst, channels));
-}
-
-static void noteAssignment(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels,
-                           CodeHistory::Lost lost) {
-    CodeHistory* history = historyOf(functionOf(inst)->shader);
-    if (!history) return;
-    const bool isSure = isSureToAssign(history->names, inst, channels);
-    (isSure ? lost.location : lost.mayBeFrom) = inst->sourceLocation;
-    lost.copy = history->names.copyOf(inst);
-    noteLostIn(place, inst, channels, lost);
-}
-
-void noteLostValue(NUR_Inst* inst, uint32_t channels, const NUR_Inst* place) {
-    noteAssignment(place ? place : inst, inst, channels, {});
-}
-
-const NUR_Operand* chosenFor(const NUR_Inst* inst, uint32_t channel) {
-    const bool isChoice = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CSELECT;
-    if (isChoice && givesOne(inst)) return inst->src[2];
-    if (!isChoice || !isOneOperandCondition(inst->condition) || inst->isPacked ||
-        inst->dest->modifier || !NUR_Operand_IsConstOrInitUniform(inst->src[0]))
-        return nullptr;
-    const uint32_t type = wordTypeOf(inst->src[0]->typeId);
-    const uint32_t value =
-        NUR_Operand_GetConstChannelValue(inst->src[0], functionOf(inst)->shader, channel, nullptr);
-    const Verdict verdict = evaluateCondition(inst->condition, value, type, value, type);
-    return verdict == Verdict::kUnknown ? nullptr : inst->src[verdict == Verdict::kTrue ? 1 : 2];
-}
-
-// Whether the operand is 0 in each channel that the instruction writes.
-static bool isZero(const NUR_Inst* inst, const NUR_Operand* source) {
-    if (!NUR_Operand_IsConstOrInitUniform(source)) return false;
-    for (const uint32_t channel : Channels(inst->dest->swizzle))
-        if (NUR_Operand_GetConstChannelValue(source, functionOf(inst)->shader, channel, nullptr))
-            return false;
-    return true;
-}
-
-const NUR_Operand* onlySummandOf(const NUR_Inst* inst) {
-    if (inst->opcode != NUR_OP_ADD && inst->opcode != NUR_OP_XOR_BITWISE) return nullptr;
-    const uint32_t type = scalarTypeOf(inst->dest->typeId);
-    const bool isWord = type == NUR_TYPE_INT || type == NUR_TYPE_UINT;
-    if (!isWord || inst->isPacked || inst->dest->modifier) return nullptr;
-    if (isZero(inst, inst->src[0])) return inst->src[1];
-    return isZero(inst, inst->src[1]) ? inst->src[0] : nullptr;
-}
-
-void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
-    CodeHistory* history = historyOf(functionOf(inst)->shader);
-    const auto add = [&](const CodeHistory::Lost& each) {
-        place == inst ? history->addOwn(inst, each) : history->add(place, each);
-    };
-    const Regs regs = history ? regsWritten(inst) : Regs{};
-    const uint32_t all = regs.channels & channels;
-    if (!all) return;
-    const NUR_Operand* chosen = chosenFor(inst, firstChannel(all));
-    uint32_t others = 0;
-    for (const uint32_t channel : Channels(all))
-        others |= uint32_t{chosenFor(inst, channel) != chosen} << channel;
-    if (others) noteLostIn(place, inst, others, lost);
-    lost.firstReg = regs.first;
-    lost.regCount = regs.count;
-    lost.channels = all & ~others;
-    lost.chosenFor = inst->opcode == NUR_OP_STARR ? regs.channels : 0;
-    lost.part = history->names.partOf(inst->dest->symbol, regs.first - regOf(inst->dest), 0, 0);
-    const NUR_Operand* source = keepsLowBits(inst) ? inst->src[0] : chosen;
-    if (!source) source = onlySummandOf(inst);
-    if (source && (namesRegister(source) || isUniform(source)) && !isModifiedOrShifted(source) &&
-        !hasRunTimeIndex(source)) {
-        const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
-        if (isUniform(source)) {
-            lost.copiedReg = NUR_NONE;
-            lost.uniform = history->names.partOf(source->symbol, offset, 0, 0);
-        } else {
-            lost.copiedReg = firstRegOf(source->symbol) + offset;
-        }
-        lost.swizzle = source->swizzle;
-    }
-    add(lost);
-    // A debugger knows the variable of an inlined function by its first registers.
-    const NUR_Symbol* variable = underlyingSymbol(inst->dest);
-    const NUR_Symbol* original = variable ? history->names.originalOf(variable) : nullptr;
-    if (original == variable) return;
-    const uint32_t first = variable->firstVirReg, shift = original->firstVirReg - first;
-    // What it has had from itself, too: the instruction may give that another value.
-    // But x = x gives what its own register has, which another call may have left there.
-    if (!CodeHistory::copiesItself(lost) && first <= lost.copiedReg &&
-        lost.copiedReg < variable->endVirReg)
-        lost.copiedReg += shift;
-    lost.firstReg += shift;
-    add(lost);
-}
-
-// The registers of the destination: its own, and the one by which a debugger knows that.
-static std::pair<uint32_t, uint32_t> namesOfDest(const ValueNames& names, const NUR_Inst* inst) {
-    const uint32_t reg = regOf(inst->dest) + static_cast<uint32_t>(constantOffsetOf(inst->dest));
-    const ValueNames::Part shown = names.partOf(inst, NUR_CHANNEL_X);
-    return {reg, shown.symbol ? reg : shown.component / NUR_CHANNEL_COUNT};
-}
-
-void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels) {
-    CodeHistory* history = historyOf(functionOf(inst)->shader);
-    if (!history) return;
-    ValueNames& names = history->names;
-    // Then the instruction has written the same place already, and the copy has only ended what was
-    // lost in between.
-    if (isOwnCopy(other)) return noteLostValue(other, channels);
-    const auto [own, shown] = namesOfDest(names, other);
-    const uint32_t changed = history->writeEarlier(inst, other, own, channels);
-    // What the copy has ended must not come back.
-    if (changed) noteLostValue(other, changed);
-    if (shown != own) history->writeEarlier(inst, other, shown, channels);
-    // What it has given so far is where the copy would have put it.
-    uint32_t copied = 0;
-    CodeHistory::Lost lost = {};
-    if (other->opcode == NUR_OP_MOV && !isModifiedOrShifted(other->src[0]) &&
-        !other->dest->modifier && !hasRunTimeIndex(other->dest)) {
-        lost.copiedReg =
-            firstRegOf(other->dest->symbol) + static_cast<uint32_t>(constantOffsetOf(other->dest));
-        for (const uint32_t channel : Channels(channels)) {
-            const uint32_t from = nurSwizzleChannel(other->src[0]->swizzle, channel);
-            if (!(copied >> from & 1)) lost.swizzle |= channel << 2 * from;
-            copied |= 1u << from;
-        }
-    }
-    noteAssignment(inst, inst, copied, lost);
-    noteLostValue(inst, NUR_ENABLE_XYZW & ~copied);
-    names.replace(inst, other, channels);
-}
-
-void noteRepeated(const NUR_Inst* move) {
-    if (CodeHistory* history = historyOf(functionOf(move)->shader))
-        history->names.repeat(move, move->prev);
 }
 
 void becomeMove(NUR_Inst* inst, uint32_t keptSource) {

@@ -10,7 +10,6 @@
 
 #include "nur/code/opcode_classes.h"
 #include "nur/code/questions.h"
-#include "nur/shader/code_history.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/try.h"
@@ -151,41 +150,6 @@ inline Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
 }
 // A new register for what the other has held.
 TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg);
-// Whether the channels have what the instruction's line assigns: with a condition, it may leave
-// what was there.
-bool isSureToAssign(const ValueNames& names, const NUR_Inst* inst, uint32_t channels);
-// The source that a choice takes for the channel, where that is known, as in v[i] = x when i is; or
-// null.
-const NUR_Operand* chosenFor(const NUR_Inst* inst, uint32_t channel);
-// That of a sum with 0, as an unrolled loop may leave it; or null.
-const NUR_Operand* onlySummandOf(const NUR_Inst* inst);
-// Before the instruction stops writing these channels: from then on a debugger is not to take what
-// they keep for the value of a variable.
-void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW,
-                   const NUR_Inst* place = nullptr);
-// The same in front of any other place, and as far as it is known what is lost there.
-void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
-// Whether the instruction moves a register to itself, as is left of an assignment that nobody
-// reads.
-inline bool isOwnCopy(const NUR_Inst* inst) {
-    const NUR_Operand* dest = inst->dest;
-    const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
-    if (!source || !namesSymbol(source->kind) || !namesSymbol(dest->kind) || source->modifier)
-        return false;
-    return firstRegOf(source->symbol) != NUR_NONE &&
-           firstRegOf(source->symbol) + constantOffsetOf(source) ==
-               firstRegOf(dest->symbol) + constantOffsetOf(dest) &&
-           !hasRunTimeIndex(source) && !hasRunTimeIndex(dest) &&
-           NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) ==
-               NUR_Swizzle_KeepEnabledChannels(dest->swizzle, NUR_SWIZZLE_XYZW);
-}
-
-// Before the instruction writes these channels, which another one has made of its result until now,
-// on the same line and in the same straight code.
-void noteRedirected(NUR_Inst* inst, NUR_Inst* other, uint32_t channels);
-// Before the move, which copies the result of the instruction in front of it, computes that anew.
-void noteRepeated(const NUR_Inst* move);
-
 // ---- changes
 
 // The other sources are released.

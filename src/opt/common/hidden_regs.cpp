@@ -4,6 +4,7 @@
 
 #include <cassert>
 
+#include "nur/shader/debugged.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/variables.h"
 #include "tzc/nur/type.h"
@@ -60,6 +61,8 @@ TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
         }
     }
     if (awaitsCallers(shader)) hideInterface(shader);
+    forEachDebugged(shader,
+                    [this](uint32_t first, uint32_t last) { hide(first, last - first + 1); });
     return TZC_OK;
 }
 

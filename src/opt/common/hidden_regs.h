@@ -1,6 +1,7 @@
 // Registers with accesses that the analyses do not see, which the optimiser therefore leaves alone:
 // indexes, arrays and matrices that an operand indexes or takes as a whole, what other invocations
-// share, what is bound to a hardware register, and what a library shares with callers to come.
+// share, what is bound to a hardware register, what a library shares with callers to come, and what
+// a debugger looks at.
 //
 // Every other register is read and written only by operands that name it, and by LDARR, STARR and
 // COPY.

@@ -47,7 +47,6 @@ TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden, TZC
                 const uint32_t reg = regOf(inst->dest);
                 if (reg >= reads.size() || reads[reg] || !onlyGivesValue(hidden, inst)) continue;
                 countReads(inst, UINT32_MAX);
-                noteLostValue(inst);
                 TZC_TRY(deleteInst(chains, inst, &isBlockEmptied));
                 isDone = false;
             }

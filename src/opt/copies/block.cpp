@@ -188,7 +188,6 @@ bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
 
 TZC_ERR repeatPrevious(TZC_SCPP& scpp, NUR_Inst* move) {
     NUR_Inst* previous = move->prev;
-    noteRepeated(move);
     forgetUsages(scpp.chains.du, move);
     TZC_TRY(NUR_Function_DupOperand(functionOf(move), previous->src[1], &move->src[1]));
     NUR_Operand_Copy(move->src[0], previous->src[0]);

@@ -316,7 +316,6 @@ bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
 TZC_ERR TZC_CPP_RemoveDeadMov(TZC_CPP& cpp, NUR_Inst* move) {
     if (cpp.chains.isUsed(move) || cpp.chains.hidden.has(regsWritten(move))) return TZC_OK;
     cpp.trace.show(kTraceForward, "[FW] ==> removed instruction\n", move);
-    noteLostValue(move);
     return cpp.chains.remove(move);
 }
 

@@ -146,7 +146,6 @@ class Sweep {
             if (isInRegister) ++regs_[original].reads;
             return TZC_OK;
         }
-        noteLostValue(move);
         return remove(move);
     }
 
@@ -172,7 +171,6 @@ class Sweep {
             return TZC_OK;
         }
         const uint32_t typeId = def->dest->typeId;
-        noteRedirected(def, move, move->dest->swizzle);
         NUR_Operand_Copy(def->dest, move->dest);
         def->dest->typeId = typeId;
         isChanged_ = true;

@@ -1,10 +1,9 @@
 // Puts a copy of a function's code in the place of a call. Each copy has labels, parameters and
 // local variables of its own, here called the *images* of the callee's, and the moves around the
-// call are redirected to these.
+// call are redirected to these. What a debugger looks for stays in one place, and has none.
 #include "nur/code/labels.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
+#include "nur/shader/debugged.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
@@ -29,7 +28,6 @@ struct Site {
     TZC_HASH_TABLE symbolTable;
     uint32_t index;  // among the caller's copies of the callee
     NUR_Inst* call;
-    uint32_t copy;  // as the code's history counts it
 
     HashTableView<const NUR_Symbol*, NUR_Symbol*> images() {
         return HashTableView<const NUR_Symbol*, NUR_Symbol*>(&symbolTable);
@@ -109,7 +107,6 @@ TZC_ERR useDirectly(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
     TZC_TRY(site.images().set(reg, outer->symbol));
     TZC_TRY(site.images().set(parameter, outer->symbol));
     *outIsDone = true;
-    if (isInput) noteLostValue(move);
     return NUR_Function_ChangeInstToNop(site.caller, move);
 }
 
@@ -135,6 +132,7 @@ TZC_ERR addImage(Site& site, const NUR_Symbol* variable, bool isLocal, NUR_Symbo
 TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParameter) {
     if (!variable || variable->kind != NUR_SYM_VARIABLE || !ownRegCount(variable)) return TZC_OK;
     if (isParameter) variable = wholeOf(variable);
+    if (isDebugged(site.shader, variable->firstVirReg)) return TZC_OK;
     bool isDone = site.images().contains(variable) || site.shared.contains(variable);
     if (!isDone && isParameter) TZC_TRY(useDirectly(site, variable, &isDone));
     if (isDone) return TZC_OK;
@@ -144,7 +142,6 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
                      &image));
     const uint32_t count = ownRegCount(variable);
     allocateRegs(image, count);
-    if (CodeHistory* history = historyOf(site.shader)) history->names.addImage(image, variable);
     for (uint32_t i = 0; i < count; ++i) {
         const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, variable->firstVirReg + i);
         if (!reg || site.images().contains(reg)) continue;
@@ -248,14 +245,6 @@ TZC_ERR addReturnLabel(Site& site, NUR_Label** outLabel) {
 // Library code has no lines; a debugger stays at the call.
 void setLocation(const Site& site, const NUR_Inst* inst, NUR_Inst* copy) {
     copy->sourceLocation = (inst->sourceLine ? inst : site.call)->sourceLocation;
-    CodeHistory* history = historyOf(site.shader);
-    if (!history) return;
-    if (inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_LABEL) {
-        history->names.follow(copy, inst);
-        history->repeatLost(inst, copy);
-    }
-    history->trustCopy(copy);
-    history->names.moveInto(site.copy, copy, ValueNames::kOriginal);
 }
 
 TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* returnLabel) {
@@ -292,18 +281,12 @@ TZC_ERR inlineCall(Site& site) {
     NUR_Label* returnLabel;
     TZC_TRY(addReturnLabel(site, &returnLabel));
     TZC_TRY(TZC_IL_MapParamsAndLocals(site));
-    if (CodeHistory* history = historyOf(site.shader))
-        site.copy = history->names.addCopy(
-            {history->names.copyOf(call), site.callee->symbolId, call->sourceLocation});
     call->opcode = NUR_OP_LABEL;
     NUR_Operand_SetLabel(call->dest, returnLabel);
     returnLabel->definition = call;
     for (const NUR_Inst* inst : instsOf(site.callee)) {
-        if (inst->opcode != NUR_OP_RET || inst->next) {
+        if (inst->opcode != NUR_OP_RET || inst->next)
             TZC_TRY(TZC_IL_CopyInstruction(site, inst, returnLabel));
-        } else if (CodeHistory* history = historyOf(site.shader)) {
-            history->copyLost(inst, call);
-        }
     }
     return NUR_Function_MapCallSiteParameters(site.shader, site.callee, site.callee, site.caller,
                                               previous ? previous->next : nullptr, call, 1,

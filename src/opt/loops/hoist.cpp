@@ -6,7 +6,6 @@
 #include "analysis/cfg.h"
 #include "analysis/def_use/def_use.h"
 #include "nur/emitter.h"
-#include "nur/shader/inner_state.h"
 #include "opt/common/chains.h"
 #include "opt/loops/loop.h"
 

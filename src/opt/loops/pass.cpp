@@ -16,8 +16,6 @@
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "nur/code/conditions.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "opt/common/unread.h"
 #include "opt/constants/constants.h"
 #include "opt/loops/loop.h"
@@ -103,12 +101,6 @@ TZC_ERR invert(TZC_LOOP_INFO* loop) {
     TZC_BASIC_BLOCK* test;
     TZC_TRY(tzcCFG_CopyBBAfter(guard, loop->end, &test));
     TZC_TRY(tzcLOOP_AddBBToLoop(loop, test));
-    if (CodeHistory* history = historyOf(loop->opts->function->shader)) {
-        const uint32_t around = history->names.copyOf(guard->last);
-        for (const TZC_BASIC_BLOCK* block : {guard, test})
-            history->names.separate(instsOf(block), around);
-        history->reverse(test->last, nullptr);
-    }
     test->last->condition = NUR_ConditionOp_Reverse(test->last->condition);
     // Jumps back to the old head go to the test now. Where else they lead stays.
     for (auto* before : predecessorsOf<TZC_BASIC_BLOCK>(guard)) {

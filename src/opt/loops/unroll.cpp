@@ -15,8 +15,6 @@
 #include "analysis/cfg.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "opt/loops/loop.h"
 #include "tzc/nur/api.h"
 
@@ -162,7 +160,6 @@ class Unroller {
     TZC_ERR tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast, NUR_Inst** outCompare);
     TZC_ERR unrollFully(const Plan& plan);
     TZC_ERR unrollPartly(const Plan& plan);
-    void separate(const Plan& plan, NUR_Inst* first, NUR_Inst* last) const;
     void show(const char* title, NUR_Inst* first, NUR_Inst* last) const;
 
     TZC_LOOP_OPTS* opts_;
@@ -251,28 +248,15 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
 
 // ---- copying
 
-// A debugger is not to take what one round computes for what another one does.
-void Unroller::separate(const Plan& plan, NUR_Inst* first, NUR_Inst* last) const {
-    CodeHistory* history = historyOf(function_->shader);
-    if (history && first) history->names.separate({first, last}, history->names.copyOf(plan.jump));
-}
-
 // All between the label and the jump, behind *inOutLast.
 TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
                                        NUR_Inst** outCompare) {
-    const NUR_Inst* before = *inOutLast;
-    CodeHistory* history = historyOf(function_->shader);
     labels_.clear();
     copied_.clear();
     for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
-        if (isIdle(inst)) {
-            // What is noted here happens in each copy.
-            if (history) history->repeatBehind(inst, *inOutLast);
-            continue;
-        }
+        if (isIdle(inst)) continue;
         TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
         NUR_Inst* copy = *inOutLast;
-        if (history) history->trustCopy(copy);
         if (inst == plan.loop->upperBound.compare) *outCompare = copy;
         if (jumpTarget(copy)) TZC_TRY(copied_.push(copy));
         if (inst->opcode != NUR_OP_LABEL) continue;
@@ -284,12 +268,6 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
         if (NUR_Label* own = labels_.get(jumpTarget(jump)))
             TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
     }
-    if (*inOutLast == before) return TZC_OK;
-    // What is noted in front of the jump, or behind the label, happens between two rounds.
-    if (history)
-        for (const NUR_Inst* place : {plan.jump, plan.label})
-            history->copyLost(place, before->next);
-    separate(plan, before->next, *inOutLast);
     return TZC_OK;
 }
 
@@ -312,9 +290,6 @@ TZC_ERR Unroller::unrollFully(const Plan& plan) {
     NUR_Inst* compare;
     for (uint32_t round = 1; round < plan.rounds; ++round)
         TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
-    if (CodeHistory* history = historyOf(function_->shader); history && last->next)
-        history->copyLost(plan.jump, last->next);
-    separate(plan, plan.label, plan.jump->prev);
     TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
     show("full loop unrolling output:\n", plan.label, last);
     return TZC_OK;
@@ -338,7 +313,6 @@ TZC_ERR Unroller::unrollPartly(const Plan& plan) {
     NUR_Operand* manyBound = compare->src[boundSlot];
     TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
     TZC_TRY(addJumpBack());
-    separate(plan, plan.label, plan.jump->prev);
 
     Emitter behind = Emitter::after(manyJump);
     NUR_Label* rest = behind.newLabel();

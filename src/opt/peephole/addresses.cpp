@@ -101,7 +101,6 @@ TZC_ERR foldElementIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
         TZC_TRY(findElement(context, sum, use));
         context.trace.show(kTraceShifts, "into:\n", use.inst);
     }
-    noteLostValue(sum);
     return context.chains.remove(sum);
 }
 
@@ -185,7 +184,6 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
         context.trace.show(kTraceShifts, "into:\n", use.inst);
     }
     if (isKept) return TZC_OK;
-    noteLostValue(shift);
     return context.chains.remove(shift);
 }
 
@@ -209,7 +207,6 @@ TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     if (isInPlace && (uses->size() != useCount || namesOutput(sum->dest))) return TZC_OK;
     for (const Use use : *uses) TZC_TRY(addItself(context, sum, use));
     if (!isInPlace) return TZC_OK;
-    noteLostValue(sum);
     return context.chains.remove(sum);
 }
 

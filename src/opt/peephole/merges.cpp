@@ -151,7 +151,6 @@ TZC_ERR mergeIntoReaders(TZC_PH_CONTEXT& context, NUR_Inst* inst, const Merge& m
         return TZC_OK;
     }
     for (const Use use : *uses) TZC_TRY(merge.apply(context, inst, use));
-    noteLostValue(inst);
     return context.chains.remove(inst);
 }
 
@@ -291,7 +290,6 @@ TZC_ERR TZC_PH_Vectorize(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     if (isAddress) context.lastMova = first;
     context.trace.show(kTracePhVectors, "==> redundant instruction removed:", inst,
                        "\n==> use the previous instruction:", first);
-    noteLostValue(inst);
     return context.chains.remove(inst);
 }
 

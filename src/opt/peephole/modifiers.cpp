@@ -228,7 +228,6 @@ TZC_ERR TZC_PH_GenerateRvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
         TZC_TRY(replaceSource(context, use, value, inst, 0));
         context.trace.show(kTraceModifiers, "to:\n", use.inst);
     }
-    noteLostValue(inst);
     return context.chains.remove(inst);
 }
 

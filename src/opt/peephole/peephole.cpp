@@ -6,7 +6,6 @@
 
 #include "analysis/cfg.h"
 #include "config/chip.h"
-#include "nur/shader/inner_state.h"
 #include "opt/passes.h"
 #include "tzc/nur/constant.h"
 #include "tzc/nur/shader.h"
@@ -68,8 +67,6 @@ TZC_ERR TZC_PH_MoveDefCloseToUse(TZC_PH_CONTEXT& context, NUR_Inst* user, NUR_In
         chains.hidden.has(regsWritten(def))) {
         return TZC_OK;
     }
-    const CodeHistory* history = historyOf(functionOf(def)->shader);
-    if (history && history->hasLostCopy(def, user, regOf(def->dest))) return TZC_OK;
     const NUR_Inst* obstacle = chains.writerBetween(def, user, regsWritten(def));
     forEachSource(def, [&](NUR_Operand* source) {
         if (!obstacle) obstacle = chains.changerBetween(def, user, def, source);
@@ -124,7 +121,6 @@ TZC_ERR removeRepeatedMove(TZC_PH_CONTEXT& context, NUR_Inst* move) {
     if (!earlier || !repeats(context, move, earlier))
         return context.lastMoves.set(regOf(move->dest), move);
     TZC_TRY(takeOverUsages(context.chains.du, earlier, move));
-    noteLostValue(move);
     return context.chains.makeNop(move);
 }
 

@@ -5,7 +5,6 @@
 // The nodes lie as in a heap: those of node k's first two sources are 2k + 1 and 2k + 2.
 #include <cmath>
 
-#include "nur/shader/inner_state.h"
 #include "opt/peephole/peephole.h"
 #include "tzc/nur/constant.h"
 
@@ -368,7 +367,6 @@ TZC_ERR replace(TZC_PH_CONTEXT& context, NUR_Inst* root, const Result& result) {
     NUR_Inst* inst;
     TZC_TRY(NUR_Function_AddInstructionAfter(functionOf(root), result.opcode, root->dest->typeId,
                                              root, 1, &inst));
-    if (CodeHistory* history = historyOf(functionOf(root)->shader)) history->complete(root, inst);
     inst->id = root->id;
     NUR_Operand_Copy(inst->dest, root->dest);
     for (uint32_t i = 0; i < inst->srcCount; ++i)

@@ -163,7 +163,6 @@ TZC_ERR _TZC_SIMP_Func_KeepNegSrc0(NUR_Inst* inst) {
 }
 
 TZC_ERR _TZC_SIMP_Func_RemoveInst(NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_MOV) noteLostValue(inst);
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
 

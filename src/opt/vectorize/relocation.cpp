@@ -4,7 +4,6 @@
 // channels: then it does not matter where in the shader the readers stand.
 #include "opt/vectorize/vectorize.h"
 
-#include "nur/shader/inner_state.h"
 #include "tzc/nur/symbol.h"
 
 namespace tzc {

@@ -14,7 +14,6 @@
 #include "opt/vectorize/vectorize.h"
 
 #include "config/chip.h"
-#include "nur/shader/inner_state.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
 #include "tzc/nur/shader.h"

@@ -44,59 +44,35 @@ bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION l
 }
 
 /* The channels that hold the variable's components, given that its register's `from` went to `to`.
- */
+ * When some are nowhere, a debugger takes the others by their names. */
 static uint16_t placedChannels(uint16_t components, uint16_t from, uint16_t to) {
     if (!components || !from || !to) return to;
     const int shift = std::countr_zero(to) - std::countr_zero(from);
-    return static_cast<uint16_t>((shift < 0 ? components >> -shift : components << shift) & 0xF);
+    const int held = components & from;
+    if (shift && held != components) return 0;
+    return static_cast<uint16_t>((shift < 0 ? held >> -shift : held << shift) & 0xF);
 }
 
-/* Gives a copy of the software location a place behind it. `keep` and `move` tell which part of
- * each hardware location is that of the one, and of the other. */
-template <class Keep, class Move>
-static bool cut(TZC_DI_CONTEXT* context, uint16_t index, const Keep& keep, const Move& move) {
+/* Registers from `reg` on get a software location of their own, behind this one. */
+static bool cutSWLoc(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
     const uint16_t restIndex = tzcDIAddSWLoc(context);
     if (restIndex == TZC_DI_NONE) return false;
     TZC_DI_SW_LOCATION& record = context->swLocs[index];
     TZC_DI_SW_LOCATION& rest = context->swLocs[restIndex];
     rest = record;
     rest.id = restIndex;
+    rest.regFirst = reg;
     rest.firstHWLoc = TZC_DI_NONE;
+    const int kept = reg - record.regFirst;
+    const int moved = record.regLast - reg + 1;
     record.next = restIndex;
+    record.regLast = static_cast<uint16_t>(reg - 1);
     for (uint16_t i = record.firstHWLoc; i < context->hwLocCount; i = context->hwLocs[i].next) {
         TZC_DI_HW_LOCATION copy = context->hwLocs[i];
-        context->hwLocs[i].place = keep(copy.place);
-        copy.place = move(copy.place);
+        context->hwLocs[i].place = partOf(copy.place, 0, kept);
+        copy.place = partOf(copy.place, kept, moved);
         if (!tzcDIAddPlace(context, restIndex, copy)) return false;
     }
-    return true;
-}
-
-bool tzcDICutSWLoc(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
-    const int kept = reg - context->swLocs[index].regFirst;
-    const int moved = context->swLocs[index].regLast - reg + 1;
-    const auto keep = [&](const auto& place) { return partOf(place, 0, kept); };
-    const auto move = [&](const auto& place) { return partOf(place, kept, moved); };
-    if (!cut(context, index, keep, move)) return false;
-    TZC_DI_SW_LOCATION& record = context->swLocs[index];
-    record.regLast = static_cast<uint16_t>(reg - 1);
-    context->swLocs[record.next].regFirst = reg;
-    return true;
-}
-
-bool tzcDICutSWLocChannels(TZC_DI_CONTEXT* context, uint16_t index, uint16_t channels) {
-    const uint16_t all = context->swLocs[index].channelMask;
-    const auto rest = static_cast<uint16_t>(all & ~channels);
-    const auto placeFor = [&](uint16_t components) {
-        return [all, components](TZC_DI_VARIABLE_LOCATION place) {
-            place.channelMask = placedChannels(components, all, place.channelMask);
-            return place;
-        };
-    };
-    if (!cut(context, index, placeFor(channels), placeFor(rest))) return false;
-    TZC_DI_SW_LOCATION& record = context->swLocs[index];
-    record.channelMask = channels;
-    context->swLocs[record.next].channelMask = rest;
     return true;
 }
 
@@ -135,11 +111,11 @@ void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation
         if (swLocation.isRegister) {
             const uint16_t first = context->swLocs[i].regFirst;
             if (first < swLocation.regFirst) {
-                if (!tzcDICutSWLoc(context, i, swLocation.regFirst)) return;
+                if (!cutSWLoc(context, i, swLocation.regFirst)) return;
                 continue; /* its second half comes later */
             }
             if (context->swLocs[i].regLast > swLocation.regLast &&
-                !tzcDICutSWLoc(context, i, static_cast<uint16_t>(swLocation.regLast + 1)))
+                !cutSWLoc(context, i, static_cast<uint16_t>(swLocation.regLast + 1)))
                 return;
             if (!swLocation.isUniform)
                 location.place = partOf(location.place, first - swLocation.regFirst,
@@ -147,6 +123,7 @@ void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation
         }
         location.place.channelMask = placedChannels(
             context->swLocs[i].channelMask, swLocation.channelMask, hwLocation.place.channelMask);
+        if (swLocation.channelMask && !location.place.channelMask) continue;
         if (!tzcDIAddPlace(context, i, location)) return;
         traceMapping(context, swLocation, &location);
     }

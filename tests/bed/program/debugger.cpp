@@ -6,14 +6,15 @@
 #include <deque>
 #include <map>
 #include <set>
-#include <tuple>
 #include <unordered_map>
 
 #include "bed/machine/machine.h"
-#include "bed/program/live_values.h"
 #include "bed/program/resources.h"
 #include "bed/program/variable_parts.h"
+#include "bed/program/visits.h"
 #include "bed/watch.h"
+#include "codegen/mcode/fields.h"
+#include "hep.h"
 #include "nur/code/questions.h"
 #include "profile/debuginfo/debuginfo.h"
 #include "tzc/nur/shader.h"
@@ -22,7 +23,10 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kRegisterBytes = 16;
+uint32_t memoryAt(const McMachine& group, uint32_t address) {
+    const auto& [start, words] = *std::prev(group.memory.upper_bound(address));
+    return words.at((address - start) / 4);
+}
 
 // `told` is what a debugger has of the machine code: the source's own, or what the same text has
 // given through another door.
@@ -33,47 +37,33 @@ class Session {
         : info_(source->debugInfo),
           told_(told),
           source_(source),
+          first_(firstInst(source->mainFunction)),
           tolerance_(tolerance),
           views_(views),
           registers_(NUR_Shader_GetVirRegCount(source)),
-          lastValues_(componentCountOf(source)),
-          sourceReads_(source),
-          sourceWays_(source),
-          machineNeeds_(code, told) {
+          lines_(linesOf(code, told)),
+          start_(std::ranges::find_if(lines_, [this](uint32_t line) { return line != lines_[0]; }) -
+                 lines_.begin()) {
         for (const NUR_IdList* list : {&source->globals, &source->attributes, &source->outputs})
             for (const uint32_t id : idsOf(*list)) watch(symbolAt(source, id));
         for (NUR_Function* function : functionsOf(source))
             for (const uint32_t id : idsOf(function->parameters))
                 watch(NUR_Function_GetSymFromId(function, id));
+        findInputs();
+        findRounds();
     }
-    ~Session() {
-        currentWatch = {};
-        if (!views_) return;
-        std::set<uint32_t> outputs;
-        for (const uint32_t id : idsOf(source_->outputs)) {
-            const NUR_Symbol* output = symbolAt(source_, id);
-            for (uint32_t i = NUR_CHANNEL_COUNT * output->firstVirReg;
-                 i < NUR_CHANNEL_COUNT * output->endVirReg; ++i)
-                outputs.insert(i);
-        }
-        const auto [found, missed] = machineNeeds_.count(outputs, &sourceWays_);
-        views_->found += found;
-        views_->missed += missed;
-    }
+    ~Session() { currentWatch = {}; }
 
     // `draw` runs the sources of all stages, and then their code. The threads of a stage start in
     // the same order both times, so each is compared with its own source.
     template <class DrawAll>
     std::string compareStage(uint32_t stage, const DrawAll& draw) {
         runs_.clear();
-        lastVisit_ = {};
-        const NUR_Inst* first = firstInst(source_->mainFunction);
         std::map<const EvalState*, SourceRun*> sources;
         bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
             if (functionOf(inst)->shader != source_) return;
-            if (inst == first && !isBehind)
-                sources[&state] = &runs_.emplace_back(source_, sourceReads_);
+            if (inst == first_ && !isBehind) sources[&state] = &runs_.emplace_back();
             run_ = sources.at(&state);
             follow(inst, state, isBehind);
             isBehind = !isBehind;
@@ -83,13 +73,7 @@ class Session {
         std::map<const McMachine*, size_t> threads;
         currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
             if (!error_.empty() || currentWatch.stage != stage) return;
-            if (std::exchange(lastRun, currentWatch.runs) != currentWatch.runs) {
-                threads.clear();
-                machineNeeds_.forgetThreads();
-                last_.clear();
-                lastCalls_.clear();
-                calls_.clear();
-            }
+            if (std::exchange(lastRun, currentWatch.runs) != currentWatch.runs) threads.clear();
             const auto [at, isNew] = threads.try_emplace(&thread, started);
             started += isNew;
             if (at->second >= runs_.size()) {
@@ -97,8 +81,7 @@ class Session {
                 return;
             }
             run_ = &runs_[at->second];
-            if (isNew) run_->needs.finish();
-            stop(pc, thread, group);
+            look(pc, thread, group);
         };
         const std::string text = draw();
         currentWatch = {};
@@ -110,13 +93,8 @@ class Session {
     template <class Run>
     std::string compare(const EvalInput& input, const Run& run) {
         runs_.clear();
-        lastVisit_ = {};
-        run_ = &runs_.emplace_back(source_, sourceReads_);
+        run_ = &runs_.emplace_back();
         hasStarted_ = false;
-        last_.clear();
-        lastCalls_.clear();
-        calls_.clear();
-        machineNeeds_.forgetThreads();
         bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
             follow(inst, state, isBehind);
@@ -124,11 +102,11 @@ class Session {
         };
         const EvalResult expected = expectedResult(source_, input);
         currentWatch = {};
-        run_->needs.finish();
         blocks_ = expected.memoryAtStart;
         if (!expected.error.empty()) return "the source does not run: " + expected.error;
         currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
-            if (error_.empty()) stop(pc, thread, group);
+            if (error_.empty()) look(pc, thread, group);
+            hasStarted_ = true;
         };
         const EvalResult result = run(expected);
         currentWatch = {};
@@ -136,15 +114,16 @@ class Session {
     }
 
   private:
+    // Where a thread of the source is.
+    struct Place {
+        uint32_t line = 0, visit = 0;
+        const NUR_Inst* inst = nullptr;
+    };
     // What a thread, or all of a work group, has in the source.
     struct SourceRun {
-        SourceRun(NUR_Shader* shader, const SourceReads& reads)
-            : past(componentCountOf(shader)),
-              atJumps(componentCountOf(shader)),
-              needs(shader, reads) {}
-        VisitsByLine past;
-        VisitsByLine atJumps;  // which often have the line of another statement
-        SourceNeeds needs;
+        std::unordered_map<uint32_t, std::vector<VisitsByValue>> past;  // by line and component
+        std::unordered_map<uint32_t, uint32_t> visitCounts;             // by line
+        std::map<const EvalState*, Place> places;
     };
 
     // The front end has said which registers these variables get.
@@ -153,103 +132,87 @@ class Session {
         for (uint32_t reg = variable->firstVirReg; reg < variable->endVirReg; ++reg)
             variables_[reg] = variable;
     }
+    void findInputs() {
+        for (const uint32_t id : idsOf(source_->attributes)) {
+            const NUR_Symbol* input = symbolAt(source_, id);
+            for (uint32_t i = NUR_CHANNEL_COUNT * input->firstVirReg;
+                 i < NUR_CHANNEL_COUNT * input->endVirReg; ++i)
+                inputs_[i] = false;
+        }
+        const auto read = [&](const NUR_Symbol* symbol, uint32_t channels) {
+            if (symbol->kind != NUR_SYM_VARIABLE) return;
+            for (uint32_t reg = symbol->firstVirReg; reg < symbol->endVirReg; ++reg)
+                for (const uint32_t channel : Channels(channels))
+                    if (const auto input = inputs_.find(NUR_CHANNEL_COUNT * reg + channel);
+                        input != inputs_.end())
+                        input->second = true;
+        };
+        for (NUR_Inst* inst : AllInsts(source_))
+            forEachOperand(inst, [&](const NUR_Operand* operand) {
+                if (!namesSymbol(operand->kind)) return;
+                if (isIndexedByRegister(operand))
+                    read(symbolAt(source_, indexSymbolId(operand)), NUR_ENABLE_X);
+                if (!operand->isDest)
+                    read(operand->symbol,
+                         NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle));
+            });
+    }
+    void findRounds() {
+        std::set<const NUR_Inst*> labels;
+        for (const NUR_Inst* inst : AllInsts(source_)) {
+            if (inst->opcode == NUR_OP_LABEL) labels.insert(inst);
+            const NUR_Label* target = jumpTarget(inst);
+            if (target && labels.contains(target->definition)) rounds_.insert(target->definition);
+        }
+    }
 
     // Before and after the instruction runs.
     void follow(const NUR_Inst* inst, EvalState& state, bool isBehind) {
         // A new thread may lie where one has been.
-        if (&state != thread_ || inst == firstInst(source_->mainFunction)) useThread(state);
-        if (views_ && !isBehind) sourceWays_.noteRun(inst);
-        if (isBehind) run_->needs.leave(inst, &state);
-        if (isBehind && inst->opcode == NUR_OP_CALL) forgetOwn(NUR_Inst_GetCallee(inst), state);
+        if (&state != thread_ || inst == first_) useThread(state);
+        if (isBehind) return remember(inst);
+        const NUR_Inst* last = std::exchange(place_->inst, inst);
         // Back from a call, its line goes on, be it only to jump elsewhere.
-        const bool isBack = !isBehind && lastInst_ && functionOf(lastInst_) != functionOf(inst);
-        const uint32_t line = isBack && inst->prev ? inst->prev->sourceLine : 0;
-        if (line) addNow(run_->past, line, run_->needs.visitOf(&state, line));
-        // Behind the call itself its function begins.
-        const bool isEntry = isBehind && inst->opcode == NUR_OP_CALL;
-        // Where ways meet, the line may be that of another statement.
-        if (inst->opcode == NUR_OP_JMP)
-            addNow(run_->atJumps, inst->sourceLine, 0);
-        else if (inst->opcode != NUR_OP_LABEL && !isEntry)
-            remember(inst->sourceLine, state);
-        if (!isBehind) run_->needs.enter(inst, &state);
-        if (!isBehind) followOtherArm(inst, state);
+        if (last && last->opcode == NUR_OP_RET && inst->prev) remember(inst->prev);
+        if (last && isJump(last)) passArm(last, inst);
+        if (rounds_.contains(inst)) place_->line = 0;
+        remember(inst);
     }
-    // For if (c) x = y; else x = z; the machine may have one instruction, on the line of x = y,
-    // that runs either way. So while the source jumps past such lines, they have what the variables
-    // have meanwhile.
-    void followOtherArm(const NUR_Inst* inst, EvalState& state) {
-        const auto isBorder = [](const NUR_Inst* each) {
-            return each->opcode == NUR_OP_LABEL || isJump(each);
+    // The machine may run an assignment either way, and then choose whether it counts. So if the
+    // source jumps past it, its line has what the variables have meanwhile.
+    void passArm(const NUR_Inst* jump, const NUR_Inst* end) {
+        const auto isBorder = [](const NUR_Inst* inst) {
+            return inst->opcode == NUR_OP_LABEL || isJump(inst);
         };
-        const NUR_Inst* last = std::exchange(lastInst_, inst);
-        bool isOver = isJump(inst);
-        if (last && isJump(last) && inst != last->next) {
-            // The arm lies alone between the jump and where that leads.
-            const NUR_Inst* end = last;
-            while (end && end != inst && isBorder(end)) end = end->next;
-            otherArm_ = end;
-            while (end && !isBorder(end)) end = end->next;
-            isOver = !end || !isJump(end) || jumpTarget(end) == jumpTarget(last);  // has no else
-            while (end && end != inst && isBorder(end)) end = end->next;
-            if (end != inst) otherArm_ = nullptr;
-        }
-        if (inst->opcode == NUR_OP_RET) {
-            otherArm_ = choice_ ? armBesideReturn(inst) : nullptr;
-            isOver = true;
-        }
-        if (isConditionalJump(inst) || !isBorder(inst))
-            choice_ = isConditionalJump(inst) ? inst : nullptr;
-        uint32_t line = 0, visit = 0;
-        for (const NUR_Inst* other = otherArm_; other && !isBorder(other); other = other->next) {
-            if (std::exchange(line, other->sourceLine) != other->sourceLine)
-                visit = run_->needs.visitBeside(&state, line);
-            addNow(run_->past, line, visit);
-        }
-        if (isOver) otherArm_ = nullptr;
+        const NUR_Inst* arm = jump;
+        while (arm && arm != end && isBorder(arm)) arm = arm->next;
+        const NUR_Inst* at = arm;
+        while (at && !isBorder(at)) at = at->next;
+        while (at && at != end && isBorder(at)) at = at->next;
+        if (at == end)
+            for (; arm != end && !isBorder(arm); arm = arm->next) remember(arm);
     }
-    // The same of x = y in if (c) return; x = y; return;
-    const NUR_Inst* armBesideReturn(const NUR_Inst* inst) const {
-        const auto firstCode = [](const NUR_Inst* at) {
-            if (at->opcode == NUR_OP_JMP) at = jumpTarget(at)->definition;
-            while (at && at->opcode == NUR_OP_LABEL) at = at->next;
-            return at;
-        };
-        const NUR_Inst* arm = firstCode(choice_->next);
-        if (arm == inst) arm = firstCode(jumpTarget(choice_)->definition);
-        const NUR_Inst* end = arm;
-        while (end && end->opcode != NUR_OP_RET && end->opcode != NUR_OP_LABEL && !isJump(end))
-            end = end->next;
-        return end && end->opcode == NUR_OP_RET ? arm : nullptr;
-    }
-    // What a function's own variables had in the call before is not their value in this one.
-    void forgetOwn(const NUR_Function* function, EvalState& state) {
-        const TZC_DIE* entry = tzcDIGetDIE(info_, static_cast<uint16_t>(function->debugEntry));
-        if (!entry) return;
-        for (DebugTreeWalk walk(info_, entry->firstChild); const TZC_DIE* own = walk.entry();) {
-            // The members of an argument are there already.
-            const bool isArgument = own->tag == TZC_DI_TAG_PARAMETER;
-            isArgument ? walk.pass() : walk.enter();
-            if (own->tag != TZC_DI_TAG_VARIABLE) continue;
-            for (const TZC_DI_SW_LOCATION& place : softwareLocations(info_, *own))
-                for (uint32_t reg = place.regFirst; place.isRegister && reg <= place.regLast; ++reg)
-                    if (const auto variable = variables_.find(reg); variable != variables_.end())
-                        state.registerOf(variable->second,
-                                         reg - variable->second->firstVirReg) = {};
+    // What the variables have meanwhile. A label may have the line of another statement.
+    void remember(const NUR_Inst* inst) {
+        if (inst->opcode == NUR_OP_LABEL) return;
+        const uint32_t line = inst->sourceLine;
+        if (std::exchange(place_->line, line) != line) place_->visit = run_->visitCounts[line]++;
+        std::vector<VisitsByValue>& past = pastOf(line);
+        for (const uint32_t component : componentsAt(line)) {
+            const EvalRegister& reg = *registers_[component / NUR_CHANNEL_COUNT];
+            past[component][reg[component % NUR_CHANNEL_COUNT]].add(place_->visit, place_->visit);
         }
     }
-    void stop(uint32_t pc, const McMachine& thread, const McMachine& group) {
-        if (views_) machineNeeds_.stop(pc, thread, group);
-        look(pc, thread, group);
-        hasStarted_ = true;
-        if (views_) machineNeeds_.pass(thread);
-        if (machineNeeds_.isCall(pc)) calls_[&thread].push_back(++callCount_);
-        if (machineNeeds_.isReturn(pc) && !calls_[&thread].empty()) calls_[&thread].pop_back();
+    std::vector<VisitsByValue>& pastOf(uint32_t line) {
+        std::vector<VisitsByValue>& past = run_->past[line];
+        past.resize(NUR_CHANNEL_COUNT * registers_.size());
+        return past;
     }
 
     // Its registers stay where they are.
     void useThread(EvalState& state) {
         thread_ = &state;
+        place_ = &run_->places[&state];
         for (const auto& [reg, variable] : variables_)
             registers_[reg] = &state.registerOf(variable, reg - variable->firstVirReg);
     }
@@ -264,60 +227,29 @@ class Session {
                     known->second.push_back(part.component());
         return known->second;
     }
-    // Calls visit(component, value).
-    template <class Visit>
-    void forEachValue(uint32_t line, const Visit& visit) {
-        for (const uint32_t component : componentsAt(line))
-            visit(component,
-                  (*registers_[component / NUR_CHANNEL_COUNT])[component % NUR_CHANNEL_COUNT]);
-    }
-    // What the variables have meanwhile.
-    void addNow(VisitsByLine& all, uint32_t line, uint32_t visit) {
-        std::vector<VisitsByValue>& components = all[line];
-        forEachValue(line, [&](uint32_t component, const EvalWord& value) {
-            components[component][value].add(visit, visit);
-        });
-    }
-    // Most instructions change little of what the visit has had already.
-    void remember(uint32_t line, EvalState& state) {
-        const uint32_t visit = run_->needs.visitOf(&state, line);
-        const auto now = std::tuple(&state, line, visit);
-        const bool isSameVisit = std::exchange(lastVisit_, now) == now;
-        std::vector<VisitsByValue>& past = run_->past[line];
-        forEachValue(line, [&](uint32_t component, const EvalWord& value) {
-            const EvalWord before = std::exchange(lastValues_[component], value);
-            if (!isSameVisit || VisitsByValue::rankOf(before) != VisitsByValue::rankOf(value))
-                past[component][value].add(visit, visit);
-        });
-        run_->needs.note(&state, componentsAt(line), lastValues_);
-    }
 
     // What a debugger is told of a component, and where the source has it.
     struct Part {
         const char* name;  // of its variable
         VariablePart known;
         TZC_DI_VARIABLE_LOCATION place;
-        uint32_t reg, channel;  // in the place
-        MachineNeeds::Sight* sight;
+        uint32_t reg, channel;   // in the place
+        bool isCounted = false;  // in the views
 
         bool isFound() const {
             return place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
         }
     };
-    // At a pc. That is the same each time.
-    struct Shown {
-        bool hasLine = false;
-        uint32_t line = 0;
-        std::vector<Part> parts = {};
-    };
-    const Shown& shownAt(uint32_t pc) {
-        const auto [known, isNew] = shown_.try_emplace(pc);
-        Shown& shown = known->second;
-        if (!isNew || machineNeeds_.isReturn(pc)) return shown;
-        shown.hasLine = tzcDIGetSrcLineByPC(told_, pc, &shown.line);
-        if (!shown.hasLine) return shown;
-        const auto sources = variablesAt(info_, shown.line);
-        for (const auto& [name, entry] : variablesAt(told_, shown.line)) {
+    // At a pc, where it is the same each time.
+    std::vector<Part>& partsAt(uint32_t pc) {
+        const auto [at, isNew] = parts_.try_emplace(pc);
+        std::vector<Part>& shown = at->second;
+        if (!isNew) return shown;
+        const uint32_t line = lines_[pc];
+        const auto sources = variablesAt(info_, line), known = variablesAt(told_, line);
+        for (const auto& [name, entry] : sources)
+            if (!known.contains(name)) error_ = name + " is only in the source";
+        for (const auto& [name, entry] : known) {
             const std::vector<VariablePart> told = partsOf(told_, *entry);
             const auto source = sources.find(name);
             if (source == sources.end()) {
@@ -330,99 +262,67 @@ class Session {
             }
             const std::vector<VariablePart> parts = partsOf(info_, *source->second);
             const auto places = placesOf(told_, pc, name.c_str());
-            for (size_t i = 0; i < std::min(parts.size(), told.size()); ++i) {
+            if (parts.size() != told.size()) {
+                error_ = name + " has other parts in the source";
+                break;
+            }
+            for (size_t i = 0; i < parts.size(); ++i) {
                 if (told[i].location >= places.size()) {
                     error_ = name + nameOf(parts[i]) + " has no place";
                     break;
                 }
                 if (parts[i].source.isRegister && parts[i].source.isUniform) continue;
                 const TZC_DI_VARIABLE_LOCATION& place = places[told[i].location];
-                shown.parts.push_back({tzcDIGetString(told_, entry->name), parts[i], place,
-                                       told[i].index, channelOf(told[i], place),
-                                       &machineNeeds_.sightOf(parts[i].component())});
+                shown.push_back({tzcDIGetString(told_, entry->name), parts[i], place, told[i].index,
+                                 channelOf(told[i], place)});
             }
         }
         return shown;
     }
     void look(uint32_t pc, const McMachine& thread, const McMachine& group) {
-        const Shown& shown = shownAt(pc);
-        if (!shown.hasLine) return;
-        const uint32_t line = shown.line;
-        const std::vector<VisitsByValue>& past = run_->past[line];
-        visits_ = Visits::from(0);
-        for (const Part& part : shown.parts) {
+        const uint32_t line = lines_[pc];
+        if (!line) return;
+        const std::vector<VisitsByValue>& past = pastOf(line);
+        visits_ = Visits::all();
+        for (Part& part : partsAt(pc)) {
             if (!error_.empty()) return;
             const std::string text =
                 part.known.source.isRegister
-                    ? compare(part, past[part.known.component()], pc, line, thread, group)
+                    ? compare(part, past[part.known.component()], pc, thread, group)
                     : compareMember(part, thread, group);
             if (!text.empty())
                 error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
                          part.name + nameOf(part.known) + text;
         }
-        if (!views_) return;
-        const uint32_t call = calls_[&thread].empty() ? 0 : calls_[&thread].back();
-        const auto comeBehind = [&](const auto& ends, uint32_t place) {
-            const auto last = ends.find({&thread, place});
-            if (last == ends.end()) return;
-            const auto [visit, lastCall] = last->second;
-            const Visits later = visits_.commonWith(Visits::from(
-                lastCall == call ? visit + 1 : run_->needs.nextCallBehind(line, visit)));
-            if (!later.areNone()) visits_ = later;
-        };
-        comeBehind(last_, pc);
-        comeBehind(lastCalls_, line);
-        if (!visits_.areNone()) last_[{&thread, pc}] = {visits_.first(), call};
-        if (!visits_.areNone() && machineNeeds_.isCall(pc))
-            lastCalls_[{&thread, line}] = {visits_.first(), call};
-        const std::vector<VisitsByValue>& needed = run_->needs.needed[line];
-        for (const Part& part : shown.parts) {
-            if (!part.known.source.isRegister) continue;
-            const uint32_t component = part.known.component();
-            see(part, past[component], needed[component]);
-        }
-    }
-    void see(const Part& part, const VisitsByValue& past, const VisitsByValue& needed) {
-        if (!isKnown(past)) return;
-        std::vector<EvalWord> values;
-        const auto add = [&](const VisitsByValue& all) {
-            for (const auto& [value, visits] : all)
-                if (!visits.commonWith(visits_).areNone()) values.push_back(value);
-        };
-        add(needed);
-        const bool isNeeded = !values.empty();
-        // If the visits that remain do not agree, nobody knows the value.
-        if (values.size() > 1) values.clear();
-        std::optional<uint32_t> value;
-        if (!values.empty()) value = values[0].bits;
-        if (!isNeeded) add(past);
-        const auto fits = [&](uint32_t now) {
-            return std::ranges::any_of(values, [&](const EvalWord& value) {
-                return isSame(value, now, part.known.isFloat);
-            });
-        };
-        if (isNeeded || !values.empty())
-            machineNeeds_.see(*part.sight, part.isFound(), value, fits);
-    }
-    static bool isKnown(const VisitsByValue& past) {
-        return !past.empty() && past.begin()->first.isDefined;
     }
 
-    std::string compare(const Part& part, const VisitsByValue& past, uint32_t pc, uint32_t line,
-                        const McMachine& thread, const McMachine& group) {
-        if (!isKnown(past) || !part.isFound()) return "";
-        const uint32_t now = wordAt(part, thread, group);
-        const auto isItNow = [&](const auto& each) {
-            return isSame(each.first, now, part.known.isFloat);
-        };
+    // The machine gets no input that nobody reads.
+    bool mayLack(uint32_t component) const {
+        const auto input = inputs_.find(component);
+        return input != inputs_.end() && !input->second;
+    }
+    void count(const Part& part, uint32_t pc) {
+        if (part.isFound()) {
+            ++views_->found;
+        } else if (pc >= start_ && !mayLack(part.known.component()) && !views_->missed++) {
+            views_->firstMissed = "pc " + std::to_string(pc) + ", line " +
+                                  std::to_string(lines_[pc]) + ": " + part.name +
+                                  nameOf(part.known);
+        }
+    }
+
+    std::string compare(Part& part, const VisitsByValue& past, uint32_t pc, const McMachine& thread,
+                        const McMachine& group) {
+        // A function may find there what its last call has left.
+        if (!past.areDefined()) return "";
+        if (views_ && !std::exchange(part.isCounted, true)) count(part, pc);
+        if (!part.isFound()) return "";
+        const uint32_t now = wordAt(part.place, part.reg, part.channel, thread, group);
         Visits visits;
-        for (const auto& each : past)
-            if (isItNow(each)) visits.add(each.second);
+        for (const auto& [value, those] : past)
+            if (isSame(value, now, part.known.isFloat)) visits.add(those);
         visits_ = visits_.commonWith(visits);
         if (!visits_.areNone()) return "";
-        if (machineNeeds_.isJump(pc) &&
-            std::ranges::any_of(run_->atJumps[line][part.known.component()], isItNow))
-            return "";
         const auto show = [&](uint32_t bits) { return this->show(bits, part.known.isFloat); };
         std::string text = " has " + show(now) + " in " + nameOf(part.place) + " and is";
         for (const auto& [value, those] : past) text += " " + show(value.bits);
@@ -451,10 +351,6 @@ class Session {
                    ? ""
                    : " has a member elsewhere, with " + show(now, part.known.isFloat);
     }
-    static uint32_t memoryAt(const McMachine& group, uint32_t address) {
-        const auto block = std::prev(group.memory.upper_bound(address));
-        return block->second.at((address - block->first) / 4);
-    }
 
     bool isSame(const EvalWord& value, uint32_t bits, bool isFloat) const {
         if (value.bits == bits) return true;
@@ -476,42 +372,28 @@ class Session {
         const std::string reg = (place.isConstant ? "c" : "r") + std::to_string(place.regFirst);
         return place.isRegister ? reg : reg + "+" + std::to_string(place.offsetStart);
     }
-    static uint32_t wordAt(const Part& part, const McMachine& thread, const McMachine& group) {
-        const TZC_DI_VARIABLE_LOCATION& place = part.place;
-        if (place.isRegister)
-            return (place.isConstant ? thread.uniforms : thread.temps)
-                .at(place.regFirst + part.reg)[part.channel];
-        return memoryAt(group, thread.temps.at(place.regFirst)[0] + place.offsetStart +
-                                   kRegisterBytes * part.reg + 4 * part.channel);
-    }
 
     const TZC_DI_CONTEXT* info_;
     const TZC_DI_CONTEXT* told_;
     NUR_Shader* source_;
+    const NUR_Inst* first_;  // that it runs
     Tolerance tolerance_;
     DebuggerViews* views_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
+    std::map<uint32_t, bool> inputs_;                  // by component, whether the source reads it
+    std::set<const NUR_Inst*> rounds_;                 // the labels where one begins
     std::deque<SourceRun> runs_;
-    SourceRun* run_ = nullptr;                                    // that of the thread at hand
-    const EvalState* thread_ = nullptr;                           // of the source, at hand
-    std::vector<const EvalRegister*> registers_;                  // with its variables
-    const NUR_Inst* lastInst_ = nullptr;                          // that the source has run
-    const NUR_Inst* otherArm_ = nullptr;                          // which it has jumped past
-    const NUR_Inst* choice_ = nullptr;                            // the jump that chose its way
-    std::tuple<const EvalState*, uint32_t, uint32_t> lastVisit_;  // with its line
-    std::vector<EvalWord> lastValues_;
-    const SourceReads sourceReads_;
-    SourceWays sourceWays_;
-    MachineNeeds machineNeeds_;
+    SourceRun* run_ = nullptr;                    // that of the thread at hand
+    const EvalState* thread_ = nullptr;           // of the source, at hand
+    Place* place_ = nullptr;                      // where it is
+    std::vector<const EvalRegister*> registers_;  // with its variables
+    const std::vector<uint32_t> lines_;           // by pc
+    // Before this pc the machine finds its memory and converts inputs, on the line of main.
+    const uint32_t start_;
     std::unordered_map<uint32_t, std::vector<uint32_t>> components_;  // by line
-    std::unordered_map<uint32_t, Shown> shown_;                       // by pc
-    Visits visits_;  // of the line where the machine stands that have all that is shown there
-    // The one that each instruction has belonged to, and the machine's call.
-    std::map<std::pair<const McMachine*, uint32_t>, std::pair<uint32_t, uint32_t>> last_;
-    decltype(last_) lastCalls_;  // by line, that of its last instruction that has called a function
-    std::map<const McMachine*, std::vector<uint32_t>> calls_;  // that each thread is in
-    uint32_t callCount_ = 0;
-    EvalValues blocks_;        // as the run begins
+    std::unordered_map<uint32_t, std::vector<Part>> parts_;           // by pc
+    Visits visits_;      // of the line where the machine stands that have all that is shown there
+    EvalValues blocks_;  // as the run begins
     bool hasStarted_ = false;  // and may have stored something
     std::string error_;
 };
@@ -550,6 +432,30 @@ std::vector<TZC_DI_VARIABLE_LOCATION> placesOf(const TZC_DI_CONTEXT* info, uint3
     std::vector<TZC_DI_VARIABLE_LOCATION> places(count, {.regFirst = TZC_DI_NONE});
     (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, places.data(), &count);
     return places;
+}
+
+uint32_t wordAt(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t channel,
+                const McMachine& thread, const McMachine& group) {
+    constexpr uint32_t kRegisterBytes = 16;
+    if (place.isRegister)
+        return (place.isConstant ? thread.uniforms : thread.temps)
+            .at(place.regFirst + reg)[channel];
+    return memoryAt(group, thread.temps.at(place.regFirst)[0] + place.offsetStart +
+                               kRegisterBytes * reg + 4 * channel);
+}
+
+std::vector<uint32_t> linesOf(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* info) {
+    std::vector<uint32_t> lines(code.size());
+    TZC_MC_CODEC codec;
+    tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
+    for (uint32_t pc = 0; pc < code.size(); ++pc) {
+        TZC_MC_DECODED_INST inst;
+        const bool isReturn =
+            tzcMC_DecodeInst(&codec, &code[pc], &inst) && inst.opcode == MC_OP_RET;
+        if (!isReturn) (void)tzcDIGetSrcLineByPC(info, pc, &lines[pc]);
+    }
+    tzcMC_EndCodec(&codec);
+    return lines;
 }
 
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup, DebuggerViews* views) {

@@ -9,18 +9,27 @@
 #pragma once
 
 #include "bed/legacy/program.h"
+#include "bed/machine/machine.h"
 #include "bed/program/linked.h"
 #include "tzc/debuginfo.h"
 
-// Of the values that a debugger ought to find, as live_values.h says.
+// How many components of variables have a place, at all instructions where the machine has stopped.
+// Each should that always has a value on the instruction's line.
 struct DebuggerViews {
     uint32_t found = 0;
     uint32_t missed = 0;
+    std::string firstMissed = {};
 };
 
 // One for each location of the variable; regFirst is TZC_DI_NONE where it has no place at the pc.
 std::vector<TZC_DI_VARIABLE_LOCATION> placesOf(const TZC_DI_CONTEXT* info, uint32_t pc,
                                                const char* name);
+
+// What one of its registers holds.
+uint32_t wordAt(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t channel,
+                const McMachine& thread, const McMachine& group);
+// By pc, 0 for none. A return has none: several may have become one, with the line of any.
+std::vector<uint32_t> linesOf(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* info);
 
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup,
                          DebuggerViews* views = nullptr);

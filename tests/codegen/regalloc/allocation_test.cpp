@@ -553,7 +553,7 @@ TEST(Allocation, KeepsAllValuesInMemoryForADebugger) {
     ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_LOCATIONS;
     const Allocated allocated(crowdedShader(3));
     ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_OFF;
-    EXPECT_EQ(allocated.all(NUR_OP_STORE_S).size(), 3u);
+    EXPECT_EQ(allocated.all(NUR_OP_STORE_S).size(), 6u);
     EXPECT_EQ(allocated.shader->hwRegCount, 2u + 4 + 1);
     EXPECT_EQ(sameBehaviour(readShader(crowdedShader(3)).get(), allocated.shader.get()), "");
 }

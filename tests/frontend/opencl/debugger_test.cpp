@@ -2,10 +2,12 @@
 // there.
 //
 // A twin of each kernel runs first, which has the same lines and also notes down what each variable
-// is on them, and when it is read.
+// is on them.
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <map>
+#include <optional>
 #include <random>
 #include <set>
 #include <sstream>
@@ -14,7 +16,6 @@
 #include "bed/nur/passes.h"
 #include "bed/option_word.h"
 #include "bed/program/debugger.h"
-#include "bed/program/live_values.h"
 #include "bed/program/variable_parts.h"
 #include "bed/seeds.h"
 #include "bed/watch.h"
@@ -32,17 +33,14 @@ constexpr char kLog[] =
     "void note(global uint* log, uint what, uint word) {"
     " const uint end = log[0] + 2;"
     " if (end < LOG_WORDS) { log[0] = end; log[end - 1] = what; log[end] = word; } }\n"
-    "#define IS(id, word) note(log, __LINE__ << 20 | id << 4, word),\n"
-    "#define READ(id) note(log, id << 4 | 1, 0),\n"
-    "#define WROTE(id) note(log, id << 4 | 2, 0);\n"
+    "#define IS(id, word) note(log, __LINE__ << 20 | id, word),\n"
     "#line 1\n";
 
 struct Variable {
     std::string name, scalar;  // a part of another variable has a name as "q.x" or "t[0]"
     uint32_t count;            // of components
     uint32_t line = 0;
-    bool isUniform = false;  // an argument that the kernel does not change
-    bool isShared = false;   // by several calls, whose values are not told apart
+    bool isArgument = false;
     // Lines of blocks that declare another one of the name later, which a query by name finds
     // there.
     std::vector<std::pair<uint32_t, uint32_t>> hidden = {};
@@ -95,7 +93,7 @@ class KernelWriter {
             declare(name, scalar, count);
             arguments += variables.back().type() + " " + name + ", ";
         }
-        for (const uint32_t id : scope_) variables[id].isUniform = true;
+        for (const uint32_t id : scope_) variables[id].isArgument = true;
         arguments.resize(arguments.size() - 2);
         line("kernel void run(" + arguments + chances +
              "$, global uint* log$) {$ log += get_global_id(0) * LOG_WORDS;$" +
@@ -105,17 +103,15 @@ class KernelWriter {
         id_ = scope_.back();
         const uint32_t out = scope_[0];
         newVariable("p", "global int*", 1, [&] {
-            return read(out) + " + " + std::to_string(kOutputs) + " * " + read(id_);
+            return component(out) + " + " + std::to_string(kOutputs) + " * " + component(id_);
         });
         const uint32_t place = scope_.back();
         for (uint32_t i = 0; i < kOutputs; ++i) {
             statements(1 + below(2));
             if (below(4) == 0) exchange();
-            line(see() + read(place) + "[" + std::to_string(i) + "] = " + result("int") + ";");
+            line(see() + component(place) + "[" + std::to_string(i) + "] = " + result("int") + ";");
         }
         line("}");
-        const size_t function = text_.find("f0("), call = text_.find("f0(", function + 1);
-        for (uint32_t id = 0; id < out; ++id) variables[id].isShared = call != text_.rfind("f0(");
     }
 
     std::string text() const { return textWith(0); }
@@ -173,7 +169,7 @@ class KernelWriter {
         scope_.pop_back();
         const std::string value = given();
         scope_.push_back(id);
-        line(before + variables[id].type() + " " + name + " = " + value + ";" + wrote(id) + see());
+        line(before + variables[id].type() + " " + name + " = " + value + ";" + see());
     }
     // A structure or an array, whose members do not see each other either.
     void newPair(bool isStruct) {
@@ -186,7 +182,7 @@ class KernelWriter {
         const std::string first = result("int"), second = result(isStruct ? "float" : "int");
         scope_.insert(scope_.end(), {a, b});
         line(before + (isStruct ? "Pair q" : "int t[2]") + " = {" + first + ", " + second + "};" +
-             wrote(a) + wrote(b) + see());
+             see());
     }
     // What each variable is now.
     std::string notes() const {
@@ -202,35 +198,18 @@ class KernelWriter {
         return "$" + all + "$";
     }
     std::string see() const { return notes() + "$(void)0; $"; }
-    std::string component(uint32_t id, uint32_t i) const {
+    std::string component(uint32_t id, uint32_t i = 0) const {
         const Variable& variable = variables[id];
         return variable.name + (variable.count > 1 ? std::string(".") + "xyzw"[i] : "");
     }
-    std::string read(uint32_t id, uint32_t i = 0) const {
-        return "$(" + forWords("READ", id, i) + "$" + component(id, i) + "$)$";
-    }
-    std::string wroteOne(uint32_t id, uint32_t i) const {
-        return "$" + forWords("WROTE", id, i) + "$";
-    }
     std::string numberOf(uint32_t id, uint32_t i, uint32_t word) const {
         return std::to_string(16 * id + variables[id].words() * i + word);
-    }
-    std::string forWords(const std::string& macro, uint32_t id, uint32_t i) const {
-        std::string all;
-        for (uint32_t word = 0; word < variables[id].words(); ++word)
-            all += macro + "(" + numberOf(id, i, word) + ")";
-        return all;
     }
     std::vector<uint32_t> numbers() const {
         std::vector<uint32_t> ids;
         for (const uint32_t id : scope_)
             if (!variables[id].isPointer()) ids.push_back(id);
         return ids;
-    }
-    std::string wrote(uint32_t id) const {
-        std::string all;
-        for (uint32_t i = 0; i < variables[id].count; ++i) all += wroteOne(id, i);
-        return all;
     }
 
     // ---- values
@@ -284,7 +263,7 @@ class KernelWriter {
         if (below(5) == 0) return scalar == "float" ? number + ".5f" : number;
         const uint32_t id = oneOf(numbers());
         const Variable& variable = variables[id];
-        const std::string part = read(id, below(variable.count));
+        const std::string part = component(id, below(variable.count));
         if (variable.scalar == scalar) return part;
         isCopy_ = scalar != "float" && !variable.isFloat();
         // Numbers that every float has.
@@ -329,13 +308,12 @@ class KernelWriter {
             const uint32_t id = oneOf(numbers());
             const Variable& variable = variables[id];
             if (id != id_ && variable.name != "i") {
-                variables[id].isUniform = false;
                 const uint32_t part = below(variable.count);
                 const bool isWhole = below(2);
                 line(see() + (isWhole ? variable.name : component(id, part)) + " = " +
                      (isWhole ? vectorOf(variable.scalar, variable.count)
                               : result(variable.scalar)) +
-                     ";" + (isWhole ? wrote(id) : wroteOne(id, part)) + see());
+                     ";" + see());
             }
         } else if (kind == 7) {
             block(see() + "if (" + condition() + ")");
@@ -345,10 +323,9 @@ class KernelWriter {
             const std::string before = see();
             const uint32_t blockLine = std::exchange(blockLine_, line_);
             const uint32_t id = declare("i", "int", 1);
-            block(before + "for (int i = 0; " + notes() + read(id) + " < " +
+            block(before + "for (int i = 0; " + notes() + component(id) + " < " +
                   std::to_string(1 + below(3)) +
-                  (below(2) ? " + (" + mixed("int", leaf("int")) + " & 1)" : "") + "; $READ(" +
-                  std::to_string(16 * id) + ")$ ++i" +
+                  (below(2) ? " + (" + mixed("int", leaf("int")) + " & 1)" : "") + "; ++i" +
                   (hasChances_ ? ", chances += " + std::to_string(kItems) : "") + ")");
             blockLine_ = blockLine;
             scope_ = outer;
@@ -358,10 +335,10 @@ class KernelWriter {
     // With the neighbour, which has a number of its own.
     void exchange() {
         line("barrier(CLK_LOCAL_MEM_FENCE);");
-        line(see() + "shared[" + read(id_) + "] = " + mixed("int", value("int")) + ";");
+        line(see() + "shared[" + component(id_) + "] = " + mixed("int", value("int")) + ";");
         line("barrier(CLK_LOCAL_MEM_FENCE);");
         newVariable(oneOf<std::string>({"x", "y", "z"}), "int", 1,
-                    [&] { return "shared[" + read(id_) + " ^ 1]"; });
+                    [&] { return "shared[" + component(id_) + " ^ 1]"; });
     }
 
     std::mt19937 random_;
@@ -375,141 +352,102 @@ class KernelWriter {
 };
 
 // What the twin has noted of a work item: by line and component, 16 to a variable.
-//
-// A line that assigns to a component needs the value that it has had before, if any. The new one
-// counts from the next line on: most instructions of this one only prepare it.
-struct Past {
-    explicit Past(std::span<const uint32_t> log) {
-        std::map<uint32_t, std::vector<std::pair<uint32_t, uint32_t>>> waiting;
-        std::set<uint32_t> isNew;
-        for (uint32_t at = 1; at < log[0]; at += 2) {
-            const uint32_t line = log[at] >> 20, component = log[at] >> 4 & 0xffff;
-            const uint32_t value = log[at + 1];
-            if (line) {
-                values[{line, component}].insert(value);
-                if (!isNew.erase(component)) waiting[component].emplace_back(line, value);
-                continue;
-            }
-            if (log[at] & 2) isNew.insert(component);
-            if (log[at] & 1)
-                for (const auto& [noted, known] : waiting[component])
-                    needed[{noted, component}].insert(known);
-            waiting[component].clear();
-        }
-    }
+using Past = std::map<std::pair<uint32_t, uint32_t>, std::set<uint32_t>>;
 
-    using Values = std::set<uint32_t>;
-    std::map<std::pair<uint32_t, uint32_t>, Values> values, needed;
-};
-
-// Of one of the registers of a place.
-uint32_t wordAt(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t channel,
-                const McMachine& thread, const McMachine& group) {
-    if (place.isRegister)
-        return (place.isConstant ? thread.uniforms : thread.temps)
-            .at(place.regFirst + reg)[channel];
-    const uint32_t address =
-        thread.temps.at(place.regFirst)[0] + place.offsetStart + 16 * reg + 4 * channel;
-    const auto& [start, words] = *std::prev(group.memory.upper_bound(address));
-    return words.at((address - start) / 4);
+Past pastOf(std::span<const uint32_t> log) {
+    Past past;
+    for (uint32_t at = 1; at < log[0]; at += 2)
+        past[{log[at] >> 20, log[at] & 0xfffff}].insert(log[at + 1]);
+    return past;
 }
 
 class Session {
   public:
-    Session(const KernelWriter& source, const Kernel& kernel, DebuggerViews& views)
+    Session(const KernelWriter& source, const Kernel& kernel)
         : source_(source),
           kernel_(kernel),
-          code_(kernel.code()),
           info_(ztSHADER_GetDebugInfo(kernel.shader())),
-          needs_(code_, info_),
-          views_(views) {}
-    ~Session() {
-        const auto [found, missed] = needs_.count({});
-        views_.found += found;
-        views_.missed += missed;
-    }
+          lines_(linesOf(kernel.code(), info_)) {}
 
     std::string compare(std::span<const uint32_t> log, std::vector<KernelArgument>& arguments,
                         const KernelRange& range) {
         past_.clear();
-        needs_.forgetThreads();
         for (uint32_t item = 0; item < kItems; ++item) {
             if (log[item * kLogWords] + 3 >= kLogWords) return "the log is full";
-            past_.emplace_back(log.subspan(item * kLogWords, kLogWords));
+            past_.push_back(pastOf(log.subspan(item * kLogWords, kLogWords)));
         }
         currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
-            if (!error_.empty()) return;
-            needs_.stop(pc, thread, group);
-            uint32_t line = 0;
-            if (!needs_.isReturn(pc) && tzcDIGetSrcLineByPC(info_, pc, &line))
-                look(pc, line, past_.at(&thread - &group), thread, group);
-            needs_.pass(thread);
+            if (error_.empty() && lines_[pc])
+                look(pc, lines_[pc], past_.at(&thread - &group), thread, group);
         };
         kernel_.run(arguments, range);
         currentWatch = {};
         return error_;
     }
 
+    uint32_t found = 0;  // components, at all stops
+
   private:
     void look(uint32_t pc, uint32_t line, const Past& past, const McMachine& thread,
               const McMachine& group) {
         std::map<std::string, uint32_t> visible;
         for (uint32_t id = 0; id < source_.variables.size(); ++id)
-            if (past.values.contains({line, 16 * id})) visible[source_.variables[id].name] = id;
+            if (past.contains({line, 16 * id})) visible[source_.variables[id].name] = id;
         const auto entries = variablesAt(info_, line);
         for (const auto& [name, id] : visible) {
             const Variable& variable = source_.variables[id];
             const auto entry = entries.find(variable.owner());
             if (entry == entries.end() || variable.isHiddenAt(line)) continue;
-            const auto places = placesOf(info_, pc, variable.owner().c_str());
             const std::vector<VariablePart> parts = partsOf(info_, *entry->second);
             for (uint32_t i = 0; i < variable.count * variable.words(); ++i) {
                 // The low words come first.
                 const uint32_t part = i / variable.words();
                 const uint32_t index =
                     variable.place() + i % variable.words() * variable.count + part;
-                std::optional<uint32_t> now;
-                if (index < parts.size() && parts[index].location < places.size()) {
-                    const TZC_DI_VARIABLE_LOCATION& place = places[parts[index].location];
-                    const uint32_t channel = channelOf(parts[index], place);
-                    if (place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1)
-                        now = wordAt(place, parts[index].index, channel, thread, group);
-                }
-                const std::string text = compare(variable, {line, 16 * id + i}, past, now);
+                const auto place =
+                    index < parts.size() ? placeOf(pc, variable, parts[index]) : std::nullopt;
+                std::string text;
+                if (place)
+                    text = compare(variable, {line, 16 * id + i}, past,
+                                   wordAt(*place, parts[index].index,
+                                          channelOf(parts[index], *place), thread, group));
+                else if (!mayLack(variable, line, parts[index]))
+                    text = " has no place";
                 if (!text.empty())
                     error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
                              name + "." + "xyzw"[part] + text;
             }
         }
     }
-    std::string compare(const Variable& variable, std::pair<uint32_t, uint32_t> where,
-                        const Past& past, std::optional<uint32_t> now) {
-        const auto isAny = [&](const Past::Values& values, uint32_t word) {
-            return std::ranges::any_of(
-                values, [&](uint32_t value) { return !((value ^ word) & variable.mask()); });
-        };
-        if (const auto needed = past.needed.find(where); needed != past.needed.end()) {
-            if (!variable.isShared)
-                needs_.see(needs_.sightOf(where.second), now.has_value(), *needed->second.begin(),
-                           [&](uint32_t word) { return isAny(needed->second, word); });
-            if (variable.isUniform && !now && hasPlace(variable)) return " is not found";
-        }
-        if (!now || isAny(past.values.at(where), *now)) return "";
-        // Where it is declared it may have what another round of a loop has left.
-        const auto isOld = [&](const auto& known) {
-            return known.first.second == where.second && isAny(known.second, *now);
-        };
-        if (variable.line == where.first && std::ranges::any_of(past.values, isOld)) return "";
-        std::string text = " has " + show(variable, *now) + " and is";
-        for (const uint32_t value : past.values.at(where)) text += " " + show(variable, value);
-        return text;
+    std::optional<TZC_DI_VARIABLE_LOCATION> placeOf(uint32_t pc, const Variable& variable,
+                                                    const VariablePart& part) {
+        const auto [known, isNew] = places_.try_emplace({pc, &variable});
+        std::vector<TZC_DI_VARIABLE_LOCATION>& places = known->second;
+        if (isNew) places = placesOf(info_, pc, variable.owner().c_str());
+        if (part.location >= places.size()) return {};
+        const TZC_DI_VARIABLE_LOCATION& place = places[part.location];
+        const bool isFound =
+            place.regFirst != TZC_DI_NONE && place.channelMask >> channelOf(part, place) & 1;
+        return isFound ? std::optional(place) : std::nullopt;
     }
-    // An argument has none when no code is left that reads it.
-    bool hasPlace(const Variable& variable) const {
-        for (uint32_t pc = 0; pc < code_.size(); ++pc)
-            for (const auto& place : placesOf(info_, pc, variable.owner().c_str()))
-                if (place.regFirst != TZC_DI_NONE) return true;
-        return false;
+    // An argument has no place when no code is left that reads it.
+    bool mayLack(const Variable& variable, uint32_t line, const VariablePart& part) {
+        if (variable.line == line) return true;
+        for (uint32_t pc = 0; pc < lines_.size(); ++pc)
+            if (placeOf(pc, variable, part)) return false;
+        return variable.isArgument;
+    }
+    std::string compare(const Variable& variable, std::pair<uint32_t, uint32_t> where,
+                        const Past& past, uint32_t now) {
+        ++found;
+        // Where a loop declares it, its place has what another round has left.
+        if (variable.line == where.first) return "";
+        std::string text = " has " + show(variable, now) + " and is";
+        for (const uint32_t value : past.at(where)) {
+            if (!((value ^ now) & variable.mask())) return "";
+            text += " " + show(variable, value);
+        }
+        return text;
     }
     static std::string show(const Variable& variable, uint32_t bits) {
         return variable.isFloat() ? std::to_string(std::bit_cast<float>(bits))
@@ -518,10 +456,9 @@ class Session {
 
     const KernelWriter& source_;
     const Kernel& kernel_;
-    std::vector<TZC_MC_INST> code_;
     const TZC_DI_CONTEXT* info_;
-    MachineNeeds needs_;
-    DebuggerViews& views_;
+    const std::vector<uint32_t> lines_;  // by pc
+    std::map<std::pair<uint32_t, const Variable*>, std::vector<TZC_DI_VARIABLE_LOCATION>> places_;
     std::vector<Past> past_;  // by work item
     std::string error_;
 };
@@ -548,7 +485,7 @@ std::vector<KernelArgument> argumentsOf(uint32_t seed, bool hasChances, uint32_t
     return arguments;
 }
 
-void expectTrueValues(uint32_t seed, DebuggerViews& views, bool hasChances = true) {
+void expectTrueValues(uint32_t seed, bool hasChances = true) {
     constexpr uint32_t kRuns = 3;
     constexpr KernelRange kRange = {{kItems, 1, 1}, {kItems, 1, 1}};
     frontend::legacy::installCompilers();
@@ -567,7 +504,7 @@ void expectTrueValues(uint32_t seed, DebuggerViews& views, bool hasChances = tru
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(source.text())).get(), "run");
     ASSERT_EQ(kernel.link(flags), ztSTATUS_OK) << source.text();
-    Session session(source, kernel, views);
+    Session session(source, kernel);
     for (uint32_t run = 0; run < kRuns; ++run) {
         std::vector<KernelArgument> arguments =
                                         argumentsOf(seed + run, hasChances, source.chanceCount),
@@ -578,20 +515,16 @@ void expectTrueValues(uint32_t seed, DebuggerViews& views, bool hasChances = tru
         ASSERT_EQ(session.compare(log, arguments, kRange), "") << source.text() << kernel.listing();
         ASSERT_EQ(arguments[0].as<int32_t>(), logged[0].as<int32_t>()) << source.text();
     }
+    EXPECT_GT(session.found, 0u) << source.text();
 }
 
 TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
-    DebuggerViews views;
-    for (const uint32_t seed : seeds(6)) expectTrueValues(seed, views);
-    if (areSeedsUsual()) {
-        EXPECT_EQ(views.missed, 0u);
-    }
+    for (const uint32_t seed : seeds(6)) expectTrueValues(seed);
 }
 
 // The kernel declares one in a loop, which spills it.
 TEST(KernelDebugger, HidesAVariableBeforeItsFirstValue) {
-    DebuggerViews views;
-    expectTrueValues(1014, views, false);
+    expectTrueValues(1014, false);
 }
 
 // The first kernel assigns in a loop what all rounds compute alike. In the second, code of the
@@ -607,11 +540,8 @@ TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
                                            {2050061, true},
                                            {2900033, true},
                                            {7500103, true},
-                                           {8001010, true}}) {
-        DebuggerViews views;
-        expectTrueValues(seed, views, hasChances);
-        EXPECT_EQ(views.missed, 0u) << seed;
-    }
+                                           {8001010, true}})
+        expectTrueValues(seed, hasChances);
 }
 
 // In the first kernel, a line in a loop computes what all rounds have in common, and gives its
@@ -623,9 +553,8 @@ TEST(KernelDebugger, FindsWhatIsComputedElsewhere) {
 // of their own that both copy them to the same temporary. In the last one, a condition decides
 // about an assignment that nobody reads, and has branches of its own.
 TEST(KernelDebugger, ShowsNoOutdatedValue) {
-    DebuggerViews views;
     for (const uint32_t seed : {5148, 5217, 20053, 834990, 100385, 50020, 7000247, 1300018})
-        expectTrueValues(seed, views, false);
+        expectTrueValues(seed, false);
 }
 
 }  // namespace

@@ -1,0 +1,172 @@
+#include "codegen/mcode/debug_places.h"
+
+#include <algorithm>
+#include <span>
+
+#include "codegen/debug_locations.h"
+#include "codegen/mcode/translate.h"
+#include "nur/code/questions.h"
+#include "nur/symbol/reg_symbol.h"
+#include "nur/views.h"
+#include "support/try.h"
+#include "support/vector.h"
+#include "tzc/debuginfo.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/shader.h"
+
+namespace tzc {
+namespace {
+
+// Which assignment to each place makes the earliest difference.
+class FirstAssignments {
+  public:
+    FirstAssignments(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm)
+        : ctx_(ctx),
+          insts_(mm),
+          behind_(mm),
+          behindCalls_(mm),
+          toRegisters_(mm),
+          toMemory_(mm),
+          toElements_(mm) {}
+
+    TZC_ERR find() {
+        for (const NUR_Inst* inst : AllInsts(ctx_->shader)) TZC_TRY(insts_.push(inst));
+        TZC_TRY(behind_.resize(insts_.size(), ctx_->pc));
+        TZC_TRY(behindCalls_.resize(insts_.size(), ctx_->pc));
+        while (followWays()) {
+        }
+        for (const NUR_Inst* inst : insts_) {
+            if (inst->opcode == NUR_OP_STORE_S) {
+                const NUR_Operand* offset = inst->src[1];
+                TZC_TRY(offset->kind == NUR_OPND_IMMEDIATE
+                            ? note(toMemory_, offset->immediate / kSlotSize, inst)
+                            : toElements_.push(inst));
+            } else if (hasHwRegister(inst->dest)) {
+                const NUR_Operand* dest = inst->dest;
+                const uint32_t channels = dest->swizzle << firstChannel(dest) & NUR_ENABLE_XYZW;
+                for (const uint32_t channel : Channels(channels))
+                    TZC_TRY(
+                        note(toRegisters_, NUR_CHANNEL_COUNT * dest->hwRegister + channel, inst));
+            }
+        }
+        return TZC_OK;
+    }
+
+    // The first pc that may run behind the instruction.
+    uint32_t pcBehind(const NUR_Inst* inst) const { return behind_[inst->id]; }
+
+    // Null where the code assigns nothing.
+    const NUR_Inst* firstFor(const TZC_DI_SW_LOCATION& source,
+                             const TZC_DI_VARIABLE_LOCATION& place) const {
+        const NUR_Inst* first = nullptr;
+        for (uint32_t reg = place.regFirst; place.isRegister && reg <= place.regLast; ++reg)
+            for (const uint32_t channel : Channels(place.channelMask))
+                first = earlier(first, at(toRegisters_, NUR_CHANNEL_COUNT * reg + channel));
+        if (place.isRegister) return first;
+        for (uint32_t offset = place.offsetStart; offset < place.offsetEnd; offset += kSlotSize)
+            first = earlier(first, at(toMemory_, offset / kSlotSize));
+        for (const NUR_Inst* store : toElements_)
+            if (isOf(source, store)) first = earlier(first, store);
+        return first;
+    }
+
+  private:
+    static constexpr uint32_t kSlotSize = 16;
+
+    // Finds more of what runs behind each instruction; false when there is no more.
+    bool followWays() {
+        bool isChanged = false;
+        const auto lower = [&isChanged](uint32_t& pc, uint32_t other) {
+            isChanged |= other < pc;
+            pc = std::min(pc, other);
+        };
+        // Backwards, since most ways lead on. Only loops and functions need another round.
+        for (uint32_t i = insts_.size(); i--;) {
+            const NUR_Inst* inst = insts_[i];
+            uint32_t& behind = behind_[inst->id];
+            const auto goTo = [&](uint32_t& pc, const NUR_Inst* next) {
+                if (next) lower(pc, std::min(ctx_->entries[next->id].pc, behind_[next->id]));
+            };
+            if (const NUR_Label* target = jumpTarget(inst)) goTo(behind, target->definition);
+            const NUR_Inst* callee =
+                inst->opcode == NUR_OP_CALL ? firstInst(NUR_Inst_GetCallee(inst)) : nullptr;
+            if (callee) {
+                goTo(behind, callee);
+                goTo(behindCalls_[callee->id], inst->next);
+            }
+            if (inst->opcode == NUR_OP_RET || !inst->next)
+                lower(behind, behindCalls_[firstInst(functionOf(inst))->id]);
+            else if (inst->opcode != NUR_OP_JMP)
+                goTo(behind, inst->next);
+        }
+        return isChanged;
+    }
+
+    const NUR_Inst* earlier(const NUR_Inst* a, const NUR_Inst* b) const {
+        return !a || (b && pcBehind(b) < pcBehind(a)) ? b : a;
+    }
+    TZC_ERR note(Vector<const NUR_Inst*>& writers, uint32_t place, const NUR_Inst* inst) const {
+        if (place >= writers.size()) TZC_TRY(writers.resize(place + 1));
+        writers[place] = earlier(writers[place], inst);
+        return TZC_OK;
+    }
+    static const NUR_Inst* at(const Vector<const NUR_Inst*>& writers, uint32_t place) {
+        return place < writers.size() ? writers[place] : nullptr;
+    }
+    // An index chooses an element of the array, or a component of the vector.
+    static bool isOf(const TZC_DI_SW_LOCATION& source, const NUR_Inst* store) {
+        const NUR_Symbol* symbol = store->src[2]->symbol;
+        const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
+        if (variable) symbol = variable;
+        const uint32_t first = firstRegOf(symbol);
+        return first <= source.regLast && source.regFirst < std::max(symbol->endVirReg, first + 1);
+    }
+
+    const TZC_MC_GEN_CONTEXT* ctx_;
+    Vector<const NUR_Inst*> insts_;
+    Vector<uint32_t> behind_;              // by instruction, the first pc that may follow
+    Vector<uint32_t> behindCalls_;         // the same of calls, by the function's first one
+    Vector<const NUR_Inst*> toRegisters_;  // by channel
+    Vector<const NUR_Inst*> toMemory_;     // by the slot of a register
+    Vector<const NUR_Inst*> toElements_;   // of arrays in memory, by an index
+};
+
+}  // namespace
+
+TZC_ERR holdPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
+    TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
+    const auto narrow = [](uint32_t pc) {
+        return static_cast<uint16_t>(std::min<uint32_t>(pc, UINT16_MAX));
+    };
+    FirstAssignments assignments(ctx, mm);
+    TZC_TRY(assignments.find());
+    for (uint16_t index = 0; index < info->swLocCount; ++index) {
+        const TZC_DI_SW_LOCATION source = info->swLocs[index];
+        for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE; i = info->hwLocs[i].next) {
+            const TZC_DI_VARIABLE_LOCATION place = info->hwLocs[i].place;
+            const bool isThere = !source.isRegister || source.isUniform || info->hwLocs[i].endPc;
+            const NUR_Inst* first = isThere ? nullptr : assignments.firstFor(source, place);
+            const uint32_t start = first ? assignments.pcBehind(first) : 0;
+            info->hwLocs[i].startPc = narrow(start);
+            info->hwLocs[i].endPc = narrow(ctx->pc - 1);
+            // The first value is in a register already when it is stored.
+            if (!first || place.isRegister || source.regFirst != source.regLast ||
+                ctx->entries[first->id].pc + 1 != start)
+                continue;
+            const uint32_t channels = place.channelMask & first->dest->swizzle;
+            if (!channels) continue;
+            const uint16_t reg = narrow(first->src[2]->hwRegister), pc = narrow(start - 1);
+            if (!tzcDIAddPlace(info, index,
+                               {.startPc = pc,
+                                .endPc = pc,
+                                .place = {.isRegister = 1,
+                                          .regFirst = reg,
+                                          .regLast = reg,
+                                          .channelMask = narrow(channels)}}))
+                return TZC_ERR_OUT_OF_MEMORY;
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace tzc
