@@ -117,7 +117,8 @@ class KernelWriter {
     std::string text() const { return textWith(0); }
     std::string twin() const { return kLog + textWith(1); }
 
-    std::vector<Variable> variables;  // by id
+    std::vector<Variable> variables;          // by id
+    std::map<uint32_t, uint32_t> conditions;  // by the first line that each decides about
     uint32_t chanceCount = 0;
 
   private:
@@ -316,8 +317,13 @@ class KernelWriter {
                      ";" + see());
             }
         } else if (kind == 7) {
+            const uint32_t own = line_;
+            conditions[line_ + 1] = own;
             block(see() + "if (" + condition() + ")");
-            if (below(2)) block("else");
+            if (below(2)) {
+                conditions[line_ + 1] = own;
+                block("else");
+            }
         } else {
             const std::vector<uint32_t> outer = scope_;
             const std::string before = see();
@@ -443,11 +449,17 @@ class Session {
         // Where a loop declares it, its place has what another round has left.
         if (variable.line == where.first) return "";
         std::string text = " has " + show(variable, now) + " and is";
+        const auto isOne = [&](uint32_t value) { return !((value ^ now) & variable.mask()); };
         for (const uint32_t value : past.at(where)) {
-            if (!((value ^ now) & variable.mask())) return "";
+            if (isOne(value)) return "";
             text += " " + show(variable, value);
         }
-        return text;
+        // The machine may come to such a line though its condition does not hold, and change
+        // nothing there.
+        const auto condition = source_.conditions.find(where.first);
+        if (condition == source_.conditions.end()) return text;
+        const auto before = past.find({condition->second, where.second});
+        return before != past.end() && std::ranges::any_of(before->second, isOne) ? "" : text;
     }
     static std::string show(const Variable& variable, uint32_t bits) {
         return variable.isFloat() ? std::to_string(std::bit_cast<float>(bits))
