@@ -1,9 +1,9 @@
 // The registers of the variables that a debugger knows of a shader.
 //
 // Each of these variables has one place in the machine code, and keeps all that the source assigns
-// to it, so a debugger finds it there on whatever line it stops. For that, the optimiser leaves the
-// registers alone (opt/common/hidden_regs.h), inlined copies of a function go on using its own, and
-// the allocator gives their place to nothing else.
+// to it, so a debugger finds it there on whatever line it stops. For that, the optimiser drops
+// no assignment to them (opt/common/hidden_regs.h), inlined copies of a function go on using its
+// own, and the allocator gives their place to nothing else.
 #pragma once
 
 #include <algorithm>

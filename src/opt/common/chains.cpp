@@ -124,7 +124,8 @@ NUR_Inst* Chains::accessBetween(NUR_Inst* from, NUR_Inst* to, const Regs& regs,
 NUR_Inst* Chains::changerBetween(NUR_Inst* from, NUR_Inst* to, NUR_Inst* inst,
                                  NUR_Operand* source) const {
     const Regs regs = regsRead(inst, source);
-    const bool isUnknown = hidden.has(source) || hidden.has(regs) || hasRunTimeIndex(source);
+    const bool isUnknown =
+        hidden.isUnseen(source) || hidden.isUnseen(regs) || hasRunTimeIndex(source);
     if (isUnknown) return from->next == to ? nullptr : from->next;
     return writerBetween(from, to, regs);
 }

@@ -52,7 +52,7 @@ inline bool isSurelySeen(const NUR_Inst* inst) {
 }  // namespace
 
 TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
-    TZC_TRY(isHidden_.resize(NUR_Shader_GetVirRegCount(shader)));
+    TZC_TRY(kinds_.resize(NUR_Shader_GetVirRegCount(shader)));
     const bool isQuick = !hasAttributeMemory(shader);
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
@@ -61,8 +61,9 @@ TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
         }
     }
     if (awaitsCallers(shader)) hideInterface(shader);
-    forEachDebugged(shader,
-                    [this](uint32_t first, uint32_t last) { hide(first, last - first + 1); });
+    forEachDebugged(shader, [this](uint32_t first, uint32_t last) {
+        hide(first, last - first + 1, kDebugged);
+    });
     return TZC_OK;
 }
 
@@ -76,9 +77,9 @@ TZC_ERR HiddenRegs::find(NUR_Shader* shader, TZC_DU_INFO* du) {
     return TZC_OK;
 }
 
-bool HiddenRegs::has(const Regs& regs) const {
+bool HiddenRegs::isAny(const Regs& regs, uint32_t kinds) const {
     for (uint32_t i = 0; i < regs.count; ++i) {
-        if (has(regs.first + i)) return true;
+        if (isAny(regs.first + i, kinds)) return true;
     }
     return false;
 }
@@ -99,10 +100,10 @@ void HiddenRegs::look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operan
     hide(first + index + operand->subIndex, count);
 }
 
-void HiddenRegs::hide(uint32_t first, uint32_t count) {
-    if (first >= isHidden_.size()) return;
+void HiddenRegs::hide(uint32_t first, uint32_t count, Kind kind) {
+    if (first >= kinds_.size()) return;
     hasAny_ = true;
-    std::fill_n(isHidden_.data() + first, std::min(count, isHidden_.size() - first), true);
+    for (uint32_t i = 0; i < std::min(count, kinds_.size() - first); ++i) kinds_[first + i] |= kind;
 }
 
 // All registers of the variable that the symbol is, or is a register of.

@@ -15,7 +15,7 @@ namespace tzc {
 
 class HiddenRegs {
   public:
-    explicit HiddenRegs(TZC_MM* mm) : isHidden_(mm) {}
+    explicit HiddenRegs(TZC_MM* mm) : kinds_(mm) {}
 
     // Registers made later are not hidden.
     TZC_ERR find(NUR_Shader* shader);
@@ -23,22 +23,39 @@ class HiddenRegs {
     // look that has found none is good until the definitions are built anew.
     TZC_ERR find(NUR_Shader* shader, TZC_DU_INFO* du);
 
-    bool has(uint32_t reg) const { return reg < isHidden_.size() && isHidden_[reg]; }
-    bool has(const Regs& regs) const;
-    // Also when it names its registers in a way that regOf() does not know.
-    bool has(const NUR_Operand* operand) const {
-        if (!namesSymbol(operand->kind)) return false;
-        return operand->kind == NUR_OPND_VIRREG || operand->symbol->kind == NUR_SYM_FIELD ||
-               has(regOf(operand));
+    // Whether passes must not drop what the register, any of them, or the operand gets.
+    template <class Place>
+    bool has(const Place& place) const {
+        return isAny(place, kUnseen | kDebugged);
+    }
+    // Whether nobody can tell what it has. What a debugger looks at can be read elsewhere, too.
+    template <class Place>
+    bool isUnseen(const Place& place) const {
+        return isAny(place, kUnseen);
     }
 
   private:
+    enum Kind : uint8_t {
+        kUnseen = 1,
+        kDebugged = 2
+    };
+
+    bool isAny(uint32_t reg, uint32_t kinds) const {
+        return reg < kinds_.size() && kinds_[reg] & kinds;
+    }
+    bool isAny(const Regs& regs, uint32_t kinds) const;
+    // Also when it names its registers in a way that regOf() does not know.
+    bool isAny(const NUR_Operand* operand, uint32_t kinds) const {
+        if (!namesSymbol(operand->kind)) return false;
+        return operand->kind == NUR_OPND_VIRREG || operand->symbol->kind == NUR_SYM_FIELD ||
+               isAny(regOf(operand), kinds);
+    }
     void look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand* operand);
-    void hide(uint32_t first, uint32_t count);
+    void hide(uint32_t first, uint32_t count, Kind kind = kUnseen);
     void hideVariable(const NUR_Symbol* symbol);
     void hideInterface(const NUR_Shader* shader);
 
-    Vector<bool> isHidden_;  // by register
+    Vector<uint8_t> kinds_;  // by register
     bool hasAny_ = false;
 };
 

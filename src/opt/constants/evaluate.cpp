@@ -17,7 +17,7 @@ using Lanes = std::array<MaybeConstant, NUR_CHANNEL_COUNT>;
 // The register of an operand that is followed, else NUR_NONE.
 uint32_t tzcCPF_GetTempIndex(const TZC_CPF& cpf, const NUR_Operand* operand) {
     const uint32_t reg = regOf(operand);
-    return reg < cpf.shader->nextVirReg && !cpf.hidden.has(reg) ? reg : NUR_NONE;
+    return reg < cpf.shader->nextVirReg && !cpf.hidden.isUnseen(reg) ? reg : NUR_NONE;
 }
 
 // ---- reading

@@ -156,7 +156,7 @@ TZC_ERR remember(TZC_SCPP& scpp, const NUR_Operand* copied, NUR_Inst* inst, NUR_
 bool isPlainCopy(const TZC_SCPP& scpp, NUR_Inst* move) {
     for (const NUR_Operand* operand : {move->dest, move->src[0]}) {
         if (operand->kind != NUR_OPND_SYMBOL || isModifiedOrShifted(operand) ||
-            isIndexed(operand) || scpp.chains.hidden.has(operand) ||
+            isIndexed(operand) || scpp.chains.hidden.isUnseen(operand) ||
             NUR_Symbol_SpansMultipleRegs(operand->symbol)) {
             return false;
         }
@@ -182,7 +182,7 @@ bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
            move->dest->swizzle == NUR_ENABLE_X && !previous->isPacked &&
            scalarTypeOf(result->typeId) == scalarTypeOf(move->dest->typeId) &&
            std::ranges::none_of(sourcesOf(previous), [&](const NUR_Operand* source) {
-               return regOf(source) == reg || scpp.chains.hidden.has(source);
+               return regOf(source) == reg || scpp.chains.hidden.isUnseen(source);
            });
 }
 

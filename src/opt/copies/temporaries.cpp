@@ -104,8 +104,8 @@ class Sweep {
         if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
         const NUR_Operand* source = inst->src[0];
         return isPlain(inst->dest) && isPlain(source) && copiesBits(inst) &&
-               areSameClass(inst->dest->typeId, source->typeId) && !hidden_.has(inst->dest) &&
-               !hidden_.has(source) &&
+               areSameClass(inst->dest->typeId, source->typeId) && !hidden_.isUnseen(inst->dest) &&
+               !hidden_.isUnseen(source) &&
                (isPrivate(source) || namesUniform(source) || namesInput(source));
     }
 

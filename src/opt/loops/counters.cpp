@@ -49,7 +49,7 @@ static uint32_t countIn(const TZC_LOOP_DEF_TABLE& table, const Regs& regs) {
 }
 
 uint32_t tzcLOOP_CountDefs(const TZC_LOOP_INFO* loop, const Regs& regs) {
-    if (loop->opts->hidden.has(regs)) return UINT16_MAX;
+    if (loop->opts->hidden.isUnseen(regs)) return UINT16_MAX;
     const bool calls = loop->bodyFlags & TZC_LOOP_CALLS;
     return countIn(loop->defTable, regs) + (calls ? countIn(loop->opts->calleeWrites, regs) : 0);
 }

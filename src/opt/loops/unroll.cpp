@@ -121,7 +121,7 @@ bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds) {
     const bool rises = test.condition == NUR_COND_LT || test.condition == NUR_COND_LE;
     const bool falls = test.condition == NUR_COND_GT || test.condition == NUR_COND_GE;
     return ((rises && distance > 0) || (falls && distance < 0)) &&
-           std::abs(distance) <= INT32_MAX && !loop->opts->hidden.has(test.bound) &&
+           std::abs(distance) <= INT32_MAX && !loop->opts->hidden.isUnseen(test.bound) &&
            !tzcLOOP_CountDefs(loop, regsRead(test.compare, test.bound));
 }
 

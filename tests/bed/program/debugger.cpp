@@ -118,6 +118,7 @@ class Session {
     struct Place {
         uint32_t line = 0, visit = 0;
         const NUR_Inst* inst = nullptr;
+        const NUR_Inst* choice = nullptr;  // the conditional jump that has led here
     };
     // What a thread, or all of a work group, has in the source.
     struct SourceRun {
@@ -175,6 +176,9 @@ class Session {
         // Back from a call, its line goes on, be it only to jump elsewhere.
         if (last && last->opcode == NUR_OP_RET && inst->prev) remember(inst->prev);
         if (last && isJump(last)) passArm(last, inst);
+        if (inst->opcode == NUR_OP_RET && place_->choice) passCodeBeside(inst, place_->choice);
+        if (isConditionalJump(inst) || (inst->opcode != NUR_OP_LABEL && !isJump(inst)))
+            place_->choice = isConditionalJump(inst) ? inst : nullptr;
         if (rounds_.contains(inst)) place_->line = 0;
         remember(inst);
     }
@@ -191,6 +195,19 @@ class Session {
         while (at && at != end && isBorder(at)) at = at->next;
         if (at == end)
             for (; arm != end && !isBorder(arm); arm = arm->next) remember(arm);
+    }
+    // The same of x = y in if (c) return; x = y; return;
+    void passCodeBeside(const NUR_Inst* end, const NUR_Inst* choice) {
+        const auto codeAt = [](const NUR_Inst* at) {
+            if (at && at->opcode == NUR_OP_JMP) at = jumpTarget(at)->definition;
+            while (at && at->opcode == NUR_OP_LABEL) at = at->next;
+            return at;
+        };
+        const NUR_Inst* arm = codeAt(choice->next);
+        if (arm == end) arm = codeAt(jumpTarget(choice)->definition);
+        for (; arm && arm->opcode != NUR_OP_LABEL && !isJump(arm) && arm->opcode != NUR_OP_RET;
+             arm = arm->next)
+            remember(arm);
     }
     // What the variables have meanwhile. A label may have the line of another statement.
     void remember(const NUR_Inst* inst) {
