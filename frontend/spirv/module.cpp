@@ -465,6 +465,14 @@ std::optional<uint32_t> Module::number(Id id) const {
     }
 }
 
+bool Module::isKnown(Id id, bool (*test)(int32_t)) const {
+    const Instruction* found = constant(id);
+    if (found && found->opcode == spv::OpConstantComposite)
+        return std::ranges::all_of(found->operands, [&](Id part) { return isKnown(part, test); });
+    const std::optional<uint32_t> value = number(id);
+    return value && test(static_cast<int32_t>(*value));
+}
+
 const Decorations& Module::decorations(Id id) const {
     static const Decorations none;
     const auto found = decorations_.find(id);

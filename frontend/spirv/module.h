@@ -107,6 +107,14 @@ struct MatrixLayout {
     uint32_t strideIn(const Type& whole) const;
 };
 
+// Of numbers that are known.
+inline bool isPositive(int32_t number) {
+    return number > 0;
+}
+inline bool isPowerOfTwo(int32_t number) {
+    return number > 0 && !(number & (number - 1));
+}
+
 struct Function {
     std::vector<Instruction> parameters;
     std::vector<Instruction> code;  // from its first OpLabel on
@@ -126,6 +134,8 @@ class Module {
     const Instruction* constant(Id id) const;
     // Of a scalar constant.
     std::optional<uint32_t> number(Id id) const;
+    // Whether it is a constant, each component of which passes the test.
+    bool isKnown(Id id, bool (*test)(int32_t)) const;
     const Function& function(Id id) const;
     const Decorations& decorations(Id id) const;
     // Whether 16 bits do for the numbers of a variable or value: it is declared so, it has but

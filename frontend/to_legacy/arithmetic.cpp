@@ -125,9 +125,14 @@ Operand Emitter::truncated(const Operand& x) {
 }
 
 // The remainder takes the sign of the divisor.
-Operand Emitter::signedModulo(const Operand& a, const Operand& b) {
+Operand Emitter::signedModulo(const Instruction& in, const Operand& a, const Operand& b) {
     const Operand zero = Operand::constant(a.format, 0);
+    if (module_.isKnown(in[1], spirv::isPowerOfTwo))
+        return code_.op(ztSL_AND_BITWISE, a, code_.op(ztSL_SUB, b, Operand::constant(b.format, 1)));
     const Operand rest = code_.op(ztSL_MOD, a, b);
+    if (module_.isKnown(in[1], spirv::isPositive))
+        return code_.select(code_.compare(ztSL_COND_L, rest, zero), code_.op(ztSL_ADD, rest, b),
+                            rest);
     const Operand differs = code_.compare(ztSL_COND_L, code_.op(ztSL_XOR_BITWISE, rest, b), zero);
     const Operand corrected = code_.select(differs, code_.op(ztSL_ADD, rest, b), rest);
     return code_.select(rest, corrected, zero);
@@ -213,7 +218,7 @@ Operand Emitter::elementwise(const Instruction& in, const Operand& first, const 
                 ztSL_SUB, first,
                 code_.op(ztSL_MUL, second, truncated(code_.op(ztSL_DIV, first, second))));
         case spv::OpSMod:
-            return signedModulo(signedAs(first, kSigned), signedAs(second, kSigned));
+            return signedModulo(in, signedAs(first, kSigned), signedAs(second, kSigned));
         default:
             return {};
     }

@@ -14,6 +14,8 @@ enum Form {
     kWrite,     // opcode c, a, b: the target is what is written
     kModified,  // modifier a, c, then opcode t, a, b
     kPaired,    // modifier c, d, then opcode t, a, b
+    kFromHalf,  // a half in the low bits becomes a float
+    kToHalf,    // and back, to the nearest; the other bits are not defined
 };
 
 // In a signature, G stands for nothing, i and u, and S for each shape of a sampler.
@@ -91,6 +93,14 @@ const Row kRows[] = {
     {"texldpcf_lod",      "Gvec4", "GsamplerS, vec4, float",       kModified, ztSL_TEXLDPCF, ztSL_TEXLOD},
     {"texldpcf_bias",     "Gvec4", "GsamplerS, vec4, float",       kModified, ztSL_TEXLDPCF, ztSL_TEXBIAS},
     {"get_image_size",    "ivec4", "uvec4",                        kPlain,    ztSL_GET_SAMPLER_LBS},
+    {"from_half",          "float", "uint",                        kFromHalf, ztSL_CONV},
+    {"from_half",          "vec2",  "uvec2",                       kFromHalf, ztSL_CONV},
+    {"from_half",          "vec3",  "uvec3",                       kFromHalf, ztSL_CONV},
+    {"from_half",          "vec4",  "uvec4",                       kFromHalf, ztSL_CONV},
+    {"to_half",            "uint",  "float",                       kToHalf,   ztSL_CONV},
+    {"to_half",            "uvec2", "vec2",                        kToHalf,   ztSL_CONV},
+    {"to_half",            "uvec3", "vec3",                        kToHalf,   ztSL_CONV},
+    {"to_half",            "uvec4", "vec4",                        kToHalf,   ztSL_CONV},
 };
 // clang-format on
 
@@ -167,6 +177,8 @@ Value Emitter::assemblyInstruction(const Instruction& in) {
         return {};
     }
     if (row.form == kAtomic) return {code_.atomic(row.opcode, a, 0u, b)};
+    if (row.form == kFromHalf) return {code_.convert(a.as(ztSL_FLOAT16), ztSL_FLOAT)};
+    if (row.form == kToHalf) return {code_.convert(a, ztSL_FLOAT16, ztSL_ROUND_RTNE).as(ztSL_UINT)};
 
     const Operand shape = shapesOf(resultType(in)).at(0);
     const Operand result = code_.temp(row.format.value_or(shape.format), shape.count);

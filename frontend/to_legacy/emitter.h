@@ -216,7 +216,7 @@ class Emitter {
     Operand elementwise(const Instruction& in, const Operand& first, const Operand& second);
     Operand matrixTimesVector(const Value& matrix, const Operand& vector);
     Operand truncated(const Operand& x);
-    Operand signedModulo(const Operand& a, const Operand& b);
+    Operand signedModulo(const Instruction& in, const Operand& a, const Operand& b);
     Value extendedResult(const Instruction& in);
     Operand countedBits(const Operand& x);
     Operand bitField(const Instruction& in);

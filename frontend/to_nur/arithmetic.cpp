@@ -139,7 +139,12 @@ const std::unordered_map<uint32_t, Form> kExtendedOperations = {
 Value Translator::signedModulo(const Instruction& in) {
     const Value a = value(in[0]).as(NUR_TYPE_INT), b = value(in[1]).as(NUR_TYPE_INT);
     const uint32_t type = vectorOf(NUR_TYPE_INT, module_.type(in.type).count);
+    if (module_.isKnown(in[1], spirv::isPowerOfTwo))
+        return code_.op(NUR_OP_AND_BITWISE, type, {a, code_.op(NUR_OP_SUB, type, {b, 1})});
     const Value rest = code_.op(NUR_OP_REM, type, {a, b});
+    if (module_.isKnown(in[1], spirv::isPositive))
+        return code_.select(code_.compare(NUR_COND_LT, rest, 0),
+                            code_.op(NUR_OP_ADD, type, {rest, b}), rest, type);
     const Value differs =
         code_.compare(NUR_COND_LT, code_.op(NUR_OP_XOR_BITWISE, type, {rest, b}), 0);
     const Value corrected =

@@ -95,6 +95,25 @@ uint64_t mix(uint64_t hash, uint64_t word) {
     return hash ^ hash >> 29;
 }
 
+// A result in one channel is the same whichever channel it goes to.
+bool isOneWord(const NUR_Inst* inst) {
+    return channelCount(inst->dest->swizzle) == 1 &&
+           (isPlainLoad(inst->opcode) || worksByChannel(inst));
+}
+
+uint32_t shapeOf(const NUR_Inst* inst) {
+    return isOneWord(inst) ? uint32_t{NUR_ENABLE_X} : inst->dest->swizzle;
+}
+
+// The source as it would be if the one word went to x. What gives an address names its channels.
+NUR_Operand asForX(const NUR_Inst* inst, const NUR_Operand* source) {
+    NUR_Operand result = *source;
+    if (isOneWord(inst) && !isPlainLoad(inst->opcode))
+        result.swizzle = NUR_SWIZZLE_YYYY *
+                         nurSwizzleChannel(source->swizzle, firstChannel(inst->dest->swizzle));
+    return result;
+}
+
 // Of what a source reads. A texture read's modifiers, TEXLD, are only told apart by the comparison.
 uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
     uint64_t hash = source->kind == NUR_OPND_TEXLD ? 0 : source->modifier | source->leftShift << 3;
@@ -107,13 +126,6 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
     return hash;
 }
 
-// The channels that two equal expressions must both write. A load of one word is the same whichever
-// channel it goes to.
-uint32_t shapeOf(const NUR_Inst* inst) {
-    const uint32_t enable = inst->dest->swizzle;
-    return isPlainLoad(inst->opcode) && channelCount(enable) == 1 ? uint32_t{NUR_ENABLE_X} : enable;
-}
-
 // A hash that stays the same when the first two sources of a commutative operation change places.
 uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
     const bool isCommutative = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_MUL ||
@@ -122,7 +134,8 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
                             NUR_Operand_GetPrecision(inst->dest) << 17 | inst->condition << 20,
                         uint64_t{scalarTypeOf(inst->dest->typeId)} << 32);
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
-        hash += mix(hashOf(shader, inst->src[i]), isCommutative && i == 1 ? 0 : i);
+        const NUR_Operand source = asForX(inst, inst->src[i]);
+        hash += mix(hashOf(shader, &source), isCommutative && i == 1 ? 0 : i);
     }
     return hash;
 }
@@ -145,9 +158,15 @@ bool isCandidate(const Context& context, NUR_Inst* inst) {
 // Whether both compute the same. Sources at the end that one of them leaves undefined do not count.
 bool areIdentical(NUR_Shader* shader, const NUR_Inst* a, const NUR_Inst* b) {
     NUR_Inst given[] = {*a, *b};
+    NUR_Operand sources[2][std::size(NUR_Inst{}.src)];
     for (NUR_Inst& inst : given) {
         while (inst.srcCount && inst.src[inst.srcCount - 1]->kind == NUR_OPND_UNDEF)
             --inst.srcCount;
+        for (uint32_t i = 0; i < inst.srcCount; ++i) {
+            NUR_Operand& source = sources[&inst - given][i];
+            source = asForX(&inst, inst.src[i]);
+            inst.src[i] = &source;
+        }
     }
     return NUR_Inst_Identical(&given[0], &given[1], shader, /*checkPrecision=*/1, /*allowSwap=*/1);
 }

@@ -168,6 +168,19 @@ TEST(Language, ComponentsAndTablesByRunTimeIndices) {
                    });
 }
 
+TEST(Language, RemaindersHaveTheSignOfTheDivisor) {
+    expectFunction(R"(
+        int f(int a, int b) {
+            ivec2 v = ivec2(a - b, -a) % ivec2(4, 16);
+            return (b - 2 * a) % 8 + 10 * v.x + 100 * v.y + 10000 * ((b - a) % 7) + 100000 * ((a - b) % -3);
+        })",
+                   [](int a, int b) {
+                       const auto modulo = [](int x, int y) { return (x % y + y) % y; };
+                       return modulo(b - 2 * a, 8) + 10 * modulo(a - b, 4) + 100 * modulo(-a, 16) +
+                              10000 * modulo(b - a, 7) + 100000 * modulo(a - b, -3);
+                   });
+}
+
 TEST(Language, BitsAndWideProducts) {
     expectFunction(R"(
         #extension GL_EXT_spirv_intrinsics : enable

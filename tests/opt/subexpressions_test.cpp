@@ -22,6 +22,8 @@ TEST(Subexpressions, Arithmetic) {
             {"ADD s, a, b; ADD t, a, b; MUL o, t.neg, s", "ADD s, a, b; MOV t, s; MUL o, t.neg, s"},
             {"SUB s, a, b; SUB t, b, a; MUL o, t, s"},
             {"ADD s.x, a, b; ADD t.y, a, b; MUL o, s.x, t.y"},
+            {"ADD s.x, a.z, b.w; ADD t.y, b.w, a.z; MUL o, s.x, t.y",
+             "ADD s.x, a.z, b.w; MOV t.y, s.x; MUL o, s.x, s.x"},
             {"ADD s, a, b; CALL @f; ADD t, a, b; MUL o, t, s", Rewrite::kUnchanged, kChangesS},
             {"ADD s, a, b; ADD k, ivec4 a, ivec4 b; MOV o, s; MOV oi, k"},
             {"MOV s, a; ADD s, s, b; ADD t, s, b; MUL o, t, s"},

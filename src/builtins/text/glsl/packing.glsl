@@ -2,6 +2,22 @@
 
 // ---- halves, each in the low 16 bits of its word
 
+//@if $BITINSTS
+//@for widths
+$U _kex_convF32ToF16_$T($T x) {
+    return kex_asm_to_half(x) & 0xffffu;
+}
+
+$T _kex_convF16ToF32_$U($U bits) {
+    return kex_asm_from_half(bits);
+}
+//@end
+
+uint _kex_packHalf2x16_vec2(vec2 v) {
+    uvec2 halves = kex_asm_to_half(v);
+    return bitfieldInsert(halves.x, halves.y, 16, 16);
+}
+//@else
 #define SMALLEST_NORMAL_HALF 0x38800000u
 // The exponents of a float and of a half differ by this.
 #define EXPONENT_SHIFT 0x38000000u
@@ -26,8 +42,16 @@ $T _kex_convF16ToF32_$U($U bits) {
     number |= INFINITY_BITS & 0u - $U($LESS($U(0x7bffu), size));
     return uintBitsToFloat(number | (bits & 0x8000u) << 16);
 }
+//@end
+
+uint _kex_packHalf2x16_vec2(vec2 v) {
+    uvec2 halves = _kex_convF32ToF16_vec2(v);
+    return halves.x | halves.y << 16;
+}
+//@end
 
 //@if $ROAD == nur
+//@for widths
 // A denormal becomes zero.
 $T _kex_quantizeToF16_$T($T x) {
     $U bits = _kex_convF32ToF16_$T(x);
@@ -36,11 +60,6 @@ $T _kex_quantizeToF16_$T($T x) {
 }
 //@end
 //@end
-
-uint _kex_packHalf2x16_vec2(vec2 v) {
-    uvec2 halves = _kex_convF32ToF16_vec2(v);
-    return halves.x | halves.y << 16;
-}
 
 vec2 _kex_unpackHalf2x16_uint(uint word) {
     return _kex_convF16ToF32_uvec2(uvec2(word, word >> 16));
