@@ -10,6 +10,7 @@
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "lower/passes.h"
+#include "nur/code/group_place.h"
 #include "nur/refusal.h"
 #include "nur/views.h"
 #include "opt/common/code.h"
@@ -138,6 +139,7 @@ TZC_ERR Pipeline::refuseWithoutCode() const {
 
 // Once, though a program's stages come here for each of their levels.
 void Pipeline::tidyUp() {
+    markGroupPlace(shader_);
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
     run(TZC_PASS(TZC_MOVFOLD));
     run(TZC_PASS(TZC_REMOVENOP));

@@ -184,16 +184,6 @@ void turnIntoMove(NUR_Inst* inst, const Value& value) {
     inst->condition = NUR_COND_NONE;
 }
 
-bool isGroupIdModulus(const NUR_Inst* inst) {
-    constexpr uint32_t kPlaceholder = 0x1234;
-    if (inst->opcode != NUR_OP_IMOD) return false;
-    const NUR_Operand* count = inst->src[1];
-    if (count->kind == NUR_OPND_IMMEDIATE && count->immediate == kPlaceholder) return true;
-    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
-    return variable && std::string_view(textAt(shaderOf(variable), variable->nameId))
-                           .starts_with("#sh_workgroupId");
-}
-
 void readFrom(NUR_Operand* source, const NUR_Symbol* reg) {
     source->kind = NUR_OPND_SYMBOL;
     source->symbol = const_cast<NUR_Symbol*>(reg);

@@ -58,10 +58,6 @@ inline bool startsBlock(const NUR_Inst* inst) {
            opcodeInfo(inst->prev->opcode).flags & NUR_OPF_CONTROL;
 }
 
-// Whether it takes the id of a work group modulo the number of groups that run at a time. Front
-// ends cannot know that number and write another one.
-bool isGroupIdModulus(const NUR_Inst* inst);
-
 // ---- changing instructions
 
 // Of an instruction with a destination and at least one source.

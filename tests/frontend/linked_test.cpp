@@ -25,7 +25,8 @@ void expectLinkedAsVulkan(std::vector<Source> sources,
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
     for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
         hepTestCaptureConsole();  // narrower inputs are warned of
-        const std::string verdict = linksRight(shaders, {.chip = chip, .flags = flags});
+        const std::string verdict =
+            linksRight(shaders, {.chip = chip, .flags = flags, .isReloaded = flags != 0});
         hepTestTakeConsole();
         EXPECT_EQ(verdict, "") << flags << sources.front().text << sources.back().text;
     }
@@ -636,6 +637,10 @@ TEST(Linked, StagesNeedNotAgreeOnTheirBuiltIns) {
          "gl_ClipDistance[0] > 0 ? 0 : -0"},
         {"", "gl_in[0].gl_PointSize > 0 ? 0 : -0", "gl_in[0].gl_PointSize > 0 ? 0 : -0",
          "gl_in[0].gl_PointSize > 0 ? 0 : -0", "gl_PointCoord.x"},
+        {"gl_PointSize = gl_SubgroupSize", "gl_SubgroupInvocationID + gl_SubgroupSize",
+         "gl_SubgroupInvocationID - gl_SubgroupSize", "gl_SubgroupInvocationID * gl_SubgroupSize",
+         "gl_SubgroupInvocationID, gl_SubgroupSize, float[](2, 3)[gl_SubgroupSize], 0"},
+        {"gl_Position *= gl_SubgroupSize + gl_SubgroupInvocationID", "", "", "", "1"},
     };
     for (const auto& row : cases) {
         std::vector<Source> sources = {
@@ -666,6 +671,8 @@ TEST(Linked, StagesNeedNotAgreeOnTheirBuiltIns) {
         sources.push_back({Stage::Fragment, std::string("layout(location = 0) out vec4 color;"
                                                         "void main() { color = vec4(") +
                                                 row.fragment + "); }"});
+        for (Source& source : sources)
+            source.text.insert(0, "#extension GL_KHR_shader_subgroup_basic : require\n");
         expectLinkedAsVulkan(sources);
     }
 }
@@ -691,6 +698,30 @@ TEST(Linked, TheDriverSaysWhichViewIsDrawn) {
     }
 }
 
+// One of them is what the code is divided by that finds a group's memory, until the library knows
+// how many groups run at a time.
+TEST(Linked, GroupsThatShareMemoryDivideByAnyNumber) {
+    const std::vector<Source> sources = {{Stage::Compute, R"(#version 450
+        layout(local_size_x = 4) in;
+        layout(std430, binding = 0) buffer Data { uint data[4]; };
+        shared uint mine[4];
+        void main() {
+            uint i = gl_LocalInvocationID.x;
+            mine[i] = (gl_GlobalInvocationID.x + 5000u) % 4660u + data[i];
+            barrier();
+            data[i] = mine[i ^ 1u];
+        })"}};
+    const char* const chip = "full+81";
+    const frontend::Program program(frontend::compileGlsl(sources));
+    for (const bool isReloaded : {false, true})
+        EXPECT_EQ(linksRight(std::vector{program.shaders()[0].nur.get()},
+                             {.chip = useChip(chip), .isReloaded = isReloaded}),
+                  "");
+    EXPECT_EQ(legacyLinksRight([&](LegacyProgram& stages) { addGlsl(stages, sources); },
+                               {.chip = chip, .level = ztNURCG_FULL_LINKER}),
+              "");
+}
+
 // A slot of the chip holds one image, however many a sampler is used with.
 TEST(Linked, ImagesThatShareASamplerGetSlotsOfTheirOwn) {
     const Source source = {Stage::Compute, R"(#version 450
@@ -705,16 +736,18 @@ TEST(Linked, ImagesThatShareASamplerGetSlotsOfTheirOwn) {
             texels[3] = textureLod(sampler2D(first, others[i & 1]), at.xy, 0) +
                         textureLod(sampler2D(second, others[1]), at.zw, 0);
         })"};
-    const CompileSetup setup = {.chip = useChip("full"), .runs = 4};
     const frontend::Program program(frontend::compileGlsl({&source, 1}));
-    const LinkedProgram linked(std::vector{program.shaders()[0].nur.get()}, setup);
-    ASSERT_EQ(linked.complaint, "");
-    EXPECT_EQ(linked.difference(), "") << linked.listing();
-    // The driver finds them in the profile.
-    std::set<uint32_t> slots;
-    for (const auto& pair : std::span(linked.pep.vk.pairs, linked.pep.vk.countOfPairs))
-        slots.insert(pair.mapping->hwSamplerSlot);
-    EXPECT_EQ(slots.size(), 5u);
+    for (const bool isReloaded : {false, true}) {
+        const CompileSetup setup = {.chip = useChip("full"), .runs = 4, .isReloaded = isReloaded};
+        const LinkedProgram linked(std::vector{program.shaders()[0].nur.get()}, setup);
+        ASSERT_EQ(linked.complaint, "");
+        EXPECT_EQ(linked.difference(), "") << isReloaded << linked.listing();
+        // The driver finds them in the profile.
+        std::set<uint32_t> slots;
+        for (const auto& pair : std::span(linked.pep.vk.pairs, linked.pep.vk.countOfPairs))
+            slots.insert(pair.mapping->hwSamplerSlot);
+        EXPECT_EQ(slots.size(), 5u);
+    }
 }
 
 }  // namespace

@@ -35,9 +35,9 @@ void expectLinked(std::vector<Source> sources, const Manner& manner = {}) {
         for (const frontend::Shader& shader : program.shaders())
             shaders.push_back(shader.nur.get());
         EXPECT_EQ(linksRight(shaders, setup), "");
-        if (shaders.size() == 1) continue;
-        setup.flags |= TZC_COMPILE_SEPARATE_STAGES;
-        EXPECT_EQ(linksRight(shaders, setup), "") << "apart";
+        setup.isReloaded = true;
+        if (shaders.size() > 1) setup.flags |= TZC_COMPILE_SEPARATE_STAGES;
+        EXPECT_EQ(linksRight(shaders, setup), "") << "apart, and from files";
     }
 }
 

@@ -421,6 +421,10 @@ TEST(MachinePreprocess, EachInvocationIsASubgroup) {
     EXPECT_THAT((std::vector{r[0].bits, r[1].bits, r[2].bits, r[3].bits}),
                 testing::ElementsAre(1, 24, 3 + 4 + 12, 0));
     EXPECT_EQ(result.outputs.at("elected")[0].bits, 1u);
+
+    Subject other(withMain("VK:fragment\nlevel 7\nbool out elected;", "NONUNIFORM_ELECT elected"));
+    ASSERT_EQ(other.run(TZC_PASS(TZC_MCPREPROC)), "");
+    EXPECT_EQ(other.opcodes(), "MOV");
 }
 
 }  // namespace

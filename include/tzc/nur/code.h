@@ -316,7 +316,10 @@ struct NUR_Inst {
             uint32_t isHoisted : 1;
             uint32_t isEndOfBlock : 1;
             uint32_t isUnaligned : 1;
-            uint32_t spareBits : 7;
+            /* IMOD: finds a work group's part of the shared memory. Its divisor is how many run at
+             * a time, for which another number stands until that is known */
+            uint32_t isGroupPlace : 1;
+            uint32_t spareBits : 6;
         };
         uint32_t control;
     };

@@ -35,8 +35,8 @@ ztSTATUS getLodMinMax(ztSHADER* shader, const ztUNIFORM* sampler, ztUNIFORM** ou
 
 // As they follow the sampler among the arguments.
 constexpr patch::Companion kLevelCompanions[] = {
-    {"_input_levelBaseSize", ztTYPE_INT_X3, ztPRECISION_MEDIUM, getLevelBaseSize},
-    {"_input_lodMinMax", ztTYPE_INT_X4, ztPRECISION_MEDIUM, getLodMinMax},
+    {"#input_levelBaseSize", ztTYPE_INT_X3, ztPRECISION_MEDIUM, getLevelBaseSize},
+    {"#input_lodMinMax", ztTYPE_INT_X4, ztPRECISION_MEDIUM, getLodMinMax},
 };
 
 uint32_t samplerFlagOf(uint32_t kind) {

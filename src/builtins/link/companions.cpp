@@ -141,14 +141,15 @@ ztSTATUS OpaqueArguments::choose(const Origin& origin, const Companion& companio
                     code_.before(origin.choice).compute(ztSL_MOV, enableOf(companions), chosen));
 }
 
-// The arguments for companions follow that of their sampler, and have names that begin alike.
+// The arguments for companions follow that of their sampler, and have names that begin alike, as
+// none in a source does.
 ztSTATUS OpaqueArguments::receive(const Origin& origin, const Companion& companion,
                                   sl::Source* source) {
     ztFUNCTION* function = origin.function;
     const uint32_t format = ztTYPE_GetFormat(companion.argumentType);
     uint32_t position = origin.position + 1;
     for (; position < function->argumentCount &&
-           isNamed(shader_, function->arguments[position], "_input_");
+           isNamed(shader_, function->arguments[position], "#input_");
          ++position)
         if (isNamed(shader_, function->arguments[position], companion.argumentName))
             return sl::give(source, argumentOf(function, position, format).read());

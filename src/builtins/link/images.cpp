@@ -23,9 +23,9 @@ ztSTATUS getExtraLayer(ztSHADER* shader, const ztUNIFORM* image, ztUNIFORM** out
     return ztSTATUS_LIBRARY_FUNCTION_MISSING;
 }
 
-constexpr Companion kImageSize = {"_input_imageSize", ztTYPE_INT_X4, ztPRECISION_HIGH,
+constexpr Companion kImageSize = {"#input_imageSize", ztTYPE_INT_X4, ztPRECISION_HIGH,
                                   _ztLIB_GetImageSizeUniform};
-constexpr Companion kExtraLayer = {"_input_extraLayer", ztTYPE_UINT_X4, ztPRECISION_HIGH,
+constexpr Companion kExtraLayer = {"#input_extraLayer", ztTYPE_UINT_X4, ztPRECISION_HIGH,
                                    getExtraLayer};
 
 // Its texels take two images.

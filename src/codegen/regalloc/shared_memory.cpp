@@ -87,13 +87,10 @@ TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
 
 // A work group that was cut has one for each copy of its code.
 TZC_ERR tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups) {
-    uint32_t left = 1;
-    for (const uint32_t factor : shader->layout.compute.cutFactors) left = std::max(left, factor);
     for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
-        if (!tzc::isGroupIdModulus(inst)) continue;
+        if (!inst->isGroupPlace) continue;
         if (isUniform(inst->src[1])) return makeLiteral(inst->src[1]->symbol, groups);
         Value(groups).storeIn(inst->src[1]);
-        if (!--left) break;
     }
     return TZC_OK;
 }

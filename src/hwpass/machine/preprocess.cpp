@@ -117,7 +117,7 @@ TZC_ERR fitMemoryAddresses(TZC_PASS_WORKER* worker) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         // Front ends guess how many work groups run at a time, and register allocation corrects the
         // number. On a chip without immediates it comes from the driver.
-        if (!hasImmediates && isGroupIdModulus(inst)) {
+        if (!hasImmediates && inst->isGroupPlace) {
             NUR_Symbol* count;
             TZC_TRY(findOrAdd(shader, kGroupCount, &count));
             readFrom(inst->src[1], count);
@@ -263,9 +263,8 @@ TZC_ERR TZC_MCPREPROC_Perform(TZC_PASS_WORKER* worker) {
     const bool hasBounds = compileFlags & TZC_COMPILE_ROBUST_ACCESS;
     // Makes the uniform when there is none.
     if (!NUR_Shader_GetTempRegSpillMemAddrUniform(shader, hasBounds)) return TZC_ERR_OUT_OF_MEMORY;
-    if (shader->kind != NUR_SHADER_COMPUTE) return TZC_OK;
 
-    TZC_TRY(fitMemoryAddresses(worker));
+    if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(fitMemoryAddresses(worker));
     bool isChanged = false;
     if (!isOpenClKernel(shader)) {
         if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(replaceSubgroups(shader, &isChanged));

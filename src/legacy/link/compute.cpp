@@ -6,14 +6,13 @@
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/refusal.h"
+#include "nur/code/group_place.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
 
 namespace {
 
-// Stands for the number of work groups that run at once, until the code generator knows it.
-constexpr uint32_t kGroupCountPlaceholder = 0x1234;
 constexpr uint32_t kNameSize = 256;
 
 const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
@@ -49,7 +48,7 @@ ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     const sl::Target part = code.newTemp(ztSL_UINT16, ztSL_ENABLE_X);
     code.emit(ztSL_MOD, part, flat.as(ztSL_UINT16),
               sl::constant(kGroupCountPlaceholder, ztSL_UINT16));
-    code.check(ztSHADER_AddVariable(shader, "#sh_workgroupId", ztTYPE_UINT, 1, part.index));
+    code.check(ztSHADER_AddVariable(shader, kGroupPlace, ztTYPE_UINT, 1, part.index));
     ztSL_INSTRUCTION& address = shader->code[index];
     address.opcode = ztSL_ADD;
     sl::setSource(address, 1, scalar(ztSL_MUL, part.read().as(ztSL_UINT), sl::constant(blockSize)));

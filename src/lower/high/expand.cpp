@@ -8,7 +8,9 @@
 #include "lower/high/distances.h"
 #include "lower/passes.h"
 #include "nur/emitter.h"
+#include "nur/generate/unwritten_inputs.h"
 #include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "tzc/nur/api.h"
 
@@ -215,6 +217,9 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
     TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // the first to 0, the other to a uniform
+    // Each invocation is a subgroup.
+    readAsNumber(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1);
+    readAsNumber(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0);
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "lower/high/expand.h"
+#include "nur/code/group_place.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
@@ -13,7 +14,6 @@ namespace tzc {
 namespace {
 
 constexpr const char* kSharedBlock = "#sh_sharedVar";
-constexpr uint32_t kGroupCountMarker = 0x1234;  // the allocator puts the number in its place
 constexpr uint32_t kAlignment = 16;
 
 bool isNamedBySource(const NUR_Symbol* block) {
@@ -69,7 +69,7 @@ bool replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Val
 TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* block) {
     NUR_Symbol *index, *group, *address;
     TZC_TRY(findOrAddVariable(shader, NUR_NAME_GL_WORK_GROUP_INDEX, NUR_STORAGE_IN, &index));
-    TZC_TRY(addGlobal(shader, "#sh_workgroupId", &group));
+    TZC_TRY(addGlobal(shader, kGroupPlace, &group));
     TZC_TRY(addGlobal(shader, "#sh_localMemoryAddress", &address));
     if (replaceSources(shader, block, address) && !shader->localMemorySize) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -89,7 +89,9 @@ TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* blo
     const uint32_t divided = dividesWords ? NUR_TYPE_UINT : NUR_TYPE_USHORT;
     Emitter code = Emitter::atStart(shader->mainFunction);
     code.into(Dest(group, divided))
-        .op(NUR_OP_IMOD, {Value(index, divided), Value::immediate(divided, kGroupCountMarker)});
+        .op(NUR_OP_IMOD,
+            {Value(index, divided), Value::immediate(divided, kGroupCountPlaceholder)});
+    if (code.last()) code.last()->isGroupPlace = 1;
     code.into(address).mad(group, size, Value(block, NUR_TYPE_UINT).x());
     return code.finish();
 }

@@ -272,7 +272,8 @@ struct StoredOpcode {
     uint32_t opcode : 10;
 };
 struct StoredControl {
-    uint32_t spare : 7;
+    uint32_t spare : 6;
+    uint32_t isGroupPlace : 1;
     uint32_t isUnaligned : 1;
     uint32_t isEndOfBlock : 1;
     uint32_t isHoisted : 1;
@@ -294,6 +295,7 @@ constexpr auto copyOpcode = [](auto& to, const auto& from) {
     to.opcode = from.opcode;
 };
 constexpr auto copyControl = [](auto& to, const auto& from) {
+    to.isGroupPlace = from.isGroupPlace;
     to.isUnaligned = from.isUnaligned;
     to.isEndOfBlock = from.isEndOfBlock;
     to.isHoisted = from.isHoisted;

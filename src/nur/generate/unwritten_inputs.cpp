@@ -20,12 +20,14 @@ bool belongsTo(NUR_Symbol* symbol, const NUR_Symbol* input) {
     return symbol && NUR_Symbol_GetVirRegOwnerInfo(shaderOf(symbol), symbol).variable == input;
 }
 
-void zeroIfItReads(const NUR_Symbol* input, NUR_Operand* operand) {
+void replaceIfItReads(const NUR_Symbol* input, NUR_Operand* operand, uint32_t number) {
     if (namesSymbol(operand->kind) && belongsTo(operand->symbol, input)) {
-        NUR_Operand_SetImmediateInt(operand, 0);
+        const bool isUnsigned = typeInfo(input->typeId).flags & NUR_BUILTIN_UNSIGNED;
+        isUnsigned ? NUR_Operand_SetImmediateUint(operand, number)
+                   : NUR_Operand_SetImmediateInt(operand, static_cast<int32_t>(number));
     } else if (hasRunTimeIndex(operand) && isIndexedByRegister(operand) &&
                belongsTo(symbolAt(shaderOf(input), indexSymbolId(operand)), input)) {
-        NUR_Operand_SetRelIndexingImmed(operand, 0);
+        NUR_Operand_SetRelIndexingImmed(operand, number);
         operand->indexMode = NUR_INDEX_NONE;
     }
 }
@@ -47,21 +49,21 @@ TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* viewIndex) {
 
 }  // namespace
 
-void tzc::readAsZero(NUR_Shader* shader, uint32_t nameId) {
+void tzc::readAsNumber(NUR_Shader* shader, uint32_t nameId, uint32_t number) {
     const auto ids = idsOf(shader->attributes);
     const auto found = std::ranges::find_if(
         ids, [&](uint32_t id) { return isNamed(symbolAt(shader, id), nameId); });
     if (found == ids.end()) return;
     const NUR_Symbol* input = symbolAt(shader, *found);
     for (NUR_Inst* inst : AllInsts(shader)) {
-        if (inst->dest) zeroIfItReads(input, inst->dest);
-        for (NUR_Operand* source : AllSources(inst)) zeroIfItReads(input, source);
+        if (inst->dest) replaceIfItReads(input, inst->dest, number);
+        for (NUR_Operand* source : AllSources(inst)) replaceIfItReads(input, source, number);
     }
     NUR_IdList_DeleteByIndex(&shader->attributes, found - ids.begin());
 }
 
 TZC_ERR NUR_Shader_LowerDeviceAndViewIndex(NUR_Shader* shader) {
-    readAsZero(shader, NUR_NAME_GL_DEVICE_INDEX);
+    readAsNumber(shader, NUR_NAME_GL_DEVICE_INDEX, 0);
     for (uint32_t i = 0; i < shader->attributes.count; ++i) {
         NUR_Symbol* attribute = symbolAt(shader, shader->attributes.ids[i]);
         if (!isNamed(attribute, NUR_NAME_GL_VIEW_INDEX)) continue;

@@ -5,7 +5,7 @@
 
 namespace tzc {
 
-// A built-in that is read as 0 from now on, and is no input any more.
-void readAsZero(NUR_Shader* shader, uint32_t nameId);
+// A built-in that is read as the number from now on, and is no input any more.
+void readAsNumber(NUR_Shader* shader, uint32_t nameId, uint32_t number);
 
 }  // namespace tzc

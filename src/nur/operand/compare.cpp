@@ -225,7 +225,8 @@ uint32_t NUR_Inst_Identical(const NUR_Inst* instA, const NUR_Inst* instB, NUR_Sh
     if (!instA || !instB) return 0;
     if (instA == instB) return 1;
     if (instA->opcode != instB->opcode || instA->condition != instB->condition ||
-        instA->isPacked != instB->isPacked || instA->srcCount != instB->srcCount ||
+        instA->isPacked != instB->isPacked || instA->isGroupPlace != instB->isGroupPlace ||
+        instA->srcCount != instB->srcCount ||
         !(opcodeInfo(instA->opcode).flags & NUR_OPF_SHAREABLE) || writesMemory(instA->opcode)) {
         return 0;
     }

@@ -1,6 +1,7 @@
 // The stored form of a program's profile.
 #pragma once
 
+#include "profile/binary/references.h"
 #include "profile/binary/stage.h"
 #include "profile/program/record.h"
 
@@ -201,6 +202,14 @@ void describe(Io& io, TZC_PROG_VK_TEXEL_BUFFER_ENTRY& entry) {
     }
 }
 
+// A file does not say how many slots there are.
+inline void describeSlots(ProfileWriter&, TZC_UAV_MAPPING&, uint32_t) {}
+inline void describeSlots(ProfileReader& io, TZC_UAV_MAPPING& uav, uint32_t arraySize) {
+    if (uav.addrSourceKind != TZC_UAV_ADDR_SLOT || !io.allocate(uav.addr.location, 1)) return;
+    tzcSEP_InitializeConstHwLocation(uav.addr.location);
+    uav.addr.location->hwRegRange = arraySize;
+}
+
 template <class Io>
 void describe(Io& io, TZC_PROG_VK_INPUT_ATTACHMENT_ENTRY& entry) {
     io.block(entry.entry);
@@ -211,6 +220,7 @@ void describe(Io& io, TZC_PROG_VK_INPUT_ATTACHMENT_ENTRY& entry) {
     if (hasMasks) describeMasks(io, entry);
     for (auto& stage : entry.stages) {
         describe(io, stage.uav);
+        describeSlots(io, stage.uav, entry.entry.binding.arraySize);
         describeSamplers(io, stage.privSamplers, entry.entry.binding.arraySize);
     }
 }
@@ -245,7 +255,7 @@ void describe(Io& io, TZC_PROG_VK_PUSH_CONSTANT_ENTRY& entry) {
     for (TZC_CONST_HW_LOCATION& location : entry.locations) describe(io, location);
 }
 
-// Of the entry only the binding is kept.
+// Of the entry only the binding is kept, by which it is found again.
 template <class Io, class Side>
 void describeSide(Io& io, Side& side) {
     TZC_PROG_VK_BINDING binding = side.entry ? side.entry->entry.binding : TZC_PROG_VK_BINDING{};
@@ -328,6 +338,7 @@ void describe(Io& io, Pep& pep) {
     if (pep.clientKind == TZC_PEP_CLIENT_GL) describe(io, pep.gl);
     if (pep.clientKind == TZC_PEP_CLIENT_VK) describe(io, pep.vk);
     io.tag("PEPE");
+    if constexpr (Io::kReads) io.check(!io.isGood() || restoreReferences(pep));
 }
 
 template <class Io>

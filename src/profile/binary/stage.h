@@ -80,6 +80,8 @@ void describe(Io& io, TZC_UAV_MAPPING& uav) {
     if (uav.uavKind <= TZC_UAV_SIZED_STORAGE_BUFFER && uav.uavKind != TZC_UAV_BLOCK) {
         io.words(uav.uavFlag);
     }
+    // A stage's profile has no such memory but the code's own.
+    if (Io::kReads && uav.uavKind == TZC_UAV_BLOCK) uav.uavFlag = 1;
     if (uav.uavKind == TZC_UAV_IMAGE) io.words(uav.uavKindWord);
     if (uav.addrSourceKind == TZC_UAV_ADDR_VALUE) io.words(uav.addr.value);
     if (uav.addrSourceKind == TZC_UAV_ADDR_LOCATION) io.optional(uav.addr.location, kByType);

@@ -106,8 +106,10 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::ofCompanion(const NUR_Symbol* image
         if (companion->kind == NUR_SYM_IMAGE) {
             if (!layer) return;
             place = layer->uav->addr.location;
+            const TZC_STATIC_PRIV_MAPPING_TABLE& own = pep_.stages[stage_].staticPrivMapping;
             if (layer->privMemIndex != uint32_t(image->firstUavIndex) ||
-                !belongsTo(*layer, entry.ordinal))
+                !belongsTo(*layer, entry.ordinal) || layer < own.privMemMappings ||
+                layer >= own.privMemMappings + own.countOfPrivMemMapping)
                 throw McError{"an extra layer of another image"};
         } else if (size && belongsTo(*size, entry.ordinal)) {
             place = &size->location.subArray->hwFirstConstLoc;

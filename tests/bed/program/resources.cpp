@@ -110,8 +110,10 @@ void Resources::writeUniforms(NUR_Shader* compiled, const TZC_SHADER_EXECUTABLE_
         const TZC_CONST_HW_LOCATION* place = locate ? locate(symbol) : own;
         if (!place) continue;
         const std::vector<EvalRegister> value = valueOf(symbol);
-        // Each element of an array of images that is used has an entry of its own.
-        const uint32_t count = symbol->kind == NUR_SYM_IMAGE && place == own
+        // Each element of an array of images that is used has an entry of its own, or a copy of it.
+        const bool isElement =
+            place->hwRegNo == own->hwRegNo && place->hwRegRange == own->hwRegRange;
+        const uint32_t count = symbol->kind == NUR_SYM_IMAGE && isElement
                                    ? static_cast<uint32_t>(symbol->uniform->usedCount)
                                    : place->hwRegRange;
         const uint32_t channels =

@@ -81,6 +81,10 @@ class Slots {
         if (!pair.mapping || pair.mapping < mappings.data() ||
             pair.mapping >= mappings.data() + mappings.size())
             return;  // another stage's
+        if (pair.sampler.entry && pair.sampler.entry->entry.binding.arraySize == 1 &&
+            paired_.insert(pair.sampler.entry).second &&
+            pair.sampler.entry->stages[stage_].hwSamplerSlot != pair.mapping->hwSamplerSlot)
+            throw McError{"a sampler that does not know its first slot"};
         const uint32_t samplerCount = pair.sampler.entry ? pair.sampler.arraySize : 1;
         for (uint32_t j = 0; j < samplerCount; ++j) {
             for (uint32_t i = 0; i < pair.texture.arraySize; ++i) {
@@ -111,13 +115,9 @@ class Slots {
     }
 
     bool isNamed(const TZC_PRIV_CONST_MAPPING* constant) const {
-        // Of a program that was saved, the owner has a copy.
-        const auto isIt = [&](const TZC_PRIV_CONST_MAPPING* named) {
-            return named && named->privConstKind == constant->privConstKind &&
-                   named->privConstIndex == constant->privConstIndex;
-        };
         const auto names = [&](const auto& both, const TZC_PROG_VK_ENTRY& owner) {
-            return (isIt(both[0]) || isIt(both[1])) && belongsTo(*constant, owner.ordinal);
+            return (both[0] == constant || both[1] == constant) &&
+                   belongsTo(*constant, owner.ordinal);
         };
         const auto hasIt = [&](const auto& entry) {
             const TZC_PROG_VK_TEXTURE_CONSTS& all = entry.consts;
@@ -177,6 +177,7 @@ class Slots {
         std::string texture, sampler;
     };
     std::map<uint32_t, Held> slots_;
+    std::set<const TZC_PROG_VK_SAMPLER_ENTRY*> paired_;
     std::set<uint32_t> served_;  // entries of the stage's samplers that have a pair
 };
 

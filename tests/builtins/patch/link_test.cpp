@@ -193,11 +193,18 @@ const std::string kQueries = R"(fragment
         RET
     })";
 
-// Also where the front end has declared the arguments for them.
+// Also where the front end has declared the arguments for them, and where one of the application's
+// has a name like theirs.
 TEST_F(Link, QueriesGetTheSizesOfTheirOwnSampler) {
-    for (const std::string given : {"", "in i16.xyz, in i17, "}) {
+    for (const std::string given : {"", "in i16.xyz, in i17, ", "in i22.x, in i23.xyz"}) {
         std::string text = kQueries;
-        text.insert(text.find("in i11.x, out i12"), given);
+        if (given.starts_with("in i22")) {
+            text.replace(text.find("in i22.x"), 8, given);
+            text.insert(text.find("CALL middle"), "MOV i23.xyz, 55\n");
+            text.insert(text.find("function sizes"), "variable int3 _input_levelBaseSize = i23\n");
+        } else {
+            text.insert(text.find("in i11.x, out i12"), given);
+        }
         const LegacyShaderPtr shader = linked(declared(text));
         const EvalResult result =
             run(shader.get(),

@@ -4,6 +4,7 @@
 #include "bed/option_word.h"
 #include "bed/program/linked.h"
 #include "codegen/regalloc/allocated.h"
+#include "nur/code/group_place.h"
 
 using testing::HasSubstr;
 
@@ -416,6 +417,7 @@ function @main(void)() {
 })",
                          "", chip,
                          [size](NUR_Shader* shader) {
+                             tzc::markGroupPlace(shader);
                              shader->localMemorySize = size;
                              shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
                          })

@@ -409,6 +409,9 @@ std::optional<EvalRegister> EvalState::suppliedValue(const NUR_Symbol* symbol,
         if (id) return words((*id)[0], (*id)[1], (*id)[2]);
     }
     if (name == "gl_HelperInvocation" || name == "gl_DeviceIndex") return words(0);
+    // Each invocation is a subgroup.
+    if (name == "gl_SubgroupSize") return words(1);
+    if (name == "gl_SubgroupInvocationID") return words(0);
     // One for the whole draw.
     if (name == "gl_ViewIndex") return words(1 + input_.seed % 5);
     if (name == "gl_InvocationID") return words(0);
