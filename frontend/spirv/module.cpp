@@ -185,6 +185,10 @@ bool Module::readAnnotation(const Instruction& in) {
         case spv::OpMemoryModel:
             isOpenCl = in[1] == spv::MemoryModelOpenCL;
             break;
+        case spv::OpSource:
+            language = static_cast<spv::SourceLanguage>(in[0]);
+            languageVersion = in[1];
+            break;
         case spv::OpString:
             strings.push_back(names_[in.result] = textOf(in.operands));
             break;

@@ -163,6 +163,10 @@ class Module {
 
     std::vector<Instruction> variables;  // those outside the functions
 
+    // Of the source, when the module says it; GLSL 4.50 is 450.
+    spv::SourceLanguage language = spv::SourceLanguageUnknown;
+    uint32_t languageVersion = 0;
+
     // OpenCL C gives any number of entry points, and a library none.
     struct Kernel {
         Id function;

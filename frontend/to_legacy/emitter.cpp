@@ -40,6 +40,17 @@ void setLayout(ztSHADER* shader, const spirv::StageLayout& layout, const Pipelin
     }
 }
 
+// By what its #version says. A module that does not say it counts as the newest ES.
+ShaderPtr constructStage(uint32_t type, const spirv::Module& module) {
+    const uint32_t major = module.languageVersion / 100, minor = module.languageVersion / 10 % 10;
+    if (module.language == spv::SourceLanguageGLSL)
+        return construct(type, ztCLIENT_GL, ztLANGUAGE_GL, ztCOMPILER_VERSION(major, minor));
+    constexpr ztCLIENT_API kClients[] = {ztCLIENT_ES30, ztCLIENT_ES31, ztCLIENT_ES32};
+    if (module.language == spv::SourceLanguageESSL && major == 3 && minor < std::size(kClients))
+        return construct(type, kClients[minor], ztLANGUAGE_ES, ztCOMPILER_VERSION(major, minor));
+    return construct(type, ztCLIENT_ES32, ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 2));
+}
+
 // Without the line that asks for the extension, no declarations.
 std::string withAssembly(std::string text) {
     const size_t name = text.find("#extension GL_KEX_asm");
@@ -80,8 +91,7 @@ ShaderPtr translate(const GlslModule& source, const PipelineState& state) {
     const spirv::StageLayout layout = source.isObject
                                           ? spirv::describeStage(spirv::Module(source.wholeStage))
                                           : spirv::describeStage(module);
-    ShaderPtr shader = construct(kShaderTypes[static_cast<size_t>(layout.stage)], ztCLIENT_ES32,
-                                 ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 2));
+    ShaderPtr shader = constructStage(kShaderTypes[static_cast<size_t>(layout.stage)], module);
     setLayout(shader.get(), layout, state);
     addDebugInfo(shader.get());
     Emitter(module, shader.get(), source).emitStage(layout.stage);

@@ -17,7 +17,7 @@ enum {
     TZC_HW_UNIFORM_BLOCKS = 1, /* Torve1: members may live in constant registers */
     TZC_HW_FULL_LINKER = 2,    /* Torve2: the NUR path, texture loads with LOD or bias */
     TZC_HW_LODQ_FLUSH = 3,
-    TZC_HW_EXTENDED_INSTS = 4, /* bit fields, gather, vector compare-and-jump, shifted offsets */
+    TZC_HW_EXTENDED_INSTS = 4, /* bit fields, halves, gather, vector compare-and-jump, offsets */
     TZC_HW_INST_STATES_V2 = 5, /* and image load and store */
     TZC_HW_GEOMETRY = 6,       /* stage supported */
     TZC_HW_TESSELLATION = 7,   /* stages supported */
@@ -33,7 +33,7 @@ enum {
     TZC_HW_ATTR_INDEX_IN_GROUP = 19, /* vertex indices of inputs wrap at 16 */
     TZC_HW_DUAL16_SAMPLE_IN_R0 = 20,
     TZC_HW_NO_MIN_TEMP_REGS = 21,
-    TZC_HW_IMMEDIATES = 22, /* immediate operands, rounding modes, i2i, 16-bit float conversion */
+    TZC_HW_IMMEDIATES = 22, /* immediate operands, rounding modes, i2i */
     TZC_HW_INT_JMP_COMPARE = 23,
     TZC_HW_SEPARATE_START_END_STATES = 24, /* and an instruction cache for long code */
     TZC_HW_LAST_INST_STATE = 25,           /* and an instruction cache for all code */

@@ -202,7 +202,7 @@ TZC_API uint32_t tzcDIGetPCBySrcLine(const TZC_DI_CONTEXT* context, uint32_t lin
  * table. `first` is TZC_DI_NONE, and the others stay as they are, when there is none. */
 TZC_API void tzcDIGetNearPCBySrcLine(const TZC_DI_CONTEXT* context, uint32_t line,
                                      uint32_t* foundLine, uint32_t* first, uint32_t* last);
-/* Where the function starts, or TZC_DI_NONE. */
+/* Where the function starts, or the first code of its lines when it was inlined, or TZC_DI_NONE. */
 TZC_API uint32_t tzcDIGetPCByFuncName(const TZC_DI_CONTEXT* context, const char* name);
 /* One element of `locations` for each software location of the variable; an element stays as it is
  * when the variable has no place at the pc. Null `locations`: only the count. Returns 1 or 0. */

@@ -1,6 +1,8 @@
 // The uniforms of a program across its stages.
 #include "link/uniform_checks.h"
 
+#include <numeric>
+
 #include "hwpass/uniform_blocks/table.h"
 #include "nur/refusal.h"
 #include "tzc/nur/query.h"
@@ -123,20 +125,36 @@ TZC_ERR tzc::checkUniforms(const TZC_LINK_CONTEXT& context, Stages stages,
     return TZC_OK;
 }
 
+static TZC_ERR countSamplers(Stages stages, uint32_t* counts) {
+    for (NUR_Shader* shader : stages) {
+        TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
+        TZC_TRY(NUR_Shader_CountSamplerRegs(shader, counts++));
+    }
+    return TZC_OK;
+}
+
 // From the bottom one stage after the other; else the fragment stage from the bottom and the
 // stages before it from the top.
 TZC_ERR tzc::budgetSamplers(const TZC_HW_CONFIG* hw, Stages stages) {
-    uint32_t used = 0, top = hw->caps.samplerCount;
-    for (NUR_Shader* shader : stages) {
-        if (shader->isUnifiedSamplers) return TZC_OK;
-        uint32_t count;
-        TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
-        TZC_TRY(NUR_Shader_CountSamplerRegs(shader, &count));
-        if (count > hw->caps.maxStageSamplers) {
-            return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the %s stage has %u textures, of at most %u",
-                              stageName(shader), count, hw->caps.maxStageSamplers);
-        }
+    const uint32_t limit = hw->caps.samplerCount, limitOfStage = hw->caps.maxStageSamplers;
+    if (std::ranges::any_of(stages, [](auto* shader) { return shader->isUnifiedSamplers; }))
+        return TZC_OK;
+    uint32_t counts[TZC_PEP_STAGE_COUNT] = {};
+    TZC_TRY(countSamplers(stages, counts));
+    const auto sum = [&] { return std::accumulate(counts, std::end(counts), 0u); };
+    if (sum() > limit || std::ranges::max(counts) > limitOfStage) {
+        std::ranges::for_each(stages, forgetUsedSamplers);
+        TZC_TRY(countSamplers(stages, counts));
+    }
 
+    uint32_t used = 0, top = limit;
+    for (size_t i = 0; i < stages.size(); ++i) {
+        NUR_Shader* shader = stages[i];
+        const uint32_t count = counts[i];
+        if (count > limitOfStage) {
+            return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the %s stage has %u textures, of at most %u",
+                              stageName(shader), count, limitOfStage);
+        }
         shader->isUnifiedSamplers = shader->isSamplerOffsetMode = 1;
         if (tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
             shader->samplerBase = used;
@@ -147,7 +165,6 @@ TZC_ERR tzc::budgetSamplers(const TZC_HW_CONFIG* hw, Stages stages) {
         }
         used += count;
     }
-    if (used <= hw->caps.samplerCount) return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the program has %u textures, of at most %u", used,
-                      hw->caps.samplerCount);
+    if (used <= limit) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the program has %u textures, of at most %u", used, limit);
 }

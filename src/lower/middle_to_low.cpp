@@ -38,9 +38,10 @@ PatternList visionList(uint32_t opcode) {
 }
 
 PatternList generalList(uint32_t opcode) {
-    for (const auto family : {movePatterns, arithmeticPatterns, branchPatterns, memoryPatterns,
-                              arrayPatterns, conversionPatterns, divisionPatterns, functionPatterns,
-                              texturePatterns, longPatterns, imageQueryPatterns}) {
+    for (const auto family :
+         {movePatterns, bitPatterns, arithmeticPatterns, branchPatterns, memoryPatterns,
+          arrayPatterns, conversionPatterns, divisionPatterns, functionPatterns, texturePatterns,
+          longPatterns, imageQueryPatterns}) {
         if (const PatternList list = family(opcode); !list.empty()) return list;
     }
     return {};

@@ -103,6 +103,11 @@ int32_t knownIndexOf(const NUR_Symbol* io) {
     }
 }
 
+TZC_ERR refuseIndex(TZC_ERR code, const NUR_Symbol* io) {
+    return TZC_REFUSE(code, "there is no location left for '%s' of the %s stage", nameOf(io),
+                      stageName(shaderOf(io)));
+}
+
 // What has no location takes what is left. A colour's index is its render target, so the other
 // built-ins come last.
 TZC_ERR indexByLocation(IoSymbols symbols) {
@@ -110,7 +115,7 @@ TZC_ERR indexByLocation(IoSymbols symbols) {
     places.takeIndicesOf(symbols);
     for (NUR_Symbol* io : symbols) {
         if (needsIndex(io) && hasLocation(io) && !giveIndex(io, io->location, places)) {
-            return TZC_ERR_VERTEX_BUFFER_FULL;
+            return refuseIndex(TZC_ERR_VERTEX_BUFFER_FULL, io);
         }
     }
     for (NUR_Symbol* io : symbols) {
@@ -121,7 +126,7 @@ TZC_ERR indexByLocation(IoSymbols symbols) {
         for (NUR_Symbol* io : symbols) {
             const bool mustWait = !isLastRound && isBuiltIn(io) && io->nameId != NUR_NAME_GL_COLOR;
             if (needsIndex(io) && !mustWait && !giveFreeIndex(io, places)) {
-                return TZC_ERR_INVALID_DATA;
+                return refuseIndex(TZC_ERR_INVALID_DATA, io);
             }
         }
     }
@@ -148,8 +153,7 @@ TZC_ERR indexInOrder(const NUR_Shader* shader, IoSymbols symbols, TZC_ERR tooMan
         if (!needsIndex(io)) continue;
         const int32_t shared = aliasedIndex(shader, io);
         if (!giveIndex(io, shared != -1 ? shared : places.end(), places)) {
-            return TZC_REFUSE(tooMany, "there is no location left for '%s' of the %s stage",
-                              nameOf(io), stageName(shader));
+            return refuseIndex(tooMany, io);
         }
     }
     return TZC_OK;
@@ -170,7 +174,8 @@ TZC_ERR indexLatecomers(IoSymbols symbols, bool byLocation) {
             (void)giveIndex(io, io->location, places);
     }
     for (NUR_Symbol* io : symbols) {
-        if (needsIndex(io) && !giveFreeIndex(io, places)) return TZC_ERR_VERTEX_BUFFER_FULL;
+        if (needsIndex(io) && !giveFreeIndex(io, places))
+            return refuseIndex(TZC_ERR_VERTEX_BUFFER_FULL, io);
     }
     return TZC_OK;
 }
@@ -349,7 +354,7 @@ TZC_ERR tzc::indexRemainingIo(const NUR_Shader* shader, const IoLists& inputs,
         for (const IoList* list : {&side->perVertex, &side->perPatch}) {
             for (NUR_Symbol* io : *list) {
                 if (isLive(io) && io->ioIndex == -1 && !giveFreeIndex(io, places)) {
-                    return TZC_ERR_VERTEX_BUFFER_FULL;
+                    return refuseIndex(TZC_ERR_VERTEX_BUFFER_FULL, io);
                 }
             }
         }

@@ -158,6 +158,12 @@ TZC_ERR tzc::vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm) {
     return tzcVEC_VectorizeIoSymbols(&param);
 }
 
+// An attribute or a colour has one format for the whole location.
+static bool mayMixKinds(const NUR_Shader* shader, IoSide side) {
+    return shader->kind !=
+           (side == IoSide::kInputs ? uint32_t{NUR_SHADER_VERTEX} : uint32_t{NUR_SHADER_FRAGMENT});
+}
+
 // The hardware fills and reads whole locations, so here the components must be as declared.
 TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
     const NUR_IdList* lists =
@@ -168,6 +174,12 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
         if (lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return TZC_ERR_INVALID_DATA;
         for (const bool isPerPatch : {false, true}) {
             TZC_IO_VEC_PACK pack = packAt(shader, side, location, isPerPatch);
+            const auto isLikeFirst = [&](const NUR_Symbol* io) {
+                return canShareLocation(shader, pack.members[0], io);
+            };
+            pack.mixesKinds =
+                mayMixKinds(shader, side) &&
+                !std::ranges::all_of(std::span(pack.members, pack.count), isLikeFirst);
             if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0])))
                 TZC_TRY(packs.push(pack));
         }

@@ -32,12 +32,21 @@ uint32_t channelBitsOf(const ztSHADER* shader, const ztUNIFORM* image) {
     }
 }
 
+// Whose precisions count.
+void makeEs(ztSHADER* shader) {
+    const uint32_t compiler[] = {ztCOMPILER_TYPE(ztLANGUAGE_ES, shader->type),
+                                 ztCOMPILER_VERSION(3, 2)};
+    (void)ztSHADER_SetCompilerVersion(shader, compiler);
+    (void)ztSHADER_SetClientApiVersion(shader, ztCLIENT_ES32);
+}
+
 class OpenGlProgram final : public Executable {
   public:
     OpenGlProgram(const Case& source, uint32_t flags, const Setup& setup) {
         const std::vector<frontend::Source> sources =
             setup.hasObjects ? asObjects(source.sources) : source.sources;
         for (auto& shader : frontend::legacy::compile(sources, source.pipeline)) {
+            if (setup.isMedium) makeEs(shader.get());
             noteUniforms(shader.get());
             const auto isHelper = [](const ztATTRIBUTE* attribute) {
                 return sl::isBuiltin(attribute, ztBUILTIN_HELPER_INVOCATION);

@@ -288,6 +288,35 @@ probe all rgba 1 1 1 1)";
     }
 }
 
+// Desktop OpenGL lets the stages differ, and only an output can be invariant.
+TEST(Runner, FragmentsSayHowTheyAreInterpolated) {
+    const conform::Setup ways[] = {{},
+                                   {.isApart = true},
+                                   {.door = linkAsOpenGl},
+                                   {.door = linkAsOpenGl, .level = ztNURCG_NUR},
+                                   {.door = linkAsOpenGl, .level = ztNURCG_LEGACY}};
+    for (const conform::Setup& way : ways) {
+        const Verdict verdict = runCase(R"([vertex shader]
+flat out float between;
+out float last;
+invariant out float same;
+void main() {
+    gl_Position = gl_Vertex;
+    between = last = same = gl_Vertex.y;
+}
+[fragment shader]
+in float between;
+flat in float last;
+in float same;
+void main() { gl_FragColor = vec4(between, last, same, 1); }
+[test]
+draw rect -1 -1 2 2
+relative probe rgba (0.5, 0.75) (0.5, 1, 0.5, 1))",
+                                        way);
+        EXPECT_EQ(verdict.outcome, Outcome::Passed) << &way - ways << verdict.reason;
+    }
+}
+
 TEST(Runner, WhatItDoesNotKnowDoesNotPass) {
     const std::string shader = "[fragment shader]\nvoid main() { gl_FragColor = vec4(1); }\n";
     const std::pair<std::string, const char*> cases[] = {

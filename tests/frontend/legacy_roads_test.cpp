@@ -304,6 +304,37 @@ TEST(LegacyRoads, AStageMayNeedEveryConstantOfTheChip) {
     EXPECT_EQ(verdictOn(program, {.chip = "unified", .level = 0}), "");
 }
 
+// The driver has linked each stage alone.
+TEST(LegacyRoads, APipelineHasNoNeedOfWhatNobodyReads) {
+    const std::string vertex = "#version 450\nin vec4 place; ",
+                      fragment = "#version 450\nlayout(location = 0) out vec4 color; ";
+    const Source plain = {Stage::Vertex, vertex + "void main() { gl_Position = place; }"};
+    const Sources unwrittenInput = {
+        plain, {Stage::Fragment, fragment + "in vec2 unwritten; void main() { color = vec4(1); }"}};
+    // Only the beginning of each array has registers.
+    const std::string read = " = all[3] + one; }";
+    const Sources arrays = {
+        {Stage::Vertex, vertex + "uniform vec4 all[400], one; void main() { gl_Position" + read},
+        {Stage::Fragment, fragment + "uniform vec4 some[400], two; void main() { color" +
+                              replaced(replaced(read, "all", "some"), "one", "two")}};
+    std::string sum;
+    for (int i = 0; i < 330; ++i) sum += "s += all[" + std::to_string(i) + "] * place;";
+    const Sources deadCode = {{Stage::Vertex, vertex + R"(uniform vec4 all[330], one;
+        void main() {
+            vec4 s = one;
+            int n = 0;
+            for (int i = 0; i < 2; ++i) n += i;
+            if (n > 3) {)" + sum + "} gl_Position = place + s; }"},
+                              {Stage::Fragment, fragment + "void main() { color = vec4(1); }"}};
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        for (const Sources* program : {&unwrittenInput, &arrays})
+            EXPECT_EQ(verdictOn(*program, {.chip = "unified", .level = level, .isPipeline = true}),
+                      "")
+                << level << program->back().text;
+    }
+    EXPECT_EQ(verdictOn(deadCode, {.isPipeline = true}), "");
+}
+
 TEST(LegacyRoads, AGroupSharesMemory) {
     const Source reduction = {Stage::Compute, R"(
         layout(local_size_x = 4) in;

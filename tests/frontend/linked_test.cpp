@@ -1,5 +1,6 @@
 // Whole programs in GLSL are linked through both doors, and the chip draws with them what the
 // evaluator draws.
+#include <glslang/SPIRV/spirv.hpp>
 #include <set>
 
 #include "bed/program/linked.h"
@@ -12,13 +13,27 @@ using frontend::Stage;
 
 namespace {
 
+// As applications ship them.
+frontend::Spirv withoutNames(const frontend::Spirv& module) {
+    constexpr size_t kHeaderWords = 5;
+    frontend::Spirv left(module.begin(), module.begin() + kHeaderWords);
+    for (size_t at = kHeaderWords, length; at < module.size(); at += length) {
+        const uint32_t opcode = module[at] & spv::OpCodeMask;
+        length = module[at] >> spv::WordCountShift;
+        if (opcode != spv::OpName && opcode != spv::OpMemberName)
+            left.insert(left.end(), &module[at], &module[at] + length);
+    }
+    return left;
+}
+
 // Each stage comes from a module of its own, which knows nothing of the others.
-void expectLinkedAsVulkan(std::vector<Source> sources,
-                          const TZC_HW_CONFIG& chip = useChip("full")) {
+void expectLinkedAsVulkan(std::vector<Source> sources, const TZC_HW_CONFIG& chip = useChip("full"),
+                          bool hasNames = true) {
     std::vector<frontend::Spirv> modules;
     for (Source& source : sources) {
         source.text.insert(0, "#version 450\n");
-        modules.push_back(frontend::compileGlsl({&source, 1}).at(0));
+        const frontend::Spirv module = frontend::compileGlsl({&source, 1}).at(0);
+        modules.push_back(hasNames ? module : withoutNames(module));
     }
     const frontend::Program program(modules);
     std::vector<NUR_Shader*> shaders;
@@ -199,6 +214,10 @@ TEST(Linked, VaryingsMeetByLocationAndComponent) {
          "s[0].a = place; s[1].b[1] = place.y",
          "struct S { vec4 a; float b[2]; }; layout(location = 3) noperspective centroid in S s[2]",
          "s[0].a + s[1].b[1]"},
+        {"struct S { vec4 a, b; }; layout(location = 0) out Data { S s[2]; } data",
+         "data.s[0].a = place; data.s[1].b = place.wzyx",
+         "struct S { vec4 a, b; }; layout(location = 0) in Data { S s[2]; } data",
+         "data.s[0].a - 2 * data.s[1].b"},
         {"out Low { layout(location = 3) vec2 a[3]; } low; layout(location = 3, component = 2) out "
          "float b[2]; layout(location = 3, component = 3) out float c",
          "low.a[2] = low.a[0] = place.yx; b[1] = place.z; c = place.w",
@@ -218,11 +237,14 @@ TEST(Linked, VaryingsMeetByLocationAndComponent) {
          "first.wzyx + next.xyxy"},
     };
     for (const auto& [outputs, writes, inputs, sum] : cases) {
-        expectLinkedAsVulkan(
-            {{Stage::Vertex, "layout(location = 0) in vec4 place;" + std::string(outputs) +
-                                 "; void main() { gl_Position = place;" + writes + "; }"},
-             {Stage::Fragment, std::string(inputs) + "; layout(location = 0) out vec4 color;" +
-                                   "void main() { color = " + sum + "; }"}});
+        for (const bool haveNames : {true, false}) {
+            expectLinkedAsVulkan(
+                {{Stage::Vertex, "layout(location = 0) in vec4 place;" + std::string(outputs) +
+                                     "; void main() { gl_Position = place;" + writes + "; }"},
+                 {Stage::Fragment, std::string(inputs) + "; layout(location = 0) out vec4 color;" +
+                                       "void main() { color = " + sum + "; }"}},
+                useChip("full"), haveNames);
+        }
     }
 }
 

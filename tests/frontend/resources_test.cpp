@@ -237,6 +237,13 @@ TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
                    "texture(sampler2D(t[int(at.x) & 15], s), at.xy) + texture(sampler2D(t[7], s), "
                    "at.yx) + texelFetch(t[5], ivec2(1), 0)",
                    {.flags = flags});
+        // Those that nobody reads take no room.
+        expectPair(
+            "", "place",
+            repeat(3, [&](auto i) { return binding("2" + i) + "sampler2D unread" + i + ";"; }) +
+                repeat(16, [&](auto i) { return binding(i) + "sampler2D t" + i + ";"; }),
+            "vec4(0)" + repeat(16, [](auto i) { return "+ texture(t" + i + ", at.xy)"; }),
+            {.flags = flags});
     }
 }
 

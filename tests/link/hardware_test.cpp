@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "bed/refusal.h"
 #include "bed/seeds.h"
 #include "link/pipeline.h"
 
@@ -39,7 +40,12 @@ TEST(HardwareLink, PlacesCodeConstantsAndSamplers) {
         const uint32_t usual = std::exchange(count, most);
         EXPECT_EQ(pipeline.link(), ztSTATUS_OK) << most;
         ++count;
+        hepTestCaptureConsole();
         EXPECT_EQ(pipeline.link(), ztSTATUS_NOT_FOUND) << most;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_NOT_FOUND,
+                                "(vertex stage has " + std::to_string(most + 1) +
+                                    "|stages have [0-9]+) .*, of at most [0-9]+"),
+                  "");
         count = usual;
     };
     for (const auto& row : rows) {
@@ -86,7 +92,11 @@ TEST(HardwareLink, RefusesWhatDoesNotFitTogether) {
     EXPECT_EQ(hepTestTakeConsole(), "!!!Shader has redundant components, can be optimized!!!\n");
 
     vertex.outputMapping.perVertex.ioRegMappings[0].ioChannelMapping[2].flags = 0;
+    hepTestCaptureConsole();
     EXPECT_EQ(pipeline.link(), ztSTATUS_FAILED);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_FAILED,
+                            "at location 0 that the vertex stage .* not write"),
+              "");
     vertex.shVersion = TZC_SEP_STAGE_GPS << 16;
     EXPECT_EQ(tzcLNK_CheckHwLinkRequest(&pipeline.request), TZC_ERR_FAILURE);
 
@@ -395,7 +405,10 @@ TEST(VertexBuffer, GivesEveryStageAThreadAndNoMoreThanThereIs) {
             tzcSetHint(hints, TZC_HINT_gsFlag14, upTo(2));
         }
         addNext(TZC_SEP_STAGE_PS);
+        hepTestCaptureConsole();
         const ztSTATUS status = pipeline.link();
+        ASSERT_EQ(faultOfReport(hepTestTakeConsole(), status, "vertex buffer .* stage takes most"),
+                  "");
         if (status == ztSTATUS_NOT_FOUND) continue;
         ASSERT_EQ(status, ztSTATUS_OK) << seed;
         ++linked;

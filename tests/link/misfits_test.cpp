@@ -162,6 +162,11 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
          {{TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 0, 1}, kInFragment},
          ztSTATUS_INVALID_ARGUMENT,
          "no push constants at byte 0, .* 'pushed'"},
+        {"image_2d uniform layout(set=0 binding=0) picture; ivec4 global n;",
+         "GET_SAMPLER_LS n, picture, 0\nCONVERT color, n",
+         {{TZC_DESCRIPTOR_STORAGE_IMAGE, 0, 0, 1}, kInFragment},
+         ztSTATUS_INVALID_DATA,
+         "how many levels or samples 'picture' has"},
     };
     for (const auto& [declarations, code, binding, status, reason] : cases) {
         const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
@@ -272,10 +277,10 @@ TEST(Misfits, Interfaces) {
          ztSTATUS_LOCATION_USED_TWICE, "'w' of the vertex stage has location 0"},
         {"a component twice", pairWith(out, in + "float in layout(location=1 component=1) w;"),
          ztSTATUS_LOCATION_USED_TWICE, "'w' of the fragment stage has location 1"},
-        {"two types in one location",
-         {vertexText("float out layout(location=1 component=0) v;"
-                     "int out flat layout(location=1 component=1) n;",
-                     "MOV v, place.x\nMOV n, 3")},
+        {"two types in one attribute",
+         {vertexText("float in layout(location=1 component=0) v;"
+                     "int in layout(location=1 component=1) n;",
+                     "CONVERT gl_Position, n.xxxx\nMOV gl_Position.x, v")},
          ztSTATUS_INVALID_DATA,
          "of the vertex stage shares location 1 with another type",
          TZC_COMPILE_SEPARATE_STAGES},
@@ -522,7 +527,7 @@ TEST(Misfits, MoreThanTheChipHas) {
           {vertexText("vec4 global t;", "MOV t, place\n" + manySteps + "MOV gl_Position, t"),
            fragmentText()},
           ztSTATUS_NOT_FOUND,
-          "301 instructions"}},
+          "the vertex stage has 30. instructions, of at most 256"}},
         useChip("small"));
 }
 

@@ -483,6 +483,25 @@ TEST(Programs, SeparateStagesMeetAtTheirLocations) {
                   "ATTR_LD a1, a0, 0, 0\nATTR_LD b1, b0, 0, 0\nMOV gl_Position, vec4(1.0, 2.0, "
                   "3.0, 4.0)\nEMIT0");
     EXPECT_EQ(meetRight({vertex, geometry, fragment("1")}), "");
+
+    const auto mixed = [](const std::string& storage) {
+        return "int " + storage + " flat layout(location=2 component=2) n; vec2 " + storage +
+               " layout(location=2 component=0) v;";
+    };
+    const std::string writer = vertexText(mixed("out"), "MOV v, place.yx\nCONVERT n, place.z");
+    const std::string readsBoth =
+        fragmentText(mixed("in"), "MOV color, v.xyyx\nCONVERT color.z, n");
+    EXPECT_EQ(meetRight({writer, readsBoth}), "");
+    EXPECT_EQ(meetRight({writer, fragmentText("int in flat layout(location=2 component=2) n;",
+                                              "CONVERT color, n.xxxx")}),
+              "");
+    const std::string between = stageText(
+        "VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+        "int in per_vertex layout(location=2 component=2) m; vec2 in per_vertex "
+        "layout(location=2 component=0) w; vec4 out gl_Position;" +
+            mixed("out"),
+        "ATTR_LD n, m, 0, 0\nATTR_LD v, w, 0, 0\nMOV gl_Position, vec4(1.0, 2.0, 3.0, 4.0)\nEMIT0");
+    EXPECT_EQ(meetRight({writer, between, readsBoth}), "");
 }
 
 // The code has gone to where the next stage looks, and stays there.

@@ -203,6 +203,7 @@ TEST(Inliner, Choices) {
     };
     EXPECT_EQ(left("-IL:level:0", 0), "f main ");  // no budget, but one call costs nothing
     EXPECT_EQ(left("-IL:level:0", NUR_FUNCFLAG_INLINE), "main ");
+    EXPECT_EQ(left("-IL:heuristics:0", NUR_FUNCFLAG_INLINE), "g main ");
     EXPECT_EQ(left("", NUR_FUNCFLAG_NOINLINE), "f main ");
     EXPECT_EQ(left("", 0, 1), "f g main ");
     EXPECT_EQ(left("-IL:level:1", NUR_FUNCFLAG_FORCE_INLINE), "g main ");

@@ -1,5 +1,5 @@
-// A function of a library below a chain of calls that fills the chip's stack. The generators refuse
-// a chain that is too long, so a link that succeeds has cut it.
+// A function of a library below a chain of calls that fills the chip's stack, and arrays that fill
+// its memory. The generators refuse a chain that is too long, so a link that succeeds has cut it.
 #include "bed/nur/passes.h"
 #include "bed/refusal.h"
 #include "hep_test.h"
@@ -40,6 +40,16 @@ TEST(CallStack, RefusesWhatWouldOutgrowEveryChip) {
     const auto link = Road(kVulkanRoad).prepare(pairWith(chainOf(30, 2)));
     const std::string said = hepTestPrintedBy([&] { (void)link(); });
     EXPECT_EQ(faultOfReport(said, ztSTATUS_OUT_OF_RESOURCES, "too long without calls"), "");
+}
+
+// 70,000 vectors for each thread
+TEST(SpillMemory, RefusesArraysThatItHasNoRoomFor) {
+    const auto link =
+        Road(kVulkanRoad)
+            .prepare(pairWith("void main() { vec4 a[70000]; a[n] = v; o = a[n / 2]; }"));
+    const std::string said = hepTestPrintedBy([&] { (void)link(); });
+    EXPECT_EQ(faultOfReport(said, ztSTATUS_OUT_OF_RESOURCES, "take 1120000 bytes in the fragment"),
+              "");
 }
 
 }  // namespace

@@ -6,7 +6,9 @@
 // address of the thread's memory and has a channel to spare for an offset.
 #include <bit>
 
+#include "codegen/mcode/immediates.h"
 #include "codegen/regalloc/forms.h"
+#include "nur/refusal.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/operand.h"
 
@@ -240,9 +242,16 @@ TZC_ERR tzcRA_SetUpSpillMemory(TZC_RA_CONTEXT* ctx) {
     shader->isRegSpilled = ctx->isSpilling && threadSize;
     if (!shader->isRegSpilled) return TZC_OK;
     const uint32_t slots = threadSlotCount(ctx);
-    const uint64_t size = uint64_t{slots} * threadSize + kCounterSize;
-    if (size > UINT32_MAX) return TZC_ERR_OUT_OF_RESOURCES;
-    shader->spillSize = static_cast<uint32_t>(size);
+    // The size is an immediate of the product below.
+    const uint32_t most = std::min((UINT32_MAX - kCounterSize) / slots,
+                                   ctx->has(TZC_HW_IMMEDIATES) ? kMcImmediateMask : UINT32_MAX);
+    if (threadSize > most) {
+        return TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
+                          "a thread's arrays and spilled values take %u bytes in the %s stage, of "
+                          "at most %u",
+                          threadSize, stageName(shader), most);
+    }
+    shader->spillSize = slots * threadSize + kCounterSize;
     const NUR_Symbol* uniform = findAddressUniform(shader, ctx->hasAddressBounds);
     if (!uniform) return TZC_ERR_OUT_OF_MEMORY;
 

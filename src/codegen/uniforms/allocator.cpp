@@ -3,6 +3,7 @@
 #include "codegen/uniforms/allocator.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "hwpass/walks.h"
 #include "tzc/nur/query.h"
@@ -98,10 +99,14 @@ bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol) {
     return type.kind == NUR_TYPEKIND_SAMPLER && type.typeId != NUR_TYPE_SAMPLER_T;
 }
 
-bool tzc::needsSlots(const NUR_Symbol* sampler) {
+bool tzc::isSamplerRead(const NUR_Symbol* sampler) {
     constexpr uint32_t kUses =
         NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE | NUR_UNIFLAG_USED_IN_LTC;
-    return sampler->flags & kUses || NUR_Symbol_IsFuncStatic(nullptr, sampler);
+    return sampler->flags & kUses;
+}
+
+bool tzc::needsSlots(const NUR_Symbol* sampler) {
+    return isSamplerRead(sampler) || NUR_Symbol_IsFuncStatic(nullptr, sampler);
 }
 
 uint32_t tzc::usedRegCountOf(const NUR_Symbol* symbol) {
@@ -305,7 +310,31 @@ TZC_ERR tzc::placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbo
     return TZC_OK;
 }
 
-TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+// A uniform that was read once keeps its registers when that code has gone. This ends it, but for
+// those whose places the driver of a pipeline knows.
+static TZC_ERR dropUnread(NUR_Shader* shader, TZC_MM* mm) {
+    Vector<bool> isRead(mm);
+    TZC_TRY(isRead.resize(shader->uniforms.count));
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        for (const NUR_Operand* source : AllSources(inst)) {
+            if (const NUR_Symbol* read = uniformIn(source)) isRead[read->uniform->index] = true;
+        }
+    }
+    for (uint32_t first = 0, last; first < shader->uniforms.count; first = last + 1) {
+        last = tzcUF_FindLinkedUniformIndex(shader, first);
+        if (std::any_of(&isRead[first], &isRead[last] + 1, std::identity())) continue;
+        for (uint32_t position = first; position <= last; ++position) {
+            NUR_Symbol* symbol = uniformAt(shader, position);
+            constexpr uint32_t kStays = NUR_UNIFLAG_FORCED_ACTIVE | NUR_SYMFLAG_COMPILER_GEN;
+            if (symbol && symbol->kind == NUR_SYM_UNIFORM &&
+                symbol->storageClass == NUR_UNIFORM_PLAIN && !(symbol->flags & kStays))
+                symbol->flags &= ~NUR_UNIFLAG_USED;
+        }
+    }
+    return TZC_OK;
+}
+
+static TZC_ERR placeAll(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     UniformAllocation run(mm);
     TZC_TRY(startAllocation(&run, shader, hw));
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
@@ -315,4 +344,20 @@ TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, 
         }
     }
     return keepRoomForLateNumbers(run.map, shader, hw);
+}
+
+// What no code reads goes when room is short, and from a pipeline, where all others must lie as
+// they did when their stage was linked alone.
+TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+    const bool isOfPipeline = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        return symbol->kind == NUR_SYM_UNIFORM && symbol->flags & NUR_UNIFLAG_FORCED_ACTIVE;
+    });
+    if (!isOfPipeline) {
+        const TZC_ERR err = placeAll(shader, hw, mm);
+        if (err != kNoConstantSpace) return err;
+    }
+    TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms));
+    TZC_TRY(dropUnread(shader, mm));
+    return placeAll(shader, hw, mm);
 }

@@ -60,6 +60,8 @@ enum UniformGroupFlag : uint32_t {
 inline bool isPlaced(const NUR_Uniform* uniform) {
     return uniform->hwReg >= 0;
 }
+bool isSamplerRead(const NUR_Symbol* sampler);
+// Because it is read, or the resource layout says so.
 bool needsSlots(const NUR_Symbol* sampler);
 // Those of its elements in use.
 uint32_t usedRegCountOf(const NUR_Symbol* symbol);

@@ -43,6 +43,7 @@ class LayoutAllocator {
     void shareBinding(const NUR_Symbol* placed, const TZC_PROG_VK_BINDING& binding) const;
     TZC_ERR keepRegisters(TZC_RES_BINDING_ALLOC* entry);
     bool isReadWhole(const NUR_Symbol* resource) const;
+    bool isSampled(const TZC_PROG_VK_BINDING& binding) const;
     Home homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry);
     void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) const;
@@ -89,6 +90,17 @@ bool LayoutAllocator::isReadWhole(const NUR_Symbol* resource) const {
     });
 }
 
+// Whether the code reads the binding's texture, be it as a half of a pair.
+bool LayoutAllocator::isSampled(const TZC_PROG_VK_BINDING& binding) const {
+    return std::ranges::any_of(idsOf(shader_->uniforms), [&](uint32_t id) {
+        const NUR_Symbol* symbol = symbolAt(shader_, id);
+        return symbol && isSamplerRead(symbol) &&
+               (isBoundAt(symbol, binding) ||
+                isBoundAt(NUR_Symbol_GetSeparateImage(shader_, symbol), binding) ||
+                isBoundAt(NUR_Symbol_GetSeparateSampler(shader_, symbol), binding));
+    });
+}
+
 // Notes in the entry's flags how a resource is read that can be read in several ways.
 Home LayoutAllocator::homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const {
     const NUR_Uniform* uniform = symbol->uniform;
@@ -121,6 +133,7 @@ TZC_ERR LayoutAllocator::placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDI
     symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
     uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
     if (home == Home::kNone) return TZC_OK;
+    if (home == Home::kSlots && !keepsUnread_ && !isSampled(entry->binding)) return TZC_OK;
     uint32_t slotCount = elementCountOf(symbol);
     if (home == Home::kSlots) {
         if (keepsUnread_) slotCount = std::max(slotCount, entry->binding.arraySize);
@@ -395,6 +408,7 @@ TZC_ERR LayoutAllocator::allocate(Vector<NUR_Symbol*>* unplacedAddresses) {
     if (err != kNoConstantSpace && err != kNoSamplerSlot && !(err == TZC_OK && exceedsShare()))
         return err;
     keepsUnread_ = false;
+    forgetUsedSamplers(shader_);
     unplacedAddresses->clear();
     return allocateAll(unplacedAddresses);
 }

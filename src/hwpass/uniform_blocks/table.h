@@ -118,6 +118,10 @@ inline uint32_t constantStageOf(const NUR_Shader* shader, const TZC_HW_CONFIG* h
                                                          : shader->kind);
 }
 
+// A front end may call all textures used that it declares. After this tzcUF_CalcUniformUsedSizes
+// marks those that the code reads.
+void forgetUsedSamplers(NUR_Shader* shader);
+
 // Because code reads it, or the front end or the resource layout says so.
 inline bool needsRegisters(const NUR_Symbol* uniform) {
     return uniform->flags & (NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED) ||

@@ -41,6 +41,15 @@ void noteRead(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand*
 
 }  // namespace
 
+void tzc::forgetUsedSamplers(NUR_Shader* shader) {
+    for (const uint32_t id : idsOf(shader->uniforms)) {
+        NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!symbol || symbol->kind != NUR_SYM_SAMPLER) continue;
+        symbol->flags &= ~NUR_UNIFLAG_USED;
+        symbol->flags2 &= ~NUR_SYMFLAG2_FUNC_STATIC;
+    }
+}
+
 TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader) {
     TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms));
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {

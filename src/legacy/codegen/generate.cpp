@@ -75,7 +75,7 @@ void readStage(const ztLINKTREE* tree, ztCODEGEN* codegen) {
 }
 
 ztSTATUS checkSupport(const ztCODEGEN* codegen) {
-    const bool lacksCl = codegen->isKernel && !codegen->supportsCL;
+    const bool lacksCl = codegen->isKernel && !(codegen->supportsCL && codegen->supportsES30);
     if (!lacksCl && (!codegen->isTorve || codegen->supportsES30)) return ztSTATUS_OK;
     if (*ztoHAL_GetUserDebugOption())
         ztoOS_Print(lacksCl ? "Error: GPU does not support OpenCL"

@@ -138,11 +138,11 @@ class Divider {
 }  // namespace
 
 ztSTATUS ztLINKTREE_ScalarizeMod(ztSHADER* shader) {
-    return usesFullLinker() ? ztSTATUS_OK : scalarize(shader, isMod);
+    return scalarize(shader, isMod);
 }
 
 ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps) {
-    if (usesFullLinker() || !chipHas(TZC_HW_TORVE0) ||
+    if (chipHas(TZC_HW_INT32_DIV) || !chipHas(TZC_HW_TORVE0) ||
         std::ranges::none_of(codeOf(shader), dividesWords))
         return ztSTATUS_OK;
     TZC_TRY(scalarize(shader, dividesWords));

@@ -31,6 +31,14 @@ bool usesFullNewLinker() {
     return linkLevel() == ztNURCG_FULL_LINKER;
 }
 
+ztSTATUS checkLinkerForAllStages() {
+    if (usesFullNewLinker()) return ztSTATUS_OK;
+    return TZC_REFUSE(
+        ztSTATUS_FAILED,
+        "only the full linker takes tessellation and geometry stages, and the chip or "
+        "-NURCG has chosen another");
+}
+
 Slot slotOf(const ztSHADER* shader) {
     switch (shader->magic == ztSHADER_MAGIC ? shader->type : 0) {
         case ztSHADER_TYPE_VERTEX:
@@ -175,7 +183,7 @@ ztSTATUS _ztLinkMultiStageProgram(const Stages& stages, uint32_t flags, ztPROGRA
     dumpIncoming(stages[kGeometry], "Incoming geometry Shader");
     dumpIncoming(stages[kFragment], "Incoming fragment Shader");
     TZC_TRY(checkVersions(stages));
-    if (!usesFullNewLinker()) return ztSTATUS_FAILED;
+    TZC_TRY(checkLinkerForAllStages());
     Link link(stages, flags);
     TZC_TRY(linkGraphics(link, stages, state));
     if (!state) return ztSTATUS_OK;
@@ -266,7 +274,8 @@ struct Copies {
 };
 
 ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
-    if (!stages[kVertex]) return ztSTATUS_STAGES_NOT_LINKABLE;
+    if (!stages[kVertex])
+        return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "the vertex stage is missing");
     TZC_TRY(checkLanguages(stages));
     Copies copies;
     TZC_TRY(copies.make(stages));
@@ -284,7 +293,10 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
         if (!stages[slot]) continue;
         // The driver has only the constant block of the given shader.
         if (copies.stages[slot]->constantUboWord > stages[slot]->constantUboWord)
-            return ztSTATUS_LIMIT_EXCEEDED;
+            return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED,
+                              "the %s stage needs %u vectors of constants in memory, of at most %u",
+                              sl::stageName(stages[slot]), copies.stages[slot]->constantUboWord,
+                              stages[slot]->constantUboWord);
         _ztSetUniformStageType(stages[slot]);
     }
     return ztSTATUS_OK;
@@ -292,7 +304,7 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
 
 ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(checkVersions(stages));
-    if (!usesFullNewLinker()) return ztSTATUS_FAILED;
+    TZC_TRY(checkLinkerForAllStages());
     Copies copies;
     TZC_TRY(copies.make(stages));
     Link link(copies.stages, kPipelineStagesFlags | robustFlagOf(stages));

@@ -64,11 +64,12 @@ ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* outpu
         return ztSTATUS_INTERFACE_MISMATCH;
     }
     if (input->location != output->location) return kNoMatch;
-    if (input->type != output->type || input->precision != output->precision ||
+    const bool hasPrecisions = sl::languageOf(consumer) != ztLANGUAGE_GL;
+    if (input->type != output->type || (hasPrecisions && input->precision != output->precision) ||
         input->arrayLength != output->arrayLength ||
         static_cast<uint32_t>(input->fieldIndex) != output->fieldIndex ||
         !input->isArray != !(output->flags & ztOUTPUT_FLAG_ARRAY) ||
-        input->shaderMode != output->shaderMode)
+        !ztLINKTREE_AreInterpolatedAlike(output, consumer, input))
         return ztSTATUS_INTERFACE_MISMATCH;
     if (hasLocation) return kMatch;
     const ztVARIABLE* a = variablesOf(producer).at(output->linkHalf);
@@ -145,6 +146,12 @@ bool ztLINKTREE_IsSameVarying(const ztSHADER* producer, const ztOUTPUT* output,
     const ztIO_BLOCK* to = ioBlocksOf(consumer).at(input->ioBlockIndex);
     return matchedName(producer, output) == matchedName(consumer, input) &&
            (!from || !to || sl::blockNameOf(from) == sl::blockNameOf(to));
+}
+
+bool ztLINKTREE_AreInterpolatedAlike(const ztOUTPUT* output, const ztSHADER* consumer,
+                                     const ztATTRIBUTE* input) {
+    return output->shaderMode == input->shaderMode ||
+           tree::isDesktopSince(consumer, ztCOMPILER_VERSION(4, 4));
 }
 
 ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* one, const ztSHADER* other) {

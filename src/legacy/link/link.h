@@ -24,6 +24,11 @@ bool areAlike(Members<Block> ones, const Block* a, Members<Block> others, const 
     return !a && !b;
 }
 
+// Desktop GLSL of that version or a later one.
+inline bool isDesktopSince(const ztSHADER* shader, uint32_t version) {
+    return sl::languageOf(shader) == ztLANGUAGE_GL && shader->compilerVersion >= version;
+}
+
 // In the order of the pipeline, and of TZC_PEP_STAGE.
 inline constexpr Slot kPipelineOrder[] = {kVertex,   kTessControl, kTessEvaluation,
                                           kGeometry, kFragment,    kCompute};
@@ -58,6 +63,9 @@ ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* vertex, const ztSHADER* fr
 // Whether the names agree; those of instances need not.
 bool ztLINKTREE_IsSameVarying(const ztSHADER* producer, const ztOUTPUT* output,
                               const ztSHADER* consumer, const ztATTRIBUTE* input);
+// From desktop GLSL 4.40 on only the input says it.
+bool ztLINKTREE_AreInterpolatedAlike(const ztOUTPUT* output, const ztSHADER* consumer,
+                                     const ztATTRIBUTE* input);
 
 // Compiles the stages, gives them the places of their interface, and fills the state, which may be
 // null. After a failure the state is as it was.

@@ -47,12 +47,13 @@ ztSTATUS loadsWithLevels(const ztSHADER* shader, bool* does) {
 }
 
 // What the generator had too little of; null for a failure of the machine.
-const char* shortageBehind(ztSTATUS status) {
+const char* shortageBehind(ztSTATUS status, const ztLINKTREE* tree) {
+    if (tree->shortage) return tree->shortage;
     switch (status) {
         case ztSTATUS_NOT_FOUND:
             return "registers";
         case ztSTATUS_LIMIT_EXCEEDED:
-            return "constants, textures or nested calls";
+            return "constants";
         case ztSTATUS_TOO_MANY_INSTRUCTIONS:
             return "instructions";
         case ztSTATUS_TOO_MANY_INPUTS:
@@ -70,11 +71,11 @@ const char* shortageBehind(ztSTATUS status) {
     }
 }
 
-ztSTATUS explained(ztSTATUS status, const ztSHADER* shader) {
-    const char* shortage = failed(status) ? shortageBehind(status) : nullptr;
+ztSTATUS explained(ztSTATUS status, const ztLINKTREE* tree) {
+    const char* shortage = failed(status) ? shortageBehind(status, tree) : nullptr;
     if (!shortage) return status;
-    return TZC_REFUSE(status, "the %s stage needs more %s than the chip has", sl::stageName(shader),
-                      shortage);
+    return TZC_REFUSE(status, "the %s stage needs more %s than the chip has",
+                      sl::stageName(tree->shader), shortage);
 }
 
 // Each stage has placed its code and its constants without a look at the other.
@@ -174,9 +175,12 @@ ztSTATUS Link::rewriteForTree(ztSHADER* shader) {
         TZC_TRY(ztLINKTREE_ThreadJumps(shader));
         TZC_TRY(ztLINKTREE_MergeJumpTails(shader));
     }
-    if (isKernel_ || linkLevel() == ztNURCG_FULL_LINKER) return ztSTATUS_OK;
-    TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
+    // Kernels with 64-bit integers come to the legacy generator at every level.
+    if (linkLevel() == ztNURCG_FULL_LINKER && (!isKernel_ || ztSHADER_GoNURPass(shader)))
+        return ztSTATUS_OK;
+    if (!isKernel_) TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
     TZC_TRY(_ztLinkConvert32BitModulus(shader, ztSHADER_DumpCodeGenVerbose(shader)));
+    if (isKernel_) return ztSTATUS_OK;
     bool reserves = false;
     if (isPair() && !chipHas(TZC_HW_NO_SHADER_CENSUS)) TZC_TRY(loadsWithLevels(shader, &reserves));
     if (reserves) flags_ |= ztLINK_TEXTURE_REGISTERS;
@@ -227,8 +231,7 @@ ztSTATUS Link::finishTree(Slot slot) {
     ztLINKTREE* tree = trees_[slot];
     const bool computes = slot == kCompute;
     if (slot == kVertex) TZC_TRY(findLive(slot));
-    const bool isAlone = slot == kFragment && isPair() && !stages_[kVertex];
-    if (has(ztLINK_DEAD_CODE) && !isKernel_ && !isAlone) {
+    if (has(ztLINK_DEAD_CODE) && !isKernel_) {
         ztLINKTREE_RemoveUnusedAttributes(tree);
         dump(slot, computes ? "Remove unused attributes for the %s tree."
                             : "Remove unused attrib the %s shader");
@@ -348,7 +351,7 @@ ztSTATUS Link::generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLas
         const uint32_t separate = isPipeline ? ztLINK_SEPARATE_STAGES : 0u;
         const ztSTATUS status = ztCODEGEN_GenerateCode(tree, flags_ | separate, state);
         const bool isTriedAgain = status == ztSTATUS_TOO_MANY_INSTRUCTIONS && !isLastTry;
-        return isTriedAgain ? status : explained(status, tree->shader);
+        return isTriedAgain ? status : explained(status, tree);
     }));
     if (!trees_[kFragment]) return ztSTATUS_OK;
     state->hints->psKill2 = trees_[kFragment]->hasKill;

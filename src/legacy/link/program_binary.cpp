@@ -201,6 +201,10 @@ bool takePart(Bytes& rest, Bytes& part, bool isFilled = false) {
     return true;
 }
 
+bool isOpenGl(uint32_t language) {
+    return language == ztLANGUAGE_ES || language == ztLANGUAGE_GL;
+}
+
 ztSTATUS _ztLoadProgramHeader(Bytes binary, uint32_t* language) {
     Header header;
     if (binary.size() < sizeof header) {
@@ -215,7 +219,7 @@ ztSTATUS _ztLoadProgramHeader(Bytes binary, uint32_t* language) {
     } else if (header.version != ztBINARY_VERSION) {
         sl::printVersionMismatch(header.version);
         return ztSTATUS_VERSION_MISMATCH;
-    } else if (*language != ztLANGUAGE_ES && *language != ztLANGUAGE_CL) {
+    } else if (!isOpenGl(*language) && *language != ztLANGUAGE_CL) {
         ztoOS_Print("_ztLoadProgramHeader: unrecognizable laguage type \"%c%c\"", *language & 0xff,
                     *language >> 8);
     } else if (header.payloadSize != payloadSize) {
@@ -229,7 +233,7 @@ ztSTATUS _ztLoadProgramHeader(Bytes binary, uint32_t* language) {
 }
 
 ztSTATUS checkLanguage(Kind kind, uint32_t language) {
-    if (language == (kind == Kind::Kernel ? ztLANGUAGE_CL : ztLANGUAGE_ES)) return ztSTATUS_OK;
+    if (isOpenGl(language) == (kind != Kind::Kernel)) return ztSTATUS_OK;
     if (kind == Kind::Graphics)
         ztoOS_Print("ztLoadGraphicsProgram: expect language type 'ES' instead of %c%c",
                     language & 0xff, language >> 8);

@@ -1,5 +1,4 @@
-// Rewrites of one packed shader for the legacy generator. With the full new linker, which divides
-// by itself, they do nothing.
+// Rewrites of one packed shader for the legacy generator.
 #pragma once
 
 #include "tzc/legacy/shader.h"

@@ -83,9 +83,11 @@ class Stages {
         return uniformsOf(vertex_).find([&](const ztUNIFORM* a) { return haveOneName(a, b); });
     }
 
+    // A precision says nothing in desktop GLSL.
     bool matchPlain(const ztUNIFORM* a, const ztUNIFORM* b) const {
-        return ztLINKTREE_DefaultPrecision(vertex_, a->precision, a->type) ==
-                   ztLINKTREE_DefaultPrecision(fragment_, b->precision, b->type) &&
+        return (sl::languageOf(vertex_) == ztLANGUAGE_GL ||
+                ztLINKTREE_DefaultPrecision(vertex_, a->precision, a->type) ==
+                    ztLINKTREE_DefaultPrecision(fragment_, b->precision, b->type)) &&
                (sl::typeInfoOf(a).category != ztCATEGORY_IMAGE ||
                 sl::imageFormatOf(a) == sl::imageFormatOf(b));
     }

@@ -75,14 +75,20 @@ const ztOUTPUT* outputFor(const ztSHADER* vertex, const ztSHADER* fragment,
     });
 }
 
+// From ES 3.0 and desktop GLSL 4.20 on only outputs are declared so.
+bool hasInvariantInputs(const ztSHADER* shader) {
+    return !ztSHADER_IsTorveCompiler(shader) && !isDesktopSince(shader, ztCOMPILER_VERSION(4, 2));
+}
+
 // The position of a fragment is no copy of that of the vertices.
-bool agree(const ztSHADER* vertex, const ztOUTPUT* output, const ztATTRIBUTE* input) {
+bool agree(const ztSHADER* vertex, const ztOUTPUT* output, const ztSHADER* fragment,
+           const ztATTRIBUTE* input) {
     const bool sameInvariance =
         !(output->flags & ztOUTPUT_FLAG_INVARIANT) == !(input->flags & ztATTRIBUTE_FLAG_INVARIANT);
     return sl::isBuiltin(output, ztBUILTIN_POSITION) ||
-           (output->shaderMode == input->shaderMode && output->type == input->type &&
-            output->arrayLength == input->arrayLength &&
-            (sameInvariance || ztSHADER_IsTorveCompiler(vertex)) &&
+           (ztLINKTREE_AreInterpolatedAlike(output, fragment, input) &&
+            output->type == input->type && output->arrayLength == input->arrayLength &&
+            (sameInvariance || !hasInvariantInputs(vertex)) &&
             (output->ioBlockIndex == -1) == (input->ioBlockIndex == -1));
 }
 
@@ -105,6 +111,26 @@ void connect(ztLINKTREE* vertex, const ztOUTPUT* output, const ztATTRIBUTE* inpu
     }
 }
 
+ztSTATUS refusePair(const ztSHADER* vertex, const ztOUTPUT* output, const ztSHADER* fragment,
+                    const ztATTRIBUTE* input) {
+    return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
+                      "'%s' of the %s stage and '%s' of the %s stage are declared differently",
+                      sl::shownName(output), sl::stageName(vertex), sl::shownName(input),
+                      sl::stageName(fragment));
+}
+
+// Another type may lie at its location.
+ztSTATUS refuseUnwritten(const ztSHADER* vertex, const ztSHADER* fragment,
+                         const ztATTRIBUTE* input) {
+    const ztOUTPUT* other = outputsOf(vertex).find([&](const ztOUTPUT* output) {
+        return hasLocation(input) && output->location == input->location;
+    });
+    if (other) return refusePair(vertex, other, fragment, input);
+    return TZC_REFUSE(ztSTATUS_NO_MATCHING_OUTPUT,
+                      "the %s stage reads '%s', which the %s stage does not write",
+                      sl::stageName(fragment), sl::shownName(input), sl::stageName(vertex));
+}
+
 ztSTATUS giveSlots(ztLINKTREE* vertex, const ztLINKTREE* fragment) {
     for (ztLINKTREE_OUTPUT& entry : std::span(vertex->outputArray, vertex->outputCount)) {
         entry.isLinked = entry.isPacked = false;
@@ -115,20 +141,10 @@ ztSTATUS giveSlots(ztLINKTREE* vertex, const ztLINKTREE* fragment) {
     for (const ztATTRIBUTE* input : attributesOf(fragment->shader)) {
         if (!needsOutput(input)) continue;
         const ztOUTPUT* output = outputFor(vertex->shader, fragment->shader, input);
-        if (output && !agree(vertex->shader, output, input)) {
-            return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
-                              "'%s' of the %s stage and '%s' of the %s stage are declared "
-                              "differently",
-                              sl::shownName(output), sl::stageName(vertex->shader),
-                              sl::shownName(input), sl::stageName(fragment->shader));
-        }
+        if (output && !agree(vertex->shader, output, fragment->shader, input))
+            return refusePair(vertex->shader, output, fragment->shader, input);
         if (!fragment->attributeArray[input->index].inUse) continue;
-        if (!output) {
-            return TZC_REFUSE(ztSTATUS_NO_MATCHING_OUTPUT,
-                              "the %s stage reads '%s', which the %s stage does not write",
-                              sl::stageName(fragment->shader), sl::shownName(input),
-                              sl::stageName(vertex->shader));
-        }
+        if (!output) return refuseUnwritten(vertex->shader, fragment->shader, input);
         connect(vertex, output, input, &slot);
     }
     return ztSTATUS_OK;

@@ -115,11 +115,13 @@ ztSTATUS ztLINKTREE_CleanUp(ztLINKTREE* tree) {
     return changed ? refresh(tree) : ztSTATUS_OK;
 }
 
-// The members of an io block are chained through their records.
+// The members of an io block are chained through their records, and separate stages are compared by
+// all that they declare.
 void ztLINKTREE_RemoveUnusedAttributes(ztLINKTREE* tree) {
     ztSHADER* shader = tree->shader;
-    const bool freesRecords =
-        shader->type == ztSHADER_TYPE_FRAGMENT && !usesFullLinker(&tree->hwCaps);
+    const bool freesRecords = shader->type == ztSHADER_TYPE_FRAGMENT &&
+                              !usesFullLinker(&tree->hwCaps) &&
+                              !(tree->buildFlags & ztLINK_SEPARATE_STAGES);
     for (ztATTRIBUTE*& attribute : std::span(shader->attributes, tree->attributeCount)) {
         if (!attribute || tree->attributeArray[attribute->index].inUse ||
             attribute->flags & (ztATTRIBUTE_FLAG_PACKED_AWAY | ztATTRIBUTE_FLAG_ALWAYS_USED))

@@ -193,17 +193,21 @@ ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
             parent->flags |= ztUNIFORM_FLAG_HAS_COMPANIONS;
     }
     for (ztUNIFORM* uniform : uniformsOf(shader)) count(tree, uniform, used);
-    const bool fits = used.components <= limits.components && used.samplers <= limits.samplers &&
-                      used.images <= limits.images && used.counters <= limits.counters;
-    if (fits) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED,
-                      "the %s stage has %u components of uniforms, %u textures, %u images and %u "
-                      "counters, of at most %u, %u, %u and %u%s",
-                      sl::stageName(shader), static_cast<uint32_t>(used.components),
-                      static_cast<uint32_t>(used.samplers), static_cast<uint32_t>(used.images),
-                      static_cast<uint32_t>(used.counters),
-                      static_cast<uint32_t>(limits.components),
-                      static_cast<uint32_t>(limits.samplers), static_cast<uint32_t>(limits.images),
-                      static_cast<uint32_t>(limits.counters),
-                      limits.components ? "" : "; ztInitGLSLCaps sets the limits");
+    const struct {
+        const char* what;
+        uint64_t count, limit;
+    } rows[] = {
+        {"components of uniforms", used.components, limits.components},
+        {"textures", used.samplers, limits.samplers},
+        {"images", used.images, limits.images},
+        {"counters", used.counters, limits.counters},
+    };
+    for (const auto& [what, count, limit] : rows) {
+        if (count <= limit) continue;
+        return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, "the %s stage has %u %s, of at most %u%s",
+                          sl::stageName(shader), static_cast<uint32_t>(count), what,
+                          static_cast<uint32_t>(limit),
+                          limits.components ? "" : "; ztInitGLSLCaps sets the limits");
+    }
+    return ztSTATUS_OK;
 }

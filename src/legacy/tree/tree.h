@@ -160,6 +160,7 @@ struct ztLINKTREE {
     uint32_t positionMatrixCount;
     bool positionWFromZ;
     void* itemPool;
+    const char* shortage;  // what the code needs more of than the chip has, if the status is vague
 };
 
 namespace tzc::tree {

@@ -4,6 +4,7 @@
 #include "codegen/mcode/inst.h"
 #include "config/hw_limits.h"
 #include "link/hw/link.h"
+#include "support/refuse.h"
 #include "support/try.h"
 
 using namespace tzc;
@@ -175,7 +176,9 @@ TZC_ERR FittedFragment::fit(TZC_HW_LINK_REQUEST* request) {
     // Neither occurs in a Vulkan program.
     if (hintOf(*fragment, TZC_HINT_executeOnDual16) ||
         hasUsage(fragment->inputMapping.perVertex, TZC_IO_USAGE_SAMPLEDEPTH)) {
-        return TZC_ERR_INTERFACE_MISMATCH;
+        return TZC_REFUSE(TZC_ERR_INTERFACE_MISMATCH,
+                          "the %s stage and the fragment stage must both use gl_Layer, or neither",
+                          stageName(*producer));
     }
     TZC_TRY(copy(*fragment));
     fragment = &sep_;

@@ -23,6 +23,17 @@ IoOrder usedIndicesOf(const TZC_IO_MAPPING_TABLE& table);
 inline bool isCompute(const Sep& sep) {
     return stageOf(sep) == TZC_SEP_STAGE_GPS;
 }
+// For a refusal.
+inline const char* stageName(const Sep& sep) {
+    constexpr const char* kNames[] = {"unknown",
+                                      "vertex",
+                                      "fragment",
+                                      "geometry",
+                                      "tessellation control",
+                                      "tessellation evaluation",
+                                      "compute"};
+    return kNames[stageOf(sep) < std::size(kNames) ? stageOf(sep) : 0];
+}
 // The stages whose outputs go through the vertex buffer.
 inline bool isGeometryPipe(const Sep& sep) {
     return stageOf(sep) != TZC_SEP_STAGE_PS && !isCompute(sep);

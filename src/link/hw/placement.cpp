@@ -28,6 +28,19 @@ uint64_t sumOf(StageRecords records, Count count) {
     return sum;
 }
 
+// What there is too little of.
+struct Shortage {
+    const Sep* stage = nullptr;  // null for all together
+    uint64_t count = 0;
+    uint32_t limit = 0;
+
+    // Whether the stage may have so many; notes it if not.
+    bool fits(const Sep* sep, uint64_t needed, uint32_t most) {
+        if (needed > most) *this = {sep, needed, most};
+        return needed <= most;
+    }
+};
+
 const TZC_HW_STAGE_RECORD& firstOf(StageRecords records) {
     return *std::ranges::find_if(records, &TZC_HW_STAGE_RECORD::sep);
 }
@@ -38,16 +51,16 @@ uint32_t modeOf(StageRecords records, TZC_HINT hint) {
 
 // ---- code
 
-bool codeFitsStates(const ztHW_CAPS& caps, StageRecords records) {
+bool codeFitsStates(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
     if (ztHW_HasFeature(&caps, TZC_HW_UNIFIED_INST_STATES)) {
-        return sumOf(records, [](const Sep& sep) { return sep.instCount; }) <=
-               caps.instStateAreaSize;
+        return shortage.fits(nullptr, sumOf(records, [](const Sep& sep) { return sep.instCount; }),
+                             caps.instStateAreaSize);
     }
     const Sep *first = records[kFirst].sep, *fragment = records[kFragment].sep;
     // A fragment stage alone runs from video memory where it can.
     if (!first && ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES)) return false;
-    const auto fits = [](const Sep* sep, uint32_t limit) {
-        return !sep || sep->instCount <= limit;
+    const auto fits = [&](const Sep* sep, uint32_t limit) {
+        return !sep || shortage.fits(sep, sep->instCount, limit);
     };
     return fits(first, first && isCompute(*first) ? caps.psInstLimit : caps.vsInstLimit) &&
            fits(fragment, caps.psInstLimit);
@@ -65,10 +78,10 @@ void placeInStates(uint32_t areaSize, TZC_HW_STAGE_RECORD& record) {
     }
 }
 
-bool placeCode(const ztHW_CAPS& caps, StageRecords records) {
+bool placeCode(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
     const bool hasCache = ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES);
     const bool isInStates = !(hasCache && ztHW_HasFeature(&caps, TZC_HW_LAST_INST_STATE)) &&
-                            codeFitsStates(caps, records);
+                            codeFitsStates(caps, records, shortage);
     return fitEach(records, [&](uint32_t, TZC_HW_STAGE_RECORD& record, const Sep&) {
         if (isInStates) {
             placeInStates(caps.instStateAreaSize, record);
@@ -86,38 +99,43 @@ uint32_t constantsOf(const Sep& sep) {
 }
 
 // False when the stage has constants and the record no room for the base.
-bool setConstantBase(TZC_HW_STAGE_RECORD& record, uint32_t base) {
+bool setConstantBase(TZC_HW_STAGE_RECORD& record, uint32_t base, Shortage& shortage) {
+    constexpr uint32_t kMaxBase = 511;
     record.constBaseState = 1;
     record.constRegBase = base;
-    return record.constRegBase == base || !constantsOf(*record.sep);
+    return !constantsOf(*record.sep) || shortage.fits(nullptr, base, kMaxBase);
 }
 
-bool placeConstants(const ztHW_CAPS& caps, StageRecords records) {
+bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
     const uint32_t* partitions = caps.stageConstRegCount;
     const bool isShared = ztHW_HasFeature(&caps, TZC_HW_UNIFIED_CONST_REGS);
     const uint32_t mode = modeOf(records, TZC_HINT_allocCrByUnifiedMode);
     uint32_t next = 0;
     return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
         const uint32_t partition = isCompute(sep) ? kFragment : slot;
-        const bool fitsPartition = constantsOf(sep) <= partitions[partition];
-        if (!isShared) return fitsPartition || (slot != kFirst && slot != kFragment);
+        const auto fitsPartition = [&] {
+            return shortage.fits(&sep, constantsOf(sep), partitions[partition]);
+        };
+        if (!isShared) return (slot != kFirst && slot != kFragment) || fitsPartition();
         switch (mode) {
             case TZC_ALLOC_UNIFIED:
-                return fitsPartition &&
+                return fitsPartition() &&
                        setConstantBase(record,
-                                       std::accumulate(partitions, partitions + partition, 0u));
+                                       std::accumulate(partitions, partitions + partition, 0u),
+                                       shortage);
             case TZC_ALLOC_FIXED:
             case TZC_ALLOC_PACK_FLOAT: {
                 const bool isAtTop = mode == TZC_ALLOC_PACK_FLOAT &&
                                      stageOf(sep) == TZC_SEP_STAGE_PS &&
                                      &record != &firstOf(records);
                 const uint32_t base = std::exchange(next, next + constantsOf(sep));
-                return sumOf(records, constantsOf) <= caps.constRegCount &&
+                return shortage.fits(nullptr, sumOf(records, constantsOf), caps.constRegCount) &&
                        setConstantBase(record,
-                                       isAtTop ? caps.constRegCount - constantsOf(sep) : base);
+                                       isAtTop ? caps.constRegCount - constantsOf(sep) : base,
+                                       shortage);
             }
             case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
-                return setConstantBase(record, 0);
+                return setConstantBase(record, 0, shortage);
             default:
                 return true;
         }
@@ -130,14 +148,8 @@ uint32_t samplersOf(const Sep& sep) {
     return sep.samplerMapping.samplerCount;
 }
 
-bool setSamplerBase(TZC_HW_STAGE_RECORD& record, uint32_t base, bool isShared = true) {
-    record.samplerBaseState = isShared;
-    record.samplerBase = base;
-    return record.samplerBase == base || !samplersOf(*record.sep);
-}
-
-bool placeSamplers(const ztHW_CAPS& caps, StageRecords records) {
-    if (sumOf(records, samplersOf) > caps.samplerCount) return false;
+bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
+    if (!shortage.fits(nullptr, sumOf(records, samplersOf), caps.samplerCount)) return false;
     const bool isShared = ztHW_HasFeature(&caps, TZC_HW_UNIFIED_SAMPLERS);
     const bool hasBases = ztHW_HasFeature(&caps, TZC_HW_SAMPLER_BASE_STATES);
     const uint32_t mode =
@@ -146,19 +158,25 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records) {
     return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
         const uint32_t count = samplersOf(sep);
         const uint32_t partition = isCompute(sep) ? uint32_t{TZC_PEP_STAGE_COMPUTE} : slot;
+        const auto startAt = [&](uint32_t base) {
+            constexpr uint32_t kMaxBase = 127;
+            record.samplerBaseState = isShared;
+            record.samplerBase = base;
+            return !count || shortage.fits(nullptr, base, kMaxBase);
+        };
         switch (mode) {
             case TZC_ALLOC_UNIFIED:
                 if (!isShared && slot != kFirst && slot != kFragment) return true;
-                return count <= caps.stageSamplerCount[partition] &&
-                       setSamplerBase(record, caps.stageSamplerBase[partition], isShared);
+                return shortage.fits(&sep, count, caps.stageSamplerCount[partition]) &&
+                       startAt(caps.stageSamplerBase[partition]);
             case TZC_ALLOC_FIXED:
-                return count <= caps.maxStageSamplers &&
-                       setSamplerBase(record, hasBases ? std::exchange(bottom, bottom + count) : 0);
+                return shortage.fits(&sep, count, caps.maxStageSamplers) &&
+                       startAt(hasBases ? std::exchange(bottom, bottom + count) : 0);
             case TZC_ALLOC_GPIPE_TOP_PS_BOTTOM:
-                return count <= caps.maxStageSamplers &&
-                       setSamplerBase(record, hasBases && isGeometryPipe(sep) ? top -= count : 0);
+                return shortage.fits(&sep, count, caps.maxStageSamplers) &&
+                       startAt(hasBases && isGeometryPipe(sep) ? top -= count : 0);
             case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
-                return setSamplerBase(record, 0);
+                return startAt(0);
             default:
                 return true;
         }
@@ -168,18 +186,16 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records) {
 }  // namespace
 
 TZC_ERR tzc::placeResources(const ztHW_CAPS& caps, StageRecords records) {
-    const auto refuse = [](const char* what, uint64_t count, uint32_t limit) {
-        return TZC_REFUSE(
-            TZC_ERR_NOT_FOUND,
-            "the program needs %u %s, and the chip has %u, with a limit for each stage",
-            static_cast<uint32_t>(count), what, limit);
-    };
-    if (!placeCode(caps, records))
-        return refuse("instructions", sumOf(records, [](const Sep& sep) { return sep.instCount; }),
-                      caps.instStateAreaSize);
-    if (!placeConstants(caps, records))
-        return refuse("constant registers", sumOf(records, constantsOf), caps.constRegCount);
-    if (!placeSamplers(caps, records))
-        return refuse("textures", sumOf(records, samplersOf), caps.samplerCount);
-    return TZC_OK;
+    Shortage shortage;
+    const char* what = !placeCode(caps, records, shortage)        ? "instructions"
+                       : !placeConstants(caps, records, shortage) ? "constant registers"
+                       : !placeSamplers(caps, records, shortage)  ? "textures"
+                                                                  : nullptr;
+    if (!what) return TZC_OK;
+    const auto count = static_cast<uint32_t>(shortage.count);
+    if (shortage.stage)
+        return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the %s stage has %u %s, of at most %u",
+                          stageName(*shortage.stage), count, what, shortage.limit);
+    return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the stages have %u %s together, of at most %u", count,
+                      what, shortage.limit);
 }

@@ -1,7 +1,7 @@
 // The slots between two stages. The consumer's registers set their order, because the hardware
 // fills these one after the other; a value in memory has the slot that the code's address says.
 #include "link/hw/link.h"
-#include "support/dumper.h"
+#include "support/refuse.h"
 #include "support/try.h"
 
 using namespace tzc;
@@ -115,14 +115,24 @@ bool isUnwrittenDistance(const Passage& passage, uint32_t index) {
     return isOfDistances(index) && !isUsed(passage.outputs, index);
 }
 
+// Stages that were compiled apart meet by their locations, which are the indices.
+TZC_ERR refuseUnwritten(const Passage& passage, uint32_t index) {
+    return TZC_REFUSE(
+        TZC_ERR_FAILURE,
+        "a stage reads components at location %u that the %s stage before it does not "
+        "write",
+        index, stageName(passage.producer));
+}
+
 TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
-    if (!linksByIndex(passage.producer) || !isUsed(passage.outputs, index)) return TZC_ERR_FAILURE;
+    if (!linksByIndex(passage.producer)) return TZC_ERR_FAILURE;
+    if (!isUsed(passage.outputs, index)) return refuseUnwritten(passage, index);
     const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
     const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
         if (isOfDistances(index) || isChannelUsed(input, channel) == isChannelUsed(output, channel))
             continue;
-        if (isChannelUsed(input, channel)) return TZC_ERR_FAILURE;
+        if (isChannelUsed(input, channel)) return refuseUnwritten(passage, index);
         // Feedback, or a control stage itself, may be what reads it.
         if (output.ioChannelMapping[channel].flags & TZC_IO_CHANNEL_STREAM_OUT ||
             stageOf(passage.producer) == TZC_SEP_STAGE_HS)

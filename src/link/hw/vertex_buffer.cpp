@@ -2,6 +2,7 @@
 // among these stages: it tries ever more thread groups for each until the buffer is full.
 #include "link/hw/link.h"
 #include "link/states/values.h"
+#include "support/refuse.h"
 
 using namespace tzc;
 
@@ -42,6 +43,14 @@ uint32_t outputSlotsOf(const TZC_HW_STAGE_RECORD& record) {
                                      record.outputSlotCount);
 }
 
+// `largest` is the stage that takes most.
+TZC_ERR refuse(TZC_ERR code, const ztHW_CAPS& caps, const TZC_HW_STAGE_RECORD& largest) {
+    return TZC_REFUSE(code,
+                      "the chip's vertex buffer of %u KB has no room for the outputs of one thread "
+                      "group of each stage; the %s stage takes most, with %u vectors a vertex",
+                      caps.vtxBufferSizeKb, stageName(*largest.sep), outputSlotsOf(largest));
+}
+
 // A vertex stage before the rasterizer takes all that it may have.
 TZC_ERR giveAllToVertices(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
     const uint32_t cap = std::min(caps.vtxBufferSizeKb - 1, kMaxUnits[kVertex]);
@@ -50,7 +59,7 @@ TZC_ERR giveAllToVertices(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
         return tzcLNK_SizeVtxBuffer(1, cap, groupBudgetOf(caps), caps.vtxBufferBaseLimit, groups,
                                     true, bytesPerVertex, kTriangleVertices);
     };
-    if (needFor(1).isCapped) return TZC_ERR_VERTEX_BUFFER_FULL;
+    if (needFor(1).isCapped) return refuse(TZC_ERR_VERTEX_BUFFER_FULL, caps, record);
     // The need grows with the groups: the most that fit are found bit by bit.
     uint32_t groups = 0;
     for (uint32_t step = std::bit_floor(cap * kUnit / kSlotBytes); step; step /= 2) {
@@ -76,10 +85,10 @@ class Sharing {
     }
 
     TZC_ERR run() {
-        if (available_ < 0) return TZC_ERR_NOT_FOUND;
+        if (available_ < 0) return refuse(TZC_ERR_NOT_FOUND, caps_, largest());
         if (!fitsOneGroup()) {
             isTight_ = true;
-            if (!fitsOneGroup()) return TZC_ERR_NOT_FOUND;
+            if (!fitsOneGroup()) return refuse(TZC_ERR_NOT_FOUND, caps_, largest());
         }
         for (uint32_t groups = 1; groups <= kMaxGroups; ++groups) {
             const Trial trial = tryGroups(groups);
@@ -109,6 +118,15 @@ class Sharing {
     bool fitsOneGroup() const {
         const Trial trial = tryGroups(1);
         return trial.units <= available_ && trial.cappedCount == 0;
+    }
+
+    const TZC_HW_STAGE_RECORD& largest() const {
+        const Trial trial = tryGroups(1);
+        const auto need = [&](const TZC_HW_STAGE_RECORD& record) {
+            const VertexBufferNeed& own = trial.needs[&record - records_.data()];
+            return std::pair(own.isCapped, own.bytes);
+        };
+        return *std::ranges::max_element(records_.first<kSharingStages>(), {}, need);
     }
 
     // From the last stage to the first: `held` are the vertices that a stage keeps of the one

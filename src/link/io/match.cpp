@@ -23,9 +23,18 @@ bool isLightingColor(uint32_t nameId) {
            nameId == NUR_NAME_GL_BACK_COLOR || nameId == NUR_NAME_GL_BACK_SECONDARY_COLOR;
 }
 
-bool sameInterpolation(const NUR_Symbol* a, const NUR_Symbol* b) {
-    return !((a->flags ^ b->flags) & NUR_SYMFLAG_FLAT) &&
-           !((a->flags2 ^ b->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE);
+// Only the input says how it is interpolated.
+bool inputDecides(const NUR_Symbol* input) {
+    constexpr uint32_t kVersion44 = 0x04040000;
+    const NUR_Shader* shader = shaderOf(input);
+    return shader->clientKind == NUR_CLIENT_VK ||
+           (shader->clientKind == NUR_CLIENT_GL && shader->apiVersion >= kVersion44);
+}
+
+bool areInterpolatedAlike(const NUR_Symbol* output, const NUR_Symbol* input) {
+    return inputDecides(input) ||
+           (!((output->flags ^ input->flags) & NUR_SYMFLAG_FLAT) &&
+            !((output->flags2 ^ input->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE));
 }
 
 // In Vulkan an input may read the first components of a longer vector.
@@ -59,9 +68,9 @@ TZC_ERR checkPair(const NUR_Symbol* output, const NUR_Symbol* input) {
         return refusePair(TZC_ERR_INTERFACE_MISMATCH, "type", output, input);
     }
     uint32_t alike = NUR_Shader_IsES20(shaderOf(input)) ? uint32_t{NUR_SYMFLAG_INVARIANT} : 0;
-    if (!isVulkan && !NUR_Shader_IsES31OrAbove(producer)) alike |= NUR_IOFLAG_SAMPLE;
+    if (!inputDecides(input) && !NUR_Shader_IsES31OrAbove(producer)) alike |= NUR_IOFLAG_SAMPLE;
     if ((output->flags ^ input->flags) & alike ||
-        (!isVulkan && !isBuiltIn(input) && !sameInterpolation(output, input))) {
+        (!isBuiltIn(input) && !areInterpolatedAlike(output, input))) {
         return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
     }
     return regCountOf(output) == regCountOf(input)
@@ -253,8 +262,7 @@ TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs, const NUR_Shader* p
         } else if (!isSamePlace || !hasLocation(output)) {
             continue;
         }
-        const bool isVulkan = shaderOf(output)->clientKind == NUR_CLIENT_VK;
-        if (!isVulkan && !sameInterpolation(output, input))
+        if (!areInterpolatedAlike(output, input))
             return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
         if (!haveSameType(output, input))
             return refusePair(TZC_ERR_INTERFACE_MISMATCH, "type", output, input);

@@ -203,7 +203,10 @@ void tzcHSP_ProgramStreamOut(const StageRecord& record, StateContext& context) {
         for (const TZC_IO_CHANNEL_MAPPING& channel : output.ioChannelMapping) {
             if ((channel.flags & kCaptured) != kCaptured) continue;
             *end = capturedChannel(output, channel, slot);
-            if (end++->buffer >= kBufferCount) return context.fail(TZC_ERR_VERTEX_BUFFER_FULL);
+            if (end->buffer >= kBufferCount)
+                return context.refuse(TZC_ERR_VERTEX_BUFFER_FULL, "buffers of transform feedback",
+                                      end->buffer + 1, kBufferCount);
+            ++end;
         }
     }
     std::ranges::sort(runs, end, {}, &CapturedRun::order);

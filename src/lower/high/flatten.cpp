@@ -8,6 +8,7 @@
 
 #include "lower/high/expand.h"
 #include "nur/code/questions.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -35,8 +36,9 @@ TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* n
     const std::string_view view = name;
     const bool isPerVertex = view.starts_with("gl_out") || view.starts_with("gl_PerVertex");
     // Distances that could not stay one array have become members of a struct, whose names start
-    // with # (distances.cpp). Behind the dot is the name by which the other stage knows the member.
-    if (const char* own = std::strstr(name, ".#"))
+    // with #gl_ (distances.cpp). Behind the dot is the name by which the other stage knows the
+    // member.
+    if (const char* own = std::strstr(name, ".#gl_"))
         return addFormattedString(shader, nameId, "%s", own + 1);
     if (view.starts_with("gl_") && !isPerVertex) return TZC_OK;
     for (const Builtin& builtin : kBuiltins) {
@@ -169,7 +171,9 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
     const NUR_Type* type = typeAt(shader, variable->typeId);
     const uint32_t count = NUR_Type_GetVirRegCount(shader, type, kOwnLength);
     if (count >= kIndexLimit || shader->nextVirReg + count >= kIndexLimit) {
-        return TZC_ERR_OUT_OF_RESOURCES;
+        return TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
+                          "the variables of the %s stage take more than %u registers with '%s'",
+                          stageName(shader), kIndexLimit, nameOf(variable));
     }
     if (!variable->precision) variable->precision = NUR_PRECISION_HIGH;
     variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;

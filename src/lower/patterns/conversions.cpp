@@ -253,15 +253,14 @@ void toSignedLowPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* opera
 
 // ---- the bits of halves and floats
 
-constexpr uint32_t kHalfSign = 0x8000, kHalfExponent = 0x7c00, kHalfMantissa = 0x03ff;
-constexpr uint32_t kFloatSign = 0x80000000, kFloatExponent = 0x7f800000,
-                   kFloatMantissa = 0x007fffff;
-// A half's exponent and mantissa, shifted by this, lie where a float has its own.
-constexpr uint32_t kMantissaShift = 13;
-// Exponents in that place: an infinite half's, the difference between the biases of the two types,
-// and the least that is too large for a half.
-constexpr uint32_t kInfiniteHalf = 0x0f800000, kBiasDifference = 0x38000000,
-                   kTooLargeForHalf = 0x47800000;
+constexpr uint32_t kHalfSign = 0x8000, kHalfSize = 0x7fff, kHalfExponent = 0x7c00,
+                   kLeastNormalHalf = 0x0400, kHalfNan = 0x7e00;
+constexpr uint32_t kFloatSign = 0x80000000, kFloatExponent = 0x7f800000;
+// A half's exponent and mantissa, shifted by this, lie where a float has its own, and its exponent
+// lacks the difference between the biases.
+constexpr uint32_t kMantissaShift = 13, kBiasDifference = 0x38000000;
+// As floats: what is a normal half, and what is too large for one.
+constexpr uint32_t kLeastForHalf = 0x38800000, kTooLargeForHalf = 0x47800000;
 
 constexpr auto isFloatToInt =
     allOf<destIs<isIntOrBool>, sourceIs<0, isFloat>, unless<destIs<isInt64>>>;
@@ -288,10 +287,7 @@ constexpr auto isUnsignedIntToLong = allOf<writesLong, sourceIs<0, isUnsignedWor
 constexpr auto cutsLong =
     allOf<sourceIs<0, isInt64, isUnmodified>, unless<destIs<isSaturating>>, splitsLongs>;
 
-// Either of the two features gives types of integers.
-constexpr auto convertsHalvesByBits =
-    allOf<hasFullLinker, anyOf<chipHas<TZC_HW_INT_TYPE_FIELD>, chipHas<TZC_HW_INT_TYPE_FIELD2>>,
-          unless<isPackedOnEitherSide>>;
+constexpr auto convertsHalvesByBits = allOf<hasFullLinker, unless<isPackedOnEitherSide>>;
 constexpr auto isHalfToFloatByBits =
     allOf<destIs<isFloat32>, sourceIs<0, isHalf>, convertsHalvesByBits>;
 constexpr auto isFloatToHalfByBits =
@@ -442,48 +438,57 @@ constexpr TZC_PATTERN kConvert[] = {
      {emit(NUR_OP_MOV, t1(inTurn<typeAsFloats, takeSaturation>), o2),
       emit(NUR_OP_CONVERT, o1(clearSaturation), t1)},
      TZC_PATTERN_RESUME_AT_NEW},
-    // From a half to a float, by the bits. t1 gathers the float, first its exponent: that of the
-    // half and the difference of the biases, t2. Of 0 that is none, and of infinity twice as much.
-    // A zero exponent stays one, whatever the mantissa.
+    // From a half to a float, by the bits: t2 is the float of a normal number, and t3 that of a
+    // denormal one.
     {{match(NUR_OP_CONVERT, o1, o2).when(isHalfToFloatByBits)},
-     {emit(NUR_OP_AND_BITWISE, t1(by<setUint<kHalfExponent>, asUshort>), o2),
-      emit(NUR_OP_LSHIFT, t1(by<setUint<kMantissaShift>, asUint>), t1),
-      emit(NUR_OP_COMPARE, NUR_COND_EQ, t2(asBool), t1, kInt<0>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ,
-           t2(inTurn<by<setUint<0>, asUint>, onSource<2, setUint<kBiasDifference>>>), t2),
-      emit(NUR_OP_AND_BITWISE, t3(by<setUint<kInfiniteHalf>, asUint>), t1),
-      emit(NUR_OP_COMPARE, NUR_COND_NE, t4(asBool), t3(by<setUint<kInfiniteHalf>, asUint>)),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ,
-           t2(inTurn<onSource<2, setUint<2 * kBiasDifference>>, onDest<asUint>>), t4, t2),
-      emit(NUR_OP_ADD, t1(onDest<asUint>), t1, t2),
-      emit(NUR_OP_AND_BITWISE, t2(by<setUint<kHalfSign>, asUshort>), o2),
-      emit(NUR_OP_LSHIFT, t2(by<setUint<16>, asUint>), t2),
-      emit(NUR_OP_OR_BITWISE, t1(onDest<asUint>), t1, t2),
-      emit(NUR_OP_AND_BITWISE, t2(by<setUint<kHalfMantissa>, asUshort>), o2),
-      emit(NUR_OP_LSHIFT, t2(by<setUint<kMantissaShift>, asUint>), t2),
-      emit(NUR_OP_OR_BITWISE, o1(onDest<asUint>), t1, t2)}},
-    // From a float to a half. t4 gathers exponent and sign, t8 the mantissa, which is cut off. What
-    // is too small for a normal half, t2, becomes zero, what is too large, t5, infinite, and what
-    // is not a number, t9, stays none.
+     {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<kHalfSize>),
+      emit(NUR_OP_LSHIFT, t2(onDest<asUint>), t1, kUint<kMantissaShift>),
+      emit(NUR_OP_ADD, t2(onDest<asUint>), t2, kUint<kBiasDifference>),
+      emit(NUR_OP_I2F, t3(typeAsFloats), t1),
+      emit(NUR_OP_MUL, t3(typeAsFloats), t3, kFloat<0x1p-24f>),
+      emit(NUR_OP_COMPARE, NUR_COND_LT, t4(asBool), t1, kUint<kLeastNormalHalf>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, t3(asUint), t2),
+      emit(NUR_OP_OR_BITWISE, t5(onDest<asUint>), t2, kUint<kFloatExponent>),
+      emit(NUR_OP_COMPARE, NUR_COND_GE, t4(asBool), t1, kUint<kHalfExponent>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, t5, t2),
+      emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<kHalfSign>),
+      emit(NUR_OP_LSHIFT, t1(onDest<asUint>), t1, kUint<16>),
+      emit(NUR_OP_OR_BITWISE, o1(onDest<asUint>), t2, t1)}},
+    // And back. What a half does not hold is cut off first where the result is rounded toward 0: t1
+    // has what is left of a denormal one, and t2 of a normal one.
+    {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalfByBits, destIs<isRounded<NUR_ROUND_RTZ>>)},
+     {emit(NUR_OP_MUL, t1(typeAsFloats), o2, kFloat<0x1p24f>),
+      emit(NUR_OP_F2I, t1(onDest<asInt>), t1(asFloat)),
+      emit(NUR_OP_I2F, t1(typeAsFloats), t1(asInt)),
+      emit(NUR_OP_MUL, t1(typeAsFloats), t1, kFloat<0x1p-24f>),
+      emit(NUR_OP_AND_BITWISE, t2(onDest<asUint>), o2(asUint), kUint<~0u << kMantissaShift>),
+      emit(NUR_OP_AND_BITWISE, t3(onDest<asUint>), o2(asUint), kUint<kFloatExponent>),
+      emit(NUR_OP_COMPARE, NUR_COND_LT, t3(asBool), t3, kUint<kLeastForHalf>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t3, t1(asUint), t2),
+      emit(NUR_OP_AND_BITWISE, t4(onDest<asUint>), o2(asUint), kUint<kFloatSign>),
+      emit(NUR_OP_OR_BITWISE, t2(onDest<asUint>), t2, t4),
+      emit(NUR_OP_CONVERT, o1(dropModifiers), t2(asFloat))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    // To the nearest, and from two to the even one. Beside 0.5 the last bit of a float is worth that
+    // of the least half, so the sum t3 rounds a denormal half.
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalfByBits)},
-     {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2, kUint<kFloatExponent>),
-      emit(NUR_OP_COMPARE, NUR_COND_LE, t2(asBool), t1, kUint<kBiasDifference>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t3(onDest<asUint>), t2, t1, kUint<kBiasDifference>),
-      emit(NUR_OP_SUB, t4(onDest<asUint>), t1, t3),
-      emit(NUR_OP_COMPARE, NUR_COND_GE, t5(asBool), t1, kUint<kTooLargeForHalf>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t4(onDest<asUint>), t5, kUint<kInfiniteHalf>, t4),
-      emit(NUR_OP_RSHIFT, t4(onDest<asUint>), t4, kUint<kMantissaShift>),
-      emit(NUR_OP_AND_BITWISE, t6(onDest<asUint>), o2, kUint<kFloatSign>),
-      emit(NUR_OP_RSHIFT, t6(by<setUint<16>, asUint>), t6),
-      emit(NUR_OP_OR_BITWISE, t4(onDest<asUshort>), t4, t6),
-      emit(NUR_OP_AND_BITWISE, t7(onDest<asUint>), o2, kUint<kFloatMantissa>),
-      emit(NUR_OP_RSHIFT, t8(onDest<asUint>), t7, kUint<kMantissaShift>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t8(onDest<asUint>), t5, kInt<0>, t8),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t8(onDest<asUint>), t2, kInt<0>, t8),
-      emit(NUR_OP_OR_BITWISE, t10(onDest<asUint>), t1, t7),
-      emit(NUR_OP_COMPARE, NUR_COND_GT, t9(asBool), t10, kUint<kFloatExponent>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t8(onDest<asUint>), t9, kInt<1>, t8),
-      emit(NUR_OP_OR_BITWISE, o1(onDest<asUshort>), t4, t8)}},
+     {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<~kFloatSign>),
+      emit(NUR_OP_RSHIFT, t2(onDest<asUint>), t1, kUint<kMantissaShift>),
+      emit(NUR_OP_AND_BITWISE, t2(onDest<asUint>), t2, kUint<1>),
+      emit(NUR_OP_ADD, t2(onDest<asUint>), t2, kUint<0xfff - kBiasDifference>),
+      emit(NUR_OP_ADD, t2(onDest<asUint>), t2, t1),
+      emit(NUR_OP_RSHIFT, t2(onDest<asUint>), t2, kUint<kMantissaShift>),
+      emit(NUR_OP_ADD, t3(typeAsFloats), t1(asFloat), kFloat<0.5f>),
+      emit(NUR_OP_SUB, t3(onDest<asUint>), t3(asUint), kUint<0x3f000000>),
+      emit(NUR_OP_COMPARE, NUR_COND_LT, t4(asBool), t1, kUint<kLeastForHalf>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, t3, t2),
+      emit(NUR_OP_COMPARE, NUR_COND_GE, t4(asBool), t1, kUint<kTooLargeForHalf>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, kUint<kHalfExponent>, t2),
+      emit(NUR_OP_COMPARE, NUR_COND_GT, t4(asBool), t1, kUint<kFloatExponent>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, kUint<kHalfNan>, t2),
+      emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<kFloatSign>),
+      emit(NUR_OP_RSHIFT, t1(onDest<asUint>), t1, kUint<16>),
+      emit(NUR_OP_OR_BITWISE, o1(inTurn<onDest<asUint>, dropModifiers>), t2, t1)}},
 };
 // clang-format on
 

@@ -19,6 +19,7 @@ PatternList _tzcLOWER_GetM2LDivModPatterns(TZC_PATTERN_CONTEXT* context, NUR_Ins
 
 // The families of set A, by opcode.
 PatternList movePatterns(uint32_t opcode);
+PatternList bitPatterns(uint32_t opcode);
 PatternList branchPatterns(uint32_t opcode);
 PatternList arithmeticPatterns(uint32_t opcode);
 PatternList divisionPatterns(uint32_t opcode);

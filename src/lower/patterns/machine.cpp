@@ -25,6 +25,9 @@ bool changesPrecision(PatternContext*, NUR_Inst* inst) {
     return isHighp(inst->dest) != isHighp(inst->src[0]);
 }
 
+constexpr auto computesOneChannel =
+    allOf<chipHas<TZC_HW_INT_TYPE_FIELD>, unless<chipHas<TZC_HW_INT_TYPE_FIELD2>>>;
+
 bool lacksFma(PatternContext*, NUR_Inst*) {
     return !chipHas(TZC_HW_FMA);
 }
@@ -318,6 +321,21 @@ constexpr TZC_PATTERN kBinaryByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
+// The later ones of these chips do them all at once.
+constexpr TZC_PATTERN kUnaryByChannelAtFirst[] = {
+    {{match(kAnyOpcode, o1, o2)
+          .when(computesOneChannel, unless<writesChannels<1>>, destIs<isIntOrBool>)},
+     {emit(kSameOpcode, o1, o2)},
+     TZC_PATTERN_SCALAR},
+};
+
+constexpr TZC_PATTERN kBinaryByChannelAtFirst[] = {
+    {{match(kAnyOpcode, o1, o2, o3)
+          .when(computesOneChannel, unless<writesChannels<1>>, destIs<isIntOrBool>)},
+     {emit(kSameOpcode, o1, o2, o3)},
+     TZC_PATTERN_SCALAR},
+};
+
 constexpr TZC_PATTERN kSumByChannel[] = {
     {{match(NUR_OP_ADD, o1, o2, o3)
           .when(chipHas<TZC_HW_INT_TYPE_FIELD>, unless<writesChannels<1>>, destIs<isInt32>)},
@@ -453,6 +471,13 @@ PatternList _tzcLOWER_GetL2MPatternsC(PatternContext*, NUR_Inst* inst) {
             return kBinaryByChannel;
         case NUR_OP_ADD:
             return kSumByChannel;
+        case NUR_OP_ABS:
+        case NUR_OP_LEADZERO:
+            return kUnaryByChannelAtFirst;
+        case NUR_OP_SUB:
+        case NUR_OP_ADDSAT:
+        case NUR_OP_SUBSAT:
+            return kBinaryByChannelAtFirst;
         case NUR_OP_MUL:
         case NUR_OP_MULSAT:
         case NUR_OP_MULLO:

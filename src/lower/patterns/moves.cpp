@@ -1,4 +1,4 @@
-// Moves, component swizzles, tests of whole vectors, and operations on bits.
+// Moves, component swizzles and tests of whole vectors.
 // docs/lowering.md explains the words of the tables.
 #include "lower/patterns/long.h"
 #include "lower/patterns/packed.h"
@@ -237,26 +237,6 @@ constexpr TZC_PATTERN kLeftShift[] = {
       emit(NUR_OP_MAD, o4, o2, o3(setPowerOfTwo), o5)}},
 };
 
-// 1 where the sum does not fit
-constexpr TZC_PATTERN kCarry[] = {
-    {{match(NUR_OP_UCARRY, o1, o2, o3)},
-     {emit(NUR_OP_SET, NUR_COND_UCARRY, o1, o2, o3)}},
-};
-
-// BITINSERT result, value, inserted bits, offset, width. The chip takes offset and width as one
-// source: in one number, offset | width << 8, or in x and y.
-constexpr TZC_PATTERN kBitInsert[] = {
-    {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)
-          .when(sourceIs<2, isLiteral>, sourceIs<3, isLiteral>)},
-     {emit(NUR_OP_LSHIFT, t1, o5, kInt<8>).only(NUR_ENABLE_X),
-      emit(NUR_OP_OR_BITWISE, t2, t1, o4).only(NUR_ENABLE_X),
-      emit(NUR_OP_BITINSERT1, o1, o2, o3, t2)}},
-    {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)},
-     {emit(NUR_OP_MOV, t1, o4).only(NUR_ENABLE_X),
-      emit(NUR_OP_MOV, t1, o5(pickX)).only(NUR_ENABLE_Y),
-      emit(NUR_OP_BITINSERT2, o1, o2, o3, t1(readXY))}},
-};
-
 constexpr TZC_PATTERN kBitCast[] = {
     {{match(NUR_OP_BITCAST, o1, o2)},
      {emit(NUR_OP_MOV, kSame, o1, o2)},
@@ -278,10 +258,6 @@ PatternList movePatterns(uint32_t opcode) {
             return kAll;
         case NUR_OP_LSHIFT:
             return kLeftShift;
-        case NUR_OP_UCARRY:
-            return kCarry;
-        case NUR_OP_BITINSERT:
-            return kBitInsert;
         case NUR_OP_BITCAST:
             return kBitCast;
         default:

@@ -222,7 +222,8 @@ TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
         if (context.data.fitsStack ||
             (!context.data.onlyForced && options->heuristics & TZC_IL_CALL_DEPTH))
             TZC_TRY(TZC_IL_OptimizeCallStackDepth(context));
-        if (options->heuristics & TZC_IL_TOP_DOWN) TZC_TRY(TZC_IL_TopDownInline(context));
+        if (!(options->heuristics & TZC_IL_TOP_DOWN)) context.data.onlyForced = 1;
+        TZC_TRY(TZC_IL_TopDownInline(context));
     }
     TZC_TRY(deleteUnusedLabels(worker));
     NUR_Shader_RenumberInstIds(shader);

@@ -76,12 +76,21 @@ void tzcDIGetNearPCBySrcLine(const TZC_DI_CONTEXT* context, uint32_t line, uint3
     store(last, lastIndex);
 }
 
+/* An inlined function has no code of its own, but its lines have some. */
+static uint32_t startOf(const TZC_DI_CONTEXT* context, const TZC_DIE& function) {
+    if (function.startPc || function.endPc) return function.startPc;
+    uint32_t first = TZC_DI_NONE;
+    for (const TZC_DI_LINE_ENTRY& entry : lineTable(context))
+        if (holdsLine(function, lineOf(entry))) first = std::min<uint32_t>(first, entry.startPc);
+    return first;
+}
+
 uint32_t tzcDIGetPCByFuncName(const TZC_DI_CONTEXT* context, const char* name) {
     if (!context || !name) return TZC_DI_NONE;
     for (uint32_t id = 0; id < context->dieCount; ++id) {
         const TZC_DIE& entry = context->dies[id];
         if (entry.tag == TZC_DI_TAG_SUBPROGRAM && hasName(context, entry, name))
-            return entry.startPc;
+            return startOf(context, entry);
     }
     return TZC_DI_NONE;
 }

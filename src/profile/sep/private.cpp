@@ -1,8 +1,10 @@
 // The samplers of a stage, and its private entries: values, memory, samplers and outputs that the
 // compiler added and that the driver must therefore supply without being told by the application.
+#include "nur/refusal.h"
 #include "nur/res_alloc.h"
 #include "profile/sep/generate.h"
 #include "support/try.h"
+#include "tzc/nur/query.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
@@ -236,6 +238,19 @@ class PrivateMapper {
         return TZC_OK;
     }
 
+    // Null unless the texture stands for a storage image.
+    const NUR_Symbol* storageImageBehind(const NUR_Symbol* texture) const {
+        const NUR_Symbol* image =
+            texture && shader_->resAlloc ? NUR_Symbol_GetSeparateImage(shader_, texture) : nullptr;
+        if (!image) return nullptr;
+        const std::span bindings(shader_->resAlloc->bindings, shader_->resAlloc->bindingCount);
+        const bool isStored = std::ranges::any_of(bindings, [image](const auto& entry) {
+            return entry.binding.type == TZC_DESCRIPTOR_STORAGE_IMAGE &&
+                   isBoundAt(image, entry.binding);
+        });
+        return isStored ? image : nullptr;
+    }
+
     TZC_ERR mapValue(const NUR_Symbol* symbol) {
         if (!uniformOf(symbol) || symbol->flags & NUR_UNIFLAG_INITIALIZED ||
             !(symbol->flags & kUsed || NUR_Symbol_IsFuncStatic(shader_, symbol))) {
@@ -261,6 +276,11 @@ class PrivateMapper {
         if (row->value >= TZC_PRIV_CONST_SAMPLER_LEVEL_BASE_SIZE &&
             row->value <= TZC_PRIV_CONST_LEVELS_SAMPLES) {
             NUR_Symbol* texture = servedBy(symbol);
+            if (const NUR_Symbol* image = storageImageBehind(texture))
+                return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                                  "the %s stage asks how many levels or samples '%s' has, and a "
+                                  "driver can tell only the size of a storage image",
+                                  stageName(shader_), nameOf(image));
             if (row->uniform == NUR_UNIFORM_LEVEL_BASE_SIZE && texture && isImage(texture)) {
                 entry->privConstKind = TZC_PRIV_CONST_IMAGE_LEVEL_BASE_SIZE;
             }

@@ -389,6 +389,15 @@ TEST_F(Machine, StopsAtWhatTheChipDoesNotHave) {
         {TZC_HW_MANY_CONST_READS, McInst(MC_OP_ADD).to(0).from(mcUniform(4), mcUniform(5))},
         {TZC_HW_INST_STATES_V2,
          McInst(MC_OP_BRANCH_ANY).when(MC_COND_NE).from(mcTemp(1), mcTemp(1), mcUint(1))},
+        {TZC_HW_INT32_DIV,
+         McInst(MC_OP_IDIV0).type(MC_TYPE_S32).to(0, 1).from(mcTemp(3, kX), mcTemp(4, kX))},
+        {TZC_HW_INT_DIV, McInst(MC_OP_IMOD0).type(MC_TYPE_U16).to(0, 3).from(mcTemp(3), mcTemp(4))},
+        {TZC_HW_INT_TYPE_FIELD2,
+         McInst(MC_OP_ADD).type(MC_TYPE_S32).to(0).from(mcTemp(3), mcInt(1))},
+        {TZC_HW_EXTENDED_INSTS,
+         McInst(MC_OP_CONV).from(mcTemp(5, kY), mcUint(MC_TYPE_F16)).to(0, 1)},
+        {TZC_HW_EXTENDED_INSTS,
+         McInst(MC_OP_MOV).when(MC_COND_GZ).to(0).from(mcTemp(1), mcTemp(2))},
     };
     for (const auto& [feature, inst] : rows) {
         const std::vector<TZC_MC_INST> code = assemble({inst, inst});

@@ -49,6 +49,7 @@ class McRunner {
     void leaveToOtherThread();
     // features.cpp
     void requireFeatures() const;
+    void requireWidth() const;
     void requireMarkBefore(uint32_t target) const;
     // Until a register has what was loaded into it.
     void waitFor(uint32_t reg);

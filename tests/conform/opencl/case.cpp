@@ -110,7 +110,6 @@ void readKey(const std::string& key, Words line, KernelTest& test, std::string& 
     } else if (key == "require_device_extensions") {
         if (line.str().find("fp64") != std::string::npos)
             notTranslated("a type that the library does not have", "double");
-        test.hasHalves = line.str().find("fp16") != std::string::npos;
     } else if (key != "clc_version_max" && key != "expect_test_fail") {
         notTranslated("a key that is not known", key);
     }

@@ -29,7 +29,6 @@ struct Numbers {
 struct KernelTest {
     std::string name, kernel;
     bool isRun = true;  // and not only linked
-    bool hasHalves = false;
     KernelRange range;
     std::map<uint32_t, Numbers> in, out;
 };

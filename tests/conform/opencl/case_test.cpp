@@ -26,6 +26,10 @@ TEST(KernelCases, OurOwnPass) {
     for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
         expectPass("language.cl", {.door = conform::linkAsOpenGl, .level = level});
     expectPass("language.cl", {.door = conform::linkAsVulkan});
+    // Chips that neither convert halves nor divide 32 bits, on both ways, and one that does both
+    expectPass("halves_and_quotients.cl", {.chip = "full-4"});
+    expectPass("halves_and_quotients.cl", {.chip = "small-4", .level = ztNURCG_LEGACY});
+    expectPass("halves_and_quotients.cl", {.chip = "full+81", .level = ztNURCG_LEGACY});
     // A chip that does not convert integers
     expectPass("narrow_integers.cl", {.chip = "full-22"});
 }

@@ -7,7 +7,7 @@
 namespace conform {
 namespace {
 
-void runTest(const KernelTest& test, const Kernel& kernel, const ztHW_CAPS& chip) {
+void runTest(const KernelTest& test, const Kernel& kernel) {
     std::vector<KernelArgument> arguments;
     const auto give = [&](uint32_t number, const Numbers& numbers) {
         arguments.resize(std::max<size_t>(arguments.size(), number + 1));
@@ -24,11 +24,9 @@ void runTest(const KernelTest& test, const Kernel& kernel, const ztHW_CAPS& chip
     KernelRange range = test.range;
     std::fill(range.offset.begin() + std::max(range.dimensions, 1u), range.offset.end(), 0);
     kernel.run(arguments, range);
-    const bool cutsHalves = !ztHW_HasFeature(&chip, TZC_HW_IMMEDIATES);
     for (const auto& [number, wanted] : test.out) {
         const std::string text = wanted.difference(arguments[number]);
         if (text.empty()) continue;
-        if (test.hasHalves && cutsHalves) notTranslated("rounded halves, which the chip cuts off");
         throw Verdict{Outcome::Wrong, "a buffer differs",
                       "argument " + std::to_string(number) + ": " + text};
     }
@@ -65,7 +63,7 @@ Verdict runKernelCase(const std::string& text, const Setup& setup) {
             const ztSTATUS status = isNur ? kernel->create(chip) : kernel->link(flags);
             requireLinked(status, checker.complaint, checker.failedPass);
             if (setup.isReloaded && !isNur) kernel->reload();
-            if (test.isRun) runTest(test, *kernel, chip.caps);
+            if (test.isRun) runTest(test, *kernel);
         }
     });
     if (verdict.outcome != Outcome::Passed && kernel)

@@ -420,7 +420,10 @@ TEST(Engine, Refusals) {
     use("es3");
     const std::string refusal = statusOf("BITSEL i1, n, n");
     EXPECT_TRUE(refusal.starts_with("status -1:      0: BITSEL          temp.int(1).hp, "));
-    EXPECT_TRUE(refusal.ends_with("the chip has no instructions for BITSEL\n")) << refusal;
+    EXPECT_TRUE(refusal.ends_with("needs BITSEL, and the chip has no instructions for that\n"))
+        << refusal;
+    EXPECT_TRUE(statusOf("uniform sampler2D s \n TEXGRAD a.xy, a.zw \n TEXLD t1, s, a")
+                    .find("needs textureGrad") != std::string::npos);
     for (const char* code :
          {"FINDLSB i1, n", "MOV t2.long, 1 \n ADD t4.long, t2.long, t2.long", "SIN t1.half, a.half",
           "CALL f \n function f() { \n RET.L a.x, b.x \n }",

@@ -237,6 +237,12 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         }
         return texts;
     };
+    const auto asDesktop = [](const char* version, std::vector<std::string> texts) {
+        for (std::string& text : texts)
+            text.insert(text.find('\n'),
+                        " client(7) language(GL) version(" + std::string(version) + ")");
+        return texts;
+    };
     const auto reading = [](uint32_t length) {
         return "uniform int4 i\n uniform float4 u[" + std::to_string(length) +
                "]\n MOV i3.x, i.x\n MOV t1, u[i3.x]";
@@ -248,6 +254,7 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         const char* chip;
         std::vector<std::string> texts;
         ztSTATUS status;
+        const char* reason = "";
     } cases[] = {
         {"full", withVarying("output float4 v = t2", "attribute float4 v"), ztSTATUS_OK},
         {"full", withVarying("", "attribute float4 v"), ztSTATUS_NO_MATCHING_OUTPUT},
@@ -258,9 +265,23 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
          ztSTATUS_INTERFACE_MISMATCH},
         {"full", withVarying("output float4 w location(5) = t2", "attribute float4 v location(5)"),
          ztSTATUS_OK},
+        {"full", withVarying("output float3 w location(5) = t2", "attribute float4 v location(5)"),
+         ztSTATUS_INTERFACE_MISMATCH, "'w' of the vertex stage and 'v'"},
         {"full", withVarying("output float4 v flags(512) = t2", "attribute float4 v"), ztSTATUS_OK},
         {"full", asEs2(withVarying("output float4 v flags(512) = t2", "attribute float4 v")),
          ztSTATUS_INTERFACE_MISMATCH},
+        {"full",
+         asDesktop("4, 1", withVarying("output float4 v flags(512) = t2", "attribute float4 v")),
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"full",
+         asDesktop("4, 2", withVarying("output float4 v flags(512) = t2", "attribute float4 v")),
+         ztSTATUS_OK},
+        {"full", asDesktop("4, 3", withVarying("output float4 v flat = t2", "attribute float4 v")),
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"full", asDesktop("4, 4", withVarying("output float4 v flat = t2", "attribute float4 v")),
+         ztSTATUS_OK},
+        {"full", asDesktop("1, 3", withUniform("uniform float4 u", "uniform mediump float4 u")),
+         ztSTATUS_OK},
         {"full", withUniform("", "output float4 p location(0) = t2"), ztSTATUS_LOCATION_USED_TWICE},
         {"full",
          withUniform("attribute matrix2x2 m location(40)\n attribute float n location(41)", ""),
@@ -299,7 +320,14 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
          ztSTATUS_UNIFORM_MISMATCH},
         {"full", withUniform("uniformblock B size(99999999) { float a }", ""),
          ztSTATUS_LIMIT_EXCEEDED},
-        {"full", {vertex + reading(9000)}, ztSTATUS_LIMIT_EXCEEDED},
+        {"full",
+         {vertex + reading(9000)},
+         ztSTATUS_LIMIT_EXCEEDED,
+         "36004 components of uniforms, of at most 1024"},
+        {"full",
+         {vertex + "uniform sampler2D s[40]\n TEXLD t1, s, t1"},
+         ztSTATUS_LIMIT_EXCEEDED,
+         "more textures than"},
         {"full", {vertex + sum(17, "attribute float4 a#", "a#")}, ztSTATUS_TOO_MANY_INPUTS},
         {"full",
          {plainVertex + repeated(17, "output float4 v# = t1#"),
@@ -309,6 +337,11 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         {"full", withUniform("", "output float4 gl_Color location(1) = t2"),
          ztSTATUS_TOO_MANY_OUTPUTS},
         {"basic", {plainVertex, plainFragment}, ztSTATUS_NO_ES30_SUPPORT},
+        {"full",
+         {plainVertex, "geometry layout(1, 3, 4, 5)\n output float4 gl_Position = t1\n MOV t1, 1.0",
+          plainFragment},
+         ztSTATUS_FAILED,
+         "only the full linker"},
         {"es3", {"kernels\n kernel k() {\n RET\n }"}, ztSTATUS_NO_OPENCL_SUPPORT},
         {"small",
          {vertex + "uniform float4 u\n" + sum(300, "", "u")},
@@ -317,13 +350,13 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         {statesOnly.c_str(), {vertex + sines, fragment + sines}, ztSTATUS_TOO_MANY_INSTRUCTIONS},
     };
     hepTestChip().userDebug = 1;  // what is printed beside the report counts among the results
-    for (const auto& [chip, texts, status] : cases) {
+    for (const auto& [chip, texts, status, reason] : cases) {
         useChip(chip);
         const uint32_t flags = useLevel(ztNURCG_LEGACY);
         LegacyProgram program(texts);
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(flags), status) << "case " << texts.back().substr(0, 200);
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, ""), "");
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
         if (status == ztSTATUS_OK) continue;
         EXPECT_FALSE(program.state.hints || program.state.stateBuffer || program.state.stateDelta);
         EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
@@ -427,6 +460,27 @@ TEST(LegacyLink, ASavedProgramHasTheConstantsThatItLoads) {
                 legacyLinksRight({vertex, constants}, {.level = level, .isReloaded = isReloaded}),
                 "")
                 << level << isReloaded;
+}
+
+TEST(LegacyLink, ASavedProgramMayBeOfDesktopOpenGl) {
+    const std::string head = " client(7) language(GL) version(4, 6)";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+        const LegacySetup setup = {.level = level, .isReloaded = true};
+        EXPECT_EQ(legacyLinksRight({"vertex" + head +
+                                        "\n attribute float4 a\n output float4 gl_Position = t1\n"
+                                        "MOV t1, a",
+                                    "fragment" + head +
+                                        "\n uniform float4 u\n output float4 o = t1\n MOV t1, u"},
+                                   setup),
+                  "")
+            << level;
+        EXPECT_EQ(legacyLinksRight({"compute layout(1, 1, 1, 1)" + head +
+                                    "\n storageblock b size(16) { float4 x }\n uniform float4 u\n"
+                                    "MOV t1, u\n STORE t1, b.x, 0u"},
+                                   setup),
+                  "")
+            << level;
+    }
 }
 
 TEST(LegacyLink, ShowsItsStepsWhenAskedAndTakesTheSameOnes) {

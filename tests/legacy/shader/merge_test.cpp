@@ -377,6 +377,18 @@ TEST(MergeShader, AnObjectServesSeveralPrograms) {
     }
 }
 
+// A debugger knows the source of main alone.
+TEST(MergeShader, ALineOfAnotherObjectIsNoneOfMain) {
+    const Merge merge({"fragment flags(0x800000)\nattribute float4 a\noutput float4 o = t1\n"
+                       "function f(in t5, out t6)\nMOV t5, a\nCALL f\nMOV t1, t6",
+                       "fragment\nfunction f(in t1, out t2) {\nMUL t2, t1, t1\nRET\n}"},
+                      [](ztSHADER& object) {
+                          for (ztSL_INSTRUCTION& inst : codeOf(&object)) inst.srcLoc = 7 << 16;
+                      });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    for (const ztSL_INSTRUCTION& inst : codeOf(merge.result)) EXPECT_EQ(inst.srcLoc, 0u);
+}
+
 // Each begins where a vector may.
 TEST(MergeShader, SharedVariablesOfObjectsLieBehindEachOther) {
     const Merge merge(

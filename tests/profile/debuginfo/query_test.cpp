@@ -91,6 +91,11 @@ TEST(DebugInfoQuery, FunctionsByName) {
     EXPECT_EQ(tzcDIGetPCByFuncName(context.get(), "helper"), 10u);
     EXPECT_EQ(tzcDIGetPCByFuncName(context.get(), "x"), 0xFFFFu);
     EXPECT_EQ(tzcDIGetPCByFuncName(context.get(), ""), 0xFFFFu) << "not an unnamed one";
+    /* Neither has code of its own, but the lines of the first one are in main. */
+    addEntry(context, TZC_DI_TAG_SUBPROGRAM, 0, "inlined", 7, 10);
+    addEntry(context, TZC_DI_TAG_SUBPROGRAM, 0, "gone", 20, 22);
+    EXPECT_EQ(tzcDIGetPCByFuncName(context.get(), "inlined"), 4u);
+    EXPECT_EQ(tzcDIGetPCByFuncName(context.get(), "gone"), 0xFFFFu);
 }
 
 /* First registers of the places, or 99 for one that is not set. */

@@ -7,6 +7,7 @@
 #include "legacy/codegen/engine/operands.h"
 #include "legacy/codegen/engine/stage.h"
 #include "legacy/shader/code/calls.h"
+#include "legacy/shader/refusal.h"
 #include "support/refuse.h"
 #include "tzc/legacy/dump.h"
 
@@ -15,6 +16,18 @@ using namespace tzc::cg;
 using namespace mcField;
 
 namespace {
+
+// As the source calls what only some chips have.
+const char* sourceNameOf(uint32_t opcode) {
+    switch (opcode) {
+        case ztSL_TEXGRAD:
+            return "textureGrad";
+        case ztSL_TEXLODQ:
+            return "textureQueryLod";
+        default:
+            return sl::opcodeInfo(opcode).name;
+    }
+}
 
 class Generator {
   public:
@@ -98,7 +111,9 @@ ztSTATUS Generator::generateCallee(uint32_t call) {
     }
     uint32_t& depth = callDepthOf(caller);
     depth = std::max(depth, 1 + callDepthOf(codegen_->instructionMap[target].function));
-    return depth > kMaxCallDepth ? ztSTATUS_LIMIT_EXCEEDED : ztSTATUS_OK;
+    if (depth <= kMaxCallDepth) return ztSTATUS_OK;
+    codegen_->tree->shortage = "nested calls";
+    return ztSTATUS_LIMIT_EXCEEDED;
 }
 
 // There is nothing to return to, and the epilogues must run.
@@ -120,8 +135,9 @@ ztSTATUS Generator::generateAt(uint32_t index, uint32_t* count) {
     Match match;
     if (!findMatch({codegen_, &inst, index}, &match)) {
         dbg_dumpIR(&tree_->shader->code[index], index);
-        return TZC_REFUSE(ztSTATUS_FAILED, "the chip has no instructions for %s",
-                          sl::opcodeInfo(inst.opcode).name);
+        return TZC_REFUSE(ztSTATUS_FAILED,
+                          "the %s stage needs %s, and the chip has no instructions for that",
+                          sl::stageName(tree_->shader), sourceNameOf(inst.opcode));
     }
     *count = match.count;
     codegen_->currentInstruction = index + match.count;

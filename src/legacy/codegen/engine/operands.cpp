@@ -318,7 +318,10 @@ ztSTATUS setSampler(ztCODEGEN* codegen, TZC_MC_INST& inst, const sl::Source& sam
     } else {
         return ztSTATUS_NOT_A_SAMPLER;
     }
-    if (number > kSampler.limit()) return ztSTATUS_LIMIT_EXCEEDED;
+    if (number > kSampler.limit()) {
+        codegen->tree->shortage = "textures";
+        return ztSTATUS_LIMIT_EXCEEDED;
+    }
     mcSet(inst, kSampler, number);
     mcSet(inst, kSamplerRelative, relative);
     mcSet(inst, kSamplerSwizzle, swizzle);

@@ -75,8 +75,10 @@ ztSTATUS _ztCG_NumberSamplers(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hin
         }
         const int64_t length = std::max(uniform->arrayLength, 1);
         const int64_t first = window.goesDown ? window.next - length : window.next;
-        if (first < 0 || first + length > std::min<int64_t>(window.limit, kSamplerNumbers))
+        if (first < 0 || first + length > std::min<int64_t>(window.limit, kSamplerNumbers)) {
+            tree->shortage = "textures";
             return ztSTATUS_LIMIT_EXCEEDED;
+        }
         window.next = window.goesDown ? first : first + length;
         uniform->physical = first;
         uniform->usedArraySize = length;

@@ -86,12 +86,13 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
             continue;
         }
         if (first >= codegen->constantCount) return ztSTATUS_LIMIT_EXCEEDED;
-        const uint32_t rows =
-            std::min(sl::registerCountOf(uniform), codegen->constantCount - first);
+        // The elements behind the last one in use have got no registers.
+        const uint32_t usedRows = uniform->usedArraySize * sl::typeInfoOf(uniform).rows;
+        const uint32_t rows = std::min(usedRows ? usedRows : sl::registerCountOf(uniform),
+                                       codegen->constantCount - first);
         _ztCG_MarkRegisterMap({&codegen->constantImage[first], rows},
                               sl::componentsRead(uniform->swizzle), ztCG_FOR_GOOD);
-        const uint32_t usedRows = uniform->usedArraySize * sl::typeInfoOf(uniform).rows;
-        TZC_TRY(listValues(shader, codegen, uniform, usedRows ? std::min(usedRows, rows) : rows));
+        TZC_TRY(listValues(shader, codegen, uniform, rows));
     }
     return ztSTATUS_OK;
 }

@@ -26,7 +26,8 @@ struct Header {
 };
 static_assert(sizeof(Header) == 36);
 
-constexpr uint32_t kNewestGraphicsVersion = ztCOMPILER_VERSION(4, 0);
+constexpr uint32_t kNewestEsVersion = ztCOMPILER_VERSION(4, 0);
+constexpr uint32_t kNewestDesktopVersion = ztCOMPILER_VERSION(4, 6);
 
 // The four bytes of a version word, in the order of memory.
 #define VERSION_BYTES(word) (word) & 0xff, (word) >> 8 & 0xff, (word) >> 16 & 0xff, (word) >> 24
@@ -109,11 +110,13 @@ ztSTATUS takeType(ztSHADER* shader, const Header& header) {
 ztSTATUS checkCompilerVersion(const ztSHADER* shader, uint32_t stored) {
     const bool isDrawn =
         shader->type == ztSHADER_TYPE_VERTEX || shader->type == ztSHADER_TYPE_FRAGMENT;
-    if (isDrawn && stored > kNewestGraphicsVersion)
+    const uint32_t newest =
+        sl::languageOf(shader) == ztLANGUAGE_GL ? kNewestDesktopVersion : kNewestEsVersion;
+    if (isDrawn && stored > newest)
         ztoOS_Print(
             "ztSHADER_LoadHeader: shader binary file's compiler version of %u.%u.%u:%u is newer "
             "than current version %u.%u.%u:%u\n",
-            VERSION_BYTES(stored), VERSION_BYTES(kNewestGraphicsVersion));
+            VERSION_BYTES(stored), VERSION_BYTES(newest));
     else if (!isDrawn && shader->compilerVersion > stored)
         ztoOS_Print(
             "ztSHADER_LoadHeader: shader binary file's compiler version of %u.%u.%u:%u is older "

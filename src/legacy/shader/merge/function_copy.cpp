@@ -302,6 +302,7 @@ ztSTATUS copyCode(const CopyContext& context, std::span<const ztSL_INSTRUCTION> 
             ++callee;
         }
         sl::noteOperands(context.shader, inst);
+        inst.srcLoc = 0;  // a line of another source
         context.shader->code[index++] = inst;
     }
     return ztSTATUS_OK;

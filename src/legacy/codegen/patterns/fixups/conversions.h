@@ -69,10 +69,15 @@ template <uint32_t kFormat, uint32_t kBits>
 inline constexpr Fixup word = all<type<kFormat>, constant<2, kBits>>;
 
 inline constexpr uint32_t kFloatSign = 0x80000000, kFloatExponent = 0x7F800000,
-                          kFloatMantissa = 0x7FFFFF, kHalfSign = 0x8000, kHalfExponent = 0x7C00,
-                          kHalfMantissa = 0x3FF;
-// What the exponent of a half lacks to that of a float, and what it lacks when it is all ones.
-inline constexpr uint32_t kExponentBias = 0x38000000, kInfinityBias = 0x70000000;
+                          kFloatMantissa = 0x7FFFFF, kHalfSign = 0x8000, kHalfSize = 0x7FFF,
+                          kHalfExponent = 0x7C00, kHalfNan = 0x7E00, kLeastNormalHalf = 0x400;
+// What the exponent of a half lacks to that of a float.
+inline constexpr uint32_t kExponentBias = 0x38000000;
+
+// kBits where slot 0 compares so with the bound, else 0.
+template <uint32_t kCondition, uint32_t kBound, uint32_t kBits>
+inline constexpr Fixup bitsWhere =
+    all<condition<kCondition>, type<ztSL_UINT>, constants<kBound, kBits>>;
 
 // clang-format off
 inline constexpr Fixup
@@ -94,24 +99,16 @@ inline constexpr Fixup
     _ztCG_MantOne             = word<ztSL_UINT, kFloatMantissa + 1>,
 
     _ztCG_HalfSignMask   = word<ztSL_UINT, kFloatSign>,
-    _ztCG_HalfExpMask    = word<ztSL_UINT, kFloatExponent>,
-    _ztCG_HalfMantMask   = word<ztSL_UINT, kFloatMantissa>,
-    _ztCG_HalfSignBit    = word<ztSL_UINT16, kHalfSign>,
-    _ztCG_HalfExp5Mask   = word<ztSL_UINT16, kHalfExponent>,
-    _ztCG_HalfMant10Mask = word<ztSL_UINT16, kHalfMantissa>,
     _ztCG_HalfShift13    = word<ztSL_UINT, 13>,
     _ztCG_HalfShift13b   = _ztCG_HalfShift13,
     _ztCG_HalfShift16    = word<ztSL_UINT, 16>,
     _ztCG_HalfShift16b   = _ztCG_HalfShift16,
     _ztCG_SetCondNzU32   = all<condition<MC_COND_NZ>, type<ztSL_UINT>>,
-    _ztCG_SetCondZU32    = all<condition<MC_COND_NOT>, type<ztSL_UINT>>,
-    _ztCG_HalfZeroTest   = all<condition<MC_COND_EQ>, type<ztSL_UINT>, constants<0, kExponentBias>>,
-    _ztCG_HalfInfTest    = all<condition<MC_COND_NE>, type<ztSL_UINT>, constants<kHalfExponent << 13, 1>>,
-    _ztCG_HalfExpTest    = all<condition<MC_COND_NE>, type<ztSL_UINT>, constants<kFloatExponent, 1>>,
-    _ztCG_HalfExpRebias  = all<_ztCG_SetCondNzU32, constant<2, kInfinityBias>>,
-    _ztCG_HalfTooSmall   = all<condition<MC_COND_LT>, absolute<0>, constant<1, bitsOf(0x1p-14f)>>,
-    _ztCG_HalfTooLarge   = all<condition<MC_COND_GE>, absolute<0>, constant<1, bitsOf(65536)>>,
-    _ztCG_HalfInfinity   = all<_ztCG_SetCondNzU32, constant<1, kHalfExponent>>;
+    isDenormalHalf       = bitsWhere<MC_COND_LT, kLeastNormalHalf, 1>,
+    infiniteFloat        = bitsWhere<MC_COND_GE, kHalfExponent, kFloatExponent>,
+    isDenormalFloat      = bitsWhere<MC_COND_LT, bitsOf(0x1p-14f), 1>,
+    infiniteHalf         = bitsWhere<MC_COND_GE, bitsOf(65536), kHalfExponent>,
+    halfNan              = bitsWhere<MC_COND_GT, kFloatExponent, kHalfNan>;
 // clang-format on
 
 }  // namespace tzc::cg

@@ -178,7 +178,6 @@ inline constexpr Fixup
     _ztCG_SetTypeByFormat        = _ztCG_SetTypeFromTarget,
     _ztCG_SetTypeU32             = type<ztSL_UINT>,
     _ztCG_SetTypeU32b            = type<ztSL_UINT>,
-    _ztCG_SetTypeU16             = type<ztSL_UINT16>,
 
     _ztCG_SetSat           = set<mcField::kSaturate, 1>,
     _ztCG_SetSatPlain      = _ztCG_SetSat,

@@ -50,9 +50,10 @@ inline constexpr Predicate
 
     _ztCG_IsIntToFloatConv        = every<_ztCG_IsFloatOrHalfTarget, no<fromFloat>>,
     _ztCG_IsRoundedIntToFloatConv = every<_ztCG_IsIntToFloatConv, _ztCG_HasRoundingMod>,
-    _ztCG_IsFloatFormatConv       = every<hasIsaExtensions, _ztCG_IsFloatOrHalfTarget, fromFloat, changesFormat>,
-    _ztCG_IsFloatToHalfConv       = every<supportsCL, formatIs<ztSL_FLOAT>, sourceFormatIs<ztSL_FLOAT16>>,
-    _ztCG_IsHalfConvert           = every<supportsCL, formatIs<ztSL_FLOAT16>, _ztCG_IsFloatSource0>,
+    _ztCG_IsFloatFormatConv       = every<hasIsaExtensions, _ztCG_HasExtendedInsts, _ztCG_IsFloatOrHalfTarget, fromFloat, changesFormat>,
+    _ztCG_IsFloatToHalfConv       = every<_ztCG_SupportsES30, formatIs<ztSL_FLOAT>, sourceFormatIs<ztSL_FLOAT16>>,
+    _ztCG_IsHalfConvert           = every<_ztCG_SupportsES30, formatIs<ztSL_FLOAT16>, _ztCG_IsFloatSource0>,
+    cutsToHalf                    = every<_ztCG_IsHalfConvert, roundsBy<ztSL_ROUND_RTZ>>,
     _ztCG_IsCopyConv              = no<every<fromFloat, changesFormat>>,
 
     clampsIntegers = every<saturates, changesFormat, isLeftToPatterns>,
