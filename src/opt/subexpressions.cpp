@@ -292,7 +292,7 @@ bool canReplace(const Context& context, NUR_Inst* common, NUR_Inst* inst) {
 
 // Lets the readers of the move read the earlier result, where they can.
 TZC_ERR forward(Context& context, NUR_Inst* common, NUR_Inst* move) {
-    if (move->dest->modifier || regsWritten(move).overlaps(regsWritten(common))) return TZC_OK;
+    if (regsWritten(move).overlaps(regsWritten(common))) return TZC_OK;
     TZC_TRY(context.chains.collectUses(move, context.uses));
     for (const Use use : context.uses) {
         if (!canForward(context, use, move, common)) continue;
@@ -310,9 +310,9 @@ TZC_ERR tzcLCSE_ReplaceWithCommon(Context& context, NUR_Inst* common, NUR_Inst* 
     forgetUsages(context.chains.du, inst);
     becomeMove(inst, 0);
     Value(common->dest).storeIn(inst->src[0]);
+    // Both have done their work in the earlier instruction.
     inst->dest->rounding = NUR_ROUND_NONE;
-    // To saturate a float twice does no harm. The other modifiers have done their work.
-    if (inst->dest->modifier > NUR_DSTMOD_SAT1) inst->dest->modifier = NUR_DSTMOD_NONE;
+    inst->dest->modifier = NUR_DSTMOD_NONE;
     TZC_TRY(context.chains.linkToDef(inst, inst->src[0], common));
     context.trace.show(kTraceReplacement, "Replaced instruction:\n", inst);
     context.isChanged = true;

@@ -4,6 +4,7 @@
 #include <regex>
 #include <string>
 
+#include "bed/seeds.h"
 #include "tzc/base.h"
 
 // Empty when the text is as it must be. `reason` is a regular expression; who succeeds reports no
@@ -17,4 +18,11 @@ inline std::string faultOfReport(const std::string& console, ztSTATUS status,
     const bool isRight =
         status == ztSTATUS_OK ? count == 0 : count == 1 && std::regex_search(console, wanted);
     return isRight ? "" : "status " + std::to_string(status) + ", said: " + console;
+}
+
+// Whether a random program was refused because the chip has no room for it. The usual seeds draw
+// none like that.
+inline bool isTooMuch(const std::string& console) {
+    static const std::regex reason("textures, of at most|needs more [a-z ]+ than the");
+    return !areSeedsUsual() && std::regex_search(console, reason);
 }

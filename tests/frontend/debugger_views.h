@@ -9,8 +9,10 @@
 #include "bed/chip_with.h"
 #include "bed/option_word.h"
 #include "bed/program/debugger.h"
+#include "bed/refusal.h"
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
+#include "hep_test.h"
 
 // So that most indices come to all elements.
 inline constexpr uint32_t kRuns = 12;
@@ -46,9 +48,15 @@ inline void viewAlone(frontend::Stage stage, const std::string& text, const Eval
     SCOPED_TRACE(testing::Message() << "seed " << input.seed << "\n" << text);
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     const frontend::Shader shader = translated(stage, text);
-    for (const DebuggerRoad& road : roads)
-        ASSERT_EQ(debuggerErrs(shader.nur.get(), road.setup(input, runs), &(*views)[road.name]), "")
-            << road.name;
+    for (const DebuggerRoad& road : roads) {
+        std::string complaint;
+        const std::string said = hepTestPrintedBy([&] {
+            complaint =
+                debuggerErrs(shader.nur.get(), road.setup(input, runs), &(*views)[road.name]);
+        });
+        if (isTooMuch(said)) continue;
+        ASSERT_EQ(complaint, "") << road.name << "\n" << said;
+    }
 }
 
 // By itself, and through the other door.

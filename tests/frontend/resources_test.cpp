@@ -2,9 +2,11 @@
 #include <functional>
 
 #include "bed/program/linked.h"
+#include "bed/refusal.h"
 #include "bed/seeds.h"
 #include "frontend/glsl_run.h"
 #include "frontend/random_textures.h"
+#include "hep_test.h"
 #include "legacy.h"
 #include "spirv/module.h"
 
@@ -18,6 +20,13 @@ struct Manner {
     const char* otherChip = nullptr;  // besides the usual ones
     const char* options = "";
 };
+
+void expectRight(std::span<NUR_Shader* const> shaders, const CompileSetup& setup) {
+    std::string complaint;
+    const std::string said = hepTestPrintedBy([&] { complaint = linksRight(shaders, setup); });
+    if (isTooMuch(said)) return;
+    EXPECT_EQ(complaint, "") << said;
+}
 
 void expectLinked(std::vector<Source> sources, const Manner& manner = {}) {
     frontend::legacy::installCompilers();
@@ -34,10 +43,11 @@ void expectLinked(std::vector<Source> sources, const Manner& manner = {}) {
         std::vector<NUR_Shader*> shaders;
         for (const frontend::Shader& shader : program.shaders())
             shaders.push_back(shader.nur.get());
-        EXPECT_EQ(linksRight(shaders, setup), "");
+        expectRight(shaders, setup);
+        SCOPED_TRACE("apart, and from files");
         setup.isReloaded = true;
         if (shaders.size() > 1) setup.flags |= TZC_COMPILE_SEPARATE_STAGES;
-        EXPECT_EQ(linksRight(shaders, setup), "") << "apart, and from files";
+        expectRight(shaders, setup);
     }
 }
 

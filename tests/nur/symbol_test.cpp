@@ -221,6 +221,10 @@ TEST(Uniform, ConstantsAreFoundInsideOthers) {
         std::copy(values.begin(), values.end(), made.value.f32);
         return made;
     };
+    // Only said to have a value.
+    NUR_Symbol* empty = shader.add(NUR_SYM_UNIFORM, "empty", NUR_TYPE_FLOAT_X4);
+    empty->flags |= NUR_UNIFLAG_INITIALIZED;
+    empty->uniform->constId = NUR_NONE;
     NUR_Uniform* held;
     uint32_t swizzle;
     const NUR_Const four = constant(NUR_TYPE_FLOAT_X4, {0, 1, 2, 3});

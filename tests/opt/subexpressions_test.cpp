@@ -18,7 +18,7 @@ TEST(Subexpressions, Arithmetic) {
             {"ADD s, a, b; ADD t, a, b; MOV s, a; MUL o, t, s",
              "ADD s, a, b; MOV t, s; MOV s, a; MUL o, t, s"},
             {"ADD s.sat, a, b; ADD t.sat, a, b; MUL o, t, s",
-             "ADD s.sat, a, b; MOV t.sat, s; MUL o, t, s"},
+             "ADD s.sat, a, b; MOV t, s; MUL o, s, s"},
             {"ADD s, a, b; ADD t, a, b; MUL o, t.neg, s", "ADD s, a, b; MOV t, s; MUL o, t.neg, s"},
             {"SUB s, a, b; SUB t, b, a; MUL o, t, s"},
             {"ADD s.x, a, b; ADD t.y, a, b; MUL o, s.x, t.y"},

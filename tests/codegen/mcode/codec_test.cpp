@@ -576,6 +576,9 @@ const RejectCase kRejectCases[] = {
     {"vx_clamp takes halves on VX2 only",
      McInst(MC_OP_ZEMI, MC_VX_MAG_PHASE).type(MC_TYPE_F16).to(1, 0, 8).from(mcTemp(2), mcTemp(3)),
      [](auto& inst, Chip&) { inst.subOpcode = MC_VX_CLAMP; }},
+    {"the median of a row is the last operation on halves",
+     McInst(MC_OP_ZEMI, MC_VX_HORZ_MED3).type(MC_TYPE_F16).to(1, 0, 8).from(mcTemp(2)),
+     [](auto& inst, Chip&) { inst.subOpcode = MC_VX_GATHER; }},
 
     {"dual-16 code calls nothing", kAdd, setOpcode(MC_OP_RET), 1},
     {"one thread at a time in memory accesses",

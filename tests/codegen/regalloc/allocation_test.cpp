@@ -351,6 +351,19 @@ TEST(Allocation, FollowsAFloatIndexIntoSpillMemory) {
         LDARR result, a.wzyx, address)")));
 }
 
+// An index leads to memory also where it has no choice.
+TEST(Allocation, StoresTheOnlyElementOfASpilledArrayBeforeAnIndexReadsIt) {
+    std::string text = crowdedShader(6);
+    text.insert(text.find("MOV result"), R"(
+        AND_BITWISE int temp(30), n, 0
+        MOVA int temp(31), int temp(30)
+        MUL one[0], v, v
+        LDARR vec4 temp(10), one, int temp(31)
+    )");
+    text.insert(text.find("function"), "vec4[1] global one;\n");
+    expectRightWithAnyBudget(text);
+}
+
 // Chips whose numbers are constants copy only the memory's address, which is a constant too.
 TEST(Allocation, CopiesNoIndexIntoSpillMemoryThatHasARegister) {
     const std::string text =

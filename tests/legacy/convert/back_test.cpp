@@ -52,7 +52,7 @@ TEST(ConvertFromNur, RandomShadersComputeTheSame) {
             }
 }
 
-// The evaluator has no address register.
+// The evaluator indexes variables, which an allocated array is not.
 TEST(ConvertFromNur, AllocatedRegistersAreTheTemps) {
     for (uint32_t type : {ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_FRAGMENT})
         for (uint32_t seed : seeds(3)) {
@@ -75,6 +75,13 @@ TEST(ConvertFromNur, ElementsOfInputsAndOutputsKeepTheirAllocatedRegisters) {
         MUL t3, pair[1], place
         MOV t1, place.wzyx
         ADD t2, pair[0], t3)");
+    EXPECT_EQ(comesBackRight(shader.get(), chip, "-RA:on"), "");
+}
+
+TEST(ConvertFromNur, TexturesAreIndexedByAnAddressRegister) {
+    const TZC_HW_CONFIG chip = useOlderChip("es3");
+    const LegacyShaderPtr shader =
+        parseLegacy(kHead + "AND_BITWISE i2.x, numbers.x, 1\n TEXLD t1, several[i2.x], color.xy");
     EXPECT_EQ(comesBackRight(shader.get(), chip, "-RA:on"), "");
 }
 

@@ -183,6 +183,23 @@ TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
     EXPECT_EQ(findSymbol(shader.get(), "passed[1].q")->location, 4);
 }
 
+// An index may lead from one leaf to the next, but not where there is only one.
+TEST(Expand, KeepsThePrecisionOfAnArrayThatIsItsStructuresOnlyMember) {
+    const ShaderPtr shader = expanded(inMain(R"(
+        struct One { vec4[3] mp a; }
+        struct Two { vec4[3] mp a; vec4[3] mp b; }
+        struct One in layout(location=0) one;
+        struct Two in layout(location=3) two;
+        vec4 out layout(location=0) result;
+        int in flat layout(location=9) which;
+        int global index;)",
+                                             R"(
+        AND_BITWISE index, which, 1
+        ADD result, vec4 one[index.x], vec4 two[index.x])"));
+    EXPECT_EQ(findSymbol(shader.get(), "one.a")->precision, NUR_PRECISION_MEDIUM);
+    EXPECT_EQ(findSymbol(shader.get(), "two.a")->precision, NUR_PRECISION_HIGH);
+}
+
 // Such a shader moves them as integers of 16 bits.
 TEST(Expand, HalvesKeepTheirBitsOnTheirWayThroughMemory) {
     const ShaderPtr shader = readShader(R"(VK:fragment

@@ -23,6 +23,7 @@ struct Arithmetic {
     }
 const std::map<uint32_t, Arithmetic> kArithmetic = {
     SAME(MOV, 1),
+    SAME(MOVA, 1),
     SAME(SAT, 1),
     SAME(ABS, 1),
     SAME(NEG, 1),
