@@ -43,7 +43,26 @@ struct Example {
     bool isKernel() const { return files[0].ends_with(".cl"); }
 };
 
-const std::array<uint32_t, 3> kLine = {64, 1, 1}, kSquare = {8, 8, 1};
+const std::array<uint32_t, 3> kLine = {64, 1, 1}, kSquare = {8, 8, 1}, kFew = {8, 1, 1};
+
+// A layer of a neural network: its kernel reads blobs of 7 * 7 * 4 values, in planes of 52. Sizes
+// that differ come first.
+Example layer(const char* name, std::map<std::string, std::vector<float>> numbers,
+              std::array<uint32_t, 3> groupSize = kSquare) {
+    numbers.merge(std::map<std::string, std::vector<float>>{{"w", {7}},
+                                                            {"h", {7}},
+                                                            {"c", {4}},
+                                                            {"cstep", {52}},
+                                                            {"outw", {7}},
+                                                            {"outh", {7}},
+                                                            {"outc", {4}},
+                                                            {"outcstep", {52}}});
+    std::map<std::string, Words> buffers;
+    for (const char* buffer :
+         {"A", "B", "C", "Bottom", "Top", "Blob", "Weights", "Biases", "Scales", "Gamma", "Beta"})
+        buffers[buffer] = floats(1024);
+    return {name, {"inference/" + std::string(name) + ".comp"}, numbers, buffers, groupSize};
+}
 
 const Example kExamples[] = {
     {"lighting", {"surface.vert", "lighting.frag"}, {{"lightCount", {5}}}},
@@ -88,6 +107,58 @@ const Example kExamples[] = {
      {{"width", {8}}, {"height", {8}}},
      {{"image", integers(16)}, {"result", integers(16)}},
      kSquare},
+
+    layer("convolution", {{"w", {9}}, {"cstep", {81}}}),
+    layer("depthwise",
+          {{"w", {9}}, {"cstep", {81}}, {"kernelW", {3}}, {"kernelH", {3}}, {"stride", {1}}}),
+    layer("gemm", {{"m", {30}}, {"n", {7}}, {"k", {12}}, {"broadcast", {1}}}),
+    layer("inner_product", {{"inputs", {64}}, {"outputs", {20}}}, kLine),
+    layer("pooling",
+          {{"outw", {4}}, {"outh", {4}}, {"kernel", {3}}, {"stride", {2}}, {"pad", {1}}}),
+    layer("softmax", {{"w", {10}}, {"h", {50}}}, kLine),
+    layer("normalisation", {{"w", {16}}, {"h", {50}}}, kLine),
+    layer("activation", {{"count", {60}}, {"type", {6}}}, kLine),
+    layer("scale", {}),
+    layer("padding", {{"w", {5}}, {"h", {5}}, {"left", {1}}, {"above", {1}}, {"mode", {2}}}),
+    layer("interpolation",
+          {{"w", {4}}, {"h", {4}}, {"mode", {2}}, {"scaleX", {0.5714f}}, {"scaleY", {0.5714f}}}),
+    layer("concat", {{"outw", {9}}, {"outcstep", {64}}, {"offset", {2}}, {"axis", {3}}}),
+    layer("permute", {{"order", {3}}}),
+    layer(
+        "broadcast",
+        {{"a", {7, 7, 4, 52}}, {"b", {7, 1, 1, 7}}, {"result", {7, 7, 4, 52}}, {"operation", {3}}}),
+
+    // Forms in which people write what could be written better
+    {"bounds", {"forms/bounds.comp"}, {{"w", {7}}}, {{"A", floats(64)}}, kFew},
+    {"common load", {"forms/common_load.comp"}, {{"w", {7}}}, {{"A", integers(64)}}, kFew},
+    {"unequal", {"forms/unequal.comp"}, {}, {{"A", floats(64)}}, kFew},
+    {"window", {"forms/window.comp"}, {}, {{"A", floats(64)}}, kFew},
+    {"loop over sizes",
+     {"forms/loop_over_sizes.comp"},
+     {{"m", {8}}, {"n", {8}}, {"k", {16}}},
+     {{"A", floats(2048)}, {"B", floats(2048)}, {"C", floats(2048)}},
+     kSquare},
+    {"loop over a chosen size",
+     {"forms/loop_over_chosen_size.comp"},
+     {{"m", {8}}, {"n", {8}}, {"k", {16}}},
+     {{"A", floats(2048)}, {"B", floats(2048)}, {"C", floats(2048)}},
+     kSquare},
+    {"sines in a loop",
+     {"forms/positions.vert", "forms/sines_in_loop.frag"},
+     {{"around", {0.5f}}, {"upwards", {0.25f}}}},
+    {"halves", {"forms/halves.comp"}, {}, {{"A", floats(64)}}, kFew},
+    {"known quotient", {"forms/known_quotient.comp"}, {}, {{"A", floats(64)}}, kFew},
+    {"known divisors", {"forms/known_divisors.comp"}, {}, {{"A", integers(64)}}, kFew},
+    {"vector quotient", {"forms/vector_quotient.comp"}, {{"w", {7}}}, {{"A", integers(64)}}, kFew},
+    {"quotients in a loop",
+     {"forms/quotients_in_loop.comp"},
+     {{"w", {7}}, {"n", {16}}},
+     {{"A", integers(64)}, {"B", integers(64)}},
+     kFew},
+    {"table", {"forms/positions.vert", "forms/table.frag"}},
+    {"large table", {"forms/large_table.comp"}, {}, {{"B", {77, 0}}}},
+    {"calls in a row", {"forms/positions.vert", "forms/calls_in_a_row.frag"}},
+    {"calls in depth", {"forms/positions.vert", "forms/calls_in_depth.frag"}},
 };
 
 std::string textOf(const std::string& file) {
@@ -125,6 +196,7 @@ class Binder {
         for (const frontend::Shader& shader : program.shaders()) {
             for (const frontend::Resource& resource : shader.resources)
                 if (!resource.members.empty()) fill(resource);
+            if (shader.pushedBlock) fill(*shader.pushedBlock);
         }
         return input_;
     }
@@ -161,6 +233,8 @@ class Binder {
         words.resize((block.byteSize + 3) / 4);
         for (const frontend::Member& member : block.members)
             member.write(valueOf(member.name, member.shape), words);
+        // As OpenGL calls it
+        if (!block.blockName.empty()) input_.memory[block.blockName] = words;
     }
 
     const Example& example_;
@@ -256,11 +330,11 @@ int main() {
         isRight = isRight && figures.complaint.empty();
         if (!figures.complaint.empty()) std::printf("\n%s\n", figures.complaint.c_str());
     };
-    std::printf("%-16s%28s%28s\n%16s", "", "as Vulkan", "as OpenGL or OpenCL", "");
+    std::printf("%-24s%28s%28s\n%24s", "", "as Vulkan", "as OpenGL or OpenCL", "");
     for (int door = 0; door < 2; ++door)
         std::printf("%8s %9s %9s", "insts", "registers", "executed");
     for (const Example& example : kExamples) {
-        std::printf("\n%-16s", example.name);
+        std::printf("\n%-24s", example.name);
         if (example.isKernel())
             std::printf("%28s", "");
         else
@@ -268,7 +342,7 @@ int main() {
                   example.name + std::string(", Vulkan"));
         print(throughLegacy(example, rewrites), totals[1], example.name + std::string(", legacy"));
     }
-    std::printf("\n%-16s%28.1f%28.1f\n", "all", totals[0], totals[1]);
+    std::printf("\n%-24s%28.1f%28.1f\n", "all", totals[0], totals[1]);
     rewrites.print();
     for (const auto& [program, expense] : expenses)
         isRight &= keepsBudget(TZC_PROJECT_ROOT "/tests/budget.txt", program, expense);

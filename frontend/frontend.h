@@ -155,6 +155,7 @@ struct Shader {
     std::vector<Varying> outputs;
     std::vector<Resource> resources;
     std::optional<TZC_PUSH_CONST_RANGE> pushConstants;
+    std::optional<Resource> pushedBlock;  // which declares them
 };
 
 // What a driver learns from the pipeline. The chip is the one that ztGetHWCaps describes.

@@ -340,6 +340,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
     symbol->uniformBlock->dataSize = inner.byteSize - first;
     pointer.offset.fixed = -first;
     shader_.pushConstants = {first, inner.byteSize - first};
+    shader_.pushedBlock = resource;
     return pointer;
 }
 

@@ -218,11 +218,12 @@ void Pipeline::middleToLow() {
     if (onlyForced) pm_->options->il.on = 1;
     inlineCalls(3, onlyForced, mustInline);
     run(TZC_PASS(TZC_SIMP));
+    // A jump over a jump would hide where a loop tests, and one with a known condition what it
+    // tests.
+    run(TZC_PASS(TZC_CFO));
     run(TZC_PASS(TZC_SCPP));
     // The counters of kernels are copied between two rounds.
     if (!hasPropagated_ && isOpenClKernel(shader_)) propagateCopies(0);
-    // A jump over a jump would hide where a loop tests.
-    run(TZC_PASS(TZC_CFO));
     run(TZC_PASS(TZC_LOOP));
     run(TZC_PASS(TZC_CFO));
     run(TZC_PASS(TZC_VINSTCONV));
@@ -240,6 +241,9 @@ void Pipeline::middleToLow() {
     run(TZC_PASS(TZC_OOBCHECK));
     run(TZC_PASS(TZC_POINTSIZE));
     run(TZC_PASS(TZC_CPF));
+    // Such as a sum with the counter of an unrolled loop, where that is 0. The vectorizer joins it
+    // with those of the other rounds while it is a sum.
+    run(TZC_PASS(TZC_SIMP));
     // A quotient and its remainder, or two quotients by one divisor, share most steps.
     if (runWith(TZC_PASS(TZC_LOWERM2LDIVMOD), TZC_LOWERM2LDIVMOD_PASS_DATA{allocatesRegisters()})
             .hasDivided)

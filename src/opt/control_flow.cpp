@@ -1,16 +1,20 @@
 // Tidies the jumps of every function by patterns of neighbouring instructions: NOPs, labels that
-// nobody names or that stand side by side, jumps to the next instruction, and a conditional jump
-// over an unconditional one. No analysis is needed, since labels know their jumps.
+// nobody names or that stand side by side, jumps to the next instruction, a conditional jump over
+// an unconditional one, jumps that always go or never, and what nobody reaches behind them. No
+// analysis is needed, since labels know their jumps.
 //
 //     JMPC.lt  near, a, b          JMPC.ge  far, a, b
 //     JMP      far
 //     LABEL    near                LABEL    near
+#include <optional>
+
 #include "analysis/def_use/upkeep.h"
 #include "nur/code/conditions.h"
 #include "nur/constant/fold.h"
 #include "opt/common/code.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
+#include "tzc/nur/constant.h"
 #include "tzc/nur/query.h"
 
 using namespace tzc;
@@ -35,6 +39,7 @@ struct Context {
     Trace trace;
     TZC_DU_INFO* chains;      // null when there are none
     uint32_t isGraphSpoiled;  // by anything but the loss of a NOP that had company in its block
+    bool isCodeLost;          // which may have written registers
 };
 
 Context tzcCFO_InitContext(const TZC_PASS_WORKER* worker) {
@@ -43,8 +48,9 @@ Context tzcCFO_InitContext(const TZC_PASS_WORKER* worker) {
 }
 
 void tzcCFO_FinalizeContext(const Context& context, TZC_PASS_WORKER* worker) {
-    // The chains stay: whatever is read still comes from the same writes.
-    if (context.isGraphSpoiled) report(worker, TZC_PASS_SPOILS_BLOCKS);
+    // The chains stay, unless writes were lost: whatever is read still comes from the same ones.
+    if (context.isGraphSpoiled)
+        report(worker, context.isCodeLost ? TZC_PASS_SPOILS_CFG : TZC_PASS_SPOILS_BLOCKS);
 }
 
 TZC_ERR remove(Context& context, NUR_Inst* inst, const char* reason, const char* action) {
@@ -120,6 +126,20 @@ TZC_ERR reverse(Context& context, NUR_Inst* jump, Reversal reversal) {
     return remove(context, skipped, nullptr, "remove instruction:\n");
 }
 
+// ---- a jump that always goes, or never
+
+// Nothing when that is not known. The instruction before may have compared constants for it.
+std::optional<bool> outcomeOf(const NUR_Inst* jump) {
+    if (NUR_Inst_CanEvaluateCondition(jump)) return NUR_Inst_EvaluateCondition(jump, nullptr);
+    const NUR_Inst* test = jump->prev;
+    const bool isOfTest = test && (test->opcode == NUR_OP_SET || test->opcode == NUR_OP_COMPARE) &&
+                          (jump->condition == NUR_COND_EQ || jump->condition == NUR_COND_NE) &&
+                          jump->srcCount > 1 && readsResultOf(jump->src[0], test) &&
+                          isImmediate(jump->src[1], 0);
+    if (!isOfTest || !NUR_Inst_CanEvaluateCondition(test)) return std::nullopt;
+    return NUR_Inst_EvaluateCondition(test, nullptr) == (jump->condition == NUR_COND_NE);
+}
+
 // ---- the walk
 
 // Makes at most one change, which leaves the instruction before `inst` in place.
@@ -137,9 +157,20 @@ TZC_ERR transform(Context& context, NUR_Inst* inst) {
             inheritJumps(inst->dest->label, next->dest->label);
             return remove(context, next, "found continuous labels:\n", kRemove);
         case NUR_OP_JMP:
-            if (!leadsTo(inst, next)) return TZC_OK;
-            return remove(context, inst, "found pattern jmp-to-next:\n", kRemove);
+            if (leadsTo(inst, next))
+                return remove(context, inst, "found pattern jmp-to-next:\n", kRemove);
+            if (!next || isLabel(next) || isCall(next)) return TZC_OK;
+            context.isCodeLost = true;
+            return remove(context, next, "found unreachable code:\n", kRemove);
         case NUR_OP_JMPC:
+            if (const std::optional<bool> goes = outcomeOf(inst)) {
+                if (!*goes) return remove(context, inst, "found jump that never goes:\n", kRemove);
+                context.trace.show(kTracePatterns, "found jump that always goes:\n", inst);
+                context.isGraphSpoiled = 1;
+                forgetUsages(context.chains, inst);
+                becomeJump(inst);
+                return transform(context, inst);
+            }
             if (leadsTo(inst, next))
                 return remove(context, inst, "found pattern jmpc-to-next:\n", kRemove);
             if (next && next->opcode == NUR_OP_JMP && leadsTo(inst, next->next)) {

@@ -1,6 +1,6 @@
-// Local common subexpression elimination: an instruction whose result an earlier one of its block
-// still holds becomes a move from there, and its readers in the block read the earlier result. A
-// block that is entered only from the one before it goes on with what is known there.
+// Common subexpression elimination: an instruction whose result an earlier one still holds becomes
+// a move from there, and its readers in the block read the earlier result. The earlier one stands
+// in the same block, or in one that is always passed before.
 //
 //     ADD  t, a, b              ADD  t, a, b
 //     ADD  u, b, a              MOV  u, t
@@ -8,6 +8,7 @@
 //
 // Expressions are found by a hash and forgotten through the registers that they watch, so a long
 // block costs no more for each instruction than a short one.
+#include "analysis/dominators.h"
 #include "opt/common/chains.h"
 #include "opt/common/trace.h"
 #include "opt/common/watchers.h"
@@ -61,6 +62,12 @@ struct Expression {
     bool isCommon;
 };
 
+// Some code that a jump back may repeat, with all that may be run in between.
+struct Loop {
+    const TZC_BASIC_BLOCK* head;
+    uint32_t lastId;
+};
+
 struct Context {
     explicit Context(TZC_PASS_WORKER* worker)
         : shader(shaderOf(worker)),
@@ -72,19 +79,24 @@ struct Context {
           newestByHash(worker->mm),
           watchers(worker->mm),
           memoryReads(worker->mm),
-          uses(worker->mm) {}
+          uses(worker->mm),
+          dominance(worker->mm),
+          loops(worker->mm) {}
 
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;
     const TZC_LCSE_OPTIONS* options;
     Chains chains;
     Trace trace;
-    // of the block at hand; the other three hold places in the first
+    // of the function at hand, as the walk has left them; the other three hold places in the first
     Vector<Expression> expressions;
     Map<uint64_t, uint32_t> newestByHash;
     Watchers<uint32_t> watchers;
     Vector<uint32_t> memoryReads;
     Vector<Use> uses;
+    Dominance dominance;  // of the function at hand, once somebody has asked
+    bool knowsDominance = false;
+    Vector<Loop> loops;  // those to come, the next one last
     bool isChanged = false;
 };
 
@@ -171,12 +183,30 @@ bool areIdentical(NUR_Shader* shader, const NUR_Inst* a, const NUR_Inst* b) {
     return NUR_Inst_Identical(&given[0], &given[1], shader, /*checkPrecision=*/1, /*allowSwap=*/1);
 }
 
-Expression* tzcLCSE_FindAvailableExpression(Context& context, const NUR_Inst* inst, uint64_t hash) {
+// Whether all ways to the instruction lead through the other one, and it is near enough for its
+// result to be worth a register until then. Address registers are few.
+TZC_ERR isAlwaysBefore(Context& context, const NUR_Inst* above, const NUR_Inst* inst, bool* outIs) {
+    constexpr int32_t kFarthest = 256;
+    *outIs = isInSameBlock(above, inst);
+    if (*outIs || inst->opcode == NUR_OP_MOVA || inst->id - above->id > kFarthest) return TZC_OK;
+    if (!std::exchange(context.knowsDominance, true))
+        TZC_TRY(context.dominance.find(cfgOf(functionOf(inst))));
+    *outIs = context.dominance.holds(above->block, inst->block);
+    return TZC_OK;
+}
+
+TZC_ERR tzcLCSE_FindAvailableExpression(Context& context, const NUR_Inst* inst, uint64_t hash,
+                                        Expression** outFound) {
+    *outFound = nullptr;
     const uint32_t* place = context.newestByHash.find(hash);
     Expression* found = place ? &context.expressions[*place] : nullptr;
-    const bool isSame = found && found->inst && shapeOf(found->inst) == shapeOf(inst) &&
-                        areIdentical(context.shader, found->inst, inst);
-    return isSame ? found : nullptr;
+    if (!found || !found->inst || shapeOf(found->inst) != shapeOf(inst) ||
+        !areIdentical(context.shader, found->inst, inst))
+        return TZC_OK;
+    bool isAvailable;
+    TZC_TRY(isAlwaysBefore(context, found->inst, inst, &isAvailable));
+    if (isAvailable) *outFound = found;
+    return TZC_OK;
 }
 
 // An instruction that overwrites its own source leaves no expression behind, nor does a read of
@@ -328,7 +358,8 @@ TZC_ERR visit(Context& context, NUR_Inst* inst) {
         return TZC_OK;
     }
     const uint64_t hash = hashOf(context.shader, inst);
-    Expression* found = tzcLCSE_FindAvailableExpression(context, inst, hash);
+    Expression* found;
+    TZC_TRY(tzcLCSE_FindAvailableExpression(context, inst, hash, &found));
     if (!found || !canReplace(context, found->inst, inst)) {
         forgetOverwritten(context, inst);
         return remember(context, inst, hash);
@@ -342,11 +373,38 @@ TZC_ERR visit(Context& context, NUR_Inst* inst) {
     return isAddress ? context.chains.remove(inst) : TZC_OK;
 }
 
-// Whether the block is entered only from the one before it. Then all that is known at the end of
-// that one holds at the start of this one.
-bool isEnteredOnlyFrom(const TZC_BASIC_BLOCK* block, const TZC_BASIC_BLOCK* before) {
-    return before && tzcUNILST_GetNodeCount(&block->node.predecessors) == 1 &&
-           *predecessorsOf<TZC_BASIC_BLOCK>(block).begin() == before;
+// Lists the blocks to which later ones jump back. From the start of a loop on, also those that its
+// code may lead to run again.
+TZC_ERR findLoops(Context& context, const NUR_Function* function) {
+    context.loops.clear();
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
+        if (!block->first) continue;
+        uint32_t lastId = 0;
+        for (const auto* before : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
+            if (before->last && before->last->id >= block->first->id)
+                lastId = std::max(lastId, before->last->id);
+        }
+        if (lastId) TZC_TRY(context.loops.push({block, lastId}));
+    }
+    std::ranges::reverse(context.loops);
+    for (uint32_t i = 0; i < context.loops.size(); ++i) {
+        uint32_t& lastId = context.loops[i].lastId;
+        for (uint32_t inner = i; inner-- && context.loops[inner].head->first->id <= lastId;)
+            lastId = std::max(lastId, context.loops[inner].lastId);
+    }
+    return TZC_OK;
+}
+
+// What was known in front of a loop holds in it unless the loop changes it.
+void enter(Context& context, const TZC_BASIC_BLOCK* block, uint32_t& steps) {
+    if (context.loops.empty() || context.loops.back().head != block) return;
+    const uint32_t lastId = context.loops.pop().lastId;
+    for (NUR_Inst* inst = block->first; inst && inst->id <= lastId && !context.expressions.empty();
+         inst = inst->next) {
+        if (!steps) return forgetAll(context);
+        --steps;
+        forgetOverwritten(context, inst);
+    }
 }
 
 TZC_ERR visit(Context& context, const NUR_Function* function) {
@@ -354,13 +412,16 @@ TZC_ERR visit(Context& context, const NUR_Function* function) {
     trace.print(kAnyTrace, "%s\n" TITLE " starts for function %s\n%s\n", kStars,
                 nameOfFunction(function), kStars);
     trace.graph(kTraceInputGraph, TITLE ": input cfg of function", function);
-    const TZC_BASIC_BLOCK* before = nullptr;
+    // Loops in each other by the dozen would cost the square of their length.
+    constexpr uint32_t kMostTimes = 8;
+    uint32_t steps = kMostTimes * instCountOf(function);
+    context.knowsDominance = false;
+    TZC_TRY(findLoops(context, function));
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!block->first) continue;
         trace.block(kTraceBlockInput, TITLE " starts for BB", block, true);
-        if (!isEnteredOnlyFrom(block, before)) forgetAll(context);
+        enter(context, block, steps);
         for (NUR_Inst* inst : instsOf(block)) TZC_TRY(visit(context, inst));
-        before = block;
         trace.block(kTraceBlockOutput, TITLE " ends for BB", block, true);
     }
     forgetAll(context);

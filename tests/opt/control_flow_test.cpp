@@ -30,6 +30,23 @@ TEST(ControlFlow, Patterns) {
         });
 }
 
+TEST(ControlFlow, TakesKnownJumps) {
+    const std::string choice = "MOV o, a; JMP y; LABEL x:; MOV o, b; MOV p, a; LABEL y:";
+    expectRewrites({kPass}, {
+                                {"JMPC.ne x, 0, 0; " + choice, "MOV o, a"},
+                                {"JMPC.eq x, 0, 0; " + choice, "MOV o, b; MOV p, a"},
+                                {"SET.eq k.x, 0, 0; JMPC.eq x, k.x, 0; " + choice,
+                                 "SET.eq k.x, 0, 0; MOV o, a"},
+                                {"SET.eq k.x, 0, 0; JMPC.ne x, k.x, 0; " + choice,
+                                 "SET.eq k.x, 0, 0; MOV o, b; MOV p, a"},
+                                {"SET.eq k.x, i.x, 0; JMPC.eq x, k.x, 0; MOV o, a; LABEL x:"},
+                            });
+    // What the lost code has written is no longer among the definitions.
+    expectRewrites({TZC_PASS(TZC_LCSE), kPass},
+                   {{"ADD k, i, 1; ADD l, i, 1; JMPC.eq x, 0, 0; MOV k, i; LABEL x:; MOV oi, k",
+                     "ADD k, i, 1; MOV l, k; MOV oi, k"}});
+}
+
 // A front end may give a comparison with 0 its one source alone.
 TEST(ControlFlow, ReversesJumpsWithOneSource) {
     const auto dropSecondSource = [](NUR_Shader* shader) {

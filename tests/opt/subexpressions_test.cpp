@@ -30,6 +30,21 @@ TEST(Subexpressions, Arithmetic) {
             {"ADD s, a, b; JMPC.lt x, i.x, 0; ADD o, a, b; LABEL x:",
              "ADD s, a, b; JMPC.lt x, i.x, 0; MOV o, s; LABEL x:"},
             {"ADD s, a, b; JMPC.lt x, i.x, 0; MOV s, a; LABEL x:; ADD o, a, b"},
+            {"ADD s, a, b; JMPC.lt x, i.x, 0; MOV p, a; LABEL x:; ADD o, a, b",
+             "ADD s, a, b; JMPC.lt x, i.x, 0; MOV p, a; LABEL x:; MOV o, s"},
+            {"JMPC.lt x, i.x, 0; ADD s, a, b; LABEL x:; ADD o, a, b"},
+            {"JMPC.lt x, i.x, 0; ADD s, a, b; MOV p, s; JMP y; LABEL x:; ADD o, a, b; LABEL y:"},
+            // A loop may change what it reads at its top
+            {"MOV k.x, 0; MOV t, a; ADD s, t, b; LABEL x:; ADD o, t, b; ADD k.x, k.x, 1; JMPC.lt "
+             "x, k.x, 3; MOV p, s",
+             "MOV k.x, 0; MOV t, a; ADD s, t, b; LABEL x:; MOV o, s; ADD k.x, k.x, 1; JMPC.lt x, "
+             "k.x, 3; MOV p, s"},
+            {"MOV k.x, 0; MOV t, a; ADD s, t, b; LABEL x:; ADD o, t, b; MOV t, u; ADD k.x, k.x, 1; "
+             "JMPC.lt x, k.x, 3; MOV p, s"},
+            // also by code that it only leads to
+            {"MOV k.x, 0; MOV t, a; ADD s, t, b; LABEL x:; ADD o, t, b; ADD k.x, k.x, 1; LABEL y:; "
+             "JMPC.gt z, k.x, 2; JMPC.eq x, k.x, 4; LABEL w:; MOV t, u; ADD k.x, k.x, 1; JMPC.lt "
+             "y, k.x, 8; LABEL z:; MOV p, s"},
             {"ADD t, a, b; ADD temp(15), a, b; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR o, "
              "arr, k.x",
              "ADD t, a, b; MOV arr, t; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR o, arr, "

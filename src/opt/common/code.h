@@ -121,6 +121,18 @@ struct Regs {
 
 // ---- instructions
 
+inline bool isImmediate(const NUR_Operand* operand, uint32_t bits) {
+    return operand->kind == NUR_OPND_IMMEDIATE && operand->immediate == bits &&
+           !isModifiedOrShifted(operand);
+}
+
+// The whole result, which is one number.
+inline bool readsResultOf(const NUR_Operand* source, const NUR_Inst* inst) {
+    return inst->dest->swizzle == NUR_ENABLE_X && hasRegNumber(source) &&
+           source->swizzle == NUR_SWIZZLE_XXXX && regOf(source) == regOf(inst->dest) &&
+           !isIndexed(source) && !isModifiedOrShifted(source) && !isModifiedOrShifted(inst->dest);
+}
+
 inline bool isCall(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_CALL || inst->opcode == NUR_OP_ICALL ||
            inst->opcode == NUR_OP_EXTCALL;

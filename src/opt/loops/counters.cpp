@@ -122,17 +122,6 @@ TZC_ERR findInnerCycle(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* start, bool* 
     return TZC_OK;
 }
 
-bool isImmediate(const NUR_Operand* operand, uint32_t bits) {
-    return operand->kind == NUR_OPND_IMMEDIATE && operand->immediate == bits &&
-           !isModifiedOrShifted(operand);
-}
-
-bool readsResultOf(const NUR_Operand* source, const NUR_Inst* inst) {
-    return inst->dest->swizzle == NUR_ENABLE_X && hasRegNumber(source) &&
-           source->swizzle == NUR_SWIZZLE_XXXX && regOf(source) == regOf(inst->dest) &&
-           !isIndexed(source) && !isModifiedOrShifted(source) && !isModifiedOrShifted(inst->dest);
-}
-
 // The instruction that compares, and the condition on which the loop goes on; null when the test
 // has another form than these two:
 //     JMPC.lt head, i, n

@@ -13,6 +13,9 @@ using namespace tzc;
 
 namespace {
 
+// With no more registers the chip still runs many threads at a time.
+constexpr uint32_t kSpareChannels = 16 * NUR_CHANNEL_COUNT;
+
 // Address registers are few, and later passes want these next to their readers.
 bool staysWithItsReader(uint32_t opcode) {
     return opcode == NUR_OP_MOVA || queriesSampler(opcode);
@@ -34,11 +37,12 @@ class Hoister {
 
   private:
     bool isInvariant(NUR_Inst* inst) const;
-    bool readersAllow(NUR_Inst* inst) const;
-    bool isWorthIt(const NUR_Inst* inst, bool isUsedOutside) const;
+    bool readersAllow(NUR_Inst* inst, bool* isUsedOutside) const;
+    TZC_ERR isWorthIt(const NUR_Inst* inst, bool isUsedOutside, bool* outIs);
     bool precedesInEveryRound(const NUR_Inst* inst, const NUR_Inst* reader) const;
     bool readerAllows(NUR_Inst* inst, NUR_Inst* reader, bool* isUsedOutside) const;
-    bool isAbsorbedBy(NUR_Inst* inst, const NUR_Inst* reader) const;
+    bool canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const;
+    bool isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const;
     TZC_ERR decide(NUR_Inst* inst, bool* outAllowed);
     TZC_ERR hoist(NUR_Inst* inst);
 
@@ -72,13 +76,26 @@ bool Hoister::isInvariant(NUR_Inst* inst) const {
     return !mayChange;
 }
 
+// Whether a sum can go as well, once the product has, or is one with another product.
+bool Hoister::canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const {
+    return std::ranges::all_of(sourcesOf(sum), [&](NUR_Operand* source) {
+        const Regs read = regsRead(sum, source);
+        if (regOf(source) == regOf(product->dest) || !tzcLOOP_CountDefs(loop_, read)) return true;
+        NUR_Inst* writer = sum;
+        while (writer != sum->block->first && !regsWritten(writer = writer->prev).overlaps(read)) {
+        }
+        return writer->opcode == NUR_OP_MUL;
+    });
+}
+
 // Whether a later pass will fold the instruction into this reader, if they stay together.
-bool Hoister::isAbsorbedBy(NUR_Inst* inst, const NUR_Inst* reader) const {
+bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
     if (isEmit(reader) || !isInSameBlock(inst, reader) || namesOutput(inst->dest)) return false;
     if (inst->opcode == NUR_OP_LSHIFT)
         return isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
-    if (inst->opcode == NUR_OP_MUL && isUnrolled_)  // they become one instruction
-        return reader->opcode == NUR_OP_ADD || reader->opcode == NUR_OP_SUB;
+    if (inst->opcode == NUR_OP_MUL && (isUnrolled_ || isLarge_))  // they become one instruction
+        return (reader->opcode == NUR_OP_ADD || reader->opcode == NUR_OP_SUB) &&
+               (isUnrolled_ || !canDoWithout(inst, reader));
     const NUR_Operand* source = inst->src[0];
     const bool isCopy =
         inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_COPY || inst->opcode == NUR_OP_CONVERT;
@@ -106,17 +123,16 @@ bool Hoister::readerAllows(NUR_Inst* inst, NUR_Inst* reader, bool* isUsedOutside
     return !(isTest && readsChangingMemory(inst)) && !isAbsorbedBy(inst, reader);
 }
 
-bool Hoister::readersAllow(NUR_Inst* inst) const {
+bool Hoister::readersAllow(NUR_Inst* inst, bool* isUsedOutside) const {
     const TZC_DU_INFO* du = opts_->worker->duInfo;
     const Regs written = regsWritten(inst);
-    bool isUsedOutside = false;
     for (const uint32_t channel : Channels(written.channels)) {
         const uint32_t index = findDef(du, inst, written.first, channel);
         if (index == NUR_NONE) return false;
         for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, index))) {
             NUR_Inst* reader = usage->inst;
             if (!isRealInst(reader)) continue;
-            if (!readerAllows(inst, reader, &isUsedOutside)) return false;
+            if (!readerAllows(inst, reader, isUsedOutside)) return false;
             const bool isInside = reader->inBlock && tzcLOOP_IsBBInLoop(loop_, reader->block);
             if (!isInside && functionOf(reader) == opts_->function) continue;
             for (const uint32_t other : defIndexesOf(usage)) {
@@ -126,26 +142,30 @@ bool Hoister::readersAllow(NUR_Inst* inst) const {
             }
         }
     }
-    return isWorthIt(inst, isUsedOutside);
+    return true;
 }
 
-// Whether the gain is worth a register: in a large loop, one counts for more than an instruction.
-bool Hoister::isWorthIt(const NUR_Inst* inst, bool isUsedOutside) const {
-    return !isLarge_ || isUsedOutside || isPlainLoad(inst->opcode);
+// Whether the gain is worth a register: in a large loop, only while there are some to spare.
+TZC_ERR Hoister::isWorthIt(const NUR_Inst* inst, bool isUsedOutside, bool* outIs) {
+    *outIs = !isLarge_ || isUsedOutside || isPlainLoad(inst->opcode);
+    if (*outIs) return TZC_OK;
+    TZC_TRY(opts_->liveChannels.open(opts_));
+    *outIs = opts_->liveChannels.mostIn(loop_) < kSpareChannels;
+    return TZC_OK;
 }
 
 TZC_ERR Hoister::decide(NUR_Inst* inst, bool* outAllowed) {
     TZC_TRY(opts_->readers.open(opts_->function->shader));
-    if (!opts_->readers.isKnown(inst)) {
-        TZC_TRY(require(opts_->worker, TZC_PASS_NEEDS_DU_CHAINS));
-        *outAllowed = readersAllow(inst);
-        return TZC_OK;
-    }
     bool isUsedOutside = false;
-    *outAllowed = opts_->readers.all(inst, [&](const Readers::Read& read) {
-        return readerAllows(inst, read.inst, &isUsedOutside);
-    }) && isWorthIt(inst, isUsedOutside);
-    return TZC_OK;
+    if (opts_->readers.isKnown(inst)) {
+        *outAllowed = opts_->readers.all(inst, [&](const Readers::Read& read) {
+            return readerAllows(inst, read.inst, &isUsedOutside);
+        });
+    } else {
+        TZC_TRY(require(opts_->worker, TZC_PASS_NEEDS_DU_CHAINS));
+        *outAllowed = readersAllow(inst, &isUsedOutside);
+    }
+    return *outAllowed ? isWorthIt(inst, isUsedOutside, outAllowed) : TZC_OK;
 }
 
 // A block of a label and a NOP in front of the head, which all ways from outside lead through.
@@ -180,6 +200,7 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     for (const uint32_t channel : Channels(written.channels))
         loop_->defTable.find(written.first)->counts[channel] = 0;
     ++opts_->hoistedCount;
+    opts_->liveChannels.add(loop_, channelCount(written.channels));
     opts_->readers.noteMoved(inst);
     NUR_Inst* place = preHead_->last;
     return NUR_Function_MoveInstructionBefore(opts_->function, place, inst);

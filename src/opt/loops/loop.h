@@ -11,6 +11,7 @@
 #include "opt/common/hidden_regs.h"
 #include "opt/common/trace.h"
 #include "opt/loops/readers.h"
+#include "opt/loops/registers.h"
 #include "support/map.h"
 
 struct TZC_LOOP_INFO;
@@ -128,6 +129,7 @@ struct TZC_LOOP_OPTS {
           trace(worker),
           hidden(*hiddenRegs),
           readers(*allReaders),
+          liveChannels(mm),
           calleeWrites(mm),
           dominance(mm),
           headOfPreHead(mm),
@@ -142,6 +144,7 @@ struct TZC_LOOP_OPTS {
     TZC_LOOP_INFO_MGR* mgr = nullptr;
     const tzc::HiddenRegs& hidden;
     tzc::Readers& readers;            // opened when the first instruction could be hoisted
+    tzc::LiveChannels liveChannels;   // likewise, in a large loop
     TZC_LOOP_DEF_TABLE calleeWrites;  // of all functions that this one leads to
     tzc::Dominance dominance;
     // A block that came after the dominators were found dominates what its head does.

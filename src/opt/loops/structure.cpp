@@ -231,6 +231,7 @@ TZC_ERR tzcLOOP_IdentifyBreakContinues(TZC_LOOP_OPTS* opts) {
 }
 
 TZC_ERR tzc::findLoops(TZC_LOOP_OPTS* opts) {
+    opts->liveChannels.forget();
     tzcLOOP_DestroyLoopInfoMgr(opts);
     TZC_TRY(tzcLOOP_CreateLoopInfoMgr(opts));
     TZC_TRY(tzcLOOP_DetectNaturalLoops(opts));

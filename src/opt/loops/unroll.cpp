@@ -29,7 +29,7 @@ constexpr uint32_t kMostWritesInPart = 3;
 constexpr uint32_t kShortBody = 8;
 constexpr uint32_t kSmallShader = 32;
 constexpr uint32_t kLongRound = 96;
-constexpr uint32_t kMostInstsPerRead = 9999;
+constexpr uint32_t kMostInstsPerRead = 32;
 constexpr uint32_t kShaderWithoutPartialUnrolling =
     0x1000000;  // among the flags; a front end may set it
 
@@ -120,6 +120,10 @@ bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds) {
     const int64_t distance = int64_t{rounds} * static_cast<int32_t>(test.iv->step);
     const bool rises = test.condition == NUR_COND_LT || test.condition == NUR_COND_LE;
     const bool falls = test.condition == NUR_COND_GT || test.condition == NUR_COND_GE;
+    // So many rounds are never left of a loop that has no more, nor of one that counts from 0 or
+    // later to a small number.
+    if (countRounds(loop, rounds) || (rises && isSmallNumber && distance >= test.bound->immediate))
+        return false;
     return ((rises && distance > 0) || (falls && distance < 0)) &&
            std::abs(distance) <= INT32_MAX && !loop->opts->hidden.isUnseen(test.bound) &&
            !tzcLOOP_CountDefs(loop, regsRead(test.compare, test.bound));

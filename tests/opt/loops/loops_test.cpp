@@ -122,6 +122,21 @@ TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
     EXPECT_EQ(occurrences(optimized(other, "opts:6:licm:4"), "MUL"), 1u);
 }
 
+// Values that are alive all through the loop leave no registers for others.
+TEST(Loops, LargeOnesAreSparedMoreWorkWhileThereAreRegisters) {
+    for (const uint32_t taken : {4, 20}) {
+        std::string before, after;
+        for (uint32_t i = 0; i < taken; ++i) {
+            const std::string reg = "vec4 temp(" + std::to_string(300 + i) + ")";
+            before += "ADD " + reg + ", a, " + std::to_string(i) + ".0; ";
+            after += "; ADD o, o, " + reg;
+        }
+        const std::string code =
+            optimized(before + fourRounds("MUL v, a, b; MAX s, s, v") + after, "opts:2:licm:4");
+        EXPECT_EQ(code.find("MUL") < code.find("LABEL top"), taken == 4) << code;
+    }
+}
+
 TEST(Loops, LoseWhatIsOnlyReadToChangeIt) {
     expectRewrites({{TZC_PASS(TZC_LOOP)}, "-LOOP:opts:2", {}, nullptr, false},
                    {{"MOV k, 0; LABEL x:; VX_ABSDIFF l, k, i; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3; "
@@ -371,6 +386,18 @@ TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
     expectRewrites(loopPass("opts:4:puf:1"),
                    {{"MOV on, n; MOV k.x, 0; MOV l.x, 9; LABEL top:; LOAD q, $, 16u; ADD on, on, "
                      "q; ADD k.x, k.x, 1; JMPC.lt top, k.x, l.x"}});
+    // So many rounds never come.
+    for (const std::string counts :
+         {"MOV k.x, 0; LABEL top:; $; ADD k.x, k.x, 1; JMPC.lt top, k.x, 4",
+          "MOV k.x, 4; LABEL top:; $; SUB k.x, k.x, 1; JMPC.gt top, k.x, 0",
+          "MOV k.x, l.x; LABEL top:; $; ADD k.x, k.x, 1; JMPC.lt top, k.x, 4"}) {
+        const std::string code =
+            optimized("MOV on, n; AND_BITWISE l.x, i.x, 1; " +
+                          std::regex_replace(counts, std::regex("\\$"),
+                                             "LOAD q, given_BaseAddr, 16u; ADD on, on, q"),
+                      "opts:4:fuf:1", kGivenAndF);
+        EXPECT_EQ(occurrences(code, "LOAD"), 1u) << code;
+    }
     // Of a long round only the test would go, and the shader would double for it.
     std::string body = "LOAD q, $, 16u; ADD on, on, q";
     for (int i = 0; i < 9; ++i) body += "; MUL on, on, q";

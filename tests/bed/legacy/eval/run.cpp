@@ -158,10 +158,22 @@ void LegacyRun::call() {
     const auto label = labelTargets_.find(at_);
     const ztFUNCTION* callee =
         label == labelTargets_.end() ? owners_.calleeOf(inst()) : owners_.at(label->second);
-    if (!callee || !callee->codeLength) throw EvalError{"a function without code"};
+    if (!callee || !callee->codeLength) return callLibrary();
     if (std::ranges::count(frames_, callee, &Frame::function)) throw EvalError{"recursion"};
     frames_.push_back({callee, next_});
     next_ = callee->codeStart;
+}
+
+// Of the functions that the linker would bring
+void LegacyRun::callLibrary() {
+    const ztFUNCTION* callee = functionsOf(shader_).find(
+        [&](const ztFUNCTION* function) { return function->label == inst().target.index; });
+    const std::string_view name = callee ? callee->name : "";
+    const bool packs = name == "_kex_packHalf2x16_vec2";
+    if (!packs && name != "_kex_unpackHalf2x16_uint") throw EvalError{"a function without code"};
+    const EvalRegister given = state_.temp(callee->arguments[0].temp);
+    state_.temp(callee->arguments[1].temp) =
+        packs ? evalPackedHalves(given) : evalUnpackedHalves(given[0]);
 }
 
 void LegacyRun::leave() {

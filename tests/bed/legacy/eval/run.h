@@ -27,6 +27,7 @@ class LegacyRun {
     bool fetch();
     void step();
     void call();
+    void callLibrary();
     void leave();
     bool holds(bool atAny);
     Value conditions();

@@ -19,6 +19,10 @@ struct EvalError {
 
 using EvalRegister = std::array<EvalWord, 4>;
 
+// packHalf2x16 and unpackHalf2x16
+EvalRegister evalPackedHalves(const EvalRegister& value);
+EvalRegister evalUnpackedHalves(EvalWord word);
+
 // One component, as EvalFormat holds it.
 struct EvalNumber {
     uint64_t bits = 0;

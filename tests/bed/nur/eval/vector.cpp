@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "bed/half.h"
 #include "bed/nur/eval/run.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -209,6 +210,18 @@ EvalRegister refract(const EvalRegister& incident, const EvalRegister& normal, E
 }
 
 }  // namespace
+
+EvalRegister evalPackedHalves(const EvalRegister& value) {
+    EvalRegister word;
+    word.fill({floatToHalf(value[0].asFloat()) | floatToHalf(value[1].asFloat()) << 16,
+               value[0].isDefined && value[1].isDefined});
+    return word;
+}
+
+EvalRegister evalUnpackedHalves(EvalWord word) {
+    return {floatWord(halfToFloat(word.bits & 0xffff), word.isDefined),
+            floatWord(halfToFloat(word.bits >> 16), word.isDefined)};
+}
 
 // False when the instruction is none of these.
 bool EvalRun::computeVector() {
@@ -433,6 +446,10 @@ void EvalRun::intrinsic() {
             value.fill(packed(args[0], size, isSigned));
             return writeResult(value);
         }
+        case NUR_INTRIN_PACK_HALF2X16:
+            return writeResult(evalPackedHalves(args[0]));
+        case NUR_INTRIN_UNPACK_HALF2X16:
+            return writeResult(evalUnpackedHalves(args[0][0]));
         default:
             break;
     }
