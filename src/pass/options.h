@@ -70,7 +70,8 @@ struct TZC_LOOP_OPTIONS : TZC_PASS_OPTIONS {
 };
 enum TZC_CFO_OPT : uint32_t {
     TZC_CFO_OPT_PATTERNS = 0x1,
-    TZC_CFO_OPT_SELECTS = 0x2,  // no chip has the instruction for it
+    TZC_CFO_OPT_SELECTS = 0x2,    // no chip has the instruction for it
+    TZC_CFO_OPT_THREADING = 0x4,  // past tests whose outcome is known
 };
 struct TZC_CFO_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t opts;  // TZC_CFO_OPT

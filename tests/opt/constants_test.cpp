@@ -30,6 +30,8 @@ TEST(Constants, Folding) {
             {"MOV t, 1.0; MAX oi, ivec4 t.x, i", "MAX oi, 1065353216, i"},
             {"CONVERT k.rte, 2.7; ADD t.sat, 1.0, 1.0; MOV oi, k; MOV o, t"},
             {"DIV oi, 7, 0; MOD on, 7u, 0u", "DIV oi, 7, 0; MOV on, 7u"},
+            {"MOV k.x, -7; DIV oi.x, k.x, 2; DIV on.x, -7u, 2u",
+             "MOV oi.x, -3; MOV on.x, 2147483644u"},
             {"MOV k, 3; MOV o, a; CMOV.gt o, k, 5, b; CMOV.lt p, k, 5, 1.0",
              "MOV o, a; MOV p, 1.0"},
             {"MOV m, 2u; LOAD on, $, m.x.ls3", "LOAD on, $, 16u"},

@@ -120,6 +120,10 @@ constexpr TZC_PATTERN kCompare[] = {
     {{match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o3).when(sourceIs<1, isDefined>),
       match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o5)},
      {emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o2, o3, o5)}},
+    // What is not a number differs from all.
+    {{match(NUR_OP_COMPARE, NUR_COND_NE_UQ, o1, o2, o3)},
+     {emit(NUR_OP_COMPARE, NUR_COND_NE, o1, o2, o3)},
+     TZC_PATTERN_RESUME_AT_NEW},
     // A condition that also holds when o2 or o3 is not a number, which NAN asks: the destination
     // gets its mask where any of the three holds. The feature only tells chips apart here: those that
     // have it get the same rows on the way to the machine level.

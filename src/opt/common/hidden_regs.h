@@ -23,6 +23,7 @@ class HiddenRegs {
     // look that has found none is good until the definitions are built anew.
     TZC_ERR find(NUR_Shader* shader, TZC_DU_INFO* du);
 
+    bool hasAny() const { return hasAny_; }
     // Whether passes must not drop what the register, any of them, or the operand gets.
     template <class Place>
     bool has(const Place& place) const {

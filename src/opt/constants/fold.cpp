@@ -71,6 +71,11 @@ Result foldBinary(const Operation& op) {
                                       nullptr);
 }
 
+// What the chip makes of a division by 0 is its own business.
+Result foldQuotient(const Operation& op) {
+    return op.b.bits ? foldBinary(op) : std::nullopt;
+}
+
 Result foldRemainder(const Operation& op) {
     if (isFloatType(op.typeId)) {
         const float a = asFloat(op.a.bits);
@@ -147,6 +152,7 @@ constexpr Folding kFoldings[] = {
     {NUR_OP_ADD, 2, Domain::kAlike, foldBinary},
     {NUR_OP_SUB, 2, Domain::kAlike, foldBinary},
     {NUR_OP_MUL, 2, Domain::kAlike, foldBinary},
+    {NUR_OP_DIV, 2, Domain::kIntegers, foldQuotient},
     {NUR_OP_MOD, 2, Domain::kAlike, foldRemainder},
     {NUR_OP_REM, 2, Domain::kAlike, foldRemainder},
     {NUR_OP_MULHI, 2, Domain::kIntegers, foldHighProduct},

@@ -42,7 +42,7 @@ static constexpr OptionField kLOOP[] = {
 };
 static constexpr OptionField kCFO[] = {
     NUMBER(CFO, trace, 0),
-    NUMBER(CFO, opts, TZC_CFO_OPT_PATTERNS),
+    NUMBER(CFO, opts, TZC_CFO_OPT_PATTERNS | TZC_CFO_OPT_THREADING),
     NUMBER(CFO, bs, kNoWindow),
     NUMBER(CFO, as, kNoWindow),
 };

@@ -1,7 +1,9 @@
 // Tidies the jumps of every function by patterns of neighbouring instructions: NOPs, labels that
 // nobody names or that stand side by side, jumps to the next instruction, a conditional jump over
 // an unconditional one, jumps that always go or never, and what nobody reaches behind them. No
-// analysis is needed, since labels know their jumps.
+// analysis is needed, since labels know their jumps. Before that, jumps are led past tests that they
+// decide (threading.cpp); after it, they make the comparisons themselves whose results they ask for
+// (tests.cpp).
 //
 //     JMPC.lt  near, a, b          JMPC.ge  far, a, b
 //     JMP      far
@@ -13,6 +15,7 @@
 #include "nur/constant/fold.h"
 #include "opt/common/code.h"
 #include "opt/common/trace.h"
+#include "opt/control_flow/tests.h"
 #include "opt/passes.h"
 #include "tzc/nur/constant.h"
 #include "tzc/nur/query.h"
@@ -233,22 +236,26 @@ uint32_t TZC_CFO_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_CFO_Perform(TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_CFO_OPTIONS>(worker);
     const NUR_Shader* shader = shaderOf(worker);
-    Context context = tzcCFO_InitContext(worker);
+    const Trace trace(worker);
     const auto announce = [&](const char* what) {
-        context.trace.print(kAnyTrace, "Control Flow Optimizations(pass %d) %s shader(%d)\n",
-                            options->instance, what, shader->id);
+        trace.print(kAnyTrace, "Control Flow Optimizations(pass %d) %s shader(%d)\n",
+                    options->instance, what, shader->id);
     };
     if (optionsLeaveOut(shader->id, options->bs, options->as)) {
         announce("skip");
         return TZC_OK;
     }
     announce("start for");
-    context.trace.shader(kTraceInput, "Before Control Flow Optimizations.");
+    trace.shader(kTraceInput, "Before Control Flow Optimizations.");
+    if (options->opts & TZC_CFO_OPT_THREADING) TZC_TRY(threadJumps(worker, trace, kTracePatterns));
+    Context context = tzcCFO_InitContext(worker);
     for (NUR_Function* function : functionsOf(shader)) {
         if (firstInst(function)) TZC_TRY(tzcCFO_OptimizeFunction(context, function));
     }
+    if (options->opts & TZC_CFO_OPT_THREADING)
+        TZC_TRY(Decider(worker, context.chains).run(&context.isGraphSpoiled));
     tzcCFO_FinalizeContext(context, worker);
     announce("end for");
-    context.trace.dump(kTraceOutput, "After Control Flow Optimizations.");
+    trace.dump(kTraceOutput, "After Control Flow Optimizations.");
     return TZC_OK;
 }
