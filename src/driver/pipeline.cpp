@@ -217,6 +217,7 @@ void Pipeline::middleToLow() {
     const bool onlyForced = mustInline && !pm_->options->il.on;
     if (onlyForced) pm_->options->il.on = 1;
     inlineCalls(3, onlyForced, mustInline);
+    run(TZC_PASS(TZC_TABLES));
     run(TZC_PASS(TZC_SIMP));
     // A jump over a jump would hide where a loop tests, and one with a known condition what it
     // tests.

@@ -69,6 +69,11 @@ TZC_API TZC_ERR NUR_Function_DupLabel(NUR_Function* function, const NUR_Label* l
 /* The uniform that holds the constant, new when there is none; the swizzle reads it. */
 TZC_API TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* constant,
                                               NUR_Uniform** outUniform, uint32_t* outSwizzle);
+/* Likewise for an array, with a constant for each element: a table that code may index without
+ * writing it first. The element type is a built-in one. */
+TZC_API TZC_ERR NUR_Shader_AddConstantArray(NUR_Shader* shader, uint32_t elementTypeId,
+                                            const uint32_t* constIds, uint32_t count,
+                                            NUR_Symbol** outUniform);
 TZC_API TZC_ERR NUR_Shader_AddCompilerUniform(NUR_Shader* shader, const char* name,
                                               const NUR_Type* type, NUR_Symbol** outSymbol);
 /* These two return NULL when memory is out. */

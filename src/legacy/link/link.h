@@ -45,6 +45,8 @@ ztSTATUS _ztLinkPositionWAndPointCoord(ztSHADER* producer, ztSHADER* fragment);
 // What is drawn without a layer goes to the first.
 void _ztLinkUnwrittenLayer(const ztSHADER* producer, ztSHADER* fragment);
 void _ztLinkRemoveBoundingBox(ztSHADER* shader);
+// For the legacy generator; NUR has a pass of its own.
+ztSTATUS _ztLinkConstantTables(ztSHADER* shader);
 
 ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute);
 ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute);

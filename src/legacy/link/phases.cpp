@@ -134,6 +134,9 @@ ztSTATUS Link::optimize() {
         TZC_TRY(ztLINKTREE_SplitTargetSourceOverlap(shader));
         TZC_TRY(ztSHADER_SetOptimizationOption(shader, option));
         TZC_TRY(ztOptimizeShader(shader, nullptr));
+        if (linkLevel() == ztNURCG_LEGACY && !isKernel_ &&
+            ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] == ztDEBUG_OFF)
+            TZC_TRY(_ztLinkConstantTables(shader));
     }
     return ztSTATUS_OK;
 }

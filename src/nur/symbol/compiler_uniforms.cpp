@@ -1,10 +1,12 @@
 // The uniforms and uniform blocks that the compiler adds for itself: constants, addresses, and the
 // two blocks that take what does not fit into constant registers.
+#include <algorithm>
 #include <cstdio>
 
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/memory.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/shader.h"
@@ -66,6 +68,30 @@ void returnBlock(NUR_Symbol* block, NUR_Symbol* address, NUR_Symbol** outBlock,
     if (outAddress) *outAddress = address;
 }
 
+// Under a new name. The caller gives it its value.
+TZC_ERR addInitializedUniform(NUR_Shader* shader, uint32_t typeId, NUR_Symbol** outSymbol) {
+    uint32_t nameId, id;
+    TZC_ERR err;
+    do {
+        TZC_TRY(addFormattedString(shader, &nameId, "#sh%u_const_%u", shader->kind,
+                                   shader->constUniformCount++));
+        err = NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, nameId, typeAt(shader, typeId),
+                                   NUR_UNIFORM_PLAIN, &id);
+    } while (err == TZC_ERR_ALREADY_PRESENT);
+    if (err) return err;
+    *outSymbol = symbolAt(shader, id);
+    (*outSymbol)->flags |= NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED;
+    return TZC_OK;
+}
+
+bool holdsArray(const NUR_Symbol* symbol, uint32_t typeId, std::span<const uint32_t> constIds) {
+    constexpr uint32_t kOwnConstant = NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED;
+    constexpr uint32_t kMoved = NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO;
+    return symbol && symbol->kind == NUR_SYM_UNIFORM && symbol->typeId == typeId &&
+           (symbol->flags & (kOwnConstant | kMoved)) == kOwnConstant && symbol->uniform->constIds &&
+           std::ranges::equal(constIds, std::span(symbol->uniform->constIds, constIds.size()));
+}
+
 }  // namespace
 
 TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* constant,
@@ -77,22 +103,33 @@ TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* const
         *outUniform = held;
         return TZC_OK;
     }
-    uint32_t constId, nameId, id;
+    uint32_t constId;
     TZC_TRY(NUR_Shader_AddConstant(shader, constant->typeId, &constant->value, &constId));
-    TZC_ERR err;
-    do {
-        TZC_TRY(addFormattedString(shader, &nameId, "#sh%u_const_%u", shader->kind,
-                                   shader->constUniformCount++));
-        err = NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, nameId,
-                                   typeAt(shader, constant->typeId), NUR_UNIFORM_PLAIN, &id);
-    } while (err == TZC_ERR_ALREADY_PRESENT);
-    if (err) return err;
-
-    NUR_Symbol* symbol = symbolAt(shader, id);
-    symbol->flags |= NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED;
+    NUR_Symbol* symbol;
+    TZC_TRY(addInitializedUniform(shader, constant->typeId, &symbol));
     symbol->uniform->constId = constId;
     *outUniform = symbol->uniform;
     *outSwizzle = NUR_TypeId_Conv2Swizzle(constant->typeId);
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Shader_AddConstantArray(NUR_Shader* shader, uint32_t elementTypeId,
+                                    const uint32_t* constIds, uint32_t count,
+                                    NUR_Symbol** outUniform) {
+    if (!isBuiltinType(elementTypeId) || !count) return TZC_ERR_INVALID_ARGUMENT;
+    uint32_t typeId;
+    TZC_TRY(NUR_Shader_AddArrayType(shader, elementTypeId, count, 0, &typeId));
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!holdsArray(symbol, typeId, {constIds, count})) continue;
+        *outUniform = symbol;
+        return TZC_OK;
+    }
+    uint32_t* ids = allocArray<uint32_t>(&shader->pool.mm, count);
+    if (!ids) return TZC_ERR_OUT_OF_MEMORY;
+    std::copy_n(constIds, count, ids);
+    TZC_TRY(addInitializedUniform(shader, typeId, outUniform));
+    (*outUniform)->uniform->constIds = ids;
     return TZC_OK;
 }
 

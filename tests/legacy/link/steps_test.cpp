@@ -71,6 +71,55 @@ TEST(LegacyDivision, KeepsRandomShadersRight) {
     }
 }
 
+TEST(LegacyTables, AreTheArraysThatGetOnlyConstants) {
+    const std::string fill = "MOV t4.xy, 1.0\n MOV t5.x, 2.0\n MOV t6.xy, 3.0\n MOV t7.x, 4.0\n ";
+    const std::string read = "AND_BITWISE i2.x, n.x, 3\n MOV t1, t4[i2.x].xyxx";
+    const struct {
+        std::string code;
+        size_t moves;  // that are left
+    } cases[] = {
+        {fill + read, 1},
+        {fill + fill + read, 1},
+        {fill + read + "\n ADD t1.x, t1.x, t6.y", 1},
+        {fill + read + "\n MOV t1.y, t5[i2.x].x", 2},
+        // What is no table
+        {fill + "MOV t5.x, 7.0\n " + read, 6},
+        {fill + "MOV t5.x, a.x\n " + read, 6},
+        {fill + "MOV i5.x, 7\n " + read, 6},
+        {fill + "AND_BITWISE i2.x, n.x, 3\n MOV t4[i2.x].x, 7.0\n MOV t1, t4[i2.x].x", 6},
+        {fill + "MOV t1, t5.x", 5},
+        {"AND_BITWISE i2.x, n.x, 1\n MOV t8.x, 1.0\n MOV t9.x, 2.0\n MOV t1, t8[i2.x].x", 3},
+    };
+    useChip("es3");
+    for (const auto& [code, moves] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(R"(vertex
+            attribute float4 a
+            attribute int4 n
+            output float4 o = t1
+            output float4 seen[2] = t8
+            variable float2 c[4] = t4
+            )" + code);
+        EXPECT_EQ(
+            keepsBehaviour(shader.get(),
+                           [&] { EXPECT_EQ(_ztLinkConstantTables(shader.get()), ztSTATUS_OK); }),
+            "")
+            << code;
+        EXPECT_EQ(countOf(shader.get(), ztSL_MOV), moves) << code;
+    }
+}
+
+TEST(LegacyTables, KeepRandomShadersRight) {
+    useChip("es3");
+    for (uint32_t seed : seeds(40)) {
+        const LegacyShaderPtr shader = makeRandomLegacy(seed);
+        ASSERT_EQ(
+            keepsBehaviour(shader.get(),
+                           [&] { EXPECT_EQ(_ztLinkConstantTables(shader.get()), ztSTATUS_OK); }),
+            "")
+            << seed;
+    }
+}
+
 TEST(LegacyLinkSteps, OnlyTheLegacyGeneratorNeedsAnOutputForThePointsCoordinate) {
     for (const std::string chip : {"es3", "reference"}) {
         useChip(chip);

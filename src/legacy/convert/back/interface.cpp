@@ -7,6 +7,7 @@
 #include "config/gates.h"
 #include "legacy/convert/back/back.h"
 #include "legacy/convert/convert.h"
+#include "legacy/shader/members/tables.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
 #include "lower/operands.h"
@@ -238,18 +239,35 @@ ztSTATUS addCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* sym
     return ztSTATUS_OK;
 }
 
+ztSTATUS addTable(ztSHADER* shader, const NUR_Shader* nur, const NUR_Symbol* symbol, uint32_t type,
+                  ztUNIFORM** outUniform) {
+    const std::span ids(symbol->uniform->constIds, arrayLengthOf(typeAt(nur, symbol->typeId)));
+    const uint32_t channels = builtinType(elementType(nur, symbol->typeId)).channels;
+    sl::Scratch<uint32_t> words;
+    TZC_TRY(words.reserve(ids.size() * channels));
+    for (const uint32_t id : ids) {
+        const NUR_Const* constant = constantAt(nur, id);
+        if (!constant) return ztSTATUS_INVALID_DATA;
+        for (uint32_t i = 0; i < channels; ++i) TZC_TRY(words.push(constant->value.u32[i]));
+    }
+    return sl::addTable(shader, type, static_cast<uint32_t>(ids.size()), words.begin(), outUniform);
+}
+
 // The legacy generator loads the constants that passes have put into uniforms.
 ztSTATUS addConstantCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* symbol) {
     NUR_Uniform* record = symbol->uniform;
+    const uint32_t typeId = elementType(nur, symbol->typeId);
     if (record->physicalIndex != kNoCounterpart || !(symbol->flags & NUR_UNIFLAG_INITIALIZED) ||
-        constArrayType(nur, *symbol, *record) || !isBuiltinType(symbol->typeId))
+        !isBuiltinType(typeId))
         return ztSTATUS_OK;
-    const NUR_BuiltinTypeInfo& declared = builtinType(symbol->typeId);
+    const NUR_BuiltinTypeInfo& declared = builtinType(typeId);
     const uint32_t format = declared.flags & NUR_BUILTIN_FLOAT ? ztSL_FLOAT : ztSL_INT;
     uint32_t rows, type;
     ztTYPE_GetTypeAndRowsFromFormat(format, declared.channels, &rows, &type);
     ztUNIFORM* uniform;
-    TZC_TRY(ztSHADER_AddConstVectorUniform(shader, type, nullptr, &uniform));
+    const NUR_Type* array = constArrayType(nur, *symbol, *record);
+    TZC_TRY(array ? addTable(shader, nur, symbol, type, &uniform)
+                  : ztSHADER_AddConstVectorUniform(shader, type, nullptr, &uniform));
     record->physicalIndex = sl::uniformPosition(shader, uniform->index);
     return ztSTATUS_OK;
 }
