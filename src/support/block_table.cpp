@@ -74,6 +74,12 @@ uint8_t* placeEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
     return entries;
 }
 
+// Of the last entries that have got a place.
+uint32_t idOfPlaced(const TZC_BLOCK_TABLE* table, const uint8_t* entries) {
+    const auto offset = static_cast<uint32_t>(entries - table->blocks[table->currentBlock]);
+    return table->currentBlock * table->entriesPerBlock + offset / table->entrySize;
+}
+
 // An entry that its index does not know could be stored twice: when this fails, the caller takes
 // the entry back.
 bool indexAdded(TZC_BLOCK_TABLE* table, uint32_t id, void* entry) {
@@ -194,11 +200,25 @@ uint32_t tzcBT_AddEntries(TZC_BLOCK_TABLE* table, const void* source, uint32_t n
     uint8_t* entries = placeEntries(table, n);
     if (!entries) return kNoEntry;
     fill(table, entries, source, n);
-    const auto offset = static_cast<uint32_t>(entries - table->blocks[table->currentBlock]);
-    const uint32_t id = table->currentBlock * table->entriesPerBlock + offset / table->entrySize;
+    const uint32_t id = idOfPlaced(table, entries);
     if (indexAdded(table, id, entries)) return id;
-    table->usedBytes = offset;
+    table->usedBytes = static_cast<uint32_t>(entries - table->blocks[table->currentBlock]);
     return kNoEntry;
+}
+
+TZC_ERR tzc::addKnownEntries(TZC_BLOCK_TABLE& table, const void* source, uint32_t n,
+                             std::span<const KnownEntry> indexed) {
+    auto* nodes = allocArray<TZC_HASH_NODE>(table.mm, indexed.size());
+    uint8_t* entries = nodes ? placeEntries(&table, n) : nullptr;
+    if (!entries) return TZC_ERR_OUT_OF_MEMORY;
+    fill(&table, entries, source, n);
+    const uint32_t first = idOfPlaced(&table, entries);
+    for (const auto [position, hash] : indexed) {
+        nodes->key = entries + size_t{position} * table.entrySize;
+        nodes->value = toWord(first + position);
+        addNode(*table.hashIndex, hash, nodes++);
+    }
+    return TZC_OK;
 }
 
 uint32_t tzcBT_AddEntry(TZC_BLOCK_TABLE* table, const void* source) {

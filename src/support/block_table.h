@@ -2,6 +2,8 @@
 // gives its address by one division.
 #pragma once
 
+#include <span>
+
 #include "support/hash_table.h"
 
 static_assert(sizeof(TZC_BLOCK_TABLE) == 72);
@@ -60,6 +62,17 @@ uint64_t tzcBT_GetUsedSize(const TZC_BLOCK_TABLE* table);
 }  // extern "C"
 
 namespace tzc {
+
+// One of several new entries, of which the index has none like it yet.
+struct KnownEntry {
+    uint32_t position;
+    uint32_t hash;
+};
+
+// Adds entries that were worked out before, and indexes those of the list. None of them may leave
+// the index again.
+TZC_ERR addKnownEntries(TZC_BLOCK_TABLE& table, const void* source, uint32_t n,
+                        std::span<const KnownEntry> indexed);
 
 // The entry that an id of this table names.
 inline void* entryAt(const TZC_BLOCK_TABLE& table, uint32_t id) {

@@ -10,8 +10,11 @@
 
 namespace {
 
+TZC_UNI_LIST* bucketAt(const TZC_HASH_TABLE* table, uint32_t hash) {
+    return &table->buckets[hash % static_cast<uint32_t>(table->bucketCount)];
+}
 TZC_UNI_LIST* bucketOf(const TZC_HASH_TABLE* table, const void* key) {
-    return &table->buckets[table->hash(key) % static_cast<uint32_t>(table->bucketCount)];
+    return bucketAt(table, table->hash(key));
 }
 
 std::span<TZC_UNI_LIST> bucketsOf(const TZC_HASH_TABLE* table) {
@@ -229,6 +232,10 @@ TZC_ERR tzcHTBL_DirectSet(TZC_HASH_TABLE* table, const void* key, void* value) {
     return TZC_OK;
 }
 
+void tzc::addNode(TZC_HASH_TABLE& table, uint32_t hash, TZC_HASH_NODE* node) {
+    prepend(&table, bucketAt(&table, hash), node);
+}
+
 // Without memory for more buckets, the table stays as it is.
 void tzcHTBL_GrowIfCrowded(TZC_HASH_TABLE* table) {
     constexpr uint32_t kCrowded = 4;
@@ -321,11 +328,7 @@ uint32_t tzcHTBL_HashPointer(const void* key) {
 }
 
 uint32_t tzcHTBL_HashString(const void* key) {
-    uint32_t hash = 0x4E67C6A7;
-    for (auto* byte = static_cast<const uint8_t*>(key); *byte; ++byte) {
-        hash ^= (hash << 5) + (hash >> 2) + *byte;
-    }
-    return hash & 0x7FFFFFFF;
+    return tzc::hashText(static_cast<const char*>(key));
 }
 
 uint32_t tzcHTBL_KeyEqual(const void* nodeKey, const void* searchedKey) {

@@ -103,6 +103,16 @@ inline void tzcHTBL_SetNodeValue(TZC_HASH_NODE* node, void* value) {
 
 namespace tzc {
 
+// As tzcHTBL_HashString gives it.
+constexpr uint32_t hashText(const char* text) {
+    uint32_t hash = 0x4E67C6A7;
+    for (; *text; ++text) hash ^= (hash << 5) + (hash >> 2) + static_cast<uint8_t>(*text);
+    return hash & 0x7FFFFFFF;
+}
+
+// For a key that has this hash, and is not there yet.
+void addNode(TZC_HASH_TABLE& table, uint32_t hash, TZC_HASH_NODE* node);
+
 // Keys and values are words: a pointer as it is, a number or an enum by its value.
 template <class T>
 void* toWord(T value) {

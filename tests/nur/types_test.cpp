@@ -1,11 +1,13 @@
 // The table of built-in types: rules that hold over whole families, and the conversions of ids.
 #include <gmock/gmock.h>
 
-#include <map>
-#include <string>
+#include <cstring>
+#include <utility>
 
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
+#include "support/block_table.h"
+#include "tzc/nur/shader.h"
 #include "tzc/nur/swizzle.h"
 
 using tzc::builtinType;
@@ -30,26 +32,30 @@ TEST(BuiltinTypes, TableEndsWithARowWithoutName) {
     EXPECT_EQ(builtinType(NUR_TYPE_BUILTIN_COUNT).name, nullptr);
 }
 
-// A new shader's string table takes the built-in variables and then the names of the types, each
+// A new shader's string table has the built-in variables and then the names of the types, each
 // string once; an id is the place of its first byte.
 TEST(BuiltinTypes, NameIdsAreThoseOfANewStringTable) {
-    std::map<std::string, uint32_t> ids;
-    uint32_t size = 0;
-    const auto add = [&](const std::string& name) {
-        const auto [entry, isNew] = ids.try_emplace(name, size);
-        if (isNew) size += name.size() + 1;
-        return entry->second;
+    NUR_Shader shader;
+    ASSERT_EQ(NUR_Shader_Construct(nullptr, NUR_SHADER_VERTEX, &shader), TZC_OK);
+    const auto find = [&](const char* name) { return tzcBT_HashSearch(&shader.stringTable, name); };
+    EXPECT_EQ(find("gl_Position"), uint32_t{NUR_NAME_GL_POSITION});
+    EXPECT_EQ(find("gl_ViewIndex"), uint32_t{NUR_NAME_GL_VIEW_INDEX});
+    uint32_t end = NUR_NAME_UPPER_BOUND;
+    const auto expectName = [&](uint32_t id, const char* name) {
+        EXPECT_EQ(find(name), id);
+        EXPECT_STREQ(static_cast<const char*>(tzc::entryAt(shader.stringTable, id)), name);
+        if (!id) return;
+        EXPECT_EQ(std::exchange(end, id + std::strlen(name) + 1), id);
     };
-    for (const char* name : tzc::kBuiltinNames) add(name);
-    EXPECT_EQ(size, uint32_t{NUR_NAME_UPPER_BOUND});
-    EXPECT_EQ(size, 908u);
-    EXPECT_EQ(ids["gl_Position"], uint32_t{NUR_NAME_GL_POSITION});
-    EXPECT_EQ(ids["gl_ViewIndex"], uint32_t{NUR_NAME_GL_VIEW_INDEX});
-
     forAllTypes([&](const NUR_BuiltinTypeInfo& type) {
-        EXPECT_EQ(type.nameId, add(type.name));
-        EXPECT_EQ(type.altNameId, type.altName ? add(type.altName) : type.nameId);
+        expectName(type.nameId, type.name);
+        if (type.altName) expectName(type.altNameId, type.altName);
+        const auto& known = *static_cast<NUR_Type*>(tzc::entryAt(shader.typeTable, type.typeId));
+        EXPECT_EQ(known.nameId, type.nameId);
+        EXPECT_EQ(tzcBT_HashSearch(&shader.typeTable, &known), type.typeId);
     });
+    EXPECT_EQ(tzc::endId(shader.stringTable), end);
+    EXPECT_EQ(NUR_Shader_Destroy(&shader), TZC_OK);
 }
 
 // A register holds four channels of four bytes.

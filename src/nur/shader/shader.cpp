@@ -39,23 +39,14 @@ TZC_ERR initStrings(NUR_Shader* shader) {
     TZC_TRY(tzcBT_Initialize(&shader->stringTable, &shader->pool.mm, kFindsEntries, 1, kBigBlock,
                              kBlockCapacity, nullptr, tzcHTBL_HashString, tzcHTBL_StringKeyEqual,
                              1024));
-    for (uint32_t i = 0; i < kBuiltinNameCount; ++i) {
-        uint32_t id;
-        TZC_TRY(NUR_Shader_AddString(shader, kBuiltinNames[i], &id));
-    }
-    return TZC_OK;
+    return addBuiltinNames(shader->stringTable);
 }
 
 TZC_ERR initTypes(NUR_Shader* shader) {
     TZC_TRY(tzcBT_Initialize(&shader->typeTable, &shader->pool.mm, kFindsEntries | TZC_BT_RECYCLE,
                              sizeof(NUR_Type), kBigBlock, kBlockCapacity, nullptr, hashType,
                              matchTypes, 512));
-    for (const NUR_BuiltinTypeInfo* row = NUR_BuiltInTypeTable; row->name; ++row) {
-        uint32_t id;
-        TZC_TRY(NUR_Shader_AddBuiltInType(shader, row, &id));
-        if (row->altName) TZC_TRY(NUR_Shader_AddString(shader, row->altName, &id));
-    }
-    return TZC_OK;
+    return addBuiltinTypes(shader->stringTable, shader->typeTable);
 }
 
 TZC_ERR initIdLists(NUR_Shader* shader) {

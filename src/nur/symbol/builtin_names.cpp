@@ -1,9 +1,13 @@
 // The names in the order in which a new string table takes them.
 #include "nur/symbol/builtin_names.h"
 
+#include "nur/shader/known_strings.h"
+
 namespace tzc {
 
-constexpr const char* const kBuiltinNames[kBuiltinNameCount] = {
+namespace {
+
+constexpr const char* const kBuiltinNames[] = {
     "__unknown",
     "gl_Position",
     "gl_PointSize",
@@ -64,11 +68,15 @@ constexpr const char* const kBuiltinNames[kBuiltinNameCount] = {
     "gl_ViewIndex",
 };
 
-namespace {
+constexpr auto kStrings = [] {
+    KnownStrings<NUR_NAME_UPPER_BOUND, std::size(kBuiltinNames)> strings;
+    for (const char* name : kBuiltinNames) strings.add(name);
+    return strings;
+}();
 
 // A string's id is its byte offset in the table, so the ids follow from the names.
 constexpr bool idsFollowFromNames() {
-    constexpr uint32_t ids[kBuiltinNameCount] = {
+    constexpr uint32_t ids[std::size(kBuiltinNames)] = {
         NUR_NAME_UNKNOWN,
         NUR_NAME_GL_POSITION,
         NUR_NAME_GL_POINT_SIZE,
@@ -128,16 +136,16 @@ constexpr bool idsFollowFromNames() {
         NUR_NAME_GL_SUBGROUP_INVOCATION_ID,
         NUR_NAME_GL_VIEW_INDEX,
     };
-    uint32_t offset = 0;
-    for (uint32_t i = 0; i < kBuiltinNameCount; ++i) {
-        if (ids[i] != offset) return false;
-        for (const char* c = kBuiltinNames[i]; *c != 0; ++c) ++offset;
-        ++offset;
-    }
-    return offset == NUR_NAME_UPPER_BOUND;
+    for (uint32_t i = 0; i < std::size(ids); ++i)
+        if (ids[i] != kStrings.entries[i].position) return false;
+    return kStrings.end == NUR_NAME_UPPER_BOUND;
 }
 static_assert(idsFollowFromNames());
 
 }  // namespace
+
+TZC_ERR addBuiltinNames(TZC_BLOCK_TABLE& strings) {
+    return kStrings.addTo(strings);
+}
 
 }  // namespace tzc

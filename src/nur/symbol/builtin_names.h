@@ -2,6 +2,7 @@
 #pragma once
 
 #include "tzc/base.h"
+#include "tzc/tables.h"
 
 enum NUR_BuiltinNameIds : uint32_t {
     NUR_NAME_UNKNOWN = 0,                      // "__unknown"
@@ -71,9 +72,7 @@ namespace tzc {
 // The variable for gl_FrontFacing, which arrives as a float.
 inline constexpr char kBooleanFrontFacing[] = "#int_frontFacing";
 
-inline constexpr uint32_t kBuiltinNameCount = 58;
-
-// In the order in which a new string table takes them.
-extern const char* const kBuiltinNames[kBuiltinNameCount];
+// To a new string table.
+TZC_ERR addBuiltinNames(TZC_BLOCK_TABLE& strings);
 
 }  // namespace tzc

@@ -3,7 +3,11 @@
 
 #include <string_view>
 
+#include "nur/shader/known_strings.h"
 #include "nur/symbol/builtin_names.h"
+#include "support/try.h"
+
+using namespace tzc;
 
 static_assert(sizeof(NUR_BuiltinTypeInfo) == 80);
 
@@ -53,20 +57,43 @@ struct NameIds {
     uint32_t altName[NUR_TYPE_BUILTIN_COUNT];
 };
 
-// A new shader enters the names of the types right behind the built-in variables, row by row, so
-// their string ids are the same in every shader. Only "__unknown" is there already.
+// The names of the types lie right behind those of the built-in variables, row by row, so their
+// string ids are the same in every shader. Only "__unknown" is there already.
+template <class Add>
+constexpr void forEachNewName(Add add) {
+    for (uint32_t i = NUR_TYPE_VOID; i < NUR_TYPE_BUILTIN_COUNT; ++i) {
+        add(i, kNames[i].name, false);
+        if (kNames[i].altName) add(i, kNames[i].altName, true);
+    }
+}
+
+struct Extent {
+    uint32_t bytes = 0;
+    uint32_t names = 0;
+};
+constexpr Extent kExtent = [] {
+    Extent extent;
+    forEachNewName([&](uint32_t, const char* name, bool) {
+        extent.bytes += static_cast<uint32_t>(std::string_view(name).size()) + 1;
+        ++extent.names;
+    });
+    return extent;
+}();
+
+constexpr auto kStrings = [] {
+    KnownStrings<kExtent.bytes, kExtent.names> strings;
+    forEachNewName([&](uint32_t, const char* name, bool) { strings.add(name); });
+    return strings;
+}();
+
 constexpr NameIds kNameIds = [] {
     NameIds ids = {};
-    uint32_t next = NUR_NAME_UPPER_BOUND;
-    auto add = [&next](const char* name) {
-        uint32_t id = next;
-        next += static_cast<uint32_t>(std::string_view(name).size()) + 1;
-        return id;
-    };
-    for (uint32_t i = NUR_TYPE_VOID; i < NUR_TYPE_BUILTIN_COUNT; ++i) {
-        ids.name[i] = add(kNames[i].name);
-        ids.altName[i] = kNames[i].altName ? add(kNames[i].altName) : ids.name[i];
-    }
+    uint32_t next = 0;
+    forEachNewName([&](uint32_t type, const char*, bool isOther) {
+        const uint32_t id = NUR_NAME_UPPER_BOUND + kStrings.entries[next++].position;
+        ids.altName[type] = id;
+        if (!isOther) ids.name[type] = id;
+    });
     return ids;
 }();
 
@@ -98,4 +125,29 @@ constexpr NUR_BuiltinTypeInfo NUR_BuiltInTypeTable[] = {
 
 const NUR_BuiltinTypeInfo* NUR_Shader_GetBuiltInTypes(uint32_t typeId) {
     return &NUR_BuiltInTypeTable[typeId];
+}
+
+// ---- what a shader's tables begin with
+
+namespace {
+
+struct KnownTypes {
+    NUR_Type types[NUR_TYPE_BUILTIN_COUNT];
+    KnownEntry entries[NUR_TYPE_BUILTIN_COUNT];
+};
+
+constexpr KnownTypes kTypes = [] {
+    KnownTypes known = {};
+    for (uint32_t id = 0; id < NUR_TYPE_BUILTIN_COUNT; ++id) {
+        known.types[id] = makeBuiltinType(NUR_BuiltInTypeTable[id]);
+        known.entries[id] = {id, hashOfType(known.types[id])};
+    }
+    return known;
+}();
+
+}  // namespace
+
+TZC_ERR tzc::addBuiltinTypes(TZC_BLOCK_TABLE& strings, TZC_BLOCK_TABLE& types) {
+    TZC_TRY(kStrings.addTo(strings));
+    return addKnownEntries(types, kTypes.types, NUR_TYPE_BUILTIN_COUNT, kTypes.entries);
 }

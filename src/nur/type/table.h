@@ -1,6 +1,9 @@
 // The table of built-in types, for code that reads it often.
 #pragma once
 
+#include <bit>
+
+#include "tzc/nur/symbols.h"
 #include "tzc/nur/types.h"
 
 // Ends with a row without a name.
@@ -30,6 +33,24 @@ inline uint32_t typeFlagsOf(uint32_t typeId) {
 inline uint32_t scalarTypeOf(uint32_t typeId) {
     return isBuiltinType(typeId) ? builtinType(typeId).componentTypeId : typeId;
 }
+
+// Of a type as a shader's table has it
+constexpr uint32_t hashOfType(const NUR_Type& type) {
+    return (uint32_t{type.kind} << 20 | type.baseTypeId) & 0x7fffffff;
+}
+constexpr NUR_Type makeBuiltinType(const NUR_BuiltinTypeInfo& row) {
+    NUR_Type type = {.baseTypeId = row.typeId, .reserved1 = NUR_NONE};
+    type.flags = row.flags | NUR_TYPEFLAG_BUILTIN;
+    type.typeId = row.typeId;
+    type.kind = row.kind;
+    type.alignmentLog2 = row.alignment ? std::countr_zero(row.alignment) : 0;
+    type.nameId = row.nameId;
+    type.byteSize = row.byteSize;
+    return type;
+}
+
+// To the tables of a new shader, whose strings are the built-in names so far.
+TZC_ERR addBuiltinTypes(TZC_BLOCK_TABLE& strings, TZC_BLOCK_TABLE& types);
 
 // Whether one register holds the whole value, so that its four words say all of it.
 inline bool fitsOneRegister(uint32_t typeId) {

@@ -71,8 +71,7 @@ bool contains(const NUR_Shader* shader, const NUR_Type* type, const NUR_Type* st
 }  // namespace
 
 uint32_t tzc::hashType(const void* key) {
-    const auto* type = static_cast<const NUR_Type*>(key);
-    return (uint32_t{type->kind} << 20 | type->baseTypeId) & 0x7fffffff;
+    return hashOfType(*static_cast<const NUR_Type*>(key));
 }
 
 uint32_t tzc::matchTypes(const void* entryKey, const void* searchedKey) {
@@ -112,10 +111,7 @@ void NUR_Type_SetAddrSpace(NUR_Type* type, uint32_t addressSpace) {
 
 TZC_ERR NUR_Shader_AddBuiltInType(NUR_Shader* shader, const NUR_BuiltinTypeInfo* row,
                                   uint32_t* outId) {
-    NUR_Type type = makeType(row->kind, row->typeId);
-    type.flags = row->flags | NUR_TYPEFLAG_BUILTIN;
-    type.byteSize = row->byteSize;
-    NUR_Type_SetAlignment(&type, row->alignment);
+    NUR_Type type = makeBuiltinType(*row);
     TZC_TRY(NUR_Shader_AddString(shader, row->name, &type.nameId));
 
     uint32_t id;
