@@ -288,8 +288,9 @@ TZC_ERR TableMaker::makeUniform(Table& table) {
         Vector<uint32_t> constIds(worker_->mm);
         TZC_TRY(constIds.reserve(table.count()));
         for (const Values& values : valuesOf(table)) {
-            uint32_t id;
-            TZC_TRY(NUR_Shader_AddConstant(shader_, table.elementTypeId(), values.data(), &id));
+            uint32_t id, words[std::size(NUR_Const().value.u32)] = {};
+            std::ranges::copy(values, words);
+            TZC_TRY(NUR_Shader_AddConstant(shader_, table.elementTypeId(), words, &id));
             constIds.pushReserved(id);
         }
         TZC_TRY(NUR_Shader_AddConstantArray(shader_, table.elementTypeId(), constIds.data(),

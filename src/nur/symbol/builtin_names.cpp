@@ -5,9 +5,7 @@
 
 namespace tzc {
 
-namespace {
-
-constexpr const char* const kBuiltinNames[] = {
+constexpr const char* const kBuiltinNames[kBuiltinNameCount] = {
     "__unknown",
     "gl_Position",
     "gl_PointSize",
@@ -68,15 +66,17 @@ constexpr const char* const kBuiltinNames[] = {
     "gl_ViewIndex",
 };
 
+namespace {
+
 constexpr auto kStrings = [] {
-    KnownStrings<NUR_NAME_UPPER_BOUND, std::size(kBuiltinNames)> strings;
+    KnownStrings<NUR_NAME_UPPER_BOUND, kBuiltinNameCount> strings;
     for (const char* name : kBuiltinNames) strings.add(name);
     return strings;
 }();
 
 // A string's id is its byte offset in the table, so the ids follow from the names.
 constexpr bool idsFollowFromNames() {
-    constexpr uint32_t ids[std::size(kBuiltinNames)] = {
+    constexpr uint32_t ids[kBuiltinNameCount] = {
         NUR_NAME_UNKNOWN,
         NUR_NAME_GL_POSITION,
         NUR_NAME_GL_POINT_SIZE,

@@ -72,6 +72,11 @@ namespace tzc {
 // The variable for gl_FrontFacing, which arrives as a float.
 inline constexpr char kBooleanFrontFacing[] = "#int_frontFacing";
 
+inline constexpr uint32_t kBuiltinNameCount = 58;
+
+// In the order in which every string table has them.
+extern const char* const kBuiltinNames[kBuiltinNameCount];
+
 // To a new string table.
 TZC_ERR addBuiltinNames(TZC_BLOCK_TABLE& strings);
 
