@@ -8,6 +8,8 @@
 #include "builtins/library/sources.h"
 #include "conform/texels.h"
 #include "legacy.h"
+#include "legacy/shader/opcodes.h"
+#include "legacy/shader/operand.h"
 #include "legacy/shader/views.h"
 
 namespace conform {
@@ -40,6 +42,18 @@ void makeEs(ztSHADER* shader) {
     (void)ztSHADER_SetClientApiVersion(shader, ztCLIENT_ES32);
 }
 
+// A whole number that a float gives stays one on such chips.
+bool computesIntegers(const ztSHADER* shader) {
+    const auto isInteger = [](uint32_t format) {
+        return !sl::isFloat(format) && format != ztSL_BOOL;
+    };
+    return std::ranges::any_of(codeOf(shader), [&](const ztSL_INSTRUCTION& inst) {
+        const bool isWritten = sl::roleOf(inst) == sl::Role::Written && inst.opcode != ztSL_F2I &&
+                               inst.opcode != ztSL_GET_SAMPLER_IDX;
+        return isWritten && isInteger(inst.target.format);
+    });
+}
+
 class OpenGlProgram final : public Executable {
   public:
     OpenGlProgram(const Case& source, uint32_t flags, const Setup& setup) {
@@ -54,6 +68,9 @@ class OpenGlProgram final : public Executable {
             if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FACE_IS_NUMBER) &&
                 attributesOf(shader.get()).find(isHelper))
                 notTranslated("gl_HelperInvocation, which is always false on this chip");
+            if (flags & ztLINK_LEGACY_CODEGEN && !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INTEGER) &&
+                computesIntegers(shader.get()))
+                notTranslated("integers, which front ends of this chip write as floats");
             for (const std::string& complaint : checkShader(shader.get()))
                 throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
             program_.add(LegacyShaderPtr(shader.release()));

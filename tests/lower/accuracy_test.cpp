@@ -166,10 +166,13 @@ TEST(Accuracy, HalvesByTheirBits) {
         EXPECT_EQ(convert(toFloat, half), std::bit_cast<uint32_t>(value)) << value;
     }
     constexpr std::pair<float, uint32_t> kLossy[] = {
-        {1.0009f, 0x3c00}, {70000, 0x7c00}, {1e-20f, 0}, {5e-5f, 0}, {NAN, 0x7c01}};
+        {1.0009f, 0x3c01}, {0x1.002p0f, 0x3c00}, {0x1.006p0f, 0x3c02},
+        {65519, 0x7bff},   {70000, 0x7c00},      {5e-5f, 0x0347},
+        {0x1p-25f, 0},     {1e-20f, 0},          {NAN, 0x7e00}};
     for (const auto& [value, half] : kLossy) {
         EXPECT_EQ(convert(toHalf, std::bit_cast<uint32_t>(value)), half) << value;
     }
+    EXPECT_EQ(convert(toFloat, 0x83ff), std::bit_cast<uint32_t>(-0x1.ff8p-15f));
     EXPECT_TRUE(std::isnan(std::bit_cast<float>(convert(toFloat, 0x7e00))));
 }
 

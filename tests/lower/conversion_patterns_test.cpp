@@ -40,7 +40,8 @@ TEST(Patterns, Conversions) {
         EXPECT_RIGHT(
             judge, conversions("vec4", "uvec4 svec4 uchar_P4", ".sat" + rounding, Values::Extreme));
     }
-    EXPECT_RIGHT(judge, conversions("vec4", "hvec4", ""));
+    for (const std::string rounding : {"", ".rtz"})
+        EXPECT_RIGHT(judge, conversions("vec4", "hvec4", rounding));
     EXPECT_RIGHT(judge, conversions("hvec4", "vec4", ""));
     EXPECT_RIGHT(judge, inKernel({{"CONVERT t.sat, s.neg", "vec4 t; hvec4 s"},
                                   {"CONVERT t.sat, s.neg", "hvec4 t; vec4 s"}}));

@@ -95,11 +95,12 @@ TEST(Patterns, MachineForms) {
 
 TEST(Patterns, ScalarMachineForms) {
     PatternJudge judge(_tzcLOWER_GetL2MPatternsC, NUR_LEVEL_LOW);
-    EXPECT_RIGHT(judge, each("ADD MUL MULHI MULSAT AND_BITWISE RSHIFT ROTATE", {"$ k, i, j"}));
+    EXPECT_RIGHT(judge,
+                 each("ADD SUB ADDSAT MUL MULHI MULSAT AND_BITWISE RSHIFT ROTATE", {"$ k, i, j"}));
     EXPECT_RIGHT(judge, each("MAD MADSAT IMADLO0", {"$ l, i, j, k"}));
     EXPECT_RIGHT(judge, each("CMULCJ CADDCJ CSUBCJ", {"$ d.xy, a.xy, b.xy"}));
     EXPECT_RIGHT(judge, {
-                            {"I2F d, i; F2IRND j, a; NOT_BITWISE k, i"},
+                            {"I2F d, i; F2IRND j, a; NOT_BITWISE k, i; ABS l, i"},
                             {"XOR_BITWISE t, t, s", "char_P16 s; char_P16 t"},
                             {"IMADHI0 l, i, j, k"},
                             {"JMP_ANY.eq end, n, m; ADD d, d, d; LABEL end:"},

@@ -23,8 +23,12 @@ bool isMod(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_MOD;
 }
 
+bool dividesIntegers(const ztSL_INSTRUCTION& inst) {
+    return (inst.opcode == ztSL_DIV || isMod(inst)) && !sl::isFloat(inst.target.format);
+}
+
 bool dividesWords(const ztSL_INSTRUCTION& inst) {
-    return (inst.opcode == ztSL_DIV || isMod(inst)) &&
+    return dividesIntegers(inst) &&
            (inst.target.format == ztSL_INT || inst.target.format == ztSL_UINT);
 }
 
@@ -142,10 +146,11 @@ ztSTATUS ztLINKTREE_ScalarizeMod(ztSHADER* shader) {
 }
 
 ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps) {
-    if (chipHas(TZC_HW_INT32_DIV) || !chipHas(TZC_HW_TORVE0) ||
-        std::ranges::none_of(codeOf(shader), dividesWords))
+    if (!chipHas(TZC_HW_TORVE0) || std::ranges::none_of(codeOf(shader), dividesIntegers))
         return ztSTATUS_OK;
-    TZC_TRY(scalarize(shader, dividesWords));
+    const bool divides = chipHas(TZC_HW_INT32_DIV);
+    if (!divides || !chipHas(TZC_HW_INT_DIV)) TZC_TRY(scalarize(shader, dividesIntegers));
+    if (divides || std::ranges::none_of(codeOf(shader), dividesWords)) return ztSTATUS_OK;
     const auto code = codeOf(shader);
     sl::Emitter emitter(shader);
     for (uint32_t index = 0; index < code.size(); ++index) {

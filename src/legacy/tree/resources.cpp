@@ -1,5 +1,6 @@
 // The samplers of a stage get their numbers, and its uniforms are counted against the limits of the
 // language.
+#include "config/chip.h"
 #include "config/patch_ids.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
@@ -147,6 +148,8 @@ void ztLINKTREE_LowerGetSamplerIdx(const ztSHADER* shader, ztSL_INSTRUCTION& ins
     }
     const ztUNIFORM* uniform = sl::uniformByNumber(shader, sampler.number());
     if (toNumber && uniform) {
+        // Without integers all numbers are floats.
+        if (!chipHas(TZC_HW_INTEGER)) inst.target.format = ztSL_FLOAT;
         const bool isKnown = element.isConstant() && !sl::isFloat(element.format);
         const int32_t number =
             uniform->physical + sampler.offset() + (isKnown ? element.bits() : 0);

@@ -62,8 +62,9 @@ void compare(const Type& type, uint32_t opcode, uint32_t condition, McInst machi
     const ShaderPtr shader = readShader(text);
 
     ztHW_CAPS caps = {};
-    for (const uint32_t feature : {TZC_HW_FMA, TZC_HW_IMMEDIATES, TZC_HW_FLOOR_CEIL_SIGN,
-                                   TZC_HW_SQRT_SIN_COS, TZC_HW_EXTENDED_INSTS})
+    for (const uint32_t feature :
+         {TZC_HW_INTEGER, TZC_HW_FULL_LINKER, TZC_HW_FMA, TZC_HW_IMMEDIATES, TZC_HW_FLOOR_CEIL_SIGN,
+          TZC_HW_SQRT_SIN_COS, TZC_HW_EXTENDED_INSTS})
         ztHW_SetFeature(&caps, feature, 1);
     McMachine machine(caps);
     TZC_MC_CODEC codec;

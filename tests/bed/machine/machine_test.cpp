@@ -106,6 +106,9 @@ TEST_F(Machine, ComputesIntegers) {
     const TZC_MC_SRC a = mcTemp(3), b = mcTemp(4);
     const auto negative = [](int32_t value) { return static_cast<uint32_t>(value); };
     const uint32_t s32 = MC_TYPE_S32, u32 = MC_TYPE_U32;
+    // Chips with types of integers multiply one channel at a time.
+    for (const uint32_t feature : {TZC_HW_INT_TYPE_FIELD, TZC_HW_INT_TYPE_FIELD2})
+        ztHW_SetFeature(&machine.caps, feature, 0);
     const struct {
         McInst inst;
         uint32_t type;

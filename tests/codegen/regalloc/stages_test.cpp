@@ -450,7 +450,7 @@ uint global "#sh_workgroupId"; uint global "#sh_localMemoryAddress"; uint global
 struct Results { uint sum; }
 struct Results buffer layout(std430 set=0 binding=0) results;
 function @main(void)() {
-    IMOD    "#sh_workgroupId", gl_WorkGroupIndex, 0x1234
+    IMOD    ushort "#sh_workgroupId", ushort gl_WorkGroupIndex, 0x1234
     MAD     "#sh_localMemoryAddress", "#sh_workgroupId", 16u, uint "#sh_sharedVar".x
     JMPC.ne first, gl_LocalInvocationID.x, 0u
     STORE   t, "#sh_localMemoryAddress", 0u, 0u

@@ -20,8 +20,11 @@ constexpr char kHead[] = R"(fragment
     output float4 o = t1
 )";
 
+// Where the chip lacks such divisions, the linker rewrites them, which nobody does here.
 TZC_HW_CONFIG use(const char* chip) {
-    const TZC_HW_CONFIG config = useChip(chip);
+    TZC_HW_CONFIG config = useChip(chip);
+    for (const uint32_t feature : {TZC_HW_INT32_DIV, TZC_HW_INT_DIV})
+        setChipFeature(config, feature, true);
     useLevel(ztNURCG_LEGACY);
     return config;
 }

@@ -88,10 +88,11 @@ TEST(Functions, HalvesByTheirBits) {
         EXPECT_EQ(named.bits(half), std::bit_cast<uint32_t>(value)) << value;
     }
     const std::pair<float, uint32_t> beyond[] = {
-        {1e-10f, 0}, {-0x1.fp-15f, 0x8000}, {65536, 0x7c00}, {-1e20f, 0xfc00}, {NAN, 0x7e00}};
+        {1e-10f, 0},     {-0x1.fp-15f, 0x83e0}, {0x1.002p0f, 0x3c00}, {0x1.006p0f, 0x3c02},
+        {65519, 0x7bff}, {65536, 0x7c00},       {-1e20f, 0xfc00},     {NAN, 0x7e00}};
     for (const auto& [value, half] : beyond)
         EXPECT_EQ(narrow.bits(std::bit_cast<uint32_t>(value)), half) << value;
-    EXPECT_EQ(widen.bits(0x3ff), 0u);
+    EXPECT_EQ(widen.bits(0x83ff), std::bit_cast<uint32_t>(-0x1.ff8p-15f));
     EXPECT_TRUE(std::isnan(std::bit_cast<float>(widen.bits(0x7e00))));
 }
 

@@ -115,7 +115,8 @@ const std::set<std::string> kNotTaken = {"NORM 0", "NORM 1",   "NORM 2",  "DP3 4
 class Patterns : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(Patterns, MeanWhatTheyMatch) {
-    useChip("full");
+    TZC_HW_CONFIG chip = useChip("full");
+    setChipFeature(chip, TZC_HW_INT32_DIV, true);  // else the linker writes the division out
     useLevel(ztNURCG_LEGACY);
     for (uint32_t opcode = GetParam(); opcode < ztSL_OPCODE_COUNT; opcode += 4) {
         for (const auto& [name, matched, emitted] : patternsOf(opcode)) {

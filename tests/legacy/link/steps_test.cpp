@@ -5,7 +5,7 @@
 
 #include <random>
 
-#include "bed/chip.h"
+#include "bed/chip_with.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/program.h"
 #include "bed/legacy/random.h"
@@ -61,6 +61,20 @@ TEST(LegacyDivision, ComponentsDoNotSeeEachOthersResults) {
         MOD i1.xyz, i1.zxy, 7)");
     EXPECT_EQ(keepsBehaviour(shader.get(), [&] { divide(shader.get()); }), "");
     EXPECT_EQ(countOf(shader.get(), ztSL_MOD), 3u);
+}
+
+// Not every chip that divides 32 bits does so in several channels.
+TEST(LegacyDivision, LeavesToTheChipWhatItDivides) {
+    for (const bool dividesVectors : {false, true}) {
+        chipWith({TZC_HW_INT32_DIV, {TZC_HW_INT_DIV, dividesVectors}}, "es3");
+        const LegacyShaderPtr shader = parseLegacy(R"(vertex
+            attribute int4 a
+            output int4 o = t1
+            ADD i1, a, 1000
+            DIV i1.xyz, i1.zxy, 7)");
+        EXPECT_EQ(keepsBehaviour(shader.get(), [&] { divide(shader.get()); }), "");
+        EXPECT_EQ(countOf(shader.get(), ztSL_DIV), dividesVectors ? 1u : 3u);
+    }
 }
 
 TEST(LegacyDivision, KeepsRandomShadersRight) {

@@ -124,7 +124,9 @@ ztSTATUS readUniform(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* r
     if (sl::isSampler(uniform)) {  // as a value it is its number
         ztCG_CONSTANT constant;
         if (source.isIndexed()) return ztSTATUS_FAILED;
-        TZC_TRY(_ztCG_AllocConstUint1(codegen, &constant, reg));
+        TZC_TRY(codegen->supportsES30
+                    ? _ztCG_AllocConstUint1(codegen, &constant, reg)
+                    : _ztCG_AllocConstFloat1(codegen, &constant, static_cast<float>(reg)));
         *read = registerSource(constant.isInTemp ? MC_SRC_TEMP : MC_SRC_UNIFORM, constant.reg,
                                constant.swizzle);
         return ztSTATUS_OK;
@@ -135,13 +137,12 @@ ztSTATUS readUniform(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* r
     return ztSTATUS_OK;
 }
 
-// Without integers F2I leaves a whole float.
+// Without integers all numbers are floats.
 bool holdsFloat(const ztCODEGEN* codegen, uint32_t temp, uint32_t component) {
+    if (!codegen->supportsES30) return true;
     for (const ztLINKTREE_ITEM* writer : Chain(codegen->tree->tempArray[temp].definitions)) {
         const ztSL_INSTRUCTION& inst = codegen->tree->shader->code[writer->index];
-        if (inst.target.enable >> component & 1)
-            return sl::isFloat(inst.target.format) ||
-                   (inst.opcode == ztSL_F2I && !codegen->supportsES30);
+        if (inst.target.enable >> component & 1) return sl::isFloat(inst.target.format);
     }
     return false;
 }

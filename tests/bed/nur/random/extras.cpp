@@ -66,9 +66,9 @@ std::string RandomCode::copyOf(const std::string& name) {
     return copy ? name + std::to_string(copy) : name;
 }
 
-// As a front end begins a shader with shared variables.
+// As a front end begins a shader with shared variables. Not all chips divide 32 bits.
 void RandomCode::startWorkGroup() {
-    emit(R"(IMOD "#sh_workgroupId", gl_WorkGroupIndex.x, 0x1234)");
+    emit(R"(IMOD ushort "#sh_workgroupId", ushort gl_WorkGroupIndex.x, 0x1234)");
     emit(R"(MAD "#sh_localMemoryAddress", "#sh_workgroupId", 128u, uint "#sh_sharedVar".x)");
     emit("MAD invocation, gl_LocalInvocationID.y, 2u, gl_LocalInvocationID.x");
     // Neighbouring groups have results of their own.
