@@ -247,8 +247,11 @@ void Pipeline::middleToLow() {
     run(TZC_PASS(TZC_SIMP));
     // A quotient and its remainder, or two quotients by one divisor, share most steps.
     if (runWith(TZC_PASS(TZC_LOWERM2LDIVMOD), TZC_LOWERM2LDIVMOD_PASS_DATA{allocatesRegisters()})
-            .hasDivided)
+            .hasDivided) {
         run(TZC_PASS(TZC_LCSE));
+        // The reciprocal of a divisor that does not change
+        runWith(TZC_PASS(TZC_LOOP), TZC_LOOP_PASS_DATA{TZC_LOOP_OPT_HOISTING});
+    }
     reach(NUR_LEVEL_LOW);
 }
 

@@ -18,6 +18,11 @@ struct TZC_CPP_PASS_DATA {
     uint32_t global;  // across blocks
 };
 
+// TZC_LOOP may get one.
+struct TZC_LOOP_PASS_DATA {
+    uint32_t opts;  // TZC_LOOP_OPT: the only steps that are taken, if the options want them
+};
+
 TZC_DECLARE_PASS(TZC_IL);
 TZC_DECLARE_PASS(TZC_CFO);
 TZC_DECLARE_PASS(TZC_LCSE);

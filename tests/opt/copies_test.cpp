@@ -178,6 +178,13 @@ TEST(Copies, Backward) {
             {"ADD t.xy, a, b; MOV o.xy, t.yx"},
             {"ADD t.xy, a, b; MOV o.x, t"},
             {"ADD t.x, a, b; MOV o.xy, t"},
+            // One number may go to any channel, and who else reads it follows it into a vector.
+            {"ADD t.x, a.x, b.x; MOV o.y, t.x", "ADD o.y, a.x, b.x"},
+            {"DP2 t.x, a, b; MOV o.y, t.x"},
+            {"LOAD m.x, $, 0u; RSHIFT q.y, m.x, 16u; MOV q.x, m.x; MOV on.x, m.x; ADD on.yz, "
+             "q.xxyy, n",
+             "LOAD q.x, $, 0u; RSHIFT q.y, q.x, 16u; MOV on.x, q.x; ADD on.yz, q.xy, n.yz"},
+            {"LOAD m.x, $, 0u; MOV q.x, m.x; ADD q.x, q.x, 1u; ADD on.x, q.x, m.x"},
             {"MOV o, a; CMOV.lt t, a, b, b; MOV o, t"},
             {"ATOMADD m.x, $, 0u, 1u; MOV on.x, m.x", "ATOMADD on.x, $, 0u, 1u"},
             {"ADD t, a, b; MOV p, t.neg; MOV o, t"},

@@ -1,9 +1,9 @@
 // Tidies the jumps of every function by patterns of neighbouring instructions: NOPs, labels that
 // nobody names or that stand side by side, jumps to the next instruction, a conditional jump over
 // an unconditional one, jumps that always go or never, and what nobody reaches behind them. No
-// analysis is needed, since labels know their jumps. Before that, jumps are led past tests that they
-// decide (threading.cpp); after it, they make the comparisons themselves whose results they ask for
-// (tests.cpp).
+// analysis is needed, since labels know their jumps. Before that, jumps are led past tests that
+// they decide (threading.cpp); after it, they make the comparisons themselves whose results they
+// ask for (tests.cpp).
 //
 //     JMPC.lt  near, a, b          JMPC.ge  far, a, b
 //     JMP      far

@@ -67,12 +67,23 @@ bool writesAnyRegister(NUR_Inst* def) {
 constexpr uint32_t kFirstNumberTwice =
     NUR_SWIZZLE(NUR_CHANNEL_X, NUR_CHANNEL_Y, NUR_CHANNEL_X, NUR_CHANNEL_Y);
 
+// Whether the instruction computes one number, and could do so in any channel.
+bool isFreeToMove(const NUR_Inst* def) {
+    return channelCount(def->dest->swizzle) == 1 && hasPlainType(def->dest) &&
+           (isPlainLoad(def->opcode) || worksByChannel(def)) &&
+           std::ranges::all_of(sourcesOf(def), [](const NUR_Operand* source) {
+               return source->swizzle == (source->swizzle & 3) * NUR_SWIZZLE_YYYY;
+           });
+}
+
 // The channels of the move's destination that `def` would write. A complex result may go to z and w
-// as well as to x and y; all others stay in their channels. None when the move does anything else.
+// as well as to x and y, and one number to any channel; all others stay where they are. None when
+// the move does anything else.
 uint32_t channelsInDest(const NUR_Inst* def, const NUR_Inst* move) {
     const uint32_t enable = move->dest->swizzle;
     const uint32_t swizzle = NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle);
     if (swizzle == NUR_SWIZZLE_XYZW) return def->dest->swizzle;
+    if (channelCount(enable) == 1 && isFreeToMove(def)) return enable;
     const bool isComplex = nurOpcodeIsComplex(def->opcode) && def->opcode != NUR_OP_CONJ;
     const bool movesUp = enable == NUR_ENABLE_ZW && def->dest->swizzle == NUR_ENABLE_XY &&
                          swizzle == kFirstNumberTwice;
@@ -99,6 +110,45 @@ bool isWayClear(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
     const NUR_Inst* reader = cpp.chains.readerBetween(def, move, regs);
     return !reader ||
            refuse(cpp, kBetween, def, "[BW] this intruction use of inst_dest:\n", reader);
+}
+
+bool isReadBy(const NUR_Inst* move, Use use) {
+    return use.inst == move && use.operand == move->src[0];
+}
+
+// Whether another reader of the number can read it from where the move would have put it.
+bool canFollow(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, Use use) {
+    return !use.isOutput() && comesBefore(def, use.inst) && !mayTouchArray(use.inst) &&
+           !isVision(use.inst) && use.operand->kind == NUR_OPND_SYMBOL &&
+           regOf(use.operand) == regOf(def->dest) && !isIndexed(use.operand) &&
+           channelsRead(use.inst, use.operand) == def->dest->swizzle &&
+           cpp.chains.onlyDefOf(use.inst, use.operand) == def &&
+           (comesBefore(use.inst, move) ||
+            !cpp.chains.writerBetween(move, use.inst, regsWritten(move)));
+}
+
+// A move into a vector is one of several that gather it, so that its readers cannot do without it.
+bool canAllFollow(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
+    return channelCount(def->dest->swizzle) == 1 && isPrivate(move->dest) &&
+           channelCount(NUR_TypeId_Conv2Enable(move->dest->symbol->typeId)) > 1 &&
+           NUR_Operand_GetPrecision(def->dest) == NUR_Operand_GetPrecision(move->dest) &&
+           cpp.chains.allUses(
+               def, [&](Use use) { return isReadBy(move, use) || canFollow(cpp, def, move, use); });
+}
+
+TZC_ERR followTo(TZC_CPP& cpp, NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* move) {
+    TZC_TRY(cpp.chains.collectUses(def, cpp.uses));
+    for (const Use use : cpp.uses) {
+        if (!isReadBy(move, use)) forgetUsage(cpp.chains.du, use.inst, use.operand);
+    }
+    TZC_TRY(cpp.chains.redirectDef(def, dest, move));
+    for (const Use use : cpp.uses) {
+        if (isReadBy(move, use)) continue;
+        nameSamePlace(use.operand, &dest);
+        use.operand->swizzle = firstChannel(dest.swizzle) * NUR_SWIZZLE_YYYY;
+        TZC_TRY(cpp.chains.linkToDef(use.inst, use.operand, def));
+    }
+    return TZC_OK;
 }
 
 // `covered` collects the channels of the move's destination that have found their writer.
@@ -141,7 +191,8 @@ bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& c
     if (!mayShareAPlace(def, move))
         return refuse(cpp, "[BW] ==> bail out because a debugger looks between them:\n", def);
     NUR_Inst* other = nullptr;
-    if (!tzcDU_IsUniqueUsageOfDef(cpp.chains.du, def, move, nullptr, 0, &other, nullptr, nullptr)) {
+    if (!tzcDU_IsUniqueUsageOfDef(cpp.chains.du, def, move, nullptr, 0, &other, nullptr, nullptr) &&
+        !canAllFollow(cpp, def, move)) {
         return refuse(cpp, "[BW] ==> bail out because of another use instruction:\n", other);
     }
     // In dual-16 mode the precision of a result has decided how the instruction runs.
@@ -172,7 +223,7 @@ TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move) {
         dest.swizzle = channelsInDest(def, move);
         dest.typeId = def->dest->typeId;
         if (dest.swizzle != def->dest->swizzle) moveSourcesUp(cpp, def);
-        TZC_TRY(cpp.chains.redirectDef(def, dest, move));
+        TZC_TRY(followTo(cpp, def, dest, move));
         inheritThreadMode(def, move, move->dest);
         cpp.verdicts[def->id] = TZC_CPP::Verdict::kOpen;
         cpp.trace.show(kTraceBackward, "[BW] ==> to:\n", def);

@@ -22,7 +22,8 @@ struct TZC_CPP {
           verdicts(worker->mm),
           visits(worker->mm),
           pending(worker->mm),
-          defs(worker->mm) {}
+          defs(worker->mm),
+          uses(worker->mm) {}
 
     // Whether all readers of a move could do without it.
     enum class Verdict : uint8_t {
@@ -44,6 +45,7 @@ struct TZC_CPP {
     uint32_t search = 0;
     Vector<const TZC_BASIC_BLOCK*> pending;
     Vector<NUR_Inst*> defs;
+    Vector<Use> uses;
 };
 
 // `use` is source `index` of the instruction, or that argument of its list.

@@ -3,6 +3,14 @@
 // An instruction may go when it runs before the loop can be left, nothing in the loop changes what
 // it reads, it alone writes its result there, and nobody reads the older value meanwhile. It is
 // moved, so its def-use links stay true for the enclosing loops.
+//
+// A sum that finds an element of a buffer changes, but may have a part that does not. The buffer's
+// address takes that over in front of the loop:
+//
+//     head:  ADD   t, row, i                 MAD   start, row, 4, buffer
+//            MUL   u, t, 4             head: MOV   t, i
+//            LOAD  v, buffer, u              MUL   u, t, 4
+//                                            LOAD  v, start, u
 #include "analysis/cfg.h"
 #include "analysis/def_use/def_use.h"
 #include "nur/emitter.h"
@@ -25,6 +33,22 @@ bool readsChangingMemory(const NUR_Inst* inst) {
     return readsMemory(inst->opcode) && !readsUniformBlock(inst);
 }
 
+bool isPlainWord(const NUR_Operand* operand) {
+    const uint32_t scalar = scalarTypeOf(operand->typeId);
+    return (operand->kind == NUR_OPND_IMMEDIATE ||
+            (operand->kind == NUR_OPND_SYMBOL && !isIndexed(operand))) &&
+           (scalar == NUR_TYPE_INT || scalar == NUR_TYPE_UINT) && !isModifiedOrShifted(operand);
+}
+
+// By which number the reader multiplies this source; 0 for any other reader.
+uint32_t factorBeside(const NUR_Inst* reader, const NUR_Operand* source) {
+    const bool isShift = reader->opcode == NUR_OP_LSHIFT;
+    if ((!isShift && reader->opcode != NUR_OP_MUL) || source != reader->src[0]) return 0;
+    const NUR_Operand* number = reader->src[1];
+    if (number->kind != NUR_OPND_IMMEDIATE || !isPlainWord(number)) return 0;
+    return isShift ? 1u << (number->immediate & 31) : number->immediate;
+}
+
 class Hoister {
   public:
     // The option licm says how many instructions make a loop large.
@@ -34,8 +58,24 @@ class Hoister {
           isLarge_(tzcLOOP_GetInstCount(loop) > opts_->options->licm && !opts_->hasRelaxedLimits) {}
 
     TZC_ERR run();
+    TZC_ERR moveIntoAddresses();
 
   private:
+    // Those of one buffer
+    struct Elements {
+        const NUR_Operand* buffer = nullptr;
+        uint32_t size = 0;
+    };
+
+    TZC_ERR look();
+    NUR_Operand* bufferBeside(NUR_Inst* reader, const NUR_Operand* index) const;
+    bool handsOn(NUR_Inst* reader, const NUR_Operand* index) const;
+    template <class Visit>
+    bool allElements(NUR_Inst* index, uint32_t size, Visit& visit, uint32_t depth = 0) const;
+    // No buffer when it does anything else, or is no sum.
+    Elements elementsFoundBy(NUR_Inst* sum) const;
+    bool isFixed(NUR_Inst* inst, NUR_Operand* source) const;
+    TZC_ERR moveIntoAddress(NUR_Inst* sum);
     bool isInvariant(NUR_Inst* inst) const;
     bool readersAllow(NUR_Inst* inst, bool* isUsedOutside) const;
     TZC_ERR isWorthIt(const NUR_Inst* inst, bool isUsedOutside, bool* outIs);
@@ -51,7 +91,6 @@ class Hoister {
     bool isLarge_;
     // It is large, but will become copies. What they have in common takes registers anyway.
     bool isUnrolled_ = false;
-    TZC_BASIC_BLOCK* preHead_ = nullptr;
 };
 
 bool Hoister::isInvariant(NUR_Inst* inst) const {
@@ -95,7 +134,7 @@ bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
         return isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
     if (inst->opcode == NUR_OP_MUL && (isUnrolled_ || isLarge_))  // they become one instruction
         return (reader->opcode == NUR_OP_ADD || reader->opcode == NUR_OP_SUB) &&
-               (isUnrolled_ || !canDoWithout(inst, reader));
+               (isUnrolled_ || !canDoWithout(inst, reader)) && !elementsFoundBy(reader).buffer;
     const NUR_Operand* source = inst->src[0];
     const bool isCopy =
         inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_COPY || inst->opcode == NUR_OP_CONVERT;
@@ -190,7 +229,7 @@ TZC_ERR tzcLOOP_CreatePreHead(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK** outBlock) {
 
 TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     opts_->trace.show(kTraceHoisting, "the following instruction is loop invariant:\n", inst);
-    if (!preHead_) TZC_TRY(tzcLOOP_CreatePreHead(loop_, &preHead_));
+    if (!loop_->preHead) TZC_TRY(tzcLOOP_CreatePreHead(loop_, &loop_->preHead));
     if (inst->block->instCount == 1) {  // its block must not become empty
         Emitter code = Emitter::after(inst);
         code.effect(NUR_OP_NOP);
@@ -202,16 +241,20 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     ++opts_->hoistedCount;
     opts_->liveChannels.add(loop_, channelCount(written.channels));
     opts_->readers.noteMoved(inst);
-    NUR_Inst* place = preHead_->last;
+    NUR_Inst* place = loop_->preHead->last;
     return NUR_Function_MoveInstructionBefore(opts_->function, place, inst);
+}
+
+TZC_ERR Hoister::look() {
+    TZC_TRY(tzcLOOP_BuildDefTable(loop_));
+    if (isLarge_) TZC_TRY(willUnrollFully(loop_, &isUnrolled_));
+    isLarge_ = isLarge_ && !isUnrolled_;
+    return tzcLOOP_ComputeBackBone(loop_);
 }
 
 // What reads a hoisted result may follow it, so the sweeps go on until one finds nothing.
 TZC_ERR Hoister::run() {
-    TZC_TRY(tzcLOOP_BuildDefTable(loop_));
-    if (isLarge_) TZC_TRY(willUnrollFully(loop_, &isUnrolled_));
-    isLarge_ = isLarge_ && !isUnrolled_;
-    TZC_TRY(tzcLOOP_ComputeBackBone(loop_));
+    TZC_TRY(look());
     TZC_LOOP_BB_ITERATOR it(opts_->mm);
     TZC_TRY(tzcLOOPBBIterator_Init(&it, loop_, TZC_LOOP_BREADTH_FIRST));
     for (uint32_t before = UINT32_MAX;
@@ -226,7 +269,116 @@ TZC_ERR Hoister::run() {
             }
         }
     }
-    if (preHead_) opts_->trace.show(kTraceHoisting, "new generated preHead:\n", preHead_);
+    if (loop_->preHead)
+        opts_->trace.show(kTraceHoisting, "new generated preHead:\n", loop_->preHead);
+    return TZC_OK;
+}
+
+// ---- elements of buffers
+
+bool Hoister::isFixed(NUR_Inst* inst, NUR_Operand* source) const {
+    return isLiteral(source) ||
+           (!opts_->hidden.has(source) && !tzcLOOP_CountDefs(loop_, regsRead(inst, source)));
+}
+
+// The address to which the reader adds the index; null when it does anything else.
+NUR_Operand* Hoister::bufferBeside(NUR_Inst* reader, const NUR_Operand* index) const {
+    const bool isAccess = isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
+    const bool isSum = reader->opcode == NUR_OP_ADD && reader->dest->swizzle == NUR_ENABLE_X;
+    if (isAccess ? index != reader->src[1] : !isSum) return nullptr;
+    NUR_Operand* buffer = reader->src[index == reader->src[0]];
+    if (buffer->kind != NUR_OPND_SYMBOL || !isPlainWord(buffer)) return nullptr;
+    const bool isAddress = namesUniform(buffer)
+                               ? buffer->symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR &&
+                                     !(buffer->symbol->qualifier & NUR_QUALIFIER_VOLATILE)
+                               : isAccess && isFixed(reader, buffer);
+    return isAddress ? buffer : nullptr;
+}
+
+// Whether the result is the index, or that and something fixed.
+bool Hoister::handsOn(NUR_Inst* reader, const NUR_Operand* index) const {
+    return std::ranges::all_of(sourcesOf(reader), isPlainWord) &&
+           (reader->opcode == NUR_OP_MOV ||
+            (reader->opcode == NUR_OP_ADD &&
+             isFixed(reader, reader->src[index == reader->src[0]])));
+}
+
+// visit(buffer, size) for each access that finds its element by the index, and each address of one,
+// until a call returns false. False as well when anything else reads the index.
+template <class Visit>
+bool Hoister::allElements(NUR_Inst* index, uint32_t size, Visit& visit, uint32_t depth) const {
+    constexpr uint32_t kMostSteps = 8;  // from the index to the access
+    if (depth > kMostSteps || !isPlainWord(index->dest) || index->dest->swizzle != NUR_ENABLE_X ||
+        opts_->hidden.has(index->dest) || !opts_->readers.isKnown(index))
+        return false;
+    return opts_->readers.all(index, [&](const Readers::Read& read) {
+        NUR_Inst* reader = read.inst;
+        if (!reader->inBlock || !tzcLOOP_IsBBInLoop(loop_, reader->block) ||
+            !precedesInEveryRound(index, reader) || !isPlainWord(read.source))
+            return false;
+        if (NUR_Operand* buffer = bufferBeside(reader, read.source)) return visit(buffer, size);
+        const uint32_t factor =
+            handsOn(reader, read.source) ? 1 : factorBeside(reader, read.source);
+        return factor && allElements(reader, size * factor, visit, depth + 1);
+    });
+}
+
+Hoister::Elements Hoister::elementsFoundBy(NUR_Inst* sum) const {
+    Elements found;
+    const auto isAlike = [&](const NUR_Operand* buffer, uint32_t size) {
+        if (!found.buffer) found = {buffer, size};
+        return buffer->symbol == found.buffer->symbol && buffer->swizzle == found.buffer->swizzle &&
+               size == found.size;
+    };
+    return sum->opcode == NUR_OP_ADD && allElements(sum, 1, isAlike) ? found : Elements{};
+}
+
+TZC_ERR Hoister::moveIntoAddress(NUR_Inst* sum) {
+    const Elements found = elementsFoundBy(sum);
+    if (!found.buffer || !std::ranges::all_of(sourcesOf(sum), isPlainWord)) return TZC_OK;
+    const bool isSecondFixed = isFixed(sum, sum->src[1]);
+    NUR_Operand* fixed = sum->src[isSecondFixed];
+    if (isFixed(sum, sum->src[0]) == isSecondFixed) return TZC_OK;
+    // Each copy of a round adds two numbers beforehand.
+    if (isLiteral(fixed) && isUnrolled_) return TZC_OK;
+    bool isWorthARegister;
+    TZC_TRY(isWorthIt(sum, false, &isWorthARegister));
+    if (!isWorthARegister) return TZC_OK;
+
+    opts_->trace.show(kTraceHoisting, "a part of this sum goes into the address:\n", sum);
+    if (!loop_->preHead) TZC_TRY(tzcLOOP_CreatePreHead(loop_, &loop_->preHead));
+    Emitter code = Emitter::before(loop_->preHead->last);
+    const Value distance = code.mul(NUR_TYPE_UINT, Value(fixed).x().as(NUR_TYPE_UINT), found.size);
+    const Value start =
+        code.add(NUR_TYPE_UINT, Value(found.buffer).x().as(NUR_TYPE_UINT), distance);
+    TZC_TRY(code.finish());
+    const auto beginThere = [&](NUR_Operand* buffer, uint32_t) {
+        start.storeIn(buffer);
+        return true;
+    };
+    allElements(sum, 1, beginThere);
+    becomeMove(sum, !isSecondFixed);
+    ++opts_->hoistedCount;
+    opts_->liveChannels.add(loop_, 1);
+    report(opts_->worker, TZC_PASS_SPOILS_DEF_USE);
+    return TZC_OK;
+}
+
+TZC_ERR Hoister::moveIntoAddresses() {
+    TZC_TRY(opts_->readers.open(opts_->function->shader));
+    bool hasWork = false;
+    for (const auto& [block, _] : loop_->body) {
+        for (NUR_Inst* inst : instsOf(block)) hasWork = hasWork || elementsFoundBy(inst).buffer;
+    }
+    if (!hasWork) return TZC_OK;
+    TZC_TRY(look());
+    if (!isUnrolled_) TZC_TRY(willUnrollFully(loop_, &isUnrolled_));
+    for (const auto& [block, _] : loop_->body) {
+        if (!tzcLOOP_IsBackBoneBB(loop_, block)) continue;
+        for (NUR_Inst* inst : instsOf(block)) {
+            if (opts_->hoistedCount < opts_->hoistBudget) TZC_TRY(moveIntoAddress(inst));
+        }
+    }
     return TZC_OK;
 }
 
@@ -239,4 +391,13 @@ TZC_ERR tzcLOOP_HoistInvariants(TZC_LOOP_INFO* loop) {
         TZC_TRY(Hoister(loop).run());
     showLoop(loop, kTraceHoisting, "loop invariant code motion output loop:\n");
     return TZC_OK;
+}
+
+TZC_ERR tzc::moveIntoAddresses(TZC_LOOP_INFO* loop) {
+    const TZC_LOOP_OPTS* opts = loop->opts;
+    // Robust access compares each address with its buffer's bounds, and wants them together.
+    if (isDebugging() || opts->worker->compileParam->compileFlags & TZC_COMPILE_ROBUST_ACCESS ||
+        opts->hoistedCount >= opts->hoistBudget || !isClosedByJumps(loop))
+        return TZC_OK;
+    return Hoister(loop).moveIntoAddresses();
 }

@@ -96,7 +96,8 @@ struct TZC_LOOP_INFO {
     TZC_LOOP_OPTS* opts;
     uint32_t id = 0;
     TZC_BASIC_BLOCK* head = nullptr;
-    TZC_BASIC_BLOCK* end = nullptr;  // leads back to the head
+    TZC_BASIC_BLOCK* end = nullptr;      // leads back to the head
+    TZC_BASIC_BLOCK* preHead = nullptr;  // in front of the head, once something was hoisted
     TZC_LOOP_INFO* parent = nullptr;
     tzc::Vector<TZC_LOOP_INFO*> children;
     tzc::BlockSet body;
@@ -304,6 +305,9 @@ TZC_ERR unrollLoops(TZC_LOOP_OPTS* opts);
 // Whether that is to be expected of a loop, as far as its length and its rounds tell. What it
 // writes must be known.
 TZC_ERR willUnrollFully(TZC_LOOP_INFO* loop, bool* outWill);
+
+// What is fixed of an element's place joins the address of its buffer.
+TZC_ERR moveIntoAddresses(TZC_LOOP_INFO* loop);
 
 // Either block may be a pre-head that hoisting has added.
 bool dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below);

@@ -197,11 +197,16 @@ TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts, TZC_LOOP_STEP step) {
 
 namespace {
 
+uint32_t stepsFor(const TZC_PASS_WORKER* worker) {
+    const auto* data = static_cast<const TZC_LOOP_PASS_DATA*>(worker->passData);
+    return optionsOf<TZC_LOOP_OPTIONS>(worker)->opts & (data ? data->opts : ~0u);
+}
+
 class LoopOptimizer {
   public:
     explicit LoopOptimizer(TZC_PASS_WORKER* worker)
         : worker_(worker),
-          wanted_(optionsOf<TZC_LOOP_OPTIONS>(worker)->opts),
+          wanted_(stepsFor(worker)),
           trace_(worker),
           hidden_(worker->mm),
           readers_(worker->mm),
@@ -313,6 +318,12 @@ class LoopOptimizer {
             TZC_TRY(findLoopsAgain());
             TZC_TRY(hoist());
             hasChanged = hoistedCount() != before;
+        }
+        if (wanted_ & TZC_LOOP_OPT_HOISTING) {
+            const uint32_t before = hoistedCount();
+            for (TZC_LOOP_OPTS* opts : functions_)
+                if (isOpen(opts)) TZC_TRY(tzcLOOP_ApplyToLoops(opts, moveIntoAddresses));
+            hasChanged = hasChanged || hoistedCount() != before;
         }
         if (hasChanged) report(worker_, TZC_PASS_SPOILS_CFG);
         if (wanted_ & TZC_LOOP_OPT_UNROLLING) {

@@ -11,11 +11,19 @@ bool refuseUse(const TZC_PH_CONTEXT& context, uint32_t traceBits, Use use, const
                                 reason);
 }
 
+// Products and sums have the same low bits with a sign and without.
+bool countsAlike(const NUR_Inst* inst, uint32_t typeId) {
+    const auto isWord = [](uint32_t scalar) {
+        return scalar == NUR_TYPE_INT || scalar == NUR_TYPE_UINT;
+    };
+    const uint32_t own = scalarTypeOf(inst->dest->typeId);
+    const uint32_t other = scalarTypeOf(typeId);
+    return own == other || (inst->opcode == NUR_OP_MUL && isWord(own) && isWord(other));
+}
+
 // Whether the reader takes the result as it was computed.
 bool takesAsItIs(const TZC_PH_CONTEXT& context, uint32_t traceBits, const NUR_Inst* inst, Use use) {
-    const uint32_t scalar = scalarTypeOf(inst->dest->typeId);
-    if (scalarTypeOf(use.operand->typeId) != scalar ||
-        scalarTypeOf(use.inst->dest->typeId) != scalar) {
+    if (!countsAlike(inst, use.operand->typeId) || !countsAlike(inst, use.inst->dest->typeId)) {
         return refuseUse(context, traceBits, use, "\nis not of the same basic type of the def\n");
     }
     if (use.inst->dest->rounding != inst->dest->rounding)
@@ -64,6 +72,11 @@ bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
         return refuseUse(context, kTraceMad, use, "\nis neither an add nor a sub\n");
     }
     if (!takesAsItIs(context, kTraceMad, product, use)) return false;
+    // The places of a struct's members are such sums, of a product that other blocks compute too.
+    if (scalarTypeOf(use.inst->dest->typeId) != scalarTypeOf(product->dest->typeId) &&
+        isLiteral(otherSource(use))) {
+        return refuseUse(context, kTraceMad, use, "\nadds a number to what others may share\n");
+    }
     for (const uint32_t def : context.chains.defsOf(use.inst, otherSource(use))) {
         if (defAt(context.chains.du, def)->inst == product)
             return refuseUse(context, kTraceMad, use, "\nhas identical source operands\n");

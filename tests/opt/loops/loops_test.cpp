@@ -96,6 +96,28 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
           start + "LABEL #main_label_0:; " + gather + "MOV on, m; NOP; LABEL top:; " + end}});
 }
 
+// `m` does not change, and so the loop need not add it to each place.
+TEST(Loops, AddressTakesOverWhatIsFixedOfAPlace) {
+    const std::string place = "ADD l.x, int m.x, k.x; MUL q.x, uint l.x, 4u; ";
+    const struct {
+        std::string body;
+        bool moves;
+    } rows[] = {
+        {place + "LOAD v.x, $, q.x; MOV on.x, uint v.x", true},
+        {place + "STORE uint t.x, $, q.x, n.x", true},
+        {place + "ADD uint v.x, $, q.x; STORE uint t.x, uint v.x, 0u, n.x", true},
+        {place + "LOAD v.x, $, q.x; MOV on.x, uint v.x; MOV oi.x, l.x", false},
+        {place + "ADD m.x, m.x, 1u; STORE uint t.x, $, q.x, n.x", false},
+        {place + "LOAD v.x, alive_BaseAddr, q.x; MOV on.x, uint v.x", false},
+        {"JMPC.eq skip, k.x, 1; " + place + "STORE uint t.x, $, q.x, n.x; LABEL skip:", false},
+    };
+    for (const auto& [body, moves] : rows) {
+        const std::string code =
+            optimized("AND_BITWISE m.x, n.x, 7u; " + fourRounds(body), "opts:2", kGivenAndF);
+        EXPECT_EQ(code.find("ADD") < code.find("LABEL top"), moves) << code;
+    }
+}
+
 // Nothing else writes `t`, but the first inner round reads what the outer round before has left.
 TEST(Loops, WhatAnEarlierVisitLeftIsAnOlderValueToo) {
     for (const std::string reader : {"ADD s, s, t", "CALL @f"}) {
