@@ -209,15 +209,47 @@ TEST(Inliner, Choices) {
     EXPECT_EQ(left("-IL:level:1", NUR_FUNCFLAG_FORCE_INLINE), "g main ");
 }
 
-// Each function has room, but not both.
+std::string functionOfLength(const std::string& name, uint32_t length) {
+    std::string text = "function @" + name + "(void)() {\n";
+    for (uint32_t i = 0; i < length; ++i) text += "ADD o, o, a\n";
+    return text + "RET\n}\n";
+}
+
+// Each function has room, but not both; the one in the loop is worth more.
 TEST(Inliner, LeavesWhatWouldOutgrowTheChip) {
-    std::string body = "(void)() {\n";
-    for (uint32_t i = 0; i < useChip().caps.psInstLimit / 5 * 3; ++i) body += "ADD o, o, a\n";
-    const ShaderPtr shader =
-        smallShader("MOV o, b; CALL @f; CALL @f; CALL @g; CALL @g",
-                    "function @f" + body + "RET\n}\nfunction @g" + body + "RET\n}");
+    const uint32_t length = useChip().caps.psInstLimit / 10 * 3;
+    const std::string functions = functionOfLength("f", length) + functionOfLength("g", length);
+    const std::string loop = "LABEL again:; CALL @f; CALL @f; JMPC.lt again, o.x, 9.0; ";
+    const std::string others = "CALL @g; CALL @g; ";
+    for (const std::string& code : {loop + others, others + loop}) {
+        const ShaderPtr shader = smallShader("MOV o, b; " + code, functions);
+        ASSERT_EQ(judge(shader.get(), {.passes = {kPass}, .isRun = false}), "");
+        EXPECT_EQ(functionNames(shader.get()), "g main ");
+    }
+}
+
+// Of what a function calls, its copies bring as many calls.
+TEST(Inliner, CountsTheCallsInCopies) {
+    const uint32_t limit = useChip().caps.psInstLimit;
+    const ShaderPtr shader = smallShader(
+        "MOV o, b; CALL @g; CALL @g; CALL @g; CALL @g",
+        functionOfLength("f", limit / 2) + "function @g(void)() {\nCALL @f\nADD o, o, b\nRET\n}\n");
     ASSERT_EQ(judge(shader.get(), {.passes = {kPass}, .isRun = false}), "");
-    EXPECT_THAT(functionNames(shader.get()), testing::AnyOf("f main ", "g main "));
+    EXPECT_EQ(functionNames(shader.get()), "g main ");
+}
+
+// With an instruction cache, code that is too long anyway may still grow for what runs often.
+TEST(Inliner, CopiesShortFunctionsIntoTheLongestCode) {
+    const std::string functions = functionOfLength("f", 5) + functionOfLength("g", 200) +
+                                  functionOfLength("h", useChip().caps.psInstLimit * 2);
+    for (const auto& [cache, left] :
+         {std::pair{std::vector<uint32_t>{}, "f g h main "},
+          {std::vector<uint32_t>{TZC_HW_SEPARATE_START_END_STATES}, "g h main "}}) {
+        const ShaderPtr shader = smallShader(
+            "MOV o, b; CALL @f; CALL @f; CALL @g; CALL @g; CALL @h; CALL @h", functions);
+        ASSERT_EQ(judge(shader.get(), {.passes = {kPass}, .features = cache, .isRun = false}), "");
+        EXPECT_EQ(functionNames(shader.get()), left);
+    }
 }
 
 TEST(Inliner, CutsDeepChainsOfCalls) {
@@ -228,14 +260,14 @@ TEST(Inliner, CutsDeepChainsOfCalls) {
     }
     const ShaderPtr shader = smallShader("CALL @f1", chain);
     ASSERT_EQ(judge(shader.get(), {{kPass}, "-IL:heuristics:1"}), "");
-    EXPECT_EQ(functionNames(shader.get()), "f3 f2 f1 main ");
+    EXPECT_EQ(functionNames(shader.get()), "f5 f4 f3 main ");
     const ShaderPtr whole = smallShader("CALL @f1", chain);
     ASSERT_EQ(judge(whole.get(), {{kPass}, "-IL:heuristics:0"}), "");
     EXPECT_EQ(functionNames(whole.get()), "f5 f4 f3 f2 f1 main ");
-    // Those near the top go on calling what the others have got copies of.
-    const ShaderPtr shared = smallShader("CALL @f1; CALL @f5", chain);
+    // What has one call goes before what would be copied.
+    const ShaderPtr shared = smallShader("CALL @f1; CALL @f1; CALL @f2", chain);
     ASSERT_EQ(judge(shared.get(), {{kPass}, "-IL:heuristics:1"}), "");
-    EXPECT_EQ(functionNames(shared.get()), "f5 f3 f2 f1 main ");
+    EXPECT_EQ(functionNames(shared.get()), "f5 f2 f1 main ");
 }
 
 // What a driver links later may call it.

@@ -37,7 +37,7 @@ TEST(CallStack, HasRoomForALibraryFunctionBelowTheDeepestCall) {
 
 // Copied at every call, the deepest function would be there a million times and more.
 TEST(CallStack, RefusesWhatWouldOutgrowEveryChip) {
-    const auto link = Road(kVulkanRoad).prepare(pairWith(chainOf(30, 2)));
+    const auto link = Road(kVulkanRoad).prepare(pairWith(chainOf(60, 2)));
     const std::string said = hepTestPrintedBy([&] { (void)link(); });
     EXPECT_EQ(faultOfReport(said, ztSTATUS_OUT_OF_RESOURCES, "too long without calls"), "");
 }

@@ -15,9 +15,7 @@ struct TZC_IL_CONTEXT {
     Trace trace;
     TZC_MM* mm;
     TZC_CALL_GRAPH* callGraph;
-    Set<const NUR_Function*> candidates;
     TZC_IL_PASS_DATA data;
-    int64_t budget;  // instructions that may still be added
     bool isChanged;
 };
 

@@ -1,0 +1,180 @@
+#include "opt/inliner/plan.h"
+
+#include <cmath>
+#include <ranges>
+
+#include "config/call_stack.h"
+#include "opt/common/code.h"
+#include "support/map.h"
+#include "support/refuse.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kForced = NUR_FUNCFLAG_INLINE | NUR_FUNCFLAG_FORCE_INLINE;  // must be inlined
+constexpr int64_t kMostInsts = 1 << 20;  // that a branch can reach
+// Functions that call each other twice at every step double the code as often. Products of two
+// such numbers are still right.
+constexpr int64_t kMany = 1 << 30;
+constexpr double kRoundsOfLoop = 8;
+constexpr double kInstsWorthARound = 16;  // what code may grow to save a call each time it runs
+
+}  // namespace
+
+TZC_ERR Plan::build() {
+    TZC_DIRECTED_GRAPH* graph = &context_.callGraph->graph;
+    Vector<TZC_CALL_GRAPH_NODE*> nodes(context_.mm);
+    TZC_TRY(nodes.resize(tzcDG_GetNodeCount(graph)));
+    nodes.truncate(tzcDG_PostOrderTraversal(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
+                                            /*reversed=*/1,
+                                            reinterpret_cast<TZC_DG_NODE**>(nodes.data())));
+    Map<const TZC_CALL_GRAPH_NODE*, uint32_t> indexes(context_.mm);
+    TZC_TRY(rows_.reserve(nodes.size()));
+    for (TZC_CALL_GRAPH_NODE* node : nodes) {
+        const NUR_Function* function = node->function;
+        const bool isMain = node == mainNode(context_.callGraph);
+        // A RET goes, and so may the moves of the parameters.
+        const int64_t saved = isMain ? 0 : 1 + int64_t{function->parameters.count};
+        const uint32_t index = rows_.size();
+        TZC_TRY(indexes.set(node, index));
+        rows_.pushReserved(
+            {.node = node, .ownSize = std::max<int64_t>(instCountOf(function) - saved, 0)});
+        if (!isMain && function->flags & kForced) take(rows_.back());
+        TZC_ERR err = TZC_OK;
+        forEachCallOf(node, [&](const NUR_Inst* call) {
+            // One from a function that comes later closes a cycle.
+            const uint32_t* caller = indexes.find(functionOf(call)->callNode);
+            if (!err && caller && *caller != index) err = calls_.push({call, *caller, index, 1});
+        });
+        TZC_TRY(err);
+    }
+    update();
+    return TZC_OK;
+}
+
+// The main function stays.
+bool Plan::canTake(const Row& row) const {
+    return !row.isTaken && row.node != mainNode(context_.callGraph);
+}
+
+void Plan::take(Row& row) {
+    row.isTaken = true;
+    context_.trace.print(kTraceInliner, "\nSelect Inline Candidate for Function:\t[%s]\n",
+                         nameOfFunction(row.node->function));
+}
+
+void Plan::update() {
+    const Call* call = calls_.begin();
+    for (Row& row : rows_) {
+        row.size = row.ownSize;
+        row.calls = row.depth = row.below = 0;
+        row.rounds = 0;
+        for (; call != calls_.end() && &rows_[call->callee] == &row; ++call) {
+            const Row& caller = rows_[call->caller];
+            row.calls += caller.isTaken ? std::max<int64_t>(caller.calls, 1) : 1;
+            row.calls = std::min(row.calls, kMany);
+            row.rounds += caller.rounds * call->rounds;
+            row.depth = std::max(row.depth, caller.depth + !row.isTaken);
+        }
+        if (!row.calls) row.rounds = 1;
+    }
+    for (const Call& call : std::views::reverse(calls_)) {
+        Row& caller = rows_[call.caller];
+        const Row& callee = rows_[call.callee];
+        if (callee.isTaken) caller.size = std::min(caller.size + callee.size, kMany);
+        caller.below = std::max(caller.below, callee.below + !callee.isTaken);
+    }
+}
+
+int64_t Plan::length() const {
+    int64_t length = 0;
+    for (const Row& row : rows_) length += row.isTaken ? 0 : row.size;
+    return length;
+}
+
+TZC_ERR Plan::fitCallStack() {
+    const auto costOf = [](const Row& row) {
+        const bool isUnwanted = row.node->function->flags & NUR_FUNCFLAG_NOINLINE;
+        return std::pair(isUnwanted, row.growth());
+    };
+    for (;;) {
+        Row* least = nullptr;
+        for (Row& row : rows_) {
+            if (row.depth + row.below <= kMaxCallDepth || !canTake(row) || !row.calls) continue;
+            if (!least || costOf(row) < costOf(*least)) least = &row;
+        }
+        if (!least) return TZC_OK;
+        context_.trace.print(kTraceInliner, "\nOptimize Call Stack Depth for Function:\t[%s] \n",
+                             nameOfFunction(least->node->function));
+        take(*least);
+        update();
+        if (length() > kMostInsts)
+            return TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
+                              "'%s' is too long without calls that nest deeper than %u",
+                              nameOfFunction(least->node->function), kMaxCallDepth);
+    }
+}
+
+TZC_ERR Plan::guessRounds() {
+    NUR_Shader_RenumberInstIds(context_.shader);
+    Map<const NUR_Inst*, double> rounds(context_.mm);
+    Vector<uint32_t> loopEnds(context_.mm);
+    for (const NUR_Inst* inst : AllInsts(context_.shader)) {
+        while (!loopEnds.empty() && loopEnds.back() < inst->id) loopEnds.pop();
+        if (inst->opcode == NUR_OP_LABEL) {
+            uint32_t end = inst->id;
+            for (const NUR_Link* link = inst->dest->label->referrers; link; link = link->next)
+                end = std::max(end, static_cast<const NUR_Inst*>(link->reference)->id);
+            if (end != inst->id) TZC_TRY(loopEnds.push(end));
+        } else if (inst->opcode == NUR_OP_CALL) {
+            TZC_TRY(rounds.set(inst, std::pow(kRoundsOfLoop, loopEnds.size())));
+        }
+    }
+    for (Call& call : calls_) call.rounds = rounds.get(call.inst, 1);
+    return TZC_OK;
+}
+
+TZC_ERR Plan::fill(Limit limit) {
+    const auto mayTake = [this](const Row& row) {
+        return canTake(row) && !(row.node->function->flags & NUR_FUNCFLAG_NOINLINE);
+    };
+    Vector<Row*> others(context_.mm);
+    for (Row& row : rows_) {
+        if (!mayTake(row)) continue;
+        if (row.calls <= 1) {
+            take(row);
+        } else {
+            TZC_TRY(others.push(&row));
+        }
+    }
+    // Mostly there is room for all.
+    for (Row* row : others) row->isTaken = true;
+    update();
+    const bool hasRoom = length() <= limit.instCount;
+    for (Row* row : others) row->isTaken = false;
+    if (hasRoom) {
+        for (Row* row : others) take(*row);
+        return TZC_OK;
+    }
+
+    TZC_TRY(guessRounds());
+    update();
+    const int64_t softLimit = limit.isSoft ? length() / 4 * 5 : 0;
+    for (;;) {
+        const int64_t present = length();
+        Row* best = nullptr;
+        for (Row* row : others) {
+            const int64_t growth = row->growth();
+            const int64_t most = growth > row->rounds * kInstsWorthARound
+                                     ? limit.instCount
+                                     : std::max(limit.instCount, softLimit);
+            if (row->isTaken || (growth > 0 && present + growth > most)) continue;
+            if (!best || row->rounds * best->growth() > best->rounds * growth) best = row;
+        }
+        if (!best) return TZC_OK;
+        take(*best);
+        update();
+    }
+}
