@@ -349,7 +349,7 @@ static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
 }
 
 // Whether the half of every number that the instruction reads is the number itself.
-static bool holdsHalves(const NUR_Inst* inst, const NUR_Operand* uniform) {
+bool tzc::holdsHalves(const NUR_Inst* inst, const NUR_Operand* uniform) {
     for (const uint32_t channel : Channels(channelsRead(inst, uniform))) {
         const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
         if (!word || !tzcFloat32FitsFloat16(*word)) return false;

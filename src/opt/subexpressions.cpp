@@ -49,11 +49,12 @@ uint32_t optionFor(uint32_t opcode) {
         case NUR_OP_ABS: case NUR_OP_NEG: case NUR_OP_EXP2: case NUR_OP_PRE_LOG2: case NUR_OP_CONVERT:
         case NUR_OP_I2F: case NUR_OP_F2I: case NUR_OP_MULHI: case NUR_OP_IMADHI0:
         case NUR_OP_AND_BITWISE: case NUR_OP_OR_BITWISE: case NUR_OP_XOR_BITWISE:
-        case NUR_OP_COMPARE: case NUR_OP_CSELECT:
+        case NUR_OP_COMPARE: case NUR_OP_CSELECT: case NUR_OP_LOG2: case NUR_OP_SINPI:
+        case NUR_OP_COSPI:
             return TZC_LCSE_OPT_ARITHMETIC;
         // clang-format on
         default:
-            return 0;
+            return nurOpcodeIsTextureSample(opcode) ? uint32_t{TZC_LCSE_OPT_LOADS} : 0;
     }
 }
 
@@ -222,7 +223,7 @@ TZC_ERR remember(Context& context, NUR_Inst* inst, uint64_t hash) {
     TZC_TRY(context.expressions.push({inst, false}));
     TZC_TRY(context.newestByHash.set(hash, place));
     TZC_TRY(context.watchers.add(regsWritten(inst), place));
-    for (NUR_Operand* source : sourcesOf(inst))
+    for (NUR_Operand* source : AllSources(inst))
         TZC_TRY(context.watchers.add(regsRead(inst, source), place));
     return readsMemory(inst->opcode) && !readsUniformBlock(inst) ? context.memoryReads.push(place)
                                                                  : TZC_OK;

@@ -211,4 +211,28 @@ TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
     }
 }
 
+// Of two constant registers that are compared, one with a number that 16 bits hold can stay.
+TEST(ReadPort, ANumberThatIsAHalfNeedsNoCopy) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"STEP r, tint, known.x", "MOV STEP"},     {"STEP r, known.x, tint", "MOV STEP"},
+        {"STEP r, tint, known.y", "MOV MOV STEP"}, {"STEP r, tint, known.xyxy", "MOV MOV STEP"},
+        {"STEP r, tint, other", "MOV MOV STEP"},
+    };
+    for (const auto& [code, opcodes] : cases) {
+        Subject subject(withMain(R"(ES30:fragment
+            level 7
+            vec4 uniform mp tint;
+            vec4 uniform mp other;
+            vec2 uniform mp known = vec2(0.5, 0.1);
+            vec4 out mp r;)",
+                                 code),
+                        useChip("dual16"));
+        subject.shader->dual16Mode = 1;
+        for (const Pass& pass :
+             {TZC_PASS(TZC_CGPREPROC), TZC_PASS(TZC_UA), TZC_PASS(TZC_READPORTFIX)})
+            ASSERT_EQ(subject.run(pass), "");
+        EXPECT_EQ(subject.opcodes(), opcodes) << code;
+    }
+}
+
 }  // namespace

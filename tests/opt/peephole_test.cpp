@@ -25,6 +25,8 @@ TEST(Peephole, SaturationMovesIntoTheWriters) {
             {"BITINSERT t, a, b, 3, 5; SAT o, t"},
             {"AND_BITWISE k.x, i.x, 3; ADD temp(16), a, b; SAT o, temp(16); MOV p, arr[k.x]"},
             {"ADD t, a, b; SAT o, t; MOV p, t"},
+            {"ADD t, a, b; MAX s, t, 0.0; SAT o, t", "ADD o.sat, a, b"},
+            {"ADD t, a, b; MAX s, t, 0.0; SAT o, t; MOV p, s"},
             {"ADD t.x, a, b; MOV o, 0.0; SAT o.x, t.x"},
             {"MOV o, b; ADD t, a, b; MOV p, o; SAT o, t"},
             {"ADD t, a, b; SAT o, t.neg"},

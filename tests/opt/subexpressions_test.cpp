@@ -93,6 +93,30 @@ TEST(Subexpressions, Loads) {
         });
 }
 
+TEST(Subexpressions, FunctionsAndTextures) {
+    const std::string declared =
+        "sampler2D uniform layout(set=0 binding=1) tex;\n"
+        "sampler2D uniform layout(set=0 binding=2) other;";
+    expectRewrites(
+        {kPass},
+        {
+            {"LOG2 s.x, a.x; SINPI s.y, a.x; COSPI s.z, a.x; LOG2 t.x, a.x; SINPI t.y, a.x; COSPI "
+             "t.z, a.x; MUL o.xyz, s.xyz, t.xyz",
+             "LOG2 s.x, a.x; SINPI s.y, a.x; COSPI s.z, a.x; MOV t.x, s.x; MOV t.y, s.y; MOV t.z, "
+             "s.z; MUL o.xyz, s.xyz, t.xyz"},
+            {"TEXLD s, tex, a.xy; TEXLD t, tex, a.xy; ADD o, s, t",
+             "TEXLD s, tex, a.xy; MOV t, s; ADD o, s, s", declared},
+            {"TEXLD s, tex, a.xy; TEXLD t, other, a.xy; TEXLD u, tex, a.yx; ADD o, s, t; ADD p, o, "
+             "u",
+             Rewrite::kUnchanged, declared},
+            {"TEXLD s, tex, a.xy; TEXLD t, tex, a.xy, [bias, b.x]; ADD o, s, t",
+             Rewrite::kUnchanged, declared},
+            // A texture may lie where an image or a buffer is written.
+            {"TEXLD s, tex, a.xy; STORE q, $, 32u, n; TEXLD t, tex, a.xy; ADD o, s, t",
+             Rewrite::kUnchanged, declared},
+        });
+}
+
 TEST(Subexpressions, LoadsBesideStoresThatMayReachThem) {
     expectRewrites(
         {.passes = {kPass}, .isRun = false},

@@ -28,7 +28,8 @@ bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
 }
 
 // Whether two constant registers must lose the same bits: a copy in dual-16 code has 16. Where
-// equal numbers must compare as equal, or have no difference, both are copied.
+// equal numbers must compare as equal, or have no difference, both are copied, but for one that has
+// none to lose.
 bool mustLoseSameBits(const NUR_Inst* inst) {
     if (!functionOf(inst)->shader->dual16Mode || inst->threadMode == NUR_THREAD_T0T1) return false;
     if (!findsEqualFloats(inst)) return false;
@@ -42,13 +43,17 @@ bool mustLoseSameBits(const NUR_Inst* inst) {
 // constant register in the end.
 const NUR_Operand* holderOfPort(const NUR_Inst* inst) {
     const NUR_Operand* holder = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
-    for (uint32_t index = mustLoseSameBits(inst) ? 2 : 0; index < inst->srcCount; ++index) {
+    const bool losesBits = mustLoseSameBits(inst);
+    for (uint32_t index = losesBits ? 2 : 0; index < inst->srcCount; ++index) {
         const NUR_Symbol* uniform = uniformIn(inst->src[index]);
         if (!uniform) continue;
         if (!holder || isImage(uniform) || isWideUniformSource(inst->opcode, index))
             holder = inst->src[index];
     }
-    return holder;
+    if (holder || !losesBits) return holder;
+    for (const uint32_t index : {0, 1})
+        if (holdsHalves(inst, inst->src[index])) return inst->src[index];
+    return nullptr;
 }
 
 class Copies {

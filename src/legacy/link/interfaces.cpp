@@ -126,6 +126,34 @@ ztSTATUS refuseBlock(const ztSHADER* one, const ztSHADER* other, const char* nam
 
 }  // namespace
 
+ztSTATUS tzc::tree::findReadOutputs(const ztSHADER* producer, const ztSHADER* fragment,
+                                    sl::Scratch<uint8_t>& masks) {
+    sl::Scratch<uint8_t> ofInputs;
+    TZC_TRY(ofInputs.grow(fragment->attributeCount));
+    for (const ztSL_INSTRUCTION& inst : codeOf(fragment))
+        for (const uint32_t which : {0, 1}) {
+            const sl::Source source = sl::sourceOf(inst, which);
+            if (source.kind == ztSL_KIND_ATTRIBUTE && source.number() < ofInputs.size())
+                ofInputs[source.number()] |=
+                    sl::componentsRead(source.swizzle, sl::positionsRead(inst));
+        }
+    TZC_TRY(masks.grow(producer->outputCount));
+    for (const ztOUTPUT* output : outputsOf(producer)) {
+        uint8_t& mask = masks[output->index];
+        if (output->arrayIndex) {
+            mask = masks[output->index - output->arrayIndex];
+            continue;
+        }
+        for (const ztATTRIBUTE* input : attributesOf(fragment))
+            if (ztLINKTREE_IsSameVarying(producer, output, fragment, input) ||
+                (input->location != -1 && input->location == output->location))
+                mask |= ofInputs[input->index];
+        // An index may lead from one member of a block to the next.
+        if (sl::isBuiltin(output) || output->ioBlockIndex != -1) mask = ztSL_ENABLE_XYZW;
+    }
+    return ztSTATUS_OK;
+}
+
 ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader) {
     if (shader->type < ztSHADER_TYPE_TCS || shader->type > ztSHADER_TYPE_GEOMETRY)
         return ztSTATUS_OK;

@@ -29,6 +29,11 @@ inline bool isDesktopSince(const ztSHADER* shader, uint32_t version) {
     return sl::languageOf(shader) == ztLANGUAGE_GL && shader->compilerVersion >= version;
 }
 
+// A mask for each output of the stage in front of a fragment stage: the components that this reads,
+// or all where something else may read them.
+ztSTATUS findReadOutputs(const ztSHADER* producer, const ztSHADER* fragment,
+                         sl::Scratch<uint8_t>& masks);
+
 // In the order of the pipeline, and of TZC_PEP_STAGE.
 inline constexpr Slot kPipelineOrder[] = {kVertex,   kTessControl, kTessEvaluation,
                                           kGeometry, kFragment,    kCompute};

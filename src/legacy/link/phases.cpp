@@ -1,6 +1,7 @@
 // What each phase of a link does to the stages that it has.
 #include "legacy/link/phases.h"
 
+#include <ranges>
 #include <utility>
 
 #include "builtins/link/prelink.h"
@@ -8,10 +9,10 @@
 #include "legacy/codegen/codegen.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/link/steps.h"
+#include "legacy/opt/optimizer.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "tzc/legacy/dump.h"
-#include "tzc/legacy/optimizer.h"
 
 namespace tzc::tree {
 
@@ -129,11 +130,19 @@ ztSTATUS Link::optimize() {
     uint32_t option =
         ztGetOptimizerOption()[ztOPTION_OPTIMIZER_FLAGS] | ztLINKTREE_MoveFlagBits(flags_);
     if (stages_[kCompute] && !ztHasHWCapsBit15()) option |= ztOPTIMIZE_LOAD_USERS;
-    for (ztSHADER* shader : present(stages_)) {
+    // What the fragment stage reads is known when its own dead code is gone.
+    const ztSHADER* fragment = nullptr;
+    for (const Slot slot : std::views::reverse(kPipelineOrder)) {
+        ztSHADER* const shader = stages_[slot];
+        if (!shader) continue;
         TZC_TRY(isKernel_ ? _ztLinkConstantsToUniforms(shader) : _ztLinkAddConstantUBO(shader));
         TZC_TRY(ztLINKTREE_SplitTargetSourceOverlap(shader));
         TZC_TRY(ztSHADER_SetOptimizationOption(shader, option));
-        TZC_TRY(ztOptimizeShader(shader, nullptr));
+        sl::Scratch<uint8_t> outputsRead;
+        if (fragment && feedbackVaryingsOf(shader).empty())
+            TZC_TRY(findReadOutputs(shader, fragment, outputsRead));
+        TZC_TRY(sl::opt::optimizeStage(shader, outputsRead.begin(), nullptr));
+        fragment = slot == kFragment && !has(ztLINK_SEPARATE_STAGES) ? shader : nullptr;
         if (linkLevel() == ztNURCG_LEGACY && !isKernel_ &&
             ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] == ztDEBUG_OFF)
             TZC_TRY(_ztLinkConstantTables(shader));

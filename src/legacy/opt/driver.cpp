@@ -188,11 +188,13 @@ class Driver {
     bool inlines_ = false;
 };
 
-ztSTATUS optimize(ztSHADER* shader, void* dumpFile, bool usesFullLinker) {
+ztSTATUS optimize(ztSHADER* shader, const uint8_t* outputsRead, void* dumpFile,
+                  bool usesFullLinker) {
     if (hasLabels(shader)) TZC_TRY(ztSHADER_Pack(shader));
     ztOPTIMIZER optimizer;
     optimizer.dumpFile = dumpFile;
     optimizer.usesFullLinker = usesFullLinker;
+    optimizer.outputsRead = outputsRead;
     TZC_TRY(ztOpt_ConstructOptimizer(shader, &optimizer));
     return Driver(&optimizer).optimize();
 }
@@ -215,12 +217,12 @@ void dumpAtEnd(const ztSHADER* shader, void* file, const char* title) {
 
 }  // namespace
 
-ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile) {
+ztSTATUS tzc::sl::opt::optimizeStage(ztSHADER* shader, const uint8_t* outputsRead, void* dumpFile) {
     if (codeOf(shader).empty() || !shader->optimizationOption) return ztSTATUS_OK;
     if (ztSHADER_DumpOptimizerVerbose(shader))
         ztDump_PutString(dumpFile, "ztOptimizeShader: start\n");
     const bool usesFullLinker = tzc::usesFullLinker();
-    const ztSTATUS status = optimize(shader, dumpFile, usesFullLinker);
+    const ztSTATUS status = optimize(shader, outputsRead, dumpFile, usesFullLinker);
     if (!usesFullLinker)
         for (ztFUNCTION* routine : routinesOf(shader)) dropEmptyArguments(routine);
     if (ztGetOptimizerOption()[ztOPTION_PACK_REGISTERS]) {
@@ -229,4 +231,8 @@ ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile) {
         dumpAtEnd(shader, dumpFile, "Final shader after ztOptimizeShader()");
     }
     return status;
+}
+
+ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile) {
+    return optimizeStage(shader, nullptr, dumpFile);
 }

@@ -193,8 +193,8 @@ ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// An output that some path leaves unwritten is 0 there. Not so in a geometry shader, where each
-// emit leaves them undefined.
+// An output that some path leaves unwritten is 0 there, for those who read it. Not so in a geometry
+// shader, where each emit leaves them undefined.
 ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;
@@ -213,7 +213,10 @@ ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
     bool hasChanged = false;
     for (const ztOUTPUT* output : outputsOf(shader)) {
         if (output->flags & (ztOUTPUT_FLAG_PER_VERTEX_ARRAY | ztOUTPUT_FLAG_PER_PATCH)) continue;
-        const uint32_t enable = firstComponents(isFragment ? 4 : typeInfoOf(output).components);
+        const uint32_t read = optimizer->outputsRead ? optimizer->outputsRead[output->index]
+                                                     : uint32_t{ztSL_ENABLE_XYZW};
+        const uint32_t enable =
+            firstComponents(isFragment ? 4 : typeInfoOf(output).components) & read;
         const uint32_t format = ztTYPE_GetFormat(output->type);
         const TempRange range = tempsOfOutput(output);
         for (uint32_t temp = range.first; temp < range.end; ++temp) {
@@ -326,9 +329,11 @@ ztSTATUS ztOpt_RebuildOptimizer(ztOPTIMIZER* optimizer) {
     void* const dumpFile = optimizer->dumpFile;
     const uint32_t optionWord = optimizer->optionWord;
     const bool usesFullLinker = optimizer->usesFullLinker;
+    const uint8_t* const outputsRead = optimizer->outputsRead;
     const bool hasWorkaround = optimizer->compareFunctionWorkaround;
     std::destroy_at(optimizer);
     std::construct_at(optimizer);
+    optimizer->outputsRead = outputsRead;
     const ztSTATUS status = ztOpt_ConstructOptimizer(shader, optimizer);
     optimizer->dumpFile = dumpFile;
     optimizer->optionWord = optionWord;

@@ -93,6 +93,7 @@ struct ztOPTIMIZER {
     void* dumpFile = nullptr;
     uint32_t optionWord = 0;
     uint32_t patchId = 0;
+    const uint8_t* outputsRead = nullptr;  // as optimizeStage is given them
     ztHW_CAPS hwCaps{};
     bool usesFullLinker = false;
     bool newerChip = false;  // one instruction may take a uniform and a constant
@@ -134,8 +135,8 @@ struct ztOPTIMIZER {
     Array<ztOPTIMIZER_CODE_NODE> lists;  // by id; empty until a dump asks
 };
 
-// Takes the code apart into lists, and lets main begin by writing 0 to outputs. Fails for code in
-// which an instruction reads what it writes.
+// Takes the code apart into lists, and lets main begin by writing 0 to what is read of the outputs.
+// Fails for code in which an instruction reads what it writes.
 ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer);
 // The destructor calls it.
 void ztOpt_DestroyOptimizer(ztOPTIMIZER* optimizer);
@@ -198,6 +199,10 @@ void dbg_dumpCode(ztOPTIMIZER* optimizer, const ztOPT_CODE* code);
 namespace tzc::sl::opt {
 
 inline constexpr ztSTATUS kChanged = static_cast<ztSTATUS>(16);
+
+// As ztOptimizeShader does, for a stage of a program. For each output there is a mask of the
+// components that somebody reads; without any masks all are.
+ztSTATUS optimizeStage(ztSHADER* shader, const uint8_t* outputsRead, void* dumpFile);
 
 // The end of a pass: kChanged, with the dump, or 0.
 ztSTATUS finish(ztOPTIMIZER* optimizer, bool hasChanged, const char* title);

@@ -69,10 +69,10 @@ inline bool isModifiedOrShifted(const NUR_Operand* operand) {
 inline bool namesUniform(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && hasUniform(operand->symbol);
 }
-// Whether others may write the buffer at any time, be it through another binding.
+// Whether others may write the buffer or image at any time, be it through another binding.
 inline bool readsVolatile(const NUR_Inst* inst) {
-    return isPlainLoad(inst->opcode) && namesUniform(inst->src[0]) &&
-           inst->src[0]->symbol->qualifier & NUR_QUALIFIER_VOLATILE;
+    return (isPlainLoad(inst->opcode) || isImageAccess(inst->opcode)) &&
+           namesUniform(inst->src[0]) && inst->src[0]->symbol->qualifier & NUR_QUALIFIER_VOLATILE;
 }
 // Whether the instruction loads from a uniform block, which no shader can change.
 inline bool readsUniformBlock(const NUR_Inst* inst) {

@@ -231,9 +231,18 @@ TZC_ERR TZC_PH_GenerateRvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
     return context.chains.remove(inst);
 }
 
+// Lowering leaves the maximum behind that has become part of a saturation. As a second reader of
+// the value it would keep that from being saturated on its way.
+bool isLeftBySaturation(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_MAX && context.options.modifiers & TZC_PH_MODIFIER_SAT &&
+           !inst->isKept && hasRegNumber(inst->dest) && !context.chains.hidden.has(inst->dest) &&
+           !context.chains.isUsed(inst);
+}
+
 }  // namespace
 
 TZC_ERR generateModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
+    if (isLeftBySaturation(context, inst)) return context.chains.remove(inst);
     for (const TZC_PH_MODIFIER_ENTRY& row : kModifiers) {
         if (inst->opcode != row.opcode || !(context.options.modifiers & row.optionBit)) continue;
         context.trace.show(kTraceModifiers, "\nInstrunction:\n", inst);

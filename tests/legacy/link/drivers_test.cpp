@@ -909,6 +909,42 @@ TEST(LegacyLink, ColoursThatAVertexShaderDoesNotWriteSpareItsOtherOutputs) {
     EXPECT_EQ(shader->outputCount, 3u);
 }
 
+// Whatever the vertex stage leaves unwritten of an output.
+TEST(LegacyLink, OnlyWhatTheFragmentStageReadsStartsAtZero) {
+    const std::string vertex = R"(vertex
+        attribute float4 a
+        output float4 gl_Position = t1
+        output float4 v = t2
+        MOV t1, a
+        MOV t2.xy, a.wz)";
+    const struct {
+        std::string code;
+        uint32_t zeros;
+    } cases[] = {
+        {"MOV t1, v", ztSL_ENABLE_Z | ztSL_ENABLE_W},
+        {"MOV t1, v.xyyx", 0},
+        {"MOV t2, v\n MOV t1, t2.xyyw", ztSL_ENABLE_W},
+        {"DP3 t1, v, v", ztSL_ENABLE_Z},
+    };
+    for (const auto& [code, zeros] : cases) {
+        const std::string fragment =
+            "fragment\n attribute float4 v\n output float4 color = t1\n " + code;
+        useChip();
+        Shaders shaders({vertex, fragment});
+        ASSERT_EQ(shaders.link(), ztSTATUS_OK);
+        uint32_t zeroed = 0;
+        for (const ztSL_INSTRUCTION& inst : tzc::codeOf(shaders.all[0]))
+            if (inst.opcode == ztSL_MOV && tzc::sl::sourceOf(inst, 0).isConstant())
+                zeroed |= inst.target.enable;
+        EXPECT_EQ(zeroed, zeros) << code;
+        for (const Road& road : kRoads) {
+            if (road.chip == "basic") continue;  // has no OpenGL ES 3.0
+            EXPECT_EQ(linksRight({vertex, fragment}, {.chip = road.chip, .level = road.level}), "")
+                << code << ", " << road.name();
+        }
+    }
+}
+
 TEST(LegacyLink, TheFacePicksTheColour) {
     useChip();
     const std::string head = "\n output float4 gl_Color = t1\n attribute float gl_FrontFacing\n";
