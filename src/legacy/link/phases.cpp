@@ -1,7 +1,6 @@
 // What each phase of a link does to the stages that it has.
 #include "legacy/link/phases.h"
 
-#include <ranges>
 #include <utility>
 
 #include "builtins/link/prelink.h"
@@ -132,7 +131,8 @@ ztSTATUS Link::optimize() {
     if (stages_[kCompute] && !ztHasHWCapsBit15()) option |= ztOPTIMIZE_LOAD_USERS;
     // What the fragment stage reads is known when its own dead code is gone.
     const ztSHADER* fragment = nullptr;
-    for (const Slot slot : std::views::reverse(kPipelineOrder)) {
+    for (uint32_t left = std::size(kPipelineOrder); left--;) {
+        const Slot slot = kPipelineOrder[left];
         ztSHADER* const shader = stages_[slot];
         if (!shader) continue;
         TZC_TRY(isKernel_ ? _ztLinkConstantsToUniforms(shader) : _ztLinkAddConstantUBO(shader));

@@ -2,8 +2,6 @@
 // fit the hardware's call stack, and others as long as the instructions fit the chip.
 #include "opt/inliner/inliner.h"
 
-#include <ranges>
-
 #include "opt/common/code.h"
 #include "opt/inliner/plan.h"
 #include "tzc/nur/shader.h"
@@ -64,8 +62,10 @@ TZC_ERR inlineFunction(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node) {
 TZC_ERR carryOut(TZC_IL_CONTEXT& context, const Plan& plan) {
     for (const Plan::Row& row : plan.rows())
         if (row.isTaken && row.calls == 1) TZC_TRY(inlineFunction(context, row.node));
-    for (const Plan::Row& row : std::views::reverse(plan.rows()))
+    for (uint32_t left = plan.rows().size(); left--;) {
+        const Plan::Row& row = plan.rows()[left];
         if (row.isTaken && row.calls != 1) TZC_TRY(inlineFunction(context, row.node));
+    }
     return TZC_OK;
 }
 

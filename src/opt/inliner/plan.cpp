@@ -1,7 +1,6 @@
 #include "opt/inliner/plan.h"
 
 #include <cmath>
-#include <ranges>
 
 #include "config/call_stack.h"
 #include "opt/common/code.h"
@@ -80,7 +79,8 @@ void Plan::update() {
         }
         if (!row.calls) row.rounds = 1;
     }
-    for (const Call& call : std::views::reverse(calls_)) {
+    for (uint32_t left = calls_.size(); left--;) {
+        const Call& call = calls_[left];
         Row& caller = rows_[call.caller];
         const Row& callee = rows_[call.callee];
         if (callee.isTaken) caller.size = std::min(caller.size + callee.size, kMany);
