@@ -52,6 +52,9 @@ class Pipeline {
     TZC_ERR refuseWithoutCode() const;
     TZC_ERR checkProfile() const;
 
+    // A pass that runs in two places may have options for each, such as -CFO0 and -CFO1.
+    static constexpr uint32_t kSecondOptions = 1;
+
     void run(const Pass& pass, uint32_t instance = 0, void* data = nullptr) {
         if (!err_) err_ = runPass(pm_, pass, instance, data);
     }
@@ -61,18 +64,9 @@ class Pipeline {
         run(pass, instance, &data);
         return data;
     }
-    void inlineCalls(uint32_t runNumber, bool onlyForced, bool fitsStack = false) {
-        runWith(TZC_PASS(TZC_IL), TZC_IL_PASS_DATA{runNumber, onlyForced, fitsStack});
-    }
-    void propagateCopies(uint32_t flags) {
-        runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = flags, .global = 1});
-    }
-
-    void linkIfAt(uint32_t level, uint32_t passLevel) {
-        if (!isAt(level)) return;
-        tzcPM_SetPassLevel(pm_, passLevel);
-        if (level == linkLevel_) run(TZC_PASS(TZC_LINKLIB), level - 1);
-    }
+    void inlineCalls(const TZC_IL_PASS_DATA& data);
+    void propagateCopies(uint32_t flags);
+    void linkIfAt(uint32_t level, uint32_t passLevel);
 
     bool isAt(uint32_t level) const { return !err_ && shader_->level == level; }
     void reach(uint32_t level) {
@@ -128,6 +122,20 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
     return TZC_OK;
 }
 
+void Pipeline::linkIfAt(uint32_t level, uint32_t passLevel) {
+    if (!isAt(level)) return;
+    tzcPM_SetPassLevel(pm_, passLevel);
+    if (level == linkLevel_) run(TZC_PASS(TZC_LINKLIB), level - 1);
+}
+
+void Pipeline::inlineCalls(const TZC_IL_PASS_DATA& data) {
+    runWith(TZC_PASS(TZC_IL), data);
+}
+
+void Pipeline::propagateCopies(uint32_t flags) {
+    runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = flags, .global = 1});
+}
+
 TZC_ERR Pipeline::refuseWithoutCode() const {
     if (!shader_->level || shader_->level > NUR_LEVEL_MACHINE) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
@@ -155,9 +163,7 @@ void Pipeline::expand() {
 void Pipeline::inlineOpenResources() {
     if (err_ || !needsOpenResource(shader_)) return;
     run(TZC_PASS(TZC_MARKTEXFUNC));
-    const uint32_t isOn = std::exchange(pm_->options->il.on, 1);
-    inlineCalls(3, true);
-    pm_->options->il.on = isOn;
+    inlineCalls({.runNumber = 3, .onlyForced = 1, .mustRun = 1});
     propagateCopies(0);
 }
 
@@ -171,7 +177,7 @@ void Pipeline::highToMiddle() {
         inlineOpenResources();
         const uint32_t linksImages = 0;
         runWith(TZC_PASS(TZC_LINKINTLIB), linksImages);
-        inlineCalls(0, false);
+        inlineCalls({.runNumber = 0});
         run(TZC_PASS(TZC_TEMPFOLD));
         // What is left of other moves goes at the low level, where chains are built anyway.
         hasPropagated_ = accessesArrays(shader_);
@@ -192,14 +198,14 @@ void Pipeline::linkAtMiddle() {
         if (cleansUp) {
             run(TZC_PASS(TZC_LINKINTLIB));
             run(TZC_PASS(TZC_MARKTEXFUNC));
-            inlineCalls(1, true);
+            inlineCalls({.runNumber = 1, .onlyForced = 1});
             run(TZC_PASS(TZC_VINSTCONV));
             propagateCopies(0);
         }
         if (runWith(TZC_PASS(TZC_LINKLIB), TZC_LINKLIB_PASS_DATA{cleansUp}, NUR_LEVEL_MIDDLE - 1)
                 .hasLinked) {
             run(TZC_PASS(TZC_MARKTEXFUNC));
-            inlineCalls(2, true);
+            inlineCalls({.runNumber = 2, .onlyForced = 1});
             run(TZC_PASS(TZC_VINSTCONV));
             run(TZC_PASS(TZC_VARINIT));
             propagateCopies(TZC_CPP_KEEP_MULTISAMPLE_TYPE);
@@ -213,10 +219,8 @@ void Pipeline::middleToLow() {
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_LOW);
     run(TZC_PASS(TZC_INSTUSAGE));
     // Some functions must be inlined, whatever the options say.
-    const bool mustInline = runWith(TZC_PASS(TZC_LLPREPROC), uint32_t{0});
-    const bool onlyForced = mustInline && !pm_->options->il.on;
-    if (onlyForced) pm_->options->il.on = 1;
-    inlineCalls(3, onlyForced, mustInline);
+    const uint32_t mustInline = runWith(TZC_PASS(TZC_LLPREPROC), uint32_t{0});
+    inlineCalls({.runNumber = 3, .fitsStack = mustInline, .mustRun = mustInline});
     run(TZC_PASS(TZC_TABLES));
     run(TZC_PASS(TZC_SIMP));
     // A jump over a jump would hide where a loop tests, and one with a known condition what it
@@ -236,7 +240,7 @@ void Pipeline::middleToLow() {
     run(TZC_PASS(TZC_PH));
     run(TZC_PASS(TZC_LCSE));
     run(TZC_PASS(TZC_DCE));
-    run(TZC_PASS(TZC_CFO), 1);
+    run(TZC_PASS(TZC_CFO), kSecondOptions);
     run(TZC_PASS(TZC_ADJPRECISION));
     run(TZC_PASS(TZC_VEC));
     run(TZC_PASS(TZC_OOBCHECK));
@@ -267,8 +271,9 @@ void Pipeline::lowToMachine() {
         run(TZC_PASS(TZC_CLAUBO));
         run(TZC_PASS(TZC_FRAGDEPTHFIX));
         run(TZC_PASS(TZC_INTFRONTFACING));
-        runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = TZC_CPP_FROM_OUTPUT_PARAMETERS}, 1);
-        run(TZC_PASS(TZC_DCE), 1);
+        runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = TZC_CPP_FROM_OUTPUT_PARAMETERS},
+                kSecondOptions);
+        run(TZC_PASS(TZC_DCE), kSecondOptions);
         run(TZC_PASS(TZC_DYNIDXFIX));
     }
     runWith(TZC_PASS(TZC_FCP), allocatesRegisters());
@@ -292,7 +297,7 @@ void Pipeline::generateCode() {
     run(TZC_PASS(TZC_IS));
     if (hasImmediates) run(TZC_PASS(TZC_ROBUSTCHECK));
     allocateRegisters();
-    run(TZC_PASS(TZC_IS), 1);
+    run(TZC_PASS(TZC_IS), kSecondOptions);
     run(TZC_PASS(TZC_CGCLEANUP));
     run(TZC_PASS(TZC_GEN));
     run(TZC_PASS(TZC_INSTUSAGE));

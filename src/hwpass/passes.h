@@ -6,36 +6,80 @@
 // TZC_LLPREPROC may get a uint32_t, which it sets when the shader should be inlined.
 // TZC_FCP gets one: whether registers will be allocated.
 
+// Vision instructions write their variable themselves, where front ends copy the result there.
 TZC_DECLARE_PASS(TZC_MOVFOLD);
+// Deletes the instructions that do nothing.
 TZC_DECLARE_PASS(TZC_REMOVENOP);
+// Marks the inputs and outputs that no instruction names, which then get no place.
 TZC_DECLARE_PASS(TZC_SYMUSAGE);
+// Moves the coordinates of texture reads by their offsets in texels, for which the chip has no
+// operand.
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
+// Lets invocations take turns at the atomics of a work group, on chips where these disturb each
+// other.
 TZC_DECLARE_PASS(TZC_ATOMPATCH);
+// Registers that may be read before they are written start at 0.
 TZC_DECLARE_PASS(TZC_VARINIT);
+// Makes a sampler of each pair of image and sampler that the shader uses, as the chip wants
+// them.
 TZC_DECLARE_PASS(TZC_COMBSAMPLER);
+// Marks the functions that get a texture or an image as an argument: they must be inlined.
 TZC_DECLARE_PASS(TZC_MARKTEXFUNC);
+// Lets instructions name their samplers, where a value has stood for them, and answers queries
+// by uniforms of the driver.
 TZC_DECLARE_PASS(TZC_VINSTCONV);
+// Arrays that hold constants alone become uniforms with a value.
 TZC_DECLARE_PASS(TZC_TABLES);
+// Notes which kinds of instructions the shader has, for the driver.
 TZC_DECLARE_PASS(TZC_INSTUSAGE);
+// Settles what the optimisations rely on: one exit for each function, precisions, and numbers as
+// immediates.
 TZC_DECLARE_PASS(TZC_LLPREPROC);
+// Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared.
 TZC_DECLARE_PASS(TZC_ADJPRECISION);
+// For robust access, gives each address the bounds that it must keep to.
 TZC_DECLARE_PASS(TZC_OOBCHECK);
+// Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
+// Fits compute shaders to the way in which the chip delivers memory and ids, and finds spill
+// memory for any shader.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
+// Fits gl_PointCoord, gl_SampleMask and gl_Layer to how the chip delivers and takes them.
 TZC_DECLARE_PASS(TZC_SPECIALHWPATCH);
+// Decides whether a fragment shader runs two threads at a time.
 TZC_DECLARE_PASS(TZC_DUAL16);
+// Known numbers become immediates, which spares a constant register and the one read of it that
+// an instruction has.
 TZC_DECLARE_PASS(TZC_CONST2IMM);
+// Numbers that no immediate can hold become uniforms with a value.
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
+// Moves uniforms that do not fit the constant registers to memory, for a whole program.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
+// Moves uniforms that do not fit the constant registers to memory, for a kernel that was a legacy
+// shader.
 TZC_DECLARE_PASS(TZC_CLAUBO);
+// Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that is
+// compiled by itself.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
+// Writes gl_FragDepth at the very end, where the chip takes it.
 TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
+// Makes a boolean of gl_FrontFacing, which arrives as a float.
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
+// Waits for a load before its register is read through an index, on chips that would not.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
+// Removes the last few forms for which the chip has no instruction.
 TZC_DECLARE_PASS(TZC_FCP);
+// Marks what runs for one thread at a time, where a fragment shader runs two.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
+// Puts the ids and uniforms that vision instructions read where these can reach them, from x on.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
+// Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);
+// Compares addresses with their bounds in code, on chips that do not do it themselves.
 TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
+// Makes the work group smaller, and each thread do the work of several invocations, when
+// registers run out.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
+// Makes the last changes before encoding, such as types by which the chip moves values of 16
+// bits.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

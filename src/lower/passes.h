@@ -11,8 +11,14 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
     uint32_t hasDivided = 0;  // comes back: the steps of a division are in the code now
 };
 
+// Takes apart structs, lists of arguments, and operations on more than one register.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
+// Lowers to the middle level: built-in functions become instructions, and so does what indexes
+// an array.
 TZC_DECLARE_PASS(TZC_HL2ML);
+// Lowers to the low level, by three sets of patterns.
 TZC_DECLARE_PASS(TZC_LOWERM2L);
+// Writes out integer division.
 TZC_DECLARE_PASS(TZC_LOWERM2LDIVMOD);
+// Gives each instruction its machine form.
 TZC_DECLARE_PASS(TZC_LL2MC);

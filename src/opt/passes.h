@@ -4,9 +4,10 @@
 #include "pass/pass.h"
 
 struct TZC_IL_PASS_DATA {
-    uint32_t runNumber;      // goes into the names that the run makes
-    uint32_t onlyForced;     // only what must be inlined
-    uint32_t fitsStack = 0;  // cuts chains that the call stack cannot hold, whatever else is set
+    uint32_t runNumber = 0;   // goes into the names that the run makes
+    uint32_t onlyForced = 0;  // only what must be inlined
+    uint32_t fitsStack = 0;   // cuts chains that the call stack cannot hold, whatever else is set
+    uint32_t mustRun = 0;     // inlines what must be even when the options switch the inliner off
 };
 
 enum TZC_CPP_FLAG : uint32_t {
@@ -23,17 +24,35 @@ struct TZC_LOOP_PASS_DATA {
     uint32_t opts;  // TZC_LOOP_OPT: the only steps that are taken, if the options want them
 };
 
+// Inlining: functions that must be, those that are too deep for the call stack, and what is
+// cheap.
 TZC_DECLARE_PASS(TZC_IL);
+// Control-flow optimisation: leads jumps straight to where they end, and removes those that do
+// nothing.
 TZC_DECLARE_PASS(TZC_CFO);
+// Common subexpressions: what has been computed already is read from there.
 TZC_DECLARE_PASS(TZC_LCSE);
+// Dead code elimination: removes what no result depends on, channel by channel.
 TZC_DECLARE_PASS(TZC_DCE);
+// Simple copy propagation: within a block, readers of a copy read the original.
 TZC_DECLARE_PASS(TZC_SCPP);
+// Removes the temporaries through which front ends pass each value, without any analysis.
 TZC_DECLARE_PASS(TZC_TEMPFOLD);
+// Copy propagation: removes moves with the help of the def-use chains.
 TZC_DECLARE_PASS(TZC_CPP);
+// Scalar replacement: an array of which every access names one element becomes a variable for
+// each.
 TZC_DECLARE_PASS(TZC_SCL);
+// Simplification: computes what is known, and applies identities such as a * 1 = a.
 TZC_DECLARE_PASS(TZC_SIMP);
+// Peephole optimisation: joins instructions of a block, such as a product and a sum, or a load
+// and its address.
 TZC_DECLARE_PASS(TZC_PH);
+// Constant propagation and folding, across blocks.
 TZC_DECLARE_PASS(TZC_CPF);
+// Vectorisation: packs narrow work of one block into fewer, wider instructions.
 TZC_DECLARE_PASS(TZC_VEC);
+// Takes out of loops what does not change, moves their tests to the bottom, and unrolls.
 TZC_DECLARE_PASS(TZC_LOOP);
+// Passes long arguments through memory in place of registers.
 TZC_DECLARE_PASS(TZC_PAOPT);

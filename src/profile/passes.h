@@ -15,9 +15,16 @@ struct TZC_PEPGEN_PASS_DATA {
 
 // TZC_SEPPOST and TZC_KEPGEN get the profile itself, or null.
 
-TZC_DECLARE_PASS(TZC_IOLAYOUT);  // for a stage that no linker has laid out
-TZC_DECLARE_PASS(TZC_IOPACK);    // its second half, from the middle level on
+// Lays out the inputs and outputs of a stage that no linker has laid out.
+TZC_DECLARE_PASS(TZC_IOLAYOUT);
+// Makes one variable of those that share a location.
+TZC_DECLARE_PASS(TZC_IOPACK);
+// Writes the profile of a stage: all that a driver must know.
 TZC_DECLARE_PASS(TZC_SEPGEN);
+// Prints what the options ask for, and adds the code that drops invisible fragments if a driver
+// wants it.
 TZC_DECLARE_PASS(TZC_SEPPOST);
+// Completes the profile of a kernel: its properties, its memory, and where each argument goes.
 TZC_DECLARE_PASS(TZC_KEPGEN);
+// Writes the profile of a program from those of its stages.
 TZC_DECLARE_PROGRAM_PASS(TZC_PEPGEN);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <iterator>
 
 namespace tzc {
 
@@ -24,12 +23,6 @@ inline uint32_t tessField(uint32_t code, TessField field) {
 // What a value adds to the code.
 inline uint32_t inTessField(uint32_t value, TessField field) {
     return (value & field.mask) << field.shift;
-}
-
-// Of a geometry shader's input primitive; 0 for an unknown one.
-inline uint32_t verticesPerPrimitive(uint32_t inputPrimitive) {
-    constexpr uint32_t kVertices[] = {1, 2, 4, 3, 6};
-    return inputPrimitive < std::size(kVertices) ? kVertices[inputPrimitive] : 0;
 }
 
 }  // namespace tzc

@@ -37,7 +37,7 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
                             uint32_t compileFlags, const TZC_PASS_OPTIONS* options,
                             TZC_DUMPER* dumper, TZC_MM* mm);
 
-// The same as a pass.
+// Encodes the instructions, and gives jumps and calls their targets.
 TZC_DECLARE_PASS(TZC_GEN);
 
 extern "C" {

@@ -11,10 +11,7 @@ inline constexpr uint32_t kVerticesPerMap = 8;
 
 inline uint32_t inputVertexCountOf(const NUR_Shader* shader) {
     if (shader->kind != NUR_SHADER_GEOMETRY) return shader->layout.tess.inputVertexCount;
-    // points; lines and triangles, each without and with their neighbours
-    constexpr uint32_t kCounts[] = {1, 2, 4, 3, 6};
-    const uint32_t primitive = shader->layout.geometry.inputPrimitive;
-    return kCounts[primitive < 4 ? primitive : 4];
+    return verticesPerPrimitive(shader->layout.geometry.inputPrimitive);
 }
 
 inline uint32_t lastMapOf(uint32_t vertexCount) {

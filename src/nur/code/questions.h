@@ -2,6 +2,7 @@
 #pragma once
 
 #include <bit>
+#include <iterator>
 
 #include "nur/code/opcode_classes.h"
 #include "nur/type/table.h"
@@ -189,6 +190,15 @@ inline int32_t constantOffsetOf(const NUR_Operand* operand) {
 inline bool hasRunTimeIndex(const NUR_Operand* operand) {
     return (namesSymbol(operand->kind) || operand->kind == NUR_OPND_CONST) &&
            !operand->isImmediateIndex && operand->indexMode;
+}
+
+// ---- stages
+
+// Of a geometry shader's input primitive: points, lines or triangles, the last two each without and
+// with their neighbours; 0 for an unknown one.
+inline uint32_t verticesPerPrimitive(uint32_t inputPrimitive) {
+    constexpr uint32_t kVertices[] = {1, 2, 4, 3, 6};
+    return inputPrimitive < std::size(kVertices) ? kVertices[inputPrimitive] : 0;
 }
 
 // ---- instructions

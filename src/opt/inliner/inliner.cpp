@@ -82,8 +82,10 @@ TZC_ERR deleteUnusedLabels(TZC_PASS_WORKER* worker) {
 
 }  // namespace
 
-void TZC_IL_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+void TZC_IL_GetPassProp(TZC_PASS_PROPERTY* property, void* passData) {
+    const auto* data = static_cast<const TZC_IL_PASS_DATA*>(passData);
     property->flags = TZC_PASS_NEEDS_CALL_GRAPH;
+    if (data && data->mustRun) property->flags |= TZC_PASS_ALWAYS_RUNS;
     property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
     property->levelMask = TZC_PASS_LEVEL_MIDDLE | TZC_PASS_LEVEL_LOW;
     property->optionKind = TZC_OPTION_IL;
@@ -98,7 +100,7 @@ TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     TZC_IL_CONTEXT context = {shader, Trace(worker), worker->mm, worker->callGraph};
     if (worker->passData) context.data = *static_cast<const TZC_IL_PASS_DATA*>(worker->passData);
-    if (options->level == TZC_IL_LEVEL_FORCED) context.data.onlyForced = 1;
+    if (!options->on || options->level == TZC_IL_LEVEL_FORCED) context.data.onlyForced = 1;
     context.trace.shader(kTraceInliner, "Shader before Inliner");
 
     // The pipeline may ask for less, or insist that chains of calls fit the chip's call stack.
