@@ -29,6 +29,8 @@ TEST(Simplify, Identities) {
             {"ADD oi, i.neg, 0", "NEG oi, i"},
             {"MUL o, a, 0.0; MUL p, 1.0, a; MAD oi, 0, i, i.y",
              "MOV o, 0.0; MOV p, a; MOV oi, i.y"},
+            {"MAD o, a, 1.0, b.neg; MAD p, a, b, 0.0; MAD oi, 1, i, 0",
+             "ADD o, a, b.neg; MUL p, a, b; MOV oi, i"},
             {"MOV o, a; CMOV.lt o, 2, 1, b; CMOV.lt p, 1, 2, b", "MOV o, a; NOP; MOV p, b"},
             {"MOV o, a; CMOV.lt o.xy, ivec2(0, 3), 1, b"},
             {"CSELECT.nz o, 1, a, b; CSELECT.lz p, 5, a, b", "MOV o, a; MOV p, b"},

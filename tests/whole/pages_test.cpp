@@ -1,12 +1,14 @@
-// docs/settings.md, docs/listing.md and docs/lowering.md list what the code knows, and
-// docs/driver.md each status.
+// docs/settings.md, docs/passes.md, docs/listing.md and docs/lowering.md list what the code knows,
+// and docs/driver.md each status.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <fstream>
+#include <map>
 #include <regex>
 #include <set>
 #include <sstream>
+#include <vector>
 
 #include "config/option_parser.h"
 #include "nur/symbol/builtin_names.h"
@@ -54,6 +56,79 @@ std::string builtinNames() {
     return names + "\n";
 }
 
+// The comment above each declaration, as one line.
+std::map<std::string, std::string> declaredPasses() {
+    static const std::regex declaration(R"(TZC_DECLARE_(?:PROGRAM_)?PASS\((TZC_\w+)\);)");
+    std::map<std::string, std::string> passes;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(projectRoot() / "src")) {
+        if (entry.path().extension() != ".h") continue;
+        std::ifstream file(entry.path());
+        std::string comment;
+        std::smatch pass;
+        for (std::string line; std::getline(file, line);) {
+            if (line.starts_with("//")) {
+                comment += line.substr(comment.empty() ? 3 : 2);
+                continue;
+            }
+            if (line.starts_with("TZC_DECLARE_") && std::regex_match(line, pass, declaration))
+                passes[pass[1]] = comment;
+            comment.clear();
+        }
+    }
+    return passes;
+}
+
+// Follows the calls of the pipeline's own functions.
+class Order {
+  public:
+    Order() {
+        static const std::regex begin(R"(\S.* Pipeline::(\w+)\(.*\{)");
+        std::istringstream lines(projectText("src/driver/pipeline.cpp"));
+        std::string* body = nullptr;
+        std::smatch function;
+        for (std::string line; std::getline(lines, line);) {
+            if (std::regex_match(line, function, begin)) body = &bodies_[function[1]];
+            if (line == "}") body = nullptr;
+            if (body) *body += line + "\n";
+        }
+        follow("compile");
+    }
+    const std::vector<std::string>& passes() const { return passes_; }
+
+  private:
+    void follow(const std::string& function) {
+        static const std::regex step(R"(TZC_PASS\((\w+)\)|\b(\w+)\()");
+        const std::string& body = bodies_.at(function);
+        for (std::sregex_iterator found(body.begin(), body.end(), step), end; found != end;
+             ++found) {
+            const std::string pass = (*found)[1], callee = (*found)[2];
+            if (!pass.empty() && known_.insert(pass).second) passes_.push_back(pass);
+            if (callee != function && bodies_.contains(callee)) follow(callee);
+        }
+    }
+
+    std::map<std::string, std::string> bodies_;
+    std::vector<std::string> passes_;
+    std::set<std::string> known_;
+};
+
+// In the order in which the pipeline first comes to them; last those that a linker runs.
+std::string passes() {
+    std::map<std::string, std::string> declared = declaredPasses();
+    std::string rows = "| pass | |\n|---|---|\n";
+    const auto addRow = [&](const std::string& pass, const std::string& sentence) {
+        EXPECT_NE(sentence, "") << pass << " needs a comment above its declaration";
+        rows += "| `" + pass + "` | " + sentence + " |\n";
+    };
+    const Order order;
+    for (const std::string& pass : order.passes()) {
+        const auto row = declared.extract(pass);
+        if (row) addRow(pass, row.mapped());
+    }
+    for (const auto& [pass, sentence] : declared) addRow(pass, sentence);
+    return rows;
+}
+
 // Puts a list between the two comments that name it.
 void fill(std::string& page, const std::string& name, const std::string& list) {
     const std::string start = "<!-- " + name + " -->\n", end = "<!-- end -->";
@@ -65,18 +140,24 @@ void fill(std::string& page, const std::string& name, const std::string& list) {
 }
 
 // With TZC_WRITE_PAGE set it writes the page instead.
-TEST(SettingsPage, ListsWhatThereIs) {
-    const auto path = projectRoot() / "docs/settings.md";
-    std::stringstream text;
-    text << std::ifstream(path).rdbuf();
-    std::string wanted = text.str();
-    fill(wanted, "KD_OPTION", processSettings());
-    fill(wanted, "TZC_OPTION", passSettings());
-    fill(wanted, "built-in names", builtinNames());
+void expectLists(const std::string& page, const std::map<std::string, std::string>& lists) {
+    const std::string text = projectText(page);
+    std::string wanted = text;
+    for (const auto& [name, list] : lists) fill(wanted, name, list);
     if (std::getenv("TZC_WRITE_PAGE"))
-        std::ofstream(path) << wanted;
+        std::ofstream(projectRoot() / page) << wanted;
     else
-        EXPECT_EQ(text.str(), wanted) << "TZC_WRITE_PAGE=1 brings the page up to date";
+        EXPECT_EQ(text, wanted) << "TZC_WRITE_PAGE=1 brings the page up to date";
+}
+
+TEST(SettingsPage, ListsWhatThereIs) {
+    expectLists("docs/settings.md", {{"KD_OPTION", processSettings()},
+                                     {"TZC_OPTION", passSettings()},
+                                     {"built-in names", builtinNames()}});
+}
+
+TEST(PassesPage, SaysWhatEachOneDoes) {
+    expectLists("docs/passes.md", {{"passes", passes()}});
 }
 
 TEST(DriverPage, HasEachStatus) {

@@ -37,6 +37,10 @@ bool isArithmetic(const NUR_Inst* inst) {
            (worksByChannel(inst) || isDotProduct(inst->opcode));
 }
 
+bool isNumber(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(operand);
+}
+
 class Sweep {
   public:
     explicit Sweep(TZC_PASS_WORKER* worker)
@@ -96,7 +100,8 @@ class Sweep {
         NUR_Inst* move = reg < regs_.size() ? regs_[reg].move : nullptr;
         if (!move || regs_[reg].writtenAt >= start_) return move;
         const bool isForGood = regs_[reg].writes == 1 && regs_[reg].writtenAt >= functionStart_ &&
-                               namesInput(move->src[0]) && !regs_[regOf(move->src[0])].writes;
+                               (isNumber(move->src[0]) ||
+                                (namesInput(move->src[0]) && !regs_[regOf(move->src[0])].writes));
         return isForGood ? move : nullptr;
     }
 
@@ -107,6 +112,14 @@ class Sweep {
                areSameClass(inst->dest->typeId, source->typeId) && !hidden_.isUnseen(inst->dest) &&
                !hidden_.isUnseen(source) &&
                (isPrivate(source) || namesUniform(source) || namesInput(source));
+    }
+
+    // Such as the bounds of a clamp: lowering must see them where they are used.
+    bool isMoveOfNumber(const NUR_Inst* inst) const {
+        if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
+        const NUR_Operand* source = inst->src[0];
+        return isPlain(inst->dest) && isNumber(source) && copiesBits(inst) &&
+               scalarTypeOf(inst->dest->typeId) == source->typeId && !hidden_.isUnseen(inst->dest);
     }
 
     TZC_ERR visit(NUR_Inst* inst) {
@@ -121,7 +134,7 @@ class Sweep {
         const bool isMove = isSimpleMove(inst);
         for (Reg& reg : recordsOf(regsWritten(inst))) {
             reg.writtenAt = place_;
-            reg.move = isMove ? inst : nullptr;
+            reg.move = isMove || isMoveOfNumber(inst) ? inst : nullptr;
         }
         if (endsStraightCode(inst)) start_ = place_ + 1;
         return isMove && opts_ & TZC_CPP_OPT_BACKWARD ? writeDirectly(inst) : TZC_OK;
@@ -140,7 +153,14 @@ class Sweep {
             !areSameClass(source->typeId, move->dest->typeId)) {
             return TZC_OK;
         }
+        const bool isNumber = ::isNumber(move->src[0]);
+        const uint32_t scalarType = scalarTypeOf(source->typeId);
+        if (isNumber &&
+            (isWidthTakenFromType(inst, source) || scalarType != move->src[0]->typeId)) {
+            return TZC_OK;
+        }
         readThrough(inst, source, move, 0);
+        if (isNumber) source->typeId = scalarType;
         isChanged_ = true;
         if (--temporary->reads) {
             if (isInRegister) ++regs_[original].reads;
