@@ -3,10 +3,12 @@
 // them.
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <string>
 
+#include "bed/machine/machine.h"
 #include "bed/results.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
@@ -37,18 +39,32 @@ bool excludeOthers(const std::string& name, std::string& filter) {
     return found;
 }
 
+// Whether the program of that room links the front ends.
+bool translates(std::string_view testFile) {
+    constexpr const char* kRooms[] = {"builtins/", "conform/", "frontend/", "whole/"};
+    return std::ranges::any_of(kRooms,
+                               [=](const char* room) { return testFile.starts_with(room); });
+}
+
 // Holds what the library makes and prints in each test to the number that tests/results.txt has of
-// it. With TZC_NEW_RESULTS the numbers go to a file in that folder.
+// it. Behind the number stands what the machine code costs that the test runs: instructions, waits
+// for loads, and registers. With TZC_NEW_RESULTS the lines go to a file in that folder.
 class ResultsKeeper final : public testing::EmptyTestEventListener {
   public:
     explicit ResultsKeeper(const std::string& testFile) : file_(testFile) {
         std::ifstream file(projectRoot() / "tests/results.txt");
-        for (std::string name, number; file >> name >> number;) known_[name] = number;
+        for (Line line; file >> line.test >> line.number && std::getline(file, line.costs);)
+            known_[line.test] = line;
     }
 
   private:
+    struct Line {
+        std::string test, number, costs;
+    };
+
     void OnTestStart(const testing::TestInfo&) override {
         (void)takeResults();
+        mcCosts = {};
         printedBefore_ = hepTestConsoleHash();
     }
 
@@ -58,14 +74,22 @@ class ResultsKeeper final : public testing::EmptyTestEventListener {
         const std::string name = file_ + ":" + test.test_suite_name() + "." + test.name();
         char number[17];
         std::snprintf(number, sizeof number, "%016llx", static_cast<unsigned long long>(made));
+        const std::string costs = mcCosts.instructions
+                                      ? " " + std::to_string(mcCosts.instructions) + " " +
+                                            std::to_string(mcCosts.waits) + " " +
+                                            std::to_string(mcCosts.registers)
+                                      : "";
         if (const char* folder = std::getenv("TZC_NEW_RESULTS")) {
             if (!made) return;
             std::string path = file_;
             std::ranges::replace(path, '/', '.');
             std::ofstream(std::filesystem::path(folder) / path, std::ios::app)
-                << name << ' ' << number << '\n';
+                << name << ' ' << number << costs << '\n';
         } else if (known_.contains(name)) {
-            EXPECT_EQ(known_[name], number) << kOtherResults;
+            const Line& known = known_[name];
+            EXPECT_EQ(known.number, number)
+                << kOtherResults << " Instructions, waits and registers were" << known.costs
+                << ", and are" << costs << ".";
         }
     }
 
@@ -73,7 +97,7 @@ class ResultsKeeper final : public testing::EmptyTestEventListener {
         "The library makes something else of this test's programs than it did. `./dev changes` "
         "shows it, and if you mean it, `./dev results` writes it down.";
 
-    std::map<std::string, std::string> known_;
+    std::map<std::string, Line> known_;
     std::string file_;
     uint64_t printedBefore_ = 0;
 };
@@ -90,7 +114,8 @@ int main(int argc, char** argv) {
         return 1;
     }
     GTEST_FLAG_SET(filter, filter);
-    if (isWholeFile && areSeedsUsual() && !std::getenv("TZC_OTHER_TRANSLATORS"))
+    const bool hasOtherTranslators = std::getenv("TZC_OTHER_TRANSLATORS");
+    if (isWholeFile && areSeedsUsual() && !(hasOtherTranslators && translates(argv[1])))
         testing::UnitTest::GetInstance()->listeners().Append(new ResultsKeeper(argv[1]));
     const int result = RUN_ALL_TESTS();
     return testing::UnitTest::GetInstance()->test_to_run_count() ? result : 1;
