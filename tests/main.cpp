@@ -88,8 +88,10 @@ class ResultsKeeper final : public testing::EmptyTestEventListener {
         } else if (known_.contains(name)) {
             const Line& known = known_[name];
             EXPECT_EQ(known.number, number)
-                << kOtherResults << " Instructions, waits and registers were" << known.costs
-                << ", and are" << costs << ".";
+                << kOtherResults
+                << (costs.empty() ? ""
+                                  : " Instructions, waits and registers were" + known.costs +
+                                        ", and are" + costs + ".");
         }
     }
 
