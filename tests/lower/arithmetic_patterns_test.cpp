@@ -22,6 +22,7 @@ TEST(Patterns, Arithmetic) {
                             {"MUL j.x, i.y, i.y; MAD k.x, i.x, i.x, j.x"},
                             {"MAX b, a, 0.0; MIN d, b, 1.0"},
                             {"MAX b.xy, a.zw, 0.0; MIN d.yz, b.yx, 1.0"},
+                            {"MAX b, 0.0, a; MIN d, b, 1.0"},
                             {"MAX a, a, 0.0; MIN d, a, 1.0"},
                             {"MAX b, a, 0.5; MIN d, b, 1.0"},
                             {"MAX b, a, 0.0; MIN d, b, 1.0.neg"},

@@ -305,6 +305,19 @@ TEST(Peephole, Indexes) {
                            inArrays});
 }
 
+TEST(Peephole, ElementsBehindAnIndex) {
+    expectRewrites(
+        withSteps(TZC_PH_OPT_LSHIFT_LS),
+        {
+            {"AND_BITWISE k.x, i.x, 1; ADD m.x, k.x, 2; MOVA l.x, m.x; LDARR o, table, l.x",
+             "AND_BITWISE k.x, i.x, 1; ADD m.x, k.x, 2; MOVA l.x, k.x; LDARR o, table, l.x"},
+            {"AND_BITWISE k.x, i.x, 1; ADD m.x, k.x, 1; AND_BITWISE k.x, i.y, 1; MOVA l.x, m.x; "
+             "LDARR o, table, l.x"},
+            {"AND_BITWISE k.x, i.x, 1; ADD m.x, k.x, 1; MOVA l.x, m.x; LDARR o, table, l.x; "
+             "LDARR p, table, l.x"},
+        });
+}
+
 TEST(Peephole, KnownConditions) {
     expectRewrites(withSteps(TZC_PH_OPT_CONSTANT_CONDITIONS),
                    {

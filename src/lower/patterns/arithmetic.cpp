@@ -128,6 +128,10 @@ constexpr TZC_PATTERN kMax[] = {
       match(NUR_OP_MIN, o4, o1, o5).when(isPlainFloat, canRecomputeFirst, isNumber<1, 1.0f>)},
      {emit(NUR_OP_MAX, o1, o2, o3),
       emit(NUR_OP_SAT, o4, o2)}},
+    {{match(NUR_OP_MAX, o1, o2, o3).when(isPlainFloat, keepsFirstSources, isNumber<0, 0.0f>),
+      match(NUR_OP_MIN, o4, o1, o5).when(isPlainFloat, canRecomputeFirst, isNumber<1, 1.0f>)},
+     {emit(NUR_OP_MAX, o1, o2, o3),
+      emit(NUR_OP_SAT, o4, o3)}},
 };
 
 // x * x + y * y of one vector is a dot product. The squares stay for their other readers.

@@ -56,6 +56,16 @@ bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
     return canReadThrough(context, shift, use, kTexts);
 }
 
+// ---- elements of a uniform array, which may lie a few registers behind the index
+
+constexpr uint32_t kMostBehindIndex = 3;  // what subIndex holds
+
+bool isSmallStep(const NUR_Inst* sum) {
+    const NUR_Operand* step = sum->opcode == NUR_OP_ADD ? sum->src[1] : nullptr;
+    return step && step->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(step) && isWord(step) &&
+           isWord(sum->dest) && step->immediate <= kMostBehindIndex;
+}
+
 // ---- the address of an element
 
 // base + index * size, where nothing else is added.
@@ -185,6 +195,24 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
     }
     if (isKept) return TZC_OK;
     return context.chains.remove(shift);
+}
+
+// table[i + 1] is read from the register behind that of table[i], so that both share the index.
+TZC_ERR readBehindIndex(TZC_PH_CONTEXT& context, NUR_Inst* load) {
+    if (load->opcode != NUR_OP_LDARR || !namesUniform(load->src[0])) return TZC_OK;
+    const Chains& chains = context.chains;
+    NUR_Operand* array = load->src[0];
+    NUR_Inst* address = hasRegNumber(load->src[1]) ? chains.onlyDefOf(load, load->src[1]) : nullptr;
+    if (!address || address->opcode != NUR_OP_MOVA || !hasRegNumber(address->src[0]) ||
+        !tzcDU_IsUniqueUsageOfDef(chains.du, address, load, nullptr, 0, nullptr, nullptr, nullptr))
+        return TZC_OK;
+    const Use use = {address, address->src[0]};
+    NUR_Inst* sum = chains.onlyDefOf(address, use.operand);
+    if (!sum || !isSmallStep(sum) || array->subIndex + sum->src[1]->immediate > kMostBehindIndex ||
+        isModifiedOrShifted(use.operand) || !canReadThrough(context, sum, use, {}))
+        return TZC_OK;
+    array->subIndex += sum->src[1]->immediate;
+    return replaceSource(context, use, throughSource(use, sum, 0), sum, 0);
 }
 
 TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {

@@ -137,6 +137,8 @@ struct Step {
 constexpr Step kSteps[] = {
     // Negation, absolute value and saturation become modifiers of operands.
     {TZC_PH_OPT_MODIFIERS, generateModifier, kTraceModifiers, "Modifier generation"},
+    // Loads from uniform arrays add a small number to their index themselves.
+    {TZC_PH_OPT_LSHIFT_LS, readBehindIndex},
     // A product that is only added to, and a root that is only inverted.
     {TZC_PH_OPT_MAD, mergeIntoMad, kTraceMad, "MAD"},
     {TZC_PH_OPT_RSQ, mergeIntoRsq, kTraceRsq, "RSQ"},
