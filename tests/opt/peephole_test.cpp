@@ -313,6 +313,7 @@ TEST(Peephole, ElementsBehindAnIndex) {
              "AND_BITWISE k.x, i.x, 1; ADD m.x, k.x, 2; MOVA l.x, k.x; LDARR o, table, l.x"},
             {"AND_BITWISE k.x, i.x, 1; ADD m.x, k.x, 1; AND_BITWISE k.x, i.y, 1; MOVA l.x, m.x; "
              "LDARR o, table, l.x"},
+            {"AND_BITWISE k.x, i.x, 1; ADD k.x, k.x, 1; MOVA l.x, k.x; LDARR o, table, l.x"},
             {"AND_BITWISE k.x, i.x, 1; ADD m.x, k.x, 1; MOVA l.x, m.x; LDARR o, table, l.x; "
              "LDARR p, table, l.x"},
         });

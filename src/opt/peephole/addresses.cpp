@@ -60,10 +60,11 @@ bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
 
 constexpr uint32_t kMostBehindIndex = 3;  // what subIndex holds
 
-bool isSmallStep(const NUR_Inst* sum) {
+bool isSmallStep(NUR_Inst* sum) {
     const NUR_Operand* step = sum->opcode == NUR_OP_ADD ? sum->src[1] : nullptr;
     return step && step->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(step) && isWord(step) &&
-           isWord(sum->dest) && step->immediate <= kMostBehindIndex;
+           isWord(sum->dest) && step->immediate <= kMostBehindIndex &&
+           !regsRead(sum, sum->src[0]).overlaps(regsWritten(sum));
 }
 
 // ---- the address of an element
