@@ -58,9 +58,18 @@ uint32_t optionFor(uint32_t opcode) {
     }
 }
 
+// Places in the table that counts the instructions with one text, and those with one operation and
+// destination.
+struct Text {
+    uint32_t whole;
+    uint32_t result;
+};
+
 struct Expression {
     NUR_Inst* inst;  // null once its value is lost
     bool isCommon;
+    Text text;
+    uint32_t lookedAt;  // the number of the last look at what an instruction overwrites
 };
 
 // Some code that a jump back may repeat, with all that may be run in between.
@@ -81,6 +90,9 @@ struct Context {
           watchers(worker->mm),
           memoryReads(worker->mm),
           uses(worker->mm),
+          readers(worker->mm),
+          texts(worker->mm),
+          textCounts(worker->mm),
           dominance(worker->mm),
           loops(worker->mm) {}
 
@@ -94,7 +106,11 @@ struct Context {
     Map<uint64_t, uint32_t> newestByHash;
     Watchers<uint32_t> watchers;
     Vector<uint32_t> memoryReads;
-    Vector<Use> uses;
+    Vector<Use> uses, readers;
+    Vector<Text> texts;          // of the function's instructions, in the order of the walk
+    Vector<uint8_t> textCounts;  // how many have the text, up to 2
+    uint32_t visited = 0;        // so many of them
+    uint32_t looks = 0, renames = 0;
     Dominance dominance;  // of the function at hand, once somebody has asked
     bool knowsDominance = false;
     Vector<Loop> loops;  // those to come, the next one last
@@ -220,7 +236,7 @@ TZC_ERR remember(Context& context, NUR_Inst* inst, uint64_t hash) {
     if (isLost) return TZC_OK;
     context.trace.show(kTraceNew, "Generated new expression:\n", inst);
     const uint32_t place = context.expressions.size();
-    TZC_TRY(context.expressions.push({inst, false}));
+    TZC_TRY(context.expressions.push({inst, false, context.texts[context.visited - 1], 0}));
     TZC_TRY(context.newestByHash.set(hash, place));
     TZC_TRY(context.watchers.add(regsWritten(inst), place));
     for (NUR_Operand* source : AllSources(inst))
@@ -284,16 +300,129 @@ void forgetAll(Context& context) {
     context.memoryReads.clear();
 }
 
-void forgetOverwritten(Context& context, NUR_Inst* inst) {
-    if (context.expressions.empty()) return;
-    if (isCall(inst)) return forgetAll(context);
-    const auto killByInst = [&](uint32_t place) { kill(context, place, inst); };
-    context.watchers.written(regsWritten(inst), killByInst);
-    if (writesMemory(inst->opcode) || ordersMemory(inst->opcode)) forgetMemory(context, inst);
-    if (!isEmit(inst)) return;  // an EMIT leaves all outputs undefined
-    for (const uint32_t reg : arrayOf<uint32_t>(context.chains.du->outputRegs)) {
-        context.watchers.written({reg, 1, NUR_ENABLE_XYZW}, killByInst);
+bool touches(NUR_Inst* inst, const Regs& regs) {
+    bool isTouched = regsWritten(inst).overlaps(regs);
+    forEachSource(inst,
+                  [&](NUR_Operand* source) { isTouched |= regsRead(inst, source).overlaps(regs); });
+    return isTouched;
+}
+
+// Whether the instruction and all who read its result may use another register.
+bool isRenamable(const Context& context, NUR_Inst* inst) {
+    const Chains& chains = context.chains;
+    return inst->opcode != NUR_OP_MOVA && !inst->isKept && isPrivate(inst->dest) &&
+           hasPlainType(inst->dest) && inst->dest->kind == NUR_OPND_SYMBOL &&
+           chains.allUses(inst, [&](Use use) {
+               return !use.isOutput() && use.operand->kind == NUR_OPND_SYMBOL &&
+                      !mayTouchArray(use.inst) && !isVision(use.inst) &&
+                      chains.onlyDefOf(use.inst, use.operand) == inst;
+           });
+}
+
+// ---- copies of code
+
+Text textOf(const NUR_Inst* inst) {
+    uint32_t hash = inst->opcode;
+    const auto add = [&hash](const NUR_Operand* operand) {
+        const uint32_t place =
+            namesSymbol(operand->kind) ? operand->symbol->id : operand->immediate ^ operand->kind;
+        hash = (hash ^ place ^ operand->swizzle << 20) * 0x9e3779b1;
+        hash ^= hash >> 15;
+    };
+    if (inst->dest) add(inst->dest);
+    const uint32_t result = hash;
+    for (const NUR_Operand* source : sourcesOf(inst)) add(source);
+    return {~hash, result};
+}
+
+// Finds out which instructions the function has more than once, as it does where functions were
+// inlined and loops unrolled. Now and then another one looks like one of them.
+TZC_ERR findCopies(Context& context, const NUR_Function* function) {
+    context.texts.clear();
+    context.visited = 0;
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
+        if (!block->first) continue;
+        for (const NUR_Inst* inst : instsOf(block)) TZC_TRY(context.texts.push(textOf(inst)));
     }
+    const uint32_t size = std::bit_ceil(8 * context.texts.size());
+    context.textCounts.clear();
+    TZC_TRY(context.textCounts.resize(size));
+    for (Text& text : context.texts) {
+        for (uint32_t* place : {&text.whole, &text.result}) {
+            *place &= size - 1;
+            context.textCounts[*place] += context.textCounts[*place] < 2;
+        }
+    }
+    return TZC_OK;
+}
+
+// Whether a copy may find the result again; or may at least load its own while this one is in use.
+bool isWorthSaving(const Context& context, const Expression& expression) {
+    const auto isRepeated = [&](uint32_t place) { return context.textCounts[place] > 1; };
+    return isRepeated(expression.text.whole) ||
+           (optionFor(expression.inst->opcode) == TZC_LCSE_OPT_LOADS &&
+            isRepeated(expression.text.result));
+}
+
+// Gives the result a register of its own. Whoever reads it gets another hash.
+TZC_ERR rename(Context& context, NUR_Inst* inst) {
+    TZC_DU_INFO* du = context.chains.du;
+    NUR_Symbol* reg;
+    ++context.renames;
+    TZC_TRY(addRegisterLike(context.shader, inst->dest->symbol, &reg));
+    TZC_TRY(context.chains.collectUses(inst, context.readers));
+    for (const Use use : context.readers) forgetUsage(du, use.inst, use.operand);
+    forgetDefs(du, inst);
+    inst->dest->symbol = reg;
+    TZC_TRY(recordDefs(du, inst));
+    for (const Use use : context.readers) {
+        use.operand->symbol = reg;
+        TZC_TRY(context.chains.linkToDef(use.inst, use.operand, inst));
+    }
+    context.isChanged = true;
+    return TZC_OK;
+}
+
+// Copies of a function, and the rounds of a loop, share their registers. What is about to be
+// overwritten moves to a register of its own, so that the next copy finds it.
+TZC_ERR saveResults(Context& context, const Regs& regs) {
+    TZC_ERR err = TZC_OK;
+    (void)context.watchers.any(regs, [&](uint32_t place) {
+        NUR_Inst* inst = context.expressions[place].inst;
+        if (!err && inst && regsWritten(inst).overlaps(regs) &&
+            isWorthSaving(context, context.expressions[place]) && isRenamable(context, inst))
+            err = rename(context, inst);
+        return err != TZC_OK;
+    });
+    return err;
+}
+
+TZC_ERR forgetOverwritten(Context& context, NUR_Inst* inst) {
+    if (context.expressions.empty()) return TZC_OK;
+    if (isCall(inst)) {
+        forgetAll(context);
+        return TZC_OK;
+    }
+    const Regs regs = regsWritten(inst);
+    const uint32_t renames = context.renames;
+    TZC_TRY(saveResults(context, regs));
+    TZC_ERR err = TZC_OK;
+    const uint32_t look = ++context.looks;
+    context.watchers.written(regs, [&](uint32_t place) {
+        NUR_Inst* known = context.expressions[place].inst;
+        // Several of its channels may be watched.
+        if (!known || std::exchange(context.expressions[place].lookedAt, look) == look) return;
+        if (context.renames == renames || touches(known, regs)) return kill(context, place, inst);
+        if (!err) err = context.newestByHash.set(hashOf(context.shader, known), place);
+    });
+    TZC_TRY(err);
+    if (writesMemory(inst->opcode) || ordersMemory(inst->opcode)) forgetMemory(context, inst);
+    if (!isEmit(inst)) return TZC_OK;  // an EMIT leaves all outputs undefined
+    for (const uint32_t reg : arrayOf<uint32_t>(context.chains.du->outputRegs)) {
+        context.watchers.written({reg, 1, NUR_ENABLE_XYZW},
+                                 [&](uint32_t place) { kill(context, place, inst); });
+    }
+    return TZC_OK;
 }
 
 // ---- replacing
@@ -326,6 +455,10 @@ TZC_ERR forward(Context& context, NUR_Inst* common, NUR_Inst* move) {
     if (regsWritten(move).overlaps(regsWritten(common))) return TZC_OK;
     TZC_TRY(context.chains.collectUses(move, context.uses));
     for (const Use use : context.uses) {
+        if (!use.isOutput() && comesBefore(move, use.inst) &&
+            context.chains.writerBetween(move, use.inst, regsWritten(common)) &&
+            isRenamable(context, common))
+            TZC_TRY(rename(context, common));
         if (!canForward(context, use, move, common)) continue;
         context.trace.show(kTraceReplacement, "change the use instruction:\n", use.inst);
         forgetUsage(context.chains.du, use.inst, use.operand);
@@ -350,27 +483,40 @@ TZC_ERR tzcLCSE_ReplaceWithCommon(Context& context, NUR_Inst* common, NUR_Inst* 
     return forward(context, common, inst);
 }
 
+// Whether the instruction writes once more what the register still holds, as the copies of a
+// function or the rounds of a loop do that compute it from the same values.
+bool isRepeated(NUR_Inst* common, NUR_Inst* inst) {
+    return regsWritten(common) == regsWritten(inst) && common->dest->typeId == inst->dest->typeId &&
+           !inst->isKept && mayShareAPlace(common, inst);
+}
+
 // ---- the walk
 
 // Replaces the instruction when its value is known, or else remembers it.
 TZC_ERR visit(Context& context, NUR_Inst* inst) {
-    if (!isCandidate(context, inst)) {
-        forgetOverwritten(context, inst);
-        return TZC_OK;
-    }
+    ++context.visited;
+    if (!isCandidate(context, inst)) return forgetOverwritten(context, inst);
     const uint64_t hash = hashOf(context.shader, inst);
     Expression* found;
     TZC_TRY(tzcLCSE_FindAvailableExpression(context, inst, hash, &found));
     if (!found || !canReplace(context, found->inst, inst)) {
-        forgetOverwritten(context, inst);
-        return remember(context, inst, hash);
+        const uint32_t renames = context.renames;
+        TZC_TRY(forgetOverwritten(context, inst));
+        return remember(context, inst,
+                        context.renames == renames ? hash : hashOf(context.shader, inst));
+    }
+    if (isRepeated(found->inst, inst)) {
+        context.trace.show(kTraceReplacement, "Removed instruction:\n", inst);
+        context.isChanged = true;
+        TZC_TRY(takeOverUsages(context.chains.du, found->inst, inst));
+        return context.chains.remove(inst);
     }
     if (!std::exchange(found->isCommon, true)) {
         context.trace.show(kTraceCommon, "common expression instruction:\n", found->inst);
     }
     const bool isAddress = inst->opcode == NUR_OP_MOVA;
     TZC_TRY(tzcLCSE_ReplaceWithCommon(context, found->inst, inst));
-    forgetOverwritten(context, inst);
+    TZC_TRY(forgetOverwritten(context, inst));
     return isAddress ? context.chains.remove(inst) : TZC_OK;
 }
 
@@ -397,15 +543,19 @@ TZC_ERR findLoops(Context& context, const NUR_Function* function) {
 }
 
 // What was known in front of a loop holds in it unless the loop changes it.
-void enter(Context& context, const TZC_BASIC_BLOCK* block, uint32_t& steps) {
-    if (context.loops.empty() || context.loops.back().head != block) return;
+TZC_ERR enter(Context& context, const TZC_BASIC_BLOCK* block, uint32_t& steps) {
+    if (context.loops.empty() || context.loops.back().head != block) return TZC_OK;
     const uint32_t lastId = context.loops.pop().lastId;
     for (NUR_Inst* inst = block->first; inst && inst->id <= lastId && !context.expressions.empty();
          inst = inst->next) {
-        if (!steps) return forgetAll(context);
+        if (!steps) {
+            forgetAll(context);
+            return TZC_OK;
+        }
         --steps;
-        forgetOverwritten(context, inst);
+        TZC_TRY(forgetOverwritten(context, inst));
     }
+    return TZC_OK;
 }
 
 TZC_ERR visit(Context& context, const NUR_Function* function) {
@@ -418,10 +568,11 @@ TZC_ERR visit(Context& context, const NUR_Function* function) {
     uint32_t steps = kMostTimes * instCountOf(function);
     context.knowsDominance = false;
     TZC_TRY(findLoops(context, function));
+    TZC_TRY(findCopies(context, function));
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!block->first) continue;
         trace.block(kTraceBlockInput, TITLE " starts for BB", block, true);
-        enter(context, block, steps);
+        TZC_TRY(enter(context, block, steps));
         for (NUR_Inst* inst : instsOf(block)) TZC_TRY(visit(context, inst));
         trace.block(kTraceBlockOutput, TITLE " ends for BB", block, true);
     }

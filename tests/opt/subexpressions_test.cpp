@@ -16,7 +16,7 @@ TEST(Subexpressions, Arithmetic) {
             {"ADD s.yz, a, b; ADD t.yz, a, b; MOV o, t.yz",
              "ADD s.yz, a.yz, b.yz; MOV t.yz, s.yz; MOV o, s.yz"},
             {"ADD s, a, b; ADD t, a, b; MOV s, a; MUL o, t, s",
-             "ADD s, a, b; MOV t, s; MOV s, a; MUL o, t, s"},
+             "ADD r0, a, b; MOV t, r0; MOV s, a; MUL o, r0, s"},
             {"ADD s.sat, a, b; ADD t.sat, a, b; MUL o, t, s",
              "ADD s.sat, a, b; MOV t, s; MUL o, s, s"},
             {"ADD s, a, b; ADD t, a, b; MUL o, t.neg, s", "ADD s, a, b; MOV t, s; MUL o, t.neg, s"},
@@ -29,6 +29,12 @@ TEST(Subexpressions, Arithmetic) {
             {"MOV s, a; ADD s, s, b; ADD t, s, b; MUL o, t, s"},
             {"ADD s, a, b; JMPC.lt x, i.x, 0; ADD o, a, b; LABEL x:",
              "ADD s, a, b; JMPC.lt x, i.x, 0; MOV o, s; LABEL x:"},
+            // Copies of a function write the same registers.
+            {"ADD s, a, b; MUL t, s, s; MOV o, t; MUL s, a, b; MOV p, s; ADD s, a, b; MUL t, s, s; "
+             "ADD o, o, t",
+             "ADD r0, a, b; MUL t, r0, r0; MOV o, t; MUL s, a, b; MOV p, s; MOV s, r0; ADD o, o, "
+             "t"},
+            {"ADD s.x, a, b; MOV s.y, a; MOV o, s; MUL s, a, b; ADD s.x, a, b; ADD o, o, s"},
             {"ADD s, a, b; JMPC.lt x, i.x, 0; MOV s, a; LABEL x:; ADD o, a, b"},
             {"ADD s, a, b; JMPC.lt x, i.x, 0; MOV p, a; LABEL x:; ADD o, a, b",
              "ADD s, a, b; JMPC.lt x, i.x, 0; MOV p, a; LABEL x:; MOV o, s"},

@@ -112,6 +112,7 @@ struct Regs {
     uint32_t count = 0;
     uint32_t channels = 0;
 
+    bool operator==(const Regs&) const = default;
     explicit operator bool() const { return count && channels; }
     bool overlaps(const Regs& other) const {
         return channels & other.channels && first < other.first + other.count &&

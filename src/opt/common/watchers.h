@@ -27,6 +27,17 @@ class Watchers {
         return TZC_OK;
     }
 
+    // Whether holds(Watcher) for any that watches one of the channels.
+    template <class Predicate>
+    bool any(const Regs& regs, Predicate holds) const {
+        bool isAny = false;
+        forEachList(regs, [&](uint32_t list) {
+            for (uint32_t i = newest_[list]; i != kEnd && !isAny; i = entries_[i].older)
+                isAny = holds(entries_[i].watcher);
+        });
+        return isAny;
+    }
+
     // tell(Watcher) for each channel that it watches; then it watches these no more.
     template <class Tell>
     void written(const Regs& regs, Tell tell) {

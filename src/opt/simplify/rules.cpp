@@ -162,15 +162,6 @@ TZC_ERR _TZC_SIMP_Func_KeepNegSrc0(NUR_Inst* inst) {
     return keep(inst, 0);
 }
 
-// What is left of a MAD when one of its sources changes nothing.
-template <uint32_t opcode, uint32_t dropped>
-TZC_ERR keepOthers(NUR_Inst* inst) {
-    std::rotate(inst->src + dropped, inst->src + dropped + 1, inst->src + inst->srcCount);
-    NUR_Inst_SetSrcNum(inst, inst->srcCount - 1);
-    inst->opcode = opcode;
-    return TZC_OK;
-}
-
 TZC_ERR _TZC_SIMP_Func_RemoveInst(NUR_Inst* inst) {
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
@@ -242,9 +233,8 @@ constexpr SimplifyRule kRules[] = {
     {NUR_OP_RSHIFT,      {{DO(IsConstZero), 1}},                                DO(KeepSrc0)},
     {NUR_OP_MAD,         {{DO(IsConstZero), 0}},                                DO(KeepSrc2)},
     {NUR_OP_MAD,         {{DO(IsConstZero), 1}},                                DO(KeepSrc2)},
-    {NUR_OP_MAD,         {{DO(IsConstOne), 0}},                                 keepOthers<NUR_OP_ADD, 0>},
-    {NUR_OP_MAD,         {{DO(IsConstOne), 1}},                                 keepOthers<NUR_OP_ADD, 1>},
-    {NUR_OP_MAD,         {{DO(IsConstZero), 2}},                                keepOthers<NUR_OP_MUL, 2>},
+    {NUR_OP_MAD,         {{DO(IsConstOne), 0}, {DO(IsConstZero), 2}},           DO(KeepSrc1)},
+    {NUR_OP_MAD,         {{DO(IsConstOne), 1}, {DO(IsConstZero), 2}},           DO(KeepSrc0)},
     {NUR_OP_CSELECT,     {{DO(CondIsConst)}, {DO(CondAlwaysTrue)}},             DO(KeepSrc1)},
     {NUR_OP_CSELECT,     {{DO(CondIsConst)}, {DO(CondAlwaysFalse)}},            DO(KeepSrc2)},
     {NUR_OP_SELECT,      {{DO(CondIsConst)}, {DO(CondAlwaysTrue)}},             DO(KeepSrc1)},
@@ -252,7 +242,7 @@ constexpr SimplifyRule kRules[] = {
 };
 // clang-format on
 #undef DO
-static_assert(std::size(kRules) == 34 && std::ranges::is_sorted(kRules, {}, &SimplifyRule::opcode));
+static_assert(std::size(kRules) == 33 && std::ranges::is_sorted(kRules, {}, &SimplifyRule::opcode));
 
 // Where those of each opcode begin.
 constexpr auto kFirstRules = [] {
