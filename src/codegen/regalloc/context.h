@@ -114,9 +114,7 @@ struct TZC_RA_LR {
     uint32_t end;
     std::span<const TZC_RA_INTERVAL> holes;  // where it is dead; the last one first
     float weight;
-    bool isPassing;      // only a caller needs it
-    bool isAvailable;    // has not lent its register
-    TZC_RA_LR* partner;  // whose register it has borrowed
+    bool isPassing;  // only a caller needs it
 };
 
 // Where a range is alive in one function.
@@ -288,8 +286,10 @@ void tzcRA_HoldColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 void tzcRA_ReleaseColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 // The first free place for the range from `startReg` on.
 TZC_RA_COLOR tzcRA_FindNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t startReg);
-// The register of a range that is dead while this one lives.
-TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_LR** outPartner);
+// A register whose ranges are all dead while this one lives.
+TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
+// Whether both are alive in one place of the function.
+bool tzcRA_DoMeet(const TZC_RA_LR* a, const TZC_RA_LR* b);
 // Registers that no function has used so far.
 TZC_RA_COLOR tzcRA_FindBrandNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 

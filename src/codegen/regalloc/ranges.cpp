@@ -11,8 +11,6 @@ void tzcRA_ResetLRForFunction(TZC_RA_LR* lr) {
     lr->holes = {};
     lr->weight = kUnknownWeight;
     lr->isPassing = false;
-    lr->isAvailable = true;
-    lr->partner = nullptr;
 }
 
 // Prepares another attempt at colouring. An attempt with spilling ends dual-16 mode, since spill

@@ -136,11 +136,31 @@ TZC_RA_COLOR freeColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t startR
     return high.isValid() ? TZC_RA_COLOR{low.reg, low.shift, high.reg, high.shift} : high;
 }
 
-// The scan moves on, and holes that lie behind it are forgotten.
-bool isDeadThroughout(TZC_RA_LR* lender, const TZC_RA_LR* lr) {
+// Whether the range leaves its register to the other one, which starts while this one is active.
+bool lends(TZC_RA_LR* lender, const TZC_RA_LR* lr) {
+    // The scan moves on, and holes that lie behind it are forgotten.
     std::span<const TZC_RA_INTERVAL>& holes = lender->holes;
     while (!holes.empty() && holes.back().end < lr->start) holes = holes.first(holes.size() - 1);
-    return !holes.empty() && holes.back().start <= lr->start && lr->end <= holes.back().end;
+    return !holes.empty() && !tzcRA_DoMeet(lender, lr);
+}
+
+// The channels of the register that somebody needs while the range lives.
+uint32_t takenDuring(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t reg) {
+    uint32_t lent[NUR_CHANNEL_COUNT] = {};
+    for (TZC_RA_LR* lender : ctx->active) {
+        if (lender->holes.empty() || !lends(lender, lr)) continue;
+        forEachPlace(ctx, lender, [&](uint32_t place, uint32_t channels) {
+            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+                lent[channel] += place == reg && nurEnableHas(channels, channel);
+            }
+        });
+    }
+    const uint32_t* holders = ctx->usage[TZC_RA_GENERAL].holders[reg];
+    uint32_t taken = 0;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        taken |= (holders[channel] != lent[channel]) << channel;
+    }
+    return taken;
 }
 
 }  // namespace
@@ -156,23 +176,33 @@ TZC_RA_COLOR tzcRA_FindNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32
     return color;
 }
 
-// The register of a range that is dead while this one lives.
-TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_LR** outPartner) {
-    const TZC_RA_HW_USAGE& usage = ctx->usage[TZC_RA_GENERAL];
+// Where two ranges touch, one is read for the last time by what writes the other.
+bool tzcRA_DoMeet(const TZC_RA_LR* a, const TZC_RA_LR* b) {
+    uint32_t holesA = a->holes.size(), holesB = b->holes.size();  // that are still to come
+    uint32_t startA = a->start, startB = b->start;
+    for (;;) {
+        const uint32_t endA = holesA ? a->holes[holesA - 1].start : a->end;
+        const uint32_t endB = holesB ? b->holes[holesB - 1].start : b->end;
+        if (startA < endB && startB < endA) return true;
+        if (endA <= endB) {
+            if (!holesA) return false;
+            startA = a->holes[--holesA].end;
+        } else {
+            if (!holesB) return false;
+            startB = b->holes[--holesB].end;
+        }
+    }
+}
+
+// A register whose ranges are all dead while this one lives.
+TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
+    const uint32_t firstReg = ctx->usage[TZC_RA_GENERAL].firstReg;
     for (uint32_t i = ctx->active.size(); i--;) {
         TZC_RA_LR* lender = ctx->active[i];
-        if (lender->holes.empty() || !lender->isAvailable || !isDeadThroughout(lender, lr))
-            continue;
+        if (lender->holes.empty() || !lends(lender, lr)) continue;
         const uint32_t reg = lender->color.reg;
-        if (reg < usage.firstReg || reg >= NUR_HWREG_FIRST_SPECIAL || ctx->memoryHolders[reg])
-            continue;
-        const uint32_t own = tzcRA_GetLRChannelMask(ctx, lender) << lender->color.shift;
-        uint32_t taken = 0;
-        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-            if (!nurEnableHas(own, channel) || usage.holders[reg][channel] > 1)
-                taken |= 1 << channel;
-        }
-        const uint32_t shift = fit(ctx, lr, shapeOf(ctx, lr), taken);
+        if (reg < firstReg || reg >= NUR_HWREG_FIRST_SPECIAL || ctx->memoryHolders[reg]) continue;
+        const uint32_t shift = fit(ctx, lr, shapeOf(ctx, lr), takenDuring(ctx, lr, reg));
         if (shift == NUR_NONE) continue;
         const TZC_RA_COLOR color = {reg, shift};
         if (traces(ctx, TZC_RA_TRACE_COLORS)) {
@@ -180,7 +210,6 @@ TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_R
             tzcRA_DumpColor(ctx, color, lr);
             say(ctx->dumper, "for LR%d\n", lr->index);
         }
-        *outPartner = lender;
         return color;
     }
     return {};

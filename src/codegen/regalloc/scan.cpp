@@ -14,10 +14,6 @@ bool canLiveInMemory(const TZC_RA_LR* lr) {
     return !(lr->flags & (TZC_LR_BOUND | TZC_LR_OUTPUT));
 }
 
-bool isSpillable(const TZC_RA_LR* lr) {
-    return canLiveInMemory(lr) && lr->isAvailable && !lr->partner;
-}
-
 bool overlap(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* a, const TZC_RA_LR* b) {
     bool isFound = false;
     forEachPlace(ctx, a, [&](uint32_t regA, uint32_t channelsA) {
@@ -41,7 +37,7 @@ TZC_RA_LR* findRival(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     for (TZC_RA_LR* other : ctx->active) {
         const bool mayShare =
             (lr->isPassing && other->isPassing) || lr->flags & other->flags & TZC_LR_BOUND;
-        if (!mayShare && overlap(ctx, lr, other)) return other;
+        if (!mayShare && overlap(ctx, lr, other) && tzcRA_DoMeet(other, lr)) return other;
     }
     return nullptr;
 }
@@ -99,12 +95,9 @@ TZC_RA_COLOR findColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     return color.isValid() ? color : first;  // to wait is better than to spill
 }
 
-// The register of a range, its partner, that is dead for as long as this one lives.
-TZC_RA_COLOR borrowColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+TZC_RA_COLOR borrowColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     if (lr->regCount != 1 || lr->flags & TZC_LR_NEVER_BORROWS || ctx->shader->dual16Mode) return {};
-    const TZC_RA_COLOR color = tzcRA_FindUsedColor(ctx, lr, &lr->partner);
-    if (lr->partner) lr->partner->isAvailable = false;
-    return color;
+    return tzcRA_FindUsedColor(ctx, lr);
 }
 
 // ---- spilling
@@ -125,7 +118,8 @@ bool isFree(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_COLOR color) {
 TZC_RA_LR* findLighterRange(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     for (uint32_t i = ctx->active.size(); i--;) {
         TZC_RA_LR* other = ctx->active[i];
-        if (other->weight >= lr->weight || !isSpillable(other) || other->regCount < lr->regCount ||
+        if (other->weight >= lr->weight || !canLiveInMemory(other) ||
+            other->regCount < lr->regCount ||
             tzcRA_GetLRChannelMask(ctx, lr) & ~tzcRA_GetLRChannelMask(ctx, other)) {
             continue;
         }
@@ -221,7 +215,6 @@ void tzcRA_RemoveFromActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
         say(ctx->dumper, "\n");
     }
     tzcRA_ReleaseColor(ctx, lr);
-    if (lr->partner) std::exchange(lr->partner, nullptr)->isAvailable = true;
 }
 
 // A debugger finds a value where it was left, also after its last use.

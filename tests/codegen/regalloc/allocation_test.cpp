@@ -189,6 +189,33 @@ function @main(void)() {
 })");
 }
 
+// Each value is dead more than once, and several others lie in its register meanwhile.
+TEST(Allocation, SharesRegistersAmongFunctionsThatRunInTurn) {
+    std::string variables, functions, calls;
+    for (const char* name : {"A", "B", "C", "D", "E"}) {
+        const auto named = [name](const char* text) {
+            return std::regex_replace(text, std::regex("NAME"), name);
+        };
+        variables += named("vec4 global pNAME; vec4 global qNAME; vec4 global rNAME;\n");
+        functions += named(R"(
+function @fNAME(void)() {
+    MAD     rNAME, pNAME, qNAME, 0.5
+    JMPC.gt over, rNAME.x, 0.0
+    ADD     rNAME, rNAME.yzwx, pNAME
+    LABEL   over:
+    RET
+})");
+        calls += named("MOV pNAME, x\nMUL qNAME, v, x.x\nCALL @fNAME\nMOV x, rNAME\n");
+    }
+    const std::string text =
+        "VK:vertex\nlevel 6\nvec4 in layout(location=0) v;\n"
+        "vec4 out layout(location=0) result;\nvec4 global x;\n" +
+        variables + functions + "\nfunction @main(void)() {\nMOV x, v\n" + calls + calls +
+        "MOV result, x\nRET\n}";
+    EXPECT_LE(Allocated(text).shader->hwRegCount, 4u);
+    expectRightWithAnyBudget(text);
+}
+
 // The first function that is coloured knows `a` alone, and gives it the register of an input that
 // is dead by then. Where both are alive, `a` has to leave and the input to stay. The sum changes
 // its register too; it can go to memory unless it is the output itself.
