@@ -184,12 +184,15 @@ bool Hoister::readersAllow(NUR_Inst* inst, bool* isUsedOutside) const {
     return true;
 }
 
-// Whether the gain is worth a register: in a large loop, only while there are some to spare.
+// Whether the gain is worth a register: in a large loop, or when many values have been hoisted,
+// only while there are some to spare.
 TZC_ERR Hoister::isWorthIt(const NUR_Inst* inst, bool isUsedOutside, bool* outIs) {
-    *outIs = !isLarge_ || isUsedOutside || isPlainLoad(inst->opcode);
+    const bool areMany = opts_->hoistedCount >= opts_->hoistBudget;
+    *outIs = !areMany && (!isLarge_ || isUsedOutside || isPlainLoad(inst->opcode));
     if (*outIs) return TZC_OK;
+    const uint32_t most = areMany ? opts_->hoistBudget * NUR_CHANNEL_COUNT : kSpareChannels;
     TZC_TRY(opts_->liveChannels.open(opts_));
-    *outIs = opts_->liveChannels.mostIn(loop_) < kSpareChannels;
+    *outIs = opts_->liveChannels.mostIn(loop_) < std::min(most, kSpareChannels);
     return TZC_OK;
 }
 
@@ -262,7 +265,7 @@ TZC_ERR Hoister::run() {
         for (const auto& [block, _] : it.blocks) {
             if (!tzcLOOP_IsBackBoneBB(loop_, block)) continue;
             for (NUR_Inst* inst : instsOf(block)) {
-                if (opts_->hoistedCount >= opts_->hoistBudget || !isInvariant(inst)) continue;
+                if (!isInvariant(inst)) continue;
                 bool isAllowed;
                 TZC_TRY(decide(inst, &isAllowed));
                 if (isAllowed) TZC_TRY(hoist(inst));
@@ -376,7 +379,7 @@ TZC_ERR Hoister::moveIntoAddresses() {
     for (const auto& [block, _] : loop_->body) {
         if (!tzcLOOP_IsBackBoneBB(loop_, block)) continue;
         for (NUR_Inst* inst : instsOf(block)) {
-            if (opts_->hoistedCount < opts_->hoistBudget) TZC_TRY(moveIntoAddress(inst));
+            TZC_TRY(moveIntoAddress(inst));
         }
     }
     return TZC_OK;
@@ -387,8 +390,7 @@ TZC_ERR Hoister::moveIntoAddresses() {
 TZC_ERR tzcLOOP_HoistInvariants(TZC_LOOP_INFO* loop) {
     if (isDebugging()) return TZC_OK;  // a debugger does not jump ahead
     showLoop(loop, kTraceHoisting, "loop invariant code motion input loop:\n");
-    if (loop->opts->hoistedCount < loop->opts->hoistBudget && isClosedByJumps(loop))
-        TZC_TRY(Hoister(loop).run());
+    if (isClosedByJumps(loop)) TZC_TRY(Hoister(loop).run());
     showLoop(loop, kTraceHoisting, "loop invariant code motion output loop:\n");
     return TZC_OK;
 }
@@ -397,7 +399,7 @@ TZC_ERR tzc::moveIntoAddresses(TZC_LOOP_INFO* loop) {
     const TZC_LOOP_OPTS* opts = loop->opts;
     // Robust access compares each address with its buffer's bounds, and wants them together.
     if (isDebugging() || opts->worker->compileParam->compileFlags & TZC_COMPILE_ROBUST_ACCESS ||
-        opts->hoistedCount >= opts->hoistBudget || !isClosedByJumps(loop))
+        !isClosedByJumps(loop))
         return TZC_OK;
     return Hoister(loop).moveIntoAddresses();
 }

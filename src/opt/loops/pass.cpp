@@ -37,8 +37,8 @@ uint32_t instLimitOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return isOnVertexPipe ? hw->caps.vsInstLimit : hw->caps.psInstLimit;
 }
 
-// How many values may be hoisted in a function, out of all its loops together. Each holds a
-// register all through its loop.
+// How many values may be hoisted in a function before anybody asks how many registers its loops
+// have to spare.
 uint32_t hoistBudgetOf(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     // Where a whole work group must run at a time, each thread has fewer registers.
     return shader->flags & NUR_SHADERFLAG_BOUNDED_BY_GROUP

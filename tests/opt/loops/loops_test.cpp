@@ -144,8 +144,14 @@ TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
     EXPECT_EQ(occurrences(optimized(other, "opts:6:licm:4"), "MUL"), 1u);
 }
 
-// Values that are alive all through the loop leave no registers for others.
-TEST(Loops, LargeOnesAreSparedMoreWorkWhileThereAreRegisters) {
+// Values that are alive all through the loop leave no registers for others: in a large loop, or for
+// more than a few.
+TEST(Loops, AreSparedMoreWorkWhileThereAreRegisters) {
+    std::string many;
+    for (uint32_t i = 0; i < 20; ++i) {
+        const std::string reg = "float temp(" + std::to_string(400 + i) + ")";
+        many += "MUL " + reg + ", a.x, " + std::to_string(i) + ".5; MAX s.x, s.x, " + reg + "; ";
+    }
     for (const uint32_t taken : {4, 20}) {
         std::string before, after;
         for (uint32_t i = 0; i < taken; ++i) {
@@ -153,9 +159,12 @@ TEST(Loops, LargeOnesAreSparedMoreWorkWhileThereAreRegisters) {
             before += "ADD " + reg + ", a, " + std::to_string(i) + ".0; ";
             after += "; ADD o, o, " + reg;
         }
-        const std::string code =
-            optimized(before + fourRounds("MUL v, a, b; MAX s, s, v") + after, "opts:2:licm:4");
-        EXPECT_EQ(code.find("MUL") < code.find("LABEL top"), taken == 4) << code;
+        const auto staying = [&](const std::string& body, const std::string& options) {
+            const std::string code = optimized(before + fourRounds(body) + after, options);
+            return occurrences(code.substr(code.find("LABEL top")), "MUL");
+        };
+        EXPECT_EQ(staying("MUL v, a, b; MAX s, s, v", "opts:2:licm:4"), taken == 4 ? 0u : 1u);
+        EXPECT_EQ(staying(many, "opts:2:licm:100"), taken == 4 ? 0u : 4u);
     }
 }
 
