@@ -46,6 +46,8 @@ TEST(Patterns, Functions) {
     Examples positive = {
         {"LOG2 d, a"},
         {"POW d, a, b"},
+        {"POW d, a, 2.0; POW c.xy, a, 4.0"},
+        {"POW d, a, 3.0; POW a, a, 5.0; MOV c, a"},
         {"MUL b, a, 0.05; TANPI d, b"},
         {"SQRT a.xy, a.xy; DIV a.xy, 1.0, a.xy"},
         {"SQRT a.xy, a.xy; DIV d.xy, 1.0, a.xy"},

@@ -146,6 +146,28 @@ constexpr TZC_PATTERN kCompare[] = {
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
       emit(NUR_OP_JMPC, kSame, o6, o2, o3)},
      TZC_PATTERN_RESUME_AT_NEW},
+    // bool ? 1.0 : 0.0, which is what COMPARE writes to a float
+    {{match(NUR_OP_COMPARE, o1, o2, o3)
+          .when(allSourcesAre<isFloat>, destIs<isBool>, keepsFirstSources),
+      match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
+          .when(sourceIs<1, isIntValue<1>>, sourceIs<2, isZero>),
+      match(NUR_OP_CSELECT, NUR_COND_NZ, o6, o1, o7, o8)
+          .when(destIs<isFloat>, sourceIs<1, isFloatValue<1.0f>>, sourceIs<2, isFloatValue<0.0f>>,
+                canRecomputeFirst)},
+     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
+      emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
+      emit(NUR_OP_COMPARE, kSame, o6, o2, o3)}},
+    // and bool ? 0.0 : 1.0
+    {{match(NUR_OP_COMPARE, o1, o2, o3)
+          .when(allSourcesAre<isFloat>, destIs<isBool>, keepsFirstSources, isReversible),
+      match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
+          .when(sourceIs<1, isIntValue<1>>, sourceIs<2, isZero>),
+      match(NUR_OP_CSELECT, NUR_COND_NZ, o6, o1, o7, o8)
+          .when(destIs<isFloat>, sourceIs<1, isFloatValue<0.0f>>, sourceIs<2, isFloatValue<1.0f>>,
+                canRecomputeFirst)},
+     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
+      emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
+      emit(NUR_OP_COMPARE, kSame, o6(reverseCondition), o2, o3)}},
     // bool ? a : b after a comparison with 0
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(hasFullLinker, destIs<isBool>, keepsFirstSources, sourceIs<1, isZero>,
@@ -176,17 +198,6 @@ constexpr TZC_PATTERN kCompare[] = {
       emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o6, o1, o4, o5),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)},
      TZC_PATTERN_RESUME_AT_NEW},
-    // bool ? 1.0 : 0.0, which is what COMPARE writes to a float
-    {{match(NUR_OP_COMPARE, o1, o2, o3)
-          .when(allSourcesAre<isFloat>, destIs<isBool>, keepsFirstSources),
-      match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
-          .when(sourceIs<1, isIntValue<1>>, sourceIs<2, isZero>),
-      match(NUR_OP_CSELECT, NUR_COND_NZ, o6, o1, o7, o8)
-          .when(destIs<isFloat>, sourceIs<1, isFloatValue<1.0f>>, sourceIs<2, isFloatValue<0.0f>>,
-                canRecomputeFirst)},
-     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
-      emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
-      emit(NUR_OP_COMPARE, kSame, o6, o2, o3)}},
 };
 
 // JMPC goes to the label in its destination where the condition holds of its two sources.

@@ -33,8 +33,22 @@ constexpr TZC_PATTERN kLog2[] = {
       emit(NUR_OP_PRE_LOG2, o1, t1)}},
 };
 
-// 2 to the power of b * log2 |a|
+// 2 to the power of b * log2 |a|, or a few products
 constexpr TZC_PATTERN kPow[] = {
+    {{match(NUR_OP_POW, o1, o2, o3).when(sourceIs<1, isFloatValue<2.0f>>)},
+     {emit(NUR_OP_MUL, o1, o2, o2)}},
+    {{match(NUR_OP_POW, o1, o2, o3).when(sourceIs<1, isFloatValue<3.0f>>)},
+     {emit(NUR_OP_ABS, t1, o2),
+      emit(NUR_OP_MUL, t2, o2, o2),
+      emit(NUR_OP_MUL, o1, t2, t1)}},
+    {{match(NUR_OP_POW, o1, o2, o3).when(sourceIs<1, isFloatValue<4.0f>>)},
+     {emit(NUR_OP_MUL, t1, o2, o2),
+      emit(NUR_OP_MUL, o1, t1, t1)}},
+    {{match(NUR_OP_POW, o1, o2, o3).when(sourceIs<1, isFloatValue<5.0f>>)},
+     {emit(NUR_OP_ABS, t1, o2),
+      emit(NUR_OP_MUL, t2, o2, o2),
+      emit(NUR_OP_MUL, t3, t2, t2),
+      emit(NUR_OP_MUL, o1, t3, t1)}},
     {{match(NUR_OP_POW, o1, o2, o3)},
      {emit(NUR_OP_ABS, t1, o2),
       emit(NUR_OP_PRE_LOG2, t2, t1),
