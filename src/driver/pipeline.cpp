@@ -226,6 +226,7 @@ void Pipeline::middleToLow() {
     // A jump over a jump would hide where a loop tests, and one with a known condition what it
     // tests.
     run(TZC_PASS(TZC_CFO));
+    if (allocatesRegisters()) run(TZC_PASS(TZC_JOINLOADS));
     run(TZC_PASS(TZC_SCPP));
     // The counters of kernels are copied between two rounds.
     if (!hasPropagated_ && isOpenClKernel(shader_)) propagateCopies(0);

@@ -52,6 +52,8 @@ TZC_DECLARE_PASS(TZC_PH);
 TZC_DECLARE_PASS(TZC_CPF);
 // Vectorisation: packs narrow work of one block into fewer, wider instructions.
 TZC_DECLARE_PASS(TZC_VEC);
+// Loads at once what lies side by side in a uniform block.
+TZC_DECLARE_PASS(TZC_JOINLOADS);
 // Takes out of loops what does not change, moves their tests to the bottom, and unrolls.
 TZC_DECLARE_PASS(TZC_LOOP);
 // Passes long arguments through memory in place of registers.

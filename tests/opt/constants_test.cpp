@@ -77,10 +77,9 @@ TEST(Constants, HalvesAndNarrowIntegers) {
             smallShader(add + "k.x" + one + one + "; " + add + "k.y" + one + ", " + type + " 2; " +
                         add + "l.xy, k" + one + "; MAX oi.xy, i, l");
         EXPECT_EQ(judge(shader.get(), {kPass, kSweep}), "");
-        EXPECT_EQ(codeOf(shader.get()), type[0] == 'u' ? "MOV l.xy, (3u 4u); MAX oi.xy, i.xy, l.xy"
-                                                       : "MOV l.xy, (3 4); MAX oi.xy, i.xy, l.xy");
+        EXPECT_EQ(codeOf(shader.get()), "MAX oi.xy, i.xy, (3 4)");
         // The constant table has whole words.
-        const uint32_t typeId = tzc::firstInst(shader->mainFunction)->src[0]->typeId;
+        const uint32_t typeId = tzc::firstInst(shader->mainFunction)->src[1]->typeId;
         EXPECT_EQ(tzc::builtinType(tzc::scalarTypeOf(typeId)).byteSize, 4u);
     }
 }

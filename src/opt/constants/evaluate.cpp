@@ -192,8 +192,32 @@ bool writesPacked(const NUR_Inst* inst) {
     return inst->isPacked || (inst->dest && typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED);
 }
 
-void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return;
+// A vector of different numbers lies in a constant register, of which an instruction reads one.
+TZC_ERR propagateVector(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
+    const uint32_t lanes = lanesOf(inst, source);
+    if (!worksByChannel(inst) || channelCount(lanes) < 2 || source->kind != NUR_OPND_SYMBOL ||
+        tzcCPF_GetTempIndex(cpf, source) == NUR_NONE || !usesFullLinker(cpf.hw))
+        return TZC_OK;
+    LaneValues values = {};
+    MaybeConstant constant;
+    for (const uint32_t lane : Channels(lanes)) {
+        constant = tzcCPF_GetSrcChannelConst(cpf, source, lane);
+        if (!constant) return TZC_OK;
+        values[lane] = constant->bits;
+    }
+    const auto isConstantRegister = [source](const NUR_Operand* other) {
+        return other != source && (namesUniform(other) || isLiteral(other));
+    };
+    if (std::ranges::any_of(sourcesOf(inst), isConstantRegister)) return TZC_OK;
+    cpf.trace.show(kTraceConstants, "[CPF] Propagate const\n", inst);
+    TZC_TRY(setLiteral(cpf.shader, source, widened(constant->typeId), values, lanes));
+    source->modifier = source->modifierOrder = source->leftShift = 0;
+    traceRewritten(cpf, inst);
+    return TZC_OK;
+}
+
+TZC_ERR propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return TZC_OK;
     const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
     const bool beginsWithPlace = isPlainStore(inst->opcode) || inst->opcode == NUR_OP_LDARR;
     for (uint32_t i = beginsWithPlace ? 1 : 0; i < inst->srcCount; ++i) {
@@ -201,12 +225,14 @@ void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
         if (isVision(inst) && (!i || i != modifierSource)) continue;
         if (source->kind != NUR_OPND_TEXLD) {
             tzcCPF_PropagateConst(cpf, inst, source);
+            TZC_TRY(propagateVector(cpf, inst, source));
             continue;
         }
         for (NUR_Operand* slot : source->texld) {
             if (slot && !tzcCPF_PropagateConst(cpf, inst, slot)) break;
         }
     }
+    return TZC_OK;
 }
 
 // ---- instructions with a rule of their own
@@ -241,7 +267,8 @@ bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
 
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     if (!mayBeKnown(cpf, inst)) {
-        if (mode == CpfMode::kRewrite && readsConstants(cpf, inst)) propagateIntoSources(cpf, inst);
+        if (mode == CpfMode::kRewrite && readsConstants(cpf, inst))
+            TZC_TRY(propagateIntoSources(cpf, inst));
         tzcCPF_SetDestChannelNonConst(cpf, inst, inst->dest->swizzle);
         return TZC_OK;
     }
@@ -393,7 +420,7 @@ TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
         default:
             break;
     }
-    if (mode == CpfMode::kRewrite) propagateIntoSources(cpf, inst);
+    if (mode == CpfMode::kRewrite) TZC_TRY(propagateIntoSources(cpf, inst));
     if (isFollowed) tzcCPF_SetDestChannelNonConst(cpf, inst, inst->dest->swizzle);
     if (isCall(inst)) cpf.constants.forgetAll();
     return TZC_OK;
