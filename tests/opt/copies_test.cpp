@@ -175,12 +175,10 @@ TEST(Copies, Backward) {
         {
             {"ADD t.xy, a, b; MOV o.xy, t", "ADD o.xy, a.xy, b.xy"},
             {"ADD t.x, a, b; MUL t.y, a, b; MOV o.xy, t", "ADD o.x, a.x, b.x; MUL o.y, a.y, b.y"},
-            {"ADD t.xy, a, b; MOV o.xy, t.yx"},
             {"ADD t.xy, a, b; MOV o.x, t"},
             {"ADD t.x, a, b; MOV o.xy, t"},
             // One number may go to any channel, and who else reads it follows it into a vector.
             {"ADD t.x, a.x, b.x; MOV o.y, t.x", "ADD o.y, a.x, b.x"},
-            {"DP2 t.x, a, b; MOV o.y, t.x"},
             {"LOAD m.x, $, 0u; RSHIFT q.y, m.x, 16u; MOV q.x, m.x; MOV on.x, m.x; ADD on.yz, "
              "q.xxyy, n",
              "LOAD q.x, $, 0u; RSHIFT q.y, q.x, 16u; MOV on.x, q.x; ADD on.yz, q.xy, n.yz"},
@@ -195,6 +193,25 @@ TEST(Copies, Backward) {
             {"ADD t.x, a, b; MOV s.xy, u; MOV s.x, t.x; MOV o.xy, s"},
             {"MOV h, a; MOV oi, h", Rewrite::kUnchanged, "ivec4 mp global h;"},
         });
+}
+
+// The vectorizer looks for results that come from the same lanes.
+TEST(Copies, VectorsAreComputedInOtherChannelsOnceTheVectorizerHasRun) {
+    const std::vector<Rewrite> rewrites = {
+        {"ADD t.xy, a, b; MOV o.xy, t.yx", "ADD o.xy, a.yx, b.yx"},
+        {"ADD t.xy, a, vec2(1.0, 2.0); MOV o.zw, t.yyxy", "ADD o.zw, a.xy, (1.0 2.0)"},
+        {"ADD t.x, a.y, b.z; MUL t.y, a, b; MOV o.yz, t.yyxx",
+         "ADD o.z, a.y, b.z; MUL o.y, a.y, b.y"},
+        {"DP2 t.x, a, b; MOV o.y, t.x", "DP2 o.y, a.xy, b.xy"},
+    };
+    expectRewrites({{kPass}, "-CPP:opts:2"}, rewrites);
+    for (Rewrite rewrite : rewrites) {
+        rewrite.after = Rewrite::kUnchanged;
+        expectRewrites({{kPass}, "-CPP:opts:2"}, {rewrite}, NUR_LEVEL_MIDDLE);
+    }
+    expectRewrites({{kPass}, "-CPP:opts:2"}, {{"ADD t.xy, a, b; MOV o.xy, t.xx"},
+                                              {"ADD t.xyz, a, b; MOV o.xy, t.yx"},
+                                              {"ADD t.xy, a, b; MOV o.xy, t.yx; ADD p, t, t"}});
 }
 
 TEST(Temporaries, Rewrites) {

@@ -67,9 +67,13 @@ bool writesAnyRegister(NUR_Inst* def) {
 constexpr uint32_t kFirstNumberTwice =
     NUR_SWIZZLE(NUR_CHANNEL_X, NUR_CHANNEL_Y, NUR_CHANNEL_X, NUR_CHANNEL_Y);
 
-// Whether the instruction computes one number, and could do so in any channel.
-bool isFreeToMove(const NUR_Inst* def) {
-    return channelCount(def->dest->swizzle) == 1 && hasPlainType(def->dest) &&
+// Whether the instruction could write its result to other channels. Only one number may do so
+// before the vectorizer has run, which looks for results that come from the same lanes.
+bool isFreeToMove(const TZC_CPP& cpp, const NUR_Inst* def) {
+    if (!hasPlainType(def->dest)) return false;
+    if (cpp.shader->level >= NUR_LEVEL_LOW && (isDotProduct(def->opcode) || worksByChannel(def)))
+        return true;
+    return channelCount(def->dest->swizzle) == 1 &&
            (isPlainLoad(def->opcode) || worksByChannel(def)) &&
            std::ranges::all_of(sourcesOf(def), [](const NUR_Operand* source) {
                return source->swizzle == (source->swizzle & 3) * NUR_SWIZZLE_YYYY;
@@ -77,24 +81,37 @@ bool isFreeToMove(const NUR_Inst* def) {
 }
 
 // The channels of the move's destination that `def` would write. A complex result may go to z and w
-// as well as to x and y, and one number to any channel; all others stay where they are. None when
-// the move does anything else.
-uint32_t channelsInDest(const NUR_Inst* def, const NUR_Inst* move) {
+// as well as to x and y, and that of many others to any channels; the rest stay where they are.
+// None when the move does anything else.
+uint32_t channelsInDest(const TZC_CPP& cpp, const NUR_Inst* def, const NUR_Inst* move) {
     const uint32_t enable = move->dest->swizzle;
+    const uint32_t written = def->dest->swizzle;
     const uint32_t swizzle = NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle);
-    if (swizzle == NUR_SWIZZLE_XYZW) return def->dest->swizzle;
-    if (channelCount(enable) == 1 && isFreeToMove(def)) return enable;
+    if (swizzle == NUR_SWIZZLE_XYZW) return written;
+    uint32_t places;
+    if (NUR_Swizzle_Reverse(swizzle, enable, &places) &&
+        !(written & ~NUR_Swizzle_GetUsedChannels(enable, swizzle)) && isFreeToMove(cpp, def))
+        return NUR_Swizzle_GetUsedChannels(written, places);
     const bool isComplex = nurOpcodeIsComplex(def->opcode) && def->opcode != NUR_OP_CONJ;
-    const bool movesUp = enable == NUR_ENABLE_ZW && def->dest->swizzle == NUR_ENABLE_XY &&
-                         swizzle == kFirstNumberTwice;
+    const bool movesUp =
+        enable == NUR_ENABLE_ZW && written == NUR_ENABLE_XY && swizzle == kFirstNumberTwice;
     return isComplex && movesUp ? enable : 0;
 }
 
-// A complex result in z and w comes from these lanes of the sources.
-void moveSourcesUp(const TZC_CPP& cpp, NUR_Inst* def) {
+// Each channel of the result comes from the lanes that it has come from, and a complex one in z and
+// w from those of x and y.
+void moveSources(const TZC_CPP& cpp, NUR_Inst* def, const NUR_Inst* move) {
+    const uint32_t written = def->dest->swizzle;
+    uint32_t places;
+    (void)NUR_Swizzle_Reverse(move->src[0]->swizzle, move->dest->swizzle, &places);
+    if (NUR_Swizzle_KeepEnabledChannels(written, places) == NUR_SWIZZLE_XYZW) return;
     for (NUR_Operand* source : sourcesOf(def)) {
-        source->swizzle = NUR_Swizzle_Merge(kFirstNumberTwice, source->swizzle);
-        cpp.chains.dropUnreadChannels(def, source);
+        if (nurOpcodeIsComplex(def->opcode)) {
+            source->swizzle = NUR_Swizzle_Merge(kFirstNumberTwice, source->swizzle);
+            cpp.chains.dropUnreadChannels(def, source);
+        } else if (worksByChannel(def) && source->kind != NUR_OPND_IMMEDIATE) {
+            TZC_VEC_RemapSwizzle(source, written, places);
+        }
     }
 }
 
@@ -106,7 +123,7 @@ bool isWayClear(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
             return refuse(cpp, "[BW] ==> bail out because EMIT between def_inst and inst:\n");
         return refuse(cpp, kBetween, def, "[BW] this intruction re-def inst_dest:\n", writer);
     }
-    regs.channels = channelsInDest(def, move);
+    regs.channels = channelsInDest(cpp, def, move);
     const NUR_Inst* reader = cpp.chains.readerBetween(def, move, regs);
     return !reader ||
            refuse(cpp, kBetween, def, "[BW] this intruction use of inst_dest:\n", reader);
@@ -157,7 +174,7 @@ bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& c
         return refuse(
             cpp, "[BW] ==> bail out because of its def instruction [not supported opcode]:\n", def);
     }
-    const uint32_t channels = channelsInDest(def, move);
+    const uint32_t channels = channelsInDest(cpp, def, move);
     if (!channels) {
         return refuse(cpp,
                       "[BW] ==> bail out because inst_dest's enable dose not match with "
@@ -220,9 +237,10 @@ TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move) {
     for (NUR_Inst* def : cpp.defs) {
         cpp.trace.show(kTraceBackward, "[BW] ==> changed def instrucion from:\n", def);
         NUR_Operand dest = *move->dest;
-        dest.swizzle = channelsInDest(def, move);
+        dest.swizzle = channelsInDest(cpp, def, move);
         dest.typeId = def->dest->typeId;
-        if (dest.swizzle != def->dest->swizzle) moveSourcesUp(cpp, def);
+        if (dest.swizzle != def->dest->swizzle) widenOperandType(&dest, dest.swizzle);
+        moveSources(cpp, def, move);
         TZC_TRY(followTo(cpp, def, dest, move));
         inheritThreadMode(def, move, move->dest);
         cpp.verdicts[def->id] = TZC_CPP::Verdict::kOpen;
