@@ -264,6 +264,8 @@ void Pipeline::lowToMachine() {
     run(TZC_PASS(TZC_LL2MC));
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MACHINE);
     if (usesFullLinker(request_->systemContext->hwConfig)) {
+        // Integers are computed channel by channel from here on. In some of them nothing is added.
+        run(TZC_PASS(TZC_SIMP));
         run(TZC_PASS(TZC_MCPREPROC));
         run(TZC_PASS(TZC_SPECIALHWPATCH));
         run(TZC_PASS(TZC_DUAL16));

@@ -134,7 +134,7 @@ void TZC_SIMP_Final(const TZC_SIMP_CONTEXT& context, TZC_PASS_WORKER* worker) {
 }  // namespace
 
 void TZC_SIMP_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
-    property->levelMask = TZC_PASS_LEVEL_MIDDLE | TZC_PASS_LEVEL_LOW;
+    property->levelMask = TZC_PASS_LEVEL_MIDDLE | TZC_PASS_LEVEL_LOW | TZC_PASS_LEVEL_MACHINE;
     property->optionKind = TZC_OPTION_SIMP;
 }
 
