@@ -314,7 +314,7 @@ class LoopOptimizer {
         // loop is inverted, that code runs whenever the guard lets the loop begin.
         if (wanted_ & TZC_LOOP_OPT_HOISTING && hasInverted) {
             const uint32_t before = hoistedCount();
-            report(worker_, TZC_PASS_SPOILS_CFG);
+            report(worker_, TZC_PASS_SPOILS_DEF_USE);
             TZC_TRY(findLoopsAgain());
             TZC_TRY(hoist());
             hasChanged = hoistedCount() != before;
@@ -325,7 +325,7 @@ class LoopOptimizer {
                 if (isOpen(opts)) TZC_TRY(tzcLOOP_ApplyToLoops(opts, moveIntoAddresses));
             hasChanged = hasChanged || hoistedCount() != before;
         }
-        if (hasChanged) report(worker_, TZC_PASS_SPOILS_CFG);
+        if (hasChanged) report(worker_, TZC_PASS_SPOILS_DEF_USE);
         if (wanted_ & TZC_LOOP_OPT_UNROLLING) {
             if (hasChanged) TZC_TRY(findLoopsAgain());
             TZC_TRY(unroll());
