@@ -6,6 +6,7 @@
 #include "config/patch_ids.h"
 #include "legacy/convert/convert.h"
 #include "legacy/link/link.h"
+#include "support/chunk_store.h"
 #include "support/dumper.h"
 #include "tzc/debuginfo.h"
 #include "tzc/driver_options.h"
@@ -159,6 +160,7 @@ class Bridge {
 
 ztSTATUS _ztLinkThroughNUR(const Stages& stages, bool isKernel, uint32_t flags,
                            ztPROGRAM_STATE* state, bool isPipeline) {
+    const ChunkStore chunks;  // for the converted shaders too, which end with the bridge
     Bridge bridge(stages, flags, state != nullptr);
     TZC_TRY(bridge.convert());
     TZC_TRY(isKernel ? bridge.createKernel() : bridge.linkProgram(isPipeline));
