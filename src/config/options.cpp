@@ -1,6 +1,10 @@
 /* The process-wide option record, and the levels and modes that follow from it. */
 #include "tzc/options.h"
 
+#include <pthread.h>
+
+#include <atomic>
+
 #include "config/option_parser.h"
 #include "hep.h"
 
@@ -39,14 +43,20 @@ static constexpr ztOPTIMIZER_OPTION makeDefaults() {
 constexpr ztOPTIMIZER_OPTION kDefaultOptions = makeDefaults();
 
 static constinit ztOPTIMIZER_OPTION options = kDefaultOptions;
-static bool isParsed;
+static std::atomic<bool> isParsed;
 
+/* The first compiles of a process may run at once. */
 void ztGetOptionFromEnv(ztOPTIMIZER_OPTION* record) {
-    if (isParsed) return;
-    char* text = nullptr;
-    (void)ztoOS_GetEnv(nullptr, "KD_OPTION", &text);
-    parseOptions(*record, text);
-    isParsed = true;
+    static pthread_mutex_t parsing = PTHREAD_MUTEX_INITIALIZER;
+    if (isParsed.load(std::memory_order_acquire)) return;
+    pthread_mutex_lock(&parsing);
+    if (!isParsed.load(std::memory_order_relaxed)) {
+        char* text = nullptr;
+        (void)ztoOS_GetEnv(nullptr, "KD_OPTION", &text);
+        parseOptions(*record, text);
+        isParsed.store(true, std::memory_order_release);
+    }
+    pthread_mutex_unlock(&parsing);
 }
 
 uint32_t* ztGetOptimizerOption(void) {

@@ -12,6 +12,30 @@ inline constexpr uint32_t kVulkanRoad = ztNURCG_FULL_LINKER + 1;
 inline constexpr uint32_t kAllRoads[] = {kVulkanRoad, ztNURCG_FULL_LINKER, ztNURCG_NUR,
                                          ztNURCG_LEGACY};
 
+// What the front end does is done at once; the function that comes back calls the library, once.
+using Link = std::function<ztSTATUS()>;
+
+inline Link prepareForVulkan(const std::vector<frontend::GlslModule>& modules, TZC_HW_CONFIG chip) {
+    std::vector<frontend::Spirv> words;
+    for (const frontend::GlslModule& module : modules) words.push_back(module.spirv);
+    return [program = std::make_shared<frontend::Program>(words), chip]() mutable {
+        TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem,
+                                      ztoSHADER_FreeVidMem};
+        TZC_PROGRAM_LINK_PARAM request = program->linkRequest(&context);
+        const auto profile = std::make_unique<TZC_PROGRAM_EXECUTABLE_PROFILE>();
+        ztSTATUS status = tzcCreatePrivateData(nullptr, &chip.privateData);
+        if (status < 0) return status;
+        (void)tzcInitializePEP(profile.get());
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        status = tzcInitializeHwPipelineShadersStates(&context, &states);
+        if (status >= 0) status = tzcLinkProgram(&request, profile.get(), &states);
+        (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
+        (void)tzcFinalizePEP(profile.get());
+        (void)tzcDestroyPrivateData(nullptr, chip.privateData);
+        return status;
+    };
+}
+
 class Road {
   public:
     // Sets the options of the process.
@@ -20,37 +44,13 @@ class Road {
         flags_ = useLevel(std::min<uint32_t>(road, ztNURCG_FULL_LINKER));
     }
 
-    // What the front end does is done at once; the function that comes back calls the library,
-    // once.
-    std::function<ztSTATUS()> prepare(const std::vector<frontend::GlslModule>& modules,
-                                      bool isPatched = false) const {
-        return road_ == kVulkanRoad ? asVulkan(modules) : asOpenGl(modules, isPatched);
+    Link prepare(const std::vector<frontend::GlslModule>& modules, bool isPatched = false) const {
+        return road_ == kVulkanRoad ? prepareForVulkan(modules, chip_)
+                                    : asOpenGl(modules, isPatched);
     }
 
   private:
-    std::function<ztSTATUS()> asVulkan(const std::vector<frontend::GlslModule>& modules) const {
-        std::vector<frontend::Spirv> words;
-        for (const frontend::GlslModule& module : modules) words.push_back(module.spirv);
-        return [program = std::make_shared<frontend::Program>(words), chip = chip_]() mutable {
-            TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem,
-                                          ztoSHADER_FreeVidMem};
-            TZC_PROGRAM_LINK_PARAM request = program->linkRequest(&context);
-            const auto profile = std::make_unique<TZC_PROGRAM_EXECUTABLE_PROFILE>();
-            ztSTATUS status = tzcCreatePrivateData(nullptr, &chip.privateData);
-            if (status < 0) return status;
-            (void)tzcInitializePEP(profile.get());
-            TZC_HW_PIPELINE_SHADERS_STATES states;
-            status = tzcInitializeHwPipelineShadersStates(&context, &states);
-            if (status >= 0) status = tzcLinkProgram(&request, profile.get(), &states);
-            (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
-            (void)tzcFinalizePEP(profile.get());
-            (void)tzcDestroyPrivateData(nullptr, chip.privateData);
-            return status;
-        };
-    }
-
-    std::function<ztSTATUS()> asOpenGl(const std::vector<frontend::GlslModule>& modules,
-                                       bool isPatched) const {
+    Link asOpenGl(const std::vector<frontend::GlslModule>& modules, bool isPatched) const {
         const auto owned = std::make_shared<std::vector<frontend::legacy::ShaderPtr>>();
         for (const frontend::GlslModule& module : modules)
             owned->push_back(frontend::legacy::translate(module));
