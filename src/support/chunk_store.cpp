@@ -37,7 +37,14 @@ constexpr size_t kSpareBytes = 2 << 20;
 thread_local ChunkStore* store;
 std::atomic<uint32_t> nextPoolId;
 std::atomic<size_t> regionCount;
-std::atomic<KeptChunk*> spare;  // what the last store has left to the next
+
+// What ended stores have left to later ones. Each thread has a place of its own while there are so
+// many: the runtime gives threads parts of the heap, and to free another's block means waiting.
+struct alignas(64) Place {
+    std::atomic<KeptChunk*> chunks;
+};
+Place places[16];
+thread_local Place* ownPlace;  // null for a thread that has left nothing
 
 // Sizes go up by quarters.
 uint32_t classOf(size_t size) {
@@ -92,15 +99,34 @@ void release(ChunkHead* chunk) {
     letGo(chunk->region);
 }
 
-void replaceSpare(KeptChunk* chunks) {
-    for (KeptChunk* old = spare.exchange(chunks); old;)
-        release(&std::exchange(old, old->next)->head);
+void releaseAll(KeptChunk* chunks) {
+    while (chunks) release(&std::exchange(chunks, chunks->next)->head);
+}
+
+// A new thread takes what it finds, which mostly is from one that has ended.
+KeptChunk* takeSpare() {
+    if (ownPlace) return ownPlace->chunks.exchange(nullptr);
+    for (Place& place : places)
+        if (place.chunks.load(std::memory_order_relaxed))
+            if (KeptChunk* chunks = place.chunks.exchange(nullptr)) return chunks;
+    return nullptr;
+}
+
+void leaveSpare(KeptChunk* chunks) {
+    const auto isLeftAt = [&](Place& place) {
+        KeptChunk* none = nullptr;
+        return place.chunks.compare_exchange_strong(none, chunks);
+    };
+    if (!chunks || (ownPlace && isLeftAt(*ownPlace))) return;
+    Place* free = std::ranges::find_if(places, isLeftAt);
+    if (free == std::end(places)) return releaseAll(chunks);
+    ownPlace = free;
 }
 
 }  // namespace
 
 [[gnu::destructor]] void releaseSpareChunks() {
-    replaceSpare(nullptr);
+    for (Place& place : places) releaseAll(place.chunks.exchange(nullptr));
 }
 
 uint32_t newPoolId() {
@@ -114,8 +140,7 @@ size_t bytesInRegions() {
 ChunkStore::ChunkStore() : firstPoolId_(nextPoolId.load(std::memory_order_relaxed)) {
     if (store) return;
     store = this;
-    for (KeptChunk* kept = spare.exchange(nullptr); kept;)
-        giveBack(&std::exchange(kept, kept->next)->head);
+    for (KeptChunk* kept = takeSpare(); kept;) giveBack(&std::exchange(kept, kept->next)->head);
 }
 
 ChunkStore::~ChunkStore() {
@@ -134,7 +159,7 @@ ChunkStore::~ChunkStore() {
             }
         }
     }
-    replaceSpare(left);
+    leaveSpare(left);
     letGo(region_);
 }
 

@@ -1,7 +1,8 @@
 // Fresh pages cost more than the work done in them, and the runtime gives pages back to the system
 // as soon as a pool ends. So while a store lives, the pools of its thread hand their chunks on to
 // each other, and a long shader gets large pages. A compile or a link has one on its stack; of
-// nested ones the outermost serves. What an ordinary shader takes waits for the next store.
+// nested ones the outermost serves. What an ordinary shader takes waits for the thread's next
+// store.
 #pragma once
 
 #include <cstddef>
@@ -20,7 +21,7 @@ struct ChunkHead {
 
 // A number for a new pool; later pools have higher ones.
 uint32_t newPoolId();
-// Frees the chunks that wait for the next store.
+// Frees the chunks that wait for later stores.
 void releaseSpareChunks();
 // What the process holds in large pages, of which the runtime does not know.
 size_t bytesInRegions();

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <barrier>
 #include <cstdlib>
 #include <random>
 #include <set>
+#include <thread>
 #include <vector>
 
 #include "support/chunk_store.h"
@@ -337,6 +339,30 @@ TEST(ChunkStoreTest, PoolsShareChunksAndMayOutliveIt) {
         ASSERT_EQ(std::count(block, block + kBlock, mark), kBlock);
     for (TZC_PMP* pool : {&older, &lasting}) (void)tzcPMP_Finalize(pool);
     EXPECT_EQ(tzc::bytesInRegions(), 0u);
+}
+
+TEST(ChunkStoreTest, EachThreadFindsItsOwnChunksAgain) {
+    constexpr int kThreads = 4, kRounds = 3;
+    tzc::releaseSpareChunks();
+    std::barrier allHaveOne(kThreads), allHaveLeftIt(kThreads);
+    std::set<void*> found[kThreads];
+    std::vector<std::jthread> threads;
+    for (std::set<void*>& own : found)
+        threads.emplace_back([&] {
+            for (int round = 0; round < kRounds; ++round) {
+                {
+                    const tzc::ChunkStore store;
+                    TZC_PMP pool;
+                    ASSERT_EQ(tzcPMP_Intialize(&pool, nullptr, 1 << 16, 8, TZC_PMP_POOLED), TZC_OK);
+                    own.insert(tzcPMP_Alloc(&pool, 100));
+                    allHaveOne.arrive_and_wait();
+                    (void)tzcPMP_Finalize(&pool);
+                }
+                allHaveLeftIt.arrive_and_wait();
+            }
+        });
+    threads.clear();
+    for (const std::set<void*>& own : found) EXPECT_EQ(own.size(), 1u);
 }
 
 TEST_F(MemoryTest, TypedHelpersClearWhatTheyAllocate) {
