@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <atomic>
+#include <chrono>
 #include <fstream>
 #include <thread>
 
@@ -137,6 +138,25 @@ TEST_F(Libraries, AreCompiledOnceForEachSlotWhateverTheThreads) {
         threads.clear();
         EXPECT_EQ(compiles, 8);
     }
+}
+
+TEST_F(Libraries, WaitForNoCompileOfAnother) {
+    static std::atomic<bool> isCompiling, mayEnd;
+    ztSetCLCompiler([](void* os, uint32_t length, const char* text, const char* options,
+                       ztSHADER** shader, char** log) {
+        isCompiling = true;
+        const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!mayEnd && std::chrono::steady_clock::now() < latest) std::this_thread::yield();
+        return compileLittleKernels(os, length, text, options, shader, log);
+    });
+    std::jthread other([&] { EXPECT_EQ(loadIntrinsics(true), TZC_OK); });
+    while (!isCompiling) std::this_thread::yield();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(loadBuiltins(), ztSTATUS_OK);
+        EXPECT_EQ(loadIntrinsics(), TZC_OK);
+    }
+    EXPECT_EQ(compiles, 2);  // the other is still at it
+    mayEnd = true;
 }
 
 TEST_F(Libraries, KeepNothingOfAFailure) {

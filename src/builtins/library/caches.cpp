@@ -1,5 +1,3 @@
-// Every loader holds the recompilation lock from the look at its slot until the slot is filled, so
-// a library is compiled once whatever the threads. A load that fails leaves the slot empty.
 #include "builtins/library/caches.h"
 
 #include <utility>
@@ -13,17 +11,17 @@
 
 using namespace tzc;
 
-ztSHADER* ztCLPatchLibs[ztCL_PATCH_LIB_COUNT];
-ztSHADER* ztTexFmtConvertLib;
-ztSHADER* ztBlendLib;
+constinit Slot<ztSHADER> ztCLPatchLibs[ztCL_PATCH_LIB_COUNT];
+constinit Slot<ztSHADER> ztTexFmtConvertLib;
+constinit Slot<ztSHADER> ztBlendLib;
 
 namespace {
 
-ztSHADER* ztBuiltinLibImg;
-ztSHADER* ztBuiltinLibNoImg;
-ztSHADER* ztBlendEquationLib;
-ztSHADER* ztCLBuiltinLib;
-ztSHADER* ztCLBuiltinLibNur;
+constinit Slot<ztSHADER> ztBuiltinLibImg;
+constinit Slot<ztSHADER> ztBuiltinLibNoImg;
+constinit Slot<ztSHADER> ztBlendEquationLib;
+constinit Slot<ztSHADER> ztCLBuiltinLib;
+constinit Slot<ztSHADER> ztCLBuiltinLibNur;
 // Kept as long as their libraries.
 char* ztTexFmtConvertSource;
 char* ztBlendLibSource;
@@ -55,20 +53,28 @@ ztSTATUS strictly(ztSTATUS status) {
     return status > 0 ? ztSTATUS_LIBRARY_UNAVAILABLE : status;
 }
 
-ztSTATUS compileGlsl(uint32_t shaderType, const char* text, ztSHADER*& slot) {
+// Links would resolve what labels a library has, and several may run at a time.
+ztSTATUS pack(ztSHADER*& library) {
+    const ztSTATUS status = ztSHADER_Pack(library);
+    if (failed(status)) (void)ztSHADER_Destroy(std::exchange(library, nullptr));
+    return status;
+}
+
+ztSTATUS compileGlsl(uint32_t shaderType, const char* text, ztSHADER*& library) {
     Compilation compilation;
     TZC_TRY(strictly(reported(compilation.glsl(shaderType, text), compilation)));
-    return compilation.moveTo(slot);
+    return compilation.moveTo(library);
 }
 
 // Takes the text over.
-ztSTATUS compileAndKeep(uint32_t shaderType, char*& text, ztSHADER*& slot) {
-    const ztSTATUS status = compileGlsl(shaderType, text, slot);
+ztSTATUS compileAndKeep(uint32_t shaderType, char*& text, ztSHADER*& library) {
+    ztSTATUS status = compileGlsl(shaderType, text, library);
+    if (!failed(status)) status = pack(library);
     if (failed(status)) sl::release(text);
     return status;
 }
 
-ztSTATUS compileClPatch(uint32_t index, const char* options) {
+ztSTATUS compileClPatch(uint32_t index, const char* options, ztSHADER*& library) {
     const auto [file, order] = kClPatchTexts[index];
     Source source;
     TZC_TRY(buildSource(file, *ztGetHWCaps(), {.order = order}, nullptr, &source.text));
@@ -78,7 +84,7 @@ ztSTATUS compileClPatch(uint32_t index, const char* options) {
         if (*compilation.log()) ztoOS_Print("%s\n", compilation.log());
         return strictly(status);
     }
-    return compilation.moveTo(ztCLPatchLibs[index]);
+    return compilation.moveTo(library);
 }
 
 void reportWrite(ztSTATUS status, const ztSHADER* library) {
@@ -91,19 +97,16 @@ void dump(ztSHADER* library) {
         ztOpt_Dump(nullptr, "Library Shader", nullptr, library);
 }
 
+// `compile` gets the place for the library.
 template <class Compile>
-ztSTATUS fillBuiltinSlot(ztSHADER*& slot, bool hasImages, uint32_t type, bool mayDump,
-                         Compile compile) {
+ztSTATUS loadBuiltins(ztSHADER*& library, bool hasImages, uint32_t type, bool mayDump,
+                      Compile compile) {
     TZC_TRY(readOrCompile(
-        [&] { return ztSHADER_ReadBuiltinLibFromFile(hasImages, type, &slot) == ztSTATUS_OK; },
-        compile,
-        [&] { reportWrite(ztSHADER_WriteBuiltinLibToFile(slot, hasImages, type), slot); }));
-    if (mayDump) dump(slot);
-    return ztSTATUS_OK;
-}
-
-ztSTATUS empty(ztSHADER*& slot) {
-    return slot ? ztSHADER_Destroy(std::exchange(slot, nullptr)) : ztSTATUS_OK;
+        [&] { return ztSHADER_ReadBuiltinLibFromFile(hasImages, type, &library) == ztSTATUS_OK; },
+        [&] { return compile(library); },
+        [&] { reportWrite(ztSHADER_WriteBuiltinLibToFile(library, hasImages, type), library); }));
+    if (mayDump) dump(library);
+    return pack(library);
 }
 
 // All functions whose names begin like that: a variant has a longer name than its function. There
@@ -131,7 +134,7 @@ ztSTATUS extractFunctions(ztSHADER* whole, std::string_view name, ztSHADER** out
 // ---- the front ends
 
 Compilation::~Compilation() {
-    (void)empty(shader_);
+    if (shader_) (void)ztSHADER_Destroy(shader_);
     sl::release(log_);
 }
 
@@ -154,9 +157,9 @@ void Compilation::dropLines() {
     for (ztSL_INSTRUCTION& inst : codeOf(shader_)) inst.srcLoc = 0;
 }
 
-ztSTATUS Compilation::moveTo(ztSHADER*& slot) {
-    slot = std::exchange(shader_, nullptr);
-    return slot ? ztSTATUS_OK : ztSTATUS_LIBRARY_UNAVAILABLE;
+ztSTATUS Compilation::moveTo(ztSHADER*& library) {
+    library = std::exchange(shader_, nullptr);
+    return library ? ztSTATUS_OK : ztSTATUS_LIBRARY_UNAVAILABLE;
 }
 
 // ---- built-in libraries
@@ -165,38 +168,34 @@ ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileTy
                                       ztSHADER** library) {
     if (type != ztLIB_GLSL && type != ztLIB_BLEND_EQUATION) return ztSTATUS_INVALID_ARGUMENT;
     const bool hasImages = usesImageInsts(shader);
-    ztSHADER*& slot = type == ztLIB_BLEND_EQUATION ? ztBlendEquationLib
-                      : hasImages                  ? ztBuiltinLibImg
-                                                   : ztBuiltinLibNoImg;
-    const auto compile = [&] {
+    Slot<ztSHADER>& slot = type == ztLIB_BLEND_EQUATION ? ztBlendEquationLib
+                           : hasImages                  ? ztBuiltinLibImg
+                                                        : ztBuiltinLibNoImg;
+    const auto compile = [&](ztSHADER*& compiled) {
         Source source;
         TZC_TRY(reported(ztBuildGLSLBuiltinLibSource(shader, type, &source.text), {}));
-        return compileGlsl(compileType, source.text, slot);
+        return compileGlsl(compileType, source.text, compiled);
     };
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
-    if (!slot) {
+    TZC_TRY(slot.fill([&](ztSHADER*& loaded) {
         const bool mayDump = ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY];
-        TZC_TRY(fillBuiltinSlot(slot, hasImages, type, mayDump, compile));
-    }
-    return sl::give(library, slot);
+        return loadBuiltins(loaded, hasImages, type, mayDump, compile);
+    }));
+    return sl::give(library, slot.library());
 }
 
 ztSTATUS _ztSHADER_LoadBuiltinFunction(const ztSHADER* shader, const char* name,
                                        ztSHADER** library) {
     const bool hasImages = usesImageInsts(shader);
-    const ztSHADER* const* const slot = hasImages ? &ztBuiltinLibImg : &ztBuiltinLibNoImg;
+    const Slot<ztSHADER>* const slot = hasImages ? &ztBuiltinLibImg : &ztBuiltinLibNoImg;
     const auto loadWhole = [&](ztSHADER** whole) {
         return _ztSHADER_LoadBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_GLSL, whole);
     };
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
     if ((*library = builtinParts.find(slot, name))) return ztSTATUS_OK;
     ztSHADER* part = nullptr;
     const auto read = [&] {
         if (failed(readBuiltinPart(hasImages, name, &part))) return false;
         if (sl::functionByName(part, name)) return true;
-        (void)empty(part);
+        (void)ztSHADER_Destroy(std::exchange(part, nullptr));
         return false;
     };
     const auto extract = [&] {
@@ -209,109 +208,102 @@ ztSTATUS _ztSHADER_LoadBuiltinFunction(const ztSHADER* shader, const char* name,
     };
     TZC_TRY(readOrCompile(read, extract, write));
     if (!part) return loadWhole(library);
-    // A link packs a library that still has labels, and several threads may link at a time.
-    if (const ztSTATUS status = ztSHADER_Pack(part); failed(status)) {
-        (void)ztSHADER_Destroy(part);
-        return status;
-    }
+    TZC_TRY(pack(part));
     if (ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY]) dump(part);
-    if (builtinParts.add(slot, name, part)) return sl::give(library, part);
-    (void)ztSHADER_Destroy(part);
-    return ztSTATUS_OUT_OF_MEMORY;
+    TZC_TRY(builtinParts.add(slot, name, part, ztSHADER_Destroy));
+    return sl::give(library, part);
 }
 
 ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32_t type,
                                         ztSHADER** library) {
     const bool isForNur = takesNurClLibrary(shader);
-    ztSHADER*& slot = isForNur ? ztCLBuiltinLibNur : ztCLBuiltinLib;
-    const auto compile = [&] {
+    Slot<ztSHADER>& slot = isForNur ? ztCLBuiltinLibNur : ztCLBuiltinLib;
+    const auto compile = [&](ztSHADER*& compiled) {
         Source source;
         Compilation compilation;
         TZC_TRY(reported(ztBuildCLBuiltinLibSource(shader, type, &source.text), compilation));
         const ztSTATUS status = compilation.cl(source.text, "");
-        if (!failed(status)) return compilation.moveTo(slot);
+        if (!failed(status)) return compilation.moveTo(compiled);
         ztoOS_Print("Builtin library compile Error:\n%s\n", compilation.log());
         return status;
     };
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
     if (!ztGetCLCompiler()) return ztSTATUS_LIBRARY_UNAVAILABLE;
-    if (!slot) TZC_TRY(fillBuiltinSlot(slot, isForNur, type, true, compile));
-    return sl::give(library, slot);
+    TZC_TRY(slot.fill(
+        [&](ztSHADER*& loaded) { return loadBuiltins(loaded, isForNur, type, true, compile); }));
+    return sl::give(library, slot.library());
 }
 
 // ---- patch libraries
 
 ztSTATUS ztLoadCLPatchLibrary(const ztSHADER* shader, uint32_t index) {
     if (index >= ztCL_PATCH_LIB_COUNT) return ztSTATUS_FAILED;
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
     if (ztCLPatchLibs[index]) return ztSTATUS_OK;
     if (!ztGetCLCompiler()) return ztSTATUS_INVALID_ADDRESS;
     const bool hasLongDirective = shader && shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE;
     for (uint32_t each = 0; each < ztCL_PATCH_LIB_COUNT; ++each) {
-        if (ztCLPatchLibs[each] || !kClPatchTexts[each].file) continue;
+        if (!kClPatchTexts[each].file) continue;
         const bool isForLongs = each == ztCL_PATCH_LONG && hasLongDirective;
-        TZC_TRY(compileClPatch(each, isForLongs ? "-cl-kex-longulong-patch" : ""));
+        TZC_TRY(ztCLPatchLibs[each].fill([&](ztSHADER*& library) {
+            TZC_TRY(compileClPatch(each, isForLongs ? "-cl-kex-longulong-patch" : "", library));
+            return pack(library);
+        }));
     }
     return ztSTATUS_OK;
 }
 
 ztSTATUS tzc::loadLongLibrary(const ztSHADER* kernel, ztSHADER** library) {
-    ztSHADER*& slot = ztCLPatchLibs[ztCL_PATCH_LONG];
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
-    if (!slot && ztGetCLCompiler()) {
-        (void)readOrCompile(
+    Slot<ztSHADER>& slot = ztCLPatchLibs[ztCL_PATCH_LONG];
+    const auto load = [](ztSHADER*& loaded) {
+        TZC_TRY(readOrCompile(
             [&] {
-                return ztSHADER_ReadPatchLibFromFile(true, ztLIB_CL_LONG, &slot) == ztSTATUS_OK;
+                return ztSHADER_ReadPatchLibFromFile(true, ztLIB_CL_LONG, &loaded) == ztSTATUS_OK;
             },
-            [] { return compileClPatch(ztCL_PATCH_LONG, ""); },
-            [&] { reportWrite(ztSHADER_WritePatchLibToFile(slot, true, ztLIB_CL_LONG), slot); });
-    }
+            [&] { return compileClPatch(ztCL_PATCH_LONG, "", loaded); },
+            [&] {
+                reportWrite(ztSHADER_WritePatchLibToFile(loaded, true, ztLIB_CL_LONG), loaded);
+            }));
+        return pack(loaded);
+    };
+    if (ztGetCLCompiler()) (void)slot.fill(load);
     TZC_TRY(ztLoadCLPatchLibrary(kernel, ztCL_PATCH_LONG));
-    return sl::give(library, slot);
+    return sl::give(library, slot.library());
 }
 
 ztSTATUS ztCompileTexFormatConvertLibrary() {
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
-    if (ztTexFmtConvertLib) return ztSTATUS_OK;
-    if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
-    ztTexFmtConvertSource = ztBuildTexFormatConvertLibSource();
-    if (!ztTexFmtConvertSource) return ztSTATUS_INVALID_ARGUMENT;
-    return compileAndKeep(ztSHADER_TYPE_LIBRARY, ztTexFmtConvertSource, ztTexFmtConvertLib);
+    return ztTexFmtConvertLib.fill([](ztSHADER*& library) {
+        if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+        ztTexFmtConvertSource = ztBuildTexFormatConvertLibSource();
+        if (!ztTexFmtConvertSource) return ztSTATUS_INVALID_ARGUMENT;
+        return compileAndKeep(ztSHADER_TYPE_LIBRARY, ztTexFmtConvertSource, library);
+    });
 }
 
 ztSTATUS _ztSHADER_LoadBlendLibrary() {
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
-    if (ztBlendLib) return ztSTATUS_OK;
-    if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
-    TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &ztBlendLibSource));
-    return compileAndKeep(ztSHADER_TYPE_FRAGMENT, ztBlendLibSource, ztBlendLib);
+    return ztBlendLib.fill([](ztSHADER*& library) {
+        if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+        TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &ztBlendLibSource));
+        return compileAndKeep(ztSHADER_TYPE_FRAGMENT, ztBlendLibSource, library);
+    });
 }
 
 // ---- their end
 
 ztSTATUS ztFreeCLPatchLibrary() {
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
-    for (ztSHADER*& slot : ztCLPatchLibs) TZC_TRY(empty(slot));
+    for (Slot<ztSHADER>& slot : ztCLPatchLibs) slot.empty(ztSHADER_Destroy);
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_FreeRecompilerLibrary() {
     sl::release(ztTexFmtConvertSource);
-    for (ztSHADER** slot : {&ztTexFmtConvertLib, &ztBuiltinLibNoImg, &ztBuiltinLibImg,
-                            &ztCLBuiltinLib, &ztCLBuiltinLibNur, &ztBlendEquationLib})
-        (void)empty(*slot);
+    for (Slot<ztSHADER>* slot : {&ztTexFmtConvertLib, &ztBuiltinLibNoImg, &ztBuiltinLibImg,
+                                 &ztCLBuiltinLib, &ztCLBuiltinLibNur, &ztBlendEquationLib})
+        slot->empty(ztSHADER_Destroy);
     builtinParts.empty(ztSHADER_Destroy);
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_FreeBlendLibrary() {
     sl::release(ztBlendLibSource);
-    (void)empty(ztBlendLib);
+    ztBlendLib.empty(ztSHADER_Destroy);
     return ztSTATUS_OK;
 }

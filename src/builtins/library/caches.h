@@ -2,6 +2,7 @@
 // slot until a driver frees it; callers borrow it, only read it, and need no lock for that.
 #pragma once
 
+#include "builtins/library/slot.h"
 #include "builtins/library/sources.h"
 
 enum ztCL_PATCH_LIB : uint32_t {
@@ -13,11 +14,11 @@ enum ztCL_PATCH_LIB : uint32_t {
     ztCL_PATCH_LIB_COUNT = 5,
 };
 
-extern "C" {
+extern tzc::Slot<ztSHADER> ztCLPatchLibs[ztCL_PATCH_LIB_COUNT];  // filled by ztLoadCLPatchLibrary
+extern tzc::Slot<ztSHADER> ztTexFmtConvertLib;
+extern tzc::Slot<ztSHADER> ztBlendLib;
 
-extern ztSHADER* ztCLPatchLibs[ztCL_PATCH_LIB_COUNT];  // filled by ztLoadCLPatchLibrary
-extern ztSHADER* ztTexFmtConvertLib;
-extern ztSHADER* ztBlendLib;
+extern "C" {
 
 // `compileType` is the shader type for the callback, `type` a ztLIB_TYPE.
 ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
@@ -54,7 +55,7 @@ class Compilation {
     const char* log() const { return log_ ? log_ : ""; }
     ztSHADER* shader() const { return shader_; }
     // Gives the shader away; a front end that succeeded without one has made no library.
-    ztSTATUS moveTo(ztSHADER*& slot);
+    ztSTATUS moveTo(ztSHADER*& library);
 
   private:
     // Its code will have the lines of the calls. With debug information, a front end gives it those

@@ -1,5 +1,5 @@
-// A slot is filled under the recompilation lock, from its file or by a compile. Only a library that
-// was converted whole is kept or written.
+// A slot is filled from its file or by a compile. Only a library that was converted whole is kept
+// or written.
 #include "builtins/library/nur_library.h"
 
 #include <algorithm>
@@ -20,22 +20,22 @@ using namespace tzc;
 
 namespace {
 
-NUR_Shader* tzcNurGLSLIntrinsicLibNoImg;
-NUR_Shader* tzcNurGLSLIntrinsicLibImg;
-NUR_Shader* tzcNurCLIntrinsicLibImgLS;
-NUR_Shader* tzcNurCLIntrinsicLibLS;
+constinit Slot<NUR_Shader> tzcNurGLSLIntrinsicLibNoImg;
+constinit Slot<NUR_Shader> tzcNurGLSLIntrinsicLibImg;
+constinit Slot<NUR_Shader> tzcNurCLIntrinsicLibImgLS;
+constinit Slot<NUR_Shader> tzcNurCLIntrinsicLibLS;
 
 Parts<NUR_Shader> parts;
 
-struct Slot {
-    NUR_Shader*& library;
+struct Kind {
+    Slot<NUR_Shader>& slot;
     const char* file;
     bool isOpenCl;
     bool hasImages;
 };
 
 // clang-format off
-constexpr Slot tzcNurIntrinsicLibSlots[] = {
+constexpr Kind tzcNurIntrinsicLibSlots[] = {
     {tzcNurGLSLIntrinsicLibNoImg, "kex_nur_noimg_intrinsic.lib",    false, false},
     {tzcNurGLSLIntrinsicLibImg,   "kex_nur_intrinsic.lib",          false, true},
     {tzcNurCLIntrinsicLibImgLS,   "kex_nur_cl_intrinsic_ImgLS.lib", true,  true},
@@ -65,70 +65,69 @@ ztSTATUS convertQuietly(ztSHADER* legacy, const TZC_HW_CONFIG* hw, NUR_Shader** 
     return status;
 }
 
-ztSTATUS compile(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
-    if (slot.isOpenCl ? !ztGetCLCompiler() : !ztGetGLSLCompiler())
+ztSTATUS compile(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, NUR_Shader*& library) {
+    if (kind.isOpenCl ? !ztGetCLCompiler() : !ztGetGLSLCompiler())
         return ztSTATUS_LIBRARY_UNAVAILABLE;
     char* text;
-    TZC_TRY(buildSource(slot.isOpenCl ? "cl/intrinsic.cl" : "glsl/intrinsic.glsl", hw->caps,
-                        {slot.hasImages}, mm, &text));
+    TZC_TRY(buildSource(kind.isOpenCl ? "cl/intrinsic.cl" : "glsl/intrinsic.glsl", hw->caps,
+                        {kind.hasImages}, mm, &text));
     const bool hasVision = ztGetOptimizerOption()[ztOPTION_CL_PACKED_BASIC_TYPE];
     Compilation compilation;
-    const ztSTATUS status = slot.isOpenCl
+    const ztSTATUS status = kind.isOpenCl
                                 ? compilation.cl(text, hasVision ? "-cl-kex-vx-extension" : "")
                                 : compilation.glsl(ztSHADER_TYPE_LIBRARY, text);
     tzcMM_Free(mm, text);
     TZC_TRY(status);
     if (!compilation.shader()) return ztSTATUS_OK;
-    return (slot.isOpenCl ? convertQuietly : convert)(compilation.shader(), hw, &slot.library);
+    return (kind.isOpenCl ? convertQuietly : convert)(compilation.shader(), hw, &library);
 }
 
-ztSTATUS fill(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump) {
+ztSTATUS load(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump,
+              NUR_Shader*& library) {
     const auto read = [&] {
-        (void)ztSHADER_ReadNurLibFromFile(slot.file, &slot.library);
-        return slot.library != nullptr;
+        (void)ztSHADER_ReadNurLibFromFile(kind.file, &library);
+        return library != nullptr;
     };
     const auto write = [&] {
-        if (!slot.library) return;
-        const ztSTATUS status = ztSHADER_WriteNurLibToFile(slot.file, slot.library);
+        if (!library) return;
+        const ztSTATUS status = ztSHADER_WriteNurLibToFile(kind.file, library);
         if (status && dump) ztoOS_Print("ztSHADER_WriteNurLibToFile Error:%d\n", status);
     };
     TZC_TRY(readOrCompile(
-        read, [&] { return compile(slot, hw, mm); }, write));
-    if (dump && slot.library)
-        (void)NUR_Shader_Dump(nullptr, "NUR library shader IR.", slot.library, true);
+        read, [&] { return compile(kind, hw, mm, library); }, write));
+    if (dump && library) (void)NUR_Shader_Dump(nullptr, "NUR library shader IR.", library, true);
     return ztSTATUS_OK;
 }
 
-const Slot& slotFor(const TZC_HW_CONFIG* hw, bool isOpenCl, bool isGraphics) {
+const Kind& kindFor(const TZC_HW_CONFIG* hw, bool isOpenCl, bool isGraphics) {
     const bool hasImages = isOpenCl ? tzcGetImageLibModeForHWCfg(hw) == TZC_IMAGE_LIB_IMAGE_READ
                                     : NUR_Shader_HwSupportsImageInst(nullptr, hw, isGraphics);
-    return *std::ranges::find_if(tzcNurIntrinsicLibSlots, [&](const Slot& each) {
+    return *std::ranges::find_if(tzcNurIntrinsicLibSlots, [&](const Kind& each) {
         return each.isOpenCl == isOpenCl && each.hasImages == hasImages;
     });
 }
 
-TZC_ERR getLibrary(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump,
+TZC_ERR getLibrary(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump,
                    NUR_Shader** library) {
-    const RecompilationLock lock;
-    TZC_TRY(tzcERR_StatusToErr(lock.status));
-    const ztSTATUS status = slot.library ? ztSTATUS_OK : fill(slot, hw, mm, dump);
+    const ztSTATUS status =
+        kind.slot.fill([&](NUR_Shader*& loaded) { return load(kind, hw, mm, dump, loaded); });
     // The general mapping would make a plain failure of it, and hide from the driver what it lacks.
     if (status == ztSTATUS_LIBRARY_UNAVAILABLE) return TZC_ERR_LIBRARY_UNAVAILABLE;
     TZC_TRY(tzcERR_StatusToErr(status));
-    *library = slot.library;
+    *library = kind.slot;
     return TZC_OK;
 }
 
 // ---- single functions
 
 // Null when the library has no such function, or none that can have a file.
-TZC_ERR loadPart(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, const char* name,
+TZC_ERR loadPart(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, const char* name,
                  NUR_Shader** part) {
     char file[kPartNameSize];
     *part = nullptr;
-    if (!namePartFile(slot.file, name, file)) return TZC_OK;
+    if (!namePartFile(kind.file, name, file)) return TZC_OK;
     const auto read = [&] {
-        if (!isNurLibUpToDate(file, slot.file)) return false;
+        if (!isNurLibUpToDate(file, kind.file)) return false;
         if (failed(ztSHADER_ReadNurLibFromFile(file, part)) || !*part) return false;
         if (findInLibrary(*part, name)) return true;
         (void)tzcDestroyNurLibShader(std::exchange(*part, nullptr));
@@ -137,7 +136,7 @@ TZC_ERR loadPart(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, const ch
     TZC_ERR err = TZC_OK;
     const auto extract = [&] {
         NUR_Shader* whole;
-        err = getLibrary(slot, hw, mm, false, &whole);
+        err = getLibrary(kind, hw, mm, false, &whole);
         if (!err && whole) err = extractFunction(whole, name, part);
         return err ? ztSTATUS_FAILED : ztSTATUS_OK;
     };
@@ -158,33 +157,25 @@ TZC_ERR tzcGetNurIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isOp
 
 TZC_ERR tzcGetNurGLSLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isGraphics,
                                   uint32_t dump, NUR_Shader** library) {
-    return getLibrary(slotFor(hw, false, isGraphics), hw, mm, dump, library);
+    return getLibrary(kindFor(hw, false, isGraphics), hw, mm, dump, library);
 }
 
 TZC_ERR tzcGetNurCLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t dump,
                                 NUR_Shader** library) {
-    return getLibrary(slotFor(hw, true, false), hw, mm, dump, library);
+    return getLibrary(kindFor(hw, true, false), hw, mm, dump, library);
 }
 
 TZC_ERR tzcGetNurIntrinsicFunction(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isOpenCl,
                                    uint32_t isGraphics, const char* name, NUR_Shader** library) {
-    const Slot& slot = slotFor(hw, isOpenCl, isGraphics);
-    const RecompilationLock lock;
-    TZC_TRY(tzcERR_StatusToErr(lock.status));
-    if ((*library = parts.find(&slot, name))) return TZC_OK;
-    TZC_TRY(loadPart(slot, hw, mm, name, library));
-    if (!*library) return getLibrary(slot, hw, mm, false, library);
-    if (parts.add(&slot, name, *library)) return TZC_OK;
-    (void)tzcDestroyNurLibShader(std::exchange(*library, nullptr));
-    return TZC_ERR_OUT_OF_MEMORY;
+    const Kind& kind = kindFor(hw, isOpenCl, isGraphics);
+    if ((*library = parts.find(&kind, name))) return TZC_OK;
+    TZC_TRY(loadPart(kind, hw, mm, name, library));
+    if (!*library) return getLibrary(kind, hw, mm, false, library);
+    return tzcERR_StatusToErr(parts.add(&kind, name, *library, tzcDestroyNurLibShader));
 }
 
 ztSTATUS tzcFreeNurIntrinsicLib() {
-    const RecompilationLock lock;
-    TZC_TRY(lock.status);
-    for (const Slot& slot : tzcNurIntrinsicLibSlots) {
-        if (slot.library) (void)tzcDestroyNurLibShader(std::exchange(slot.library, nullptr));
-    }
+    for (const Kind& kind : tzcNurIntrinsicLibSlots) (void)kind.slot.empty(tzcDestroyNurLibShader);
     parts.empty(tzcDestroyNurLibShader);
     return ztSTATUS_OK;
 }

@@ -6,7 +6,7 @@
 
 struct TZC_PRIVATE_DATA {
     NUR_Shader* libraries[2];  // the driver's own
-    TZC_PMP pool;              // made on first use
+    TZC_PMP pool;              // not for links, since threads may share the context
 };
 static_assert(sizeof(TZC_PRIVATE_DATA) == 128);
 

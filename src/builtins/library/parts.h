@@ -3,15 +3,19 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
+#include <new>
 #include <string_view>
+#include <utility>
 
+#include "builtins/library/locks.h"
 #include "hep.h"
 
 namespace tzc {
 
 inline constexpr uint32_t kPartNameSize = 256;
 
-// Those that a process has. Whoever calls holds the recompilation lock.
+// Those that a process has. To find one takes no lock.
 template <class Library>
 class Parts {
   public:
@@ -22,16 +26,16 @@ class Parts {
         return nullptr;
     }
 
-    // The library becomes one of them, unless memory runs out.
-    bool add(const void* whole, std::string_view function, Library* library) {
-        auto* part = hepAllocate<Part>();
-        if (!part) return false;
-        part->next = first_;
-        part->whole = whole;
-        part->library = library;
-        *std::ranges::copy(function.substr(0, kPartNameSize - 1), part->function).out = 0;
-        first_ = part;
-        return true;
+    // The library becomes one of them. Where another thread was faster, that one's takes its place;
+    // when memory runs out, there is none.
+    template <class Destroy>
+    ztSTATUS add(const void* whole, std::string_view function, Library*& library, Destroy destroy) {
+        const RecompilationLock lock;
+        Library* other = find(whole, function);
+        ztSTATUS status = lock.status;
+        if (!other && !failed(status)) status = append(whole, function, library);
+        if (other || failed(status)) (void)destroy(std::exchange(library, other));
+        return status;
     }
 
     template <class Destroy>
@@ -48,9 +52,19 @@ class Parts {
         Part* next;
         const void* whole;
         Library* library;
-        char function[kPartNameSize];
+        std::string_view function;  // the text follows
     };
-    Part* first_ = nullptr;
+
+    ztSTATUS append(const void* whole, std::string_view function, Library* library) {
+        void* memory;
+        TZC_TRY(ztoOS_Allocate(nullptr, sizeof(Part) + function.size(), &memory));
+        auto* text = static_cast<char*>(memory) + sizeof(Part);
+        std::ranges::copy(function, text);
+        first_ = new (memory) Part{first_, whole, library, {text, function.size()}};
+        return ztSTATUS_OK;
+    }
+
+    std::atomic<Part*> first_ = nullptr;
 };
 
 }  // namespace tzc

@@ -30,18 +30,11 @@ bool isGraphicsStage(uint32_t kind) {
            kind == NUR_SHADER_TE || kind == NUR_SHADER_GEOMETRY;
 }
 
-// Threads may share a driver context, and so its pool.
 TZC_ERR getLibraryWith(const char* name, const TZC_LIB_LINK_CONTEXT& context,
                        NUR_Shader** outLibrary) {
-    constexpr uint32_t kChunkSize = 512;
     *outLibrary = context.entry->library;
     if (context.source == TZC_LIB_LINK_FROM_ENTRY) return TZC_OK;
-    const RecompilationLock lock;
-    TZC_TRY(tzcERR_StatusToErr(lock.status));
-    TZC_PMP* pool = &context.hw->privateData->pool;
-    if (!tzcPMP_IsInitialized(pool))
-        TZC_TRY(tzcPMP_Intialize(pool, nullptr, kChunkSize, kMinAlignment, TZC_PMP_POOLED));
-    return tzcGetNurIntrinsicFunction(context.hw, &pool->mm,
+    return tzcGetNurIntrinsicFunction(context.hw, context.mm,
                                       context.source == TZC_LIB_LINK_FROM_OPENCL,
                                       isGraphicsStage(context.shader->kind), name, outLibrary);
 }
