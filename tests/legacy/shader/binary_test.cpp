@@ -217,16 +217,33 @@ TEST_F(LegacyBinary, DeadCodeMayReadWhatIsGone) {
     EXPECT_EQ(difference(behaviourOf(shader.get(), 2), loaded.get()), "");
 }
 
-// An image has blocks only beside variables.
-TEST_F(LegacyBinary, VaryingsThatLoseTheirBlockStandAlone) {
-    const LegacyShaderPtr shader =
+LegacyShaderPtr shaderOfBlockMembers() {
+    LegacyShaderPtr shader =
         parseLegacy("fragment\nattribute float4 a\noutput float4 o = t1\nMOV t1, a");
+    shader->attributes[0]->flags |= ztATTRIBUTE_FLAG_BLOCK_MEMBER;
+    shader->outputs[0]->flags |= ztOUTPUT_FLAG_BLOCK_MEMBER;
+    shader->attributes[0]->ioBlockIndex = shader->outputs[0]->ioBlockIndex = 0;
+    return shader;
+}
+
+// An image has blocks only beside variables.
+TEST_F(LegacyBinary, BlocksNeedNoVariableOfTheShader) {
+    const LegacyShaderPtr shader = shaderOfBlockMembers();
     const ztDESCRIPTION description{.prevBlock = -1};
     ztIO_BLOCK* block;
     require(ztSHADER_AddIoBlock(shader.get(), "Block", "b", &description, 0, &block));
-    shader->attributes[0]->flags |= ztATTRIBUTE_FLAG_BLOCK_MEMBER;
-    shader->outputs[0]->flags |= ztOUTPUT_FLAG_BLOCK_MEMBER;
-    shader->attributes[0]->ioBlockIndex = shader->outputs[0]->ioBlockIndex = block->index;
+    const std::string image = saveLegacy(shader.get());
+    const LegacyShaderPtr loaded = loadLegacy(image);
+    ASSERT_TRUE(loaded);
+    ASSERT_EQ(loaded->ioBlockCount, 1u);
+    EXPECT_EQ(loaded->attributes[0]->ioBlockIndex, 0);
+    EXPECT_EQ(loaded->outputs[0]->ioBlockIndex, 0);
+    EXPECT_EQ(difference(behaviourOf(shader.get(), 2), loaded.get()), "");
+    EXPECT_EQ(saveLegacy(loaded.get()).size(), image.size());
+}
+
+TEST_F(LegacyBinary, VaryingsWithoutTheirBlockStandAlone) {
+    const LegacyShaderPtr shader = shaderOfBlockMembers();
     const LegacyShaderPtr loaded = loadLegacy(saveLegacy(shader.get()));
     EXPECT_EQ(loaded->ioBlockCount, 0);
     EXPECT_EQ(loaded->attributes[0]->ioBlockIndex, -1);

@@ -315,11 +315,29 @@ void Image::locations() {
     }
 }
 
+// Blocks are stored only beside variables. Where there is none, one that nobody uses keeps them.
 uint32_t Image::variables() {
     ztSHADER& s = *shader_;
+    const auto fields = [&](ztVARIABLE& variable) {
+        variableFields(io_, variable, isKernel_, false);
+    };
+    if (io_.isWriting() && !isKernel_ && !variablesOf(shader_).count() &&
+        (s.storageBlockCount || s.ioBlockCount)) {
+        ztVARIABLE unused = {.varIndexHalf = -1,
+                             .firstChild = -1,
+                             .nextSibling = -1,
+                             .prevSibling = -1,
+                             .parent = -1,
+                             .flags = ztVARIABLE_FLAG_COMPILER_MADE | ztVARIABLE_FLAG_UNUSED,
+                             .arrayLength = 1,
+                             .tempIndex = ztNO_TEMP};
+        ztVARIABLE* only = &unused;
+        ztVARIABLE** variables = &only;
+        uint32_t count = 1;
+        return section(variables, count, count, kVariableSize, fields);
+    }
     const uint32_t count =
-        section(s.variables, s.variableArraySize, s.variableCount, kVariableSize,
-                [&](ztVARIABLE& variable) { variableFields(io_, variable, isKernel_, false); });
+        section(s.variables, s.variableArraySize, s.variableCount, kVariableSize, fields);
     io_.require(io_.isWriting() || count || !isKernel_ || s.type == ztSHADER_TYPE_CL);
     return count;
 }
