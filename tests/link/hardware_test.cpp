@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "bed/option_word.h"
 #include "bed/refusal.h"
 #include "bed/seeds.h"
 #include "link/pipeline.h"
@@ -87,9 +88,13 @@ TEST(HardwareLink, RefusesWhatDoesNotFitTogether) {
     Sep& vertex = pipeline.add(TZC_SEP_STAGE_VS, 1, 2);
     Sep& fragment = pipeline.add(TZC_SEP_STAGE_PS, 2, 1);
     fragment.inputMapping.perVertex.ioRegMappings[1].ioChannelMapping[3].flags = 0;
-    hepTestCaptureConsole();
-    EXPECT_EQ(pipeline.link(), ztSTATUS_OK);
-    EXPECT_EQ(hepTestTakeConsole(), "!!!Shader has redundant components, can be optimized!!!\n");
+    for (const uint32_t isTraced : {0, 1}) {
+        const OptionWord trace(ztOPTION_DUMP_CODEGEN_VERBOSE, isTraced);
+        hepTestCaptureConsole();
+        EXPECT_EQ(pipeline.link(), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole(),
+                  isTraced ? "!!!Shader has redundant components, can be optimized!!!\n" : "");
+    }
 
     vertex.outputMapping.perVertex.ioRegMappings[0].ioChannelMapping[2].flags = 0;
     hepTestCaptureConsole();

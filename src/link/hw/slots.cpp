@@ -3,6 +3,7 @@
 #include "link/hw/link.h"
 #include "support/refuse.h"
 #include "support/try.h"
+#include "tzc/options.h"
 
 using namespace tzc;
 
@@ -137,8 +138,8 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
         if (output.ioChannelMapping[channel].flags & TZC_IO_CHANNEL_STREAM_OUT ||
             stageOf(passage.producer) == TZC_SEP_STAGE_HS)
             continue;
-        (void)tzcDumper_PrintString(nullptr, nullptr,
-                                    "!!!Shader has redundant components, can be optimized!!!");
+        if (ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN_VERBOSE])
+            ztoOS_Print("!!!Shader has redundant components, can be optimized!!!");
     }
     passage.giveSlot(index, input);
     // Stages that were compiled apart may keep it in different places.
