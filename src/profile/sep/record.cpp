@@ -56,9 +56,9 @@ TZC_UAV_MAPPING* tzcSEP_AddUavMapping(TZC_UAV_MAPPING_TABLE* table, uint32_t* ou
     return appendOwned(table->uavMappings, table->countOfUavMapping);
 }
 
-ztSTATUS tzcInitializeSEP(Sep* sep) {
-    std::memset(sep, 0, sizeof *sep);
-    for (TZC_IO_MAPPING* mapping : {&sep->inputMapping, &sep->outputMapping}) {
+static constexpr Sep makeEmpty() {
+    Sep sep = {};
+    for (TZC_IO_MAPPING* mapping : {&sep.inputMapping, &sep.outputMapping}) {
         for (TZC_IO_MAPPING_TABLE* table : {&mapping->perVertex, &mapping->perPrim}) {
             for (TZC_IO_USAGE_MAPPING& usage : table->usageMappings) {
                 usage.mainIoIndex = usage.mainFirstChannel = kUnassigned;
@@ -66,10 +66,17 @@ ztSTATUS tzcInitializeSEP(Sep* sep) {
         }
         mapping->perPrim.isPerPrim = 1;
     }
-    std::ranges::fill(sep->constMapping.reservedWords, kUnassigned);
-    sep->constMapping.maxHwConstRegIndex = -1;
-    sep->samplerMapping.maxHwSamplerSlot = -1;
-    sep->defaultUboMapping.dubAddressEntryIndex = kUnassigned;
+    std::ranges::fill(sep.constMapping.reservedWords, kUnassigned);
+    sep.constMapping.maxHwConstRegIndex = -1;
+    sep.samplerMapping.maxHwSamplerSlot = -1;
+    sep.defaultUboMapping.dubAddressEntryIndex = kUnassigned;
+    return sep;
+}
+
+// A link needs several, and to copy one takes a fraction of the time that it takes to fill it in.
+ztSTATUS tzcInitializeSEP(Sep* sep) {
+    static constexpr Sep kEmpty = makeEmpty();
+    std::memcpy(sep, &kEmpty, sizeof *sep);
     return ztSTATUS_OK;
 }
 
