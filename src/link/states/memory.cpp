@@ -11,7 +11,8 @@ struct MemoryRequest {
     const char* name;
     uint64_t size;
     uint32_t alignment;
-    const void* content;  // zeros without
+    const void* content = nullptr;
+    bool needsZeros = true;  // when it has no content
 };
 
 // The node goes into the hints whatever happens, so that finalising releases it.
@@ -32,7 +33,7 @@ uint32_t allocate(StateContext& context, const MemoryRequest& request, void** no
     uint32_t address = kUnassigned;
     const ztSTATUS status = context.system->allocateVideoMemory(
         context.system->driver, request.type, request.name, request.size, request.alignment, node,
-        nullptr, &address, request.content, !request.content);
+        nullptr, &address, request.content, !request.content && request.needsZeros);
     if (status < 0 || address >= kFirstInvalidAddress) context.fail(TZC_ERR_OUT_OF_MEMORY);
     return address;
 }
@@ -239,8 +240,12 @@ void tzc::programSharedMemory(StateContext& context, const StageRecord& record, 
     Block block = blockOf(sep, TZC_PRIV_MEM_ADDRESS_IN_UNIFORM);
     block.size *= hintOf(sep, TZC_HINT_computeHintA);
     if (!block.size) return;
-    const uint32_t address = allocate(context, {kDataMemory, "shared memory", block.size, 64},
-                                      &context.hints->sharedMemNode);
+    // No group may count on zeros, as another one may have left something there. But what is saved
+    // with a kernel has to be the same each time.
+    const bool needsZeros = clientOf(sep) != TZC_SEP_CLIENT_VK;
+    const uint32_t address =
+        allocate(context, {kDataMemory, "shared memory", block.size, 64, nullptr, needsZeros},
+                 &context.hints->sharedMemNode);
     programAddress(context, record, unit, block, address, TZC_HW_PATCH_SHARED_MEMORY);
     context.hints->sharedMemInConst = 1;
 }

@@ -85,6 +85,9 @@ uint32_t NUR_Shader_CalcConcurrentWorkItems(const NUR_Shader* shader, const TZC_
     return count ? 8 * count : 2;
 }
 
+// Of each group that runs, only one thread may be left. And groups find their places in turn, so
+// that one that runs longer still holds its own when as many others have come and gone: hence twice
+// as many.
 uint32_t NUR_Shader_CalcConcurrentWorkGroups(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const uint32_t threads = threadsPerCoreGroup(shader, hw);
     const uint32_t items = std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
