@@ -39,6 +39,7 @@ ztSTATUS linkBuiltins(ztSHADER* shader) {
         return _ztSHADER_LinkLibraryCode(shader, nullptr, ztLIB_GLSL);
     ztSHADER* library;
     TZC_TRY(_ztSHADER_LoadCLBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_CL, &library));
+    _ztSHADER_FreeLibNames(shader, library);
     return _ztSHADER_LinkLibraryCode(shader, library, ztLIB_CL);
 }
 
@@ -82,7 +83,10 @@ ztSTATUS _ztSHADER_PatchInt64(ztSHADER* shader) {
     ztSTATUS status = ztSTATUS_OK;
     for (uint32_t index = shader->lastInstruction; index-- && !failed(status);) {
         if (!needsLongFunction(shader->code[index])) continue;
-        if (!library) TZC_TRY(loadLongLibrary(shader, &library));
+        if (!library) {
+            TZC_TRY(loadLongLibrary(shader, &library));
+            _ztSHADER_FreeLibNames(shader, library);
+        }
         const bool isScalar = ztSL_EnableComponentCount(shader->code[index].target.enable) == 1;
         status = patch::replaceLongInstruction(code, shader, library, index, isScalar);
     }

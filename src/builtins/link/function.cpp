@@ -94,6 +94,12 @@ ztSTATUS _ztSHADER_FindOrLinkLibFunction(ztSHADER* shader, ztSHADER* library, co
     return ztSHADER_LinkLibFunction(shader, library, name, out);
 }
 
+void _ztSHADER_FreeLibNames(ztSHADER* shader, const ztSHADER* library) {
+    for (ztFUNCTION* function : functionsOf(shader))
+        if (function->codeLength && sl::functionByName(library, sl::nameOf(function)))
+            function->name[0] = '#';
+}
+
 ztSTATUS _ztSHADER_AddLibraryConstantMemory(ztSHADER* shader, const ztSHADER* library) {
     if (!(shader->flags & ztSHADER_FLAG_LIBRARY_CONSTANTS)) return ztSTATUS_OK;
     TZC_TRY(ztSHADER_AddConstantMemorySize(shader, library->constantMemorySize,

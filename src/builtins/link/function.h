@@ -10,6 +10,9 @@ ztSTATUS _ztSHADER_CopyLibFunction(ztSHADER* shader, ztSHADER* library, const ch
 // The shader's own function of that name, if it has one with code, whatever the library holds.
 ztSTATUS _ztSHADER_FindOrLinkLibFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                          ztFUNCTION** function);
+// Before anything is linked from the library: the source may have given names of its functions to
+// others, which are called something else from then on.
+void _ztSHADER_FreeLibNames(ztSHADER* shader, const ztSHADER* library);
 
 // Appends the library's constant memory to that of a kernel program whose copies have taken some.
 // It has to follow before anything is linked from another library.

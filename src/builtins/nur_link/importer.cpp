@@ -50,6 +50,7 @@ TZC_ERR Importer::getFunction(NUR_Shader* library, const char* name, NUR_Functio
 
 // A copy from an earlier link does not count: the optimiser may have fitted it to its callers.
 NUR_Function* Importer::findInShader(const char* name) const {
+    if (!prefersOwn_) return nullptr;
     for (NUR_Function* function : functionsOf(shader_)) {
         if (!(function->flags & NUR_FUNCFLAG_LINKED) &&
             NUR_FunctionName_MatchPrefix(nameOfFunction(function), name))

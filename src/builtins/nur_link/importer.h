@@ -9,11 +9,16 @@ namespace tzc {
 
 class Importer {
   public:
-    Importer(NUR_Shader* shader, TZC_MM* mm)
-        : shader_(shader), functions_(mm), symbols_(mm), labels_(mm), withoutBody_(mm) {}
+    Importer(NUR_Shader* shader, TZC_MM* mm, bool prefersOwn = true)
+        : shader_(shader),
+          prefersOwn_(prefersOwn),
+          functions_(mm),
+          symbols_(mm),
+          labels_(mm),
+          withoutBody_(mm) {}
 
-    // The shader's own function of that name, or else a copy of the library's. What several
-    // libraries have under one name is the same, and is copied once.
+    // The shader's own function of that name, if it is preferred, or else a copy of the library's.
+    // What several libraries have under one name is the same, and is copied once.
     TZC_ERR getFunction(NUR_Shader* library, const char* name, NUR_Function** outFunction);
 
   private:
@@ -40,6 +45,7 @@ class Importer {
     TZC_ERR addUniform(const NUR_Symbol* original, NUR_Symbol** outUniform);
 
     NUR_Shader* shader_;
+    const bool prefersOwn_;
     NUR_Shader* library_ = nullptr;  // the one that is copied from
     // From the library's to the shader's.
     Map<const NUR_Function*, NUR_Function*> functions_;

@@ -43,7 +43,9 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
     if (!context.entry->library && context.source == TZC_LIB_LINK_FROM_ENTRY) return TZC_OK;
     Vector<LinkRequest> requests(context.mm);
     TZC_TRY(rules.collect(context, requests));
-    Importer importer(context.shader, context.mm);
+    // A driver's library leaves it to the shader to have another function of that name. What the
+    // source calls like one of the built-in library is something else.
+    Importer importer(context.shader, context.mm, context.source == TZC_LIB_LINK_FROM_ENTRY);
     for (const LinkRequest& request : requests) {
         const char* given = context.entry->point.name;
         if (!rules.nameFor && !given) return TZC_ERR_INVALID_ARGUMENT;

@@ -1,5 +1,7 @@
 // A driver learns at draw time what the chip cannot do for a shader, and says so in a list of
 // directives. Each sees the code that those before it have made.
+#include "builtins/library/caches.h"
+#include "builtins/link/function.h"
 #include "builtins/patch/directives.h"
 #include "builtins/patch/opencl/opencl.h"
 #include "config/gates.h"
@@ -93,6 +95,9 @@ ztSTATUS applyAll(ztSHADER* shader, const ztPATCH_DIRECTIVE* list) {
         if (directive->kind == ztPATCH_CL_LONG_ULONG) shader->flags |= ztSHADER_FLAG_LONG_DIRECTIVE;
         if (hasHandler(directive->kind)) TZC_TRY(steps.push({directive, steps.size()}));
     }
+    if (shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE &&
+        !failed(ztLoadCLPatchLibrary(shader, ztCL_PATCH_LONG)))
+        _ztSHADER_FreeLibNames(shader, ztCLPatchLibs[ztCL_PATCH_LONG]);
     std::ranges::sort(steps, {}, &Step::turn);
     for (Step& step : steps) step.status = apply(shader, *step.directive);
 

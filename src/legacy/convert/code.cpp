@@ -175,7 +175,7 @@ void Writer::writeCall() {
     const uint32_t target = inst_.target.index;
     NUR_Function* callee = target < c_.places.size() ? c_.places[target].owner : nullptr;
     if (!callee || callee == c_.main) return (void)code_.check(TZC_ERR_FAILURE);
-    if (!writeVisionCall(c_, code_, inst_, callee)) code_.call(callee);
+    if (!writeVisionCall(c_, code_, inst_)) code_.call(callee);
 }
 
 // The bare sampler, and the number of the element beside it.

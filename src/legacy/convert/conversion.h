@@ -149,8 +149,7 @@ TZC_ERR convertParameters(Conversion& c);
 // ---- vision.cpp
 
 // Whether the callee stands for one instruction of the vision extension, which is then written.
-bool writeVisionCall(Conversion& c, Emitter& code, const ztSL_INSTRUCTION& call,
-                     const NUR_Function* callee);
+bool writeVisionCall(Conversion& c, Emitter& code, const ztSL_INSTRUCTION& call);
 
 // ---- code.cpp
 

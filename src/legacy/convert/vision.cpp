@@ -14,7 +14,6 @@ struct Intrinsic {
 constexpr Intrinsic kIntrinsics[] = {
 #include "legacy/convert/vision.inc"
 };
-constexpr std::string_view kPrefix = "kex_intrinsic_";
 constexpr uint32_t kLastBinShift = 8;
 
 const Intrinsic* _tzcConv_FindIntrinsic(std::string_view name) {
@@ -88,15 +87,15 @@ TZC_ERR fillOperands(Conversion& c, NUR_Inst* inst, const ztFUNCTION* function) 
 
 }  // namespace
 
-bool writeVisionCall(Conversion& c, Emitter& code, const ztSL_INSTRUCTION& call,
-                     const NUR_Function* callee) {
-    std::string_view name = textAt(c.nur, symbolAt(c.nur, callee->symbolId)->nameId);
-    if (!name.starts_with(kPrefix)) return false;
-    name.remove_prefix(kPrefix.size());
-    const Intrinsic* intrinsic = _tzcConv_FindIntrinsic(name);
+bool writeVisionCall(Conversion& c, Emitter& code, const ztSL_INSTRUCTION& call) {
     ztFUNCTION* function;
-    if (!intrinsic || !_ztSHADER_FindFunctionByHeadIndex(c.shader, call.target.index, &function))
+    if (!_ztSHADER_FindFunctionByHeadIndex(c.shader, call.target.index, &function) ||
+        !sl::isVisionFunction(c.shader, function))
         return false;
+    std::string_view name = sl::nameOf(function);
+    name.remove_prefix(sl::kVisionPrefix.size());
+    const Intrinsic* intrinsic = _tzcConv_FindIntrinsic(name);
+    if (!intrinsic) return false;
 
     code.effect(intrinsic->opcode);
     NUR_Inst* inst = code.last();

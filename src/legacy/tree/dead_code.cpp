@@ -1,6 +1,7 @@
 // What of a stage is needed. Outputs and instructions with a side effect are; whatever is needed
 // keeps all that it reads, a needed temp all its writers, and a group stays or goes whole.
 #include "config/chip.h"
+#include "legacy/shader/code/calls.h"
 #include "legacy/tree/flow.h"
 #include "tzc/debuginfo.h"
 #include "tzc/legacy/link.h"
@@ -12,16 +13,17 @@ using namespace tzc::tree;
 namespace {
 
 // Its real body, which reads the arguments, comes later.
-bool isOpaque(const ztFUNCTION* function) {
+bool isOpaque(const ztSHADER* shader, const ztFUNCTION* function) {
     return !function->codeLength || sl::isFromBuiltinLibrary(function) ||
            (function->flags & (ztFUNCTION_FLAG_INTRINSIC | ztFUNCTION_FLAG_EXTERN)) ||
-           sl::nameOf(function).starts_with("kex_intrinsic_");
+           sl::isVisionFunction(shader, function);
 }
 
 void addRoots(const ztLINKTREE* tree, Sources& needed) {
     for (uint32_t number = 0; number < tree->tempCount; ++number) {
         const ztLINKTREE_TEMP& temp = tree->tempArray[number];
-        if (temp.isOutput || (temp.function && isOpaque(temp.function))) needed.addTemp(number);
+        if (temp.isOutput || (temp.function && isOpaque(tree->shader, temp.function)))
+            needed.addTemp(number);
     }
     for (uint32_t index = 0; index < tree->codeCount; ++index)
         if (sl::hasFlag(tree->shader->code[index], sl::kSideEffect)) needed.addGroup(index);

@@ -232,6 +232,20 @@ TEST_P(Kernels, LongIntegers) {
     EXPECT_EQ(after[1].as<int32_t>(), digits);
 }
 
+TEST_P(Kernels, AFunctionMayBeNamedLikeOneOfTheLibrary) {
+    const Arguments after = run(R"(
+        __attribute__((noinline)) long long_abs(long x) {
+            for (int i = 0; i < 2; ++i) x = 3 * x + 1;
+            return x;
+        }
+        kernel void k(global long* all) {
+            const size_t own = get_global_id(0);
+            all[own] = long_abs(all[own]) + (long)abs(all[own]);
+        })",
+                                {std::vector<int64_t>{-5, 7}}, {{2, 1, 1}, {2, 1, 1}});
+    EXPECT_THAT(after[0].as<int64_t>(), ElementsAre(-45 + 4 + 5, 63 + 4 + 7));
+}
+
 TEST_P(Kernels, FunctionsOfFloats) {
     const float x = -0.8f, y = 3;
     const std::pair<const char*, float> cases[] = {

@@ -427,6 +427,19 @@ TEST(ConvertToNur, AVisionCallIsOneInstruction) {
     EXPECT_EQ(inst->src[2]->vxModifier, 0x300);
 }
 
+TEST(ConvertToNur, AFunctionOfTheSourceMayBeNamedLikeAVisionFunction) {
+    useChip();
+    const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+        MOV t2, color
+        CALL kex_intrinsic_vx_AbsDiff__a
+        MOV t1, t4
+        function kex_intrinsic_vx_AbsDiff__a(in t2, out t4) {
+            MUL t4, t2, 3.0
+            RET
+        })");
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
+}
+
 TEST(ConvertToNur, EachVisionFunctionIsTheInstructionOfItsName) {
     useChip();
     uint32_t known = 0;

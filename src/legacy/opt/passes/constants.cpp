@@ -6,6 +6,7 @@
 //     MOV  u.xy, t.xy
 #include "legacy/opt/passes/arithmetic.h"
 #include "legacy/opt/passes/passes.h"
+#include "legacy/shader/code/calls.h"
 #include "nur/constant/fold.h"
 
 using namespace tzc;
@@ -261,7 +262,8 @@ ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) {
         // A call of a vision function becomes one instruction, which takes its arguments by
         // position.
-        if (function == optimizer->main || isVisionFunction(function->function)) continue;
+        if (function == optimizer->main || isVisionFunction(optimizer->shader, function->function))
+            continue;
         uint32_t count = 0;
         for (ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function)) {
             if (argument.qualifier == ztARGUMENT_OUT || !argument.enable) continue;

@@ -5,6 +5,7 @@
 #include "config/option_parser.h"
 #include "config/patch_ids.h"
 #include "legacy/opt/passes/passes.h"
+#include "legacy/shader/code/calls.h"
 
 using namespace tzc;
 using namespace tzc::sl;
@@ -195,7 +196,8 @@ class Inliner {
             return false;
         const uint32_t kind = listedKind(nameOf(function->function));
         return kind == ztOPTION_NAME_FORCE_INLINE ||
-               (kind != ztOPTION_NAME_NOT_INLINE && !isVisionFunction(function->function));
+               (kind != ztOPTION_NAME_NOT_INLINE &&
+                !isVisionFunction(optimizer_->shader, function->function));
     }
 
     // Takes the cost out of the budget, also when that is not enough.

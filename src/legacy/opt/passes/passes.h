@@ -55,10 +55,6 @@ inline bool leavesResultsToNur(const ztOPTIMIZER* optimizer) {
     return keepsResults(optimizer) && optimizer->usesFullLinker &&
            ztSHADER_GoNURPass(optimizer->shader);
 }
-// The converter makes one instruction of its call, and takes the arguments by position.
-inline bool isVisionFunction(const ztFUNCTION* function) {
-    return nameOf(function).starts_with("kex_intrinsic_");
-}
 
 constexpr bool isWord(uint32_t format) {
     return format <= ztSL_UINT;

@@ -29,6 +29,16 @@ class CodeOwners {
 // A function without code starts nowhere, so one with code is preferred.
 ztFUNCTION* findCallee(const ztSHADER* shader, uint32_t target);
 
+inline constexpr std::string_view kVisionPrefix = "kex_intrinsic_";
+// The vision extension's instructions are calls of empty functions with reserved names. One with
+// code of its own is any other function of the source.
+inline bool isVisionFunction(const ztSHADER* shader, const ztFUNCTION* function) {
+    return nameOf(function).starts_with(kVisionPrefix) &&
+           std::ranges::all_of(codeOf(shader, function), [](const ztSL_INSTRUCTION& inst) {
+               return inst.opcode == ztSL_NOP || inst.opcode == ztSL_RET;
+           });
+}
+
 }  // namespace tzc::sl
 
 extern "C" {
