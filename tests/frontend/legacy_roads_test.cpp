@@ -304,6 +304,17 @@ TEST(LegacyRoads, AStageMayNeedEveryConstantOfTheChip) {
     EXPECT_EQ(verdictOn(program, {.chip = "unified", .level = 0}), "");
 }
 
+TEST(LegacyRoads, UniformsOfAVaryingThatNobodyReadsLeaveTheirRegistersToTheOtherStage) {
+    const Sources program = {{Stage::Vertex, R"(#version 450
+        in vec4 place; uniform vec4 dead[300], one; out vec4 unread;
+        void main() { gl_Position = place + one; unread = dead[int(place.x) & 127]; })"},
+                             {Stage::Fragment, R"(#version 450
+        uniform vec4 all[300]; uniform int i; layout(location = 0) out vec4 color;
+        void main() { color = all[i & 127]; })"}};
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        EXPECT_EQ(verdictOn(program, {.chip = "unified", .level = level}), "") << level;
+}
+
 // The driver has linked each stage alone.
 TEST(LegacyRoads, APipelineHasNoNeedOfWhatNobodyReads) {
     const std::string vertex = "#version 450\nin vec4 place; ",
@@ -311,6 +322,11 @@ TEST(LegacyRoads, APipelineHasNoNeedOfWhatNobodyReads) {
     const Source plain = {Stage::Vertex, vertex + "void main() { gl_Position = place; }"};
     const Sources unwrittenInput = {
         plain, {Stage::Fragment, fragment + "in vec2 unwritten; void main() { color = vec4(1); }"}};
+    const Sources unwrittenLayer = {
+        {Stage::Vertex, vertex + "out vec2 v, w; void main() { gl_Position = place; v = place.xy; "
+                                 "w = place.zw; }"},
+        {Stage::Fragment,
+         fragment + "in vec2 v, w; void main() { color = vec4(v, w.x, gl_Layer + 1); }"}};
     // Only the beginning of each array has registers.
     const std::string read = " = all[3] + one; }";
     const Sources arrays = {
@@ -327,7 +343,7 @@ TEST(LegacyRoads, APipelineHasNoNeedOfWhatNobodyReads) {
             if (n > 3) {)" + sum + "} gl_Position = place + s; }"},
                               {Stage::Fragment, fragment + "void main() { color = vec4(1); }"}};
     for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
-        for (const Sources* program : {&unwrittenInput, &arrays})
+        for (const Sources* program : {&unwrittenInput, &unwrittenLayer, &arrays})
             EXPECT_EQ(verdictOn(*program, {.chip = "unified", .level = level, .isPipeline = true}),
                       "")
                 << level << program->back().text;

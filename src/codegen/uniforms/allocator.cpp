@@ -346,14 +346,15 @@ static TZC_ERR placeAll(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm)
     return keepRoomForLateNumbers(run.map, shader, hw);
 }
 
-// What no code reads goes when room is short, and from a pipeline, where all others must lie as
-// they did when their stage was linked alone.
+// What no code reads goes when room is short, as it may be for the next stage where all share the
+// registers. It also goes from a pipeline, where all others must lie as they did when their stage
+// was linked alone.
 TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     const bool isOfPipeline = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
         return symbol->kind == NUR_SYM_UNIFORM && symbol->flags & NUR_UNIFLAG_FORCED_ACTIVE;
     });
-    if (!isOfPipeline) {
+    if (!isOfPipeline && !tzcHW_HasFeature(hw, TZC_HW_UNIFIED_CONST_REGS)) {
         const TZC_ERR err = placeAll(shader, hw, mm);
         if (err != kNoConstantSpace) return err;
     }

@@ -182,8 +182,10 @@ ztSTATUS _ztLinkPositionWAndPointCoord(ztSHADER* producer, ztSHADER* fragment) {
 
 void _ztLinkUnwrittenLayer(const ztSHADER* producer, ztSHADER* fragment) {
     ztATTRIBUTE* layer = builtin(attributesOf(fragment), ztBUILTIN_LAYER);
-    if (layer && !builtin(outputsOf(producer), ztBUILTIN_LAYER))
-        readInstead(fragment, layer, sl::constant(0u));
+    if (!layer || builtin(outputsOf(producer), ztBUILTIN_LAYER)) return;
+    readInstead(fragment, layer, sl::constant(0u));
+    // In a pipeline, all that an earlier link has left enabled counts as read.
+    layer->flags &= ~uint32_t{ztATTRIBUTE_FLAG_ENABLED | ztATTRIBUTE_FLAG_ALWAYS_USED};
 }
 
 void _ztLinkRemoveBoundingBox(ztSHADER* shader) {
