@@ -4,8 +4,10 @@
 
 #include <thread>
 
+#include "bed/chip_with.h"
 #include "bed/nur/random/shader.h"
 #include "bed/program/stage.h"
+#include "bed/refusal.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "support/dumper.h"
@@ -113,6 +115,21 @@ TEST(Pipeline, SaysWhatTheChipLacks) {
         EXPECT_EQ(compiled.status, tzcERR_ErrToStatus(err)) << what;
         EXPECT_FALSE(tzcIsValidSEP(&compiled.sep)) << what;
     }
+}
+
+// Without immediates, the code that spills registers reads its numbers from constant registers.
+TEST(Pipeline, SaysThatSpillCodeLacksConstantRegisters) {
+    const ShaderPtr shader = richShader(0);
+    CompileSetup setup = {.chip = chipWith({{TZC_HW_IMMEDIATES, false}}), .options = "-RA:regs:16"};
+    ztSTATUS status = ztSTATUS_OK;
+    for (uint32_t count = 1; count <= 100; ++count) {
+        setup.chip.caps.constRegCount = count;
+        hepTestCaptureConsole();
+        status = CompiledStage(shader.get(), setup).status;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "needs more constant registers"), "")
+            << count;
+    }
+    EXPECT_EQ(status, ztSTATUS_OK);
 }
 
 }  // namespace

@@ -19,6 +19,8 @@ namespace tzc {
 
 inline constexpr TZC_ERR kNoConstantSpace = TZC_ERR_NOT_FOUND;
 inline constexpr TZC_ERR kNoSamplerSlot = TZC_ERR_OUT_OF_RESOURCES;
+// Tells the driver why, when it was one of these.
+TZC_ERR refuseIfShort(TZC_ERR err, const NUR_Shader* shader);
 
 // The same channels of one or more registers.
 struct ConstSlot {

@@ -33,7 +33,7 @@ static TZC_ERR place(UniformAllocation* run, NUR_Symbol* number) {
     return _tzcUA_PlaceUniformGroup(run, shaderOf(number), number, kPlaceAlone);
 }
 
-TZC_ERR _tzcUA_PlaceLateNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+static TZC_ERR placeNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(moveValuesToUniforms(inst, hw, &isChanged));
     // A new uniform clears the mark.
@@ -60,4 +60,8 @@ TZC_ERR _tzcUA_PlaceLateNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC
     }
     shader->isUniformsAllocated = 1;  // new uniforms have cleared it
     return TZC_OK;
+}
+
+TZC_ERR _tzcUA_PlaceLateNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+    return refuseIfShort(placeNumbers(shader, hw, mm), shader);
 }

@@ -70,14 +70,13 @@ TZC_ERR dropAccesses(TZC_PASS_WORKER* worker, const Vector<NUR_Symbol*>& address
     return TZC_OK;
 }
 
-// Tells the driver why, when there is no room.
-TZC_ERR refuseIfShort(TZC_ERR err, const NUR_Shader* shader) {
+}  // namespace
+
+TZC_ERR tzc::refuseIfShort(TZC_ERR err, const NUR_Shader* shader) {
     if (err != kNoConstantSpace && err != kNoSamplerSlot) return err;
     return TZC_REFUSE(err, "the %s stage needs more %s than the chip has for it", stageName(shader),
                       err == kNoSamplerSlot ? "textures" : "constant registers");
 }
-
-}  // namespace
 
 void TZC_UA_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
@@ -97,8 +96,7 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     // All stages have agreed on the places, and only the checks of addresses have come since. Their
     // numbers become uniforms now, in the room that was kept for them.
     if (shader->isUnifiedUniforms && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
-        return refuseIfShort(_tzcUA_PlaceLateNumbers(shader, hwConfigOf(worker), worker->mm),
-                             shader);
+        return _tzcUA_PlaceLateNumbers(shader, hwConfigOf(worker), worker->mm);
 
     if (const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout) {
         Vector<NUR_Symbol*> unplaced(worker->mm);  // addresses of blocks without a binding
