@@ -42,7 +42,7 @@ struct Context {
     Trace trace;
     TZC_DU_INFO* chains;      // null when there are none
     uint32_t isGraphSpoiled;  // by anything but the loss of a NOP that had company in its block
-    bool isCodeLost;          // which may have written registers
+    bool isWayLost;           // on which something written came to its readers
 };
 
 Context tzcCFO_InitContext(const TZC_PASS_WORKER* worker) {
@@ -51,9 +51,9 @@ Context tzcCFO_InitContext(const TZC_PASS_WORKER* worker) {
 }
 
 void tzcCFO_FinalizeContext(const Context& context, TZC_PASS_WORKER* worker) {
-    // The chains stay, unless writes were lost: whatever is read still comes from the same ones.
+    // Otherwise the chains stay: whatever is read still comes from the same writes.
     if (context.isGraphSpoiled)
-        report(worker, context.isCodeLost ? TZC_PASS_SPOILS_CFG : TZC_PASS_SPOILS_BLOCKS);
+        report(worker, context.isWayLost ? TZC_PASS_SPOILS_CFG : TZC_PASS_SPOILS_BLOCKS);
 }
 
 TZC_ERR remove(Context& context, NUR_Inst* inst, const char* reason, const char* action) {
@@ -163,10 +163,11 @@ TZC_ERR transform(Context& context, NUR_Inst* inst) {
             if (leadsTo(inst, next))
                 return remove(context, inst, "found pattern jmp-to-next:\n", kRemove);
             if (!next || isLabel(next) || isCall(next)) return TZC_OK;
-            context.isCodeLost = true;
+            context.isWayLost = true;
             return remove(context, next, "found unreachable code:\n", kRemove);
         case NUR_OP_JMPC:
             if (const std::optional<bool> goes = outcomeOf(inst)) {
+                context.isWayLost = true;
                 if (!*goes) return remove(context, inst, "found jump that never goes:\n", kRemove);
                 context.trace.show(kTracePatterns, "found jump that always goes:\n", inst);
                 context.isGraphSpoiled = 1;
