@@ -1,6 +1,7 @@
 // What a refused request must say on the console: one line, with its status and a reason.
 #pragma once
 
+#include <algorithm>
 #include <regex>
 #include <string>
 
@@ -23,6 +24,11 @@ inline std::string faultOfReport(const std::string& console, ztSTATUS status,
 // Whether a random program was refused because the chip has no room for it. The usual seeds draw
 // none like that.
 inline bool isTooMuch(const std::string& console) {
-    static const std::regex reason("textures, of at most|needs more [a-z ]+ than the");
-    return !areSeedsUsual() && std::regex_search(console, reason);
+    constexpr ztSTATUS kLimits[] = {ztSTATUS_NOT_FOUND,          ztSTATUS_OUT_OF_RESOURCES,
+                                    ztSTATUS_TOO_MANY_INPUTS,    ztSTATUS_LIMIT_EXCEEDED,
+                                    ztSTATUS_VERTEX_BUFFER_FULL, ztSTATUS_TOO_MANY_INSTRUCTIONS,
+                                    ztSTATUS_TOO_MANY_OUTPUTS,   ztSTATUS_TOO_MANY_VARYINGS};
+    return !areSeedsUsual() && std::ranges::any_of(kLimits, [&](ztSTATUS status) {
+        return console.find(" Error " + std::to_string(status) + ": ") != console.npos;
+    });
 }

@@ -598,7 +598,7 @@ TEST(Programs, SeparateStagesOfAnyClientMeetInMemory) {
                            "vec4 out layout(location=6) c; vec4 out layout(location=2) d;",
                            numbered(2,
                                     "ATTR_LD t, b, 0, 0\nADD c, t, #.5\nMUL gl_Position, t, 2.0\n"
-                                    "ATTR_LD t, a, 0, 0\nMUL d, t, #.25\nEMIT0")),
+                                    "ATTR_LD t.sat, a, 0, 0\nMUL d, t, #.25\nEMIT0")),
                  fragmentText("vec4 in layout(location=2) d; vec4 in layout(location=6) c;",
                               "MAD color, d, 3.0, c", client)}),
             "")

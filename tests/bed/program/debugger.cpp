@@ -12,6 +12,7 @@
 #include "bed/program/resources.h"
 #include "bed/program/variable_parts.h"
 #include "bed/program/visits.h"
+#include "bed/seeds.h"
 #include "bed/watch.h"
 #include "codegen/mcode/fields.h"
 #include "hep.h"
@@ -313,10 +314,11 @@ class Session {
         }
     }
 
-    // The machine gets no input that nobody reads.
+    // The machine gets no input that nobody reads. By chance a program reads one for nothing, as in
+    // x < x ? input : 0.
     bool mayLack(uint32_t component) const {
         const auto input = inputs_.find(component);
-        return input != inputs_.end() && !input->second;
+        return input != inputs_.end() && (!input->second || !areSeedsUsual());
     }
     void count(const Part& part, uint32_t pc) {
         if (part.isFound()) {

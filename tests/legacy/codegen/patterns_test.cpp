@@ -116,7 +116,9 @@ class Patterns : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(Patterns, MeanWhatTheyMatch) {
     TZC_HW_CONFIG chip = useChip("full");
-    setChipFeature(chip, TZC_HW_INT32_DIV, true);  // else the linker writes the division out
+    // Else the linker writes divisions out, or splits them into their channels.
+    setChipFeature(chip, TZC_HW_INT32_DIV, true);
+    setChipFeature(chip, TZC_HW_INT_DIV, true);
     useLevel(ztNURCG_LEGACY);
     for (uint32_t opcode = GetParam(); opcode < ztSL_OPCODE_COUNT; opcode += 4) {
         for (const auto& [name, matched, emitted] : patternsOf(opcode)) {

@@ -266,8 +266,10 @@ void EvalRun::moveAttribute() {
         return;
     }
     Numbers value = numbersLike(from, shapeOf(inst_->dest), isRead ? &place : nullptr);
+    if (isRead) return computeEach([&](uint32_t i, uint32_t) { return value[i]; });
+    if (inst_->dest->modifier) throw EvalError{"a store with a modifier"};
     value.shape = shapeOf(inst_->dest);
-    writeNumbers(inst_->dest, value, &to);
+    writeNumbers(inst_->dest, value, &place);
 }
 
 // Source 1 has four bits for each component of the result, which name one of source 0; source 2 has
