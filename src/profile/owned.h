@@ -39,11 +39,7 @@ void releaseOwned(T*& array, uint32_t& count) {
 // must have all its entries from here.
 template <class T>
 T* appendOwned(T*& table, uint32_t& count, uint32_t added = 1) {
-    // Some entries have hundreds of bytes, and most programs one of them.
-    static constexpr size_t kLeastRoom = sizeof(T) < 128 ? 4 : 1;
-    const auto roomFor = [](size_t entries) {
-        return std::bit_ceil(std::max(entries, kLeastRoom));
-    };
+    const auto roomFor = [](size_t entries) { return std::bit_ceil(std::max<size_t>(entries, 4)); };
     const size_t needed = size_t{count} + added;
     if (needed > UINT32_MAX) return nullptr;
     if (!table || needed > roomFor(count)) {
