@@ -1,5 +1,10 @@
 // What a driver's process meets: how many programs its threads link in a second, what the first
 // link costs, and how long a link waits while another thread has a library compiled.
+//
+// The rates need a machine with nothing else to do. The processor time of a link does not, and
+// grows with the threads if they hand memory to each other.
+#include <time.h>
+
 #include <atomic>
 #include <barrier>
 #include <chrono>
@@ -36,40 +41,57 @@ std::vector<GlslModule> programOf(std::string_view call) {
     return compileGlslModules(sources);
 }
 
+double processorMicroseconds() {
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return static_cast<double>(now.tv_sec) * 1e6 + static_cast<double>(now.tv_nsec) / 1e3;
+}
+
+struct Speed {
+    double linksPerSecond;
+    double processorTime;  // of a link, in microseconds
+};
+
 // Every thread links all of the examples for half a second. Only the time inside the library
 // counts, while the other threads go on.
-double linksPerSecond(bool isVulkan, uint32_t threadCount,
-                      const std::vector<std::vector<GlslModule>>& programs) {
-    std::atomic<double> sum = 0;
+Speed speedOf(bool isVulkan, uint32_t threadCount,
+              const std::vector<std::vector<GlslModule>>& programs) {
+    std::atomic<double> rate = 0, processorTime = 0;
     std::barrier start(threadCount);
     std::vector<std::jthread> threads;
     for (uint32_t i = 0; i < threadCount; ++i)
         threads.emplace_back([&, i] {
             for (const auto& program : programs) (void)linkTime(isVulkan, program);
             start.arrive_and_wait();
-            double time = 0;
+            double time = 0, ownProcessorTime = 0;
             uint32_t count = 0;
             const Clock::time_point end = Clock::now() + std::chrono::milliseconds(500);
             for (size_t next = i; Clock::now() < end || count < programs.size(); ++next, ++count)
-                time += linkTime(isVulkan, programs[next % programs.size()]);
-            sum += 1000 * count / time;
+                link(isVulkan, programs[next % programs.size()], [&](const Step& step) {
+                    const double before = processorMicroseconds();
+                    time += millisecondsOf(step);
+                    ownProcessorTime += processorMicroseconds() - before;
+                });
+            rate += 1000 * count / time;
+            processorTime += ownProcessorTime / count / threadCount;
         });
     threads.clear();
-    return sum;
+    return {rate, processorTime};
 }
 
 void showThreads() {
     std::vector<std::vector<GlslModule>> programs;
     for (const Example& example : kExamples)
         if (!example.length) programs.push_back(compileGlslModules(sourcesOf(example)));
-    std::printf("Links a second\n%-24s%12s%12s\n", "threads", "as Vulkan", "as OpenGL");
+    std::printf("\nLinks a second, and microseconds of processor time of each\n%-24s%18s%18s\n",
+                "threads", "as Vulkan", "as OpenGL");
     double single[2] = {};
     for (const uint32_t count : {1, 2, 4, 8}) {
         std::printf("%-24u", count);
         for (const bool isVulkan : kDoors) {
-            const double rate = linksPerSecond(isVulkan, count, programs);
+            const auto [rate, processorTime] = speedOf(isVulkan, count, programs);
             if (count == 1) single[isVulkan] = rate;
-            std::printf("%6.0f%5.1fx", rate, rate / single[isVulkan]);
+            std::printf("%6.0f%5.1fx%6.0f", rate, rate / single[isVulkan], processorTime);
         }
         std::printf("\n");
     }
@@ -77,7 +99,8 @@ void showThreads() {
 
 // A process of its own for each start.
 void showStarts(const std::string& program) {
-    std::printf("\nMilliseconds of a process's first link, and of a later one\n");
+    std::printf("Milliseconds of a process's first link, and of a later one\n%-24s%18s%18s\n", "",
+                "as Vulkan", "as OpenGL");
     for (const char* name : {"no library files", "those of the first start"}) {
         std::printf("%-24s", name);
         std::fflush(stdout);
@@ -92,7 +115,7 @@ void start(bool isVulkan) {
     const double first = linkTime(isVulkan, modules);
     double later = first;
     for (int i = 0; i < 20; ++i) later = std::min(later, linkTime(isVulkan, modules));
-    std::printf("%6.1f%6.2f", first, later);
+    std::printf("%11.1f%7.2f", first, later);
 }
 
 // The functions of the one program are there, those of the other are in no file.
@@ -117,7 +140,7 @@ void showWaits() {
         while (!isCompiled) longest = std::max(longest, linkTime(isVulkan, warm));
         compiler.join();
         ztGetOptimizerOption()[ztOPTION_LIB_SHADER_FILE] = 1;
-        std::printf("%6.2f of%4.0f", longest, compile);
+        std::printf("%10.2f of%5.0f", longest, compile);
     }
     std::printf("\n");
 }
