@@ -147,6 +147,8 @@ void EvalRun::step() {
             }
             return;
         }
+        case NUR_OP_UNREACHABLE:
+            throw EvalError{"code that is never to be reached"};
         case NUR_OP_EMIT0:
             result_.vertices.push_back(state_.outputs());
             return state_.forgetOutputs();

@@ -114,6 +114,18 @@ TEST(Eval, Floats) {
         {"INTRINSIC result, smoothstep, [0.0, 4.0, v]", {0.3164063, 0.5, 0.0112305, 0}},
         {"INTRINSIC result, atan2, [v.wxyz, v]", {-1.2120257, 0.6435011, 1.4464413, 3.0791738}},
         {"INTRINSIC result, reflect, [v, v.z]", {1.53125, 2.03125, 0.28125, -3.96875}},
+        {"INTRINSIC result, refract, [v.z, 1.0, 0.5]", {-0.875, -0.875, -0.875, -0.875}},
+        {"RSQ t, -1.0 \n MOV t.zw, v.xxzw \n INTRINSIC result, nmin, [t, v.y]", {2, 2, 0.25, -4}},
+        {"RSQ t, -1.0 \n MOV t.zw, v.xxzw \n INTRINSIC result, nmax, [t, v.y]", {2, 2, 2, 2}},
+        {"RSQ t, -1.0 \n MOV t.zw, v.xxzw \n INTRINSIC result, nclamp, [t, 0.0, 0.125]",
+         {0, 0, 0.125, 0}},
+        {"INTRINSIC result, roundEven, [vec4(2.5, 3.5, -2.5, 0.5)]", {2, 4, -2, 0}},
+        {"INTRINSIC result, quantizeToF16, [vec4(4101.0, 0.00001, -0.1, 70000.0)]",
+         {4100, 0, -0.09997559, std::numeric_limits<float>::infinity()}},
+        {"INTRINSIC result, unpackUnorm4x8, [0xff330080]", {0.5019608, 0, 0.2, 1}},
+        {"INTRINSIC result, unpackSnorm4x8, [0x7f80c000]", {0, -0.503937, -1, 1}},
+        {"INTRINSIC result.xy, unpackUnorm2x16, [0xffff3333]", {0.2, 1, kNan, kNan}},
+        {"INTRINSIC result.xy, unpackSnorm2x16, [0x80007fff]", {1, -1, kNan, kNan}},
         {"INTRINSIC result, modf, [v, t]", {0.5, 0, 0.25, 0}},
         {"INTRINSIC t, modf, [v, result]", {1, 2, 0, -4}},
         {"INTRINSIC result, frexp, [v, number]", {0.75, 0.5, 0.5, -0.5}},
@@ -293,6 +305,10 @@ TEST(Eval, ArraysAndMatrices) {
         {"MOV m[0], v \n MOV m[1], v.yxwz \n MOV m[2], v.zwxy \n MOV m[3], v.wzyx \n"
          "INTRINSIC result.x, determinant, [m]",
          {32.28515625, kNan, kNan, kNan}},
+        {"MOV m[0], v \n MOV m[1], v.yxwz \n MOV m[2], v.zwxy \n MOV m[3], v.wyzx \n"
+         "MOV t, vec4(1.0, 2.0, 3.0, 4.0) \n MUL u, m, t \n INTRINSIC m, matrixinverse, [m] \n"
+         "MUL result, m, u",
+         {1, 2, 3, 4}},
     };
     for (const auto& row : kRows) {
         SCOPED_TRACE(row.code);
@@ -425,6 +441,7 @@ TEST(Eval, SaysWhatItDoesNotKnow) {
         {"LOAD t, 4u, 0u", "no word of memory at address 4"},
         {"LOAD t, uint i, 0u", "an address that nobody wrote"},
         {"LABEL there: \n JMP there", "the shader does not end"},
+        {"UNREACHABLE", "never to be reached"},
         {"DIV number, n, 0 \n JMPC.gt there, number.x, 0 \n LABEL there:", "nobody wrote"},
     };
     for (const auto& row : kRows) {

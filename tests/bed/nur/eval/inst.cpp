@@ -60,6 +60,8 @@ void EvalRun::compute() {
             return computeArc();
         case NUR_OP_INTRINSIC:
             return intrinsic();
+        case NUR_OP_NONUNIFORM_ELECT:  // each invocation is a subgroup
+            return computeEach([](uint32_t, uint32_t) { return EvalNumber{1, true}; });
         case NUR_OP_MOV:
             if (isAggregate(inst_->dest->typeId)) {
                 return copyRegisters(inst_->dest, inst_->src[0]);

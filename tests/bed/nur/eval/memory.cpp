@@ -349,8 +349,8 @@ void EvalMemory::fill(const std::string& name, const NUR_Symbol* field, uint32_t
 
 // ---------------------------------------------------------------- instructions
 
-// Calls access(word, register, channel, isFloat) for every word of the value that lies at an
-// address. `arrayStride` is that of the field, for array types that do not say theirs.
+// Calls access(address, its format, register, channel) for every number of the value that lies at
+// an address. `arrayStride` is that of the field, for array types that do not say theirs.
 template <class Access>
 void EvalRun::visitWords(uint32_t typeId, uint32_t address, uint32_t reg, MemoryLayout layout,
                          const Access& access) {
@@ -379,23 +379,24 @@ void EvalRun::visitWords(uint32_t typeId, uint32_t address, uint32_t reg, Memory
         }
         return;
     }
-    if (!evalTypeOf(typeId) || evalShapeOf(typeId)->format.width != 32)
+    const auto shape = evalShapeOf(typeId);
+    if (!shape || shape->lanes > 1 || shape->format.width > 32)
         throw EvalError{"a type that is not known"};
-    const bool isFloat = evalTypeOf(typeId) == EvalType::Float;
+    const uint32_t bytes = shape->format.width / 8;
     if (type->kind == NUR_TYPEKIND_MATRIX) {
         if (!layout.matrixStride) throw EvalError{"a matrix whose stride is not known"};
         const NUR_BuiltinTypeInfo& info = builtinType(typeId);
-        const uint32_t columnStep = layout.isRowMajor ? 4 : layout.matrixStride;
-        const uint32_t rowStep = layout.isRowMajor ? layout.matrixStride : 4;
+        const uint32_t columnStep = layout.isRowMajor ? bytes : layout.matrixStride;
+        const uint32_t rowStep = layout.isRowMajor ? layout.matrixStride : bytes;
         for (uint32_t column = 0; column < info.regCount; ++column) {
             for (uint32_t row = 0; row < info.componentCount; ++row) {
                 const uint32_t at = address + column * columnStep + row * rowStep;
-                access(state_.memory.wordAt(at), reg + column, row, isFloat);
+                access(at, shape->format, reg + column, row);
             }
         }
     } else {
         for (uint32_t channel = 0; channel < builtinType(typeId).channels; ++channel) {
-            access(state_.memory.wordAt(address + 4 * channel), reg, channel, isFloat);
+            access(address + bytes * channel, shape->format, reg, channel);
         }
     }
 }
@@ -444,9 +445,11 @@ void EvalRun::visitComponents(const EvalShape& shape, const Access& access) {
 void EvalRun::load() {
     if (isAggregate(inst_->dest->typeId)) {
         std::vector<EvalRegister> value;
-        visitAggregate([&](const EvalWord& word, uint32_t reg, uint32_t channel, bool) {
+        visitAggregate([&](uint32_t at, EvalFormat format, uint32_t reg, uint32_t channel) {
             value.resize(std::max<size_t>(value.size(), reg + 1));
-            value[reg][channel] = word;
+            const EvalNumber number = state_.memory.read(at, format.width / 8);
+            value[reg][channel] = {static_cast<uint32_t>(format.fit(number.bits)), number.isDefined,
+                                   format.isFloat()};
         });
         for (uint32_t i = 0; i < value.size(); ++i) write(inst_->dest, value[i], i);
         return;
@@ -462,10 +465,10 @@ void EvalRun::load() {
 void EvalRun::store() {
     const NUR_Operand* data = inst_->src[2];
     if (isAggregate(inst_->dest->typeId)) {
-        return visitAggregate([&](EvalWord& word, uint32_t reg, uint32_t channel, bool isFloat) {
-            word = registerAt(placeOf(data), reg)[channel];
-            word.isFloat = isFloat;
-            word.isStored = true;
+        return visitAggregate([&](uint32_t at, EvalFormat format, uint32_t reg, uint32_t channel) {
+            const EvalWord word = registerAt(placeOf(data), reg)[channel];
+            state_.memory.write(at, format.width / 8, {word.bits, word.isDefined},
+                                format.isFloat());
         });
     }
     // The chip stores by the type of the data, unless that of the destination is a half.

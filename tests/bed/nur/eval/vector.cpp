@@ -112,6 +112,7 @@ constexpr Synonym kSynonyms[] = {
     {NUR_INTRIN_CEIL, NUR_OP_CEIL},
     {NUR_INTRIN_FRACT, NUR_OP_FRAC},
     {NUR_INTRIN_ROUND, NUR_OP_ROUNDAWAY},
+    {NUR_INTRIN_ROUND_EVEN, NUR_OP_ROUNDEVEN},
     {NUR_INTRIN_TRUNC, NUR_OP_TRUNC},
     {NUR_INTRIN_POW, NUR_OP_POW},
     {NUR_INTRIN_EXP2, NUR_OP_EXP2},
@@ -160,6 +161,17 @@ std::optional<double> libraryFunction(uint32_t kind, double a, double b, double 
             return std::atanh(a);
         case NUR_INTRIN_ATAN2:
             return angleOf(a, b);
+        // What is no number does not count.
+        case NUR_INTRIN_NMIN:
+            return std::fmin(a, b);
+        case NUR_INTRIN_NMAX:
+            return std::fmax(a, b);
+        case NUR_INTRIN_NCLAMP:
+            return std::fmin(std::fmax(a, b), c);
+        case NUR_INTRIN_QUANTIZE_TO_F16: {
+            const float half = halfToFloat(floatToHalf(static_cast<float>(a)));
+            return std::fabs(half) < 0x1p-14f ? std::copysign(0.0f, half) : half;
+        }
         case NUR_INTRIN_SMOOTHSTEP: {
             const double t = std::clamp((c - a) / (b - a), 0.0, 1.0);
             return t * t * (3 - 2 * t);
@@ -169,20 +181,42 @@ std::optional<double> libraryFunction(uint32_t kind, double a, double b, double 
     }
 }
 
+using Columns = std::vector<EvalRegister>;
+
+Columns without(const Columns& matrix, size_t column, size_t row) {
+    Columns rest;
+    for (size_t i = 0; i < matrix.size(); ++i) {
+        if (i == column) continue;
+        EvalRegister& kept = rest.emplace_back();
+        for (size_t j = 0; j + 1 < matrix.size(); ++j) kept[j] = matrix[i][j + (j >= row)];
+    }
+    return rest;
+}
+
 // By the first row.
-EvalWord determinant(const std::vector<EvalRegister>& columns) {
+EvalWord determinant(const Columns& columns) {
     if (columns.size() == 1) return columns[0][0];
     double sum = 0;
     bool isDefined = true;
     for (size_t i = 0; i < columns.size(); ++i) {
-        std::vector<EvalRegister> minor;
-        for (size_t j = 0; j < columns.size(); ++j)
-            if (j != i) minor.push_back({columns[j][1], columns[j][2], columns[j][3]});
-        const EvalWord factor = columns[i][0], rest = determinant(minor);
+        const EvalWord factor = columns[i][0], rest = determinant(without(columns, i, 0));
         sum += (i % 2 ? -1.0 : 1.0) * factor.asFloat() * rest.asFloat();
         isDefined = isDefined && factor.isDefined && rest.isDefined;
     }
     return floatWord(sum, isDefined);
+}
+
+Columns inverse(const Columns& matrix) {
+    const EvalWord whole = determinant(matrix);
+    Columns result(matrix.size());
+    for (size_t i = 0; i < matrix.size(); ++i) {
+        for (size_t j = 0; j < matrix.size(); ++j) {
+            const float minor = determinant(without(matrix, j, i)).asFloat();
+            result[i][j] =
+                floatWord(((i + j) % 2 ? -1.0 : 1.0) * minor / whole.asFloat(), whole.isDefined);
+        }
+    }
+    return result;
 }
 
 // As many equal parts of a word as there are components.
@@ -199,8 +233,21 @@ EvalWord packed(const EvalRegister& values, uint32_t count, bool isSigned) {
     return word;
 }
 
-EvalRegister refract(const EvalRegister& incident, const EvalRegister& normal, EvalWord ratio) {
-    const EvalWord cosine = dot(normal, incident, NUR_CHANNEL_COUNT);
+EvalRegister unpacked(EvalWord word, uint32_t count, bool isSigned) {
+    const uint32_t width = 32 / count, mask = (1u << width) - 1;
+    const EvalFormat format = {isSigned ? EvalType::Int : EvalType::Uint, width};
+    EvalRegister values;
+    for (uint32_t i = 0; i < count; ++i) {
+        const auto field = static_cast<int64_t>(format.fit(word.bits >> i * width));
+        const double value = static_cast<double>(field) / (isSigned ? mask / 2 : mask);
+        values[i] = floatWord(std::max(value, -1.0), word.isDefined);
+    }
+    return values;
+}
+
+EvalRegister refract(const EvalRegister& incident, const EvalRegister& normal, EvalWord ratio,
+                     uint32_t size) {
+    const EvalWord cosine = dot(normal, incident, size);
     const float eta = ratio.asFloat();
     const float k = 1 - eta * eta * (1 - cosine.asFloat() * cosine.asFloat());
     const bool isDefined = cosine.isDefined && ratio.isDefined;
@@ -408,11 +455,17 @@ void EvalRun::intrinsic() {
                                        args[1]));
         }
         case NUR_INTRIN_REFRACT:
-            return writeResult(refract(args[0], args[1], args[2][0]));
-        case NUR_INTRIN_DETERMINANT: {
-            std::vector<EvalRegister> columns;
+            return writeResult(refract(args[0], args[1], args[2][0], size));
+        case NUR_INTRIN_DETERMINANT:
+        case NUR_INTRIN_MATRIXINVERSE: {
+            Columns columns;
             for (uint32_t i = 0; i < builtinType(operands[0]->typeId).regCount; ++i)
                 columns.push_back(registerAt(placeOf(operands[0]), i));
+            if (kind == NUR_INTRIN_MATRIXINVERSE) {
+                columns = inverse(columns);
+                for (uint32_t i = 0; i < columns.size(); ++i) write(inst_->dest, columns[i], i);
+                return;
+            }
             EvalRegister value;
             value.fill(determinant(columns));
             return writeResult(value);
@@ -446,6 +499,12 @@ void EvalRun::intrinsic() {
             value.fill(packed(args[0], size, isSigned));
             return writeResult(value);
         }
+        case NUR_INTRIN_UNPACK_UNORM4X8:
+        case NUR_INTRIN_UNPACK_SNORM4X8:
+            return writeResult(unpacked(args[0][0], 4, kind == NUR_INTRIN_UNPACK_SNORM4X8));
+        case NUR_INTRIN_UNPACK_UNORM2X16:
+        case NUR_INTRIN_UNPACK_SNORM2X16:
+            return writeResult(unpacked(args[0][0], 2, kind == NUR_INTRIN_UNPACK_SNORM2X16));
         case NUR_INTRIN_PACK_HALF2X16:
             return writeResult(evalPackedHalves(args[0]));
         case NUR_INTRIN_UNPACK_HALF2X16:
