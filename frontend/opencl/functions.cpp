@@ -30,7 +30,12 @@ const std::map<uint32_t, uint32_t> kOpcodes = {
 
 const std::map<uint32_t, const char*> kInLibrary = {
     {Asin, "_kex_asin_float"},   {Acos, "_kex_acos_float"},     {Atan, "_kex_atan_float"},
-    {Atan2, "_kex_atan2_float"}, {Nextafter, "_kex_nextafter"},
+    {Atan2, "_kex_atan2_float"}, {Nextafter, "_kex_nextafter"}, {Sinh, "_kex_sinh_float"},
+    {Cosh, "_kex_cosh_float"},   {Tanh, "_kex_tanh_float"},     {Asinh, "_kex_asinh_float"},
+    {Acosh, "_kex_acosh_float"}, {Atanh, "_kex_atanh_float"},   {Expm1, "_kex_expm1_float"},
+    {Log1p, "_kex_log1p_float"}, {Cbrt, "_kex_cbrt_float"},     {Erf, "_kex_erf_float"},
+    {Erfc, "_kex_erfc_float"},   {Sinpi, "_kex_sinpi_float"},   {Cospi, "_kex_cospi_float"},
+    {Tanpi, "_kex_tanpi_float"},
 };
 // These give half turns.
 const std::map<uint32_t, uint32_t> kWithoutPi = {
@@ -60,6 +65,7 @@ Value Translator::standardFunction(const Instruction& in) {
     if (which == Prefetch) return {};
     if (which == Printf) notTranslated("printf");
     if (which == Fract || which == Modf) return withoutWhole(in);
+    if (which == Sincos || which == Frexp) return withSecondResult(in);
 
     std::vector<Value> arguments = values(in.from(2));
     for (Value& argument : arguments) {
@@ -95,6 +101,26 @@ Value Translator::withoutWhole(const Instruction& in) {
     // Next to a whole number from below, the difference is rounded up to 1.
     return code_.narrowed(formatOf(in),
                           isFract ? code_.op(ztSL_MIN, rest, floatConstant(0x1.fffffep-1f)) : rest);
+}
+
+// The cosine, or the exponent, goes to memory.
+Value Translator::withSecondResult(const Instruction& in) {
+    const Value number = code_.widened(value(in[2])), none = floatConstant(0);
+    if (in[1] == Sincos) {
+        store(address(in[3]), code_.narrowed(formatOf(in), code_.op(ztSL_COS, number)));
+        return code_.narrowed(formatOf(in), code_.op(ztSL_SIN, number));
+    }
+    const Value size = code_.op(ztSL_ABS, number);
+    Value hasNone = code_.compare(ztSL_COND_EQ, size, none);
+    hasNone = code_.op(
+        ztSL_OR_BITWISE, hasNone,
+        code_.compare(ztSL_COND_GE, size.as(ztSL_INT), floatConstant(HUGE_VALF).as(ztSL_INT)));
+    const Value exponent =
+        code_.op(ztSL_ADD, floatFunction(Ilogb, {number, none, none}), constant(1, ztSL_INT));
+    store(address(in[3]), code_.select(hasNone, constant(0, ztSL_INT), exponent));
+    Value fraction = code_.op(ztSL_AND_BITWISE, number.as(ztSL_UINT), constant(0x807fffff));
+    fraction = code_.op(ztSL_OR_BITWISE, fraction, constant(0x3f000000)).as(ztSL_FLOAT);
+    return code_.narrowed(formatOf(in), code_.select(hasNone, number, fraction));
 }
 
 // And those that take either kind of number; the rest are of floats.
@@ -217,6 +243,26 @@ Value Translator::floatFunction(uint32_t which, const std::vector<Value>& argume
             second = code_.compare(ztSL_COND_EQ, code_.op(ztSL_FRAC, times(b, 0.5)), number(0.5));
             first = code_.select(second, withSign(first, a), first);
             return code_.select(code_.compare(ztSL_COND_EQ, b, number(0)), number(1), first);
+        case Pown:
+            return floatFunction(Pow, {a, code_.convert(ztSL_FLOAT, b.signedIf(true)), c});
+        case Rootn:  // an odd one keeps the sign
+            first = code_.op(ztSL_RCP, code_.convert(ztSL_FLOAT, b.signedIf(true)));
+            first = code_.op(ztSL_POW, code_.op(ztSL_ABS, a), first);
+            second = code_.op(ztSL_AND_BITWISE, b, constant(1));
+            return code_.select(code_.compare(ztSL_COND_NE, second, constant(0)),
+                                withSign(first, a), first);
+        case Logb:
+            first = code_.convert(ztSL_FLOAT, floatFunction(Ilogb, arguments));
+            second = code_.op(ztSL_ABS, a);
+            first =
+                code_.select(code_.compare(ztSL_COND_L, second, number(HUGE_VAL)), first, second);
+            return code_.select(code_.compare(ztSL_COND_EQ, second, number(0)), number(-HUGE_VAL),
+                                first);
+        case Nan:
+            return code_.op(ztSL_OR_BITWISE, a, constant(0x7fc00000)).as(ztSL_FLOAT);
+        case Remainder:
+            first = floatFunction(Rint, {code_.op(ztSL_DIV, a, b), b, c});
+            return code_.op(ztSL_SUB, a, code_.op(ztSL_MUL, b, first));
         case Ldexp:
             return code_.op(ztSL_MUL, a,
                             code_.op(ztSL_EXP, code_.convert(ztSL_FLOAT, b.signedIf(true))));

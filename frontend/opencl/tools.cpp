@@ -120,6 +120,8 @@ Spirv compileOpenCl(std::string_view text, std::string_view options) {
     std::vector<std::string> clang = {"clang", "-c", "-emit-llvm", "--target=spir", "-O0"};
     addOptions("-cl-std=CL1.2 -cl-kernel-arg-info -cl-single-precision-constant", clang);
     addOptions(options, clang);
+    // By the newer rule a function that is only inline would have no code.
+    clang.push_back("-fgnu89-inline");
     clang.insert(clang.end(), {"-Xclang", "-disable-O0-optnone", "-Xclang", "-fpreserve-vec3-type",
                                "-fno-discard-value-names", "-xcl", "-", "-o", "-"});
     std::vector<std::string> translator = {"llvm-spirv-14",

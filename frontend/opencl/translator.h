@@ -136,6 +136,7 @@ class Translator {
     // ---- functions.cpp: the set OpenCL.std
     Value standardFunction(const Instruction& in);
     Value withoutWhole(const Instruction& in);
+    Value withSecondResult(const Instruction& in);
     Value integerFunction(uint32_t which, const std::vector<Value>& arguments);
     Value floatFunction(uint32_t which, const std::vector<Value>& arguments);
     Value multiplyAndAddSaturated(const Value& a, const Value& b, const Value& c);

@@ -52,4 +52,58 @@ TEST(OpenClArcs, FollowTheLanguageAtZerosLimitsAndNoNumbers) {
     }
 }
 
+TEST(OpenClFunctions, AreExactToAFewUnits) {
+    const struct {
+        const char* name;
+        double (*function)(double);
+        int units;
+    } kFunctions[] = {
+        {"sinh", std::sinh, 4},
+        {"cosh", std::cosh, 4},
+        {"tanh", std::tanh, 5},
+        {"asinh", std::asinh, 4},
+        {"acosh", std::acosh, 4},
+        {"atanh", std::atanh, 5},
+        {"expm1", std::expm1, 3},
+        {"log1p", std::log1p, 4},
+        {"cbrt", std::cbrt, 2},
+        {"erf", std::erf, 16},
+        {"erfc", std::erfc, 16},
+        {"sinpi", [](double x) { return std::sin(M_PI * std::remainder(x, 2)); }, 4},
+        {"cospi", [](double x) { return std::cos(M_PI * std::remainder(x, 2)); }, 4},
+        {"tanpi", [](double x) { return std::tan(M_PI * std::remainder(x, 2)); }, 6},
+    };
+    std::vector<float> values = {NAN, 0, -0.0f, INFINITY, -INFINITY};
+    for (float size = 1e-6f; size < 1e12f; size *= size < 0.01f || size > 100 ? 7.7f : 1.13f)
+        values.insert(values.end(), {size, -size});
+    values.insert(values.end(), {88.9f, 89.2f, 1, -1});
+    std::string text =
+        "kernel void k(global const float* values, global float* out) {"
+        "const float x = values[get_global_id(0)];"
+        "global float* own = out + get_global_id(0) * COUNT;";
+    for (const auto& each : kFunctions) text += std::string("*own++ = ") + each.name + "(x);";
+
+    frontend::legacy::installCompilers();
+    useChip("full");
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    const std::string count = "-DCOUNT=" + std::to_string(std::size(kFunctions));
+    Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(text + "}", count)).get(), "k");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+    KernelArgument arguments[] = {values,
+                                  std::vector<float>(std::size(kFunctions) * values.size())};
+    kernel.run(arguments, {.global = {static_cast<uint32_t>(values.size()), 1, 1}});
+
+    const std::vector<float> results = arguments[1].as<float>();
+    const float* got = results.data();
+    for (const float x : values) {
+        for (const auto& [name, function, units] : kFunctions) {
+            const auto wanted = static_cast<float>(function(x));
+            const bool isTiny = std::abs(wanted) < FLT_MIN || std::string(name).ends_with("pi");
+            EXPECT_TRUE(isNear(*got, wanted, units) || (isTiny && std::abs(*got - wanted) < 1e-6f))
+                << name << " of " << x << " gives " << *got << ", not " << wanted;
+            ++got;
+        }
+    }
+}
+
 }  // namespace

@@ -269,8 +269,18 @@ TEST_P(Kernels, FunctionsOfFloats) {
         {"as_int(nextafter(x, y)) - as_int(x) + 4 * as_int(nextafter(0, y))", 3},
         {"acos(x)", std::acos(x)},
         {"atan2((float2)(y), x).y", std::atan2(y, x)},
+        {"tanh(x) + sinh(y)", std::tanh(x) + std::sinh(y)},
+        {"erf((float3)(x, y, 0.1f)).x", std::erf(x)},
+        {"pown(x, 3) + rootn(-27 * y * y * y, 3) + rootn(y, -2)", x * x * x - 9 + 0.57735027f},
+        {"logb(100 * x) + remainder(8, y)", 5},
+        {"isnan(nan(3u)) + sincos(x, &second) + second", 1 + std::sin(x) + std::cos(x)},
+        {"frexp(10 * x, &exponent) + 10 * exponent", 39.5f},
+        {"frexp(0 * y, &exponent) + exponent", 0},
+        {"twice(x)", 2 * x},
     };
-    std::string text = "kernel void k(global float* out, float x, float y) {";
+    std::string text =
+        "inline float twice(float x) { return 2 * x; }"
+        "kernel void k(global float* out, float x, float y) { float second; int exponent;";
     std::vector<float> wanted;
     for (const auto& [expression, result] : cases) {
         text += std::string("*out++ = ") + expression + ";\n";
