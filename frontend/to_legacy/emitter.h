@@ -243,6 +243,7 @@ class Emitter {
     struct ImageOperands;
     ImageOperands imageOperands(const Instruction& in, size_t first);
     Operand sizeOf(Id resource, const Operand& level);
+    Operand levelOf(const Instruction& in, const ImageOperands& operands, const Operand& direction);
     Operand sampleOnce(const Instruction& in, const ImageOperands& operands);
     Operand sample(const Instruction& in);
     Operand imageInstruction(uint32_t opcode, const Operand& target, const Operand& image,

@@ -73,6 +73,24 @@ Operand Emitter::sizeOf(Id resource, const Operand& level) {
     return image.image.isArrayed ? code_.join({size, base[2]}) : size;
 }
 
+// The number of the level that a sample is read from; nothing when that is the base.
+Operand Emitter::levelOf(const Instruction& in, const ImageOperands& operands,
+                         const Operand& direction) {
+    if (operands.lod) return code_.convert(operands.lod, ztSL_INT);
+    if (gathers(in.opcode) || module_.model != spv::ExecutionModelFragment || !queriesLod())
+        return {};
+    Operand dx = operands.dx, dy = operands.dy;
+    if (operands.bias) {  // as if the steps were so much longer
+        const Operand factor = code_.op(ztSL_EXP, operands.bias);
+        dx = code_.op(ztSL_MUL, code_.op(ztSL_DSX, direction), factor);
+        dy = code_.op(ztSL_MUL, code_.op(ztSL_DSY, direction), factor);
+    }
+    const Operand levels = code_.temp(ztSL_FLOAT, 2);
+    const Code query = {ztSL_TEXLODQ, levels, operand(in[0]), direction};
+    dx ? code_.group({{ztSL_TEXGRAD, {}, dx, dy}, query}) : code_.add(query);
+    return levels[0].as(ztSL_INT);
+}
+
 Operand Emitter::sampleOnce(const Instruction& in, const ImageOperands& operands) {
     const spv::Op op = in.opcode;
     const Type& image = imageOf(module_.typeOf(in[0]));
@@ -93,7 +111,7 @@ Operand Emitter::sampleOnce(const Instruction& in, const ImageOperands& operands
     if (Operand step = operands.offset.as(ztSL_INT)) {
         if (!fetches) step = code_.convert(step, ztSL_FLOAT);
         if (!fetches && image.image.dim != spv::DimRect) {
-            const Operand level = operands.lod ? code_.convert(operands.lod, ztSL_INT) : Operand();
+            const Operand level = levelOf(in, operands, direction);
             const Operand size = sizeOf(in[0], level).components(0, count);
             step = code_.op(ztSL_DIV, step, code_.convert(size, ztSL_FLOAT));
         }

@@ -228,6 +228,8 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
         "textureGather(plane, v.xy, 2) + textureGather(shadow, v.xy, v.z) + "
         "textureGatherOffset(plane, v.xy, ivec2(1))",
         "textureLodOffset(plane, v.xy, 1.0, ivec2(1, -2))",
+        "textureOffset(plane, v.xy, ivec2(3, -2)) + textureOffset(layers, v.xyz, ivec2(1), 1.0)",
+        "textureGradOffset(plane, v.xy, v.xx, v.yz, ivec2(1, 2))",
         "vec4(textureSize(layers, 1), textureSize(planes[1], 2).x)",
         "vec4(textureQueryLod(plane, v.xy), textureQueryLod(space, v.zyx))",
     };
