@@ -42,7 +42,8 @@ TEST(Patterns, Conversions) {
     }
     for (const std::string rounding : {"", ".rtz"})
         EXPECT_RIGHT(judge, conversions("vec4", "hvec4", rounding));
-    EXPECT_RIGHT(judge, conversions("hvec4", "vec4", ""));
+    EXPECT_RIGHT(judge, conversions("hvec4", "vec4 ivec4 ucvec4", ""));
+    EXPECT_RIGHT(judge, conversions("ivec4 usvec4 cvec4", "hvec4", ""));
     EXPECT_RIGHT(judge, inKernel({{"CONVERT t.sat, s.neg", "vec4 t; hvec4 s"},
                                   {"CONVERT t.sat, s.neg", "hvec4 t; vec4 s"}}));
 

@@ -243,7 +243,9 @@ uint32_t _tzcGEN_GetInstType(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst
         case NUR_OP_CMOV:
         case NUR_OP_SELECT:
             if (mcIsAny(inst->condition, NUR_COND_ANYMSB, NUR_COND_ALLMSB, NUR_COND_SELMSB)) {
-                return dataTypeOf(source(inst->isPacked ? 0 : 1));
+                // Halves are chosen as their bits.
+                const uint32_t type = dataTypeOf(source(inst->isPacked ? 0 : 1));
+                return type == MC_TYPE_F16 ? uint32_t{MC_TYPE_U16} : type;
             }
             return dataTypeOf(comparedType(source(0), source(1)));
         case NUR_OP_STORE:

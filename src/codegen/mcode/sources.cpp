@@ -216,7 +216,7 @@ uint32_t _tzcGEN_GetImmKind(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
     if (type.flags & NUR_BUILTIN_PACKED) return packedImmediateKind(type, value);
     switch (type.componentTypeId) {
         case NUR_TYPE_HALF:
-            if (_tzcGEN_GetInstType(ctx, inst) != MC_TYPE_F16) return MC_IMM_FLOAT;
+            if (_tzcGEN_GetInstType(ctx, inst) == MC_TYPE_F32) return MC_IMM_FLOAT;
             *value = NUR_ConvFloat32ToFloat16(std::bit_cast<float>(*value));
             return MC_IMM_UNSIGNED;
         case NUR_TYPE_INT:

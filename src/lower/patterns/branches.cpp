@@ -56,9 +56,11 @@ bool isPlainMove(PatternContext*, NUR_Inst* move) {
 }
 
 // A selection has the type of the value that it compares. As an integer it moves any bits, as a
-// float only floats.
+// float only floats of that width.
 bool suitsSource(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t index) {
-    return isIntOrBool(inst->src[index]) || isFloat(operand);
+    const NUR_Operand* compared = inst->src[index];
+    return isIntOrBool(compared) ||
+           (isFloat(operand) && componentBytes(operand) == componentBytes(compared));
 }
 // Whether the destination suits this source of the first instruction.
 template <uint32_t index>

@@ -273,6 +273,8 @@ constexpr auto isPackedOnEitherSide = anyOf<destIs<isPacked>, sourceIs<0, isPack
 constexpr auto isPackedHalfBesideInt =
     anyOf<allOf<destIs<isPacked, isHalf>, unless<sourceIs<0, isFloat>>>,
           allOf<sourceIs<0, isPacked, isHalf>, unless<destIs<isFloat>>>>;
+constexpr auto isHalfBesideInt = anyOf<allOf<destIs<isHalf>, unless<sourceIs<0, isFloat>>>,
+                                       allOf<sourceIs<0, isHalf>, unless<destIs<isFloat>>>>;
 constexpr auto isBetweenPackedInts =
     allOf<isPackedOnEitherSide, destIs<isWordInt>, sourceIs<0, isIntOrBool>>;
 constexpr auto unpacksToOtherThanWords =
@@ -306,6 +308,11 @@ constexpr TZC_PATTERN kConvert[] = {
     {{match(NUR_OP_CONVERT, o1, o2).when(isPackedHalfBesideInt)},
      {emit(NUR_OP_CONVERT, t1(typeAsFloats), o2),
       emit(NUR_OP_CONVERT, o1, t1(spreadOverDest))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    // The chip converts integers from and to 32-bit floats only.
+    {{match(NUR_OP_CONVERT, o1, o2).when(isHalfBesideInt)},
+     {emit(NUR_OP_CONVERT, t1(typeAsFloats), o2),
+      emit(NUR_OP_CONVERT, o1, t1)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_CONVERT, o1, o2).when(destIs<isPacked>, isFloatToInt)},
      {emit(NUR_OP_CONVERT, t1(typeAsPackedComponents), o2),
