@@ -124,8 +124,10 @@ struct Member {
     uint32_t offset = 0;  // in bytes, like the stride
     uint32_t matrixStride = 0;
     bool isRowMajor = false;
+    uint32_t width = 32;  // bits of a component
 
-    // Puts the components, column after column, into the words of the block.
+    // Puts the components, column after column, into the words of the block. They are given in 32
+    // bits each.
     void write(std::span<const uint32_t> components, std::span<uint32_t> block) const;
 };
 

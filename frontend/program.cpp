@@ -1,6 +1,7 @@
 // What a driver puts around the shaders of a pipeline: requests, with the layout of their
 // resources.
 #include <algorithm>
+#include <bit>
 #include <map>
 
 #include "frontend.h"
@@ -54,9 +55,15 @@ void Shader::Deleter::operator()(TZC_DI_CONTEXT* context) const {
 void Member::write(std::span<const uint32_t> components, std::span<uint32_t> block) const {
     for (uint32_t i = 0; i < components.size() && i < shape.rows * shape.columns; ++i) {
         const uint32_t column = i / shape.rows, row = i % shape.rows;
-        const uint32_t byte =
-            isRowMajor ? row * matrixStride + column * 4 : column * matrixStride + row * 4;
-        if ((offset + byte) / 4 < block.size()) block[(offset + byte) / 4] = components[i];
+        const uint32_t step = width / 8;
+        const uint32_t byte = offset + (isRowMajor ? row * matrixStride + column * step
+                                                   : column * matrixStride + row * step);
+        if (byte / 4 >= block.size()) continue;
+        uint32_t value = components[i];
+        if (width == 16 && shape.scalar == Shape::Float)
+            value = NUR_ConvFloat32ToFloat16(std::bit_cast<float>(value));
+        const uint32_t mask = UINT32_MAX >> (32 - width) << byte % 4 * 8;
+        block[byte / 4] = (block[byte / 4] & ~mask) | (value << byte % 4 * 8 & mask);
     }
 }
 

@@ -41,7 +41,7 @@ void addMembers(const std::string& name, const Type& type, const Field* field, u
         }
     } else {
         members.push_back({name, type.shape(), offset, field->matrixStride,
-                           type.isMatrix() && field->isRowMajor()});
+                           type.isMatrix() && field->isRowMajor(), type.width});
     }
 }
 
@@ -61,7 +61,7 @@ void MatrixLayout::enter(const Field& field) {
 uint32_t MatrixLayout::strideIn(const Type& whole) const {
     if (whole.isArray()) return whole.stride;
     const bool crossesStride = whole.isMatrix() != isRowMajor;
-    return crossesStride ? matrixStride : uint32_t{sizeof(uint32_t)};
+    return crossesStride ? matrixStride : whole.width / 8;
 }
 
 static bool takesDerivatives(const Module& module) {

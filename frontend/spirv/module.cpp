@@ -36,6 +36,8 @@ namespace spirv {
 namespace {
 
 constexpr uint64_t kMaxSize = 1u << 30;
+// The layout of a pipeline gives so many to an array of resources that leaves its length open.
+constexpr uint32_t kOpenArrayLength = 8;
 
 std::vector<Instruction> parse(const Spirv& words) {
     const auto take = [](void* all, const spv_parsed_instruction_t* parsed) {
@@ -377,6 +379,10 @@ void Module::readType(const Instruction& in) {
             if (in.opcode == spv::OpTypeArray) {
                 if (!number(in[1])) notTranslated("an array whose length is computed");
                 made.count = *number(in[1]);
+            } else if (made.element->isOpaque() ||
+                       decorations(made.element->id).contains(spv::DecorationBlock) ||
+                       decorations(made.element->id).contains(spv::DecorationBufferBlock)) {
+                made.count = kOpenArrayLength;
             }
             made.alignment = made.element->alignment;
             made.stride = decorations(in.result).get(
@@ -395,6 +401,9 @@ void Module::readType(const Instruction& in) {
             made.storage = static_cast<spv::StorageClass>(in[0]);
             if (!types_.contains(in[1])) notTranslated("a pointer to what is declared later");
             made.element = &type(in[1]);
+            if (!isOpenCl &&
+                (made.storage == spv::StorageClassInput || made.storage == spv::StorageClassOutput))
+                made.element = &widened(*made.element);
             if (isOpenCl) layOutPointer(made);
             if (types_.contains(in.result)) types_[in.result] = made;
             break;
@@ -413,6 +422,27 @@ void Module::readType(const Instruction& in) {
             break;
     }
     types_.try_emplace(in.result, std::move(made));
+}
+
+// Between the stages each number has 32 bits, whatever the shader computes with: the type with such
+// in the place of narrower ones.
+const Type& Module::widened(const Type& type) {
+    constexpr Id kWide = 1u << 31;
+    Type made = type;
+    made.id |= kWide;
+    if (type.element) made.element = &widened(*type.element);
+    const bool isNarrow = type.width && type.width < 32;
+    bool isSame = made.element == type.element && !isNarrow;
+    for (Field& field : made.fields) {
+        const Type& own = *field.type;
+        field.type = &widened(own);
+        isSame = isSame && field.type == &own;
+    }
+    if (isSame || types_.contains(made.id)) return isSame ? type : types_.at(made.id);
+    if (isNarrow) made.width = 32;
+    names_[made.id] = name(type.id);
+    decorations_[made.id] = Decorations(decorations(type.id));
+    return types_.emplace(made.id, std::move(made)).first->second;
 }
 
 void Module::layOutStruct(Type& made) {
@@ -464,6 +494,92 @@ std::optional<uint32_t> Module::number(Id id) const {
         case spv::OpConstantNull:
         case spv::OpUndef:
             return 0;
+        case spv::OpSpecConstantOp:
+            return computed(*found);
+        default:
+            return std::nullopt;
+    }
+}
+
+// Of integers and bools. Nothing where that takes a part of a vector, or divides by 0.
+std::optional<uint32_t> Module::computed(const Instruction& in) const {
+    if (in[0] == spv::OpCompositeExtract) {
+        const Instruction* whole = constant(in[1]);
+        const bool isVector = whole && whole->opcode == spv::OpConstantComposite;
+        return isVector && in.operands.size() == 3 ? number((*whole)[in[2]]) : std::nullopt;
+    }
+    uint32_t given[3] = {};
+    for (size_t i = 0; i < std::size(given) && i + 1 < in.operands.size(); ++i) {
+        const std::optional<uint32_t> operand = number(in[i + 1]);
+        if (!operand) return std::nullopt;
+        given[i] = *operand;
+    }
+    const auto [a, b, c] = given;
+    const auto x = static_cast<int32_t>(a), y = static_cast<int32_t>(b);
+    switch (in[0]) {
+        case spv::OpSConvert:
+        case spv::OpUConvert:
+            return a;
+        case spv::OpSNegate:
+            return -a;
+        case spv::OpNot:
+            return ~a;
+        case spv::OpLogicalNot:
+            return !a;
+        case spv::OpIAdd:
+            return a + b;
+        case spv::OpISub:
+            return a - b;
+        case spv::OpIMul:
+            return a * b;
+        case spv::OpUDiv:
+            return b ? std::optional(a / b) : std::nullopt;
+        case spv::OpUMod:
+            return b ? std::optional(a % b) : std::nullopt;
+        case spv::OpSDiv:
+            return y > 0 ? std::optional(x / y) : std::nullopt;
+        case spv::OpSRem:
+            return y > 0 ? std::optional(x % y) : std::nullopt;
+        case spv::OpSMod:
+            return y > 0 ? std::optional((x % y + y) % y) : std::nullopt;
+        case spv::OpShiftLeftLogical:
+            return a << b % 32;
+        case spv::OpShiftRightLogical:
+            return a >> b % 32;
+        case spv::OpShiftRightArithmetic:
+            return x >> b % 32;
+        case spv::OpBitwiseAnd:
+        case spv::OpLogicalAnd:
+            return a & b;
+        case spv::OpBitwiseOr:
+        case spv::OpLogicalOr:
+            return a | b;
+        case spv::OpBitwiseXor:
+        case spv::OpLogicalNotEqual:
+            return a ^ b;
+        case spv::OpIEqual:
+        case spv::OpLogicalEqual:
+            return a == b;
+        case spv::OpINotEqual:
+            return a != b;
+        case spv::OpULessThan:
+            return a < b;
+        case spv::OpULessThanEqual:
+            return a <= b;
+        case spv::OpUGreaterThan:
+            return a > b;
+        case spv::OpUGreaterThanEqual:
+            return a >= b;
+        case spv::OpSLessThan:
+            return x < y;
+        case spv::OpSLessThanEqual:
+            return x <= y;
+        case spv::OpSGreaterThan:
+            return x > y;
+        case spv::OpSGreaterThanEqual:
+            return x >= y;
+        case spv::OpSelect:
+            return a ? b : c;
         default:
             return std::nullopt;
     }

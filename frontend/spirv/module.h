@@ -63,7 +63,7 @@ struct Type {
     // Component, column, element, pointee, the texel of an image, the image of a sampled image, or
     // the result of a function.
     const Type* element = nullptr;
-    uint32_t count = 1;  // of these; 1 for an array that is sized at run time
+    uint32_t count = 1;  // of these; 1 for an array in memory that is sized at run time
     std::vector<Field> fields;
     spv::StorageClass storage = {};  // of a pointer
 
@@ -187,7 +187,9 @@ class Module {
     void readType(const Instruction& instruction);
     void readConstant(Instruction instruction);
     void layOutStruct(Type& type);
+    const Type& widened(const Type& type);
     bool movesRelaxed(const Instruction& instruction) const;
+    std::optional<uint32_t> computed(const Instruction& instruction) const;
 
     std::unordered_map<Id, Type> types_;
     std::unordered_map<Id, Id> typeIds_;

@@ -4,6 +4,7 @@
 #include <glslang/SPIRV/GLSL.std.450.h>
 
 #include <limits>
+#include <unordered_set>
 
 #include "to_nur/translator.h"
 
@@ -59,7 +60,6 @@ const std::unordered_map<uint32_t, Form> kOperations = {
     {spv::OpLogicalNot,           {NUR_OP_LOGICAL_NOT}},
     {spv::OpAny,                  {NUR_OP_ANY}},
     {spv::OpAll,                  {NUR_OP_ALL}},
-    {spv::OpBitcast,              {NUR_OP_BITCAST}},
     {spv::OpDPdx,                 {NUR_OP_DSX}},
     {spv::OpDPdxFine,             {NUR_OP_DSX}},
     {spv::OpDPdxCoarse,           {NUR_OP_DSX}},
@@ -131,13 +131,22 @@ const std::unordered_map<uint32_t, Form> kExtendedOperations = {
     {GLSLstd450FindSMsb,    {NUR_OP_BITFIND_MSB, kSigned}},
     {GLSLstd450FindUMsb,    {NUR_OP_BITFIND_MSB, kUnsigned}},
 };
+
+// Those that the chip has for integers of 8 and 16 bits. All others are done in 32, as is all that
+// computes with halves.
+const std::unordered_set<uint32_t> kNarrowToo = {
+    NUR_OP_ADD, NUR_OP_SUB, NUR_OP_MUL, NUR_OP_NEG, NUR_OP_ABS, NUR_OP_MIN, NUR_OP_MAX,
+    NUR_OP_LSHIFT, NUR_OP_RSHIFT, NUR_OP_AND_BITWISE, NUR_OP_OR_BITWISE, NUR_OP_XOR_BITWISE,
+    NUR_OP_NOT_BITWISE, NUR_OP_LOGICAL_NOT,
+};
 // clang-format on
 
 }  // namespace
 
 // The remainder takes the sign of the divisor.
 Value Translator::signedModulo(const Instruction& in) {
-    const Value a = value(in[0]).as(NUR_TYPE_INT), b = value(in[1]).as(NUR_TYPE_INT);
+    const Value a = code_.widened(value(in[0]).withSign(true));
+    const Value b = code_.widened(value(in[1]).withSign(true));
     const uint32_t type = vectorOf(NUR_TYPE_INT, module_.type(in.type).count);
     if (module_.isKnown(in[1], spirv::isPowerOfTwo))
         return code_.op(NUR_OP_AND_BITWISE, type, {a, code_.op(NUR_OP_SUB, type, {b, 1})});
@@ -182,20 +191,23 @@ Value Translator::extendedInstruction(const Instruction& in) {
         const Pointer input = resolved(pointer(in[2]));
         std::vector<Value> arguments = {placeOf(input)};
         for (Id id : in.from(3)) arguments.push_back(value(id));
-        const Value moved = code_.intrinsic(
+        Value moved = code_.intrinsic(
             NUR_INTRIN_INTERPOLATE_AT_CENTROID + which - GLSLstd450InterpolateAtCentroid,
             arguments[0].typeId, arguments);
-        return input.component ? extractComponent(moved, input.component) : moved;
+        if (input.component) moved = extractComponent(moved, input.component);
+        return copyParts(moved, *input.type, type);
     }
 
     // The second result comes back through an argument.
     const bool givesPair = which == GLSLstd450ModfStruct || which == GLSLstd450FrexpStruct;
     if (givesPair || which == GLSLstd450Modf || which == GLSLstd450Frexp) {
-        const Type& secondType = givesPair ? type.part(1) : *module_.typeOf(in[3]).element;
-        const Value arguments[] = {value(in[2]), code_.variable(typeId(secondType))};
+        const uint32_t secondId = typeId(givesPair ? type.part(1) : *module_.typeOf(in[3]).element);
+        const uint32_t firstId = typeId(givesPair ? type.part(0) : type);
         const uint32_t kind = which <= GLSLstd450ModfStruct ? NUR_INTRIN_MODF : NUR_INTRIN_FREXP;
-        const Value first =
-            code_.intrinsic(kind, typeId(givesPair ? type.part(0) : type), arguments);
+        Value arguments[] = {code_.widened(value(in[2])), code_.variable(widenedType(secondId))};
+        Value first = code_.intrinsic(kind, widenedType(firstId), arguments);
+        if (isNarrow(firstId)) first = code_.convert(firstId, first);
+        if (isNarrow(secondId)) arguments[1] = code_.convert(secondId, arguments[1]);
         if (!givesPair) {
             store(pointer(in[3]), arguments[1]);
             return first;
@@ -216,8 +228,44 @@ Value Translator::extendedInstruction(const Instruction& in) {
                             : which == GLSLstd450UClamp ? kUnsigned
                                                         : 0;
     std::vector<Value> arguments;
-    for (Id id : in.from(2)) arguments.push_back(scalar ? value(id).as(scalar) : value(id));
-    return code_.intrinsic(kind, scalar ? vectorOf(scalar, type.count) : typeId(type), arguments);
+    for (Id id : in.from(2)) {
+        const Value given = value(id);
+        arguments.push_back(code_.widened(scalar ? given.withSign(scalar == kSigned) : given));
+    }
+    const uint32_t own = typeId(type);
+    const Value result =
+        code_.intrinsic(kind, scalar ? vectorOf(scalar, type.count) : widenedType(own), arguments);
+    return isNarrow(own) ? code_.convert(own, result) : result;
+}
+
+// The first component has the lowest bits.
+Value Translator::bitCast(const Type& from, const Type& to, Value given) {
+    const uint32_t target = typeId(to);
+    if (from.width == to.width) return code_.op(NUR_OP_BITCAST, target, {given});
+    const uint32_t ratio = std::max(from.width, to.width) / std::min(from.width, to.width);
+    const Value result = code_.variable(target);
+    given = given.withSign(false);
+    const uint32_t unsignedTarget = withSign(scalarOf(target), false);
+    for (uint32_t i = 0; i < std::max(from.count, to.count); ++i) {
+        const uint32_t shift = i % ratio * std::min(from.width, to.width);
+        if (from.width > to.width) {
+            const Value word = given[i / ratio];
+            const Value part =
+                shift ? code_.op(NUR_OP_RSHIFT, word.typeId, {word, {word.typeId, shift}}) : word;
+            code_.add(NUR_OP_CONVERT, result[i].as(unsignedTarget), {part});
+        } else {
+            const Value whole = result[i / ratio].as(unsignedTarget);
+            const Value part = code_.convert(unsignedTarget, given[i]);
+            if (!shift) {
+                code_.move(whole, part);
+                continue;
+            }
+            const Value moved =
+                code_.op(NUR_OP_LSHIFT, unsignedTarget, {part, {unsignedTarget, shift}});
+            code_.move(whole, code_.op(NUR_OP_OR_BITWISE, unsignedTarget, {whole, moved}));
+        }
+    }
+    return result;
 }
 
 std::optional<Value> Translator::arithmetic(const Instruction& in) {
@@ -225,30 +273,43 @@ std::optional<Value> Translator::arithmetic(const Instruction& in) {
     if (isExtended && module_.name(in[0]) != "GLSL.std.450")
         spirv::notTranslated("the instructions of " + module_.name(in[0]));
     const std::span<const Id> operands = in.from(isExtended ? 2 : 0);
-    const auto source = [&](size_t index, uint32_t scalar) {
+    const auto source = [&](size_t index, uint32_t scalar, bool widens = false) {
         if (index >= operands.size()) return Value();
         Value read = value(operands[index]);
         // Only 32 bits are those that GLSL speaks of.
         if (in.opcode == spv::OpBitcast && read.precision() != NUR_PRECISION_HIGH)
             read = code_.copy(read);
-        return scalar ? read.as(scalar) : read;
+        if (scalar) read = read.withSign(scalar == kSigned);
+        return widens ? code_.widened(read) : read;
     };
+    const auto isOfHalves = [&] { return scalarOf(value(operands[0]).typeId) == NUR_TYPE_HALF; };
     const auto resultAs = [&](uint32_t scalar) {
-        return scalar ? vectorOf(scalar, module_.type(in.type).count) : resultType(in);
+        const uint32_t own = scalarOf(resultType(in));
+        return scalar ? vectorOf(withSign(own, scalar == kSigned), module_.type(in.type).count)
+                      : resultType(in);
     };
 
     const auto& operations = isExtended ? kExtendedOperations : kOperations;
     if (const auto found = operations.find(isExtended ? in[1] : uint32_t{in.opcode});
         found != operations.end()) {
-        const uint32_t scalar =
-            found->second.scalar == kLikeResult ? scalarOf(resultType(in)) : found->second.scalar;
-        return code_.op(
-            found->second.code, resultAs(scalar),
-            {source(0, scalar), source(1, scalar), source(2, scalar), source(3, scalar)});
+        const auto [code, sign] = found->second;
+        const uint32_t own = scalarOf(resultType(in));
+        const uint32_t scalar = sign != kLikeResult          ? sign
+                                : own == withSign(own, true) ? kSigned
+                                                             : kUnsigned;
+        const bool isOfMatrix =
+            in.opcode >= spv::OpMatrixTimesScalar && in.opcode <= spv::OpOuterProduct;
+        const bool widens = isOfMatrix || !kNarrowToo.contains(code) || isOfHalves();
+        const uint32_t type = resultAs(scalar);
+        const Value result = code_.op(code, widens ? widenedType(type) : type,
+                                      {source(0, scalar, widens), source(1, scalar, widens),
+                                       source(2, scalar, widens), source(3, scalar, widens)});
+        return widens && isNarrow(type) ? code_.convert(type, result) : result;
     }
     if (const auto found = kComparisons.find(in.opcode); found != kComparisons.end()) {
-        const Value a = source(0, found->second.scalar);
-        return code_.compare(found->second.code, a, source(1, found->second.scalar));
+        const bool widens = isOfHalves();
+        const Value a = source(0, found->second.scalar, widens);
+        return code_.compare(found->second.code, a, source(1, found->second.scalar, widens));
     }
     switch (in.opcode) {
         case spv::OpExtInst:
@@ -262,15 +323,25 @@ std::optional<Value> Translator::arithmetic(const Instruction& in) {
         case spv::OpConvertUToF:
             return code_.op(NUR_OP_CONVERT, resultType(in),
                             {source(0, in.opcode == spv::OpConvertSToF ? kSigned : kUnsigned)});
+        case spv::OpFConvert:
+            return code_.op(NUR_OP_CONVERT, resultType(in), {source(0, 0)});
+        case spv::OpSConvert:
+        case spv::OpUConvert: {
+            const uint32_t scalar = in.opcode == spv::OpSConvert ? kSigned : kUnsigned;
+            return code_.op(NUR_OP_CONVERT, resultAs(scalar), {source(0, scalar)});
+        }
+        case spv::OpBitcast:
+            return bitCast(module_.typeOf(in[0]), module_.type(in.type), source(0, 0));
         case spv::OpFOrdNotEqual: {
             const Value a = source(0, 0), b = source(1, 0);
             return code_.op(NUR_OP_OR_BITWISE, resultType(in),
                             {code_.compare(NUR_COND_LT, a, b), code_.compare(NUR_COND_GT, a, b)});
         }
         case spv::OpIsInf:
-            return code_.compare(NUR_COND_EQ,
-                                 code_.op(NUR_OP_ABS, resultAs(NUR_TYPE_FLOAT), {source(0, 0)}),
-                                 std::numeric_limits<float>::infinity());
+            return code_.compare(
+                NUR_COND_EQ,
+                code_.op(NUR_OP_ABS, widenedType(source(0, 0).typeId), {source(0, 0, true)}),
+                std::numeric_limits<float>::infinity());
         case spv::OpQuantizeToF16:
             return code_.intrinsic(NUR_INTRIN_QUANTIZE_TO_F16, resultType(in),
                                    Values{source(0, 0)});

@@ -13,7 +13,7 @@ bool isScalarOrVector(uint32_t typeId) {
 
 uint32_t wholeSwizzle(uint32_t typeId) {
     const bool hasChannels =
-        isScalarOrVector(typeId) || (typeId >= NUR_TYPE_MAT2 && typeId <= NUR_TYPE_MAT4X3);
+        isScalarOrVector(typeId) || (typeId >= NUR_TYPE_MAT2 && typeId <= NUR_TYPE_HMAT4X3);
     return hasChannels ? NUR_TypeId_Conv2Swizzle(typeId) : uint32_t{NUR_SWIZZLE_XYZW};
 }
 
@@ -33,6 +33,37 @@ uint32_t scalarOf(uint32_t typeId) {
 }
 uint32_t countOf(uint32_t typeId) {
     return typeId < NUR_TYPE_BUILTIN_COUNT ? NUR_Shader_GetBuiltInTypes(typeId)->componentCount : 0;
+}
+
+uint32_t withSign(uint32_t scalarTypeId, bool isSigned) {
+    switch (scalarTypeId) {
+        case NUR_TYPE_HALF:
+        case NUR_TYPE_SHORT:
+        case NUR_TYPE_USHORT:
+            return isSigned ? NUR_TYPE_SHORT : NUR_TYPE_USHORT;
+        case NUR_TYPE_CHAR:
+        case NUR_TYPE_UCHAR:
+            return isSigned ? NUR_TYPE_CHAR : NUR_TYPE_UCHAR;
+        default:
+            return isSigned ? NUR_TYPE_INT : NUR_TYPE_UINT;
+    }
+}
+
+bool isNarrow(uint32_t typeId) {
+    const uint32_t scalar = scalarOf(typeId);
+    return scalar == NUR_TYPE_HALF || scalar == NUR_TYPE_SHORT || scalar == NUR_TYPE_USHORT ||
+           scalar == NUR_TYPE_CHAR || scalar == NUR_TYPE_UCHAR;
+}
+
+uint32_t widenedType(uint32_t typeId) {
+    if (typeId >= NUR_TYPE_HMAT2 && typeId <= NUR_TYPE_HMAT4X3)
+        return typeId - NUR_TYPE_HMAT2 + NUR_TYPE_MAT2;
+    const uint32_t scalar = scalarOf(typeId);
+    if (!isNarrow(typeId)) return typeId;
+    return vectorOf(scalar == NUR_TYPE_HALF                               ? NUR_TYPE_FLOAT
+                    : scalar == NUR_TYPE_SHORT || scalar == NUR_TYPE_CHAR ? NUR_TYPE_INT
+                                                                          : NUR_TYPE_UINT,
+                    countOf(typeId));
 }
 
 // ---- values
@@ -180,6 +211,17 @@ NUR_Inst* Builder::add(uint32_t opcode, const Value& dest, Values sources, uint3
 Value Builder::op(uint32_t opcode, uint32_t typeId, Values sources, uint32_t condition) {
     const Value result = variable(typeId);
     add(opcode, result, sources, condition);
+    return result;
+}
+
+Value Builder::convert(uint32_t typeId, const Value& value) {
+    const NUR_BuiltinTypeInfo& to = *NUR_Shader_GetBuiltInTypes(typeId);
+    if (to.kind != NUR_TYPEKIND_MATRIX) return op(NUR_OP_CONVERT, typeId, {value});
+    const Value result = variable(typeId);
+    const uint32_t column = vectorOf(to.componentTypeId, to.componentCount),
+                   from = vectorOf(scalarOf(value.typeId), to.componentCount);
+    for (uint32_t i = 0; i < to.regCount; ++i)
+        add(NUR_OP_CONVERT, result.part(i, column), {value.part(i, from)});
     return result;
 }
 

@@ -17,6 +17,12 @@ void check(TZC_ERR err);
 uint32_t vectorOf(uint32_t scalarTypeId, uint32_t count);
 uint32_t scalarOf(uint32_t typeId);
 uint32_t countOf(uint32_t typeId);
+// The integer type with that sign which has as many bits.
+uint32_t withSign(uint32_t scalarTypeId, bool isSigned);
+// Whether its numbers have less than 32 bits.
+bool isNarrow(uint32_t typeId);
+// With 32 bits in their place.
+uint32_t widenedType(uint32_t typeId);
 
 // What an operand reads or writes: a number, a constant, or a part of a symbol.
 struct Value {
@@ -50,6 +56,10 @@ struct Value {
     Value operator[](uint32_t component) const { return components(component, 1); }
     // The same bits as another scalar type.
     Value as(uint32_t scalarTypeId) const;
+    // As integers with or without a sign.
+    Value withSign(bool isSigned) const {
+        return as(frontend::withSign(scalarOf(typeId), isSigned));
+    }
     // What lies so many registers further on.
     Value part(uint32_t registers, uint32_t partTypeId) const;
 };
@@ -93,6 +103,12 @@ class Builder {
     // Into a new variable.
     Value op(uint32_t opcode, uint32_t typeId, Values sources, uint32_t condition = 0);
     Value copy(const Value& value) { return op(NUR_OP_MOV, value.typeId, {value}); }
+    // To a type of as many components, which may be a matrix.
+    Value convert(uint32_t typeId, const Value& value);
+    // The same numbers in 32 bits each.
+    Value widened(const Value& value) {
+        return isNarrow(value.typeId) ? convert(widenedType(value.typeId), value) : value;
+    }
     // The value fills the channels that the destination names, in their order.
     void move(const Value& dest, const Value& value);
     // 1 or 0 for each component.

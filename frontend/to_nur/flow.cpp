@@ -193,7 +193,11 @@ bool Translator::controlFlow(const Instruction& in) {
             code_.add(NUR_OP_UNREACHABLE, {});
             break;
         case spv::OpControlBarrier:
-            waitForGroup();
+            // A subgroup has nobody to wait for.
+            if (module_.number(in[0]) == spv::ScopeSubgroup)
+                code_.add(NUR_OP_MEM_BARRIER, {});
+            else
+                waitForGroup();
             break;
         case spv::OpMemoryBarrier:
             code_.add(NUR_OP_MEM_BARRIER, {});

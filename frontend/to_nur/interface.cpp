@@ -84,6 +84,15 @@ bool mayChangeUnseen(const spirv::Module& module, const Instruction& variable, c
            });
 }
 
+// Without anything between the numbers.
+uint32_t capturedSize(const Type& type) {
+    if (!type.isStruct() && !type.isArray())
+        return type.shape().rows * type.shape().columns * sizeof(uint32_t);
+    uint32_t size = 0;
+    for (uint32_t i = 0; i < type.partCount(); ++i) size += capturedSize(type.part(i));
+    return size;
+}
+
 // Whether the chip has instructions for them in this stage.
 bool hasImages(const NUR_Shader* shader) {
     const TZC_HW_CONFIG chip = {*ztGetHWCaps(), nullptr};
@@ -109,6 +118,7 @@ void Translator::declareVariables() {
             case spv::StorageClassInput:
             case spv::StorageClassOutput:
                 if (std::ranges::count(module_.interface, variable.result) == 0) continue;
+                if (declareGroupMask(variable)) break;
                 globals_[variable.result] = declareVarying(variable);
                 break;
             case spv::StorageClassPrivate:
@@ -132,9 +142,21 @@ void Translator::declareVariables() {
                 spirv::notTranslated("storage class " + std::to_string(variable[0]));
         }
         if (variable.operands.size() > 1 && variable[0] != spv::StorageClassWorkgroup)
-            store(globals_.at(variable.result), value(variable[1]));
+            initialize(globals_.at(variable.result),
+                       copyParts(value(variable[1]), module_.typeOf(variable[1]), type));
     }
     initializeSharedMemory();
+    captureOutputs();
+}
+
+// Of what each vertex has, an invocation writes its own.
+void Translator::initialize(const Pointer& pointer, const Value& value) {
+    if (!pointer.awaitsElement) return store(pointer, value);
+    const Value own = builtIn(spv::BuiltInInvocationId, true, NUR_TYPE_INT, kDeclared);
+    const Type& vertex = *pointer.type->element;
+    Offset place;
+    advance(place, own, vertex.slots);
+    store(step(pointer, own), code_.copy(indexed(value.symbol, place, typeId(vertex))));
 }
 
 // ---- inputs and outputs
@@ -232,6 +254,51 @@ void Translator::noteVarying(const std::string& name, const Type& type, const NU
         notes_.addGlobal(name, type, code_.reserveRegisters(symbol, type.slots));
 }
 
+// For transform feedback. The library captures whole outputs, one behind the other in each buffer.
+void Translator::captureOutputs() {
+    using Place = std::pair<uint32_t, uint32_t>;  // buffer and offset
+    struct Captured {
+        const NUR_Symbol* symbol;
+        uint32_t end, stride;
+    };
+    std::map<Place, Captured> captured;
+    for (const Instruction& variable : module_.variables) {
+        const spirv::Decorations& whole = module_.decorations(variable.result);
+        const Type& type = *module_.type(variable.type).element;
+        const auto add = [&](const spirv::Decorations& own, const Type& part,
+                             std::optional<uint32_t> member) {
+            if (!own.contains(spv::DecorationOffset)) return;
+            const auto get = [&](spv::Decoration which) {
+                return own.get(which, whole.get(which));
+            };
+            const uint32_t offset = own.at(spv::DecorationOffset);
+            captured[{get(spv::DecorationXfbBuffer), offset}] = {varyingSymbol(variable, member),
+                                                                 offset + capturedSize(part),
+                                                                 get(spv::DecorationXfbStride)};
+        };
+        if (variable[0] != spv::StorageClassOutput) continue;
+        add(whole, type, std::nullopt);
+        for (uint32_t i = 0; i < type.fields.size(); ++i)
+            add(type.fields[i].decorations, *type.fields[i].type, i);
+    }
+    if (captured.empty()) return;
+
+    NUR_Shader* shader = code_.shader();
+    check(NUR_IdList_Init(&shader->pool.mm, static_cast<uint32_t>(captured.size()),
+                          &shader->transformFeedback.varyings));
+    Place next = {0, 0};
+    for (auto at = captured.begin(); at != captured.end();) {
+        const auto& [place, output] = *at++;
+        const bool isLast = at == captured.end() || at->first.first != place.first;
+        if (place != next || (isLast && output.stride > output.end))
+            spirv::notTranslated("gaps between the outputs that transform feedback captures");
+        next = isLast ? Place(place.first + 1, 0) : Place(place.first, output.end);
+        check(NUR_IdList_Add(shader->transformFeedback.varyings, output.symbol->id));
+        if (isLast && at != captured.end())
+            code_.symbol(output.symbol->id)->flags2 |= NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+    }
+}
+
 NUR_Symbol* Translator::builtIn(uint32_t which, bool isInput, uint32_t typeId, uint32_t flags) {
     if (!kBuiltInNames.contains(which)) spirv::notTranslated("built-in " + std::to_string(which));
     NUR_Shader* shader = code_.shader();
@@ -279,8 +346,6 @@ Pointer Translator::declareResource(const Instruction& variable) {
     const Type& type = *module_.type(variable.type).element;
     const Type& inner = type.withoutArrays();
     if (!inner.isStruct() && !inner.isOpaque()) spirv::notTranslated("a uniform outside a block");
-    if (type.kind == spv::OpTypeRuntimeArray)
-        spirv::notTranslated("an array of resources without a length");
     const Resource resource =
         spirv::describeResource(module_, variable, code_.uniqueName(nameOf(module_, variable)));
     const uint32_t descriptor = resource.binding.type;

@@ -253,15 +253,17 @@ bool Translator::accessMemory(const Instruction& in) {
         case spv::OpAccessChain:
         case spv::OpInBoundsAccessChain: {
             Pointer result = pointer(in[0]);
-            for (Id index : in.from(1)) result = step(result, value(index));
+            for (Id index : in.from(1)) result = step(result, code_.widened(value(index)));
             define(in, result);
             break;
         }
         case spv::OpLoad:
         case spv::OpAtomicLoad: {
             const Pointer source = pointer(in[0]);
-            define(in, source.space == Pointer::Resource ? Meaning(Handle{source})
-                                                         : Meaning(load(source)));
+            if (source.space == Pointer::Resource)
+                define(in, Handle{source});
+            else
+                define(in, copyParts(load(source), *source.type, module_.type(in.type)));
             break;
         }
         case spv::OpStore: {
@@ -269,11 +271,15 @@ bool Translator::accessMemory(const Instruction& in) {
             // A table need not be built twice.
             const bool isPlain = dest.space == Pointer::Registers && dest.symbol &&
                                  !dest.component && !dest.offset.variable;
-            isPlain ? assign(placeOf(dest), *dest.type, in[1]) : store(dest, value(in[1]));
+            const Type& given = module_.typeOf(in[1]);
+            isPlain&& given.id == dest.type->id
+                ? assign(placeOf(dest), *dest.type, in[1])
+                : store(dest, copyParts(value(in[1]), given, *dest.type));
             break;
         }
         case spv::OpCopyMemory:
-            store(pointer(in[0]), load(pointer(in[1])));
+            store(pointer(in[0]),
+                  copyParts(load(pointer(in[1])), *pointer(in[1]).type, *pointer(in[0]).type));
             break;
         case spv::OpArrayLength: {
             // The size of the bound range comes with the address.

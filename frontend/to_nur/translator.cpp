@@ -82,6 +82,7 @@ void Translator::translate(const Instruction& in) {
     if (in.opcode == spv::OpCopyObject) return define(in, meaning(in[0]));
     if (in.opcode == spv::OpExtInst && module_.name(in[0]).starts_with("NonSemantic.")) return;
     std::optional<Value> result = composite(in);
+    if (!result) result = groupOperation(in);
     if (!result) result = arithmetic(in);
     if (!result) spirv::notTranslated(in.name());
     // The sign is the operation's business; what reads the result goes by its declared type.

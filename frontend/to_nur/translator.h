@@ -110,6 +110,7 @@ class Translator {
     // ---- values.cpp: types, constants and composites
     uint32_t typeId(const Type& type);
     uint32_t addStruct(const Type& type);
+    std::optional<uint32_t> number(Id id) const;
     Value constant(const Instruction& in);
     Value partOf(const Value& whole, const Type& type, uint32_t index);
     void assign(const Value& dest, const Type& type, Id source);
@@ -122,6 +123,7 @@ class Translator {
 
     // ---- interface.cpp: the variables outside the functions
     void declareVariables();
+    void initialize(const Pointer& pointer, const Value& value);
     Pointer declareVarying(const Instruction& variable);
     Pointer declareResource(const Instruction& variable);
     void declareSharedMemory();
@@ -129,6 +131,7 @@ class Translator {
     // The symbol of a whole variable, or of one member of its block.
     void noteVarying(const std::string& name, const Type& type, const NUR_Symbol* symbol);
     void noteBlock(const std::string& name, const Type& type, const NUR_Symbol* symbol);
+    void captureOutputs();
     const NUR_Symbol* varyingSymbol(const Instruction& variable, std::optional<uint32_t> member);
     NUR_Symbol* builtIn(uint32_t which, bool isInput, uint32_t typeId, uint32_t flags);
 
@@ -163,6 +166,14 @@ class Translator {
     Value signedModulo(const Instruction& in);
     Value extendedResult(const Instruction& in);
     Value extendedInstruction(const Instruction& in);
+    Value bitCast(const Type& from, const Type& to, Value given);
+
+    // ---- groups.cpp: subgroups and quads
+    std::optional<Value> groupOperation(const Instruction& in);
+    Value exclusiveScan(const Instruction& in);
+    Value isSecondInQuad(uint32_t direction);
+    Value neighbour(const Value& value, uint32_t direction);
+    bool declareGroupMask(const Instruction& variable);
 
     // ---- images.cpp
     struct ImageOperands;

@@ -1,10 +1,27 @@
 // Types, constants, and putting values together and taking them apart. A result never changes, so a
 // part of one needs no variable of its own.
 #include <algorithm>
+#include <bit>
 
 #include "to_nur/translator.h"
 
 namespace frontend {
+namespace {
+
+// In the order of Shape::Scalar; null for what the library has no type for.
+const uint32_t* scalarsOf(const Type& type) {
+    static constexpr uint32_t kWords[] = {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT,
+                                          NUR_TYPE_BOOL},
+                              kShorts[] = {NUR_TYPE_HALF, NUR_TYPE_SHORT, NUR_TYPE_USHORT},
+                              kBytes[] = {NUR_TYPE_UNKNOWN, NUR_TYPE_CHAR, NUR_TYPE_UCHAR};
+    if (type.isOpaque() || type.shape().rows > NUR_CHANNEL_COUNT) return nullptr;
+    return type.width == 32   ? kWords
+           : type.width == 16 ? kShorts
+           : type.width == 8  ? kBytes
+                              : nullptr;
+}
+
+}  // namespace
 
 // ---- types
 
@@ -19,11 +36,10 @@ uint32_t Translator::typeId(const Type& type) {
         if (type.kind == spv::OpTypeRuntimeArray) nurTypeSetUnsized(code_.type(id));
     } else if (type.isStruct()) {
         id = addStruct(type);
-    } else if (type.width == 32 && type.shape().rows <= NUR_CHANNEL_COUNT) {
-        constexpr uint32_t kScalars[] = {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT,
-                                         NUR_TYPE_BOOL};
+    } else if (const uint32_t* scalars = scalarsOf(type)) {
         const Shape shape = type.shape();
-        id = NUR_TypeId_ComposeNonOpaqueType(kScalars[shape.scalar], shape.rows, shape.columns);
+        id = NUR_TypeId_ComposeNonOpaqueType(scalars[shape.scalar], shape.rows, shape.columns);
+        if (type.isMatrix() && type.width == 16) id += NUR_TYPE_HMAT2 - NUR_TYPE_MAT2;
     } else {
         spirv::notTranslated(type.width ? "numbers of " + std::to_string(type.width) + " bits"
                                         : "a value of " + Instruction{type.kind}.name());
@@ -66,6 +82,15 @@ uint32_t Translator::addStruct(const Type& type) {
 
 // ---- constants
 
+// As the library has it: a half as a float.
+std::optional<uint32_t> Translator::number(Id id) const {
+    const Type& type = module_.typeOf(id);
+    std::optional<uint32_t> bits = module_.number(id);
+    if (bits && type.kind == spv::OpTypeFloat && type.width == 16)
+        bits = std::bit_cast<uint32_t>(NUR_ConvFloat16ToFloat32(static_cast<uint16_t>(*bits)));
+    return bits;
+}
+
 // One that takes instructions gets them at each use, which keeps its registers free in between.
 Value Translator::constant(const Instruction& in) {
     const Type& type = module_.type(in.type);
@@ -77,14 +102,14 @@ Value Translator::constant(const Instruction& in) {
         return std::get<Value>(frame_->meanings.extract(in.result).mapped());
     }
     if (!type.isComposite() && !type.isVector()) {
-        const auto number = module_.number(in.result);
-        if (!number) spirv::notTranslated(in.name());
-        return {typeId(type), *number};
+        const auto known = number(in.result);
+        if (!known) spirv::notTranslated(in.name());
+        return {typeId(type), *known};
     }
     if (type.isVector()) {
         std::vector<uint32_t> words;
         for (Id id : in.operands) {
-            if (const auto number = module_.number(id)) words.push_back(*number);
+            if (const auto known = number(id)) words.push_back(*known);
         }
         if (words.size() == in.operands.size()) return code_.constant(typeId(type), words);
     }
@@ -130,10 +155,11 @@ Value Translator::selectParts(const Value& condition, const Value& yes, const Va
     return result;
 }
 
-// Into a type that differs by its layout. In a block, a bool is a uint.
+// Into a type that differs by its layout or its width. In a block, a bool is a uint.
 Value Translator::copyParts(const Value& value, const Type& from, const Type& to) {
     if (from.id == to.id) return value;
     if (!to.isComposite()) {
+        if (from.width != to.width) return code_.convert(typeId(to), value);
         return to.shape().scalar == Shape::Bool ? code_.compare(NUR_COND_NE, value, 0u)
                                                 : value.as(scalarOf(typeId(to)));
     }
@@ -228,10 +254,10 @@ std::optional<Value> Translator::composite(const Instruction& in) {
             return result;
         }
         case spv::OpVectorExtractDynamic:
-            return extractComponent(value(in[0]), value(in[1]));
+            return extractComponent(value(in[0]), code_.widened(value(in[1])));
         case spv::OpVectorInsertDynamic: {
             const Value result = code_.copy(value(in[0]));
-            insertComponent(result, value(in[2]), value(in[1]));
+            insertComponent(result, code_.widened(value(in[2])), value(in[1]));
             return result;
         }
         case spv::OpTranspose: {

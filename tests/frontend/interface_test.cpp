@@ -1,6 +1,7 @@
 // What shaders exchange with the outside: blocks, textures, images, other stages; and bad input.
 #include <bit>
 #include <numeric>
+#include <spirv-tools/libspirv.hpp>
 
 #include "bed/legacy/checker.h"
 #include "bed/nur/passes.h"
@@ -72,6 +73,24 @@ TEST(Blocks, KeepTheRowsOfMatricesTogether) {
     const EvalResult ran = runBothWays(shader, {.memory = {{"data", std::vector<uint32_t>(13)}}});
     ASSERT_EQ(ran.error, "");
     expectFloats(ran.memory.at("data"), {1, 3, 5, 0, 2, 4, 6, 0, 2, 6, 6, 8});
+}
+
+TEST(Blocks, OfAnArrayThatLeavesItsLengthOpen) {
+    const frontend::Shader shader = translated(Stage::Compute, R"(
+        #extension GL_EXT_nonuniform_qualifier : require
+        layout(constant_id = 0) const int kCount = 3;
+        layout(local_size_x = 1) in;
+        layout(binding = 0) uniform Scene { int i; } scenes[];
+        layout(binding = 1, std430) buffer Data { int n[2]; };
+        void main() {
+            int sums[kCount * 2 - 1];
+            for (int i = 0; i < sums.length(); ++i) sums[i] = i * scenes[nonuniformEXT(n[1])].i;
+            n[0] = sums[sums.length() - 1];
+        })");
+    EXPECT_GT(shader.resources.at(0).binding.arraySize, 1u);
+    const EvalResult ran = runBothWays(shader, {.memory = {{"scenes[1]", {7}}, {"Data", {0, 1}}}});
+    ASSERT_EQ(ran.error, "");
+    expectInts(ran.memory.at("Data"), {28, 1});
 }
 
 TEST(Compute, AGroupSharesMemoryAcrossBarriers) {
@@ -331,6 +350,48 @@ TEST(Stages, TessellationWritesItsPatchAndReadsIt) {
     });
 }
 
+// GLSL has no such values.
+TEST(Stages, AnInvocationGivesItsOwnVertexTheInitialValue) {
+    frontend::Spirv words;
+    ASSERT_TRUE(spvtools::SpirvTools(SPV_ENV_UNIVERSAL_1_3)
+                    .Assemble(R"(
+        OpCapability Tessellation
+        OpMemoryModel Logical GLSL450
+        OpEntryPoint TessellationControl %main "main" %id %given
+        OpExecutionMode %main OutputVertices 2
+        OpName %given "given"
+        OpDecorate %id BuiltIn InvocationId
+        OpDecorate %given Location 0
+        %void = OpTypeVoid
+        %function = OpTypeFunction %void
+        %int = OpTypeInt 32 1
+        %one = OpConstant %int 1
+        %two = OpConstant %int 2
+        %nine = OpConstant %int 9
+        %pair = OpTypeArray %int %two
+        %values = OpConstantComposite %pair %one %two
+        %toInput = OpTypePointer Input %int
+        %toOutput = OpTypePointer Output %int
+        %toPair = OpTypePointer Output %pair
+        %id = OpVariable %toInput Input
+        %given = OpVariable %toPair Output %values
+        %main = OpFunction %void None %function
+        %start = OpLabel
+        %own = OpLoad %int %id
+        %place = OpAccessChain %toOutput %given %own
+        %value = OpLoad %int %place
+        %sum = OpIAdd %int %value %nine
+        OpStore %place %sum
+        OpReturn
+        OpFunctionEnd)",
+                              &words));
+    const frontend::Shader control = frontend::translate(words);
+    const EvalResult ran = evaluateGroup(control.nur.get(), groupInputs(control.nur.get())).at(0);
+    ASSERT_EQ(ran.error, "");
+    expectInts(ran.outputs.at("given@0"), {10});
+    expectInts(ran.outputs.at("given@1"), {11});
+}
+
 TEST(Programs, StagesAgreeOnWhatTheTextLeavesOpen) {
     const frontend::Source sources[] = {{Stage::Fragment, R"(#version 450
             uniform float gain;
@@ -391,10 +452,10 @@ TEST(Errors, SayWhatIsWrong) {
     EXPECT_THAT(errorOf(Error::NotTranslated,
                         [] {
                             translated(Stage::Compute,
-                                       "#extension GL_KHR_shader_subgroup_basic : require\nvoid "
-                                       "main() { subgroupElect(); }");
+                                       "#extension GL_ARB_shader_clock : require\nvoid "
+                                       "main() { clock2x32ARB(); }");
                         }),
-                HasSubstr("OpGroupNonUniformElect"));
+                HasSubstr("OpReadClockKHR"));
 }
 
 // Whichever word is hit, there is a message or a sound shader.

@@ -744,6 +744,32 @@ TEST(Linked, GroupsThatShareMemoryDivideByAnyNumber) {
               "");
 }
 
+TEST(Linked, TransformFeedbackCapturesWhatTheTextSays) {
+    const Source vertex = {Stage::Vertex, R"(
+        layout(location = 0) in vec4 place;
+        layout(location = 0, xfb_buffer = 1, xfb_offset = 0) out vec3 a;
+        layout(location = 1, xfb_buffer = 1, xfb_offset = 12) out float b[2];
+        layout(location = 3) out vec4 c;
+        layout(xfb_buffer = 0, xfb_offset = 8) out gl_PerVertex { vec4 gl_Position; };
+        layout(location = 4, xfb_buffer = 0, xfb_offset = 0) out vec2 d;
+        void main() {
+            gl_Position = place;
+            a = place.xyz * 2.0;
+            b[0] = place.x;
+            b[1] = place.w * 3.0;
+            c = place.wzyx;
+            d = place.yz + 1.0;
+        })"};
+    const Source fragment = {Stage::Fragment, R"(
+        layout(location = 3) in vec4 c;
+        layout(location = 0) out vec4 color;
+        void main() { color = c; })"};
+    expectLinkedAsVulkan({vertex, fragment});
+    Source open = vertex;
+    open.text.replace(open.text.find("xfb_offset = 12"), 15, "xfb_offset = 16");
+    EXPECT_THROW(expectLinkedAsVulkan({open, fragment}), frontend::Error);
+}
+
 // A slot of the chip holds one image, however many a sampler is used with.
 TEST(Linked, ImagesThatShareASamplerGetSlotsOfTheirOwn) {
     const Source source = {Stage::Compute, R"(#version 450
