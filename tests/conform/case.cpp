@@ -237,4 +237,9 @@ bool Case::useMediumPrecision(bool forIntegers) {
     return hasFragments;
 }
 
+void Case::useHalves() {
+    hasHalves = true;
+    for (frontend::Source& source : sources) source.text = withHalves(source.text);
+}
+
 }  // namespace conform

@@ -72,9 +72,11 @@ struct Case {
 
     // As applications for ES write it. Whether there is a fragment stage.
     bool useMediumPrecision(bool forIntegers);
+    // With float16_t in the place of float.
+    void useHalves();
 
     std::vector<frontend::Source> sources;  // reworded to version 450
-    bool hasMediumIntegers = false;
+    bool hasMediumIntegers = false, hasHalves = false;
     Uniforms uniforms;  // those that have initialisers
     // The names of uniforms with explicit locations; "weights[0]" for an array, whose elements take
     // one each, and none where the members of a struct would have them.
@@ -93,6 +95,9 @@ struct Case {
 std::string withSharedUniformsHigh(const std::string& text, const std::string& otherStages);
 // With `precision mediump float`. A tolerance that stands in the text becomes a uniform.
 std::string withMediumPrecision(std::string text, bool forIntegers, Uniforms& uniforms);
+
+// With halves for all floats.
+std::string withHalves(std::string text);
 
 // Any version of GLSL as version 450. Initialisers of uniforms go from the text into `uniforms`.
 std::string reword(frontend::Stage stage, const std::string& text, Uniforms& uniforms);

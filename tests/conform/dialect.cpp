@@ -125,6 +125,22 @@ std::string withMediumPrecision(std::string text, bool forIntegers, Uniforms& un
     return text;
 }
 
+std::string withHalves(std::string text) {
+    static const std::pair<std::regex, const char*> kWords[] = {
+        {std::regex(R"(\bfloat\b)"), "float16_t"},
+        {std::regex(R"(\b(vec[234]|mat[234](?:x[234])?)\b)"), "f16$1"},
+        {std::regex(
+             R"((^|[^\w.])((?:\d+\.\d*|\.\d+)(?:[eE][-+]?\d+)?|\d+[eE][-+]?\d+)[fF]?(?!\w))"),
+         "$1$2hf"}};
+    const size_t body = text.find('\n') + 1;
+    std::string rest = text.substr(body);
+    for (const auto& [word, half] : kWords) rest = std::regex_replace(rest, word, half);
+    return text.substr(0, body) +
+           "#extension GL_EXT_shader_explicit_arithmetic_types : require\n"
+           "#extension GL_EXT_shader_16bit_storage : require\n" +
+           rest;
+}
+
 // One has the body of main, and the other those of all other functions.
 std::vector<frontend::Source> asObjects(std::span<const frontend::Source> sources) {
     static const std::regex kFunction(R"((\w+)\s*\([^()]*\)\s*$)");

@@ -71,6 +71,7 @@ struct Setup {
     bool isPlain = false;                // without the passes that a driver asks for
     bool isApart = false;                // each stage compiled by itself, for the Vulkan door
     bool isMedium = false;               // the precision of fragments, on a chip with dual-16
+    bool hasHalves = false;              // in place of floats
     bool isRobust = false;               // with bounds behind each address
     bool hasObjects = false;             // the legacy door merges each stage from two
     bool isReloaded = false;             // saved, and run from what is loaded

@@ -7,6 +7,8 @@
 namespace conform {
 namespace {
 
+constexpr uint32_t kUndefinedColor = 0x7fc00000;  // no number
+constexpr char kDrawsNothing[] = "another result than the case wants, of work groups";
 constexpr char kPlaceCounts[] = "16 bits in a colour that depends on what is drawn";
 
 template <class Visit>
@@ -26,8 +28,10 @@ void forEachElement(const frontend::Resource& resource, Visit visit) {
 
 EvaluatedCase::EvaluatedCase(const Case& source)
     : program_(frontend::compileGlsl(source.sources), source.pipeline) {
-    for (const frontend::Shader& shader : program_.shaders())
+    for (const frontend::Shader& shader : program_.shaders()) {
+        if (shader.stage == frontend::Stage::Compute) notTranslated(kDrawsNothing);
         stages_.at(static_cast<size_t>(shader.stage)) = shader.nur.get();
+    }
 }
 
 Drawn::Fragment EvaluatedCase::drawFragment(const Bindings& bindings, uint32_t halfSeed) const {
@@ -40,8 +44,9 @@ Drawn::Fragment EvaluatedCase::drawFragment(const Bindings& bindings, uint32_t h
         const EvalResult& result = drawn.fragments.at(0);
         if (result.outputs.size() != 1) throw EvalError{"another output than one colour"};
         Drawn::Fragment fragment = {.isKilled = result.isKilled};
-        std::ranges::transform(std::span(result.outputs.begin()->second).first(4),
-                               fragment.colors[0].begin(), &EvalWord::bits);
+        std::ranges::transform(
+            std::span(result.outputs.begin()->second).first(4), fragment.colors[0].begin(),
+            [](const EvalWord& word) { return word.isDefined ? word.bits : kUndefinedColor; });
         return fragment;
     };
     const Drawn::Fragment fragment = drawWith(0), other = drawWith(1);

@@ -38,6 +38,7 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --plain      without the passes that a driver asks for, such as the inliner
   --apart      through the Vulkan door, with stages that are compiled apart and joined
   --medium     with fragments of medium precision, on a chip that runs two at a time
+  --halves     through the Vulkan door, with float16_t in place of float
   --robust     with accesses that are checked against the bounds of their buffers
   --objects    through the legacy door, with each stage merged from two objects
   --saved      from the files that a driver keeps of programs, and the Vulkan door of shaders too
@@ -68,18 +69,18 @@ constexpr struct {
     bool isOnlyMedium;
     const char* reason;
 } kNotJudged[] = {
-    {"glsl-array-bounds-", false, "an index that leads out of its array"},
-    {"tes-patch-input-array-vec2-index-invalid-rd", false, "an index that leads out of its array"},
     {"barrier", false, "a control stage that reads vertices behind its patch"},
     {"range_analysis_fmax_of_nan", false, "the greater of a number and a NaN"},
     {"range_analysis_fmin_of_nan", false, "the lesser of a number and a NaN"},
-    {"glsl-const-builtin-normalize", false, "the direction of a vector without length"},
     {"glsl-const-builtin-degrees", false, "glslang rounds a constant down that should be whole"},
     {"fs-do-while-scope", false, "glslang takes names in a loop's condition for those of its body"},
     {"vs-out-conversion-int-to-float-vec4-index", false,
      "glslang finds the place of a converted result after the call"},
     {"glsl-fs-loop-unroll-mul", true, "a loop that ends only if floats are exact"},
     {"interface-vs-unnamed-to-fs-unnamed", true, "equal sums of rounded floats"},
+    {"fs-atan-", true, "the angle of a zero whose sign decides"},
+    {"gs-atan-", true, "the angle of a zero whose sign decides"},
+    {"vs-atan-", true, "the angle of a zero whose sign decides"},
     {"fdiv-modifiers-f32", false, "a division by 0 that is to give a NaN"},
     {"builtin-float-copysign", false, "a number that is to become the NaN whose sign it takes"},
 };
@@ -150,6 +151,8 @@ Options readOptions(std::span<char*> arguments) {
             options.setup.isApart = true;
         } else if (argument == "--medium") {
             options.setup.isMedium = true;
+        } else if (argument == "--halves") {
+            options.setup.hasHalves = true;
         } else if (argument == "--robust") {
             options.setup.isRobust = true;
         } else if (argument == "--objects") {
@@ -257,7 +260,7 @@ class Run {
 
     static void excuse(const std::string& name, const Setup& setup, Verdict& verdict) {
         for (const auto& [beginning, isOnlyMedium, reason] : kNotJudged)
-            if (name.starts_with(beginning) && (setup.isMedium || !isOnlyMedium))
+            if (name.starts_with(beginning) && (setup.isMedium || setup.hasHalves || !isOnlyMedium))
                 verdict = {Outcome::NotTranslated, reason};
     }
 

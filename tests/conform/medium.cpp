@@ -22,8 +22,18 @@ bool holds(const std::string& complaint) {
 }  // namespace
 
 Verdict judgePlainly(const Case& source, const Executable& program) {
-    for (const std::string& complaint : play(source, program)) {
-        if (!holds(complaint)) return {Outcome::Wrong, "another colour", complaint};
+    std::vector<std::string> complaints;
+    try {
+        complaints = play(source, program);
+    } catch (const McError& error) {
+        if (!lacksMeaning(source, program)) throw;
+        return {Outcome::NotTranslated, "what no rule defines", error.what};
+    }
+    for (const std::string& complaint : complaints) {
+        if (holds(complaint)) continue;
+        if (allowsWrongColors(source, program))
+            return {Outcome::NotTranslated, "a colour that no rule defines", complaint};
+        return {Outcome::Wrong, "another colour", complaint};
     }
     return {};
 }
@@ -38,11 +48,13 @@ Verdict judgeMedium(const Case& source, const Executable& program) {
     }
     if (std::ranges::all_of(open, holds)) return {};
     const EvaluatedCase reference(source);
+    // Halves have one way of rounding.
+    const uint32_t seeds = source.hasHalves ? 1 : kSeeds;
     // Those that are right however the numbers are rounded.
     const auto surePixels = [&](float tolerance) {
         std::vector<bool> sure;
         for (const std::string& complaint : open) sure.push_back(!holds(complaint));
-        for (uint32_t seed = 0; seed < kSeeds && std::ranges::count(sure, true); ++seed) {
+        for (uint32_t seed = 0; seed < seeds && std::ranges::count(sure, true); ++seed) {
             const auto pixels = play(source, program, {tolerance, &reference, seed});
             for (size_t i = 0; i < open.size(); ++i) sure[i] = sure[i] && holds(pixels[i]);
         }
@@ -60,7 +72,7 @@ Verdict judgeMedium(const Case& source, const Executable& program) {
         if (std::ranges::all_of(open, holds)) return {};
     }
     const std::string first = *std::ranges::find_if_not(open, holds);
-    for (uint32_t seed = 0; seed < kSeeds; ++seed) {
+    for (uint32_t seed = 0; seed < seeds; ++seed) {
         const auto pixels = play(source, program, {1, &reference, seed});
         for (size_t i = 0; i < open.size(); ++i)
             if (pixels[i] == open[i]) open[i].clear();

@@ -230,6 +230,76 @@ probe all rgba 0.25 0.25 0.25 0.25)");
     EXPECT_EQ(judgeMedium(high, *program).outcome, Outcome::Wrong);
 }
 
+TEST(Runner, ColorsThatNoRuleDefinesAreNotWrong) {
+    const std::pair<const char*, Outcome> cases[] = {
+        {"vec4(open, 1, 0, 1)", Outcome::NotTranslated},
+        {"vec4(open > 0.0 ? 0.1 : 0.2, 1, 0, 1)", Outcome::NotTranslated},
+        {"vec4(list[which + 7], 1, 0, 1)", Outcome::NotTranslated},
+        {"vec4(list[which], 1, 0, 1)", Outcome::Wrong},
+    };
+    for (const auto& [color, outcome] : cases) {
+        const Verdict verdict = runCase(std::string(R"([fragment shader]
+uniform int which;
+void main() {
+    float open, list[3] = float[3](0.5, 0.625, 0.75);
+    if (which > 0) open = list[which];
+    list[which] += 0.125;
+    gl_FragColor = )") + color + R"(;
+}
+[test]
+uniform int which 0
+draw rect -1 -1 2 2
+probe all rgba 0.3 1 0 1)");
+        EXPECT_EQ(verdict.outcome, outcome) << color << verdict.reason << verdict.details;
+    }
+}
+
+TEST(Runner, HalvesInPlaceOfFloatsMayBeAsExactAsTheyAre) {
+    const std::pair<const char*, Outcome> cases[] = {
+        {"given * 0.33 - given * 0.08", Outcome::Passed},
+        {"(given + 4096.0) - 4096.0", Outcome::TooFine},
+        {"given * 0.5", Outcome::Wrong},
+    };
+    for (const auto& [expression, outcome] : cases) {
+        const Verdict verdict = runCase(std::string(R"([fragment shader]
+uniform float given, expected, tolerance;
+void main() {
+    float off = distance()") + expression + R"(, expected);
+    gl_FragColor = vec4(off <= tolerance);
+}
+[test]
+uniform float given 0.875
+uniform float expected )" + (outcome == Outcome::TooFine ? "0.875" : "0.21875") +
+                                            R"(
+uniform float tolerance 1e-7
+draw rect -1 -1 2 2
+probe all rgba 1 1 1 1)",
+                                        {.hasHalves = true});
+        EXPECT_EQ(verdict.outcome, outcome) << expression << verdict.reason << verdict.details;
+    }
+}
+
+// Only the runner has whole quads.
+TEST(Runner, NeighboursInAQuadSeeEachOther) {
+    const Verdict verdict = runCase(R"([fragment shader]
+#extension GL_KHR_shader_subgroup_quad : require
+void main() {
+    vec2 own = gl_FragCoord.xy * 1.1, across = subgroupQuadSwapHorizontal(own);
+    bvec3 first = bvec3(
+        across == vec2(gl_FragCoord.x + 1, gl_FragCoord.y) * 1.1,
+        subgroupQuadSwapVertical(own).y == (gl_FragCoord.y - 1) * 1.1,
+        subgroupQuadSwapDiagonal(int(own.x * 1e6)) == int((gl_FragCoord.x + 1) * 1.1 * 1e6));
+    bvec3 second = bvec3(
+        subgroupQuadBroadcast(uvec2(gl_FragCoord.xy) << 28, 3u) == uvec2(9, 13) << 28,
+        subgroupQuadBroadcast(own.x, 0u) == own.x, subgroupQuadSwapHorizontal(across) == own);
+    gl_FragColor = vec4(all(first) && all(second));
+}
+[test]
+draw rect -1 -1 2 2
+probe rgba 8 13 1 1 1 1)");
+    EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.reason << verdict.details;
+}
+
 // All floats are 0.3, but for the last two numbers of `several`.
 const char* const kTruths[] = {
     "a == 0.3 && b == c && distance(b, c) == 0.0 && copy == a",

@@ -371,6 +371,8 @@ class Script {
 
     void draw(const std::string& mode, const std::vector<Vertex>& vertices, uint32_t first,
               uint32_t count, uint32_t instances) {
+        if (conditions_.asksOnlyReference)
+            return (void)conditions_.reference->drawFragment(bindings_, conditions_.halfSeed);
         const Executable& program = mode == "GL_PATCHES" ? programForPatches() : program_;
         const auto hardware = std::make_shared<Chip>(program.load(bindings_));
         Screen texture(target_ ? target_->size.width : 0, target_ ? target_->size.height : 0);
@@ -543,9 +545,23 @@ Verdict runInMedium(const std::string& text, const Setup& setup) {
     return {Outcome::TooFine, "for its floats", reason};
 }
 
+Verdict runInHalves(const std::string& text, const Setup& setup) {
+    Case source(text);
+    source.useHalves();
+    const Verdict verdict = run(source, setup, [&](const Executable& program) {
+        const Verdict plain = judgePlainly(source, program);
+        return plain.outcome == Outcome::Wrong ? judgeMedium(source, program) : plain;
+    });
+    if (verdict.outcome != Outcome::TooFine) return verdict;
+    // Then it must pass with floats.
+    const Verdict exact = runPlainly(Case(text), setup);
+    return exact.outcome == Outcome::Passed ? verdict : exact;
+}
+
 }  // namespace
 
 Verdict runCase(const std::string& text, const Setup& setup) {
+    if (setup.hasHalves) return verdictOn([&] { throw runInHalves(text, setup); });
     return verdictOn(
         [&] { throw setup.isMedium ? runInMedium(text, setup) : runPlainly(Case(text), setup); });
 }
