@@ -34,7 +34,10 @@ struct Numbering {
     TZC_BASIC_BLOCK** blocks;  // by number
     uint32_t* numbers;         // by node id
     uint32_t* above;           // the immediate dominators as known so far, by number
+    uint32_t* order;           // the numbers, each behind all that lead to it but for loops
+    uint32_t* places;          // in that order, by number
     uint32_t count;
+    uint32_t left;  // whose place is not known yet
     const TZC_BASIC_BLOCK* root;
 };
 
@@ -49,10 +52,18 @@ uint32_t numberBlock(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* userData) {
     return 0;
 }
 
-uint32_t commonDominator(const uint32_t* above, uint32_t a, uint32_t b) {
+uint32_t leaveBlock(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* userData) {
+    auto* numbering = static_cast<Numbering*>(userData);
+    const uint32_t number = numbering->numbers[node->id];
+    numbering->places[number] = --numbering->left;
+    numbering->order[numbering->left] = number;
+    return 0;
+}
+
+uint32_t commonDominator(const Numbering& numbering, uint32_t a, uint32_t b) {
     while (a != b) {
-        uint32_t& lower = a > b ? a : b;
-        lower = above[lower];
+        uint32_t& later = numbering.places[a] > numbering.places[b] ? a : b;
+        later = numbering.above[later];
     }
     return a;
 }
@@ -61,15 +72,17 @@ uint32_t commonDominator(const uint32_t* above, uint32_t a, uint32_t b) {
 // is known at first comes from some of them only, so the steps repeat until nothing changes.
 void findImmediateDominators(const Numbering& numbering, bool isPost) {
     uint32_t* above = numbering.above;
+    const std::span order(numbering.order + numbering.left, numbering.count);
     above[1] = 1;
     for (bool isChanged = true; isChanged;) {
         isChanged = false;
-        for (uint32_t i = 2; i <= numbering.count; ++i) {
+        for (const uint32_t i : order) {
+            if (i == 1) continue;
             uint32_t common = 0;
             for (const TZC_BASIC_BLOCK* before : blocksBefore(numbering.blocks[i], isPost)) {
                 const uint32_t number = numbering.numbers[before->node.id];
                 if (!above[number]) continue;
-                common = common ? commonDominator(above, common, number) : number;
+                common = common ? commonDominator(numbering, common, number) : number;
             }
             isChanged |= common != above[i];
             above[i] = common;
@@ -115,19 +128,25 @@ TZC_ERR withNumbering(TZC_CFG* cfg, bool isPost, Use use) {
         .blocks = allocArray<TZC_BASIC_BLOCK*>(mm, blockCount + 1),
         .numbers = allocArray<uint32_t>(mm, tzcDG_GetNextNodeId(&cfg->graph)),
         .above = allocArray<uint32_t>(mm, blockCount + 1),
+        .order = allocArray<uint32_t>(mm, blockCount + 1),
+        .places = allocArray<uint32_t>(mm, blockCount + 1),
+        .left = blockCount + 1,
         .root = isPost ? exitBlock(cfg) : entryBlock(cfg),
     };
     TZC_ERR err = TZC_ERR_OUT_OF_MEMORY;
-    if (numbering.blocks && numbering.numbers && numbering.above) {
+    if (numbering.blocks && numbering.numbers && numbering.above && numbering.order &&
+        numbering.places) {
         tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST,
                                     isPost ? TZC_DG_FROM_TAILS : TZC_DG_FROM_ROOTS, skipOtherStart,
-                                    numberBlock, nullptr, nullptr, nullptr, nullptr, &numbering);
+                                    numberBlock, leaveBlock, nullptr, nullptr, nullptr, &numbering);
         findImmediateDominators(numbering, isPost);
         err = use(numbering);
     }
     if (numbering.blocks) tzcMM_Free(mm, numbering.blocks);
     if (numbering.numbers) tzcMM_Free(mm, numbering.numbers);
     if (numbering.above) tzcMM_Free(mm, numbering.above);
+    if (numbering.order) tzcMM_Free(mm, numbering.order);
+    if (numbering.places) tzcMM_Free(mm, numbering.places);
     return err;
 }
 

@@ -65,6 +65,7 @@ class Pipeline {
         return data;
     }
     void inlineCalls(const TZC_IL_PASS_DATA& data);
+    void initVariables();
     void propagateCopies(uint32_t flags);
     void linkIfAt(uint32_t level, uint32_t passLevel);
 
@@ -132,7 +133,14 @@ void Pipeline::inlineCalls(const TZC_IL_PASS_DATA& data) {
     runWith(TZC_PASS(TZC_IL), data);
 }
 
+// These are the first to need chains, which are too long without joints.
+void Pipeline::initVariables() {
+    run(TZC_PASS(TZC_JOINTS));
+    run(TZC_PASS(TZC_VARINIT));
+}
+
 void Pipeline::propagateCopies(uint32_t flags) {
+    run(TZC_PASS(TZC_JOINTS));
     runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = flags, .global = 1});
 }
 
@@ -182,7 +190,7 @@ void Pipeline::highToMiddle() {
         // What is left of other moves goes at the low level, where chains are built anyway.
         hasPropagated_ = accessesArrays(shader_);
         if (hasPropagated_) {
-            run(TZC_PASS(TZC_VARINIT));
+            initVariables();
             propagateCopies(0);
         }
         run(TZC_PASS(TZC_SIMP));
@@ -207,7 +215,7 @@ void Pipeline::linkAtMiddle() {
             run(TZC_PASS(TZC_MARKTEXFUNC));
             inlineCalls({.runNumber = 2, .onlyForced = 1});
             run(TZC_PASS(TZC_VINSTCONV));
-            run(TZC_PASS(TZC_VARINIT));
+            initVariables();
             propagateCopies(TZC_CPP_KEEP_MULTISAMPLE_TYPE);
         }
     }
@@ -227,6 +235,7 @@ void Pipeline::middleToLow() {
     // tests.
     run(TZC_PASS(TZC_CFO));
     if (allocatesRegisters()) run(TZC_PASS(TZC_JOINLOADS));
+    run(TZC_PASS(TZC_JOINTS));
     run(TZC_PASS(TZC_SCPP));
     // The counters of kernels are copied between two rounds.
     if (!hasPropagated_ && isOpenClKernel(shader_)) propagateCopies(0);
@@ -234,7 +243,7 @@ void Pipeline::middleToLow() {
     run(TZC_PASS(TZC_CFO));
     run(TZC_PASS(TZC_VINSTCONV));
     run(TZC_PASS(TZC_CPF));
-    run(TZC_PASS(TZC_VARINIT));
+    initVariables();
     propagateCopies(TZC_CPP_FROM_OUTPUT_PARAMETERS);
     run(TZC_PASS(TZC_PAOPT));
     run(TZC_PASS(TZC_SCL));

@@ -8,6 +8,7 @@
 // whether a live instruction runs; a dead one goes straight to the next block that every way from
 // it passes and that has something live.
 #include "analysis/cfg.h"
+#include "analysis/def_use/joints.h"
 #include "analysis/dominators.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/chains.h"
@@ -172,10 +173,10 @@ TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
     if (isJump(inst) && context.stateOf(inst->block).areJumpsPending) return TZC_OK;
     // A function of the library that is yet to be linked may do anything.
-    const bool isPure = hasRegNumber(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
-                        opcode != NUR_OP_INTRINSIC &&
-                        (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
-                        opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART && !inst->isKept;
+    const bool isPure =
+        hasRegNumber(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
+        opcode != NUR_OP_INTRINSIC && (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
+        opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART && (!inst->isKept || isJoint(inst));
     if (!isPure || context.chains.hidden.has(regsWritten(inst)))
         return tzcDCE_MarkCritical(context, inst);
     return namesOutput(inst->dest) ? markChannels(context, inst, channelsThatLeave(context, inst))

@@ -38,6 +38,8 @@ TZC_DECLARE_PASS(TZC_DCE);
 TZC_DECLARE_PASS(TZC_SCPP);
 // Removes the temporaries through which front ends pass each value, without any analysis.
 TZC_DECLARE_PASS(TZC_TEMPFOLD);
+// Where many definitions of a register meet, a move of it to itself stands for all of them.
+TZC_DECLARE_PASS(TZC_JOINTS);
 // Copy propagation: removes moves with the help of the def-use chains.
 TZC_DECLARE_PASS(TZC_CPP);
 // Scalar replacement: an array of which every access names one element becomes a variable for

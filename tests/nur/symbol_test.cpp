@@ -249,6 +249,33 @@ TEST(Uniform, ConstantsAreFoundInsideOthers) {
     EXPECT_EQ(find(constant(NUR_TYPE_HALF_P4, {1, 7, 7, 7})), -1);
 }
 
+TEST(Uniform, ConstantsAreFoundAmongHundreds) {
+    TestShader shader;
+    const auto pair = [](float a, float b) {
+        return NUR_Const{.typeId = NUR_TYPE_FLOAT_X2, .value = {.f32 = {a, b}}};
+    };
+    constexpr uint32_t kCount = 300;
+    std::vector<NUR_Uniform*> uniforms(kCount);
+    uint32_t swizzle;
+    for (uint32_t i = 0; i < kCount; ++i) {
+        const NUR_Const constant = pair(1, static_cast<float>(i + 2));
+        ASSERT_EQ(NUR_Shader_AddConstantUniform(shader, &constant, &uniforms[i], &swizzle), 0u);
+    }
+    EXPECT_EQ(std::set(uniforms.begin(), uniforms.end()).size(), kCount);
+    const auto find = [&](const NUR_Const& wanted) {
+        NUR_Uniform* found;
+        const bool isFound = NUR_Shader_FindConstUniform(shader, &wanted, &found, &swizzle) != 0;
+        return isFound ? std::ranges::find(uniforms, found) - uniforms.begin() : -1;
+    };
+    EXPECT_EQ(find(pair(1, 1)), 0) << "all hold it: the first is taken";
+    EXPECT_EQ(find(pair(202, 1)), 200);
+    EXPECT_EQ(swizzle & 0xf, 0x1u);
+    EXPECT_EQ(find(pair(202, 203)), -1) << "no uniform holds both";
+    // Only what is still in a register can be read.
+    symbolAt(shader, uniforms[200]->symbolId)->flags |= NUR_UNIFLAG_MOVED_TO_CUBO;
+    EXPECT_EQ(find(pair(202, 1)), -1);
+}
+
 TEST(Uniform, NotesOperationsForEachElement) {
     TestShader shader;
     NUR_Symbol* textures = shader.add(NUR_SYM_IMAGE, "t", shader.arrayOf(NUR_TYPE_IMAGE_2D, 3));

@@ -5,6 +5,7 @@
 
 #include "analysis/def_use/found_code.h"
 #include "analysis/def_use/internal.h"
+#include "analysis/def_use/joints.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/vision.h"
 #include "nur/symbol/builtin_names.h"
@@ -202,7 +203,7 @@ uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_
 namespace tzc {
 
 uint32_t instFlags(NUR_Inst* inst) {
-    uint32_t flags = inst->reserved == UINT32_MAX ? 0 : uint32_t{TZC_DEF_TIED};
+    uint32_t flags = inst->reserved == UINT32_MAX && !isJoint(inst) ? 0 : uint32_t{TZC_DEF_TIED};
     const bool canWriteSeveral = inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_COPY;
     if (canWriteSeveral && defRangeOf(inst).count > 1) flags |= TZC_DEF_ONE_OF_SEVERAL;
     return flags;

@@ -1,6 +1,7 @@
 // Webs: definitions and usages that must live in one register. What reaches one usage belongs
 // together, and so do all channels that one instruction writes.
 #include "analysis/def_use/internal.h"
+#include "analysis/def_use/joints.h"
 #include "nur/shader/debugged.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -242,6 +243,11 @@ void uniteDefs(const TZC_DU_INFO* du, const DefSets& sets) {
             mate == NUR_NONE || (def->useProperties & TZC_DEF_USED_AS_INDEX &&
                                  defAt(du, mate)->useProperties & TZC_DEF_USED_AS_INDEX);
         if (!isApart) sets.unite(index, mate);
+        // A joint moves nothing.
+        if (def->flags & TZC_DEF_TIED && isJoint(def->inst)) {
+            const auto joined = defsReaching(du, def->inst, def->inst->src[0]);
+            if (!joined.empty()) sets.unite(index, joined[0]);
+        }
         const uint32_t tied = findTied(du, def, [index](uint32_t other) { return other != index; });
         if (tied != NUR_NONE) sets.unite(index, tied);
     }

@@ -1,6 +1,7 @@
 // Translates one instruction into the decoded form of its machine instruction.
 #include <bit>
 
+#include "analysis/def_use/joints.h"
 #include "codegen/mcode/fields.h"
 #include "codegen/mcode/immediates.h"
 #include "codegen/mcode/translate.h"
@@ -153,7 +154,7 @@ uint32_t _tzcGEN_GenControl(const TZC_MC_GEN_CONTEXT* ctx, NUR_Inst* inst, uint3
     control->skpHp = skipsHelperPixels(inst->opcode);
     control->saturate = saturates(ctx, inst);
     control->endOfBlock = inst->isEndOfBlock;
-    control->keep = inst->isKept;
+    control->keep = inst->isKept && !isJoint(inst);
 
     if (mcIsMemoryAccess(opcode)) control->memoryFlags = memoryFlagsOf(inst);
     if (isAttributeAccess(inst->opcode)) setAttributeWords(ctx->shader, inst->opcode, control);

@@ -3,6 +3,7 @@
 #include "hwpass/low/integers_as_floats.h"
 
 #include "hwpass/helpers.h"
+#include "nur/symbol/known_words.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -44,6 +45,7 @@ TZC_ERR convertSymbol(NUR_Shader* shader, NUR_Symbol* symbol) {
         for (uint32_t& id : std::span(constIds, constIds ? elementCountOf(symbol) : 0)) {
             TZC_TRY(convertConstant(shader, &id));
         }
+        forgetKnownWords(shader);
     }
     uint32_t typeId = floatTypeLike(element);
     if (isArray) TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, length, 0, &typeId));

@@ -4,6 +4,7 @@
 #include "nur/shader/tables.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/hash.h"
+#include "nur/symbol/known_words.h"
 #include "nur/type/table.h"
 #include "support/block_table.h"
 #include "support/chunk_store.h"
@@ -91,7 +92,7 @@ TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t
         shader->layout.compute.defaultGroupSize = ztGetHWCaps()->maxWorkGroupSize;
     }
 
-    shader->state = alloc<NUR_CompileState>(mm);
+    shader->state = alloc<ShaderState>(mm);
     if (!shader->state) return TZC_ERR_OUT_OF_MEMORY;
     TZC_TRY(NUR_Shader_CreateDumper(shader, nullptr, kDumpBufferSize));
     TZC_TRY(initInstructions(shader));

@@ -40,7 +40,11 @@ uint32_t tzc::hashConstant(const void* key) {
     const auto* constant = static_cast<const NUR_Const*>(key);
     const uint32_t* words = constant->value.u32;
     const uint32_t sum = words[0] + (words[1] << 5) + (words[2] << 10) + (words[3] << 15);
-    return (sum | constant->typeId << 20) & 0x7fffffff;
+    // The low bits of most floats are 0. They choose the bucket in a table of the usual size, whose
+    // order files keep; in one that has grown the other bits do too.
+    uint32_t mixed = constant->typeId;
+    for (uint32_t i = 0; i < 4; ++i) mixed = (mixed ^ words[i]) * 0x9e3779b1;
+    return ((mixed ^ mixed >> 16) << 8 | (sum & 0xff)) & 0x7fffffff;
 }
 
 uint32_t tzc::matchConstants(const void* entryKey, const void* searchedKey) {

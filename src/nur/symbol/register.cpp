@@ -2,6 +2,7 @@
 // its register.
 #include <algorithm>
 
+#include "nur/symbol/known_words.h"
 #include "nur/views.h"
 #include "support/hash_table.h"
 #include "support/memory.h"
@@ -154,6 +155,7 @@ TZC_ERR NUR_Shader_RegisterSymbol(NUR_Shader* shader, NUR_Symbol* symbol, uint32
 }
 
 TZC_ERR NUR_Shader_ReindexSymbolList(NUR_Shader* shader, const NUR_IdList* list) {
+    if (list == &shader->uniforms) forgetKnownWords(shader);
     for (uint32_t i = 0; i < list->count; ++i) {
         const NUR_Symbol* symbol = symbolAt(shader, list->ids[i]);
         if (!symbol || !symbol->payload) continue;

@@ -1,8 +1,10 @@
 // Uniforms, samplers and images: finding them, their constants, their parts, and the uses that are
 // noted in them.
 #include <algorithm>
+#include <new>
 
 #include "nur/shader/tables.h"
+#include "nur/symbol/known_words.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/memory.h"
@@ -56,6 +58,48 @@ bool findSwizzle(std::span<const uint32_t> wanted, std::span<const uint32_t> wor
     return true;
 }
 
+// What the uniform at this position of the list holds in one register; null when that is nothing.
+const NUR_Const* valueAt(const NUR_Shader* shader, uint32_t position) {
+    const NUR_Symbol* symbol = symbolAt(shader, shader->uniforms.ids[position]);
+    if (!symbol || symbol->kind != NUR_SYM_UNIFORM || !symbol->uniform) return nullptr;
+    // One that has moved to memory has no register to read.
+    if (symbol->flags & (NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO)) return nullptr;
+    // An array holds its constants elsewhere.
+    if (!(symbol->flags & NUR_UNIFLAG_INITIALIZED) || !isBuiltinType(symbol->typeId))
+        return nullptr;
+    return constantAt(shader, symbol->uniform->constId);
+}
+
+bool readsFrom(const NUR_Const* held, const NUR_Const* wanted, uint32_t* outSwizzle) {
+    const auto words = registerWords(held);
+    const auto wantedWords = registerWords(wanted);
+    if (words.size() < wantedWords.size()) return false;
+    // The components of packed types have no channels of their own to select.
+    if (!isPacked(wanted) && !isPacked(held)) return findSwizzle(wantedWords, words, outSwizzle);
+    if (!matchConstants(held, wanted)) return false;
+    *outSwizzle = NUR_TypeId_Conv2Swizzle(wanted->typeId);
+    return true;
+}
+
+// Null for a shader with few uniforms, which are soon looked through, and when memory is out.
+const KnownWords* knownWordsOf(const NUR_Shader* shader) {
+    constexpr uint32_t kFew = 64;
+    const uint32_t count = shader->uniforms.count;
+    if (count <= kFew) return nullptr;
+    KnownWords*& known = static_cast<ShaderState*>(shader->state)->knownWords;
+    if (!known) {
+        TZC_MM* mm = &const_cast<NUR_Shader*>(shader)->pool.mm;
+        void* memory = tzcMM_Alloc(mm, sizeof(KnownWords));
+        if (!memory) return nullptr;
+        known = new (memory) KnownWords(mm);
+    }
+    for (; known->readCount < count; ++known->readCount) {
+        const NUR_Const* held = valueAt(shader, known->readCount);
+        if (held && known->add(registerWords(held), known->readCount)) return nullptr;
+    }
+    return known;
+}
+
 // ---- resource operations
 
 TZC_ERR ensureMasks(NUR_Shader* shader, NUR_Uniform* uniform) {
@@ -105,27 +149,15 @@ uint32_t NUR_Shader_FindConstUniform(const NUR_Shader* shader, const NUR_Const* 
     *outUniform = nullptr;
     const auto wanted = registerWords(constant);
     if (wanted.empty()) return false;
-    for (uint32_t id : idsOf(shader->uniforms)) {
-        const NUR_Symbol* symbol = symbolAt(shader, id);
-        if (!symbol || symbol->kind != NUR_SYM_UNIFORM || !symbol->uniform) continue;
-        // One that has moved to memory has no register to read.
-        if (symbol->flags & (NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO)) continue;
-        // An array holds its constants elsewhere.
-        if (!(symbol->flags & NUR_UNIFLAG_INITIALIZED) || !isBuiltinType(symbol->typeId)) continue;
-        const NUR_Const* held = constantAt(shader, symbol->uniform->constId);
-        if (!held) continue;
-        const auto words = registerWords(held);
-        if (words.size() < wanted.size()) continue;
-
-        // The components of packed types have no channels of their own to select.
-        if (isPacked(constant) || isPacked(held)) {
-            if (!matchConstants(held, constant)) continue;
-            *outSwizzle = NUR_TypeId_Conv2Swizzle(constant->typeId);
-        } else if (!findSwizzle(wanted, words, outSwizzle)) {
-            continue;
-        }
-        *outUniform = symbol->uniform;
+    const auto holds = [&](uint32_t position) {
+        const NUR_Const* held = valueAt(shader, position);
+        if (!held || !readsFrom(held, constant, outSwizzle)) return false;
+        *outUniform = symbolAt(shader, shader->uniforms.ids[position])->uniform;
         return true;
+    };
+    if (const KnownWords* known = knownWordsOf(shader)) return known->find(wanted, holds);
+    for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+        if (holds(position)) return true;
     }
     return false;
 }

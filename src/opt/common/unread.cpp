@@ -1,5 +1,6 @@
 #include "opt/common/unread.h"
 
+#include "analysis/def_use/joints.h"
 #include "analysis/def_use/upkeep.h"
 #include "nur/code/opcode_table.h"
 #include "tzc/nur/shader.h"
@@ -11,10 +12,10 @@ namespace {
 // Whether the instruction does no more than give its register a value, which only operands read.
 bool onlyGivesValue(const HiddenRegs& hidden, const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
-    return hasRegNumber(inst->dest) && opcodeInfo(opcode).definesValue && !inst->isKept &&
-           !writesMemory(opcode) && !isVision(inst) && !mayTouchArray(inst) &&
-           opcode != NUR_OP_INTRINSIC && opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART &&
-           isPrivate(inst->dest) && !hidden.has(inst->dest);
+    return hasRegNumber(inst->dest) && opcodeInfo(opcode).definesValue &&
+           (!inst->isKept || isJoint(inst)) && !writesMemory(opcode) && !isVision(inst) &&
+           !mayTouchArray(inst) && opcode != NUR_OP_INTRINSIC && opcode != NUR_OP_EMIT &&
+           opcode != NUR_OP_RESTART && isPrivate(inst->dest) && !hidden.has(inst->dest);
 }
 
 }  // namespace

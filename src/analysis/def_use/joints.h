@@ -1,0 +1,15 @@
+// A joint is a move of a register to itself. It changes nothing, and makes no code in the end, but
+// those who read the register behind it are linked with one definition in place of all that meet
+// there: see opt/joints.cpp.
+#pragma once
+
+#include "nur/views.h"
+#include "tzc/nur/operand.h"
+
+namespace tzc {
+
+inline bool isJoint(const NUR_Inst* inst) {
+    return inst->isKept && inst->isFullDef && inst->opcode == NUR_OP_MOV;
+}
+
+}  // namespace tzc
