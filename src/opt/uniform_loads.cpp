@@ -29,6 +29,7 @@ bool isCandidate(const NUR_Inst* inst) {
     const NUR_Operand* offset = inst->src[1];
     const uint32_t count = channelCount(dest->swizzle);
     return !isModifiedOrShifted(dest) && hasPlainType(dest) && isHighp(dest) &&
+           builtinType(scalarTypeOf(dest->typeId)).byteSize == kWordSize &&
            dest->swizzle == (1u << count) - 1 && !isIndexed(inst->src[0]) &&
            !isModifiedOrShifted(inst->src[0]) && offset->kind == NUR_OPND_IMMEDIATE &&
            !isModifiedOrShifted(offset) && offset->immediate % kWordSize == 0 &&

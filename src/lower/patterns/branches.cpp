@@ -150,22 +150,22 @@ constexpr TZC_PATTERN kCompare[] = {
      TZC_PATTERN_RESUME_AT_NEW},
     // bool ? 1.0 : 0.0, which is what COMPARE writes to a float
     {{match(NUR_OP_COMPARE, o1, o2, o3)
-          .when(allSourcesAre<isFloat>, destIs<isBool>, keepsFirstSources),
+          .when(allSourcesAre<hasComponent<NUR_TYPE_FLOAT>>, destIs<isBool>, keepsFirstSources),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
           .when(sourceIs<1, isIntValue<1>>, sourceIs<2, isZero>),
       match(NUR_OP_CSELECT, NUR_COND_NZ, o6, o1, o7, o8)
-          .when(destIs<isFloat>, sourceIs<1, isFloatValue<1.0f>>, sourceIs<2, isFloatValue<0.0f>>,
+          .when(destIs<hasComponent<NUR_TYPE_FLOAT>>, sourceIs<1, isFloatValue<1.0f>>, sourceIs<2, isFloatValue<0.0f>>,
                 canRecomputeFirst)},
      {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
       emit(NUR_OP_COMPARE, kSame, o6, o2, o3)}},
     // and bool ? 0.0 : 1.0
     {{match(NUR_OP_COMPARE, o1, o2, o3)
-          .when(allSourcesAre<isFloat>, destIs<isBool>, keepsFirstSources, isReversible),
+          .when(allSourcesAre<hasComponent<NUR_TYPE_FLOAT>>, destIs<isBool>, keepsFirstSources, isReversible),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
           .when(sourceIs<1, isIntValue<1>>, sourceIs<2, isZero>),
       match(NUR_OP_CSELECT, NUR_COND_NZ, o6, o1, o7, o8)
-          .when(destIs<isFloat>, sourceIs<1, isFloatValue<0.0f>>, sourceIs<2, isFloatValue<1.0f>>,
+          .when(destIs<hasComponent<NUR_TYPE_FLOAT>>, sourceIs<1, isFloatValue<0.0f>>, sourceIs<2, isFloatValue<1.0f>>,
                 canRecomputeFirst)},
      {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),

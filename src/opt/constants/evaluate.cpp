@@ -202,7 +202,7 @@ TZC_ERR propagateVector(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     MaybeConstant constant;
     for (const uint32_t lane : Channels(lanes)) {
         constant = tzcCPF_GetSrcChannelConst(cpf, source, lane);
-        if (!constant) return TZC_OK;
+        if (!constant || constant->typeId == NUR_TYPE_HALF) return TZC_OK;
         values[lane] = constant->bits;
     }
     const auto isConstantRegister = [source](const NUR_Operand* other) {
