@@ -97,6 +97,12 @@ TEST(Vectorize, ResultsMoveIntoOneRegister) {
                         "ADD r0.xy, a.xy, b.xy; MUL o, r0.x, a; MUL p, r0.y, a", kScalars},
                        {"ADD x, a.x, b.x; ADD y, a.y, b.y; JMPC.lt l1, i.x, 0; MOV y, 1.0; LABEL "
                         "l1:; MUL o, x, y",
+                        "ADD x.xy, a.xy, b.xy; JMPC.lt l1, i.x, 0; MOV x.y, 1.0; LABEL l1:; MUL o, "
+                        "x.x, x.y",
+                        kScalars},
+                       // What a loop changes lives long.
+                       {"ADD x, a.x, b.x; ADD y, a.y, b.y; LABEL l1:; ADD y, y, 4.0; JMPC.lt l1, "
+                        "y, 9.0; MUL o, x, y",
                         Rewrite::kUnchanged, kScalars},
                        {"MOV t, a; ADD t.x, a.x, b.x; ADD y, a.y, b.y; MUL o, t, y",
                         Rewrite::kUnchanged, kScalars},
@@ -105,6 +111,40 @@ TEST(Vectorize, ResultsMoveIntoOneRegister) {
                    {{"ADD x, i.x, 1; ADD y, i.y, 1; VX_ABSDIFF oi, x, y", Rewrite::kUnchanged,
                      "int global x; int global y;"},
                     {"ADD.pack m.x, n.x, 1u; ADD.pack m.y, n.y, 1u; MOV on, m"}});
+}
+
+TEST(Vectorize, GatheredVectorsAreShared) {
+    const std::string head = "MOV s.x, 0.0; MOV s.y, a.x; ";
+    expectRewrites(
+        {kPass},
+        {
+            {head + "MOV t.y, 0.0; MOV t.x, a.x; ADD o.xy, s, b; MUL p.xy, t, b",
+             head + "ADD o.xy, s.xy, b.xy; MUL p.xy, s.yx, b.xy"},
+            // A sum can take the opposite.
+            {head + "MOV t.x, 0.0; MOV t.y, a.neg.x; ADD o.xy, s, b; ADD p.xy, t, b",
+             head + "ADD o.xy, s.xy, b.xy; ADD p.xy, s.neg.xy, b.xy"},
+            {head + "MOV t.x, 0.0; MOV t.y, a.neg.x; ADD o.xy, s, b; MUL p.xy, t, b",
+             "MOV s.xz, 0.0; MOV s.y, a.x; MOV s.w, a.neg.x; ADD o.xy, s.xy, b.xy; MUL p.xy, s.zw, "
+             "b.xy"},
+            // The first one has changed by then.
+            {"MOV s.x, a.x; MOV s.y, b.x; ADD o.xy, s, b; MOV s.x, a.y; MOV t.x, a.x; MOV t.y, "
+             "b.x; ADD p.xy, t, s",
+             "MOV s.xz, a.x; MOV s.yw, b.x; ADD o.xy, s.xy, b.xy; MOV s.x, a.y; ADD p.xy, s.zw, "
+             "s.xy"},
+        });
+}
+
+TEST(Vectorize, GatheredVectorsMoveIntoOneRegister) {
+    expectRewrites({kPass},
+                   {
+                       {"MOV s.x, u.x; MOV s.y, b.x; MOV t.x, b.y; MOV t.y, u.y; ADD o.xy, s, b; "
+                        "ADD o.zw, t.xxxy, b.xxyz",
+                        "MOV s.xw, u.xy; MOV s.yz, b.xy; ADD o, s, b.xyyz"},
+                       {"MOV s.x, a.x; MOV s.y, b.x; MOV t.x, a.x; MOV t.y, b.x; JMPC.lt x, i.x, "
+                        "0; MOV t.y, 1.0; LABEL x:; ADD o.xy, s, b; MUL p.xy, t, b",
+                        "MOV s.xz, a.x; MOV s.yw, b.x; JMPC.lt x, i.x, 0; MOV s.w, 1.0; LABEL x:; "
+                        "ADD o.xy, s.xy, b.xy; MUL p.xy, s.zw, b.xy"},
+                   });
 }
 
 TEST(Vectorize, RandomShaders) {

@@ -28,10 +28,12 @@ Likeness TZC_VEC_CompareRegSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& 
 // before the code between them is searched.
 bool doWritersFitOneRegister(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
     const NUR_Inst* a = vec.chains.onlyDefOf(pair.instA, pair.a);
-    if (!a || a->dest->swizzle == NUR_ENABLE_XYZW) return false;
-    const NUR_Inst* b = vec.chains.onlyDefOf(pair.instB, pair.b);
-    return b &&
-           channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle) <= NUR_CHANNEL_COUNT;
+    const NUR_Inst* b = a ? vec.chains.onlyDefOf(pair.instB, pair.b) : nullptr;
+    if (b)
+        return channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle) <= NUR_CHANNEL_COUNT;
+    return channelCount(channelsOf(vec, regOf(pair.a))) +
+               channelCount(channelsOf(vec, regOf(pair.b))) <=
+           NUR_CHANNEL_COUNT;
 }
 
 Likeness TZC_VEC_CompareSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
@@ -50,10 +52,15 @@ Likeness TZC_VEC_CompareSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pai
 // Two sources come to read one register when the writer of B's moves into A's.
 TZC_ERR TZC_VEC_CheckSymbols(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair,
                              const Alignment& alignment) {
-    if (pair.a->isDest) return TZC_VEC_RelocateDest(vec, pair.instA, pair.instB, alignment);
+    if (pair.a->isDest) {
+        TZC_TRY(TZC_VEC_RelocateDest(vec, pair.instA, pair.instB, alignment));
+        return regOf(pair.a) == regOf(pair.b) ? TZC_OK : joinRegisters(vec, pair.a, pair.b);
+    }
     if (!mayWritersMeet(vec, pair)) return TZC_OK;
-    return TZC_VEC_RelocateDest(vec, vec.chains.onlyDefOf(pair.instA, pair.a),
-                                vec.chains.onlyDefOf(pair.instB, pair.b), {});
+    NUR_Inst* writerA = vec.chains.onlyDefOf(pair.instA, pair.a);
+    NUR_Inst* writerB = vec.chains.onlyDefOf(pair.instB, pair.b);
+    return writerA && writerB ? TZC_VEC_RelocateDest(vec, writerA, writerB, {})
+                              : joinRegisters(vec, pair.a, pair.b);
 }
 
 uint32_t withLanesOf(uint32_t swizzle, uint32_t other, uint32_t lanes) {
@@ -148,6 +155,7 @@ bool areReadAlike(const NUR_Operand* a, const NUR_Operand* b) {
 bool mayWritersMeet(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
     const NUR_Inst* writerA = vec.chains.onlyDefOf(pair.instA, pair.a);
     const NUR_Inst* writerB = vec.chains.onlyDefOf(pair.instB, pair.b);
+    if (!writerA || !writerB) return true;
     return writerB != pair.instA && writerB != pair.instB && writerA->opcode != NUR_OP_STARR &&
            (!isPlainLoad(writerA->opcode) || !isPlainLoad(writerB->opcode) ||
             tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD));

@@ -1,9 +1,11 @@
 // Moves a result into other channels, of another register, and lets its readers follow.
 //
 // That is safe when the result is all that its readers get, and nothing else ever writes the new
-// channels: then it does not matter where in the shader the readers stand.
+// channels: then it does not matter where in the shader the readers stand. Where readers get a
+// vector from several writers, all of its register moves.
 #include "opt/vectorize/vectorize.h"
 
+#include "config/chip.h"
 #include "tzc/nur/symbol.h"
 
 namespace tzc {
@@ -15,9 +17,10 @@ struct Writers {
     uint32_t others = 0;
 };
 
+// A register that many instructions write seldom has free channels, and takes long to examine.
+constexpr uint32_t kMostDefs = 64;
+
 Writers writersOf(const TZC_VEC& vec, const NUR_Inst* inst) {
-    // A register that many instructions write seldom has free channels, and takes long to examine.
-    constexpr uint32_t kMostDefs = 64;
     Writers writers;
     uint32_t count = 0;
     for (const TZC_DU_DEF* def : defsOfReg(vec.chains.du, regOf(inst->dest))) {
@@ -32,12 +35,14 @@ bool holdsAlignedForGood(const Writers& writers, const Alignment& alignment) {
     return !(NUR_Swizzle_GetUsedChannels(alignment.channels, alignment.toA) & writers.others);
 }
 
+bool canReadElsewhere(Use use) {
+    return !use.isOutput() && use.operand->kind == NUR_OPND_SYMBOL && hasPlainType(use.operand) &&
+           !isVision(use.inst) && !use.inst->isPacked && use.inst->opcode != NUR_OP_SWIZZLE;
+}
+
 bool canReadersFollow(const TZC_VEC& vec, NUR_Inst* inst) {
     return vec.chains.allUses(inst, [&](Use use) {
-        return !use.isOutput() && use.operand->kind == NUR_OPND_SYMBOL &&
-               hasPlainType(use.operand) && !isVision(use.inst) && !use.inst->isPacked &&
-               use.inst->opcode != NUR_OP_SWIZZLE &&
-               vec.chains.onlyDefOf(use.inst, use.operand) == inst;
+        return canReadElsewhere(use) && vec.chains.onlyDefOf(use.inst, use.operand) == inst;
     });
 }
 
@@ -95,7 +100,99 @@ void widenRegister(const TZC_VEC& vec, NUR_Symbol* symbol, uint32_t reg, uint32_
     }
 }
 
+// A value that changes again and again lives long.
+bool isUpdate(NUR_Inst* inst) {
+    return std::ranges::any_of(sourcesOf(inst), [&](NUR_Operand* source) {
+        return regsRead(inst, source).overlaps(regsWritten(inst));
+    });
+}
+
+// Lists the register's readers, when these and its writers can all do with another register.
+TZC_ERR collectLinks(TZC_VEC& vec, uint32_t reg, uint32_t places, bool* outAreFree) {
+    *outAreFree = false;
+    vec.links.clear();
+    for (const TZC_DU_DEF* def : defsOfReg(vec.chains.du, reg)) {
+        if (!canWriteElsewhere(def->inst, def->inst->dest->swizzle, places) ||
+            (isPlainLoad(def->inst->opcode) && !tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD)))
+            return TZC_OK;
+        for (const TZC_DU_USAGE* usage : usagesOf(vec.chains.du, def)) {
+            const Use use = {usage->inst, usage->operand};
+            if (!canReadElsewhere(use)) return TZC_OK;
+            TZC_TRY(vec.links.push({use, def->inst, def->channel}));
+        }
+    }
+    *outAreFree = true;
+    return TZC_OK;
+}
+
+// The sources follow the result from the lanes `moved` to `places`.
+void moveSources(const TZC_VEC& vec, NUR_Inst* inst, uint32_t moved, uint32_t places) {
+    for (uint32_t i = 0; i < inst->srcCount; ++i) {
+        NUR_Operand* source = inst->src[i];
+        if (source->kind == NUR_OPND_IMMEDIATE || source->kind == NUR_OPND_UNDEF ||
+            !isSourceByChannel(inst, i))
+            continue;
+        TZC_VEC_RemapSwizzle(source, moved, places);
+        vec.chains.dropUnreadChannels(inst, source);
+    }
+}
+
 }  // namespace
+
+uint32_t channelsOf(const TZC_VEC& vec, uint32_t reg) {
+    uint32_t channels = 0, count = 0;
+    for (const TZC_DU_DEF* def : defsOfReg(vec.chains.du, reg)) {
+        if (++count > kMostDefs || !isRealInst(def->inst) || isUpdate(def->inst))
+            return NUR_ENABLE_XYZW;
+        channels |= 1u << def->channel;
+    }
+    return channels;
+}
+
+TZC_ERR joinRegisters(TZC_VEC& vec, const NUR_Operand* a, const NUR_Operand* b) {
+    if (!isPrivate(a) || !isPrivate(b)) return TZC_OK;
+    const uint32_t reg = regOf(a), old = regOf(b);
+    const uint32_t written = channelsOf(vec, old);
+    uint32_t free = NUR_ENABLE_XYZW & ~channelsOf(vec, reg);
+    if (reg < vec.readByIndex.size()) free &= ~vec.readByIndex[reg];
+    if (!written || channelCount(free) < channelCount(written)) return TZC_OK;
+    uint32_t places = NUR_SWIZZLE_XYZW;
+    for (const uint32_t channel : Channels(written)) {
+        places = nurSwizzleSetChannel(places, channel, firstChannel(free));
+        free &= free - 1;
+    }
+    places = NUR_Swizzle_FillDisabledFromPrevious(written, places);
+    bool areFree;
+    TZC_TRY(collectLinks(vec, old, places, &areFree));
+    if (!areFree) return TZC_OK;
+
+    TZC_DU_INFO* du = vec.chains.du;
+    const NUR_Operand place = *a;  // may be one of those that change
+    for (const auto& [use, def, channel] : vec.links) {
+        forgetUsage(du, use.inst, use.operand);
+        if (regOf(use.operand) != old) continue;
+        nameSamePlace(use.operand, &place);
+        use.operand->swizzle = NUR_Swizzle_Merge(use.operand->swizzle, places);
+    }
+    for (uint32_t def; (def = tzcDU_GetRegFirstDefIdx(du, old)) != NUR_NONE;) {
+        NUR_Inst* inst = defAt(du, def)->inst;
+        const uint32_t moved = inst->dest->swizzle;
+        forgetDefs(du, inst);
+        nameSamePlace(inst->dest, &place);
+        inst->dest->swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
+        widenOperandType(inst->dest, inst->dest->swizzle);
+        inst->typeId = inst->dest->typeId;
+        moveSources(vec, inst, moved, places);
+        TZC_TRY(recordDefs(du, inst));
+    }
+    for (const auto& [use, def, channel] : vec.links) {
+        TZC_TRY(tzcDU_AddNewUsage(du, def, use.inst, use.operand, 0, reg, 1,
+                                  1u << nurSwizzleChannel(places, channel), kBothHalves, nullptr));
+    }
+    widenRegister(vec, place.symbol, reg, channelsOf(vec, reg));
+    vec.noteChange();
+    return TZC_OK;
+}
 
 TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment) {
     const uint32_t old = b->dest->swizzle;
@@ -123,14 +220,7 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     widenOperandType(b->dest, b->dest->swizzle);
     b->typeId = b->dest->typeId;
     TZC_TRY(recordDefs(vec.chains.du, b));
-    for (uint32_t i = 0; i < b->srcCount; ++i) {
-        NUR_Operand* source = b->src[i];
-        if (source->kind == NUR_OPND_IMMEDIATE || source->kind == NUR_OPND_UNDEF ||
-            !isSourceByChannel(b, i))
-            continue;
-        TZC_VEC_RemapSwizzle(source, moved, places);
-        vec.chains.dropUnreadChannels(b, source);
-    }
+    moveSources(vec, b, moved, places);
     TZC_TRY(redirectReaders(vec, a, b, old, places));
     widenRegister(vec, a->dest->symbol, regOf(a->dest), writers.anybody | b->dest->swizzle);
     return TZC_OK;

@@ -426,6 +426,7 @@ TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
         vec.shader->currentFunction = function;
         for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
             if (block->instCount < 2) continue;
+            TZC_TRY(shareGathered(vec, block));
             TZC_TRY(formGroups(vec, block, candidates, groups));
             for (uint32_t rounds = groups.size() > kGroupsForOneRound ? 2 : 1; rounds; --rounds) {
                 const bool wasChanged = std::exchange(vec.isChanged, false);

@@ -7,6 +7,13 @@
 
 namespace tzc {
 
+// A reader of one channel of a register, and who writes that.
+struct Link {
+    Use use;
+    NUR_Inst* def;
+    uint32_t channel;
+};
+
 struct TZC_VEC {
     explicit TZC_VEC(TZC_PASS_WORKER* worker)
         : shader(shaderOf(worker)),
@@ -14,6 +21,7 @@ struct TZC_VEC {
           chains(worker),
           mergedConstants(worker->mm),
           uses(worker->mm),
+          links(worker->mm),
           isCandidate(worker->mm),
           readByIndex(worker->mm) {}
 
@@ -27,6 +35,7 @@ struct TZC_VEC {
     Chains chains;
     Set<const NUR_Operand*> mergedConstants;  // each will take a constant register
     Vector<Use> uses;
+    Vector<Link> links;
     Vector<bool> isCandidate;     // by instruction id, in the block at hand
     Vector<uint8_t> readByIndex;  // by register, the channels that an LDARR may choose
     bool isChanged = false;
@@ -77,8 +86,15 @@ bool mayWritersMeet(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair);
 
 // B writes free channels of A's register in place of its own, if it can; its readers follow.
 TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment);
+// Whoever writes or reads B's register writes and reads free channels of A's, if all of them can.
+TZC_ERR joinRegisters(TZC_VEC& vec, const NUR_Operand* a, const NUR_Operand* b);
+// The channels that are written of a register that may be joined; all of any other.
+uint32_t channelsOf(const TZC_VEC& vec, uint32_t reg);
 // The readers of the aligned channels read A's, if they can, and B loses these channels: perhaps
 // all.
 TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment);
+
+// Lets readers of a vector that is gathered in the block read another one that holds the same.
+TZC_ERR shareGathered(TZC_VEC& vec, const TZC_BASIC_BLOCK* block);
 
 }  // namespace tzc

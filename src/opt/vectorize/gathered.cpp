@@ -1,0 +1,207 @@
+// Vectors that are gathered from several places are often gathered anew for each reader. Those that
+// hold what an earlier one holds, or the opposite of it, are read from there:
+//
+//     MOV t.x, 0    MOV t.y, a.x     ADD o.xy, b, t       MOV t.x, 0    MOV t.y, a.x
+//     MOV u.x, 0    MOV u.y, -a.x    ADD p.xy, b, u       ADD o.xy, b, t    ADD p.xy, b, -t
+#include "opt/vectorize/vectorize.h"
+
+namespace tzc {
+namespace {
+
+// What a channel of a register holds, as far back as moves lead.
+struct Content {
+    NUR_Inst* writer = nullptr;    // of the channel; null when there are several, or one elsewhere
+    const void* origin = nullptr;  // an instruction, a uniform or an input; null for a number
+    uint32_t word = 0;             // the number, or which word of the origin
+    bool isNegated = false;
+
+    bool isSameAs(const Content& other, bool isOpposite) const {
+        constexpr uint32_t kSign = 0x80000000;
+        if (origin != other.origin) return false;
+        if (origin) return word == other.word && isNegated == (other.isNegated != isOpposite);
+        return isOpposite ? word == (other.word ^ kSign) || !((word | other.word) & ~kSign)
+                          : word == other.word;
+    }
+};
+
+struct Gathered {
+    const NUR_Operand* dest;  // of one of those who write it
+    Content channels[NUR_CHANNEL_COUNT];
+};
+
+// The instruction in the same block that alone gives the source this channel.
+NUR_Inst* writerOf(const TZC_VEC& vec, const NUR_Inst* inst, const NUR_Operand* source,
+                   uint32_t channel) {
+    NUR_Inst* writer = nullptr;
+    for (const uint32_t index : vec.chains.defsOf(inst, source)) {
+        const TZC_DU_DEF* def = defAt(vec.chains.du, index);
+        if (def->channel != channel) continue;
+        if (writer || !isRealInst(def->inst)) return nullptr;
+        writer = def->inst;
+    }
+    const bool isWhole =
+        writer && comesBefore(writer, inst) && !NUR_Inst_IsPartialDestWrite(writer);
+    return isWhole ? writer : nullptr;
+}
+
+bool isAsExactAs(const NUR_Operand* operand, const NUR_Operand* other) {
+    return isHighp(operand) || NUR_Operand_GetPrecision(operand) == NUR_Operand_GetPrecision(other);
+}
+
+// Whether the instruction hands its source on as it is, or a float negated. Nobody needs what a
+// lower precision takes from it.
+bool handsOn(const TZC_VEC& vec, const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_MOV && inst->opcode != NUR_OP_NEG) return false;
+    const NUR_Operand* source = inst->src[0];
+    const bool isAsItIs = inst->opcode == NUR_OP_MOV && !source->modifier;
+    return !inst->isPacked && !isModifiedOrShifted(inst->dest) && !source->leftShift &&
+           !source->rounding && !(source->modifier & ~NUR_SRCMOD_NEG) && hasPlainType(source) &&
+           (isAsItIs || isFloat(source)) &&
+           scalarTypeOf(source->typeId) == scalarTypeOf(inst->dest->typeId) &&
+           (isLiteral(source) ||
+            (source->kind == NUR_OPND_SYMBOL && !hasRunTimeIndex(source) &&
+             !vec.chains.hidden.has(source) && isAsExactAs(source, inst->dest)));
+}
+
+bool isNeverWritten(const TZC_VEC& vec, const NUR_Operand* operand) {
+    for (const TZC_DU_DEF* def : defsOfReg(vec.chains.du, regOf(operand))) {
+        if (isRealInst(def->inst)) return false;
+    }
+    return true;
+}
+
+Content contentOf(const TZC_VEC& vec, const NUR_Inst* inst, const NUR_Operand* source,
+                  uint32_t channel) {
+    NUR_Inst* const writer = writerOf(vec, inst, source, channel);
+    Content content = {writer, writer, channel};
+    bool isNegated = false;
+    for (NUR_Inst* move = writer; move && handsOn(vec, move);) {
+        const NUR_Operand* from = move->src[0];
+        isNegated ^= (move->opcode == NUR_OP_NEG) != (from->modifier == NUR_SRCMOD_NEG);
+        if (isLiteral(from)) {
+            const uint32_t word = literalValues(vec.shader, from)[channel];
+            return {writer, nullptr, word ^ (isNegated ? 0x80000000 : 0)};
+        }
+        channel = nurSwizzleChannel(from->swizzle, channel);
+        if (namesUniform(from) || (namesInput(from) && isNeverWritten(vec, from))) {
+            const auto element = static_cast<uint32_t>(constantOffsetOf(from));
+            return {writer, from->symbol, element * NUR_CHANNEL_COUNT + channel, isNegated};
+        }
+        move = writerOf(vec, move, from, channel);
+        if (move) content = {writer, move, channel, isNegated};
+    }
+    return content;
+}
+
+// For each channel that is read, one of `known` that holds the same by then.
+bool findPlaces(const TZC_VEC& vec, const Gathered& known, const Gathered& wanted, uint32_t read,
+                NUR_Inst* inst, bool isOpposite, uint32_t& places) {
+    const uint32_t reg = regOf(known.dest);
+    for (const uint32_t channel : Channels(read)) {
+        uint32_t place = 0;
+        while (
+            place < NUR_CHANNEL_COUNT &&
+            !(known.channels[place].writer &&
+              known.channels[place].isSameAs(wanted.channels[channel], isOpposite) &&
+              !vec.chains.writerBetween(known.channels[place].writer, inst, {reg, 1, 1u << place})))
+            ++place;
+        if (place == NUR_CHANNEL_COUNT) return false;
+        places = nurSwizzleSetChannel(places, channel, place);
+    }
+    return true;
+}
+
+TZC_ERR readFrom(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const Gathered& known,
+                 uint32_t read, uint32_t places) {
+    forgetUsage(vec.chains.du, inst, source);
+    nameSamePlace(source, known.dest);
+    source->swizzle =
+        NUR_Swizzle_Merge(source->swizzle, NUR_Swizzle_FillDisabledFromPrevious(read, places));
+    const uint32_t channels = NUR_Swizzle_GetUsedChannels(read, places);
+    if (worksByChannel(inst)) widenOperandType(source, channels);
+    for (const uint32_t channel : Channels(channels)) {
+        TZC_TRY(tzcDU_AddNewUsage(vec.chains.du, known.channels[channel].writer, inst, source, 0,
+                                  regOf(source), 1, 1u << channel, kBothHalves, nullptr));
+    }
+    vec.noteChange();
+    return TZC_OK;
+}
+
+// Nothing in the list is among those that go: all of it has readers.
+TZC_ERR removeUnread(TZC_VEC& vec, Gathered& gathered) {
+    for (Content& content : gathered.channels) {
+        NUR_Inst* writer = content.writer;
+        if (!writer || !handsOn(vec, writer) || vec.chains.isUsed(writer)) continue;
+        for (Content& other : gathered.channels)
+            if (other.writer == writer) other.writer = nullptr;
+        TZC_TRY(vec.chains.remove(writer));
+    }
+    return TZC_OK;
+}
+
+// The latest vectors of a block.
+class GatheredList {
+  public:
+    TZC_ERR visit(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source) {
+        const uint32_t read = channelsRead(inst, source);
+        if (channelCount(read) < 2 || source->kind != NUR_OPND_SYMBOL || isIndexed(source) ||
+            !hasPlainType(source) || vec.chains.hidden.has(source) || !isPrivate(source))
+            return TZC_OK;
+        Gathered own = {};
+        for (const uint32_t channel : Channels(read)) {
+            own.channels[channel] = contentOf(vec, inst, source, channel);
+            if (!own.channels[channel].writer) return TZC_OK;
+            own.dest = own.channels[channel].writer->dest;
+        }
+        const bool canNegate =
+            inst->opcode == NUR_OP_ADD && isFloat(source) && !(source->modifier & NUR_SRCMOD_ABS);
+        for (const Gathered& known : std::span(list_, count_)) {
+            if (regOf(known.dest) == regOf(source) || !isAsExactAs(known.dest, source) ||
+                scalarTypeOf(known.dest->typeId) != scalarTypeOf(own.dest->typeId))
+                continue;
+            for (const bool isOpposite : {false, true}) {
+                uint32_t places = NUR_SWIZZLE_XYZW;
+                if ((isOpposite && !canNegate) ||
+                    !findPlaces(vec, known, own, read, inst, isOpposite, places))
+                    continue;
+                TZC_TRY(readFrom(vec, inst, source, known, read, places));
+                if (isOpposite) source->modifier ^= NUR_SRCMOD_NEG;
+                return removeUnread(vec, own);
+            }
+        }
+        list_[next_] = own;
+        next_ = (next_ + 1) % kMostKept;
+        count_ = std::max(count_, next_);
+        return TZC_OK;
+    }
+
+  private:
+    static constexpr uint32_t kMostKept = 8;
+
+    Gathered list_[kMostKept] = {};
+    uint32_t count_ = 0, next_ = 0;
+};
+
+}  // namespace
+
+TZC_ERR shareGathered(TZC_VEC& vec, const TZC_BASIC_BLOCK* block) {
+    GatheredList list;
+    uint64_t gathered = 0;  // a bit for each register that moves write in part, and for some others
+    const auto bitOf = [](const NUR_Operand* operand) {
+        return uint64_t{1} << regOf(operand) % 64;
+    };
+    for (NUR_Inst* inst = block->first; inst; inst = inst == block->last ? nullptr : inst->next) {
+        if (gathered && !isVision(inst) && !inst->isPacked && !mayTouchArray(inst) &&
+            inst->opcode != NUR_OP_SWIZZLE) {
+            for (NUR_Operand* source : sourcesOf(inst))
+                if (hasRegNumber(source) && gathered & bitOf(source))
+                    TZC_TRY(list.visit(vec, inst, source));
+        }
+        if (hasRegNumber(inst->dest) && inst->dest->swizzle != NUR_ENABLE_XYZW &&
+            handsOn(vec, inst))
+            gathered |= bitOf(inst->dest);
+    }
+    return TZC_OK;
+}
+
+}  // namespace tzc
