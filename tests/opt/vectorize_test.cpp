@@ -131,6 +131,9 @@ TEST(Vectorize, GatheredVectorsAreShared) {
              "b.x; ADD p.xy, t, s",
              "MOV s.xz, a.x; MOV s.yw, b.x; ADD o.xy, s.xy, b.xy; MOV s.x, a.y; ADD p.xy, s.zw, "
              "s.xy"},
+            // An element of an array stays one.
+            {"MOV temp(16).x, a.x; MOV temp(16).y, b.x; ADD o.xy, temp(16), b; MOV t.x, a.x; MOV "
+             "t.y, b.x; ADD p.xy, t, b; LDARR v, arr, 1; MUL o.zw, v.xyxy, v.xyxy"},
         });
 }
 

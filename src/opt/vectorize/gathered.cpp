@@ -5,6 +5,8 @@
 //     MOV u.x, 0    MOV u.y, -a.x    ADD p.xy, b, u       ADD o.xy, b, t    ADD p.xy, b, -t
 #include "opt/vectorize/vectorize.h"
 
+#include "tzc/nur/symbol.h"
+
 namespace tzc {
 namespace {
 
@@ -25,7 +27,7 @@ struct Content {
 };
 
 struct Gathered {
-    const NUR_Operand* dest;  // of one of those who write it
+    const NUR_Operand* dest;  // of one of those who write it; null once any of them is gone
     Content channels[NUR_CHANNEL_COUNT];
 };
 
@@ -127,25 +129,14 @@ TZC_ERR readFrom(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const Gather
     return TZC_OK;
 }
 
-// Nothing in the list is among those that go: all of it has readers.
-TZC_ERR removeUnread(TZC_VEC& vec, Gathered& gathered) {
-    for (Content& content : gathered.channels) {
-        NUR_Inst* writer = content.writer;
-        if (!writer || !handsOn(vec, writer) || vec.chains.isUsed(writer)) continue;
-        for (Content& other : gathered.channels)
-            if (other.writer == writer) other.writer = nullptr;
-        TZC_TRY(vec.chains.remove(writer));
-    }
-    return TZC_OK;
-}
-
 // The latest vectors of a block.
 class GatheredList {
   public:
     TZC_ERR visit(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source) {
         const uint32_t read = channelsRead(inst, source);
         if (channelCount(read) < 2 || source->kind != NUR_OPND_SYMBOL || isIndexed(source) ||
-            !hasPlainType(source) || vec.chains.hidden.has(source) || !isPrivate(source))
+            !hasPlainType(source) || vec.chains.hidden.has(source) || !isPrivate(source) ||
+            NUR_Symbol_SpansMultipleRegs(source->symbol))
             return TZC_OK;
         Gathered own = {};
         for (const uint32_t channel : Channels(read)) {
@@ -156,7 +147,8 @@ class GatheredList {
         const bool canNegate =
             inst->opcode == NUR_OP_ADD && isFloat(source) && !(source->modifier & NUR_SRCMOD_ABS);
         for (const Gathered& known : std::span(list_, count_)) {
-            if (regOf(known.dest) == regOf(source) || !isAsExactAs(known.dest, source) ||
+            if (!known.dest || regOf(known.dest) == regOf(source) ||
+                !isAsExactAs(known.dest, source) ||
                 scalarTypeOf(known.dest->typeId) != scalarTypeOf(own.dest->typeId))
                 continue;
             for (const bool isOpposite : {false, true}) {
@@ -177,6 +169,25 @@ class GatheredList {
 
   private:
     static constexpr uint32_t kMostKept = 8;
+
+    TZC_ERR removeUnread(TZC_VEC& vec, Gathered& gathered) {
+        for (const Content& content : gathered.channels) {
+            NUR_Inst* writer = content.writer;
+            if (!writer || !handsOn(vec, writer) || vec.chains.isUsed(writer)) continue;
+            forget(gathered, writer);
+            for (Gathered& known : list_) forget(known, writer);
+            TZC_TRY(vec.chains.remove(writer));
+        }
+        return TZC_OK;
+    }
+
+    static void forget(Gathered& gathered, const NUR_Inst* writer) {
+        for (Content& content : gathered.channels) {
+            if (content.writer != writer) continue;
+            content.writer = nullptr;
+            gathered.dest = nullptr;
+        }
+    }
 
     Gathered list_[kMostKept] = {};
     uint32_t count_ = 0, next_ = 0;
