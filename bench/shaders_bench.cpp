@@ -163,6 +163,7 @@ const Example kExamples[] = {
     {"half a varying", {"forms/half_written.vert", "forms/half_read.frag"}},
     {"table", {"forms/positions.vert", "forms/table.frag"}},
     {"large table", {"forms/large_table.comp"}, {}, {{"B", {77, 0}}}},
+    {"uniforms alone", {"forms/uniform_only.vert", "forms/uniform_only.frag"}},
     {"calls in a row", {"forms/positions.vert", "forms/calls_in_a_row.frag"}},
     {"calls in depth", {"forms/positions.vert", "forms/calls_in_depth.frag"}},
 };

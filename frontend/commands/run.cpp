@@ -262,7 +262,7 @@ void runAsOpenGl(const Options& options) {
                 shaders.push_back(legacy::translate({module}));
             return shaders;
         },
-        linkFlagsOf(options), texts);
+        linkFlagsOf(options) | ztLINK_FOLD_LTC, texts);
 }
 
 void runAsOpenCl(const Options& options) {

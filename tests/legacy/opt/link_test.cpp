@@ -1,5 +1,6 @@
 // The optimiser inside whole links, with options that the usual flags leave off. The chip's results
 // are compared with those of the unlinked stages.
+#include <limits>
 #include <random>
 #include <set>
 
@@ -42,8 +43,8 @@ TEST_F(LegacyOptimizerInLinks, WithAnyOptions) {
         options[ztOPTION_FEATURES] ^=
             random() & (ztFEATURE_OWN_TEMPS_FOR_COPIES | ztFEATURE_NO_CONST_MOV_PATTERN |
                         ztFEATURE_ALTERNATIVE_LINK_STEP);
-        const uint32_t flags = (random() % 2 ? ztLINK_FOLD_LTC : 0) |
-                               (random() % 8 ? 0 : ztLINK_REDUCED_OPTIMIZE) |
+        const uint32_t withoutFlags = random() % 2 ? 0 : ztLINK_FOLD_LTC;
+        const uint32_t flags = (random() % 8 ? 0 : ztLINK_REDUCED_OPTIMIZE) |
                                kInlineLevels[random() % std::size(kInlineLevels)];
         const std::vector<std::string> texts = randomPair(seed, road, 25);
         const auto build = [&](LegacyProgram& program) {
@@ -53,8 +54,10 @@ TEST_F(LegacyOptimizerInLinks, WithAnyOptions) {
                 program.add(std::move(shader));
             }
         };
-        const std::string verdict =
-            legacyLinksRight(build, {.chip = road.chip, .level = road.level, .withFlags = flags});
+        const std::string verdict = legacyLinksRight(build, {.chip = road.chip,
+                                                             .level = road.level,
+                                                             .withFlags = flags,
+                                                             .withoutFlags = withoutFlags});
         // Code may be too long for a chip, and the older generator spills no register.
         const bool doesNotFit =
             verdict.starts_with("status -1016 ") ||
@@ -62,6 +65,49 @@ TEST_F(LegacyOptimizerInLinks, WithAnyOptions) {
              (road.level < 2 || (road.chip == "small" && outgrowsSmallChip(build, flags))));
         if (doesNotFit && ++refused <= 8) continue;
         ASSERT_EQ(verdict, "") << seed << ", " << road.name() << ", flags " << std::hex << flags;
+    }
+}
+
+// Whether a driver computes what depends on uniforms alone, or the chip.
+TEST_F(LegacyOptimizerInLinks, LoadTimeConstantsAreWhatTheChipComputes) {
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    const std::array<float, 4> values[][2] = {
+        {{0, -2.5f, kInfinity, 1e-30f}, {-3, 0, 0.75f, -kInfinity}},
+        {{0, kInfinity, -1, 3e38f}, {0, kInfinity, -0.0f, 1e-3f}},
+        {{-1e-20f, 1e-20f, 2, -7}, {1e-20f, 1e30f, 3, 0.5f}},
+    };
+    for (const char* code :
+         {"DIV t2, u, v", "DIV t2, v, u", "DIV t2, 1.0, u", "MUL t3, u, v\nADD t2, t3, u",
+          "MUL t3, u, v\nMUL t2, t3, v", "SUB t3, u, v\nDIV t4, t3, v\nMAX t2, t4, -1.0",
+          "RCP t3, v\nSIGN t2, t3"}) {
+        const std::string fragment =
+            "fragment client(3) version(1, 1)\nattribute float4 c\nuniform float4 u\nuniform "
+            "float4 v\n"
+            "output float4 color = t1\n" +
+            std::string(code) + "\nMUL t1, t2, c";
+        for (const Road& road : kRoads) {
+            for (const uint32_t withoutFlags : {0u, uint32_t{ztLINK_FOLD_LTC}}) {
+                LegacySetup setup = {.chip = road.chip,
+                                     .level = road.level,
+                                     .withoutFlags = withoutFlags,
+                                     .runs = 1};
+                for (const auto& [u, v] : values) {
+                    const auto wordsOf = [](const std::array<float, 4>& numbers) {
+                        const auto words = std::bit_cast<std::array<uint32_t, 4>>(numbers);
+                        return std::vector(words.begin(), words.end());
+                    };
+                    setup.input.values = {{"u", wordsOf(u)}, {"v", wordsOf(v)}};
+                    EXPECT_EQ(
+                        legacyLinksRight({"vertex client(3) version(1, 1)\nattribute float4 a\n"
+                                          "output float4 gl_Position = t1\n"
+                                          "output float4 c = t2\nMOV t1, a\nMOV t2, a",
+                                          fragment},
+                                         setup),
+                        "")
+                        << code << ", " << road.name() << ", " << u[0] << ", " << withoutFlags;
+                }
+            }
+        }
     }
 }
 

@@ -1,4 +1,5 @@
 // Load-time constants: what becomes a uniform, and that a driver then computes the same.
+#include "bed/legacy/program.h"
 #include "hep_test.h"
 #include "legacy/opt/optimize.h"
 #include "legacy/shader/dump/dump.h"
@@ -40,7 +41,7 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"MOV t2, u\nADD t1, t2, a", ""},
         {"MUL t2, u, v\nSIN t3, t2\nMOV t1, a", ""},
         {"SET.Z t2, n.x, u\nSET.NZ t2, n.x, v\nADD t1, t2, a", "SET SET*"},
-        {"NEG t2, u\nADD t1, t2, a", "MUL*"},
+        {"NEG t2, u\nSIN t3, t2\nADD t1, t3, a", "MUL SIN*"},
         {"MUL t2, -u, v\nADD t1, t2, a", ""},
         // The slot of t2 holds the second product by the time of the last sum.
         {"MUL t2, u, 2.0\nJMP.L else, a.x, a.y\nMUL t2, v, 2.0\nADD t1, t2, 1.0\nJMP end\nelse:\n"
@@ -76,9 +77,57 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         // The register of the index holds a float at another place.
         {"uniform float4 w[4]\nAND_BITWISE i2.x, n, 3\nSIN t3, w[i2.x]\nMOV t2.x, a\n"
          "ADD t1, t3, t2.x",
-         "AND_BITWISE*"},
+         ""},
     };
     for (const auto& [code, wanted] : cases) EXPECT_EQ(collect(parse(code).get()), wanted) << code;
+}
+
+// A uniform takes a register, and an instruction may read only one.
+TEST_F(LoadTimeConstants, WhatCostsNoMoreInTheShaderStaysThere) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"ABS t2, u\nADD t1, t2, a", ""},
+        {"ADD t1, u, 1.0", ""},
+        {"ADD t2, u, 1.0\nMUL t1, t2, a", "ADD*"},
+        {"ADD t2, u, 1.0\nMUL t3, t2, v\nMUL t1, t3, a", "ADD MUL*"},
+        // A copy of the uniform would come in its place,
+        {"ADD t2, u, 1.0\nSET.L t3, t2, v\nMUL t1, t3, a", ""},
+        // or it is half of a multiplication with an addition.
+        {"MUL t2, u, u\nADD t1, a, t2", ""},
+        {"MUL t2, u, u\nADD t3, a, t2\nMUL t1, t3, t2", "MUL*"},
+        {"MUL t2, u, v\nADD t1, a, t2", "MUL*"},
+        {"uniform sampler2D s\nADD t2, u, 1.0\nTEXLD t1, s, t2", ""},
+        {"uniform sampler2D s\nADD t2, u, 1.0\nMUL t3, t2, u\nTEXLD t1, s, t3", "ADD MUL*"},
+        {"JMP.L other, a.x, 0.5\nADD t2, u, 1.0\nJMP end\nother:\nADD t2, v, 1.0\nend:\n"
+         "MUL t1, t2, a",
+         ""},
+    };
+    for (const auto& [code, wanted] : cases) EXPECT_EQ(collect(parse(code).get()), wanted) << code;
+}
+
+TEST_F(LoadTimeConstants, EqualExpressionsShareAUniform) {
+    const std::pair<const char*, uint32_t> cases[] = {
+        {"SIN t2, u\nSIN t3, u", 1},
+        {"SIN t2, u\nSIN t3, v", 2},
+        {"SIN t2, u\nSIN t3, u.yxzw", 2},
+        {"MUL t4, u, v\nSIN t2, t4\nMUL t5, u, v\nSIN t3, t5", 1},
+        {"MUL t4, u, v\nSIN t2, t4\nMUL t4, v, v\nSIN t3, t4", 2},
+        {"DIV t2, u, v\nDIV t3, u, v", 1},
+        {"DIV t2, u, v\nDIV t3, v, u", 2},
+        {"SIN t4.xy, u\nSIN t4.zw, v\nMUL t2, t4, u\nSIN t5.xy, u\nSIN t5.zw, v\nMUL t3, t5, u", 1},
+        {"SIN t4.xy, u\nSIN t4.zw, v\nMUL t2, t4, u\nSIN t5.xy, v\nSIN t5.zw, v\nMUL t3, t5, u", 2},
+        {"SET.Z t2, n.x, u\nSET.NZ t2, n.x, v\nSET.Z t3, n.x, u\nSET.NZ t3, n.x, v", 1},
+        {"SET.Z t2, n.x, u\nSET.NZ t2, n.x, v\nSET.Z t3, n.x, a\nSET.NZ t3, n.x, v", 1},
+        {"SET.Z t2, n.x, u\nSET.NZ t2, n.x, v\nSET.Z t3, n.x, v\nSET.NZ t3, n.x, v", 2},
+        {"uniform float4 w[4]\nAND_BITWISE i4.x, n, 3\nSIN t2, w[i4.x]\nAND_BITWISE i5.x, n, 3\n"
+         "SIN t3, w[i5.x]",
+         1},
+    };
+    for (const auto& [code, count] : cases) {
+        const LegacyShaderPtr shader =
+            parse(code + std::string("\nMUL t6, a, t2\nDSX t7, a\nMUL t8, t7, t3\nADD t1, t6, t8"));
+        collect(shader.get());
+        EXPECT_EQ(shader->ltcUniformCount, count) << code;
+    }
 }
 
 // Elsewhere it is a copy.
@@ -180,6 +229,7 @@ TEST_F(LoadTimeConstants, ADriverLearnsWhichElementIsRead) {
 }
 
 TEST_F(LoadTimeConstants, ThoseWithoutUniformsDecideJumps) {
+    useLevel(ztNURCG_LEGACY);
     for (const std::string known :
          {"SQRT t3.x, 9.0", "SQRT t2.w, 9.0\nSET.Z t3.x, t2.w, 1.0\nSET.NZ t3.x, t2.w, 5.0",
           "SQRT t2.w, 0.0\nSET.Z t3.x, t2.w, 5.0\nSET.NZ t3.x, t2.w, 1.0"}) {
@@ -229,6 +279,7 @@ TEST_F(LoadTimeConstants, TheTraceShowsWhichComponentsAreKnown) {
 }
 
 TEST_F(LoadTimeConstants, TheEvaluatorTracesItsOperands) {
+    useLevel(ztNURCG_LEGACY);
     const LegacyShaderPtr shader = parse("SQRT t2.x, 9.0\nADD t1, t2.x, a");
     runLegacyPass(shader.get(), ztOpt_CollectLoadTimeConstants);
     sl::dumpOptionWord = 2;
@@ -275,6 +326,8 @@ TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
         {"DIV t2.x, 6.0, 2.0", bits(6)},
         {"DIV i2.x, 6, 2", 6},
         {"FRAC i2.x, 6", 0},
+        {"MUL t2.x, 1e-30, -1e-10", bits(-0.0f)},
+        {"RCP t2.x, 0.0", bits(std::numeric_limits<float>::infinity())},
         {"LSHIFT t2.x, 6.0, 1.0", bits(6)},
         {"DP3 u2.x, 1u, 1u", std::nullopt},
         {"ADD b2.x, true, true", std::nullopt},

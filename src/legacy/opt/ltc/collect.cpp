@@ -9,11 +9,17 @@
 // So an instruction belongs there only when each component that it reads comes from the latest
 // writer that is there too. With the workaround for compare functions it may also hold loads from
 // uniform blocks, and branches whose two arms write the same.
+//
+// Equal expressions share a uniform, so that later passes see that they are equal. An expression
+// that costs the shader no more than to read a uniform stays there: see isWorthwhile().
+#include "config/gates.h"
+#include "legacy/opt/ltc/numbering.h"
 #include "legacy/opt/ltc/rules.h"
 #include "legacy/opt/passes/arithmetic.h"
 #include "legacy/opt/passes/passes.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/shader.h"
+#include "tzc/hints.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -73,11 +79,12 @@ class Collector {
         : optimizer_(optimizer), shader_(optimizer->shader), flow_(optimizer->flow) {}
 
     ztSTATUS run() {
-        TZC_TRY(temps_.grow(optimizer_->tempArray.size()));
+        TZC_TRY(temps_.grow(optimizer_->tempArray.size() + 1));
         TZC_TRY(marks_.grow(optimizer_->codes.size()));
+        TZC_TRY(numbering_.prepare(optimizer_->codes.size()));
         for (const ztOPT_FUNCTION* function : optimizer_->calleesFirst)
             TZC_TRY(ztOpt_FindLoadTimeConstants(function));
-        TZC_TRY(markWanted());
+        TZC_TRY(choose());
         TZC_TRY(ztOpt_MakeLoadTimeConstantUniforms());
         TZC_TRY(rekeySplitMatrices());
         return finish(optimizer_, shader_->ltcUniformCount, "After Loadtime Constant Folding");
@@ -88,11 +95,27 @@ class Collector {
         uint32_t slot;       // from 1
         uint8_t components;  // that hold a load-time constant
         const ztOPT_CODE* latest[4];
+        uint32_t latestExpression[4];
+    };
+    // How the code that stays in the shader reads a result.
+    enum Use : uint8_t {
+        kReadsUniform = 1,       // it could read the uniform itself
+        kReadsBesideNumber = 2,  // it could, unless several such become one on vectors
+        kReadsProduct = 4,       // an addition, which could multiply too
+        kReadsRegister = 8,      // nothing else
     };
     struct Mark {
         bool isCollected;
-        bool isWanted;
+        uint8_t uses;
         const ztOPT_CODE* twin;  // of a code in a second arm: its like in the first
+    };
+    struct Expression {
+        ztOPT_CODE* code;    // null for the reciprocal in a quotient
+        uint32_t number;     // of the first with the same value
+        uint32_t cost;       // of it and what it reads, in instructions of the chip; at most 2
+        bool readsUniform;   // or what it reads does
+        bool isChosen;       // to get a uniform
+        ztUNIFORM* uniform;  // of the first, for all with its value
     };
 
     void _AddToTempRegList(uint32_t temp, uint32_t components) {
@@ -151,19 +174,25 @@ class Collector {
         return true;
     }
 
-    bool ztOpt_IsLoadTimeConstantSource(const Source& source) const {
+    // The address of a block is there to be loaded from; a sum would lose the bounds behind it.
+    bool ztOpt_IsLoadTimeConstantSource(const ztOPT_CODE* code, uint32_t which) const {
+        const Source source = sourceOf(code->instruction, which);
+        const ztUNIFORM* uniform =
+            source.isUniform() ? uniformByNumber(shader_, source.number()) : nullptr;
+        if (uniform && uniform->category == ztUNIFORM_BLOCK_ADDRESS &&
+            code->instruction.opcode != ztSL_LOAD)
+            return false;
         // The evaluator takes an index for a float when the last write to its register was one.
         if (source.isUniform())
-            return isKnownAtLoadTime(uniformByNumber(shader_, source.number())) &&
+            return isKnownAtLoadTime(uniform) &&
                    !(source.isIndexed() && optimizer_->tempArray[source.indexReg].isMixed());
         return source.kind == ztSL_KIND_NONE || source.isConstant() ||
                (source.isTemp() && isDirect(source));
     }
 
     bool hasKnownOperands(const ztOPT_CODE* code) const {
-        return code->flow.isReachable &&
-               ztOpt_IsLoadTimeConstantSource(sourceOf(code->instruction, 0)) &&
-               ztOpt_IsLoadTimeConstantSource(sourceOf(code->instruction, 1)) &&
+        return code->flow.isReachable && ztOpt_IsLoadTimeConstantSource(code, 0) &&
+               ztOpt_IsLoadTimeConstantSource(code, 1) &&
                std::ranges::all_of(readsOf(optimizer_, code), [&](const Read& read) {
                    return ztOpt_CheckSourceDefinitionsLTC(read);
                });
@@ -183,6 +212,8 @@ class Collector {
         const ztSL_INSTRUCTION& inst = code->instruction;
         if (ztDumpOption(kTraceCollection)) dbg_dumpCode(optimizer_, code);
         if (!hasPlainTarget(optimizer_, inst) || !hasKnownOperands(code)) return false;
+        // A quotient is two expressions, and a jump over it counts one for each code.
+        if (inst.opcode == ztSL_DIV && optimizer_->compareFunctionWorkaround) return false;
         if (inst.opcode != ztSL_SET)
             return canEvaluate(shader_, inst) || loadsFromUniformBlock(code);
         // A SET counts only as half of a select.
@@ -192,19 +223,101 @@ class Collector {
                other.target.enable == inst.target.enable;
     }
 
-    // Copies the instruction for the driver. There a temp has the number of its slot, which is the
-    // place of the first code that writes it.
+    // Copies an instruction for the driver. There a temp has the number of its slot, which is the
+    // place of the first expression that writes it.
+    ztSTATUS addExpression(ztSL_INSTRUCTION inst, ztOPT_CODE* code) {
+        const uint32_t index = expressions_.size();
+        TZC_TRY(expressions_.push({.code = code}));
+        TZC_TRY(describe(inst, expressions_[index]));
+        if (inst.opcode != ztSL_JMP) {
+            Temp& temp = temps_[inst.target.index];
+            if (!temp.slot) temp.slot = index + 1;
+            forEachComponent(inst.target.enable, [&](uint32_t component) {
+                temp.latest[component] = code;
+                temp.latestExpression[component] = index;
+            });
+        }
+        TZC_TRY(renumberTemps(inst, [&](const TempUse& use) { return temps_[use.temp].slot - 1; }));
+        return driverCode_.push(inst);
+    }
+
+    ztSTATUS describe(const ztSL_INSTRUCTION& inst, Expression& expression) {
+        const uint32_t index = expressions_.size() - 1;
+        expression.cost = ownCost(inst, expression.code);
+        expression.readsUniform = sourceOf(inst, 0).isUniform() || sourceOf(inst, 1).isUniform();
+        Computation computation{.inst = inst};
+        computation.inst.srcLoc = 0;
+        if (inst.opcode != ztSL_JMP) computation.inst.target.index = 0;
+        for (const TempUse& use : tempsOf(inst)) {
+            if (!use.isRead()) continue;
+            uint32_t cost = 0;
+            forEachComponent(use.components, [&](uint32_t component) {
+                const Expression& read = expressions_[temps_[use.temp].latestExpression[component]];
+                cost = std::max(cost, read.cost);
+                expression.readsUniform |= read.readsUniform;
+                computation.operands[static_cast<uint32_t>(use.place)][component] = read.number + 1;
+            });
+            expression.cost = std::min(expression.cost + cost, 2u);
+            TZC_TRY(setTemp(computation.inst, use.place, 0));
+        }
+        if (expression.code && expression.code->joinsPrevious)
+            computation.partner = expressions_[index - 1].number + 1;
+        // An expression in an arm has its value only there.
+        if (!optimizer_->compareFunctionWorkaround)
+            return numbering_.numberOf(computation, index, &expression.number);
+        expression.number = index;
+        return ztSTATUS_OK;
+    }
+
+    // Modifiers cost nothing, and to read a second constant register costs a copy.
+    uint32_t ownCost(const ztSL_INSTRUCTION& inst, const ztOPT_CODE* code) const {
+        const Source a = sourceOf(inst, 0), b = sourceOf(inst, 1);
+        switch (code ? code->instruction.opcode : inst.opcode) {
+            case ztSL_MOV:
+            case ztSL_NEG:
+            case ztSL_ABS:
+                return 0;
+            case ztSL_DIV:
+                return a.isConstant() && a.bits() == std::bit_cast<uint32_t>(1.0f) ? 0 : 1;
+            // One for each component
+            case ztSL_RCP:
+            case ztSL_RSQ:
+            case ztSL_SQRT:
+            case ztSL_LOG:
+            case ztSL_EXP:
+                return std::has_single_bit(inst.target.enable + 0u) ? 1 : 2;
+            case ztSL_SIN:
+            case ztSL_COS:
+            case ztSL_TAN:
+            case ztSL_ASIN:
+            case ztSL_ACOS:
+            case ztSL_ATAN:
+            case ztSL_POW:
+            case ztSL_NORM:
+            case ztSL_CROSS:
+                return 2;
+            default:
+                break;
+        }
+        const bool needsCopy =
+            !readsManyUniforms_ && a.isUniform() && b.isUniform() && !mayShareRegister(a, b);
+        return needsCopy ? 2 : 1;
+    }
+
+    bool mayShareRegister(const Source& a, const Source& b) const {
+        if (a.number() == b.number()) return a.index == b.index && a.indexReg == b.indexReg;
+        const auto componentsOf = [&](const Source& source) {
+            return typeInfoOf(uniformByNumber(shader_, source.number())).components;
+        };
+        return componentsOf(a) + componentsOf(b) <= 4;
+    }
+
     ztSTATUS ztOpt_AddCodeToLTCList(ztOPT_CODE* code) {
         ztSL_INSTRUCTION copy = code->instruction;
-        if (code->target) {
-            copy.target.index = codes_.size() + code->target->id - code->id;
-        } else {
-            Temp& temp = temps_[copy.target.index];
-            if (!temp.slot) temp.slot = codes_.size() + 1;
-            for (uint32_t component = 0; component < 4; ++component)
-                if (copy.target.enable >> component & 1) temp.latest[component] = code;
+        if (code->target)
+            copy.target.index = expressions_.size() + code->target->id - code->id;
+        else
             _AddToTempRegList(copy.target.index, copy.target.enable);
-        }
         // Only a CONV may have another one, toward 0, and the evaluator always does that.
         copy.rounding = ztSL_ROUND_DEFAULT;
         // The evaluator's NEG loses the sign of zero.
@@ -212,10 +325,20 @@ class Collector {
             copy.opcode = ztSL_MUL;
             setSource(copy, 1, constant(-1.0f));
         }
-        TZC_TRY(renumberTemps(copy, [&](const TempUse& use) { return temps_[use.temp].slot - 1; }));
+        // It has no quotients, and the chip makes them so too.
+        if (copy.opcode == ztSL_DIV) {
+            const uint32_t reciprocal = temps_.size() - 1;  // no temp of the shader
+            ztSL_INSTRUCTION inverse = copy;
+            inverse.opcode = ztSL_RCP;
+            inverse.target.index = reciprocal;
+            setSource(inverse, 0, sourceOf(copy, 1));
+            setSource(inverse, 1, {});
+            TZC_TRY(addExpression(inverse, nullptr));
+            copy.opcode = ztSL_MUL;
+            setSource(copy, 1, temp(reciprocal, ztSL_FLOAT, copy.target.precision));
+        }
         marks_[code->id].isCollected = true;
-        TZC_TRY(expressions_.push(copy));
-        return codes_.push(code);
+        return addExpression(copy, code);
     }
 
     // Where the arms of an if meet, when both are alike and all in them can be collected; else
@@ -251,7 +374,7 @@ class Collector {
         for (ztOPT_CODE* code = function->firstCode; code->next;) {
             const ztOPT_CODE* end = endOfConstant(code);
             // A slot's number must fit where an operand names a temp.
-            if (!end || codes_.size() + (end->id - code->id) > kLastIndexRegister) {
+            if (!end || expressions_.size() + 2 * (end->id - code->id) > kLastIndexRegister) {
                 ztOpt_MarkNotLoadTimeConstant(std::exchange(code, code->next));
                 continue;
             }
@@ -260,52 +383,104 @@ class Collector {
         return ztSTATUS_OK;
     }
 
-    // Those whose result the rest of the shader reads.
-    ztSTATUS markWanted() {
-        Scratch<bool> isSeen;
-        Scratch<uint32_t> work;
-        TZC_TRY(isSeen.grow(flow_.values.size()));
-        const auto want = [&](uint32_t value) {
-            return std::exchange(isSeen[value], true) ? ztSTATUS_OK : work.push(value);
-        };
+    // Readers come behind what they read, so the walk goes backwards.
+    ztSTATUS choose() {
+        if (!expressions_.size()) return ztSTATUS_OK;
+        TZC_TRY(isMergeSeen_.grow(flow_.values.size()));
         for (const ztOPT_CODE* code : flow_.order)
-            if (!marks_[code->id].isCollected)
-                for (const Read& read : readsOf(optimizer_, code))
-                    for (const uint32_t value : read.values) TZC_TRY(want(value));
-        while (work.size()) {
-            const Value& value = flow_.values[work.pop()];
-            if (value.code) marks_[value.code->id].isWanted = true;
-            for (uint32_t link = value.operands; link; link = flow_.links[link].next)
-                TZC_TRY(want(flow_.links[link].value));
+            if (!marks_[code->id].isCollected) TZC_TRY(noteReader(code));
+        for (uint32_t index = expressions_.size(); index--;) {
+            Expression& expression = expressions_[index];
+            const ztOPT_CODE* code = expression.code;
+            if (!code || !marks_[code->id].uses) continue;
+            expression.isChosen = isWorthwhile(expression);
+            if (expression.isChosen) continue;
+            TZC_TRY(noteReader(code));
+            if (code->joinsPrevious) TZC_TRY(noteReader(code->prev));
         }
         return ztSTATUS_OK;
     }
 
-    // Makes the code a MOV from a new uniform, in which the driver will put its result.
-    ztSTATUS replaceByUniform(uint32_t index) {
-        ztOPT_CODE* code = codes_[index];
-        ztSL_INSTRUCTION& inst = code->instruction;
+    // The uniform takes a register, and where the shader cannot read it in place, also a copy.
+    bool isWorthwhile(const Expression& expression) const {
+        const ztSL_INSTRUCTION& inst = expression.code->instruction;
+        if (optimizer_->compareFunctionWorkaround)
+            return inst.opcode != ztSL_MOV || sourceOf(inst, 0).isTemp();
+        // The passes of NUR do better with numbers that they know.
+        if (!expression.cost || (!expression.readsUniform && goesThroughNur_)) return false;
+        const uint32_t uses = marks_[expression.code->id].uses;
+        return expression.cost > 1 ||
+               (uses & (kReadsUniform | kReadsBesideNumber) && !(uses & kReadsRegister));
+    }
+
+    Use useBy(const ztOPT_CODE* reader, const Read& read, const ztOPT_CODE* definer) const {
+        const ztSL_INSTRUCTION& inst = reader->instruction;
+        const bool isSource = read.place == Place::Source0 || read.place == Place::Source1;
+        if (read.isImplicit || !isSource || isInGroup(reader) || inst.opcode == ztSL_MOV ||
+            hasFlag(inst, kTextureLoad | kTextureModifier | kImageAccess))
+            return kReadsRegister;
+        const Source other = sourceOf(inst, read.place == Place::Source0);
+        if ((other.isUniform() && !readsManyUniforms_) ||
+            (other.isConstant() && !optimizer_->newerChip))
+            return kReadsRegister;
+        if (other.isConstant()) return kReadsBesideNumber;
+        const bool isSum = inst.opcode == ztSL_ADD || inst.opcode == ztSL_SUB;
+        return isSum && isFloat(inst.target.format) && definer->instruction.opcode == ztSL_MUL
+                   ? kReadsProduct
+                   : kReadsUniform;
+    }
+
+    ztSTATUS noteReader(const ztOPT_CODE* reader) {
+        Scratch<uint32_t> work;
+        for (const Read& read : readsOf(optimizer_, reader)) {
+            if (const ztOPT_CODE* definer = definerOf(optimizer_, &read)) {
+                uint8_t& uses = marks_[definer->id].uses;
+                const Use use = useBy(reader, read, definer);
+                uses |= use == kReadsBesideNumber && uses & use ? kReadsRegister : use;
+                continue;
+            }
+            for (const uint32_t value : read.values) TZC_TRY(work.push(value));
+        }
+        while (work.size()) {
+            const uint32_t number = work.pop();
+            const Value& value = flow_.values[number];
+            if (value.code) marks_[value.code->id].uses |= kReadsRegister;
+            if (!value.operands || std::exchange(isMergeSeen_[number], true)) continue;
+            for (uint32_t link = value.operands; link; link = flow_.links[link].next)
+                TZC_TRY(work.push(flow_.links[link].value));
+        }
+        return ztSTATUS_OK;
+    }
+
+    // In which the driver will put the result of the expression.
+    ztSTATUS addUniform(uint32_t index, ztUNIFORM** uniform) {
+        const ztSL_TARGET& target = expressions_[index].code->instruction.target;
         char name[64];
         uint32_t length = 0;
         (void)ztoOS_PrintStrSafe(name, sizeof name, &length, "#sh%d_ltc_uniform_%d", shader_->type,
                                  shader_->ltcUniformNameCount);
-        const uint32_t precision =
-            inst.target.precision == ztPRECISION_HIGH ? ztPRECISION_HIGH : ztPRECISION_MEDIUM;
         const uint32_t type =
-            ztTYPE_GetTypeFromFormat(inst.target.format, std::popcount(inst.target.enable + 0u), 1);
-        ztUNIFORM* uniform;
-        TZC_TRY(ztSHADER_AddUniformEx(shader_, name, type, precision, 1, &uniform));
+            ztTYPE_GetTypeFromFormat(target.format, std::popcount(target.enable + 0u), 1);
+        TZC_TRY(ztSHADER_AddUniformEx(shader_, name, type, precisionOf(target), 1, uniform));
         // Not by ztSHADER_InsertList, whose search would make this quadratic.
         ztINDEX_LIST* node;
         TZC_TRY(allocate(1, &node));
-        *node = {shader_->ltcCodeUniformIndex, index, {uniform->index, 0}};
+        *node = {shader_->ltcCodeUniformIndex, index, {(*uniform)->index, 0}};
         shader_->ltcCodeUniformIndex = node;
-        uniform->flags |= ztUNIFORM_LTC_RESULT;
-        uniform->counterHalf = shader_->ltcUniformCount++;  // its place in ltcValues
+        (*uniform)->flags |= ztUNIFORM_LTC_RESULT;
+        (*uniform)->counterHalf = shader_->ltcUniformCount++;  // its place in ltcValues
         ++shader_->ltcUniformNameCount;
         shader_->ltcInstructionCount = index + 1;
+        return ztSTATUS_OK;
+    }
 
-        // The uniform has only the enabled components, one behind the other.
+    static uint32_t precisionOf(const ztSL_TARGET& target) {
+        return target.precision == ztPRECISION_HIGH ? ztPRECISION_HIGH : ztPRECISION_MEDIUM;
+    }
+
+    // Makes the code a MOV. The uniform has only the enabled components, one behind the other.
+    static void readUniform(ztOPT_CODE* code, const ztUNIFORM* uniform) {
+        ztSL_INSTRUCTION& inst = code->instruction;
         uint32_t swizzle = 0;
         for (uint32_t position = 0; position < 4; ++position) {
             const int upToHere = std::popcount(inst.target.enable & firstComponents(position + 1));
@@ -315,34 +490,48 @@ class Collector {
         inst.opcode = ztSL_MOV;
         inst.rounding = ztSL_ROUND_DEFAULT;
         inst.target.condition = ztSL_ALWAYS;
-        setSource(
-            inst, 0,
-            makeSource(ztSL_KIND_UNIFORM, uniform->index, swizzle, inst.target.format, precision));
+        setSource(inst, 0,
+                  makeSource(ztSL_KIND_UNIFORM, uniform->index, swizzle, inst.target.format,
+                             precisionOf(inst.target)));
         setSource(inst, 1, {});
-        return ztSTATUS_OK;
+    }
+
+    uint32_t constantRegisters() const {
+        switch (shader_->type) {
+            case ztSHADER_TYPE_VERTEX:
+                return optimizer_->maxVertexUniforms;
+            case ztSHADER_TYPE_TCS:
+                return optimizer_->hwCaps.stageConstRegCount[ztHINTS_STAGE_TESS_CONTROL];
+            case ztSHADER_TYPE_TES:
+                return optimizer_->hwCaps.stageConstRegCount[ztHINTS_STAGE_TESS_EVALUATION];
+            case ztSHADER_TYPE_GEOMETRY:
+                return optimizer_->hwCaps.stageConstRegCount[ztHINTS_STAGE_GEOMETRY];
+            default:
+                return optimizer_->maxFragmentUniforms;
+        }
     }
 
     ztSTATUS ztOpt_MakeLoadTimeConstantUniforms() {
-        if (!codes_.size()) return ztSTATUS_OK;
+        if (!expressions_.size()) return ztSTATUS_OK;
         if (ztDumpOption(kTraceCollection)) {
-            ztoOS_Print("Collected LTC expressions, count=%d", codes_.size());
-            for (uint32_t i = 0; i < codes_.size(); ++i) dbg_dumpIR(&expressions_[i], i);
+            ztoOS_Print("Collected LTC expressions, count=%d", expressions_.size());
+            for (uint32_t i = 0; i < expressions_.size(); ++i) dbg_dumpIR(&driverCode_[i], i);
         }
         uint32_t used;
         TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &used));
         // With the workaround only three tenths of those in use count, which leaves room for more
         // results.
         if (optimizer_->compareFunctionWorkaround) used = std::max(used * 3 / 10, 10u);
-        const uint32_t limit = shader_->type == ztSHADER_TYPE_VERTEX
-                                   ? optimizer_->maxVertexUniforms
-                                   : optimizer_->maxFragmentUniforms;
+        const uint32_t limit = constantRegisters();
         release(shader_->ltcExpressions);
-        TZC_TRY(duplicate(expressions_.begin(), expressions_.size(), &shader_->ltcExpressions));
+        TZC_TRY(duplicate(driverCode_.begin(), driverCode_.size(), &shader_->ltcExpressions));
         shader_->ltcUniformBegin = shader_->uniformCount;
-        for (uint32_t i = 0; i < codes_.size() && used + shader_->ltcUniformCount < limit; ++i) {
-            const ztSL_INSTRUCTION& inst = codes_[i]->instruction;
-            const bool isAsCheap = inst.opcode == ztSL_MOV && inst.source[0].kind != ztSL_KIND_TEMP;
-            if (marks_[codes_[i]->id].isWanted && !isAsCheap) TZC_TRY(replaceByUniform(i));
+        for (uint32_t i = 0; i < expressions_.size(); ++i) {
+            if (!expressions_[i].isChosen) continue;
+            ztUNIFORM*& uniform = expressions_[expressions_[i].number].uniform;
+            if (!uniform && used + shader_->ltcUniformCount < limit)
+                TZC_TRY(addUniform(i, &uniform));
+            if (uniform) readUniform(expressions_[i].code, uniform);
         }
         // The driver stops behind the last result that has a uniform.
         for (ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader_))
@@ -393,10 +582,15 @@ class Collector {
     ztOPTIMIZER* optimizer_;
     ztSHADER* shader_;
     const Flow& flow_;
-    Scratch<Temp> temps_;
-    Scratch<Mark> marks_;  // by id
-    Scratch<ztOPT_CODE*> codes_;
-    Scratch<ztSL_INSTRUCTION> expressions_;
+    const bool readsManyUniforms_ = ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_MANY_CONST_READS);
+    const bool goesThroughNur_ =
+        ztGetNURCGLevel(ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_FULL_LINKER)) != ztNURCG_LEGACY;
+    Scratch<Temp> temps_;        // and one for reciprocals
+    Scratch<Mark> marks_;        // by id
+    Scratch<bool> isMergeSeen_;  // by value
+    Scratch<Expression> expressions_;
+    Scratch<ztSL_INSTRUCTION> driverCode_;
+    Numbering numbering_;
     ztOPT_CODE* lastJoin_ = nullptr;
 };
 

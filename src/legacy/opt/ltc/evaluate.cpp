@@ -51,13 +51,22 @@ ztSTATUS fetch(const Source& source, const Record* given, const Record* table, R
     return ztSTATUS_OK;
 }
 
+// The chip's arithmetic gives no denormal numbers; to choose or to change a sign is none.
+bool isArithmetic(uint32_t opcode) {
+    return opcode != ztSL_ABS && opcode != ztSL_NEG && opcode != ztSL_MAX && opcode != ztSL_MIN;
+}
+uint32_t flushed(float value) {
+    return bitsOf(std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value);
+}
+
 // DIV, and what is not known here, gives its first source.
 uint32_t floatComponent(uint32_t opcode, uint32_t sourceFormat, uint32_t a, uint32_t b) {
     if (opcode == ztSL_I2F)
         return bitsOf(sourceFormat == ztSL_INT ? float(static_cast<int32_t>(a)) : float(a));
     if (opcode == ztSL_CONV) return bitsOf(std::trunc(floatOf(a)));
     const auto result = floatResult(opcode, floatOf(a), floatOf(b));
-    return result && opcode != ztSL_DIV ? bitsOf(*result) : a;
+    if (!result || opcode == ztSL_DIV) return a;
+    return isArithmetic(opcode) ? flushed(*result) : bitsOf(*result);
 }
 
 uint32_t integerComponent(uint32_t opcode, bool isSigned, uint32_t a, uint32_t b) {
@@ -104,7 +113,10 @@ void computeVector(const ztSL_INSTRUCTION& inst, const Record& first, const Reco
             else
                 value = static_cast<int32_t>(a(i)) / static_cast<int32_t>(std::sqrt(sum));
         }
-        result.value[i].bits = std::bit_cast<uint32_t>(value);
+        if constexpr (std::is_same_v<Number, float>)
+            result.value[i].bits = flushed(value);
+        else
+            result.value[i].bits = value;
     }
 }
 

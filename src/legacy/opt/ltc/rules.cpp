@@ -62,6 +62,7 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
             return isUniformlyTyped && isFloatResult &&
                    inst.target.enable == firstComponents(std::popcount(inst.target.enable + 0u));
         case ztSL_SAT:
+        case ztSL_DIV:
         case ztSL_RCP:
         case ztSL_POW:
         case ztSL_RSQ:

@@ -141,10 +141,11 @@ std::optional<float> floatResult(uint32_t opcode, float a, float b) {
             return a * b;
         case ztSL_DIV:
             return a / b;
+        // The chip keeps the first when one is no number.
         case ztSL_MAX:
-            return a > b ? a : b;
+            return a <= b ? b : a;
         case ztSL_MIN:
-            return a < b ? a : b;
+            return a >= b ? b : a;
         case ztSL_POW:
             return std::pow(wide, double{b});
         case ztSL_STEP:

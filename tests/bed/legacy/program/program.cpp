@@ -125,7 +125,7 @@ uint32_t useLevel(uint32_t level) {
     constexpr uint32_t kUsual = ztLINK_DEAD_CODE | ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE |
                                 ztLINK_POSITION_PROLOGUE | ztLINK_POINT_COORD_PROLOGUE |
                                 ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_NO_DENORM_FLAG |
-                                ztLINK_NO_UNIFIED_UNIFORMS;
+                                ztLINK_NO_UNIFIED_UNIFORMS | ztLINK_FOLD_LTC;
     const uint32_t flags = kUsual | (level == ztNURCG_LEGACY ? ztLINK_LEGACY_CODEGEN
                                      : level == ztNURCG_NUR  ? ztLINK_NUR_CODEGEN
                                                              : 0);
@@ -156,9 +156,10 @@ uint32_t LegacyProgram::type() const {
 }
 
 ztSTATUS LegacyProgram::link(uint32_t flags) {
+    // Drivers compute load-time constants for graphics and compute shaders alone.
     const ztSTATUS status =
         type() == ztSHADER_TYPE_CL
-            ? ztLinkKernel(shaders[0].get(), flags, &state)
+            ? ztLinkKernel(shaders[0].get(), flags & ~uint32_t{ztLINK_FOLD_LTC}, &state)
             : ztLinkProgram(ztGRAPHICS_STAGE_COUNT, pointers().data(), flags, nullptr, &state);
     if (status == ztSTATUS_OK) noteLinked();
     return status;
