@@ -1,6 +1,7 @@
 // The order of the passes. After a failure no further pass runs and nothing is written back.
 #include "config/chip.h"
 #include "config/gates.h"
+#include "legacy/opt/ltc/rules.h"
 #include "legacy/opt/passes/passes.h"
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/dump/dump.h"
@@ -156,6 +157,13 @@ class Driver {
         // An earlier run may have done it.
         if (!has(ztOPTIMIZE_FOLD_LTC) || shader->ltcInstructionCount || shader->ltcUniformCount)
             return;
+        // What reads numbers alone is left to the passes of NUR, if there are any.
+        const auto mayBegin = [&](const ztSL_INSTRUCTION& inst) {
+            return readsKnownUniform(shader, inst);
+        };
+        const uint32_t level =
+            ztGetNURCGLevel(ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_FULL_LINKER));
+        if (level != ztNURCG_LEGACY && !countCodes(optimizer_, mayBegin)) return;
         run(ztOpt_OptimizeMOVInstructions);
         run(ztOpt_RemoveDeadCode);
         run(ztOpt_RemoveNOPs);

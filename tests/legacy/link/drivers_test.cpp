@@ -352,7 +352,8 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
     hepTestChip().userDebug = 1;  // what is printed beside the report counts among the results
     for (const auto& [chip, texts, status, reason] : cases) {
         useChip(chip);
-        const uint32_t flags = useLevel(ztNURCG_LEGACY);
+        // The long ones compute with uniforms alone.
+        const uint32_t flags = useLevel(ztNURCG_LEGACY) & ~ztLINK_FOLD_LTC;
         LegacyProgram program(texts);
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(flags), status) << "case " << texts.back().substr(0, 200);

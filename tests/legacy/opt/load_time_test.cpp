@@ -55,7 +55,9 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"NORM t2.yz, u\nADD t1, t2.y, a", ""},
         {"uniformblock C size(16) { float4 c flags(0x20) offset(0) }\nSIN t2, c\nADD t1, t2, a",
          ""},
-        {"uniformblock C size(16) { float4 c offset(0) }\nSIN t2, c\nADD t1, t2, a", "SIN*"},
+        {"uniformblock C size(16) { float4 c offset(0) }\nSIN t2, c\nADD t1, t2, a", ""},
+        // The chip takes the root of a negative number too.
+        {"SQRT t2, u\nSIN t3, v\nMUL t4, t2, t3\nADD t1, t4, a", "SIN*"},
         // Marked as unknown until the draw.
         {"uniform float4 c flags(0x20000000)\nSIN t2, c\nCOS t3, u\nADD t1, t2, t3", "COS*"},
         {"MUL t2, u, v\nMOV t3, t2.yxzw\nSIN t4, t3\nADD t1, t4, a", "MUL MOV SIN*"},

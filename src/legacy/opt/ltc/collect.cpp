@@ -29,6 +29,7 @@ using namespace tzc::sl::opt;
 namespace {
 
 constexpr uint32_t kTraceCollection = 8;
+constexpr uint32_t kHighestCost = 1000;  // as far as it is counted
 
 // The same temp, components, type and precision.
 bool haveOneTarget(const ztSL_INSTRUCTION& a, const ztSL_INSTRUCTION& b) {
@@ -102,17 +103,19 @@ class Collector {
         kReadsUniform = 1,       // it could read the uniform itself
         kReadsBesideNumber = 2,  // it could, unless several such become one on vectors
         kReadsProduct = 4,       // an addition, which could multiply too
-        kReadsRegister = 8,      // nothing else
+        kReadsRegister = 8,      // a copy where the result was computed would serve all of these
+        kReadsBesideOther = 16,  // each of these would need a copy of its own
     };
     struct Mark {
         bool isCollected;
         uint8_t uses;
+        uint32_t copies;         // for readers that would each need one
         const ztOPT_CODE* twin;  // of a code in a second arm: its like in the first
     };
     struct Expression {
         ztOPT_CODE* code;    // null for the reciprocal in a quotient
         uint32_t number;     // of the first with the same value
-        uint32_t cost;       // of it and what it reads, in instructions of the chip; at most 2
+        uint32_t cost;       // of it and what it reads, in instructions of the chip
         bool readsUniform;   // or what it reads does
         bool isChosen;       // to get a uniform
         ztUNIFORM* uniform;  // of the first, for all with its value
@@ -257,7 +260,7 @@ class Collector {
                 expression.readsUniform |= read.readsUniform;
                 computation.operands[static_cast<uint32_t>(use.place)][component] = read.number + 1;
             });
-            expression.cost = std::min(expression.cost + cost, 2u);
+            expression.cost = std::min(expression.cost + cost, kHighestCost);
             TZC_TRY(setTemp(computation.inst, use.place, 0));
         }
         if (expression.code && expression.code->joinsPrevious)
@@ -408,9 +411,10 @@ class Collector {
             return inst.opcode != ztSL_MOV || sourceOf(inst, 0).isTemp();
         // The passes of NUR do better with numbers that they know.
         if (!expression.cost || (!expression.readsUniform && goesThroughNur_)) return false;
-        const uint32_t uses = marks_[expression.code->id].uses;
-        return expression.cost > 1 ||
-               (uses & (kReadsUniform | kReadsBesideNumber) && !(uses & kReadsRegister));
+        const Mark& mark = marks_[expression.code->id];
+        const uint32_t copies = mark.copies + (mark.uses & kReadsRegister ? 1 : 0);
+        const uint32_t freeProducts = mark.uses == kReadsProduct ? 1 : 0;
+        return expression.cost > copies + freeProducts;
     }
 
     Use useBy(const ztOPT_CODE* reader, const Read& read, const ztOPT_CODE* definer) const {
@@ -421,8 +425,8 @@ class Collector {
             return kReadsRegister;
         const Source other = sourceOf(inst, read.place == Place::Source0);
         if ((other.isUniform() && !readsManyUniforms_) ||
-            (other.isConstant() && !optimizer_->newerChip))
-            return kReadsRegister;
+            (other.isConstant() && !readsNumbersBesideUniforms_))
+            return kReadsBesideOther;
         if (other.isConstant()) return kReadsBesideNumber;
         const bool isSum = inst.opcode == ztSL_ADD || inst.opcode == ztSL_SUB;
         return isSum && isFloat(inst.target.format) && definer->instruction.opcode == ztSL_MUL
@@ -434,9 +438,11 @@ class Collector {
         Scratch<uint32_t> work;
         for (const Read& read : readsOf(optimizer_, reader)) {
             if (const ztOPT_CODE* definer = definerOf(optimizer_, &read)) {
-                uint8_t& uses = marks_[definer->id].uses;
-                const Use use = useBy(reader, read, definer);
-                uses |= use == kReadsBesideNumber && uses & use ? kReadsRegister : use;
+                Mark& mark = marks_[definer->id];
+                Use use = useBy(reader, read, definer);
+                if (use == kReadsBesideNumber && mark.uses & use) use = kReadsBesideOther;
+                mark.uses |= use;
+                mark.copies += use == kReadsBesideOther;
                 continue;
             }
             for (const uint32_t value : read.values) TZC_TRY(work.push(value));
@@ -583,6 +589,8 @@ class Collector {
     ztSHADER* shader_;
     const Flow& flow_;
     const bool readsManyUniforms_ = ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_MANY_CONST_READS);
+    const bool readsNumbersBesideUniforms_ =
+        optimizer_->newerChip && ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_IMMEDIATES);
     const bool goesThroughNur_ =
         ztGetNURCGLevel(ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_FULL_LINKER)) != ztNURCG_LEGACY;
     Scratch<Temp> temps_;        // and one for reciprocals

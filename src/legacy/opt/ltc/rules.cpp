@@ -1,6 +1,8 @@
 // The instructions and uniforms that load-time expressions may have.
 #include "legacy/opt/ltc/rules.h"
 
+#include <array>
+
 #include "legacy/opt/passes/passes.h"
 
 namespace tzc::sl::opt {
@@ -64,9 +66,6 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
         case ztSL_SAT:
         case ztSL_DIV:
         case ztSL_RCP:
-        case ztSL_POW:
-        case ztSL_RSQ:
-        case ztSL_LOG:
         case ztSL_FRAC:
         case ztSL_FLOOR:
         case ztSL_CEIL:
@@ -75,16 +74,23 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
         case ztSL_TAN:
         case ztSL_EXP:
         case ztSL_STEP:
-        case ztSL_SQRT:
         case ztSL_ACOS:
         case ztSL_ASIN:
         case ztSL_ATAN:
             return isUniformlyTyped && isFloatResult;
+        // Each generator has its own answer for a negative number.
+        case ztSL_POW:
+        case ztSL_RSQ:
+        case ztSL_LOG:
+        case ztSL_SQRT:
+            return isUniformlyTyped && isFloatResult && a.isConstant() &&
+                   std::bit_cast<float>(a.bits()) >= 0;
         default:
             return false;
     }
 }
 
+// A member of a block lies in a buffer, which the chip may write between two draws.
 bool isKnownAtLoadTime(const ztUNIFORM* uniform) {
     if (!uniform || uniform->flags & kNotAtLoadTime ||
         (uniform->flags & ztUNIFORM_FLAG_INITIALIZED && uniform->blockIndex >= 0))
@@ -93,7 +99,6 @@ bool isKnownAtLoadTime(const ztUNIFORM* uniform) {
     if (category < ztCATEGORY_FLOAT || category > ztCATEGORY_BOOL) return false;
     switch (uniform->category) {
         case ztUNIFORM_NORMAL:
-        case ztUNIFORM_BLOCK_MEMBER:
         case ztUNIFORM_LOD_MIN_MAX:
         case ztUNIFORM_LEVEL_BASE_SIZE:
         case ztUNIFORM_SAMPLE_LOCATION:
@@ -105,6 +110,14 @@ bool isKnownAtLoadTime(const ztUNIFORM* uniform) {
         default:
             return false;
     }
+}
+
+bool readsKnownUniform(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
+    return std::ranges::any_of(
+        std::array{sourceOf(inst, 0), sourceOf(inst, 1)}, [&](const Source& source) {
+            return source.isUniform() &&
+                   isKnownAtLoadTime(uniformByNumber(shader, source.number()));
+        });
 }
 
 }  // namespace tzc::sl::opt

@@ -9,5 +9,7 @@ namespace tzc::sl::opt {
 bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
 // The driver has its value when the application sets uniforms.
 bool isKnownAtLoadTime(const ztUNIFORM* uniform);
+// Whether one of the sources is such a uniform.
+bool readsKnownUniform(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
 
 }  // namespace tzc::sl::opt
