@@ -239,6 +239,19 @@ TEST(Language, FunctionsOfFloats) {
     }
 }
 
+TEST(Language, AFunctionMayBeNamedLikeOneOfTheLibrary) {
+    frontend::legacy::installCompilers();
+    useChip();
+    const frontend::Shader shader = translated(Stage::Fragment, R"(
+        layout(location = 0) flat in vec2 given;
+        layout(location = 0) out ivec2 result;
+        uint _kex_packHalf2x16_vec2(vec2 a) { return a.x > 1.0 ? 7u : 5u; }
+        void main() { result = ivec2(packHalf2x16(given), _kex_packHalf2x16_vec2(given)); })");
+    const EvalResult ran = runBothWays(shader, {.values = {{"given", evalFloats({2, 0})}}});
+    ASSERT_EQ(ran.error, "");
+    expectInts(ran.outputs.at("result"), {0x4000, 7});
+}
+
 TEST(Language, DiscardEndsTheShaderFromInsideACall) {
     const frontend::Shader shader = translated(Stage::Fragment, R"(
         in float alpha;
