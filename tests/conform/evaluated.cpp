@@ -26,8 +26,9 @@ void forEachElement(const frontend::Resource& resource, Visit visit) {
 
 }  // namespace
 
-EvaluatedCase::EvaluatedCase(const Case& source)
-    : program_(frontend::compileGlsl(source.sources), source.pipeline) {
+EvaluatedCase::EvaluatedCase(const Case& source, bool marksUndefined)
+    : program_(frontend::compileGlsl(source.sources), source.pipeline),
+      marksUndefined_(marksUndefined) {
     for (const frontend::Shader& shader : program_.shaders()) {
         if (shader.stage == frontend::Stage::Compute) notTranslated(kDrawsNothing);
         stages_.at(static_cast<size_t>(shader.stage)) = shader.nur.get();
@@ -44,9 +45,11 @@ Drawn::Fragment EvaluatedCase::drawFragment(const Bindings& bindings, uint32_t h
         const EvalResult& result = drawn.fragments.at(0);
         if (result.outputs.size() != 1) throw EvalError{"another output than one colour"};
         Drawn::Fragment fragment = {.isKilled = result.isKilled};
-        std::ranges::transform(
-            std::span(result.outputs.begin()->second).first(4), fragment.colors[0].begin(),
-            [](const EvalWord& word) { return word.isDefined ? word.bits : kUndefinedColor; });
+        std::ranges::transform(std::span(result.outputs.begin()->second).first(4),
+                               fragment.colors[0].begin(), [&](const EvalWord& word) {
+                                   return word.isDefined || !marksUndefined_ ? word.bits
+                                                                             : kUndefinedColor;
+                               });
         return fragment;
     };
     const Drawn::Fragment fragment = drawWith(0), other = drawWith(1);

@@ -8,7 +8,8 @@ namespace conform {
 
 class EvaluatedCase {
   public:
-    explicit EvaluatedCase(const Case& source);
+    // What nobody has written may become no number, so that it shows.
+    explicit EvaluatedCase(const Case& source, bool marksUndefined = false);
 
     // Of any fragment, as what is drawn must not matter to it: the attributes are made up. What has
     // medium precision is taken for numbers of 16 bits, chosen by the seed.
@@ -16,6 +17,7 @@ class EvaluatedCase {
 
   private:
     frontend::Program program_;
+    bool marksUndefined_;
     StageShaders stages_ = {};
 };
 

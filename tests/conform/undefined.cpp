@@ -44,7 +44,7 @@ bool allows(const std::string& reference, const std::string& complaint) {
 template <class Judge>
 bool asksReference(const Case& source, Judge judge) {
     try {
-        return judge(EvaluatedCase(source));
+        return judge(EvaluatedCase(source, true));
     } catch (const EvalError& error) {
         return std::ranges::any_of(kWithoutMeaning, [&](const char* words) {
             return error.what.find(words) != error.what.npos;
