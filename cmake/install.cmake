@@ -34,3 +34,8 @@ install(DIRECTORY examples DESTINATION ${CMAKE_INSTALL_DOCDIR}
 
 # For machines without a driver only, and on request only: never write over a driver's own.
 install(TARGETS HEP COMPONENT platform EXCLUDE_FROM_ALL)
+configure_file(cmake/hep.pc.in hep.pc @ONLY)
+install(FILES ${CMAKE_CURRENT_BINARY_DIR}/hep.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig
+  COMPONENT platform EXCLUDE_FROM_ALL)
+install(FILES cmake/TZCPlatform.cmake DESTINATION ${package_dir}
+  COMPONENT platform EXCLUDE_FROM_ALL)

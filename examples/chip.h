@@ -34,6 +34,7 @@ static inline void describeChip(ztHW_CAPS* chip) {
         ztHW_SetFeature(chip, kFeatures[i], 1);
     chip->threadBudget = 8;
     chip->threadsPerCore = 256;
+    chip->threadRegCount = 64;
     chip->maxVaryingSlot = 16;
     chip->maxInputs = 16;
     chip->renderTargetCount = 8;

@@ -1,4 +1,5 @@
-/* A driver for Vulkan in small. It links two stages and prints what it must know to draw with them:
+/* A driver for Vulkan in small. It links two stages and prints what it must know to draw with them.
+ * The program stays in the file that the first argument names, from which the next run takes it:
  *
  *     layout(set = 0, binding = 0) uniform Camera { vec4 scale; vec4 shift; } camera;
  *     layout(location = 0) in vec4 place;
@@ -12,8 +13,11 @@
  *     layout(location = 0) out vec4 color;
  *     void main() { color = texture(picture, texel) * paint.tint; }
  */
+#define _GNU_SOURCE
 #include "builder.h"
+#include "cache.h"
 #include "chip.h"
+#include "hep.h"
 
 /* ---- the shaders, as the front end hands them over */
 
@@ -168,7 +172,49 @@ static void printStates(const TZC_HW_PIPELINE_SHADERS_STATES* states) {
     printf("\n");
 }
 
-int main(void) {
+/* ---- the program, compiled or from the cache */
+
+static ztSTATUS compileProgram(TZC_SYSTEM_CONTEXT* context, TZC_PROGRAM_RESOURCE_LAYOUT* layout,
+                               TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
+    TZC_PROGRAM_LINK_PARAM request = {0};
+    request.clientApi = NUR_CLIENT_VK;
+    request.systemContext = context;
+    request.compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;
+    request.shaders[TZC_PEP_STAGE_VERTEX] = buildVertexStage();
+    request.shaders[TZC_PEP_STAGE_FRAGMENT] = buildFragmentStage();
+    request.resourceLayout = layout;
+    const ztSTATUS status = tzcLinkProgram(&request, pep, NULL);
+    (void)tzcDestroyShader(request.shaders[TZC_PEP_STAGE_VERTEX]);
+    (void)tzcDestroyShader(request.shaders[TZC_PEP_STAGE_FRAGMENT]);
+    return status;
+}
+
+static bool loadProgram(const char* path, uint64_t key, TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
+    uint32_t size;
+    uint8_t* bytes = readCache(path, key, &size);
+    if (!bytes) return false;
+    (void)tzcLoadEPFromBinary(TZC_EP_PROGRAM, bytes, size, pep);
+    free(bytes);
+    return tzcIsValidSEP(&pep->stages[TZC_PEP_STAGE_VERTEX]);
+}
+
+static void keepProgram(const char* path, uint64_t key, const TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
+    uint8_t* bytes = NULL;
+    const uint32_t size = tzcSaveEPToBinary(TZC_EP_PROGRAM, pep, &bytes, 0);
+    if (size) writeCache(path, key, bytes, size);
+    (void)ztoOS_Free(NULL, bytes);
+}
+
+/* They have addresses of video memory, so they are made anew in each process. */
+static ztSTATUS makeStates(TZC_SYSTEM_CONTEXT* context, TZC_PROGRAM_EXECUTABLE_PROFILE* pep,
+                           TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    TZC_HW_LINK_REQUEST request = {context, {NULL}};
+    for (uint32_t stage = 0; stage < TZC_HW_STAGE_COUNT; ++stage)
+        if (tzcIsValidSEP(&pep->stages[stage])) request.stages[stage] = &pep->stages[stage];
+    return tzcProgramHwShaderStages(&request, states, 0);
+}
+
+int main(int count, char** arguments) {
     /* Once in a process. */
     describeChip(ztGetHWCaps());
     if (ztInitGLSLCaps(ztGetGLSLCaps()) < 0) return 1;
@@ -189,19 +235,21 @@ int main(void) {
     const TZC_PROGRAM_PUSH_CONST_RANGE range = {{0, 16}, fragment};
     TZC_PROGRAM_RESOURCE_LAYOUT layout = {1, &set, 1, &range};
 
-    TZC_PROGRAM_LINK_PARAM request = {0};
-    request.clientApi = NUR_CLIENT_VK;
-    request.systemContext = &context;
-    request.compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;
-    request.shaders[TZC_PEP_STAGE_VERTEX] = buildVertexStage();
-    request.shaders[TZC_PEP_STAGE_FRAGMENT] = buildFragmentStage();
-    request.resourceLayout = &layout;
+    /* This driver knows one program. Others hash the shaders and the layout that they were given.
+     */
+    const uint64_t key = cacheKey(&chip.caps, "draw", 4);
+    const char* path = count > 1 ? arguments[1] : NULL;
 
     TZC_PROGRAM_EXECUTABLE_PROFILE pep;
     TZC_HW_PIPELINE_SHADERS_STATES states;
     (void)tzcInitializePEP(&pep);
     if (tzcInitializeHwPipelineShadersStates(&context, &states) < 0) return 1;
-    const ztSTATUS status = tzcLinkProgram(&request, &pep, &states);
+    ztSTATUS status = ztSTATUS_OK;
+    if (!path || !loadProgram(path, key, &pep)) {
+        status = compileProgram(&context, &layout, &pep);
+        if (path && status >= 0) keepProgram(path, key, &pep);
+    }
+    if (status >= 0) status = makeStates(&context, &pep, &states);
     if (status >= 0) {
         printInterface(&pep, &states.hints);
         for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {
@@ -215,8 +263,6 @@ int main(void) {
     /* Also after a failure. */
     (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
     (void)tzcFinalizePEP(&pep);
-    (void)tzcDestroyShader(request.shaders[TZC_PEP_STAGE_VERTEX]);
-    (void)tzcDestroyShader(request.shaders[TZC_PEP_STAGE_FRAGMENT]);
     (void)tzcDestroyPrivateData(NULL, chip.privateData);
     if (status < 0) fprintf(stderr, "the link fails with status %d\n", status);
     return status < 0;

@@ -10,7 +10,7 @@
  *     layout(location = 1) in vec2 place;
  *     layout(location = 0) out vec4 color;
  *
- *     float lit(vec3 n, vec3 l) { return max(dot(n, l), 0.25); }
+ *     float lit(vec3 n, vec3 l) { return max(dot(normalize(n), l), 0.25); }
  *
  *     void main() {
  *         vec4 texel = texture(picture, place);
@@ -33,7 +33,9 @@ static NUR_Function* buildLit(NUR_Shader* shader) {
     /* What a function returns is its last parameter. */
     const NUR_Symbol* result = addParameter(lit, "result", NUR_TYPE_FLOAT, NUR_STORAGE_OUTPARM);
 
-    assign2(lit, NUR_OP_DOT, result, n, l);
+    const NUR_Symbol* direction = addValue(shader, "direction", NUR_TYPE_FLOAT_X3);
+    callBuiltin(lit, NUR_INTRIN_NORMALIZE, direction, &n, 1);
+    assign2(lit, NUR_OP_DOT, result, direction, l);
     NUR_Inst* max = assign(lit, NUR_OP_MAX, result);
     readFrom(lit, max->src[0], result);
     NUR_Operand_SetImmediateFloat(max->src[1], 0.25f);

@@ -1,4 +1,5 @@
-/* A driver for OpenGL ES in small. It links two shaders and prints what it must know to draw:
+/* A driver for OpenGL ES in small. It links two shaders and prints what it must know to draw. The
+ * program stays in the file that the first argument names, from which the next run takes it:
  *
  *     in vec4 place;  uniform vec4 size;  out vec2 spot;
  *     void main() { gl_Position = place * (2.0 / size);  spot = place.xy; }
@@ -8,10 +9,10 @@
  *
  * No vertex computes 2.0 / size: the link leaves it to the driver.
  */
-#include <stdio.h>
-#include <stdlib.h>
-
+#define _GNU_SOURCE
+#include "cache.h"
 #include "chip.h"
+#include "hep.h"
 
 static void check(ztSTATUS status, const char* what) {
     if (status >= 0) return;
@@ -52,6 +53,88 @@ static uint32_t addOutput(ztSHADER* shader, const char* name, uint32_t type) {
 static void addOpcode(ztSHADER* shader, uint32_t opcode, uint32_t temp, uint32_t enable) {
     check(ztSHADER_AddOpcode(shader, opcode, temp, enable, ztSL_FLOAT, ztPRECISION_HIGH, 0),
           "an instruction");
+}
+
+static ztSHADER* buildVertexShader(void) {
+    ztSHADER* shader = newShader(ztSHADER_TYPE_VERTEX);
+    const ztATTRIBUTE* place = addInput(shader, "place", ztTYPE_FLOAT_X4);
+    ztUNIFORM* size = addUniform(shader, "size", ztTYPE_FLOAT_X4);
+    const uint32_t scale = ztSHADER_NewTempRegs(shader, 1, ztTYPE_FLOAT_X4);
+    addOpcode(shader, ztSL_DIV, scale, ztSL_ENABLE_XYZW);
+    check(ztSHADER_AddSourceConstant(shader, 2.0f), "2.0");
+    check(ztSHADER_AddSourceUniform(shader, size, ztSL_SWIZZLE_XYZW, 0), "size");
+    addOpcode(shader, ztSL_MUL, addOutput(shader, "gl_Position", ztTYPE_FLOAT_X4),
+              ztSL_ENABLE_XYZW);
+    check(ztSHADER_AddSourceAttribute(shader, place, ztSL_SWIZZLE_XYZW, 0), "place");
+    check(ztSHADER_AddSource(shader, ztSL_KIND_TEMP, scale, ztSL_SWIZZLE_XYZW, ztSL_FLOAT,
+                             ztPRECISION_HIGH),
+          "the scale");
+    addOpcode(shader, ztSL_MOV, addOutput(shader, "spot", ztTYPE_FLOAT_X2), ztSL_ENABLE_XY);
+    check(ztSHADER_AddSourceAttribute(shader, place, ztSL_SWIZZLE_XYYY, 0), "place");
+    check(ztSHADER_Pack(shader), "the vertex shader");
+    return shader;
+}
+
+static ztSHADER* buildFragmentShader(void) {
+    ztSHADER* shader = newShader(ztSHADER_TYPE_FRAGMENT);
+    const ztATTRIBUTE* spot = addInput(shader, "spot", ztTYPE_FLOAT_X2);
+    ztUNIFORM* picture = addUniform(shader, "picture", ztTYPE_SAMPLER_2D);
+    addOpcode(shader, ztSL_TEXLD, addOutput(shader, "color", ztTYPE_FLOAT_X4), ztSL_ENABLE_XYZW);
+    check(ztSHADER_AddSourceUniform(shader, picture, ztSL_SWIZZLE_XYZW, 0), "picture");
+    check(ztSHADER_AddSourceAttribute(shader, spot, ztSL_SWIZZLE_XYYY, 0), "spot");
+    check(ztSHADER_Pack(shader), "the fragment shader");
+    return shader;
+}
+
+/* ---- the program, linked or from the cache: its stages, in the places of ztHINTS_STAGE_SLOT, and
+ * the state */
+
+typedef struct Program {
+    ztSHADER* shaders[ztGRAPHICS_STAGE_COUNT];
+    ztPROGRAM_STATE state;
+} Program;
+
+static void freeProgram(Program* program) {
+    (void)ztFreeProgramState(&program->state);
+    for (uint32_t stage = 0; stage < ztGRAPHICS_STAGE_COUNT; ++stage)
+        if (program->shaders[stage]) (void)ztSHADER_Destroy(program->shaders[stage]);
+    memset(program, 0, sizeof *program);
+}
+
+static ztSTATUS linkProgram(Program* program) {
+    program->shaders[ztHINTS_STAGE_VERTEX] = buildVertexShader();
+    program->shaders[ztHINTS_STAGE_FRAGMENT] = buildFragmentShader();
+    const uint32_t flags = ztLINK_DEAD_CODE | ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE |
+                           ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_FOLD_LTC;
+    return ztLinkShaders(program->shaders[ztHINTS_STAGE_VERTEX],
+                         program->shaders[ztHINTS_STAGE_FRAGMENT], flags, &program->state);
+}
+
+/* The bytes fill empty shaders. */
+static bool loadProgram(const char* path, uint64_t key, Program* program) {
+    uint32_t size;
+    uint8_t* bytes = readCache(path, key, &size);
+    if (!bytes) return false;
+    program->shaders[ztHINTS_STAGE_VERTEX] = newShader(ztSHADER_TYPE_VERTEX);
+    program->shaders[ztHINTS_STAGE_FRAGMENT] = newShader(ztSHADER_TYPE_FRAGMENT);
+    const ztSTATUS status = ztLoadGraphicsProgram(bytes, size, program->shaders, &program->state);
+    free(bytes);
+    if (status < 0) freeProgram(program);
+    return status >= 0;
+}
+
+static void keepProgram(const char* path, uint64_t key, Program* program) {
+    void* bytes = NULL;
+    uint32_t size = 0;
+    if (ztSaveGraphicsProgram(program->shaders, &program->state, &bytes, &size) >= 0)
+        writeCache(path, key, bytes, size);
+    (void)ztoOS_Free(NULL, bytes);
+}
+
+static ztUNIFORM* findUniform(const ztSHADER* shader, const char* name) {
+    ztUNIFORM* uniform;
+    check(ztSHADER_GetUniformByName(shader, name, (int32_t)strlen(name), &uniform), name);
+    return uniform;
 }
 
 /* What the application has set `size` to. */
@@ -103,52 +186,33 @@ static void computeUniforms(ztSHADER* shader, uint32_t constantState) {
     free(table);
 }
 
-int main(void) {
+static void printProgram(const Program* program) {
+    ztSHADER* vertex = program->shaders[ztHINTS_STAGE_VERTEX];
+    ztATTRIBUTE* place;
+    check(ztSHADER_GetAttributeByName(vertex, "place", 5, &place), "place");
+    printf("place: r%d\n", place->inputIndex);
+    /* No code reads `size` itself, so it has no register. */
+    printf("size: c%d\n", findUniform(vertex, "size")->physical);
+    computeUniforms(vertex, program->state.hints->vsConstAddress / 4);
+    const ztUNIFORM* picture = findUniform(program->shaders[ztHINTS_STAGE_FRAGMENT], "picture");
+    printf("picture: sampler slot %d of the fragment stage\n", picture->physical);
+    printf("%u bytes of states\n", program->state.stateBufferSize);
+}
+
+int main(int count, char** arguments) {
     describeChip(ztGetHWCaps());
     check(ztInitGLSLCaps(ztGetGLSLCaps()), "the limits");
 
-    ztSHADER* vertex = newShader(ztSHADER_TYPE_VERTEX);
-    const ztATTRIBUTE* place = addInput(vertex, "place", ztTYPE_FLOAT_X4);
-    ztUNIFORM* size = addUniform(vertex, "size", ztTYPE_FLOAT_X4);
-    const uint32_t scale = ztSHADER_NewTempRegs(vertex, 1, ztTYPE_FLOAT_X4);
-    addOpcode(vertex, ztSL_DIV, scale, ztSL_ENABLE_XYZW);
-    check(ztSHADER_AddSourceConstant(vertex, 2.0f), "2.0");
-    check(ztSHADER_AddSourceUniform(vertex, size, ztSL_SWIZZLE_XYZW, 0), "size");
-    addOpcode(vertex, ztSL_MUL, addOutput(vertex, "gl_Position", ztTYPE_FLOAT_X4),
-              ztSL_ENABLE_XYZW);
-    check(ztSHADER_AddSourceAttribute(vertex, place, ztSL_SWIZZLE_XYZW, 0), "place");
-    check(ztSHADER_AddSource(vertex, ztSL_KIND_TEMP, scale, ztSL_SWIZZLE_XYZW, ztSL_FLOAT,
-                             ztPRECISION_HIGH),
-          "the scale");
-    addOpcode(vertex, ztSL_MOV, addOutput(vertex, "spot", ztTYPE_FLOAT_X2), ztSL_ENABLE_XY);
-    check(ztSHADER_AddSourceAttribute(vertex, place, ztSL_SWIZZLE_XYYY, 0), "place");
-    check(ztSHADER_Pack(vertex), "the vertex shader");
-
-    ztSHADER* fragment = newShader(ztSHADER_TYPE_FRAGMENT);
-    const ztATTRIBUTE* spot = addInput(fragment, "spot", ztTYPE_FLOAT_X2);
-    ztUNIFORM* picture = addUniform(fragment, "picture", ztTYPE_SAMPLER_2D);
-    addOpcode(fragment, ztSL_TEXLD, addOutput(fragment, "color", ztTYPE_FLOAT_X4),
-              ztSL_ENABLE_XYZW);
-    check(ztSHADER_AddSourceUniform(fragment, picture, ztSL_SWIZZLE_XYZW, 0), "picture");
-    check(ztSHADER_AddSourceAttribute(fragment, spot, ztSL_SWIZZLE_XYYY, 0), "spot");
-    check(ztSHADER_Pack(fragment), "the fragment shader");
-
-    ztPROGRAM_STATE program = {0};
-    const uint32_t flags = ztLINK_DEAD_CODE | ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE |
-                           ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_FOLD_LTC;
-    const ztSTATUS status = ztLinkShaders(vertex, fragment, flags, &program);
-    if (status >= 0) {
-        printf("place: r%d\n", place->inputIndex);
-        /* No code reads `size` itself, so it has no register. */
-        printf("size: c%d\n", size->physical);
-        computeUniforms(vertex, program.hints->vsConstAddress / 4);
-        printf("picture: sampler slot %d of the fragment stage\n", picture->physical);
-        printf("%u bytes of states\n", program.stateBufferSize);
+    const uint64_t key = cacheKey(ztGetHWCaps(), "opengl", 6);
+    const char* path = count > 1 ? arguments[1] : NULL;
+    Program program = {0};
+    ztSTATUS status = ztSTATUS_OK;
+    if (!path || !loadProgram(path, key, &program)) {
+        status = linkProgram(&program);
+        if (path && status >= 0) keepProgram(path, key, &program);
     }
-
-    (void)ztFreeProgramState(&program);
-    (void)ztSHADER_Destroy(vertex);
-    (void)ztSHADER_Destroy(fragment);
+    if (status >= 0) printProgram(&program);
+    freeProgram(&program);
     if (status < 0) fprintf(stderr, "the link fails with status %d\n", status);
     return status < 0;
 }

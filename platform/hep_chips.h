@@ -24,7 +24,7 @@ inline constexpr uint32_t kReferenceFeatures[] = {
 // the code from the size of its area, and has five bits for the first sampler of a stage.
 inline void setInstructionStates(ztHW_CAPS& caps, uint32_t areaSize, uint32_t limit,
                                  uint32_t vertexBase, uint32_t fragmentBase) {
-    caps.word15 = 64;
+    caps.threadRegCount = 64;
     caps.stageSamplerBase[0] = 16;
     caps.stageSamplerBase[4] = caps.stageSamplerBase[5] = 0;
     caps.instStateAreaSize = areaSize;

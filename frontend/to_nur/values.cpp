@@ -245,7 +245,10 @@ std::optional<Value> Translator::composite(const Instruction& in) {
                 result.swizzle =
                     nurSwizzleSetChannel(result.swizzle, i, nurSwizzleChannel(a.swizzle, from % 4));
             }
-            if (isOfFirst) return result;
+            if (isOfFirst) {
+                if (a.kind == Value::Symbol) result.typeId = typeId(type);
+                return result;
+            }
             result = code_.variable(typeId(type));
             for (uint32_t i = 0; i < type.count; ++i) {
                 code_.move(result[i],

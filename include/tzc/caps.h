@@ -118,7 +118,7 @@ enum {
 };
 
 /* The hardware capability record, 62 words. Stages stand in the order vertex, tessellation control,
- * tessellation evaluation, geometry, fragment, compute. */
+ * tessellation evaluation, geometry, fragment, compute. What is reserved is not read. */
 typedef struct ztHW_CAPS {
     uint32_t features[5]; /* TZC_HW_* */
     uint32_t chipModel;
@@ -131,14 +131,14 @@ typedef struct ztHW_CAPS {
     uint32_t maxInputs;
     uint32_t renderTargetCount;
     uint32_t tempRegFileSize;
-    uint32_t word15;
+    uint32_t threadRegCount; /* temporary registers of a thread, for the legacy generator */
     uint32_t instStateAreaSize;
     uint32_t instLimit; /* with TZC_HW_UNIFIED_INST_STATES */
     uint32_t vsInstLimit;
     uint32_t psInstLimit;
     uint32_t constRegCount;
     uint32_t unifiedConstCount;
-    uint32_t word22;
+    uint32_t reserved22;
     uint32_t stageConstRegCount[5]; /* vsConstRegCount to psConstRegCount */
     uint32_t stageSamplerBase[6];   /* vsSamplerBase to csSamplerBase */
     uint32_t stageSamplerCount[6];  /* vsSamplerCount to csSamplerCount */
@@ -147,7 +147,7 @@ typedef struct ztHW_CAPS {
     uint32_t vtxBufferSizeKb;
     uint32_t localMemorySize; /* in bytes; also computeGroupValue */
     uint32_t vtxBufferBaseLimit;
-    uint32_t word45[2];
+    uint32_t reserved45[2];
     float minPointSize;
     float maxPointSize;
     uint32_t assumedWorkGroupSize; /* of OpenCL kernels that leave theirs open */
@@ -158,7 +158,7 @@ typedef struct ztHW_CAPS {
     uint32_t stageConstStateBase[5]; /* vsConstStateBase to psConstStateBase */
     uint32_t vsRateWordA;
     uint32_t vsRateWordB;
-    uint32_t word61;
+    uint32_t reserved61;
 } ztHW_CAPS;
 
 /* Whether the chip has a TZC_HW_* feature: 0 or 1. */

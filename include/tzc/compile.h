@@ -179,10 +179,10 @@ typedef struct TZC_COMPILE_PARAM {
     uint32_t clientApi; /* NUR_ClientKind */
     uint32_t patchId;
     uint32_t skipMiddleLevelCleanups;
-    uint32_t word12; /* passed on to library requests */
+    uint32_t reserved12; /* not read */
     TZC_SYSTEM_CONTEXT* systemContext;
     uint32_t compileFlags;
-    uint32_t word28;            /* passed on to library requests */
+    uint32_t reserved28;        /* not read */
     uint64_t driverOptionFlags; /* turn passes on or off */
     NUR_Shader* shader;
     TZC_SHADER_RESOURCE_LAYOUT* resourceLayout; /* or null */

@@ -162,7 +162,7 @@ typedef struct TZC_DI_CONTEXT {
 TZC_BEGIN_DECLS
 
 /* Null callbacks stand for the platform's. Returns TZC_DI_NOT_REQUESTED and no context when option
- * word 47 is 0. */
+ * word 47 is 0. The caller destroys a context, and a copy of one, unless a shader owns it. */
 TZC_API ztSTATUS tzcDIConstructContext(TZC_DI_ALLOCATE allocate, TZC_DI_FREE free,
                                        TZC_DI_CONTEXT** out);
 TZC_API void tzcDIDestroyContext(TZC_DI_CONTEXT* context);

@@ -20,7 +20,7 @@ TZC_API ztSTATUS ztSHADER_WriteBufferToFile(const void* buffer, uint32_t size, c
 /* The caller frees *buffer with ztoOS_Free, also after a failure. An empty file is invalid data. */
 TZC_API ztSTATUS ztSHADER_ReadBufferFromFile(const char* path, char** buffer, uint32_t* size);
 TZC_API ztSTATUS ztSHADER_WriteShaderToFile(const ztSHADER* shader, const char* path);
-/* Does nothing when *shader holds one already. */
+/* Does nothing when *shader holds one already; else the caller destroys it. */
 TZC_API ztSTATUS ztSHADER_ReadShaderFromFile(const char* path, ztSHADER** shader);
 
 /* Compiles all OpenCL patch libraries that are missing, unless number `index` (0 to 4) is there.

@@ -48,10 +48,10 @@ typedef struct TZC_PROGRAM_LINK_PARAM {
     uint32_t clientApi; /* NUR_ClientKind */
     uint32_t patchId;
     uint32_t skipMiddleLevelCleanups;
-    uint32_t word12;
+    uint32_t reserved12;
     TZC_SYSTEM_CONTEXT* systemContext;
     uint32_t compileFlags;
-    uint32_t word28;
+    uint32_t reserved28;
     uint64_t driverOptionFlags;
     ztGLSL_CAPS* glslCaps;
     NUR_Shader* shaders[TZC_PEP_STAGE_COUNT];    /* null for an absent stage */

@@ -188,8 +188,8 @@ enum {
     ztLINK_CL_LIBRARY = 0x1000,
     ztLINK_KEEP_OUTPUTS = 0x10000,
     ztLINK_RESET_INLINE_LEVEL = 0x1000000,
-    ztLINK_LEGACY_CODEGEN = 0x10000000,
-    ztLINK_NUR_CODEGEN = 0x20000000,
+    ztLINK_LEGACY_CODEGEN = 0x10000000, /* level 0, also on a chip with TZC_HW_FULL_LINKER */
+    ztLINK_NUR_CODEGEN = 0x20000000,    /* level 1, on any other chip */
     ztLINK_REDUCED_OPTIMIZE = 0x40000000,
 };
 

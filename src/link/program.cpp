@@ -374,7 +374,6 @@ void warnWithoutPosition(const Pep& pep) {
 
 ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
                        TZC_HW_PIPELINE_SHADERS_STATES* states) {
-    warnWithoutPosition(*pep);
     TZC_HW_LINK_REQUEST hwRequest = {request->systemContext, {}};
     for (uint32_t slot = 0; slot < TZC_HW_STAGE_COUNT; ++slot) {
         if (request->shaders[slot]) hwRequest.stages[slot] = &pep->stages[slot];
@@ -400,6 +399,7 @@ ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
     if (pep) (void)tzcInitializePEP(pep);
 
     ztSTATUS status = tzcERR_ErrToStatus(ProgramLinker(request).link(pep, isStandalone));
+    if (status == ztSTATUS_OK && pep) warnWithoutPosition(*pep);
     if (status == ztSTATUS_OK && states) status = programStates(request, pep, states);
 
     if (pep && isStandalone) {

@@ -83,6 +83,7 @@ TZC_ERR checkBlockSizes(const NUR_Shader* shader, uint64_t maxBlockSize) {
     for (uint32_t id : idsOf(shader->uniformBlocks)) {
         const NUR_Symbol* block = symbolAt(shader, id);
         if (isDeclaredBlock(block) && block->uniformBlock->dataSize > maxBlockSize) {
+            if (!maxBlockSize) return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED, kNoLimits);
             return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED, "the block '%s' has %u bytes, of at most %u",
                               nameOf(block), block->uniformBlock->dataSize,
                               static_cast<uint32_t>(maxBlockSize));

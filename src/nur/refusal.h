@@ -1,6 +1,8 @@
 // How a refusal names what a front end has made.
 #pragma once
 
+#include "nur/code/intrinsics.h"
+#include "nur/code/opcode_table.h"
 #include "nur/views.h"
 #include "support/refuse.h"
 #include "tzc/nur/symbol.h"
@@ -28,6 +30,14 @@ inline const char* stageName(const NUR_Shader* shader) {
 
 inline const char* nameOf(const NUR_Symbol* symbol) {
     return NUR_Symbol_GetNameString(shaderOf(symbol), symbol);
+}
+
+// Its operation, or the function that an INTRINSIC calls.
+inline const char* nameOf(const NUR_Inst* inst) {
+    const NUR_Operand* function = inst->opcode == NUR_OP_INTRINSIC ? inst->src[0] : nullptr;
+    const bool isKnown =
+        function && function->kind == NUR_OPND_INTRINSIC && function->intrinsic < NUR_INTRIN_LAST;
+    return isKnown ? NUR_IntrinsicKindNames[function->intrinsic] : NUR_OpcodeNames[inst->opcode];
 }
 
 }  // namespace tzc

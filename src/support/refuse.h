@@ -19,6 +19,10 @@ inline uint32_t shownStatus(ztSTATUS status) {
     return static_cast<uint32_t>(status);
 }
 
+// For whoever has forgotten that call.
+inline constexpr char kNoLimits[] =
+    "there are no limits for uniform blocks, which ztInitGLSLCaps(ztGetGLSLCaps()) sets";
+
 }  // namespace tzc
 
 #define TZC_REFUSE(code, ...) \

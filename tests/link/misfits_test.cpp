@@ -242,6 +242,34 @@ TEST(Misfits, WithoutPositionIsNoticed) {
     }
 }
 
+// All are legal, and may be forgotten.
+TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
+    const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;";
+    const std::string reader = pairWith(out, in)[1];
+    const struct {
+        std::vector<std::string> texts;
+        const char* warning;  // null for none
+    } rows[] = {
+        {pairWith(out, in), nullptr},
+        {{vertexText(out), reader}, "the vertex stage never writes its output 'v'"},
+        {{vertexText(out), fragmentText(in)}, nullptr},
+        {{stageText("VK:vertex", "vec4 out gl_Position;", ""), fragmentText()},
+         "the vertex stage never writes its output 'gl_Position'"},
+        {{vertexText(), fragmentText("vec4 global k;", "MOV color, k")},
+         "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k.xxxx")},
+         nullptr},
+    };
+    for (const auto& [texts, warning] : rows) {
+        LinkRequest request(useChip("full"), texts);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), warning ? 1 : 0) << console;
+        EXPECT_NE(console.find(warning ? warning : ""), console.npos) << console;
+    }
+}
+
 TEST(Misfits, Interfaces) {
     const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;";
     expectStatuses({

@@ -69,6 +69,9 @@ TEST(BuildErrors, UnknownTypesAndOpcodes) {
               TZC_ERR_INVALID_ARGUMENT);
     const uint32_t value[32] = {};
     EXPECT_EQ(NUR_Shader_AddConstant(shader, 99999, value, &id), TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_AddSymbolWithName(shader, NUR_SYM_UNIFORM, nullptr,
+                                           shader.type(NUR_TYPE_INT), 0, &id),
+              TZC_ERR_INVALID_ARGUMENT);
     EXPECT_EQ(id, 7u);
     EXPECT_EQ(NUR_Shader_AddInput(shader, 99999, 0, shader.name("in")), nullptr);
     EXPECT_EQ(NUR_Shader_AddOutput(shader, 99999, 0, shader.name("out")), nullptr);

@@ -23,10 +23,35 @@ export PKG_CONFIG_PATH=$pc LD_LIBRARY_PATH=$pc/..
 for source in "$examples"/*.c; do
     name=$(basename "$source" .c)
     # shellcheck disable=SC2046
-    cc -std=c11 -Wall -Wextra -Werror "$source" -o "$prefix/$name" $(pkg-config --cflags --libs tzc)
+    cc -std=c11 -Wall -Wextra -Werror "$source" -o "$prefix/$name" $(pkg-config --cflags --libs tzc hep)
     diff <("$prefix/$name") <("$prefix/build/$name")
     "$prefix/$name"
 done
+
+# What a driver has kept serves the next run, and nothing but what it has kept: not for another
+# library or other settings, nor with a changed byte.
+for name in draw opengl; do
+    kept=$prefix/$name.kept
+    "$prefix/$name" "$kept" >"$prefix/first"
+    written=$(stat -c %i "$kept")
+    "$prefix/$name" "$kept" | diff "$prefix/first" -
+    [ "$(stat -c %i "$kept")" = "$written" ] || { echo "$name compiles what it has kept"; exit 1; }
+    expectAnew() {
+        "$prefix/$name" "$kept" | diff "$prefix/first" -
+        [ "$(stat -c %i "$kept")" != "$written" ] || { echo "$name takes $1 program"; exit 1; }
+        written=$(stat -c %i "$kept")
+    }
+    size=$(stat -c %s "$kept")
+    printf 'damaged!' | dd of="$kept" bs=1 seek=$((size / 2)) conv=notrunc status=none
+    expectAnew "a damaged"
+    truncate -s $((size - 1)) "$kept"
+    expectAnew "a cut"
+    touch "$pc/../libTZC.so"
+    expectAnew "another library's"
+done
+
+# Links at each level
+for level in 0 1 2; do KD_OPTION=-NURCG:$level "$prefix/opengl"; done
 
 # showsOutput PROGRAM FROM TO: the page for a driver's author shows lines that the program prints.
 showsOutput() {

@@ -1,7 +1,11 @@
 /* Writing and editing the code of a legacy shader.
  *
  * An AddOpcode call opens an instruction and up to two AddSource calls fill it; whatever comes next
- * closes it. Jumps and calls name labels until ztSHADER_Pack puts instructions in their place. */
+ * closes it. Jumps and calls name labels until ztSHADER_Pack puts instructions in their place.
+ *
+ * The front end numbers the labels of its jumps: any number below ztLOWEST_FUNCTION_LABEL will do,
+ * and ztSHADER_AddLabel says where it lies, before or behind the jumps to it. The label of a
+ * function is the `label` that ztSHADER_AddFunction gives it. */
 #ifndef TZC_LEGACY_CODE_H
 #define TZC_LEGACY_CODE_H
 

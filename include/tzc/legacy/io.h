@@ -229,7 +229,8 @@ TZC_API ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* 
                                      uint32_t* type, uint32_t* arrayLength);
 TZC_API ztSTATUS ztATTRIBUTE_GetName(const ztSHADER* shader, const ztATTRIBUTE* attribute,
                                      uint32_t isInput, uint32_t* length, const char** name);
-/* A member of an io block has the block's name for the instance's. The caller frees the text. */
+/* A member of an io block has the block's name for the instance's. The caller frees the text
+ * with ztoOS_Free. */
 TZC_API ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE* attribute,
                                        uint32_t* length, char** name);
 

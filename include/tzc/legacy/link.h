@@ -44,7 +44,8 @@ typedef struct ztPROGRAM_STATE {
     uint32_t* stateDelta;
 } ztPROGRAM_STATE;
 
-/* Frees the buffers, the hints and their video memory, and leaves the fields as they are. */
+/* Frees the buffers, the hints and their video memory; it may be repeated. The patch offsets stay.
+ */
 TZC_API ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztHINTS_Destroy(ztHINTS* hints);
 TZC_API uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader);
@@ -68,8 +69,8 @@ TZC_API ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders);
 #define ztGRAPHICS_STAGE_COUNT 5
 
 /* *size is the room in *buffer and becomes the size of the binary. Without `buffer` that is all; a
- * null *buffer is allocated, and the caller's to free. A program with tessellation or geometry is
- * an invalid argument. */
+ * null *buffer is allocated, and the caller's to free with ztoOS_Free of the platform library. A
+ * program that is not linked, or has tessellation or geometry, is an invalid argument. */
 TZC_API ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state,
                                        void** buffer, uint32_t* size);
 TZC_API ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* state, void** buffer,

@@ -10,7 +10,8 @@ TZC_BEGIN_DECLS
 typedef struct ztSHADER ztSHADER;
 
 /* Copies the functions that the shader with main only declares into it from the others, and gives
- * that shader. Globals, and uniforms of one name, are not united. Entries may be null. */
+ * that shader. Uniforms, blocks, inputs, outputs and global variables of one name become one.
+ * Entries may be null. */
 TZC_API ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* shaders, ztSHADER** merged);
 
 /* A new program with the kernels, functions and memories of all. The caller destroys it, also after

@@ -1,7 +1,8 @@
 /* The operations of the NUR representation, with what each makes of its sources a, b, c and d;
  * their conditions, and what is known of an operation without looking at an instruction. One that
  * gives no result, such as KILL, BARRIER or RET, may have no `dest`; `srcCount` says how many
- * sources an instruction has. */
+ * sources an instruction has. A front end writes those that have a comment; the others belong to
+ * the library's own levels, and those that begin with VX to the vision extension of OpenCL. */
 #ifndef TZC_NUR_OPCODES_H
 #define TZC_NUR_OPCODES_H
 
@@ -10,7 +11,7 @@
 #include "tzc/base.h"
 
 typedef enum NUR_Opcode {
-    NUR_OP_NOP = 0,
+    NUR_OP_NOP = 0,  /* nothing */
     NUR_OP_MOV = 1,  /* the bits of a, whatever the types; CONVERT makes an int a float */
     NUR_OP_PARM = 2, /* the arguments a, for the function in its destination; a CALL follows */
     NUR_OP_CMOV = 3, /* c where the condition holds of a and b, else what was there */
@@ -25,8 +26,8 @@ typedef enum NUR_Opcode {
     NUR_OP_SET = 12,     /* 1 where the condition holds of a and b, else 0 */
     NUR_OP_PACK = 13,
     NUR_OP_MOV_LONG = 14, /* 64 bits, a the low half and b the high one */
-    NUR_OP_COPY = 15,
-    NUR_OP_CONVERT = 16, /* a as another type */
+    NUR_OP_COPY = 15,     /* as many bytes of a as b says, in whole registers */
+    NUR_OP_CONVERT = 16,  /* a as another type */
     NUR_OP_CONV0 = 17,
     NUR_OP_CONV = 18,     /* a as another type; b is the number of the type that it has */
     NUR_OP_I2I = 19,      /* a as another integer; b is the number of the type that it gets */
@@ -81,7 +82,7 @@ typedef enum NUR_Opcode {
     NUR_OP_IMOD = 68,     /* a % b of integers, as the chip has it */
     NUR_OP_MAX = 69,      /* the larger of a and b */
     NUR_OP_MIN = 70,      /* the smaller of a and b */
-    NUR_OP_ADDLO = 71,
+    NUR_OP_ADDLO = 71,    /* what the float sum a + b has lost by rounding */
     NUR_OP_MULLO = 72,    /* the low half of a * b */
     NUR_OP_MULHI = 73,    /* the high half of a * b */
     NUR_OP_POW = 74,      /* a to the b */
@@ -126,54 +127,54 @@ typedef enum NUR_Opcode {
     NUR_OP_LDA = 113,
     NUR_OP_ILOAD = 114,
     NUR_OP_ISTORE = 115,
-    NUR_OP_LOAD_S = 116,
-    NUR_OP_STORE_S = 117,
-    NUR_OP_ATOMADD_S = 118,
-    NUR_OP_LOAD_L = 119,  /* LOAD from the local memory of the chip */
-    NUR_OP_STORE_L = 120, /* STORE to the local memory of the chip */
-    NUR_OP_ATOMADD_L = 121,
-    NUR_OP_ATOMSUB_L = 122,
-    NUR_OP_ATOMXCHG_L = 123,
-    NUR_OP_ATOMCMPXCHG_L = 124,
-    NUR_OP_ATOMMIN_L = 125,
-    NUR_OP_ATOMMAX_L = 126,
-    NUR_OP_ATOMOR_L = 127,
-    NUR_OP_ATOMAND_L = 128,
-    NUR_OP_ATOMXOR_L = 129,
-    NUR_OP_IMG_SAMPLER = 130,
-    NUR_OP_IMG_READ = 131, /* the texel of image a at b, with sampler c */
-    NUR_OP_IMG_READ_3D = 132,
-    NUR_OP_IMG_LOAD = 133, /* the texel of image a at b, and c texels further */
-    NUR_OP_IMG_LOAD_3D = 134,
-    NUR_OP_IMG_WRITE = 135, /* writes c to the texel of image a at b */
-    NUR_OP_IMG_WRITE_3D = 136,
-    NUR_OP_IMG_STORE = 137, /* writes c to the texel of image a at b */
-    NUR_OP_IMG_STORE_3D = 138,
-    NUR_OP_IMG_ADDR = 139, /* the address of the texel of image a at b */
-    NUR_OP_IMG_ADDR_3D = 140,
-    NUR_OP_IMG_QUERY = 141,
-    NUR_OP_IMG_WIDTH = 142,
-    NUR_OP_IMG_HEIGHT = 143,
-    NUR_OP_IMG_DEPTH = 144,
-    NUR_OP_IMG_DIM = 145,
-    NUR_OP_IMG_FORMAT = 146,
-    NUR_OP_IMG_ORDER = 147,
-    NUR_OP_IMG_ARRAY_SIZE = 148,
-    NUR_OP_IMG_TYPE = 149,
-    NUR_OP_CLAMP0MAX = 150,  /* a between 0 and b; c is 0 */
-    NUR_OP_CLAMPCOORD = 151, /* of legacy shaders alone; no chip has it */
-    NUR_OP_LDARR = 152,      /* element b of the array a */
-    NUR_OP_STARR = 153,      /* writes b to element a of the array in the destination */
-    NUR_OP_KILL = 154,       /* ends the fragment, always or where the condition holds of a and b */
-    NUR_OP_TEXLD = 155,      /* texture a at b; c from NUR_Operand_SetTexldLod and its like */
-    NUR_OP_TEXLD_U = 156,    /* texel of a at the whole numbers b, with c as above */
+    NUR_OP_LOAD_S = 116,        /* LOAD from the memory of spilled registers */
+    NUR_OP_STORE_S = 117,       /* STORE to the memory of spilled registers */
+    NUR_OP_ATOMADD_S = 118,     /* ATOMADD in the memory of spilled registers */
+    NUR_OP_LOAD_L = 119,        /* LOAD from the local memory of the chip */
+    NUR_OP_STORE_L = 120,       /* STORE to the local memory of the chip */
+    NUR_OP_ATOMADD_L = 121,     /* from here to ATOMXOR_L: ATOMADD and so on, in local memory */
+    NUR_OP_ATOMSUB_L = 122,     /* ATOMSUB there */
+    NUR_OP_ATOMXCHG_L = 123,    /* ATOMXCHG there */
+    NUR_OP_ATOMCMPXCHG_L = 124, /* ATOMCMPXCHG there */
+    NUR_OP_ATOMMIN_L = 125,     /* ATOMMIN there */
+    NUR_OP_ATOMMAX_L = 126,     /* ATOMMAX there */
+    NUR_OP_ATOMOR_L = 127,      /* ATOMOR there */
+    NUR_OP_ATOMAND_L = 128,     /* ATOMAND there */
+    NUR_OP_ATOMXOR_L = 129,     /* ATOMXOR there */
+    NUR_OP_IMG_SAMPLER = 130, /* of legacy shaders: the sampler b, for the image access behind it */
+    NUR_OP_IMG_READ = 131,    /* the texel of image a at b, with sampler c */
+    NUR_OP_IMG_READ_3D = 132, /* the same of an image in 3D, or with layers */
+    NUR_OP_IMG_LOAD = 133,    /* the texel of image a at b, and c texels further */
+    NUR_OP_IMG_LOAD_3D = 134, /* the same, with the address of the slice in z of b */
+    NUR_OP_IMG_WRITE = 135,   /* writes c to the texel of image a at b */
+    NUR_OP_IMG_WRITE_3D = 136,   /* the same to an image in 3D, or with layers */
+    NUR_OP_IMG_STORE = 137,      /* writes c to the texel of image a at b */
+    NUR_OP_IMG_STORE_3D = 138,   /* the same, with the address of the slice in z of b */
+    NUR_OP_IMG_ADDR = 139,       /* the address of the texel of image a at b */
+    NUR_OP_IMG_ADDR_3D = 140,    /* the same, with the address of the slice in z of b */
+    NUR_OP_IMG_QUERY = 141,      /* nothing translates it; the next ones ask an image */
+    NUR_OP_IMG_WIDTH = 142,      /* the width of image a */
+    NUR_OP_IMG_HEIGHT = 143,     /* the height of image a */
+    NUR_OP_IMG_DEPTH = 144,      /* the depth of image a */
+    NUR_OP_IMG_DIM = 145,        /* width, height and depth of image a */
+    NUR_OP_IMG_FORMAT = 146,     /* the type of the channels of image a, as OpenCL numbers it */
+    NUR_OP_IMG_ORDER = 147,      /* the order of the channels of image a, as OpenCL numbers it */
+    NUR_OP_IMG_ARRAY_SIZE = 148, /* the layers of image a */
+    NUR_OP_IMG_TYPE = 149,       /* which NUR_TYPE_IMAGE* image a has, counted from the first */
+    NUR_OP_CLAMP0MAX = 150,      /* a between 0 and b; c is 0 */
+    NUR_OP_CLAMPCOORD = 151,     /* of legacy shaders alone; no chip has it */
+    NUR_OP_LDARR = 152,          /* element b of the array a */
+    NUR_OP_STARR = 153,          /* writes b to element a of the array in the destination */
+    NUR_OP_KILL = 154,    /* ends the fragment, always or where the condition holds of a and b */
+    NUR_OP_TEXLD = 155,   /* texture a at b; c from NUR_Operand_SetTexldLod and its like */
+    NUR_OP_TEXLD_U = 156, /* texel of a at the whole numbers b, with c as above */
     NUR_OP_TEXLD_U_F_L = 157,
     NUR_OP_TEXLD_U_F_B = 158,
     NUR_OP_TEXLD_U_S_L = 159,
     NUR_OP_TEXLD_U_U_L = 160,
-    NUR_OP_TEXLDPROJ = 161,
-    NUR_OP_TEXLDPCF = 162, /* texture a at b compared with the last of b, with c as above */
-    NUR_OP_TEXLDPCFPROJ = 163,
+    NUR_OP_TEXLDPROJ = 161,    /* TEXLD, where the last of b divides the others */
+    NUR_OP_TEXLDPCF = 162,     /* texture a at b compared with the last of b, with c as above */
+    NUR_OP_TEXLDPCFPROJ = 163, /* TEXLDPCF, where the last of b divides the others */
     NUR_OP_TEXLD_BIAS = 164,
     NUR_OP_TEXLD_BIAS_PCF = 165,
     NUR_OP_TEXLD_PLAIN = 166, /* a TEXLD without a modifier */
@@ -192,15 +193,15 @@ typedef enum NUR_Opcode {
     NUR_OP_TEXLD_GATHER = 179,
     NUR_OP_TEXLD_GATHER_PCF = 180,
     NUR_OP_TEXLD_FETCH_MS = 181,
-    NUR_OP_GETLOD = 182,
+    NUR_OP_GETLOD = 182, /* nothing translates it; NUR_INTRIN_IMAGE_QUERY_LOD gives the level */
     NUR_OP_TEXQUERY = 183,
     NUR_OP_LODQ = 184,
     NUR_OP_LODQ_G = 185,
-    NUR_OP_GET_SAMPLER_IDX = 186,
-    NUR_OP_GET_SAMPLER_LMM = 187,
-    NUR_OP_GET_SAMPLER_LBS = 188, /* width, height and depth of texture a, element b */
-    NUR_OP_GET_SAMPLER_LS = 189,  /* levels and samples of texture a, element b */
-    NUR_OP_COMBINE_TEX_SAMPL = 190,
+    NUR_OP_GET_SAMPLER_IDX = 186,   /* the slot of texture a, element b */
+    NUR_OP_GET_SAMPLER_LMM = 187,   /* lowest and highest level of texture a, element b */
+    NUR_OP_GET_SAMPLER_LBS = 188,   /* width, height and depth of texture a, element b */
+    NUR_OP_GET_SAMPLER_LS = 189,    /* levels and samples of texture a, element b */
+    NUR_OP_COMBINE_TEX_SAMPL = 190, /* nothing translates it; see nurSymbolSetSampledImage */
     NUR_OP_SURLD = 191,
     NUR_OP_SURSTORE = 192,
     NUR_OP_SURRED = 193,
@@ -208,7 +209,7 @@ typedef enum NUR_Opcode {
     NUR_OP_BARRIER = 195,     /* waits for the work group */
     NUR_OP_MEM_BARRIER = 196, /* waits for memory */
     NUR_OP_FENCE = 197,
-    NUR_OP_FLUSH = 198,
+    NUR_OP_FLUSH = 198,       /* empties the caches of the chip */
     NUR_OP_ATOMADD = 199,     /* adds c to memory at a + b; all of these give what was there */
     NUR_OP_ATOMSUB = 200,     /* subtracts c from memory at a + b */
     NUR_OP_ATOMXCHG = 201,    /* stores c at a + b */
@@ -308,13 +309,14 @@ typedef enum NUR_Opcode {
     NUR_OP_JMPC = 295,    /* there where the condition holds of a and b */
     NUR_OP_JMP_ANY = 296, /* the same in any channel; JMPC needs all, but for NE */
     NUR_OP_IJMP = 297,
-    NUR_OP_CALL = 298, /* of the function in the destination, behind a PARM */
-    NUR_OP_EXTCALL = 299,
-    NUR_OP_INTRINSIC = 300,
+    NUR_OP_CALL = 298,    /* of the function in the destination, behind a PARM */
+    NUR_OP_EXTCALL = 299, /* the library function with the name a, of the arguments b */
+    NUR_OP_INTRINSIC =
+        300, /* the function a, a NUR_IntrinsicKind such as clamp, of the arguments b */
     NUR_OP_ICALL = 301,
-    NUR_OP_RET = 302, /* from the function */
-    NUR_OP_PHI = 303,
-    NUR_OP_SPV_PHI = 304,
+    NUR_OP_RET = 302,     /* from the function */
+    NUR_OP_PHI = 303,     /* the value that belongs to the block from which control came */
+    NUR_OP_SPV_PHI = 304, /* the same, as a front end writes it */
     NUR_OP_EXIT = 305,
     NUR_OP_THREADEXIT = 306,
     NUR_OP_GETPC = 307,
@@ -322,20 +324,21 @@ typedef enum NUR_Opcode {
     NUR_OP_ENDLOOP = 309,
     NUR_OP_REP = 310,
     NUR_OP_ENDREP = 311,
-    NUR_OP_BLOCK = 312,
-    NUR_OP_ENTRY = 313,
-    NUR_OP_LABEL = 314, /* marks the place of the label in its destination */
-    NUR_OP_ASSERT = 315,
+    NUR_OP_BLOCK = 312,  /* nothing translates it */
+    NUR_OP_ENTRY = 313,  /* nothing translates it */
+    NUR_OP_LABEL = 314,  /* marks the place of the label in its destination */
+    NUR_OP_ASSERT = 315, /* nothing translates it */
     NUR_OP_TRAP = 316,
     NUR_OP_BREAK = 317,
-    NUR_OP_COMMENT = 318,
-    NUR_OP_UNREACHABLE = 319,
-    NUR_OP_ERROR = 320,
+    NUR_OP_COMMENT = 318,     /* nothing translates it */
+    NUR_OP_UNREACHABLE = 319, /* control never comes here, so what only leads here may go */
+    NUR_OP_ERROR = 320,       /* a function of OpenCL that the chip lacks */
     NUR_OP_STORE_ATTR = 321,
     NUR_OP_LOAD_ATTR = 322,
     NUR_OP_LOAD_ATTR_O = 323,
-    NUR_OP_ATTR_ST = 324,
-    NUR_OP_ATTR_LD = 325,
+    NUR_OP_ATTR_ST =
+        324, /* writes c to the output in the destination, of vertex a, b registers further */
+    NUR_OP_ATTR_LD = 325, /* the input a of vertex b, c registers further */
     NUR_OP_SELECT_MAP = 326,
     NUR_OP_EMIT0 = 327,    /* a vertex of a geometry stage */
     NUR_OP_RESTART0 = 328, /* the next primitive */
@@ -347,17 +350,17 @@ typedef enum NUR_Opcode {
     NUR_OP_PREFETCH = 334,
     NUR_OP_PRAGMA = 335,
     NUR_OP_RGB2YUV = 336,
-    NUR_OP_PARAM_CHAIN = 337,
-    NUR_OP_CMAD = 338,   /* a * b + c of complex numbers */
-    NUR_OP_CONJ = 339,   /* the conjugate of the complex number a */
-    NUR_OP_CMUL = 340,   /* a * b of complex numbers */
-    NUR_OP_CADD = 341,   /* a + b of complex numbers */
-    NUR_OP_CMADCJ = 342, /* a * b + c, with the conjugate of b */
-    NUR_OP_CMULCJ = 343, /* a * b, with the conjugate of b */
-    NUR_OP_CADDCJ = 344, /* a + b, with the conjugate of b */
-    NUR_OP_CSUBCJ = 345, /* a - b, with the conjugate of b */
-    NUR_OP_NONUNIFORM_ELECT = 346,
-    NUR_OP_MAXOPCODE = 347, /* ends the tables; never an instruction */
+    NUR_OP_PARAM_CHAIN = 337, /* the arguments a and one more, b, for an INTRINSIC of a kernel */
+    NUR_OP_CMAD = 338,        /* a * b + c of complex numbers */
+    NUR_OP_CONJ = 339,        /* the conjugate of the complex number a */
+    NUR_OP_CMUL = 340,        /* a * b of complex numbers */
+    NUR_OP_CADD = 341,        /* a + b of complex numbers */
+    NUR_OP_CMADCJ = 342,      /* a * b + c, with the conjugate of b */
+    NUR_OP_CMULCJ = 343,      /* a * b, with the conjugate of b */
+    NUR_OP_CADDCJ = 344,      /* a + b, with the conjugate of b */
+    NUR_OP_CSUBCJ = 345,      /* a - b, with the conjugate of b */
+    NUR_OP_NONUNIFORM_ELECT = 346, /* whether this invocation speaks for its subgroup */
+    NUR_OP_MAXOPCODE = 347,        /* ends the tables; never an instruction */
 } NUR_Opcode;
 
 /* How a conditional operation compares its sources a and b. */

@@ -135,7 +135,10 @@ static inline void nurSymbolSetImageFormat(NUR_Symbol* image, uint32_t format) {
 #define NUR_ELEMENT_BY_REGISTER 0xffffu
 
 /* Makes a variable stand for an image and a sampler that are bound apart; for an image alone, when
- * the sampler is null: that can be fetched from. The elements are 0 where these are no arrays. */
+ * the sampler is null: that can be fetched from. The elements are 0 where these are no arrays. The
+ * variable is a NUR_SYM_VARIABLE of NUR_STORAGE_GLOBAL. Its type is that of the texture as code
+ * reads it, such as NUR_TYPE_SAMPLER_2D, or an array of these when a register chooses among them.
+ */
 static inline void nurSymbolSetSampledImage(NUR_Symbol* variable, const NUR_Symbol* image,
                                             uint16_t imageElement, const NUR_Symbol* sampler,
                                             uint16_t samplerElement) {
@@ -173,7 +176,9 @@ static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
     field->fieldInfo->matrixStride = matrixStride;
 }
 
-/* For an array type of length 1 that is sized at run time. */
+/* For an array type of length 1 that is sized at run time. It ends a storage block, which needs
+ * NUR_BLOCK_UNSIZED too. Code that reads the block itself as a NUR_TYPE_UINT_X2 gets the bytes that
+ * are bound in y; less the offset of the array, by its stride, that is the length. */
 static inline void nurTypeSetUnsized(NUR_Type* arrayType) {
     arrayType->flags |= NUR_TYPEFLAG_UNSIZED_ARRAY;
 }

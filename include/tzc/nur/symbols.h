@@ -484,7 +484,7 @@ typedef enum NUR_UniformRecordFlag {
 } NUR_UniformRecordFlag;
 
 typedef enum NUR_BlockFlag {
-    NUR_BLOCK_UNSIZED = 0x1, /* the last member is sized at run time */
+    NUR_BLOCK_UNSIZED = 0x1, /* the last member is sized at run time: see nurTypeSetUnsized */
     NUR_BLOCK_SHARED = 0x2,  /* shared memory; a storage block with an address uniform */
     NUR_BLOCK_MATCHED = 0x4, /* compared when the blocks of two stages are matched */
     NUR_BLOCK_CONSTANTS = 0x8,

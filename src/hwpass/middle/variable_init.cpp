@@ -5,6 +5,7 @@
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/map.h"
@@ -30,6 +31,13 @@ bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
         if (isWrittenBefore && !unwritten) return false;
     }
     return true;
+}
+
+// Whether no write at all comes before the read. Where some do, the front end may know that the
+// jump or the channel does not matter.
+bool isNeverWritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
+    return std::ranges::all_of(defIndexesOf(&usage),
+                               [du](uint32_t index) { return isEmit(defAt(du, index)->inst); });
 }
 
 // The register that a usage reads, of an array the one that it names. Null for what gets its value
@@ -65,7 +73,21 @@ struct Start {
     NUR_Function* function;
     uint32_t componentTypeId;
     uint32_t enable;
+    bool isNeverWritten;
 };
+
+// Once for each variable.
+void warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>& starts) {
+    const NUR_Symbol* last = nullptr;
+    for (const auto& [reg, start] : starts) {
+        const NUR_Symbol* variable = variableOf(reg);
+        if (!start.isNeverWritten || !variable || variable == std::exchange(last, variable))
+            continue;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the %s stage reads from '%s' what nothing has written before",
+                             stageName(shader), nameOf(variable));
+    }
+}
 
 TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, Start>& starts) {
     for (uint32_t index = 0; index < usageCount(du); ++index) {
@@ -79,8 +101,9 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
         const uint32_t read = typeInfo(usage.operand).componentTypeId;
         const bool isPlain =
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
-        Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0});
+        Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0, false});
         start.enable |= channelsRead(usage.inst, usage.operand);
+        start.isNeverWritten |= isNeverWritten(du, usage);
         TZC_TRY(starts.set(reg, start));
     }
     return TZC_OK;
@@ -154,6 +177,7 @@ TZC_ERR TZC_VARINIT_Perform(TZC_PASS_WORKER* worker) {
     const bool needsPointSize = lacksPointSize && shader->kind == NUR_SHADER_GEOMETRY;
     if (starts.empty() && !needsPointSize) return TZC_OK;
 
+    warnOfUnwritten(shader, starts);
     report(worker, TZC_PASS_SPOILS_CFG | TZC_PASS_SPOILS_DEF_USE);
     for (const auto& [reg, start] : starts) TZC_TRY(_tzcHWP_PrependInitMov(reg, start));
     if (needsPointSize) TZC_TRY(emitUnitPointSize(shader, pointSize));

@@ -23,7 +23,7 @@ void readChip(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     codegen->threadFactor = caps.threadBudget;
     codegen->maxVaryings = caps.maxVaryingSlot;
     codegen->maxAttributes = caps.maxInputs;
-    codegen->registerCount = std::min(caps.word15, ztCG_PLACEHOLDER_REGISTER);
+    codegen->registerCount = std::min(caps.threadRegCount, ztCG_PLACEHOLDER_REGISTER);
     codegen->unifiedConstants = has(TZC_HW_UNIFIED_CONST_REGS);
     codegen->hasFloorCeilSign = has(TZC_HW_FLOOR_CEIL_SIGN);
     codegen->hasSqrtSinCos = has(TZC_HW_SQRT_SIN_COS);

@@ -11,7 +11,9 @@
 // A kernel that NUR does not take, such as one with 64-bit integers, goes to the generator at once.
 #include "config/gates.h"
 #include "legacy/link/phases.h"
+#include "legacy/shader/operand.h"
 #include "legacy/shader/refusal.h"
+#include "legacy/shader/temps.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/dump.h"
 
@@ -70,6 +72,50 @@ void warnWithoutPosition(const Stages& stages) {
     if (!last || !stages[kFragment] || outputsOf(last).find(isPosition)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
                          "the %s stage has no output gl_Position", sl::stageName(last));
+}
+
+bool readsInput(const ztSHADER* shader, const ztOUTPUT* output) {
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        for (const uint32_t i : {0u, 1u}) {
+            const sl::Source source = sl::sourceOf(inst, i);
+            if (source.kind != ztSL_KIND_ATTRIBUTE) continue;
+            const ztATTRIBUTE* input = attributesOf(shader).at(source.number());
+            if (input && input->nameLength == output->nameLength &&
+                sl::nameOf(input) == sl::nameOf(output))
+                return true;
+        }
+    }
+    return false;
+}
+
+// Of the outputs that the fragment stage or the chip needs, the first to whose temp no instruction
+// writes. It may be meant so, or forgotten.
+ztSTATUS warnOfUnwritten(const Stages& stages) {
+    const ztSHADER *vertex = stages[kVertex], *fragment = stages[kFragment];
+    if (!vertex || !fragment || hasMiddleStages(stages)) return ztSTATUS_OK;
+    sl::Scratch<uint8_t> isWritten;
+    TZC_TRY(isWritten.grow(vertex->tempRegCount));
+    for (const ztSL_INSTRUCTION& inst : codeOf(vertex)) {
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (!use.isWritten()) continue;
+            if (use.isIndexed) return ztSTATUS_OK;  // perhaps to any
+            const uint64_t first = uint64_t{use.temp} + use.offset;
+            for (uint64_t temp = first; temp < first + use.count; ++temp)
+                if (temp < isWritten.size()) isWritten[temp] = 1;
+        }
+    }
+    const ztOUTPUT* unwritten = outputsOf(vertex).find([&](const ztOUTPUT* output) {
+        const uint32_t temp = output->tempIndex;
+        return temp < isWritten.size() && !isWritten[temp] &&
+               (sl::isBuiltin(output, ztBUILTIN_POSITION) || readsInput(fragment, output));
+    });
+    if (unwritten) {
+        tzcERR_ReportWarning(
+            __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+            "the vertex stage never writes its output '%s', which the next one needs",
+            sl::shownName(unwritten));
+    }
+    return ztSTATUS_OK;
 }
 
 ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& stages) {
@@ -149,6 +195,7 @@ bool usesInstructionCache(const Link& link, bool mayOutgrow) {
 // All that graphics stages take before their road, and all that a link without a state does.
 ztSTATUS linkGraphics(Link& link, const Stages& stages, const ztPROGRAM_STATE* state) {
     warnWithoutPosition(stages);
+    TZC_TRY(warnOfUnwritten(stages));
     TZC_TRY(link.prepare());
     TZC_TRY(link.rewriteGraphics());
     TZC_TRY(link.optimize());

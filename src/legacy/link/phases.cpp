@@ -74,6 +74,12 @@ const char* shortageBehind(ztSTATUS status, const ztLINKTREE* tree) {
 ztSTATUS explained(ztSTATUS status, const ztLINKTREE* tree) {
     const char* shortage = failed(status) ? shortageBehind(status, tree) : nullptr;
     if (!shortage) return status;
+    if (!tree->hwCaps.threadRegCount) {
+        return TZC_REFUSE(status,
+                          "the %s stage has no registers: threadRegCount in the chip's description "
+                          "is 0",
+                          sl::stageName(tree->shader));
+    }
     return TZC_REFUSE(status, "the %s stage needs more %s than the chip has",
                       sl::stageName(tree->shader), shortage);
 }

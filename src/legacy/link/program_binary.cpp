@@ -5,6 +5,7 @@
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
+#include "support/refuse.h"
 #include "support/temporary_files.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/link.h"
@@ -168,6 +169,12 @@ class Writer {
 
 ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STATE* state,
               void** buffer, uint32_t* size) {
+    const bool hasShader =
+        std::ranges::any_of(shaders, [](const ztSHADER* shader) { return shader; });
+    if (!state || !state->stateBuffer || !hasShader) {
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "a program is saved with its shaders and its state, which a link fills");
+    }
     Writer counter(nullptr);
     TZC_TRY(counter.program(kind, shaders, *state));
     const bool isShort = size && buffer && *buffer && *size < counter.size();
@@ -402,6 +409,7 @@ ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* 
 
 ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state, void** buffer,
                                uint32_t* size) {
+    if (!shaders) return save(Kind::Graphics, {}, state, buffer, size);
     // No loader knows the shaders of the other stages.
     for (uint32_t slot = ztHINTS_STAGE_VERTEX + 1; slot < ztHINTS_STAGE_FRAGMENT; ++slot)
         if (shaders[slot]) return ztSTATUS_INVALID_ARGUMENT;
@@ -443,11 +451,12 @@ ztSTATUS ztHINTS_Destroy(ztHINTS* hints) {
 }
 
 ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state) {
-    ztPROGRAM_STATE owned = *state;
-    if (owned.hints) TZC_TRY(ztHINTS_Destroy(owned.hints));
-    sl::release(owned.hints);
-    sl::release(owned.stateBuffer);
-    sl::release(owned.stateDelta);
+    if (!state) return ztSTATUS_OK;
+    if (state->hints) TZC_TRY(ztHINTS_Destroy(state->hints));
+    sl::release(state->hints);
+    sl::release(state->stateBuffer);
+    sl::release(state->stateDelta);
+    state->stateBufferSize = state->stateDeltaSize = 0;
     return ztSTATUS_OK;
 }
 

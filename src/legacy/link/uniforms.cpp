@@ -143,6 +143,7 @@ ztSTATUS checkBlockSizes(const ztSHADER* shader) {
                block->index != shader->constantUboIndex && block->byteSize > limit;
     });
     if (!large) return ztSTATUS_OK;
+    if (!limit) return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, kNoLimits);
     return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, "the block '%s' has %u bytes, of at most %u",
                       large->name, static_cast<uint32_t>(large->byteSize),
                       static_cast<uint32_t>(limit));

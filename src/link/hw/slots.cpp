@@ -345,7 +345,10 @@ TZC_ERR tzcLNK_CheckHwLinkRequest(const TZC_HW_LINK_REQUEST* request) {
         }
     }
     const bool hasCompute = request->stages[0] && isCompute(*request->stages[0]);
-    return count == 0 || (hasCompute && count > 1) ? TZC_ERR_FAILURE : TZC_OK;
+    if (count && !(hasCompute && count > 1)) return TZC_OK;
+    return TZC_REFUSE(
+        TZC_ERR_FAILURE, "%s",
+        count ? "a compute stage makes a pipeline of its own" : "the pipeline has no stages");
 }
 
 void tzcLNK_InitHwStageRecord(TZC_HW_STAGE_RECORD* record, Sep* sep) {

@@ -99,10 +99,11 @@ TZC_ERR addLayerInput(NUR_Shader* shader, NUR_Symbol** outInput) {
 class Matcher {
   public:
     Matcher(const Interface& interface, LinkMode mode, TZC_MM* mm)
-        : io_(interface), mode_(mode), search_(interface, mm), mm_(mm) {}
+        : io_(interface), mode_(mode), search_(interface, mm), unnamed_(mm), mm_(mm) {}
 
     TZC_ERR run() {
         TZC_TRY(search_.begin());
+        TZC_TRY(findUnnamed());
         for (NUR_Symbol* output : io_.outputs) output->flags |= NUR_SYMFLAG_UNUSED;
         if (assigns()) {
             for (NUR_Symbol* output : io_.outputs) output->ioIndex = -1;
@@ -140,6 +141,26 @@ class Matcher {
                tzcLNK_IsBuiltinFromProducer(io_.producer, io_.consumer, input->nameId, linksLayer);
     }
 
+    // What no instruction of its stage names, which is known once: before the marks are set anew.
+    TZC_ERR findUnnamed() {
+        // Legacy stages are asked when they are linked.
+        if (mode_ != LinkMode::kMarkLive || io_.producer->clientKind != NUR_CLIENT_VK)
+            return TZC_OK;
+        for (NUR_Symbol* output : io_.outputs) {
+            if (!(output->flags & NUR_SYMFLAG_UNUSED)) continue;
+            TZC_TRY(unnamed_.push(output));
+            if (isNamed(output, NUR_NAME_GL_POSITION) && io_.consumer->kind == NUR_SHADER_FRAGMENT)
+                warnOfUnwritten(output);
+        }
+        return TZC_OK;
+    }
+    // It may be meant so, or forgotten.
+    static void warnOfUnwritten(const NUR_Symbol* output) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_NO_MATCHING_OUTPUT),
+                             "the %s stage never writes its output '%s', which the next one needs",
+                             stageName(shaderOf(output)), nameOf(output));
+    }
+
     TZC_ERR matchInput(NUR_Symbol* input) {
         const bool isRead = mode_ == LinkMode::kCheck
                                 ? (input->flags & NUR_SYMFLAG_STATICALLY_USED) != 0
@@ -147,6 +168,7 @@ class Matcher {
         if (!isRead || !comesFromProducer(input, assigns())) return TZC_OK;
         NUR_Symbol* output = search_.match(input);
         if (!output) return refuseUnwritten(input, io_.producer);
+        if (unnamed_.contains(output)) warnOfUnwritten(output);
         // Since they were checked, they may have been packed, the input in part.
         if (!assigns()) TZC_TRY(checkPair(output, input));
         keep(output);
@@ -233,6 +255,7 @@ class Matcher {
     const Interface& io_;
     const LinkMode mode_;
     OutputSearch search_;
+    IoList unnamed_;
     TZC_MM* mm_;
     uint64_t nextOutput_ = 0;
     uint64_t nextInput_ = 0;

@@ -85,6 +85,12 @@ ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCont
 
 ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                   TZC_HW_PIPELINE_SHADERS_STATES* states, uint32_t linkFlags) {
+    for (const Sep* sep : request->stages) {
+        if (sep && !tzcIsValidSEP(sep)) {
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "a stage of the pipeline has no code: its profile was never filled");
+        }
+    }
     StageRecord records[TZC_HW_STAGE_COUNT];
     TZC_HW_LINK_REQUEST fitted = *request;
     FittedFragment fragment;

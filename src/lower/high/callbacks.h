@@ -4,6 +4,7 @@
 #include "lower/engine/notation.h"
 #include "lower/patterns/callbacks.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 
 namespace tzc {
 
@@ -21,8 +22,10 @@ bool argumentIs(PatternContext*, NUR_Inst* call) {
 template <uint32_t index>
 void takeArgument(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const NUR_Operand* argument = argumentOf(context->matched, index);
-    if (succeeds(context, argument ? TZC_OK : TZC_ERR_INVALID_DATA))
-        NUR_Operand_Copy(operand, argument);
+    if (argument) return NUR_Operand_Copy(operand, argument);
+    if (context->error) return;
+    succeeds(context, TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no argument %u",
+                                 nameOf(context->matched), stageName(context->shader), index));
 }
 
 // ---- channels of a coordinate

@@ -43,13 +43,13 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
     if (!call || call->opcode != NUR_OP_CALL || call->dest->kind != NUR_OPND_FUNCTION ||
         call->dest->function != callee) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a PARM for '%s' has no CALL of it behind it",
-                          nameOf(symbolAt(callee->shader, callee->symbolId)));
+                          nameOfFunction(callee));
     }
-    const std::span<NUR_Operand*> args = argsOf(parm->src[0]->parameters);
+    const std::span<NUR_Operand*> args =
+        parm->src[0]->parameters ? argsOf(parm->src[0]->parameters) : std::span<NUR_Operand*>();
     if (args.size() != callee->parameters.count) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' has %zu arguments, and needs %u",
-                          nameOf(symbolAt(callee->shader, callee->symbolId)), args.size(),
-                          callee->parameters.count);
+                          nameOfFunction(callee), args.size(), callee->parameters.count);
     }
 
     Emitter in = Emitter::before(call);
@@ -60,12 +60,15 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
         if (typeAt(callee->shader, parameter->typeId)->kind == NUR_TYPEKIND_POINTER) {
             parameter->typeId = NUR_TYPE_UINT;
         }
-        if (!args[i] || args[i]->kind == NUR_OPND_UNDEF) continue;
         TZC_TRY(checkArgument(parm, parameter, args[i]));
-        if (parameter->storageClass != NUR_STORAGE_OUTPARM) in.into(parameter).mov(args[i]);
-        if (parameter->storageClass != NUR_STORAGE_INPARM && namesSymbol(args[i]->kind)) {
-            copyBack(out, parameter, args[i]);
+        if (!args[i] || args[i]->kind == NUR_OPND_UNDEF) continue;  // a result that nobody wants
+        const bool givesResult = parameter->storageClass != NUR_STORAGE_INPARM;
+        if (givesResult && !namesSymbol(args[i]->kind)) {
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' gives '%s' to no variable",
+                              nameOfFunction(callee), nameOf(parameter));
         }
+        if (parameter->storageClass != NUR_STORAGE_OUTPARM) in.into(parameter).mov(args[i]);
+        if (givesResult) copyBack(out, parameter, args[i]);
     }
     in.check(out.finish());
     TZC_TRY(in.finish());
@@ -81,7 +84,7 @@ TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
           NUR_SYMFLAG_NEEDS_EXPANSION))
         return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' has no PARM in front of it",
-                      nameOf(symbolAt(callee->shader, callee->symbolId)));
+                      nameOfFunction(callee));
 }
 
 TZC_ERR expandCalls(NUR_Function* function) {
@@ -220,7 +223,10 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     // Each invocation is a subgroup.
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1);
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0);
-    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
+    for (NUR_Function* function : functionsOf(shader)) {
+        TZC_TRY(checkPlaces(function, worker->mm));
+        TZC_TRY(expandCalls(function));
+    }
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));
     TZC_TRY(shareMemory(shader, hwConfigOf(worker)));  // finds room for what a work group shares

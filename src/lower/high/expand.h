@@ -38,6 +38,9 @@ struct FlatMember {
     uint32_t arrayStride = 0;  // for an array type that does not say its own
 };
 
+// Whether each operand has one place in the code: a pass that changes an instruction would change
+// another one with it.
+TZC_ERR checkPlaces(const NUR_Function* function, TZC_MM* mm);
 // Whether the front end has left out something that the instruction cannot do without. The code
 // would read or write just any register.
 TZC_ERR checkOperands(const NUR_Inst* inst);

@@ -1,9 +1,14 @@
 // What a front end may leave out of an instruction, and what not.
+#include <algorithm>
+#include <utility>
+
 #include "lower/high/expand.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
 #include "nur/constant/fold.h"
 #include "nur/refusal.h"
+#include "support/block_table.h"
+#include "support/vector.h"
 #include "tzc/nur/symbol.h"
 
 using namespace tzc;
@@ -26,8 +31,52 @@ bool mayIgnoreResult(uint32_t opcode) {
 }
 
 TZC_ERR refuse(const NUR_Inst* inst, const char* what) {
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no %s",
-                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), what);
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no %s", nameOf(inst),
+                      stageName(functionOf(inst)->shader), what);
+}
+
+bool isEmpty(const NUR_Operand* operand) {
+    return !operand || operand->kind <= NUR_OPND_UNDEF;
+}
+
+// Whether a function can do without the argument: those that read textures and images end with
+// optional ones.
+bool mayLackArgument(uint32_t function, size_t argument) {
+    const bool isRead =
+        (function >= NUR_INTRIN_IMAGE_STORE && function <= NUR_INTRIN_IMAGE_LOAD_3D) ||
+        (function >= NUR_INTRIN_IMAGE_FETCH && function <= NUR_INTRIN_TEXLD_FETCH_MS);
+    return isRead && argument >= 2;
+}
+
+TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
+    constexpr const char* kNames[] = {"value for its bias",
+                                      "value for its level or sample",
+                                      "value for its gradient in x",
+                                      "value for its gradient in y",
+                                      "value for the component that it gathers",
+                                      "value to compare with",
+                                      "value for its offset"};
+    for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot)
+        if (modifiers->texld[slot] && isEmpty(modifiers->texld[slot]))
+            return refuse(inst, kNames[slot]);
+    return TZC_OK;
+}
+
+TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
+    const NUR_Operand *function = inst->src[0], *list = inst->src[1];
+    if (function->kind != NUR_OPND_INTRINSIC || function->intrinsic >= NUR_INTRIN_LAST)
+        return refuse(inst, "function to call, which NUR_Operand_SetIntrinsic gives it");
+    if (list->kind != NUR_OPND_PARAMETERS) return TZC_OK;  // an OpenCL kernel chains them
+    if (!list->parameters) return refuse(inst, "list of arguments");
+    const std::span<NUR_Operand*> args = argsOf(list->parameters);
+    for (size_t i = 0; i < args.size(); ++i) {
+        const bool hasModifiers = args[i] && args[i]->kind == NUR_OPND_TEXLD;
+        if (hasModifiers) TZC_TRY(checkModifiers(inst, args[i]));
+        if (!isEmpty(args[i]) || mayLackArgument(function->intrinsic, i)) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no value for argument %zu",
+                          nameOf(inst), stageName(functionOf(inst)->shader), i);
+    }
+    return TZC_OK;
 }
 
 bool hasRegisters(const NUR_Symbol* variable) {
@@ -95,7 +144,9 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
                                               "source 4"};
             return refuse(inst, kNames[i]);
         }
+        if (source->kind == NUR_OPND_TEXLD) TZC_TRY(checkModifiers(inst, source));
     }
+    if (inst->opcode == NUR_OP_INTRINSIC) TZC_TRY(checkIntrinsic(inst));
     if (!inst->condition && needsCondition(inst))
         return refuse(inst, "condition, which nurInstSetCondition gives it");
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
@@ -108,6 +159,29 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         return refuse(inst, "write enable, but a swizzle");
     if (readsTextureOfValues(inst)) return refuse(inst, "texture to read, but values");
     return isJump(inst) ? checkJump(inst) : TZC_OK;
+}
+
+TZC_ERR tzc::checkPlaces(const NUR_Function* function, TZC_MM* mm) {
+    Vector<uint8_t> hasPlace(mm);
+    TZC_TRY(hasPlace.resize(endId(function->operandTable)));
+    const auto isNew = [&](const NUR_Operand* operand) {
+        return !operand || operand->id >= hasPlace.size() ||
+               !std::exchange(hasPlace[operand->id], 1);
+    };
+    const auto areNew = [&](const NUR_Operand* source) {
+        if (!isNew(source)) return false;
+        if (source->kind == NUR_OPND_PARAMETERS && source->parameters)
+            return std::ranges::all_of(argsOf(source->parameters), isNew);
+        return source->kind != NUR_OPND_TEXLD || std::ranges::all_of(source->texld, isNew);
+    };
+    for (const NUR_Inst* inst : instsOf(function)) {
+        if (isNew(inst->dest) && std::ranges::all_of(sourcesOf(inst), areNew)) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage has an operand that stands elsewhere too: "
+                          "NUR_Operand_Copy gives each place its own",
+                          nameOf(inst), stageName(function->shader));
+    }
+    return TZC_OK;
 }
 
 TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {

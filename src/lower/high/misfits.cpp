@@ -61,16 +61,14 @@ const NUR_Symbol* blockIn(const NUR_Operand* operand) {
 }
 
 TZC_ERR refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol) {
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage %s '%s'",
-                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), what,
-                      nameOf(symbol));
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage %s '%s'", nameOf(inst),
+                      stageName(functionOf(inst)->shader), what, nameOf(symbol));
 }
 
 TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
                     const NUR_BuiltinTypeInfo& b) {
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage mixes the types %s and %s",
-                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), a.name,
-                      b.name);
+                      nameOf(inst), stageName(functionOf(inst)->shader), a.name, b.name);
 }
 
 // Code reads a block by its address, so the block itself is a uint, whatever lies in it.
@@ -130,6 +128,38 @@ bool readsBehindVector(const NUR_Inst* inst, const NUR_Operand* source) {
            type.channels;
 }
 
+// A vector that is read whole into a longer result has its last component in the rest of it. That
+// may be meant so.
+void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
+                       const NUR_BuiltinTypeInfo& type) {
+    if (source->kind != NUR_OPND_SYMBOL || type.kind != NUR_TYPEKIND_VECTOR ||
+        source->swizzle != NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount) ||
+        !(channelsReadFor(inst, source) >> type.componentCount))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage makes more components than '%s' has, a %s",
+                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol),
+                         type.name);
+}
+
+TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
+                   const NUR_BuiltinTypeInfo& result) {
+    if (readsBehindVector(inst, source))
+        return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
+    if (source->typeId == inst->dest->typeId) return TZC_OK;
+    if (const NUR_Symbol* texture = textureIn(source))
+        return refuseSymbol(inst, "takes a value from the texture", texture);
+    if (const NUR_Symbol* block = holdsFloats(&result) ? blockIn(source) : nullptr)
+        return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
+    if (!type) return TZC_OK;
+    const bool isOfKind = numbers == Numbers::kAny || holdsFloats(&result) == holdsFloats(type);
+    if (!isOfKind || (inst->opcode != NUR_OP_MUL && !haveOneShape(result, *type)))
+        return refuseTypes(inst, result, *type);
+    if (numbers != Numbers::kAny) warnOfShortVector(inst, source, *type);
+    return TZC_OK;
+}
+
 TZC_ERR checkValues(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
     if (!result) return TZC_OK;
@@ -138,20 +168,27 @@ TZC_ERR checkValues(const NUR_Inst* inst) {
         return refuseTypes(inst, *result, builtinType(NUR_TYPE_FLOAT));
     if (numbers == Numbers::kIntegers && holdsFloats(result))
         return refuseTypes(inst, *result, builtinType(NUR_TYPE_UINT));
-    for (const NUR_Operand* source : sourcesOf(inst)) {
-        if (readsBehindVector(inst, source))
-            return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
-        if (source->typeId == inst->dest->typeId) continue;
-        if (const NUR_Symbol* texture = textureIn(source))
-            return refuseSymbol(inst, "takes a value from the texture", texture);
-        if (const NUR_Symbol* block = holdsFloats(result) ? blockIn(source) : nullptr)
-            return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
-        const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
-        if (!type) continue;
-        const bool isOfKind = numbers == Numbers::kAny || holdsFloats(result) == holdsFloats(type);
-        if (!isOfKind || (inst->opcode != NUR_OP_MUL && !haveOneShape(*result, *type)))
-            return refuseTypes(inst, *result, *type);
-    }
+    for (const NUR_Operand* source : sourcesOf(inst))
+        TZC_TRY(checkValue(inst, source, numbers, *result));
+    return TZC_OK;
+}
+
+// Whether the function makes each component of its result from those of its arguments, all of them
+// floats or all integers.
+bool worksByComponents(uint32_t function) {
+    return (function >= NUR_INTRIN_CLAMP && function <= NUR_INTRIN_INVERSESQRT) ||
+           (function >= NUR_INTRIN_STEP && function <= NUR_INTRIN_FMA) ||
+           (function >= NUR_INTRIN_RADIANS && function <= NUR_INTRIN_ATAN2);
+}
+
+// An OpenCL kernel has its arguments elsewhere, and vectors of its own.
+TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
+    if (!result || !worksByComponents(inst->src[0]->intrinsic) ||
+        inst->src[1]->kind != NUR_OPND_PARAMETERS || isOpenClKernel(functionOf(inst)->shader))
+        return TZC_OK;
+    for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters))
+        TZC_TRY(checkValue(inst, argument, Numbers::kFloatsOrIntegers, *result));
     return TZC_OK;
 }
 
@@ -231,6 +268,20 @@ bool takesModifiers(uint32_t opcode) {
     return opcode == NUR_OP_TEXLD || opcode == NUR_OP_TEXLD_U || opcode == NUR_OP_TEXLDPCF;
 }
 
+// Offsets and the number of a component are integers, all other modifiers of such a read floats. To
+// a texel that is counted, or of many samples, a level may come as either.
+TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers, bool takesFloats) {
+    for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
+        const NUR_Operand* modifier = modifiers->texld[slot];
+        const NUR_BuiltinTypeInfo* type = modifier ? valueTypeOf(modifier) : nullptr;
+        if (!type || (slot == NUR_TEXLD_LOD && !takesFloats)) continue;
+        const bool isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP;
+        if (holdsFloats(type) == isInteger)
+            return refuseTypes(inst, *type, builtinType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
+    }
+    return TZC_OK;
+}
+
 TZC_ERR checkTexture(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
     if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
@@ -244,6 +295,8 @@ TZC_ERR checkTexture(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
     // The texels of a multisampled texture are counted, and only fetched.
     const bool takesFloats = !(sampler.flags & NUR_BUILTIN_SAMPLER_MS);
+    if (inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD)
+        TZC_TRY(checkModifiers(inst, inst->src[2], takesFloats && inst->opcode != NUR_OP_TEXLD_U));
     if (inst->opcode != NUR_OP_TEXLD || !coordinate ||
         (holdsFloats(coordinate) == takesFloats &&
          coordinate->componentCount >= dimensionsOf(sampler)))
@@ -260,6 +313,7 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
     if (info.definesValue && !(info.flags & NUR_OPF_WRITES_MEMORY)) TZC_TRY(checkWritten(inst));
     if (nurOpcodeIsTextureSample(opcode)) return checkTexture(inst);
     if (takesAddress(opcode)) return checkAccess(inst);
+    if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
     if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
         TZC_TRY(checkComparison(inst));
     if (opcode == NUR_OP_MUL || opcode == NUR_OP_DOT) TZC_TRY(checkProduct(inst));
@@ -268,6 +322,13 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
 
 TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                            const NUR_Operand* argument) {
+    if (!argument || argument->kind == NUR_OPND_UNDEF) {
+        if (parameter->storageClass == NUR_STORAGE_OUTPARM) return TZC_OK;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "a call in the %s stage has no value for '%s' of '%s'",
+                          stageName(shaderOf(parameter)), nameOf(parameter),
+                          nameOfFunction(parm->dest->function));
+    }
     const NUR_BuiltinTypeInfo& type = typeInfo(parameter->typeId);
     const NUR_BuiltinTypeInfo* given = valueTypeOf(argument);
     const bool fits = !given || !(type.flags & NUR_BUILTIN_HAS_DATA) ||

@@ -57,6 +57,7 @@ ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
 // ---- shaders
 
 ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind) {
+    if (!shaderOut) return ztSTATUS_INVALID_ARGUMENT;
     return constructShader(shaderKindOf(clientKind), shaderOut);
 }
 

@@ -7,6 +7,7 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/block_table.h"
+#include "support/refuse.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -23,6 +24,7 @@ uint32_t NUR_StringTable_FindOrAdd(TZC_BLOCK_TABLE* table, const char* bytes, ui
 }
 
 TZC_ERR NUR_Shader_AddString(NUR_Shader* shader, const char* text, uint32_t* outId) {
+    if (!text) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a name is null");
     const size_t length = std::strlen(text) + 1;
     if (length > shader->stringTable.blockSize) return TZC_ERR_OUT_OF_MEMORY;
     const uint32_t id =

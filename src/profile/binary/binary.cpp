@@ -49,6 +49,10 @@ bool save(uint32_t kind, const void* profile, TZC_IO_BUFFER* stream) {
 }  // namespace
 
 uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer, uint32_t size) {
+    if (!profile && isKnown(kind)) {
+        (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no profile to save");
+        return 0;
+    }
     TZC_IO_BUFFER stream = {.capacity = kFirstCapacity};
     if (!buffer) return save(kind, profile, &stream) ? stream.capacity : 0;
 
@@ -70,7 +74,9 @@ uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer,
 }
 
 uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, void* profile) {
+    if (!profile) return 0;
     initialize(kind, profile);
+    if (!data) size = 0;
     TZC_IO_BUFFER stream = {.capacity = size, .data = const_cast<uint8_t*>(data), .fixed = 1};
     ProfileReader io(&stream);
     uint32_t storedKind = 0, lastWord;

@@ -44,7 +44,7 @@ TEST(Engine, RandomShadersKeepTheirMeaning) {
         use(chip.c_str());
         // Without live ranges no register is ever free again.
         const bool hasRanges = seed % 5;
-        ztGetHWCaps()->word15 = 127;
+        ztGetHWCaps()->threadRegCount = 127;
         const OptionWord noLimit(ztOPTION_FEATURES, ztFEATURE_NO_INSTRUCTION_LIMITS);
         const LegacyShaderPtr shader = makeRandomLegacy(
             seed, {.instCount = hasRanges ? 100u : 25u,

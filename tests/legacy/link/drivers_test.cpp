@@ -149,6 +149,47 @@ TEST(LegacyLink, WarnsOfAMisspeltPosition) {
     }
 }
 
+TEST(LegacyLink, SaysThatTheChipsDescriptionLacksRegisters) {
+    useChip("full");
+    const uint32_t flags = kFlags | useLevel(ztNURCG_LEGACY);
+    ztGetHWCaps()->threadRegCount = 0;
+    LegacyProgram program(
+        {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a",
+         "fragment\n output float4 color = t1\n MOV t1, 1.0"});
+    hepTestCaptureConsole();
+    const ztSTATUS status = program.link(flags);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "threadRegCount"), "");
+}
+
+// Both are legal, and may be forgotten.
+TEST(LegacyLink, WarnsOfWhatTheVertexStageLeavesOut) {
+    const struct {
+        const char *vertex, *fragment, *missing;
+    } rows[] = {
+        {"MOV t1, a \n MOV t2, a", "MOV t1, v", nullptr},
+        {"MOV t2, a", "MOV t1, v", "'gl_Position'"},
+        {"MOV t1, a", "MOV t1, v", "'v'"},
+        {"MOV t1, a", "MOV t1, 1.0", nullptr},
+    };
+    for (const uint32_t level : {0u, 1u, 2u}) {
+        useChip(level == 1 ? "es3" : "full");
+        const uint32_t flags = kFlags | useLevel(level);
+        for (const auto& [vertex, fragment, missing] : rows) {
+            LegacyProgram program(
+                {std::string("vertex\n attribute float4 a\n output float4 gl_Position = t1\n "
+                             "output float4 v = t2\n ") +
+                     vertex,
+                 std::string("fragment\n attribute float4 v\n output float4 color = t1\n ") +
+                     fragment});
+            hepTestCaptureConsole();
+            EXPECT_EQ(program.link(flags), ztSTATUS_OK);
+            const std::string console = hepTestTakeConsole();
+            EXPECT_EQ(std::ranges::count(console, '\n'), missing ? 1 : 0) << console;
+            EXPECT_NE(console.find(missing ? missing : ""), console.npos) << console;
+        }
+    }
+}
+
 std::string repeated(uint32_t count, const std::string& line) {
     std::string text;
     for (uint32_t i = 0; i < count; ++i)

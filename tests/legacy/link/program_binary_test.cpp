@@ -73,6 +73,8 @@ TEST(ProgramBinary, AStateWithoutHintsHasNoVideoMemory) {
     LegacyProgram saved, loaded;
     saved.shaders[0] = parseLegacy("vertex");
     saved.shaders[ztHINTS_STAGE_FRAGMENT] = parseLegacy("fragment");
+    saved.state.stateBufferSize = sizeof(uint32_t);
+    require(tzc::sl::allocate(1, &saved.state.stateBuffer));
     const std::string bytes = saved.binary();
     ASSERT_EQ(loaded.load(ztSHADER_TYPE_VERTEX, bytes), ztSTATUS_OK);
     EXPECT_EQ(loaded.state.hints, nullptr);
@@ -104,6 +106,12 @@ TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
     drawing.shaders[ztHINTS_STAGE_GEOMETRY] = parseLegacy("geometry");
     uint32_t size = 0;
     EXPECT_EQ(drawing.save(nullptr, &size), ztSTATUS_INVALID_ARGUMENT);
+    for (const uint32_t type : kProgramTypes) {
+        LegacyProgram freed;
+        fillSampleProgram(freed, type);
+        EXPECT_EQ(ztFreeProgramState(&freed.state), ztSTATUS_OK);
+        EXPECT_EQ(freed.save(nullptr, &size), ztSTATUS_INVALID_ARGUMENT) << type;
+    }
     // Another language, of which each loader tells in its own words.
     const char* complaints[] = {"ztLoadGraphicsProgram: expect language type 'ES' instead of CL",
                                 "",

@@ -152,6 +152,16 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
         return ztSHADER_AddAttribute(other.get(), "a", ztTYPE_FLOAT, 1, 0, 0, kHigh, nullptr);
     });
 
+    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddUniform(s, nullptr, ztTYPE_FLOAT, 1, kHigh, nullptr); });
+    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOutput(s, nullptr, ztTYPE_FLOAT, 1, 1, kHigh); });
+    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddAttribute(s, nullptr, ztTYPE_FLOAT, 1, 0, 0, kHigh, nullptr);
+    });
+    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddFunction(s, nullptr, nullptr); });
+
     require(ztSHADER_AddUniform(s, "m", ztTYPE_FLOAT_4X4, 1, kHigh, &uniform));
     hepTestCaptureConsole();
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 3));

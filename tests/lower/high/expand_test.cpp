@@ -311,6 +311,13 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"CMOV.lt w, tex, a, a", "value from the texture 'tex'"},
         {"CMOV.lt w, a, tex, a", "value from the texture 'tex'"},
         {"KILL v.x, 0.0", "KILL .* no condition"},
+        {"INTRINSIC w, clamp, [a, 0.0, 1.0]"},
+        {"INTRINSIC w, clamp, [a, i, a]", "clamp .* vec4 and ivec4"},
+        {"INTRINSIC w, min, [a, tex]", "min .* value from the texture 'tex'"},
+        {"INTRINSIC w, floor, [vec4 v.xyzw]", "floor .* component behind the last one of 'v'"},
+        {"INTRINSIC w.x, length, [v]"},
+        {"TEXLD w, tex, v.xy, [lod, i.x]", "TEXLD .* int and float"},
+        {"TEXLD w, tex, v.xy, [lod, 0.0]"},
     };
     for (const auto& [code, reason] : rows) {
         const ShaderPtr shader = readShader(inMain(R"(
@@ -330,6 +337,68 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         hepTestCaptureConsole();
         EXPECT_EQ(Compiler(shader.get()).compileTo(2).empty(), !reason) << code;
         EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(reason ? reason : "^$")) << code;
+    }
+}
+
+// What a front end gets from NUR_Function_NewParameters or NUR_Function_NewOperand is empty.
+TEST(Expand, RefusesArgumentsThatWereNeverFilled) {
+    const auto argument = [](NUR_Inst* inst, uint32_t list, uint32_t number) {
+        return inst->src[list]->parameters->args[number];
+    };
+    const struct {
+        const char* code;
+        std::function<NUR_Operand*(NUR_Inst*)> find;
+        const char* reason;  // none for what may stay empty
+    } rows[] = {
+        {"INTRINSIC w, clamp, [a, 0.0, 1.0]", [&](auto* inst) { return argument(inst, 1, 2); },
+         "clamp in the fragment stage has no value for argument 2"},
+        {"PARM @f, [a, w]\n CALL @f", [&](auto* inst) { return argument(inst, 0, 0); },
+         "no value for 'given' of 'f'"},
+        {"PARM @f, [a, w]\n CALL @f", [&](auto* inst) { return argument(inst, 0, 1); }, nullptr},
+        {"TEXLD w, tex, a.xy, [lod, 0.0]",
+         [](NUR_Inst* inst) { return inst->src[2]->texld[NUR_TEXLD_LOD]; },
+         "TEXLD in the fragment stage has no value for its level"},
+    };
+    for (const auto& [code, find, reason] : rows) {
+        const ShaderPtr shader = readShader(inMain(R"(
+            vec4 in layout(location=0) a;
+            sampler2D uniform layout(set=0 binding=1) tex;
+            vec4 global w;
+            function @f(void)(vec4 inparm given, vec4 outparm result) {
+                MOV result, given
+            })",
+                                                   code));
+        find(firstInst(shader->mainFunction))->kind = NUR_OPND_UNDEF;
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2).empty(), !reason) << code;
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason ? reason : "")) << code;
+    }
+}
+
+TEST(Expand, RefusesAnOperandInTwoPlaces) {
+    const ShaderPtr shader = readShader(
+        inMain("vec4 in layout(location=0) a; vec4 global w;", "ADD w, a, a\n MUL w, w, a"));
+    NUR_Inst* first = firstInst(shader->mainFunction);
+    first->next->src[1] = first->src[0];
+    hepTestCaptureConsole();
+    EXPECT_NE(Compiler(shader.get()).compileTo(2), "");
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("MUL in the fragment stage has an operand "
+                                                         "that stands elsewhere too"));
+}
+
+TEST(Expand, WarnsOfAVectorThatIsTooShort) {
+    for (const auto& [code, isShort] : {std::pair{"MUL w, a, b", true},
+                                        {"MUL w.xy, a, b", false},
+                                        {"MUL w, a, b.yxxx", false},
+                                        {"MUL w, a, vec4 b.xyyy", false},
+                                        {"INTRINSIC w, max, [a, b]", true}}) {
+        const ShaderPtr shader = readShader(inMain(
+            "vec4 in layout(location=0) a; vec2 in layout(location=1) b; vec4 global w;", code));
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << code;
+        EXPECT_EQ(hepTestTakeConsole().find("more components than 'b' has") != std::string::npos,
+                  isShort)
+            << code;
     }
 }
 

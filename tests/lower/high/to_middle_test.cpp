@@ -7,6 +7,7 @@
 #include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
 #include "bed/seeds.h"
+#include "hep_test.h"
 #include "lower/lowering.h"
 #include "nur/views.h"
 
@@ -103,7 +104,9 @@ TEST(ToMiddle, RefusesACallWithoutItsArguments) {
         const ShaderPtr shader = withCode(code);
         Compiler compiler(shader.get());
         ASSERT_EQ(compiler.compileTo(2), "");
+        hepTestCaptureConsole();
         EXPECT_NE(compiler.run(TZC_PASS(TZC_HL2ML)), "") << code;
+        EXPECT_NE(hepTestTakeConsole().find("has no argument"), std::string::npos) << code;
     }
 }
 

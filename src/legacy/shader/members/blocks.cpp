@@ -113,6 +113,7 @@ ArrayInfo topLevelArrayOf(const ztVARIABLE* member) {
 ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
                                   const ztDESCRIPTION* description, uint32_t storageKind,
                                   int16_t element, uint16_t addressCount, ztUNIFORM_BLOCK** out) {
+    TZC_TRY(sl::checkName(name));
     int32_t* special = specialBlockIndex(shader, name);
     if (special && *special != -1) return give(out, uniformBlocksOf(shader).at(*special));
     if (!hasValidPrevious(uniformBlocksOf(shader), description)) return ztSTATUS_INVALID_ARGUMENT;
@@ -173,6 +174,7 @@ ztSTATUS ztUNIFORM_BLOCK_GetName(const ztUNIFORM_BLOCK* block, uint32_t* length,
 ztSTATUS ztSHADER_AddStorageBlock(ztSHADER* shader, const char* name,
                                   const ztDESCRIPTION* description, uint32_t storageKind,
                                   ztSTORAGE_BLOCK** out) {
+    TZC_TRY(sl::checkName(name));
     if (!hasValidPrevious(storageBlocksOf(shader), description)) return ztSTATUS_INVALID_ARGUMENT;
     uint32_t& count = shader->storageBlockCount;
     TZC_TRY(sl::makeRoom(shader->storageBlocks, shader->storageBlockArraySize, count));
@@ -243,6 +245,7 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
 ztSTATUS ztSHADER_AddIoBlock(ztSHADER* shader, const char* name, const char* instanceName,
                              const ztDESCRIPTION* description, uint32_t storageKind,
                              ztIO_BLOCK** out) {
+    TZC_TRY(sl::checkName(name));
     if (!hasValidPrevious(ioBlocksOf(shader), description)) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::makeRoom(shader->ioBlocks, shader->ioBlockArraySize, shader->ioBlockCount));
     const std::string_view blockName = name;

@@ -23,6 +23,7 @@ uint32_t takeLabel(ztSHADER* shader) {
 }
 
 ztSTATUS makeRoutine(ztSHADER* shader, uint32_t magic, const char* name, ztFUNCTION** out) {
+    TZC_TRY(sl::checkName(name));
     TZC_TRY(sl::newRoutine(magic, name, out));
     (*out)->label = takeLabel(shader);
     (*out)->firstTemp = shader->tempRegCount;
@@ -251,6 +252,7 @@ ztSTATUS ztKERNEL_FUNCTION_GetName(const ztKERNEL_FUNCTION* kernel, uint32_t* le
 ztSTATUS ztKERNEL_FUNCTION_AddUniformArgument(ztKERNEL_FUNCTION* kernel, const char* name,
                                               uint32_t type, uint32_t arrayLength,
                                               ztUNIFORM** out) {
+    TZC_TRY(sl::checkName(name));
     TZC_TRY(sl::makeRoom(kernel->uniformArguments, kernel->uniformArgumentArraySize,
                          kernel->uniformArgumentCount));
     ztUNIFORM* uniform;

@@ -19,6 +19,7 @@ constexpr uint32_t flagIf(bool holds, uint32_t flag) {
 // Numbered as the next of the shader, but not yet in its array.
 ztSTATUS newAttribute(const ztSHADER* shader, const char* name, uint32_t type, uint32_t arrayLength,
                       uint32_t shaderMode, uint32_t precision, ztATTRIBUTE** out) {
+    TZC_TRY(sl::checkName(name));
     TZC_TRY(sl::newRecord(ztATTRIBUTE_MAGIC, name, out, sl::builtinId(name)));
     ztATTRIBUTE* attribute = *out;
     attribute->index = shader->attributeCount;
@@ -103,6 +104,7 @@ ztSTATUS giveNameInBlock(const ztSHADER* shader, const Record* record, bool isIn
 // One record for each element, or none at all.
 ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                     uint32_t length, uint32_t temp, int32_t location, std::span<ztOUTPUT*>* added) {
+    TZC_TRY(sl::checkName(name));
     TZC_TRY(sl::makeRoom(shader->outputs, shader->outputArraySize, shader->outputCount, length));
     TZC_TRY(ztSHADER_AddOutputLocations(shader, location, length));
     *added = {shader->outputs + shader->outputCount, length};
@@ -246,6 +248,7 @@ int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_SetAttrLocationByDriver(ztSHADER* shader, const char* name, int32_t location) {
+    TZC_TRY(sl::checkName(name));
     ztATTRIBUTE* attribute = sl::findByName(attributesOf(shader), name, std::strlen(name));
     if (!attribute) return ztSTATUS_NAME_NOT_FOUND;
     const bool isDeclared =
@@ -333,6 +336,7 @@ ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint
 
 ztSTATUS ztSHADER_AddOutputIndexed(ztSHADER* shader, const char* name, uint32_t element,
                                    uint32_t temp) {
+    TZC_TRY(sl::checkName(name));
     const int32_t id = sl::builtinId(name);
     const int32_t length = isBuiltinArray(id) ? id : static_cast<int32_t>(std::strlen(name));
     const ztOUTPUT* first = sl::findByName(outputsOf(shader), name, length);

@@ -3,6 +3,7 @@
 
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
+#include "support/refuse.h"
 
 extern "C" {
 
@@ -42,6 +43,10 @@ std::string_view fullNameOf(const ztSHADER* shader, const Record* record, bool i
     if (!builtin) return nameOf(record);
     const char* name = ztSHADER_GetBuiltinNameString(shader, record->nameLength, isInput);
     return name ? name : builtin->canonicalName;
+}
+
+inline ztSTATUS checkName(const char* name) {
+    return name ? ztSTATUS_OK : TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a name is null");
 }
 
 // A zeroed record with its magic and its name, or the built-in id in place of that.

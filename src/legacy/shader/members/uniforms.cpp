@@ -10,6 +10,7 @@ namespace {
 
 ztSTATUS beginUniform(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                       ztUNIFORM** out) {
+    TZC_TRY(sl::checkName(name));
     TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, shader->uniformCount));
     TZC_TRY(sl::newUniform(name, out));
     (*out)->index = shader->maxKernelFunctionArgs + shader->uniformCount;
@@ -213,6 +214,7 @@ ztSTATUS ztSHADER_AddConstVectorUniform(ztSHADER* shader, uint32_t type, const v
 
 ztSTATUS ztSHADER_FindAddUniform(ztSHADER* shader, const char* name, uint32_t type,
                                  uint32_t arrayLength, uint32_t precision, ztUNIFORM** out) {
+    TZC_TRY(sl::checkName(name));
     ztUNIFORM* uniform = sl::findByName(uniformsOf(shader), name, std::strlen(name));
     if (!uniform) return ztSHADER_AddUniform(shader, name, type, arrayLength, precision, out);
     if (out) *out = uniform;

@@ -72,6 +72,7 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
                                 int16_t parent, int16_t prevSibling, int16_t* position) {
     if (!sl::canLink(variablesOf(shader), shader->variableCount, parent, prevSibling))
         return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(sl::checkName(name));
     TZC_TRY(roomForVariable(shader));
     ztVARIABLE* variable;
     TZC_TRY(sl::newRecord(ztVARIABLE_MAGIC, name, &variable, sl::builtinId(name)));
