@@ -99,6 +99,7 @@ sampler2D uniform layout(set=0 binding=1) picture;
 vec3 in layout(location=0) normal;
 vec2 in layout(location=1) place;
 vec4 out layout(location=0) color;
+vec3 global direction;
 vec4 global texel;
 float global cutoff;
 vec4 global tint;
@@ -106,7 +107,8 @@ vec3 global light;
 float global strength;
 
 function @lit(void)(vec3 inparm n, vec3 inparm l, float outparm result) {
-    DOT     result, n, l
+    INTRINSIC direction, normalize, [n]
+    DOT     result, direction, l
     MAX     result, result, 0.25
     RET
 }

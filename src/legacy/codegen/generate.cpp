@@ -233,11 +233,12 @@ void _ztCG_NoteSharedRegisters(ztCODEGEN* codegen, const ztSHADER_INFO& info) {
     if (count) _ztCG_NoteRegisterUse(codegen, count - 1);
 }
 
+// Before the code is made, since the depths of the samples lie behind all that the code is given.
 void reserveRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, const ztSHADER_INFO& info) {
     if (codegen->isKernel && !codegen->knownKernelWorkaround)
         _ztCG_NoteRegisterUse(codegen, codegen->hasIntTypeField2 ? 3 : 9);
     if (codegen->useInstructionMemory && !tree::hasFeature(tree, TZC_HW_NO_MIN_TEMP_REGS))
-        _ztCG_NoteRegisterUse(codegen, 3);
+        _ztCG_NoteRegisterUse(codegen, codegen->replaceRegister ? 2 : 3);
     if (codegen->flags & ztLINK_TEXTURE_REGISTERS) _ztCG_NoteSharedRegisters(codegen, info);
     if (!codegen->isPreallocated) return;
     // An index reaches registers that no instruction names.
@@ -386,9 +387,9 @@ ztSTATUS ztCODEGEN_GenerateCode(ztLINKTREE* tree, uint32_t flags, ztPROGRAM_STAT
     SamplerNumbers numbers(shader);
     TZC_TRY(numbers.putIn(tree));
     const uint32_t constantBytes = resetConstantBlock(shader);
+    reserveRegisters(tree, &codegen, info);
     TZC_TRY(_ztCG_GenerateCode(tree, &codegen));
     TZC_TRY(fillConstantBlock(shader, &codegen, constantBytes));
-    reserveRegisters(tree, &codegen, info);
     limitWorkGroup(tree, &codegen, info);
 
     noteInstructions(&codegen, info, next.hints);

@@ -117,7 +117,7 @@ TZC_ERR collectLinks(TZC_VEC& vec, uint32_t reg, uint32_t places, bool* outAreFr
             return TZC_OK;
         for (const TZC_DU_USAGE* usage : usagesOf(vec.chains.du, def)) {
             const Use use = {usage->inst, usage->operand};
-            if (!canReadElsewhere(use)) return TZC_OK;
+            if (!canReadElsewhere(use) || mayTouchArray(use.inst)) return TZC_OK;
             TZC_TRY(vec.links.push({use, def->inst, def->channel}));
         }
     }
