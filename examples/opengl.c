@@ -191,8 +191,11 @@ static void printProgram(const Program* program) {
     ztATTRIBUTE* place;
     check(ztSHADER_GetAttributeByName(vertex, "place", 5, &place), "place");
     printf("place: r%d\n", place->inputIndex);
-    /* No code reads `size` itself, so it has no register. */
-    printf("size: c%d\n", findUniform(vertex, "size")->physical);
+    const int32_t reg = findUniform(vertex, "size")->physical;
+    if (reg < 0)
+        printf("size: read by no code, only by the driver\n");
+    else
+        printf("size: c%d\n", reg);
     computeUniforms(vertex, program->state.hints->vsConstAddress / 4);
     const ztUNIFORM* picture = findUniform(program->shaders[ztHINTS_STAGE_FRAGMENT], "picture");
     printf("picture: sampler slot %d of the fragment stage\n", picture->physical);

@@ -347,8 +347,8 @@ TZC_ERR Pipeline::checkProfile() const {
                    ? TZC_REFUSE(TZC_ERR_FAILURE,
                                 "TZC_OPTION switches off -RA or -GEN, which make the code")
                    : TZC_REFUSE(TZC_ERR_FAILURE,
-                                "the chip's description lacks TZC_HW_FULL_LINKER, which code from "
-                                "NUR needs");
+                                "code from NUR needs TZC_HW_FULL_LINKER, which the chip's "
+                                "description lacks or KD_OPTION takes away");
     }
     return shader_->kind == NUR_SHADER_COMPUTE ? checkWorkGroup(shader_, hw->caps) : TZC_OK;
 }
