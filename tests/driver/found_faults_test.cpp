@@ -1,5 +1,6 @@
 // The smallest shaders that once came out wrong, or not at all.
 #include <gtest/gtest.h>
+#include <cstring>
 
 #include "bed/machine/machine.h"
 #include "bed/nur/text/shader_text.h"
@@ -63,6 +64,18 @@ TEST(FoundFaults, WideVectorsGoToMemoryAndBackWhole) {
                                  type + " temp(20), data_BaseAddr.x, 128u, " + type +
                                  " temp(10)\nRET\n}";
         EXPECT_EQ(compilesRight(text), "") << type;
+    }
+}
+
+TEST(FoundFaults, AMaskOfSamplesComesFromANumberOrAFloat) {
+    for (const char* code : {"MOV gl_SampleMask, n.y", "CONVERT gl_SampleMask, f.x",
+                             "MOV gl_SampleMask, 0x123456", "MOV gl_SampleMask, -3"}) {
+        const std::string text =
+            std::string(kHead).insert(strlen("VK:fragment"), "\nint out gl_SampleMask;");
+        EXPECT_EQ(compilesRight(text + "MOV floats, f\n" + code + "\nRET\n}\n",
+                                {.chip = useChip("full")}),
+                  "")
+            << code;
     }
 }
 

@@ -256,6 +256,13 @@ std::string blame(NUR_Shader* source, const CompileSetup& setup) {
     return CompiledStage(source, setup, check).complaint;
 }
 
+// The chip has four samples, and other things in the bits above them.
+EvalResult withFourSamples(EvalResult result) {
+    const auto mask = result.outputs.find("gl_SampleMask");
+    if (mask != result.outputs.end()) mask->second[0].bits &= 0xf;
+    return result;
+}
+
 }  // namespace
 
 EvalResult expectedResult(NUR_Shader* shader, const EvalInput& input) {
@@ -355,9 +362,9 @@ EvalResult CompiledStage::run(const EvalInput& input, const EvalValues& memory) 
 std::string CompiledStage::difference(NUR_Shader* source) const {
     EvalInput input = setup_.input;
     for (uint32_t i = 0; i < setup_.runs; ++i, ++input.seed) {
-        const EvalResult expected = expectedResult(source, input);
-        const std::string text =
-            ::difference(expected, run(input, expected.memory), setup_.tolerance);
+        const EvalResult expected = withFourSamples(expectedResult(source, input));
+        const EvalResult actual = withFourSamples(run(input, expected.memory));
+        const std::string text = ::difference(expected, actual, setup_.tolerance);
         if (!text.empty()) return "run " + std::to_string(i) + ": " + text + "\n";
     }
     return "";
