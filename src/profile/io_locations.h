@@ -1,5 +1,7 @@
-// The explicit locations of a stage's inputs or outputs: that they do not collide, which symbols
-// share one, and how these become one variable.
+// What `layout(location = 2, component = 1)` says of a stage's inputs and outputs: that no two
+// variables claim the same component, which of them share a location, and how those become one
+// variable, since the hardware knows whole locations alone. The variables that share a location are
+// called its pack.
 #pragma once
 
 #include "opt/vectorize/io.h"
@@ -11,9 +13,12 @@ namespace tzc {
 
 using IoPacks = Vector<TZC_IO_VEC_PACK>;
 
+// 0 for a variable that names no component.
 uint32_t firstComponentOf(const NUR_Symbol* io);
-// Of the vertices or of the patch: where it has something, the distances of a vertex may lie too.
-// Empty when there are too many, or the location before has the same.
+// The variables at a location: those that each vertex has, or those that the whole patch has once,
+// since a location may be used for one of each. A variable that fills several locations, such as a
+// matrix, is in the pack of its first one, and that of the next is empty. So is the pack of a
+// location with more variables than can become one.
 TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location, bool isPerPatch);
 TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
 

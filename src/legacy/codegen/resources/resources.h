@@ -1,17 +1,21 @@
-// Where the inputs and the uniforms of a stage lie. It is fixed before any code is generated, and
-// written into the shader's records, where the driver looks for it.
+// Chooses the registers in which a stage finds its inputs and uniforms, before any of its code is
+// generated. The choice is written into the shader's records (`inputIndex` of an attribute,
+// `physical` of a uniform), where the driver looks for it.
 #pragma once
 
 #include "legacy/codegen/codegen.h"
 
-// Gives the inputs their registers, or notes those that they have, and so the vertex and instance
-// ids, the loads of a kernel and the depth of a fragment.
+// For the inputs, and for what the chip supplies or takes in registers beside them: the ids of the
+// vertex and the instance, and the depth of a fragment. A shader whose registers NUR has allocated
+// already keeps them.
 ztSTATUS _ztCG_PlaceInputs(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints);
+// Whether the code reads a component of the attribute with that number.
 bool _ztCG_IsComponentRead(const ztLINKTREE* tree, uint32_t attribute, uint32_t component);
-// The chip always fills r0 of a vertex, also when there is no attribute.
+// Whether the code must leave r0 alone: some chips fill it for each vertex, even when the shader
+// has no attribute that would lie there.
 bool _ztCG_VertexStartsAtOne(const ztLINKTREE* tree, const ztCODEGEN* codegen);
 
-// Constant registers and sampler numbers.
+// The constant registers of all uniforms, and the slots of the textures among them.
 ztSTATUS _ztCG_MapUniforms(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints);
 ztSTATUS _ztCG_NumberSamplers(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints);
 
