@@ -211,6 +211,19 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
     }
 }
 
+// The pass asks for an analysis at the first selection, and that removes what is never reached.
+TEST(Precision, TheFirstSelectionMayBeNeverReached) {
+    Subject subject(withMain(R"(ES30:fragment
+        level 5
+        int global mp i;
+        uint uniform hp base;)",
+                             "JMP end\nCSELECT.gz i, i, int base, i\nLABEL end:"));
+    // With a check of its own nothing asks for analyses before the pass.
+    subject.compiler.alsoCheck = [](NUR_Shader*) { return std::string(); };
+    EXPECT_EQ(subject.run(TZC_PASS(TZC_ADJPRECISION)), "");
+    EXPECT_EQ(subject.opcodes(), "JMP LABEL");
+}
+
 TEST(Precision, WhatOneFunctionWorksWithConcernsNoOther) {
     Subject subject(withMain(R"(ES30:fragment
         level 5

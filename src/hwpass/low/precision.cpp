@@ -296,6 +296,8 @@ uint32_t TZC_ADJPRECISION_NeedRun(TZC_PASS_WORKER* worker) {
 }
 
 TZC_ERR TZC_ADJPRECISION_Perform(TZC_PASS_WORKER* worker) {
+    // It removes what is never reached, which the chains would do in the middle of the walk.
+    TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
     for (NUR_Function* function : functionsOf(shaderOf(worker))) {
         PrecisionRaiser raiser(worker);
         for (NUR_Inst* inst : instsOf(function)) TZC_TRY(raiser.adjust(inst));
