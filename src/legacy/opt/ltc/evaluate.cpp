@@ -64,6 +64,8 @@ uint32_t floatComponent(uint32_t opcode, uint32_t sourceFormat, uint32_t a, uint
     if (opcode == ztSL_I2F)
         return bitsOf(sourceFormat == ztSL_INT ? float(static_cast<int32_t>(a)) : float(a));
     if (opcode == ztSL_CONV) return bitsOf(std::trunc(floatOf(a)));
+    // With 0 for its bound it begins a saturation, which makes 0 of what is no number.
+    if (opcode == ztSL_MAX && !floatOf(b) && std::isnan(floatOf(a))) return b;
     const auto result = floatResult(opcode, floatOf(a), floatOf(b));
     if (!result || opcode == ztSL_DIV) return a;
     return isArithmetic(opcode) ? flushed(*result) : bitsOf(*result);
