@@ -232,8 +232,9 @@ void TZC_JOINTS_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->levelMask = TZC_PASS_LEVEL_MIDDLE | TZC_PASS_LEVEL_LOW;
 }
 
+// A debugger takes each write of a variable for one that a line has made, and no line makes joints.
 uint32_t TZC_JOINTS_NeedRun(TZC_PASS_WORKER* worker) {
-    return NUR_Shader_GetTotalInstCount(shaderOf(worker)) > kLongShader;
+    return !isDebugging() && NUR_Shader_GetTotalInstCount(shaderOf(worker)) > kLongShader;
 }
 
 TZC_ERR TZC_JOINTS_Perform(TZC_PASS_WORKER* worker) {
