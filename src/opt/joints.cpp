@@ -184,7 +184,7 @@ class Joiner {
                     for (const uint32_t channel : Channels(write->channels)) {
                         Set own, &set = value.channels[channel];
                         TZC_TRY(makeSet(number, own));
-                        write->kills ? set = own : Set();
+                        if (write->kills) set = {};
                         TZC_TRY(add(own, set));
                     }
                     uint8_t& joined = write++->joined;

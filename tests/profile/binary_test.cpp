@@ -5,6 +5,7 @@
 #include "hep_test.h"
 #include "profile/program_sample.h"
 #include "profile/sep_sample.h"
+#include "tzc/tzc.h"
 
 using namespace tzc;
 using testing::ElementsAre;
@@ -36,6 +37,19 @@ TEST(ProfileBinary, AnEmptyStageHasItsTagsInPlace) {
     EXPECT_LE(counted - bytes.size(), 16u);
     EXPECT_EQ(tzcSaveEPToBinary(7, nullptr, nullptr, 0), 1024u);
     EXPECT_EQ(tzcSaveEPToBinary(TZC_EP_SHADER, nullptr, nullptr, 0), 0u);
+}
+
+TEST(Profiles, ThatAreNullGiveAStatus) {
+    for (const ztSTATUS status : {tzcInitializeSEP(nullptr), tzcInitializePEP(nullptr),
+                                  tzcInitializeHwPipelineShadersStates(nullptr, nullptr),
+                                  tzcProgramHwShaderStages(nullptr, nullptr, 0),
+                                  ztLinkProgram(2, nullptr, 0, nullptr, nullptr),
+                                  ztLoadGraphicsProgram(nullptr, 8, nullptr, nullptr)})
+        EXPECT_EQ(status, ztSTATUS_INVALID_ARGUMENT);
+    for (const ztSTATUS status :
+         {tzcFinalizeSEP(nullptr), tzcFinalizePEP(nullptr), tzcFinalizeKEP(nullptr),
+          tzcFinalizeHwPipelineShadersStates(nullptr, nullptr), ztFreeProgramState(nullptr)})
+        EXPECT_EQ(status, ztSTATUS_OK);
 }
 
 TEST(ProfileBinary, AStageComesBack) {

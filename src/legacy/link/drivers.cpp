@@ -123,6 +123,7 @@ ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& sta
         return TZC_REFUSE(ztSTATUS_TOO_MANY_SHADERS, "%d shaders, and a program has at most %u",
                           count, uint32_t{kSlotCount});
     }
+    if (count > 0 && !shaders) return ztSTATUS_INVALID_ARGUMENT;
     for (ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {
         const Slot slot = slotOf(shader);
         if (slot == kSlotCount)

@@ -381,6 +381,7 @@ ztSTATUS dumpToFile(Bytes binary) {
 
 ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* const> shaders,
               ztPROGRAM_STATE* state) {
+    if (!buffer || !shaders.data()) return ztSTATUS_INVALID_ARGUMENT;
     if (state) *state = {0, nullptr, nullptr, state->patchOffsets, 0, nullptr};
     Bytes rest(static_cast<const uint8_t*>(buffer), size);
     if (kind == Kind::Graphics && ztGetOptimizerOption()[ztOPTION_DUMP_BINARY_TO_FILE])

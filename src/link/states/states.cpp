@@ -54,6 +54,7 @@ void tzcHSP_LoadStates(StateContext& context, uint32_t address, std::span<const 
 
 ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,
                                               TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    if (!states) return ztSTATUS_INVALID_ARGUMENT;
     states->stateBufferSize = states->stateDeltaSize = 0;
     states->stateBuffer = states->stateDelta = nullptr;
     ztHINTS& hints = states->hints;
@@ -72,6 +73,7 @@ ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCo
 
 ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,
                                             TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    if (!states) return ztSTATUS_OK;
     releaseOwned(states->stateBuffer);
     releaseOwned(states->stateDelta);
     ztHINTS& hints = states->hints;
@@ -85,6 +87,7 @@ ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCont
 
 ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                   TZC_HW_PIPELINE_SHADERS_STATES* states, uint32_t linkFlags) {
+    if (!request || !states) return ztSTATUS_INVALID_ARGUMENT;
     for (const Sep* sep : request->stages) {
         if (sep && !tzcIsValidSEP(sep)) {
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,

@@ -68,6 +68,7 @@ ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
 }
 
 ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
+    if (!shaderOut || !source) return ztSTATUS_INVALID_ARGUMENT;
     NUR_Shader* shader;
     TZC_TRY(allocateShader(&shader));
     *shaderOut = shader;

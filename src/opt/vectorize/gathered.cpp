@@ -146,7 +146,7 @@ class GatheredList {
         }
         const bool canNegate =
             inst->opcode == NUR_OP_ADD && isFloat(source) && !(source->modifier & NUR_SRCMOD_ABS);
-        for (const Gathered& known : std::span(list_, count_)) {
+        for (const Gathered& known : list_) {
             if (!known.dest || regOf(known.dest) == regOf(source) ||
                 !isAsExactAs(known.dest, source) ||
                 scalarTypeOf(known.dest->typeId) != scalarTypeOf(own.dest->typeId))
@@ -163,7 +163,6 @@ class GatheredList {
         }
         list_[next_] = own;
         next_ = (next_ + 1) % kMostKept;
-        count_ = std::max(count_, next_);
         return TZC_OK;
     }
 
@@ -190,7 +189,7 @@ class GatheredList {
     }
 
     Gathered list_[kMostKept] = {};
-    uint32_t count_ = 0, next_ = 0;
+    uint32_t next_ = 0;
 };
 
 }  // namespace

@@ -86,6 +86,7 @@ void releaseTables(Pep* pep) {
 }  // namespace
 
 ztSTATUS tzcInitializePEP(Pep* pep) {
+    if (!pep) return ztSTATUS_INVALID_ARGUMENT;
     pep->clientKind = 0;
     for (Sep& sep : pep->stages) TZC_TRY(tzcInitializeSEP(&sep));
     std::memset(&pep->attributes, 0, sizeof *pep - offsetof(Pep, attributes));
@@ -93,6 +94,7 @@ ztSTATUS tzcInitializePEP(Pep* pep) {
 }
 
 ztSTATUS tzcFinalizePEP(Pep* pep) {
+    if (!pep) return ztSTATUS_OK;
     for (Sep& sep : pep->stages) TZC_TRY(tzcFinalizeSEP(&sep));
     if (pep->loadedBlocks) {
         releaseLoadedBlocks(pep->loadedBlocks);
@@ -108,6 +110,7 @@ ztSTATUS tzcInitializeKEP(Kep* kep) {
 }
 
 ztSTATUS tzcFinalizeKEP(Kep* kep) {
+    if (!kep) return ztSTATUS_OK;
     TZC_TRY(tzcFinalizeSEP(&kep->sep));
     releaseTable(kep->arguments, kep->countOfArguments, [](TZC_KEP_ARGUMENT& argument) {
         releaseOwned(argument.name);

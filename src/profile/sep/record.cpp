@@ -76,6 +76,7 @@ static constexpr Sep makeEmpty() {
 // A link needs several, and to copy one takes a fraction of the time that it takes to fill it in.
 ztSTATUS tzcInitializeSEP(Sep* sep) {
     static constexpr Sep kEmpty = makeEmpty();
+    if (!sep) return ztSTATUS_INVALID_ARGUMENT;
     std::memcpy(sep, &kEmpty, sizeof *sep);
     return ztSTATUS_OK;
 }
@@ -112,6 +113,7 @@ static void releaseTables(Sep* sep) {
 }
 
 ztSTATUS tzcFinalizeSEP(Sep* sep) {
+    if (!sep) return ztSTATUS_OK;
     if (sep->loadedBlocks) {
         releaseLoadedBlocks(sep->loadedBlocks);
     } else {

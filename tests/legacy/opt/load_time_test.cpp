@@ -351,4 +351,23 @@ TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
     }
 }
 
+// What the chip saturates is a number, and a saturation is a MAX with 0 before a MIN with 1.
+TEST_F(LoadTimeConstants, TheGreaterOfZeroAndNoNumberIsZero) {
+    constexpr float kNoNumber = std::numeric_limits<float>::quiet_NaN();
+    for (const auto& [bound, wanted] : {std::pair(0.0f, 0.0f), {-1.0f, kNoNumber}}) {
+        const LegacyShaderPtr shader = parse("MAX t2.x, 1.0, 1.0");
+        ASSERT_EQ(sl::duplicate(shader->code, 1, &shader->ltcExpressions), ztSTATUS_OK);
+        shader->ltcInstructionCount = 1;
+        ztSL_INSTRUCTION& inst = *shader->ltcExpressions;
+        inst.target.index = 0;
+        sl::setSource(inst, 0, sl::constant(kNoNumber));
+        sl::setSource(inst, 1, sl::constant(bound));
+        ztOPT_LTC_VALUE result, table{};
+        ASSERT_EQ(ztOPT_DoConstantFoldingLTC(shader.get(), 0, nullptr, nullptr, nullptr, false,
+                                             &result, &table),
+                  ztSTATUS_OK);
+        EXPECT_EQ(result.value[0].bits, std::bit_cast<uint32_t>(wanted)) << bound;
+    }
+}
+
 }  // namespace

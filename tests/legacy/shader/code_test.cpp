@@ -148,6 +148,11 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, 0); });
     refuses("'a' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSourceAttribute(s, attribute, 0, 0); });
+    refuses("vertex shader reads an input, output or uniform that is null",
+            ztSTATUS_INVALID_ARGUMENT, [&] { return ztSHADER_AddSourceUniform(s, nullptr, 0, 0); });
+    refuses("vertex shader reads an input, output or uniform that is null",
+            ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSourceAttribute(s, nullptr, 0, 0); });
     refuses("fragment shader has an input 'a' already", ztSTATUS_INVALID_ARGUMENT, [&] {
         return ztSHADER_AddAttribute(other.get(), "a", ztTYPE_FLOAT, 1, 0, 0, kHigh, nullptr);
     });

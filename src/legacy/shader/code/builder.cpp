@@ -83,6 +83,14 @@ ztSTATUS checkOwner(const ztSHADER* shader, const Record* record, const Record* 
                       sl::shownName(record), sl::stageName(shader));
 }
 
+// A lookup by name gives null for what is not there.
+ztSTATUS checkGiven(const ztSHADER* shader, const void* record) {
+    if (record) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "the %s shader reads an input, output or uniform that is null",
+                      sl::stageName(shader));
+}
+
 // Code that never runs may reach there, so that is no error. Members run on into each other.
 void warnOfReadBehind(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t offset) {
     const uint64_t rows =
@@ -280,6 +288,7 @@ ztSTATUS ztSHADER_AddSource(ztSHADER* shader, uint32_t kind, uint32_t index, uin
 ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
     ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t swizzle, uint32_t offset,
     uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision) {
+    TZC_TRY(checkGiven(shader, attribute));
     TZC_TRY(checkOwner(shader, attribute, attributesOf(shader).at(attribute->index)));
     const Source source =
         sl::makeSource(ztSL_KIND_ATTRIBUTE, attribute->index, swizzle, format, precision);
@@ -290,7 +299,8 @@ ztSTATUS ztSHADER_AddSourceAttributeIndexedFormatted(ztSHADER* shader, const ztA
                                                      uint32_t indexMode, uint32_t indexReg,
                                                      uint32_t format) {
     return ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
-        shader, attribute, swizzle, offset, indexMode, indexReg, format, attribute->precision);
+        shader, attribute, swizzle, offset, indexMode, indexReg, format,
+        attribute ? attribute->precision : uint32_t{ztPRECISION_DEFAULT});
 }
 ztSTATUS ztSHADER_AddSourceAttributeIndexed(ztSHADER* shader, const ztATTRIBUTE* attribute,
                                             uint32_t swizzle, uint32_t offset, uint32_t indexMode,
@@ -311,6 +321,7 @@ ztSTATUS ztSHADER_AddSourceAttribute(ztSHADER* shader, const ztATTRIBUTE* attrib
 ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
     ztSHADER* shader, const ztOUTPUT* output, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
     uint32_t indexReg, uint32_t format, uint32_t precision) {
+    TZC_TRY(checkGiven(shader, output));
     const Source source =
         sl::makeSource(ztSL_KIND_OUTPUT, output->index, swizzle, format, precision);
     return addMember(shader, source, offset, indexMode, indexReg);
@@ -319,6 +330,7 @@ ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
 ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
     uint32_t frontEndBits, uint32_t indexReg, uint32_t format, uint32_t precision) {
+    TZC_TRY(checkGiven(shader, uniform));
     // The arguments of a kernel are not in the shader's list.
     if (!shader->currentKernelFunction)
         TZC_TRY(checkOwner(shader, uniform, sl::uniformByNumber(shader, uniform->index)));
@@ -334,7 +346,8 @@ ztSTATUS ztSHADER_AddSourceUniformIndexedFormatted(ztSHADER* shader, ztUNIFORM* 
                                                    uint32_t indexMode, uint32_t indexReg,
                                                    uint32_t format) {
     return ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
-        shader, uniform, swizzle, offset, indexMode, 0, indexReg, format, uniform->precision);
+        shader, uniform, swizzle, offset, indexMode, 0, indexReg, format,
+        uniform ? uniform->precision : uint32_t{ztPRECISION_DEFAULT});
 }
 ztSTATUS ztSHADER_AddSourceUniformIndexed(ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle,
                                           uint32_t offset, uint32_t indexMode, uint32_t indexReg) {
