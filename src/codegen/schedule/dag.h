@@ -203,6 +203,9 @@ void _tzcIS_DumpDAG(const TZC_IS_CONTEXT* ctx);
 
 namespace tzc::is {
 
+// copies.cpp: before registers are allocated, moves copies behind the last reader of the original.
+TZC_ERR delayCopies(NUR_Function* function);
+
 inline constexpr char kStars[] = "********************************************************";
 
 inline bool traces(const TZC_IS_CONTEXT* ctx, uint32_t bits = UINT32_MAX) {

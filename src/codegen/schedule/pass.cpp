@@ -212,6 +212,7 @@ TZC_ERR scheduleFunction(TZC_IS_CONTEXT* ctx, NUR_Function* function) {
     }
     bool isScheduled = false;
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) TZC_TRY(scheduleBlock(ctx, block, &isScheduled));
+    if (!ctx->shader->isRegsAllocated && !isDebugging()) TZC_TRY(delayCopies(function));
     if (traces(ctx, TZC_IS_TRACE_OUTPUT_CFG)) {
         say(ctx->dumper, "%s\nInstruction Scheduling: output cfg of function %s: %s\n%s\n", kStars,
             name, isScheduled ? "scheduled" : "not scheduled", kStars);

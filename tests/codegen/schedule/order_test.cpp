@@ -79,6 +79,18 @@ TEST(Schedule, UsesWhatACallHasGivenBeforeItLoadsATexture) {
     EXPECT_EQ(orderOf("ADD b, c, v\nTEXLD a, tex, v.xy\nMUL c, a, a"), "102");
 }
 
+// There the copy can have its original's register.
+TEST(Schedule, CopiesBehindTheLastReaderOfTheOriginal) {
+    EXPECT_EQ(orderOf("MOV a, v\nDP4 b.x, v, v\nADD a.y, a.y, b.x"), "102");
+    EXPECT_EQ(orderOf("MOV a, v\nMUL b, v, v\nMUL c, b, v\nADD d, a, c"), "1203");
+    // What reads or writes the copy, or writes the original, stays behind it.
+    EXPECT_EQ(orderOf("MOV a, b\nADD c, a, b\nMUL d, b, c"), "012");
+    EXPECT_EQ(orderOf("MOV a, b\nADD a.x, b.x, b.y\nMUL d, a, a"), "012");
+    EXPECT_EQ(orderOf("MOV a, b\nADD b, b, v\nMUL d, a, b"), "012");
+    EXPECT_EQ(orderOf("MOV a, b.wzyx\nMUL c, b, b\nMUL d, a, c"), "012");
+    EXPECT_EQ(orderOf("MOV a, b\nMOV c, b\nMUL d, a, c"), "102");
+}
+
 TEST(Schedule, KeepsTheOrderWhereItsOptionsSaySo) {
     for (const char* options :
          {":bb_ceiling:3", ":algorithm:2", ":algorithm:0:fw_heuristics:0x2000",
