@@ -167,6 +167,14 @@ TEST(Peephole, Addresses) {
             {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, q.x; LOAD on.x, $, 4u"},
             {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, n.x; LOAD on.x, $, 4u",
              index + "STORE on.x, $, m.ls2.y, n.x; LOAD on.x, $, 4u"},
+            // A member has one distance from all elements.
+            {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y",
+             index + "ADD q.y, $, 4u; LOAD on.x, q.y, m.ls3.y"},
+            {index +
+             "MUL q.x, m.y, 8u; ADD q.x, q.x, 4u; STORE on.x, $, q.x, n.x; LOAD on.y, $, 4u"},
+            {index + "MUL q.x, m.y, 12u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y"},
+            {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y; MOV on.y, q.y"},
+            {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; MOV m.y, 0u; LOAD on.x, $, q.y"},
         });
     Trial legacy = withSteps(TZC_PH_OPT_LSHIFT_LS);
     legacy.features = {TZC_HW_FULL_LINKER};  // its code generator has no form for that

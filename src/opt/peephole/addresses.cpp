@@ -2,6 +2,7 @@
 // the work group's memory directly.
 #include <cstring>
 
+#include "nur/emitter.h"
 #include "opt/peephole/peephole.h"
 
 namespace tzc {
@@ -14,6 +15,12 @@ bool isPlainAccess(Use use) {
 bool isWord(const NUR_Operand* operand) {
     const uint32_t scalar = scalarTypeOf(operand->typeId);
     return scalar == NUR_TYPE_INT || scalar == NUR_TYPE_UINT;
+}
+
+bool namesLocalMemory(const NUR_Shader* shader, const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_UNIFORM) return false;
+    const char* name = textAt(shader, operand->symbol->nameId);
+    return !std::strcmp(name, "#sh_local_address") || !std::strcmp(name, "#sh_sharedVar");
 }
 
 // ---- shifts
@@ -115,6 +122,33 @@ TZC_ERR foldElementIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     return context.chains.remove(sum);
 }
 
+// ---- what lies at the same place in each element
+
+// The product that makes an offset from an index, if the sum adds a number to it; else null.
+NUR_Inst* scalingBehind(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
+    if (sum->opcode != NUR_OP_ADD || !hasRegNumber(sum->src[0]) ||
+        sum->src[1]->kind != NUR_OPND_IMMEDIATE || !isWord(sum->dest) ||
+        channelCount(sum->dest->swizzle) != 1 || !hasPrivateResult(context, sum, kTraceShifts) ||
+        regsRead(sum, sum->src[0]).overlaps(regsWritten(sum)))
+        return nullptr;
+    for (const NUR_Operand* source : sourcesOf(sum)) {
+        if (isModifiedOrShifted(source) || !isWord(source)) return nullptr;
+    }
+    NUR_Inst* product = context.chains.onlyDefOf(sum, sum->src[0]);
+    return product && isShiftOfOffset(context, product) ? product : nullptr;
+}
+
+// Whether the access could have the distance in its base, and scale the index itself.
+bool canTradeBase(const TZC_PH_CONTEXT& context, NUR_Inst* product, NUR_Inst* sum, Use use,
+                  const NUR_Operand* base) {
+    return isPlainAccess(use) && use.operand == use.inst->src[1] &&
+           !isModifiedOrShifted(use.operand) && namesUniform(use.inst->src[0]) &&
+           NUR_Operand_Identical(use.inst->src[0], base, context.shader) &&
+           channelCount(channelsRead(use.inst, use.inst->src[0])) == 1 &&
+           canReadThrough(context, sum, use, {}) && comesBefore(product, use.inst) &&
+           !context.chains.changerBetween(product, use.inst, product, product->src[0]);
+}
+
 // ---- sums
 
 bool canAddItself(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
@@ -143,12 +177,6 @@ TZC_ERR addItself(TZC_PH_CONTEXT& context, const NUR_Inst* sum, Use use) {
 }
 
 // ---- the work group's memory
-
-bool namesLocalMemory(const NUR_Shader* shader, const NUR_Operand* operand) {
-    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_UNIFORM) return false;
-    const char* name = textAt(shader, operand->symbol->nameId);
-    return !std::strcmp(name, "#sh_local_address") || !std::strcmp(name, "#sh_sharedVar");
-}
 
 bool TZC_PH_IsLocalAddress(const TZC_PH_CONTEXT& context, const NUR_Inst* inst,
                            const NUR_Operand* operand) {
@@ -196,6 +224,40 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
     }
     if (isKept) return TZC_OK;
     return context.chains.remove(shift);
+}
+
+// All elements of an array have a member at the same distance from their start, so that one sum
+// does for all of them:
+//
+//     MUL   a, i, 64              MUL   a, i, 64
+//     ADD   b, a, 16              ADD   b, block, 16
+//     LOAD  x, block, b           LOAD  x, b, a
+TZC_ERR addDistanceToBase(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
+    NUR_Inst* product = scalingBehind(context, sum);
+    if (!product) return TZC_OK;
+    UseTable* uses;
+    TZC_TRY(TZC_PH_CollectDestUsages(context, sum, &uses));
+    // Such as a sum that an access has made needless.
+    uses->eraseIf([&](Use use) {
+        return !use.isOutput() && worksByChannel(use.inst) && !namesOutput(use.inst->dest) &&
+               !context.chains.isUsed(use.inst);
+    });
+    if (uses->empty() || uses->front().isOutput()) return TZC_OK;
+    const NUR_Operand base = *uses->front().inst->src[0];
+    if (!std::ranges::all_of(
+            *uses, [&](Use use) { return canTradeBase(context, product, sum, use, &base); }))
+        return TZC_OK;
+    for (const Use use : *uses)
+        TZC_TRY(replaceSource(context, use, throughSource(use, sum, 0), sum, 0));
+    context.chains.dropChannels(sum, sum->src[0], NUR_ENABLE_XYZW);
+    NUR_Operand_Copy(sum->src[0], &base);
+    if (namesLocalMemory(context.shader, &base)) TZC_TRY(context.localAddresses.set(sum));
+    for (const Use use : *uses) {
+        NUR_Operand* address = use.inst->src[0];
+        Value(sum->dest).as(base.typeId).storeIn(address);
+        TZC_TRY(context.chains.linkToDef(use.inst, address, sum));
+    }
+    return TZC_OK;
 }
 
 // table[i + 1] is read from the register behind that of table[i], so that both share the index.

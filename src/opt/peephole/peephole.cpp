@@ -139,6 +139,8 @@ constexpr Step kSteps[] = {
     {TZC_PH_OPT_MODIFIERS, generateModifier, kTraceModifiers, "Modifier generation"},
     // Loads from uniform arrays add a small number to their index themselves.
     {TZC_PH_OPT_LSHIFT_LS, readBehindIndex},
+    // Loads from a member of several elements share the address of that member in the first.
+    {TZC_PH_OPT_LSHIFT_LS, addDistanceToBase},
     // A product that is only added to, and a root that is only inverted.
     {TZC_PH_OPT_MAD, mergeIntoMad, kTraceMad, "MAD"},
     {TZC_PH_OPT_RSQ, mergeIntoRsq, kTraceRsq, "RSQ"},

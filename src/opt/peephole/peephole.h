@@ -73,6 +73,7 @@ struct TZC_PH_CONTEXT {
 TZC_ERR TZC_PH_MatchTree(TZC_PH_CONTEXT& context, NUR_Inst* root);
 TZC_ERR generateModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst);
 TZC_ERR readBehindIndex(TZC_PH_CONTEXT& context, NUR_Inst* load);
+TZC_ERR addDistanceToBase(TZC_PH_CONTEXT& context, NUR_Inst* sum);
 TZC_ERR mergeIntoMad(TZC_PH_CONTEXT& context, NUR_Inst* product);
 TZC_ERR mergeIntoRsq(TZC_PH_CONTEXT& context, NUR_Inst* root);
 TZC_ERR TZC_PH_Vectorize(TZC_PH_CONTEXT& context, NUR_Inst* inst);
