@@ -108,6 +108,7 @@ TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t
 }
 
 TZC_ERR NUR_Shader_Construct(void* unused, uint32_t kind, NUR_Shader* shader) {
+    const tzc::ChunkStore chunks;  // the memory of an earlier shader, whose pages are there
     return NUR_Shader_Initialize(unused, kind, shader, true);
 }
 
