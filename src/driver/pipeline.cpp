@@ -230,7 +230,6 @@ void Pipeline::middleToLow() {
     const uint32_t mustInline = runWith(TZC_PASS(TZC_LLPREPROC), uint32_t{0});
     inlineCalls({.runNumber = 3, .fitsStack = mustInline, .mustRun = mustInline});
     run(TZC_PASS(TZC_TABLES));
-    run(TZC_PASS(TZC_SIMP));
     // A jump over a jump would hide where a loop tests, and one with a known condition what it
     // tests.
     run(TZC_PASS(TZC_CFO));
@@ -243,6 +242,7 @@ void Pipeline::middleToLow() {
     run(TZC_PASS(TZC_CFO));
     run(TZC_PASS(TZC_VINSTCONV));
     run(TZC_PASS(TZC_CPF));
+    run(TZC_PASS(TZC_SIMP));
     initVariables();
     propagateCopies(TZC_CPP_FROM_OUTPUT_PARAMETERS);
     run(TZC_PASS(TZC_PAOPT));

@@ -70,6 +70,31 @@ TEST(Inliner, ACopyHasThePrecisionOfEachRegister) {
     EXPECT_THAT(precisions, testing::ElementsAre(NUR_PRECISION_MEDIUM));
 }
 
+// Else the vectorizer could not pack what both compute.
+TEST(Inliner, CopiesShareNoParameterOfWhatTheyHaveTakenIn) {
+    const ShaderPtr shader = smallShader(
+        "MOV temp(42), a; CALL @outer; MOV s, temp(43);"
+        "MOV temp(42), b; CALL @outer; ADD o, s, temp(43)",
+        R"(
+    function @inner(void)(vec4 inparm x ==> temp(40), vec4 outparm r ==> temp(41)) {
+        MUL r, x, x
+        RET
+    }
+    function @outer(void)(vec4 inparm y ==> temp(42), vec4 outparm q ==> temp(43)) {
+        ADD temp(40), y, 1.0
+        CALL @inner
+        MOV q, temp(41)
+        RET
+    })",
+        4);
+    ASSERT_EQ(judge(shader.get(), {kPass}), "");
+    std::set<const NUR_Symbol*> squares;
+    for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) {
+        if (inst->opcode == NUR_OP_MUL) squares.insert(inst->dest->symbol);
+    }
+    EXPECT_EQ(squares.size(), 2u) << codeOf(shader.get());
+}
+
 TEST(Inliner, CodeWithoutLinesTakesThatOfItsCall) {
     const ShaderPtr shader = smallShader(kCalls, kCallee, 4);
     for (const auto& [name, line] : {std::pair{"main", 7}, {"g", 5}}) {

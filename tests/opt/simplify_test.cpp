@@ -27,6 +27,7 @@ TEST(Simplify, Identities) {
              "MOV on, n; MOV oi, i; MOV o, a; MOV p, a.neg"},
             {"DIV oi, i, -1", "NEG oi, i"},
             {"ADD oi, i.neg, 0", "NEG oi, i"},
+            {"SUB o, a, 0.0; SUB oi, 0, i", "MOV o, a; SUB oi, 0, i"},
             {"MUL o, a, 0.0; MUL p, 1.0, a; MAD oi, 0, i, i.y",
              "MOV o, 0.0; MOV p, a; MOV oi, i.y"},
             {"MAD o, a, 1.0, 0.0; MAD oi, 1, i, 0; MAD p, a, 1.0, b",

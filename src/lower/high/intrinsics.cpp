@@ -121,7 +121,7 @@ constexpr TZC_PATTERN kSmoothstep[] = {{{kCall},
      emit(NUR_OP_DIV, t3, t1, t2),
      emit(NUR_OP_SAT, t4, t3),
      emit(NUR_OP_MUL, t5, t4, t4),
-     emit(NUR_OP_ADD, t6, t4, t4),
+     emit(NUR_OP_MUL, t6, t4, kTwo),  // which the difference takes in
      emit(NUR_OP_SUB, t7, kThree, t6),
      emit(NUR_OP_MUL, o1, t5, t7)}}};
 constexpr uint32_t kPiOver180 = 0x3c8efa35, k180OverPi = 0x42652ee0;

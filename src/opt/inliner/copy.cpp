@@ -138,8 +138,7 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
     if (isDone) return TZC_OK;
 
     NUR_Symbol* image;
-    TZC_TRY(addImage(site, variable, !isParameter && !(site.caller->flags & NUR_FUNCFLAG_MAIN),
-                     &image));
+    TZC_TRY(addImage(site, variable, !(site.caller->flags & NUR_FUNCFLAG_MAIN), &image));
     const uint32_t count = ownRegCount(variable);
     allocateRegs(image, count);
     for (uint32_t i = 0; i < count; ++i) {

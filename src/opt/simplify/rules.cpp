@@ -213,6 +213,7 @@ constexpr SimplifyRule kRules[] = {
     {NUR_OP_CONVERT,     {{DO(DestTypeIsSrc0Type), 0}},                         DO(ConvertToMov)},
     {NUR_OP_ADD,         {{DO(IsConstZero), 0}},                                DO(KeepSrc1)},
     {NUR_OP_ADD,         {{DO(IsConstZero), 1}},                                DO(KeepSrc0)},
+    {NUR_OP_SUB,         {{DO(IsConstZero), 1}},                                DO(KeepSrc0)},
     {NUR_OP_MUL,         {{DO(IsConstOne), 0}},                                 DO(KeepSrc1)},
     {NUR_OP_MUL,         {{DO(IsConstOne), 1}},                                 DO(KeepSrc0)},
     {NUR_OP_MUL,         {{DO(IsConstZero), 0}},                                DO(KeepSrc0)},
@@ -242,7 +243,7 @@ constexpr SimplifyRule kRules[] = {
 };
 // clang-format on
 #undef DO
-static_assert(std::size(kRules) == 33 && std::ranges::is_sorted(kRules, {}, &SimplifyRule::opcode));
+static_assert(std::size(kRules) == 34 && std::ranges::is_sorted(kRules, {}, &SimplifyRule::opcode));
 
 // Where those of each opcode begin.
 constexpr auto kFirstRules = [] {
