@@ -187,7 +187,7 @@ TZC_ERR expandInstanceIndex(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Sym
     return code.finish();
 }
 
-// x + y * count.x + z * count.x * count.y
+// (z * count.y + y) * count.x + x
 TZC_ERR _tzcHLEXPAND_ExpandWorkGroupIndex(NUR_Shader* shader, NUR_Symbol* index) {
     NUR_Symbol* input;
     NUR_Symbol* uniform;
@@ -197,11 +197,10 @@ TZC_ERR _tzcHLEXPAND_ExpandWorkGroupIndex(NUR_Shader* shader, NUR_Symbol* index)
     const auto scalar = [](const Value& value) { return value.as(NUR_TYPE_UINT); };
 
     Emitter code = Emitter::atStart(shader->mainFunction);
-    const Value rows =
-        code.mul(NUR_TYPE_UINT_X2, id.swizzled("yz").as(NUR_TYPE_UINT_X2), scalar(count.x()));
-    const Value layers = code.mul(NUR_TYPE_UINT, scalar(rows.y()), scalar(count.y()));
-    const Value sum = code.add(NUR_TYPE_UINT, layers, scalar(rows.x()));
-    code.into(Dest(index, NUR_TYPE_UINT)).add(sum, scalar(id.x()));
+    const Value layers = code.mul(NUR_TYPE_UINT, scalar(id.z()), scalar(count.y()));
+    const Value rows = code.add(NUR_TYPE_UINT, layers, scalar(id.y()));
+    const Value before = code.mul(NUR_TYPE_UINT, rows, scalar(count.x()));
+    code.into(Dest(index, NUR_TYPE_UINT)).add(before, scalar(id.x()));
     return code.finish();
 }
 

@@ -1,6 +1,8 @@
 // gl_LocalInvocationIndex, where the chip gives the three coordinates only:
 //
-//     index = x + y * size.x + z * size.x * size.y
+//     index = (z * size.y + y) * size.x + x
+//
+// Where the group is one invocation high or deep, that coordinate is 0 and falls out.
 #include <algorithm>
 
 #include "nur/emitter.h"
@@ -78,13 +80,19 @@ TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* fun
 
     NUR_Symbol* invocationId;
     TZC_TRY(findOrAddInvocationId(shader, indexVariable, reuseRegister, &invocationId));
-    const Value id(invocationId, NUR_TYPE_UINT_X3);
+    const Value id = Value(invocationId, NUR_TYPE_UINT_X3).as(NUR_TYPE_UINT);
     const uint32_t* size = shader->layout.compute.groupSize;
     Emitter code = before ? Emitter::before(before) : Emitter::atStart(function);
-    const Value scaled = code.mul(NUR_TYPE_UINT_X2, id.swizzled("yz").as(NUR_TYPE_UINT_X2), size[0])
-                             .as(NUR_TYPE_UINT);
-    const Value layers = code.mul(NUR_TYPE_UINT, scaled.y(), size[1]);
-    const Value rows = code.add(NUR_TYPE_UINT, layers, scaled.x());
-    code.into({index, NUR_TYPE_UINT}).add(rows, id.x().as(NUR_TYPE_UINT));
+    Value rows = id.y();
+    if (size[2] != 1) {
+        const Value layers = size[1] == 1 ? id.z() : code.mul(NUR_TYPE_UINT, id.z(), size[1]);
+        rows = size[1] == 1 ? layers : code.add(NUR_TYPE_UINT, layers, id.y());
+    }
+    Emitter::Target result = code.into({index, NUR_TYPE_UINT});
+    if (size[1] == 1 && size[2] == 1) {
+        result.mov(id.x());
+    } else {
+        result.add(code.mul(NUR_TYPE_UINT, rows, size[0]), id.x());
+    }
     return code.finish();
 }
