@@ -1,4 +1,5 @@
 #include <cstring>
+#include <map>
 #include <set>
 
 #include "bed/program/stage.h"
@@ -70,29 +71,38 @@ TEST(Inliner, ACopyHasThePrecisionOfEachRegister) {
     EXPECT_THAT(precisions, testing::ElementsAre(NUR_PRECISION_MEDIUM));
 }
 
-// Else the vectorizer could not pack what both compute.
-TEST(Inliner, CopiesShareNoParameterOfWhatTheyHaveTakenIn) {
+// Else the vectorizer could not pack what two copies compute. Here those are parameters of a
+// function that went in before, and a variable of all functions that only one uses, for one value
+// at a time; another counts its calls.
+TEST(Inliner, CopiesShareOnlyWhatOneRunHandsToTheNext) {
     const ShaderPtr shader = smallShader(
-        "MOV temp(42), a; CALL @outer; MOV s, temp(43);"
-        "MOV temp(42), b; CALL @outer; ADD o, s, temp(43)",
+        "MOV s, 0.0; MOV temp(42), a; CALL @outer; MOV o, temp(43);"
+        "MOV temp(42), b; CALL @outer; ADD p, s, temp(43)",
         R"(
     function @inner(void)(vec4 inparm x ==> temp(40), vec4 outparm r ==> temp(41)) {
         MUL r, x, x
         RET
     }
     function @outer(void)(vec4 inparm y ==> temp(42), vec4 outparm q ==> temp(43)) {
-        ADD temp(40), y, 1.0
+        MAX t, y, 1.0
+        JMPC.lt skip, y.x, 0.0
+        ADD s, s, 1.0
+        MIN t.x, t.x, 2.0
+        LABEL skip:
+        MOV temp(40), t
         CALL @inner
         MOV q, temp(41)
         RET
     })",
         4);
     ASSERT_EQ(judge(shader.get(), {kPass}), "");
-    std::set<const NUR_Symbol*> squares;
-    for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) {
-        if (inst->opcode == NUR_OP_MUL) squares.insert(inst->dest->symbol);
-    }
-    EXPECT_EQ(squares.size(), 2u) << codeOf(shader.get());
+    std::map<uint32_t, std::set<const NUR_Symbol*>> written;
+    for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+        if (inst->dest) written[inst->opcode].insert(inst->dest->symbol);
+    EXPECT_EQ(written[NUR_OP_MUL].size(), 2u) << codeOf(shader.get());
+    EXPECT_EQ(written[NUR_OP_MAX].size(), 2u) << codeOf(shader.get());
+    // The last one writes an output.
+    EXPECT_EQ(written[NUR_OP_ADD].size(), 2u) << codeOf(shader.get());
 }
 
 TEST(Inliner, CodeWithoutLinesTakesThatOfItsCall) {

@@ -18,6 +18,7 @@ namespace {
 
 // The call that is being replaced by a copy of the callee.
 struct Site {
+    OwnRegs& ownRegs;
     NUR_Shader* shader;
     NUR_Function* caller;
     NUR_Function* callee;
@@ -193,6 +194,14 @@ TZC_ERR mapSampledImage(Site& site, const NUR_Symbol* pair) {
     return TZC_OK;
 }
 
+TZC_ERR mapOwnReg(Site& site, const NUR_Symbol* reg) {
+    if (!site.ownRegs.has(site.callee, reg) || site.images().contains(reg)) return TZC_OK;
+    NUR_Symbol* image;
+    TZC_TRY(addRegister(site.shader, reg->typeId, reg->precision, &image));
+    TZC_TRY(site.ownRegs.add(site.caller, image));
+    return site.images().set(reg, image);
+}
+
 TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
     if (!operand) return TZC_OK;
     if (operand->kind == NUR_OPND_TEXLD) {
@@ -202,6 +211,7 @@ TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
             TZC_TRY(TZC_IL_RemapOperand(site, arg));
     } else if (namesSymbol(operand->kind)) {
         TZC_TRY(mapSampledImage(site, operand->symbol));
+        TZC_TRY(mapOwnReg(site, operand->symbol));
         if (NUR_Symbol* image = site.images().get(operand->symbol)) {
             operand->symbol = image;
             if (hasUniform(image)) operand->kind = NUR_OPND_SYMBOL;
@@ -307,7 +317,8 @@ TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_F
     TZC_DIRECTED_GRAPH* graph = &context.callGraph->graph;
     TZC_DG_NODE* from = &caller->callNode->node;
     TZC_DG_NODE* to = &callee->callNode->node;
-    Site site = {context.shader,
+    Site site = {context.ownRegs,
+                 context.shader,
                  caller,
                  callee,
                  context.data.runNumber,

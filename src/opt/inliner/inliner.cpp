@@ -62,6 +62,9 @@ TZC_ERR inlineFunction(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node) {
 TZC_ERR carryOut(TZC_IL_CONTEXT& context, const Plan& plan) {
     for (const Plan::Row& row : plan.rows())
         if (row.isTaken && row.calls == 1) TZC_TRY(inlineFunction(context, row.node));
+    const auto isCopied = [](const Plan::Row& row) { return row.isTaken && row.calls > 1; };
+    if (std::ranges::any_of(plan.rows(), isCopied) && !isLibrary(context.shader))
+        TZC_TRY(context.ownRegs.find(context.shader));
     for (uint32_t left = plan.rows().size(); left--;) {
         const Plan::Row& row = plan.rows()[left];
         if (row.isTaken && row.calls != 1) TZC_TRY(inlineFunction(context, row.node));
@@ -98,7 +101,11 @@ uint32_t TZC_IL_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_IL_OPTIONS>(worker);
     NUR_Shader* shader = shaderOf(worker);
-    TZC_IL_CONTEXT context = {shader, Trace(worker), worker->mm, worker->callGraph};
+    TZC_IL_CONTEXT context = {.shader = shader,
+                              .trace = Trace(worker),
+                              .mm = worker->mm,
+                              .callGraph = worker->callGraph,
+                              .ownRegs = OwnRegs(worker->mm)};
     if (worker->passData) context.data = *static_cast<const TZC_IL_PASS_DATA*>(worker->passData);
     if (!options->on || options->level == TZC_IL_LEVEL_FORCED) context.data.onlyForced = 1;
     context.trace.shader(kTraceInliner, "Shader before Inliner");

@@ -3,6 +3,7 @@
 
 #include "analysis/call_graph.h"
 #include "opt/common/trace.h"
+#include "opt/inliner/own_regs.h"
 #include "opt/passes.h"
 #include "support/map.h"
 
@@ -17,6 +18,7 @@ struct TZC_IL_CONTEXT {
     TZC_CALL_GRAPH* callGraph;
     TZC_IL_PASS_DATA data;
     bool isChanged;
+    OwnRegs ownRegs;  // known once copies are made of what is called more than once
 };
 
 // An element of an array that is handed over register by register stands for that array.

@@ -1,0 +1,85 @@
+#include "opt/inliner/own_regs.h"
+
+#include "support/try.h"
+#include "tzc/nur/shader.h"
+
+namespace tzc {
+
+// A write in the gap need not have been reached.
+bool OwnRegs::isSkipped(uint32_t place) const {
+    for (uint32_t i = skipped_.size(); i-- && skipped_[i].to > place;) {
+        if (skipped_[i].from < place) return true;
+    }
+    return false;
+}
+
+TZC_ERR OwnRegs::passLabel(const NUR_Inst* label) {
+    Gap gap = {label->id, label->id};
+    for (const NUR_Link* link = label->dest->label->referrers; link; link = link->next)
+        gap.from = std::min(gap.from, static_cast<const NUR_Inst*>(link->reference)->id);
+    if (gap.from == gap.to) return TZC_OK;
+    while (!skipped_.empty() && skipped_.back().to > gap.from) {
+        gap.from = std::min(gap.from, skipped_.back().from);
+        skipped_.pop();
+    }
+    return skipped_.push(gap);
+}
+
+void OwnRegs::look(const NUR_Function* function, const HiddenRegs& hidden, NUR_Inst* inst) {
+    const auto recordOf = [&](const NUR_Operand* operand) -> Reg* {
+        const uint32_t number = regOf(operand);
+        if (number >= regs_.size()) return nullptr;
+        Reg& reg = regs_[number];
+        reg.isShared |= (reg.function && reg.function != function) || !isPrivate(operand) ||
+                        isIndexed(operand) || hidden.has(operand);
+        reg.function = function;
+        return &reg;
+    };
+    const auto read = [&](Reg& reg, uint32_t channels) {
+        for (const uint32_t channel : Channels(channels)) {
+            const uint32_t place = reg.writtenAt[channel];
+            reg.isShared |= !place || isSkipped(place);
+        }
+    };
+    forEachSource(inst, [&](NUR_Operand* source) {
+        if (Reg* reg = recordOf(source)) read(*reg, channelsRead(inst, source));
+    });
+    Reg* reg = inst->dest ? recordOf(inst->dest) : nullptr;
+    if (!reg) return;
+    if (NUR_Inst_IsPartialDestWrite(inst)) read(*reg, inst->dest->swizzle);
+    for (const uint32_t channel : Channels(inst->dest->swizzle)) {
+        uint32_t& place = reg->writtenAt[channel];
+        if (!place || isSkipped(place)) place = inst->id;
+    }
+}
+
+TZC_ERR OwnRegs::find(NUR_Shader* shader) {
+    HiddenRegs hidden(mm_);
+    TZC_TRY(hidden.find(shader));
+    NUR_Shader_RenumberInstIds(shader);
+    TZC_TRY(regs_.resize(NUR_Shader_GetVirRegCount(shader)));
+    for (const NUR_Function* function : functionsOf(shader)) {
+        skipped_.clear();
+        for (NUR_Inst* inst : instsOf(function)) {
+            if (inst->opcode == NUR_OP_LABEL) {
+                TZC_TRY(passLabel(inst));
+            } else {
+                look(function, hidden, inst);
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+bool OwnRegs::has(const NUR_Function* function, const NUR_Symbol* reg) const {
+    return reg->kind == NUR_SYM_VIRREG && reg->regNumber < regs_.size() &&
+           regs_[reg->regNumber].function == function && !regs_[reg->regNumber].isShared;
+}
+
+TZC_ERR OwnRegs::add(const NUR_Function* function, const NUR_Symbol* reg) {
+    if (reg->regNumber >= regs_.size()) TZC_TRY(regs_.resize(reg->regNumber + 1));
+    regs_[reg->regNumber] = {.function = function};
+    return TZC_OK;
+}
+
+}  // namespace tzc
