@@ -233,7 +233,6 @@ void Pipeline::middleToLow() {
     // A jump over a jump would hide where a loop tests, and one with a known condition what it
     // tests.
     run(TZC_PASS(TZC_CFO));
-    if (allocatesRegisters()) run(TZC_PASS(TZC_JOINLOADS));
     run(TZC_PASS(TZC_JOINTS));
     run(TZC_PASS(TZC_SCPP));
     // The counters of kernels are copied between two rounds.
@@ -243,6 +242,7 @@ void Pipeline::middleToLow() {
     run(TZC_PASS(TZC_VINSTCONV));
     run(TZC_PASS(TZC_CPF));
     run(TZC_PASS(TZC_SIMP));
+    if (allocatesRegisters()) run(TZC_PASS(TZC_JOINLOADS));
     initVariables();
     propagateCopies(TZC_CPP_FROM_OUTPUT_PARAMETERS);
     run(TZC_PASS(TZC_PAOPT));
