@@ -169,10 +169,14 @@ TEST(Peephole, Addresses) {
              index + "STORE on.x, $, m.ls2.y, n.x; LOAD on.x, $, 4u"},
             // A member has one distance from all elements.
             {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y",
-             index + "ADD q.y, $, 4u; LOAD on.x, q.y, m.ls3.y"},
+             index + "ADD r0.x, $, 4u; LOAD on.x, r0.x, m.ls3.y"},
             {index +
              "MUL q.x, m.y, 8u; ADD q.x, q.x, 4u; STORE on.x, $, q.x, n.x; LOAD on.y, $, 4u"},
             {index + "MUL q.x, m.y, 12u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y"},
+            {"MOV m.y, 0u; LABEL top:; ADD q.y, m.y, 4u; LOAD on.x, $, q.y; ADD m.y, m.y, 12u;"
+             "JMPC.lt top, m.y, 24u",
+             "ADD r0.x, $, 4u; MOV m.y, 0u; LABEL top:; LOAD on.x, r0.x, m.y; ADD m.y, m.y, 12u; "
+             "JMPC.lt top, m.y, 24u"},
             {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y; MOV on.y, q.y"},
             {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; MOV m.y, 0u; LOAD on.x, $, q.y"},
         });

@@ -2,7 +2,7 @@
 // the work group's memory directly.
 #include <cstring>
 
-#include "nur/emitter.h"
+#include "analysis/def_use/upkeep.h"
 #include "opt/peephole/peephole.h"
 
 namespace tzc {
@@ -124,28 +124,29 @@ TZC_ERR foldElementIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
 
 // ---- what lies at the same place in each element
 
-// The product that makes an offset from an index, if the sum adds a number to it; else null.
-NUR_Inst* scalingBehind(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
-    if (sum->opcode != NUR_OP_ADD || !hasRegNumber(sum->src[0]) ||
-        sum->src[1]->kind != NUR_OPND_IMMEDIATE || !isWord(sum->dest) ||
-        channelCount(sum->dest->swizzle) != 1 || !hasPrivateResult(context, sum, kTraceShifts) ||
-        regsRead(sum, sum->src[0]).overlaps(regsWritten(sum)))
-        return nullptr;
-    for (const NUR_Operand* source : sourcesOf(sum)) {
-        if (isModifiedOrShifted(source) || !isWord(source)) return nullptr;
-    }
-    NUR_Inst* product = context.chains.onlyDefOf(sum, sum->src[0]);
-    return product && isShiftOfOffset(context, product) ? product : nullptr;
+// Whether the sum moves an offset on by a number.
+bool addsDistance(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
+    return sum->opcode == NUR_OP_ADD && hasRegNumber(sum->src[0]) &&
+           sum->src[1]->kind == NUR_OPND_IMMEDIATE && isWord(sum->dest) &&
+           channelCount(sum->dest->swizzle) == 1 && hasPrivateResult(context, sum, kTraceShifts) &&
+           !regsRead(sum, sum->src[0]).overlaps(regsWritten(sum)) &&
+           std::ranges::all_of(sourcesOf(sum), [](const NUR_Operand* source) {
+               return !isModifiedOrShifted(source) && isWord(source);
+           });
 }
 
-// Whether the access could have the distance in its base, and scale the index itself.
-bool canTradeBase(const TZC_PH_CONTEXT& context, NUR_Inst* product, NUR_Inst* sum, Use use,
-                  const NUR_Operand* base) {
+// Whether the access could have the distance in its base.
+bool canTradeBase(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use, const NUR_Operand* base) {
     return isPlainAccess(use) && use.operand == use.inst->src[1] &&
            !isModifiedOrShifted(use.operand) && namesUniform(use.inst->src[0]) &&
            NUR_Operand_Identical(use.inst->src[0], base, context.shader) &&
            channelCount(channelsRead(use.inst, use.inst->src[0])) == 1 &&
-           canReadThrough(context, sum, use, {}) && comesBefore(product, use.inst) &&
+           canReadThrough(context, sum, use, {});
+}
+
+// Whether the access could then scale the index itself.
+bool canScaleItself(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
+    return comesBefore(product, use.inst) &&
            !context.chains.changerBetween(product, use.inst, product, product->src[0]);
 }
 
@@ -226,38 +227,45 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
     return context.chains.remove(shift);
 }
 
-// All elements of an array have a member at the same distance from their start, so that one sum
-// does for all of them:
+// All elements of an array have a member at the same distance from their start. So one sum does for
+// all of them, where the access scales the index itself, and for all rounds of a loop:
 //
 //     MUL   a, i, 64              MUL   a, i, 64
 //     ADD   b, a, 16              ADD   b, block, 16
 //     LOAD  x, block, b           LOAD  x, b, a
 TZC_ERR addDistanceToBase(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
-    NUR_Inst* product = scalingBehind(context, sum);
-    if (!product) return TZC_OK;
+    if (!addsDistance(context, sum)) return TZC_OK;
+    Chains& chains = context.chains;
+    const bool isRepeated = sum->id < context.loopEnd;
+    NUR_Inst* product = isRepeated ? nullptr : chains.onlyDefOf(sum, sum->src[0]);
+    if (!isRepeated && !(product && isShiftOfOffset(context, product))) return TZC_OK;
     UseTable* uses;
     TZC_TRY(TZC_PH_CollectDestUsages(context, sum, &uses));
     // Such as a sum that an access has made needless.
     uses->eraseIf([&](Use use) {
         return !use.isOutput() && worksByChannel(use.inst) && !namesOutput(use.inst->dest) &&
-               !context.chains.isUsed(use.inst);
+               !chains.isUsed(use.inst);
     });
     if (uses->empty() || uses->front().isOutput()) return TZC_OK;
     const NUR_Operand base = *uses->front().inst->src[0];
-    if (!std::ranges::all_of(
-            *uses, [&](Use use) { return canTradeBase(context, product, sum, use, &base); }))
+    if (!std::ranges::all_of(*uses, [&](Use use) {
+            return canTradeBase(context, sum, use, &base) &&
+                   (isRepeated || canScaleItself(context, product, use));
+        }))
         return TZC_OK;
-    for (const Use use : *uses)
-        TZC_TRY(replaceSource(context, use, throughSource(use, sum, 0), sum, 0));
-    context.chains.dropChannels(sum, sum->src[0], NUR_ENABLE_XYZW);
-    NUR_Operand_Copy(sum->src[0], &base);
-    if (namesLocalMemory(context.shader, &base)) TZC_TRY(context.localAddresses.set(sum));
+
+    Emitter code = isRepeated ? Emitter::atStart(functionOf(sum), upkeep(chains.du))
+                              : Emitter::before(sum, upkeep(chains.du));
+    const Value start = code.add(base.typeId, Value(&base), sum->src[1]);
+    NUR_Inst* newSum = code.last();
+    TZC_TRY(code.finish());
+    if (namesLocalMemory(context.shader, &base)) TZC_TRY(context.localAddresses.set(newSum));
     for (const Use use : *uses) {
-        NUR_Operand* address = use.inst->src[0];
-        Value(sum->dest).as(base.typeId).storeIn(address);
-        TZC_TRY(context.chains.linkToDef(use.inst, address, sum));
+        TZC_TRY(replaceSource(context, use, throughSource(use, sum, 0), sum, 0));
+        start.storeIn(use.inst->src[0]);
+        TZC_TRY(chains.linkToDef(use.inst, use.inst->src[0], newSum));
     }
-    return TZC_OK;
+    return chains.isUsed(sum) ? TZC_OK : chains.remove(sum);
 }
 
 // table[i + 1] is read from the register behind that of table[i], so that both share the index.

@@ -165,6 +165,11 @@ TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block
     context.scalings.clear();
     context.lastMoves.clear();
     context.lastMova = nullptr;
+    if (block->first->opcode == NUR_OP_LABEL) {
+        for (const NUR_Link* link = block->first->dest->label->referrers; link; link = link->next)
+            context.loopEnd =
+                std::max(context.loopEnd, static_cast<const NUR_Inst*>(link->reference)->id);
+    }
     trace.block(kTracePhBlockInput, "Peephole Start for BB", block);
     for (const Step& step : kSteps) {
         if (!(context.options.opts & step.opts)) continue;
@@ -193,6 +198,7 @@ TZC_ERR performOnFunction(TZC_PH_CONTEXT& context, NUR_Function* function) {
     trace.print(kAnyTrace, "%s\nPeephole starts for function %s(%d)\n%s\n", kStars, name, number,
                 kStars);
     trace.graph(kTracePhInputGraph, "Peephole: input cfg of function", function);
+    context.loopEnd = 0;
     const bool isTreated = instCountOf(function) > 1;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!isTreated || !block->first) continue;

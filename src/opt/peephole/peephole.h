@@ -65,6 +65,7 @@ struct TZC_PH_CONTEXT {
     NUR_Inst* lastMova = nullptr;
     Map<uint32_t, NUR_Inst*> lastMoves;  // by register
 
+    uint32_t loopEnd = 0;  // the id of the last jump back to where the function has been so far
     Set<const NUR_Inst*> localAddresses;  // whose results point into the work group's memory
 };
 
