@@ -3,11 +3,16 @@
 #include <bit>
 #include <cstring>
 
+#include "analysis/def_use/def_use.h"
 #include "config/patch_ids.h"
 #include "hep.h"
-#include "hwpass/helpers.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
+#include "support/map.h"
 #include "support/vector.h"
 #include "tzc/nur/api.h"
 
@@ -41,6 +46,40 @@ Place placeOf(NUR_Inst* atomic) {
     const bool followsLoad = load && load->opcode == NUR_OP_LOAD && symbolIn(load->dest) &&
                              load->dest->symbol == symbolIn(atomic->src[0]);
     return followsLoad ? Place{load, true} : Place{atomic, false};
+}
+
+// Whether all invocations of a work group read the same value through the operand: it is computed
+// from uniforms, constants and gl_WorkGroupID alone. Needs the def-use chains.
+// It meets each definition once: one that feeds itself in a loop is uniform when all else is.
+TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
+                                          TZC_MM* mm, bool* outIsUniform) {
+    Set<NUR_Inst*> seen(mm);
+    Vector<NUR_Inst*> work(mm);
+    bool isUniform = true;
+    const auto examine = [&](const NUR_Inst* reader, const NUR_Operand* source) {
+        if (source->kind == NUR_OPND_IMMEDIATE || source->kind == NUR_OPND_CONST) return TZC_OK;
+        if (!symbolIn(source) || hasRunTimeIndex(source)) isUniform = false;
+        for (uint32_t index : defsReaching(du, reader, source)) {
+            NUR_Inst* writer = defAt(du, index)->inst;
+            if (!isRealInst(writer)) {
+                const NUR_Symbol* input = variableIn(source);
+                isUniform &= input && input->nameId == NUR_NAME_GL_WORK_GROUP_ID;
+            } else if (readsMemory(writer->opcode)) {
+                isUniform = false;
+            } else if (!seen.contains(writer)) {
+                TZC_TRY(seen.set(writer));
+                TZC_TRY(work.push(writer));
+            }
+        }
+        return TZC_OK;
+    };
+    TZC_TRY(examine(inst, operand));
+    while (isUniform && !work.empty()) {
+        NUR_Inst* writer = work.pop();
+        for (const NUR_Operand* source : AllSources(writer)) TZC_TRY(examine(writer, source));
+    }
+    *outIsUniform = isUniform;
+    return TZC_OK;
 }
 
 // Whether all invocations of a work group use the same address.

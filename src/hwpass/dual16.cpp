@@ -8,9 +8,12 @@
 #include "analysis/cfg.h"
 #include "config/gates.h"
 #include "config/patch_ids.h"
-#include "hwpass/helpers.h"
 #include "hwpass/immediates.h"
 #include "hwpass/passes.h"
+#include "hwpass/walks.h"
+#include "nur/code/dual16.h"
+#include "nur/dump/trace.h"
+#include "nur/emitter.h"
 #include "support/dumper.h"
 #include "support/map.h"
 #include "support/numeric.h"
@@ -21,7 +24,7 @@ using namespace tzc;
 // Whether the instruction needs all 32 bits, and so must run for one thread after the other.
 bool tzc::needsSingleThread(NUR_Inst* inst) {
     uint32_t needsIt = 0, isUnsupported = 0;
-    (void)NUR_Inst_NeedsSingleT(inst, &needsIt, &isUnsupported, nullptr, nullptr, nullptr, 0);
+    (void)findSingleThreadNeeds(inst, &needsIt, &isUnsupported, nullptr, nullptr);
     return needsIt;
 }
 
@@ -94,6 +97,7 @@ TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
 // Marks an instruction that needs all 32 bits.
 TZC_ERR tzc::fitToDual16(NUR_Inst* inst, bool* outChanged) {
     if (isJump(inst)) inst->threadMode = NUR_THREAD_BOTH_DEFAULT;
+    narrowImmediates(inst);
     if (!needsSingleThread(inst)) return TZC_OK;
     *outChanged = true;
     if (isConditionalJump(inst)) return compareBeforeJump(inst);
@@ -200,7 +204,7 @@ uint32_t extraInstsOf(const NUR_Shader* shader, const NUR_Inst* inst, const TZC_
 }
 
 // Counts what the function's instructions cost in the mode, and marks those that need all 32 bits.
-// Immediates that fit 16 bits get medium precision on the way.
+// Immediates that fit 16 bits get medium precision.
 void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
     for (NUR_Inst* inst : instsOf(function)) {
@@ -210,8 +214,9 @@ void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
         const bool hasForm = !hasNoDual16Form(opcode, worker->compileParam->patchId);
         uint32_t isSingle = 0;
         if (hasForm) {
-            (void)NUR_Inst_NeedsSingleT(inst, &isSingle, &cost->isUnsupported, nullptr,
-                                        worker->options, worker->dumper, 0);
+            narrowImmediates(inst);
+            (void)findSingleThreadNeeds(inst, &isSingle, &cost->isUnsupported, worker->options,
+                                        worker->dumper);
         }
         cost->isUnsupported |= !hasForm;
         if (cost->isUnsupported) explain(worker, "%s", "inst not supported by dual16.\n");

@@ -6,7 +6,7 @@
 
 namespace tzc {
 
-// On the way it gives immediates that fit 16 bits medium precision.
+// Whether the instruction needs all 32 bits.
 bool needsSingleThread(NUR_Inst* inst);
 // Whether the instruction finds out which of two floats is the greater, or whether they are equal.
 bool comparesFloats(const NUR_Inst* inst);
@@ -22,7 +22,7 @@ uint32_t wordInDual16(const NUR_Inst* inst, uint32_t index, uint32_t componentTy
 // can.
 TZC_ERR compareBeforeJump(NUR_Inst* jump);
 // Marks an instruction that needs all 32 bits; a conditional jump gets compareBeforeJump().
-// *outChanged is set when it did either.
+// *outChanged is set when it did either. Immediates that fit 16 bits get medium precision.
 TZC_ERR fitToDual16(NUR_Inst* inst, bool* outChanged);
 // A comparison that runs for one thread after the other cannot itself give a value of another type.
 TZC_ERR selectAfterComparison(NUR_Inst* inst, bool* outChanged);

@@ -3,12 +3,15 @@
 // moves to uniforms what is left, and the immediates that have too many bits.
 #include "hwpass/immediates.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "hwpass/dual16.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/passes.h"
+#include "hwpass/walks.h"
 #include "nur/code/data_types.h"
+#include "nur/dump/trace.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -20,6 +23,18 @@ constexpr uint32_t kSignModifiers = NUR_SRCMOD_NEG | NUR_SRCMOD_ABS;
 // Whether its numbers can be negated. Between the two ids lie floats and integers of all sizes.
 bool hasSign(const NUR_BuiltinTypeInfo& type) {
     return type.componentTypeId >= NUR_TYPE_FLOAT && type.componentTypeId <= NUR_TYPE_UCHAR;
+}
+
+bool fitsImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value, bool hasOnly16Bits) {
+    constexpr uint32_t kBits = kMcImmediateBits, kNarrowBits = 16;
+    constexpr uint32_t kDroppedFloatBits = (1u << (32 - kBits)) - 1;
+    if (type.flags & NUR_BUILTIN_PACKED) return value < 1u << kBits;
+    if (type.componentTypeId == NUR_TYPE_FLOAT)
+        return !hasOnly16Bits && !(value & kDroppedFloatBits);
+    const uint32_t limit = 1u << (hasOnly16Bits ? kNarrowBits : kBits);
+    if (type.flags & NUR_BUILTIN_UNSIGNED) return value < limit;
+    if (!(type.flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return true;
+    return std::min(value, 0 - value) < limit / 2;
 }
 
 }  // namespace
@@ -44,6 +59,27 @@ std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Opera
         channel;
     if (word >= std::size(constant->value.u32)) return {};
     return constant->value.u32[word];
+}
+
+bool tzc::_tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* operand,
+                                  const TZC_HW_CONFIG* hw, bool hasOnly16Bits,
+                                  NUR_Const* outValue) {
+    if (isOfKind(operand, NUR_OPND_CONST)) {
+        *outValue = *constantAt(shader, operand->constId);
+        return true;
+    }
+    if (!isOfKind(operand, NUR_OPND_IMMEDIATE)) return false;
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand);
+    if (tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES) &&
+        fitsImmediate(type, operand->immediate, hasOnly16Bits || shader->dual16Mode)) {
+        return false;
+    }
+    // The word is what counts, also where it holds several components or half of one.
+    const uint32_t size = builtinType(type.componentTypeId).byteSize;
+    const bool isOneWord = size && size <= sizeof(uint32_t) && !(type.flags & NUR_BUILTIN_PACKED);
+    *outValue = {.typeId = isOneWord ? type.componentTypeId : uint32_t{NUR_TYPE_UINT}};
+    outValue->value.u32[0] = operand->immediate;
+    return true;
 }
 
 void tzc::makeImmediate(NUR_Operand* source, uint32_t word) {

@@ -1,8 +1,8 @@
 // Notes which kinds of instructions the shader holds at its level. The driver learns from these
 // words whether it touches memory, samples textures or discards pixels.
 #include "analysis/cfg.h"
-#include "hwpass/helpers.h"
 #include "hwpass/passes.h"
+#include "hwpass/walks.h"
 
 using namespace tzc;
 

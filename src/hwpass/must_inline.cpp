@@ -3,8 +3,8 @@
 #include "hwpass/must_inline.h"
 
 #include "analysis/call_graph.h"
-#include "hwpass/helpers.h"
 #include "hwpass/passes.h"
+#include "hwpass/walks.h"
 #include "support/map.h"
 #include "tzc/nur/api.h"
 

@@ -3,8 +3,9 @@
 // leaves NOPs in place of the moves. The other deletes all NOPs.
 #include <utility>
 
-#include "hwpass/helpers.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/map.h"
 #include "tzc/nur/operand.h"

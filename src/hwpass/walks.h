@@ -9,6 +9,14 @@
 
 namespace tzc {
 
+// ---- shaders
+
+// Only in these may a value have fewer than 32 bits because of its precision.
+inline bool hasPrecisions(const NUR_Shader* shader) {
+    return shader->kind == NUR_SHADER_FRAGMENT && shader->clientKind != NUR_CLIENT_GL &&
+           shader->clientKind != NUR_CLIENT_VK;
+}
+
 // ---- operands; all of these take null
 
 inline NUR_Operand* sourceAt(const NUR_Inst* inst, uint32_t index) {
@@ -31,6 +39,14 @@ inline NUR_Symbol* uniformIn(const NUR_Operand* operand) {
 
 inline bool isArrayOfLoad(const NUR_Inst* inst, const NUR_Operand* operand) {
     return inst->opcode == NUR_OP_LDARR && operand == inst->src[0];
+}
+
+// ---- instructions
+
+// Whether a basic block begins here, told from the code, without a control-flow graph.
+inline bool startsBlock(const NUR_Inst* inst) {
+    return !inst->prev || inst->opcode == NUR_OP_LABEL ||
+           opcodeInfo(inst->prev->opcode).flags & NUR_OPF_CONTROL;
 }
 
 // ---- types

@@ -103,6 +103,7 @@ constexpr uint32_t upTo(uint32_t bit) {
 
 TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
     if (!invalidations) return TZC_OK;
+    // Those that a pass keeps have a bit each, in the same order as those that it spoils.
     const uint32_t kept = invalidations / TZC_PASS_KEEPS_CALL_GRAPH;
     const uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
     if (invalidations & TZC_PASS_SPOILS_BLOCKS && !(spoiled & upTo(TZC_PASS_SPOILS_DEF_USE))) {

@@ -2,7 +2,9 @@
 // side of the primitive where the driver has turned it round or draws without sides.
 #include "builtins/nur_link/call.h"
 #include "builtins/nur_link/link.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
 #include "lower/high/expand.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"

@@ -2,7 +2,9 @@
 // more than the intrinsic says, and get it as further arguments.
 #include "builtins/nur_link/call.h"
 #include "builtins/nur_link/link.h"
-#include "hwpass/helpers.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
 #include "nur/symbol/builtin_names.h"
 #include "tzc/nur/api.h"
 

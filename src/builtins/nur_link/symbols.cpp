@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "builtins/nur_link/importer.h"
-#include "hwpass/helpers.h"
+#include "hwpass/variables.h"
 #include "lower/high/expand.h"
 #include "nur/code/questions.h"
 #include "nur/symbol/builtin_names.h"

@@ -12,9 +12,13 @@ ztSTATUS addUniform(ztSHADER* shader, const char* name, const UniformShape& shap
                     ztUNIFORM** out) {
     const int32_t parent = shape.parent ? sl::uniformPosition(shader, shape.parent->index) : -1;
     ztUNIFORM* uniform;
-    TZC_TRY(ztSHADER_AddUniformEx1(shader, name, shape.type, shape.precision, -1, -1, -1,
-                                   shape.length > 1, &shape.length, shape.category, 0, parent, -1,
-                                   ztIMAGE_DEFAULT, nullptr, &uniform));
+    TZC_TRY(sl::declareUniform(shader, name,
+                               {.type = shape.type,
+                                .precision = shape.precision,
+                                .arrayLengths = {&shape.length, shape.length > 1 ? 1u : 0u},
+                                .category = shape.category,
+                                .parent = static_cast<int16_t>(parent)},
+                               &uniform));
     uniform->flags |= ztUNIFORM_FLAG_COMPILER_MADE;
     return sl::give(out, uniform);
 }

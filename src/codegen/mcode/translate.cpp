@@ -77,9 +77,13 @@ static bool skipsHelperPixels(uint32_t opcode) {
            mcIsAny(opcode, NUR_OP_STORE, NUR_OP_STORE_L, NUR_OP_IMG_ADDR, NUR_OP_IMG_ADDR_3D);
 }
 
-static bool saturates(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
+// `modifier` is that of a vision-extension instruction, else null.
+static bool saturates(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
+                      const NUR_Operand* modifier) {
     if (inst->opcode == NUR_OP_SAT) return true;
-    if (hasHwRegister(inst->dest) && inst->dest->modifier == NUR_DSTMOD_SAT) return true;
+    if (hasHwRegister(inst->dest) &&
+        (inst->dest->modifier == NUR_DSTMOD_SAT || (modifier && isSaturatingSum(inst, *modifier))))
+        return true;
     return isImageStore(inst->opcode) && inst->srcCount > 2 &&
            !(valueType(ctx->shader, inst->src[2]).flags & NUR_BUILTIN_FLOAT);
 }
@@ -132,8 +136,7 @@ uint32_t _tzcGEN_GenControl(const TZC_MC_GEN_CONTEXT* ctx, NUR_Inst* inst, uint3
     const NUR_Operand* modifier =
         isVision(inst->opcode) ? NUR_Inst_GetZemiModifierOperand(inst) : nullptr;
     if (modifier && !isVisionImageAccess(inst->opcode)) {
-        // This comes first: it may make the destination a saturating one.
-        control->zemiState = NUR_Inst_GetZemiState(inst, modifier);
+        control->zemiState = visionState(inst, *modifier);
         control->sourceBin = vxModifier(*modifier).sourceBin;
     }
 
@@ -152,7 +155,7 @@ uint32_t _tzcGEN_GenControl(const TZC_MC_GEN_CONTEXT* ctx, NUR_Inst* inst, uint3
                       : inst->threadMode == NUR_THREAD_T1 ? MC_THREAD_1
                                                           : MC_THREAD_BOTH;
     control->skpHp = skipsHelperPixels(inst->opcode);
-    control->saturate = saturates(ctx, inst);
+    control->saturate = saturates(ctx, inst, modifier);
     control->endOfBlock = inst->isEndOfBlock;
     control->keep = inst->isKept && !isJoint(inst);
 

@@ -174,6 +174,8 @@ class LifetimeFinder {
         return TZC_OK;
     }
 
+    // Finds earliestNext, which lies before the piece itself in a loop. The targets come in their
+    // order, so the first one that a piece can reach has the least gap.
     void findEarliestGaps() {
         for (uint32_t target = 0; target <= functions_[kMain].exit; ++target) {
             const uint32_t gap = pieces_[target].first - 1;
@@ -261,6 +263,7 @@ class LifetimeFinder {
             lanesOfOperand(lr, inst, inst->dest, inst->dest->swizzle));
     }
 
+    // The readers of an element may come to read the array itself, and need it as long as that.
     void keepArrayUntil(NUR_Inst* load, uint32_t point) {
         const TZC_RA_LR* array = tzcRA_GetLRByUse(ctx_, load, load->src[0]);
         if (!array) return;

@@ -3,7 +3,8 @@
 #include <bit>
 
 #include "codegen/regalloc/forms.h"
-#include "hwpass/helpers.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/operand.h"
 #include "tzc/nur/query.h"

@@ -186,43 +186,55 @@ static void placeMember(const UniformAllocation* run, NUR_Symbol* member, const 
     holder->flags &= ~NUR_SYMFLAG_INACTIVE;
 }
 
-TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* first,
-                                 uint32_t flags) {
-    // An index that runs through a struct counts its samplers too.
-    const auto isGap = [flags](const NUR_Symbol* member) {
-        return member->kind == NUR_SYM_SAMPLER && !(flags & kPlaceSampler);
-    };
-    const uint32_t start = first->uniform->index;
-    const uint32_t last =
-        flags & (kPlaceAlone | kPlaceSampler) ? start : tzcUF_FindLinkedUniformIndex(shader, start);
+// An index that runs through a struct counts its samplers too, which need no register there.
+static bool isGap(const NUR_Symbol* member, uint32_t flags) {
+    return member->kind == NUR_SYM_SAMPLER && !(flags & kPlaceSampler);
+}
+
+struct GroupSize {
     uint64_t regCount = 0;
     uint32_t channelCount = 0;
     bool isAtX = false;
+};
+
+// Lists in run->group the uniforms from one place to another that need registers.
+static TZC_ERR gatherGroup(UniformAllocation* run, const NUR_Shader* shader, uint32_t first,
+                           uint32_t last, uint32_t flags, GroupSize* outSize) {
     run->group.clear();
-    for (uint32_t position = start; position <= last; ++position) {
+    for (uint32_t position = first; position <= last; ++position) {
         NUR_Symbol* member = uniformAt(shader, position);
         if (!_tzcUA_GetAllocatableUniform(member, run->blocks) ||
             !(flags & kPlaceIfUnused || needsRegisters(member)) ||
-            (isGap(member) && !(member->flags & NUR_UNIFLAG_IMPLICITLY_USED))) {
+            (isGap(member, flags) && !(member->flags & NUR_UNIFLAG_IMPLICITLY_USED))) {
             continue;
         }
         TZC_TRY(_tzcUA_PushUniform(&run->group, member->uniform));
-        regCount += usedRegCountOf(member);
-        if (isGap(member)) continue;
-        channelCount =
-            std::max(channelCount, NUR_Symbol_GetRegComponentCount(holderOf(shader, member)));
-        isAtX |= startsAtX(member);
+        outSize->regCount += usedRegCountOf(member);
+        if (isGap(member, flags)) continue;
+        outSize->channelCount = std::max(outSize->channelCount,
+                                         NUR_Symbol_GetRegComponentCount(holderOf(shader, member)));
+        outSize->isAtX |= startsAtX(member);
     }
-    if (!regCount || !channelCount) return TZC_OK;
-    if (regCount > run->map.regCount) return kNoConstantSpace;
+    return TZC_OK;
+}
+
+TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* first,
+                                 uint32_t flags) {
+    const uint32_t start = first->uniform->index;
+    const uint32_t last =
+        flags & (kPlaceAlone | kPlaceSampler) ? start : tzcUF_FindLinkedUniformIndex(shader, start);
+    GroupSize size;
+    TZC_TRY(gatherGroup(run, shader, start, last, flags, &size));
+    if (!size.regCount || !size.channelCount) return TZC_OK;
+    if (size.regCount > run->map.regCount) return kNoConstantSpace;
     if (start == last && _tzcUA_ReuseConstantRegister(run, shader, first)) return TZC_OK;
 
     ConstSlot slot;
-    TZC_TRY(_tzcUA_FindFreeSlot(&run->map, std::min<uint32_t>(channelCount, NUR_CHANNEL_COUNT),
-                                static_cast<uint32_t>(regCount), isAtX, &slot));
+    TZC_TRY(_tzcUA_FindFreeSlot(&run->map, std::min<uint32_t>(size.channelCount, NUR_CHANNEL_COUNT),
+                                static_cast<uint32_t>(size.regCount), size.isAtX, &slot));
     while (NUR_Uniform* uniform = _tzcUA_PopUniform(&run->group)) {
         NUR_Symbol* member = symbolAt(shader, uniform->symbolId);
-        if (!isGap(member)) placeMember(run, member, slot);
+        if (!isGap(member, flags)) placeMember(run, member, slot);
         slot.reg += usedRegCountOf(member);
     }
     return TZC_OK;

@@ -3,10 +3,11 @@
 // resource layout, all that this lists has its full place as long as there is room, since the
 // driver writes whole bindings. A block that was never given a binding has no memory then: what is
 // loaded from it is 0, and what is stored to it is dropped.
-#include "analysis/def_use/def_use.h"
+#include "analysis/def_use/readers.h"
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
+#include "hwpass/walks.h"
 #include "nur/refusal.h"
 #include "support/map.h"
 

@@ -2,10 +2,13 @@
 // chip moves and converts them, what runs for one thread at a time is written once for each, and
 // instructions get the marks that some chips want.
 #include "analysis/cfg.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/late/resource_ops.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
 #include "nur/code/data_types.h"
+#include "nur/dump/trace.h"
 #include "nur/symbol/builtin_names.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"

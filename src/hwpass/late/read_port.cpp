@@ -7,8 +7,10 @@
 
 #include "analysis/cfg.h"
 #include "hwpass/dual16.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/passes.h"
+#include "hwpass/walks.h"
+#include "nur/dump/trace.h"
 #include "support/map.h"
 #include "tzc/nur/symbol.h"
 

@@ -6,7 +6,7 @@
 // needs no analysis of code that has its registers already.
 #include "hwpass/late/resource_ops.h"
 
-#include "hwpass/helpers.h"
+#include "hwpass/walks.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/map.h"
 #include "tzc/nur/api.h"

@@ -11,9 +11,10 @@
 #include <bit>
 
 #include "hwpass/dual16.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/immediates.h"
 #include "hwpass/passes.h"
+#include "hwpass/walks.h"
 
 using namespace tzc;
 

@@ -1,8 +1,10 @@
 // Vision instructions cannot select the channels of a source. So the uniforms that they read are
 // marked to be placed from x on. Some chips are strict about the first source: there even the
 // address of the group's memory, which they deliver in the w of gl_LocalInvocationID, is copied.
-#include "hwpass/helpers.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
 #include "nur/symbol/builtin_names.h"
 
 using namespace tzc;

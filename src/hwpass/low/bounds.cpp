@@ -14,9 +14,12 @@
 //                                    LOAD  v, t.xyzz, 16
 #include <cstring>
 
-#include "hwpass/helpers.h"
+#include "analysis/def_use/readers.h"
+#include "hwpass/edit.h"
 #include "hwpass/passes.h"
+#include "hwpass/walks.h"
 #include "nur/constant/fold.h"
+#include "nur/dump/trace.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/map.h"
 #include "tzc/nur/api.h"

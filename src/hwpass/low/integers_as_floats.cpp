@@ -2,7 +2,8 @@
 // has then nothing left to do, except that one to an integer still drops the fraction.
 #include "hwpass/low/integers_as_floats.h"
 
-#include "hwpass/helpers.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
 #include "nur/symbol/known_words.h"
 #include "tzc/nur/api.h"
 

@@ -1,7 +1,8 @@
 // On a chip that takes the size of a point as it comes, a vertex shader ends by bringing it into
 // the chip's range, or by giving it one when it never does.
-#include "hwpass/helpers.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "nur/emitter.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 

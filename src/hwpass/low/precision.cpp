@@ -1,8 +1,11 @@
 // Raises to high precision what the chip cannot do with 16 bits, whatever the shader has declared:
 // addresses, bit patterns, positions, and what the options name. More bits never make a result
 // wrong. The precision belongs to the symbol, so all that write and read a value rise together.
-#include "hwpass/helpers.h"
+#include "analysis/def_use/readers.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
+#include "nur/dump/trace.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/vector.h"

@@ -4,12 +4,14 @@
 #include <cstring>
 
 #include "analysis/call_stack.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/immediates.h"
 #include "hwpass/low/integers_as_floats.h"
 #include "hwpass/middle/samplers.h"
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"

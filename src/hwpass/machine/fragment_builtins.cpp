@@ -2,8 +2,11 @@
 //
 // The depth and the layer leave in the z and w of the register in which the fragment's position
 // arrives. So they are written last, in a block of their own, out of which no pass moves them.
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
+#include "nur/dump/trace.h"
 #include "nur/symbol/builtin_names.h"
 #include "tzc/nur/api.h"
 

@@ -1,8 +1,11 @@
 // Some chips do not wait for a slow write, such as a load or a texture read, when the register is
 // then read through an index. A move of the register to itself does wait, so one is put before the
 // first such read in each block, and again when the block writes the register anew.
-#include "hwpass/helpers.h"
+#include "analysis/def_use/def_use.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/hash_table.h"
 

@@ -4,9 +4,11 @@
 #include <bit>
 #include <cstring>
 
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/immediates.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"

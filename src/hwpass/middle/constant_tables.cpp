@@ -15,10 +15,12 @@
 #include <bit>
 
 #include "config/chip.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/passes.h"
 #include "hwpass/uniform_blocks/table.h"
+#include "hwpass/walks.h"
 #include "nur/constant/fold.h"
+#include "nur/dump/trace.h"
 #include "opt/common/hidden_regs.h"
 #include "pass/pass_manager.h"
 #include "tzc/nur/api.h"

@@ -3,8 +3,10 @@
 // register that counts is the one that the MOVA has read.
 #include "hwpass/uniform_blocks/accesses.h"
 
-#include "hwpass/helpers.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
 #include "nur/constant/fold.h"
+#include "nur/emitter.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
 

@@ -10,8 +10,9 @@
 #include <tuple>
 #include <utility>
 
-#include "hwpass/helpers.h"
+#include "hwpass/walks.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;

@@ -6,9 +6,10 @@
 //                                      MOV   r, v
 #include <bit>
 
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/immediates.h"
 #include "hwpass/uniform_blocks/accesses.h"
+#include "hwpass/walks.h"
 #include "nur/dump/trace.h"
 #include "nur/symbol/names.h"
 #include "tzc/nur/api.h"

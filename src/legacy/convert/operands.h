@@ -6,9 +6,9 @@
 
 namespace tzc::convert {
 
-// How many components a source has, when not a fixed number.
-inline constexpr int8_t kByEnable = 0;
-inline constexpr int8_t kBySymbol = -1;
+// How many components a source has, when not a fixed number:
+inline constexpr int8_t kByEnable = 0;   // one if it reads only one, else as many as are written
+inline constexpr int8_t kBySymbol = -1;  // as many as what it names
 
 // Of a variable or parameter that the temp belongs to, without arrays; else the unknown type.
 uint32_t declaredTypeOf(const Conversion& c, uint32_t temp);

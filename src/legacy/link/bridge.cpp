@@ -1,11 +1,12 @@
 // From legacy shaders to the new linker and back: the stages are converted and linked, the shaders
 // learn where their interface went, and the states become the caller's.
+#include "legacy/link/bridge.h"
+
 #include <utility>
 
 #include "config/gates.h"
 #include "config/patch_ids.h"
 #include "legacy/convert/convert.h"
-#include "legacy/link/link.h"
 #include "support/chunk_store.h"
 #include "support/dumper.h"
 #include "tzc/debuginfo.h"

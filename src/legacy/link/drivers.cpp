@@ -10,7 +10,10 @@
 //
 // A kernel that NUR does not take, such as one with 64-bit integers, goes to the generator at once.
 #include "config/gates.h"
+#include "legacy/link/image_samplers.h"
+#include "legacy/link/interfaces.h"
 #include "legacy/link/phases.h"
+#include "legacy/link/work_groups.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"

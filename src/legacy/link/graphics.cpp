@@ -1,8 +1,9 @@
-// What a link adds to the graphics stages for things that the hardware does not do itself.
+#include "legacy/link/graphics.h"
+
 #include "builtins/patch/placing.h"
 #include "config/chip.h"
-#include "legacy/link/link.h"
 #include "legacy/shader/emitter.h"
+#include "legacy/shader/opcodes.h"
 #include "tzc/options.h"
 
 using namespace tzc;

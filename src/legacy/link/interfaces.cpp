@@ -1,7 +1,9 @@
 // Whether the declarations of two stages agree: the storage blocks of a program, and all that goes
 // from stage to stage in a pipeline of separate programs.
-#include "legacy/link/link.h"
+#include "legacy/link/interfaces.h"
+
 #include "legacy/shader/refusal.h"
+#include "tzc/legacy/link.h"
 
 using namespace tzc;
 using sl::haveOneName;

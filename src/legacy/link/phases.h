@@ -3,7 +3,8 @@
 #pragma once
 
 #include "config/chip.h"
-#include "legacy/link/link.h"
+#include "legacy/link/stages.h"
+#include "tzc/legacy/link.h"
 
 namespace tzc::tree {
 

@@ -10,4 +10,7 @@ ztSTATUS ztLINKTREE_ScalarizeMod(ztSHADER* shader);
 // DIV and MOD of 32-bit integers through the reciprocal of a float, on chips that need it.
 ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps);
 
+// An array of temps that only ever holds constants becomes a uniform. NUR has a pass of its own.
+ztSTATUS _ztLinkConstantTables(ztSHADER* shader);
+
 }  // extern "C"

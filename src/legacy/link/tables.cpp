@@ -9,7 +9,7 @@
 // Shaders that go through NUR have a pass there that does the same.
 #include "legacy/shader/members/tables.h"
 #include "legacy/link/blocks/blocks.h"
-#include "legacy/link/link.h"
+#include "legacy/link/steps.h"
 #include "legacy/shader/members/variables.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/temps.h"

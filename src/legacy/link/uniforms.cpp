@@ -1,6 +1,6 @@
 // Whether the uniforms and uniform blocks that the vertex and the fragment stage have in common
 // agree. Each that does learns where its twin is.
-#include "legacy/link/link.h"
+#include "legacy/link/interfaces.h"
 #include "legacy/shader/refusal.h"
 
 using namespace tzc;

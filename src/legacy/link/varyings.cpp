@@ -1,9 +1,11 @@
 // The link of the vertex and the fragment tree. The new linker connects the stages itself; for the
 // legacy generator each input of the fragment stage that is in use finds its output here, and they
 // take the slots in the order of the inputs, as the registers of the fragment stage do.
+#include "legacy/link/varyings.h"
+
 #include "config/chip.h"
 #include "legacy/codegen/resources/resources.h"
-#include "legacy/link/link.h"
+#include "legacy/link/interfaces.h"
 #include "legacy/link/pack_varyings.h"
 #include "legacy/shader/refusal.h"
 

@@ -83,13 +83,14 @@ void replaceReads(const ztLINKTREE* tree, uint32_t temp, const sl::Source& value
     }
 }
 
-// The one reader of the MOV's source, if that is a temp that nothing else can see.
+// The temp that the MOV reads, if nothing else reads or sees it.
 const ztLINKTREE_TEMP* sourceOnlyFor(const ztLINKTREE* tree, const ztSL_INSTRUCTION& mov) {
     if (!isPlainTemp(sl::sourceOf(mov, 0))) return nullptr;
     const ztLINKTREE_TEMP& temp = tree->tempArray[mov.source[0].index];
     return temp.isPrivate() && hasOneItem(temp.users) && temp.definitions ? &temp : nullptr;
 }
 
+// ADD t, a, b; MOV u, t.yx becomes ADD u, a.yx, b.yx.
 bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);
@@ -112,6 +113,8 @@ bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
     return true;
 }
 
+// With several writers, or others between them and the MOV: ADD t.x, ...; MUL t.y, ...; MOV u, t
+// becomes ADD u.x, ...; MUL u.y, ...
 bool ztLINKTREE_RenameMovSource(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);
@@ -130,6 +133,7 @@ bool ztLINKTREE_RenameMovSource(const ztLINKTREE* tree, uint32_t index) {
     return true;
 }
 
+// MOV u, color; ADD o, u, b becomes ADD o, color, b.
 bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP& target = tree->tempArray[mov.target.index];

@@ -11,7 +11,7 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kFiller = 0xDEADBEEF;
-constexpr uint32_t kNoPreset = 4;
+constexpr uint32_t kNoBuiltinProgram = 4;
 
 void tzcHSP_Initialize(StateContext* context, const TZC_SYSTEM_CONTEXT* system, ztHINTS* hints) {
     *context = {.system = system, .caps = &system->hwConfig->caps, .hints = hints};
@@ -64,7 +64,7 @@ ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCo
     hints.packedConstRegCount = hints.packedPsConstBase = kUnassigned;
     hints.constRegUsage = hints.samplerUsage = kUnassigned;
     hints.gpipeSamplerBase = systemContext->hwConfig->caps.samplerCount;
-    hints.hintPresetC = kNoPreset;
+    hints.hintPresetC = kNoBuiltinProgram;
     hints.psSpecialInputCode = kUnassigned;
     std::ranges::fill(hints.psOutputRegs, kUnassigned);
     for (auto& slots : hints.stageCodeSlots) std::ranges::fill(slots, kUnassigned);

@@ -206,6 +206,7 @@ TZC_ERR tzcNUR_InitShaderIO(TZC_NUR_SHADER_IO* io) {
 
 TZC_ERR tzcNUR_FinalizeShaderIO(TZC_NUR_SHADER_IO* io) {
     tzcUNILST_Finalize(&io->pendingSymbols);
+    tzcUNILST_Finalize(&io->pendingBlocks);
     tzcUNILST_Finalize(&io->pendingOperands);
     return TZC_OK;
 }
@@ -299,17 +300,25 @@ void tzcNUR_LoadReleaseBuffer(TZC_NUR_SHADER_IO* io, uint32_t release) {
     if (release && io->buffer) (void)tzcIO_Finalize(io->buffer);
 }
 
+TZC_ERR tzcNUR_PostponeOwner(TZC_MM* mm, TZC_UNI_LIST* pendingSymbols, NUR_Symbol* symbol,
+                             uint32_t functionId) {
+    auto* pending = alloc<NUR_PendingSymbol>(mm);
+    if (!pending) return TZC_ERR_OUT_OF_MEMORY;
+    pending->symbol = symbol;
+    pending->functionId = functionId;
+    tzcUNILST_Append(pendingSymbols, &pending->links);
+    symbol->ownerFunction = nullptr;
+    return TZC_OK;
+}
+
 // A function that was removed keeps its symbol, and symbols that belong to it need its record.
 TZC_ERR tzcNUR_LoadFixupFuncScopeSymbols(NUR_Shader* shader, TZC_UNI_LIST* pendingSymbols) {
     TZC_ERR err = TZC_OK;
-    while (auto* node =
-               reinterpret_cast<TZC_UNI_LIST_DATA_NODE*>(tzcUNILST_RemoveHead(pendingSymbols))) {
-        auto* symbol = static_cast<NUR_Symbol*>(node->userData);
-        tzcMM_Free(&shader->pool.mm, node);
-        const bool isLocal = symbol->flags & NUR_SYMFLAG_LOCAL;
-        NUR_Symbol* owner =
-            symbolAt(shader, isLocal ? fromWord<uint32_t>(symbol->ownerFunction) : 0);
-        symbol->ownerFunction = nullptr;
+    while (auto* pending =
+               reinterpret_cast<NUR_PendingSymbol*>(tzcUNILST_RemoveHead(pendingSymbols))) {
+        NUR_Symbol* symbol = pending->symbol;
+        NUR_Symbol* owner = symbolAt(shader, pending->functionId);
+        tzcMM_Free(&shader->pool.mm, pending);
         if (!owner || owner->kind != NUR_SYM_FUNCTION) {
             err = kDamaged;
             continue;

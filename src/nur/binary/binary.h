@@ -10,7 +10,8 @@
 struct TZC_NUR_SHADER_IO {
     TZC_IO_BUFFER* buffer;
     NUR_Shader* shader;
-    TZC_UNI_LIST pendingSymbols;   // loaded; their owner is the id of their function's symbol
+    TZC_UNI_LIST pendingSymbols;   // of NUR_PendingSymbol
+    TZC_UNI_LIST pendingBlocks;    // of NUR_PendingBlock
     TZC_UNI_LIST pendingOperands;  // loaded; their symbol is one of another function
     const NUR_Function* function;  // the one being saved
     TZC_IO_BUFFER ownBuffer;       // of tzcNUR_SaveShaderToNewBuffer
@@ -21,6 +22,20 @@ enum NUR_LoadMessageMode : uint32_t {
     NUR_LOAD_INFO = 0,  // only when the options ask for the optimizer's messages
     NUR_LOAD_WARN = 1,
     NUR_LOAD_ERROR = 2,
+};
+
+// A local symbol whose function may not be there yet.
+struct NUR_PendingSymbol {
+    TZC_UNI_LIST_NODE links;
+    NUR_Symbol* symbol;
+    uint32_t functionId;  // of its function's symbol
+};
+
+// A uniform block whose members may not be there yet.
+struct NUR_PendingBlock {
+    TZC_UNI_LIST_NODE links;
+    NUR_UniformBlock* block;
+    const uint32_t* memberIds;  // of their symbols
 };
 
 extern "C" {
@@ -97,7 +112,10 @@ TZC_ERR tzcNUR_SaveIdListRecordEntry(TZC_NUR_SHADER_IO* io, const void* entry, u
 TZC_ERR tzcNUR_LoadShaderFromBuffer(NUR_Shader* shader, TZC_NUR_SHADER_IO* io, uint32_t mode);
 TZC_ERR tzcNUR_LoadShader(TZC_NUR_SHADER_IO* io, NUR_Shader* shader, uint32_t mode);
 void tzcNUR_LoadReleaseBuffer(TZC_NUR_SHADER_IO* io, uint32_t release);
-// Gives symbols of functions their owner in place of its id, and empties the list.
+// Lists a local symbol, which has no owner until then.
+TZC_ERR tzcNUR_PostponeOwner(TZC_MM* mm, TZC_UNI_LIST* pendingSymbols, NUR_Symbol* symbol,
+                             uint32_t functionId);
+// Gives the listed symbols their owner, and empties the list.
 TZC_ERR tzcNUR_LoadFixupFuncScopeSymbols(NUR_Shader* shader, TZC_UNI_LIST* pendingSymbols);
 
 TZC_ERR tzcNUR_LoadInt(TZC_NUR_SHADER_IO* io, int32_t* value);

@@ -218,6 +218,10 @@ class Loader : public BinaryIo {
             tzcUNILST_Append(&list, &node->links);
         }
     }
+    void postponeOwner(NUR_Symbol& symbol, uint32_t functionId) {
+        if (!error_)
+            error_ = tzcNUR_PostponeOwner(mm(), &context()->pendingSymbols, &symbol, functionId);
+    }
 
   private:
     void readIds(NUR_IdList*& slot, uint32_t count) {

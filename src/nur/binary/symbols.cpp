@@ -55,8 +55,7 @@ void describe(Saver& io, const NUR_UniformBlock& block) {
     }
 }
 
-// The uniforms of the members exist once all symbols are loaded. Until then, the ids of their
-// symbols stand in place of the pointers.
+// The uniforms of the members exist once all symbols are loaded.
 void describe(Loader& io, NUR_UniformBlock& block) {
     describeBlockHead(io, block);
     uint32_t count;
@@ -64,15 +63,23 @@ void describe(Loader& io, NUR_UniformBlock& block) {
     io.counted(count, ids);
     if (!count) return;
     block.members = io.allocate<NUR_Uniform*>(count);
-    if (!block.members) return;
-    for (uint32_t i = 0; i < count; ++i) block.members[i] = fromWord<NUR_Uniform*>(toWord(ids[i]));
+    auto* pending = io.allocate<NUR_PendingBlock>();
+    if (!pending) return;
     block.memberCount = count;
+    pending->block = &block;
+    pending->memberIds = ids;
+    tzcUNILST_Append(&io.context()->pendingBlocks, &pending->links);
 }
 
-void findMembers(const NUR_Shader* shader, NUR_UniformBlock& block) {
-    for (uint32_t i = 0; i < block.memberCount; ++i) {
-        const NUR_Symbol* member = symbolAt(shader, fromWord<uint32_t>(block.members[i]));
-        block.members[i] = member && hasUniform(member) ? member->uniform : nullptr;
+void findMembers(Loader& io) {
+    TZC_UNI_LIST* blocks = &io.context()->pendingBlocks;
+    while (auto* pending = reinterpret_cast<NUR_PendingBlock*>(tzcUNILST_RemoveHead(blocks))) {
+        const NUR_UniformBlock* block = pending->block;
+        for (uint32_t i = 0; i < block->memberCount; ++i) {
+            const NUR_Symbol* member = symbolAt(io.shader(), pending->memberIds[i]);
+            block->members[i] = member && hasUniform(member) ? member->uniform : nullptr;
+        }
+        tzcMM_Free(io.mm(), pending);
     }
 }
 
@@ -188,10 +195,7 @@ void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
         symbol.functionId = isLocal ? io.word() : NUR_NONE;
         symbol.imageId = NUR_NONE;
         symbol.ownerShader = io.shader();
-        if (isLocal) {
-            symbol.ownerFunction = fromWord<NUR_Function*>(toWord(symbol.functionId));
-            io.postpone(io.context()->pendingSymbols, &symbol);
-        }
+        if (isLocal) io.postponeOwner(symbol, symbol.functionId);
     } else if (isLocal) {
         io.function(symbol.ownerFunction);
     }
@@ -217,13 +221,7 @@ void tzc::describeSymbols(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {
     using Symbol = RecordOf<Io, NUR_Symbol>;
     describeTable(io, table, 0, [&io](void* entry) { describe(io, *static_cast<Symbol*>(entry)); });
     describeHashIndex(io, table);
-    if constexpr (Io::kLoads) {
-        for (NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&table)) {
-            if (symbol.kind == NUR_SYM_UBO && symbol.uniformBlock) {
-                findMembers(io.shader(), *symbol.uniformBlock);
-            }
-        }
-    }
+    if constexpr (Io::kLoads) findMembers(io);
 }
 
 template void tzc::describeSymbols(Saver&, const TZC_BLOCK_TABLE&);
@@ -259,7 +257,7 @@ TZC_ERR tzcNUR_SaveUboRecord(TZC_NUR_SHADER_IO* io, const NUR_UniformBlock* bloc
 TZC_ERR tzcNUR_LoadUboRecord(TZC_NUR_SHADER_IO* io, NUR_UniformBlock* block) {
     return perform<Loader>(io, [=](Loader& loader) {
         describe(loader, *block);
-        findMembers(loader.shader(), *block);
+        findMembers(loader);
     });
 }
 TZC_ERR tzcNUR_SaveSboRecord(TZC_NUR_SHADER_IO* io, const NUR_StorageBlock* block) {

@@ -1,4 +1,6 @@
 // Whether an instruction of a dual-16 shader must run for one thread after the other.
+#include "nur/code/dual16.h"
+
 #include "config/pass_options.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/symbol/builtin_names.h"
@@ -87,11 +89,7 @@ TZC_ERR checkOperand(NUR_Inst* inst, NUR_Operand* operand, bool* needs, uint32_t
     const NUR_Shader* shader = functionOf(inst)->shader;
     if (operand->kind == NUR_OPND_IMMEDIATE) {
         if (!typeAt(shader, operand->typeId)) return TZC_ERR_NO_TYPE;
-        if (NUR_Operand_ImmFits16Bit(operand)) {
-            NUR_Operand_SetPrecision(operand, NUR_PRECISION_MEDIUM);
-        } else {
-            *needs = true;
-        }
+        if (!NUR_Operand_ImmFits16Bit(operand)) *needs = true;
         return TZC_OK;
     }
     if (operand->kind != NUR_OPND_SYMBOL) return TZC_OK;
@@ -127,9 +125,9 @@ TZC_ERR checkOperand(NUR_Inst* inst, NUR_Operand* operand, bool* needs, uint32_t
 
 }  // namespace
 
-TZC_ERR NUR_Inst_NeedsSingleT(NUR_Inst* inst, uint32_t* outNeedsSingleT, uint32_t* outNotSupported,
-                              void*, const TZC_PASS_OPTIONS* traceOptions, TZC_DUMPER* dumper,
-                              uint32_t) {
+TZC_ERR tzc::findSingleThreadNeeds(NUR_Inst* inst, uint32_t* outNeedsSingleT,
+                                   uint32_t* outNotSupported, const TZC_PASS_OPTIONS* traceOptions,
+                                   TZC_DUMPER* dumper) {
     const bool isTraced = traceOptions && traceOptions->trace & kTraceReasons;
     TZC_ERR err = TZC_OK;  // the first one; the other operands are looked at all the same
     bool needsAny = false;
@@ -154,6 +152,20 @@ TZC_ERR NUR_Inst_NeedsSingleT(NUR_Inst* inst, uint32_t* outNeedsSingleT, uint32_
     }
     *outNeedsSingleT = needsAny;
     return err;
+}
+
+void tzc::narrowImmediates(NUR_Inst* inst) {
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        if (source && source->kind == NUR_OPND_IMMEDIATE && NUR_Operand_ImmFits16Bit(source))
+            NUR_Operand_SetPrecision(source, NUR_PRECISION_MEDIUM);
+    }
+}
+
+TZC_ERR NUR_Inst_NeedsSingleT(NUR_Inst* inst, uint32_t* outNeedsSingleT, uint32_t* outNotSupported,
+                              void*, const TZC_PASS_OPTIONS* traceOptions, TZC_DUMPER* dumper,
+                              uint32_t) {
+    narrowImmediates(inst);
+    return findSingleThreadNeeds(inst, outNeedsSingleT, outNotSupported, traceOptions, dumper);
 }
 
 uint32_t NUR_Operand_ImmFits16Bit(const NUR_Operand* operand) {

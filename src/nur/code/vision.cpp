@@ -23,8 +23,8 @@ class StateWord {
 };
 
 // The modifier with the formats that the sources have now.
-VxModifier currentModifier(const NUR_Inst* inst, const NUR_Operand* modifierOperand) {
-    VxModifier modifier = tzc::vxModifier(*modifierOperand);
+VxModifier currentModifier(const NUR_Inst* inst, const NUR_Operand& modifierOperand) {
+    VxModifier modifier = tzc::vxModifier(modifierOperand);
     auto isGiven = [inst](uint32_t i) {
         return inst->srcCount > i && inst->src[i]->kind != NUR_OPND_UNDEF;
     };
@@ -66,15 +66,23 @@ NUR_Operand* NUR_Inst_GetZemiModifierOperand(const NUR_Inst* inst) {
     return nullptr;
 }
 
+bool tzc::isSaturatingSum(const NUR_Inst* inst, const NUR_Operand& modifier) {
+    return inst->opcode == NUR_OP_VX_IADD && vxModifier(modifier).saturates;
+}
+
 uint32_t NUR_Inst_GetZemiState(NUR_Inst* inst, const NUR_Operand* modifierOperand) {
     if (!modifierOperand) return 0;
-    VxModifier m = currentModifier(inst, modifierOperand);
+    if (tzc::isSaturatingSum(inst, *modifierOperand)) inst->dest->modifier = NUR_DSTMOD_SAT;
+    return tzc::visionState(inst, *modifierOperand);
+}
+
+uint32_t tzc::visionState(const NUR_Inst* inst, const NUR_Operand& modifierOperand) {
+    const VxModifier m = currentModifier(inst, modifierOperand);
     StateWord state;
     switch (inst->opcode) {
         case NUR_OP_VX_ABSDIFF:
             return state.add(m.rounding, 2);
         case NUR_OP_VX_IADD:
-            if (m.saturates) inst->dest->modifier = NUR_DSTMOD_SAT;
             return state.add(m.format0, 3).add(m.format1, 3).add(m.format2, 3);
         case NUR_OP_VX_IACCSQ:
             return state.add(m.format1, 3).add(m.accumulateMode, 1);

@@ -27,6 +27,11 @@ inline VxModifier vxModifier(const NUR_Operand& operand) {
     return std::bit_cast<VxModifier>(operand.vxModifier);
 }
 
+// The state word of a vision-extension instruction with this modifier.
+uint32_t visionState(const NUR_Inst* inst, const NUR_Operand& modifier);
+// Whether the result is saturated, which no state word says.
+bool isSaturatingSum(const NUR_Inst* inst, const NUR_Operand& modifier);
+
 }  // namespace tzc
 
 extern "C" {

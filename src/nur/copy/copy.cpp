@@ -264,12 +264,8 @@ TZC_ERR NUR_Copy_FixupType(NUR_CopyContext* context, NUR_Type* type) {
 
 TZC_ERR NUR_Copy_FixupSymbol(NUR_CopyContext* context, NUR_Symbol* symbol) {
     if (symbol->flags & NUR_SYMFLAG_LOCAL) {
-        auto* node = alloc<TZC_UNI_LIST_DATA_NODE>(context->mm);
-        if (!node) return TZC_ERR_OUT_OF_MEMORY;
-        node->userData = symbol;
-        tzcUNILST_Append(&context->pendingSymbols, &node->links);
         const uint32_t ownerId = symbol->ownerFunction ? symbol->ownerFunction->symbolId : NUR_NONE;
-        symbol->ownerFunction = fromWord<NUR_Function*>(toWord(ownerId));
+        TZC_TRY(tzcNUR_PostponeOwner(context->mm, &context->pendingSymbols, symbol, ownerId));
     } else {
         symbol->ownerShader = context->newShader;
     }

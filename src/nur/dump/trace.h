@@ -9,5 +9,7 @@ namespace tzc {
 void dumpTitled(NUR_Shader* shader, const char* title);
 // When the dump options select the shader.
 void dumpIfAsked(NUR_Shader* shader, const char* title);
+// When the legacy options ask for the steps of code generation.
+void dumpIfVerbose(NUR_Shader* shader, const char* title);
 
 }  // namespace tzc

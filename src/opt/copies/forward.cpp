@@ -113,10 +113,21 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
 
 // ---- whether the original is still there
 
-// Marks the blocks that may run between the two instructions, which lie in different ones. True as
-// well when some way to `inst` does not come through `move`: then the copy may be from an earlier
-// call of the function.
-bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* inst) {
+// The blocks that may run between two instructions; good until the next search.
+struct BlocksBetween {
+    const TZC_CPP* cpp;
+
+    bool has(const TZC_BASIC_BLOCK* block) const {
+        return cpp->visits[block->globalId] == cpp->search;
+    }
+};
+
+// Whether a call may run between the two instructions, which lie in different blocks. True as well
+// when some way to `inst` does not come through `move`: then the copy may be from an earlier call
+// of the function. If not, *outBetween has the blocks on the way.
+bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* inst,
+                           BlocksBetween* outBetween) {
+    *outBetween = {&cpp};
     ++cpp.search;
     cpp.pending.clear();
     if (move->block->flowKind == TZC_FLOW_CALL) return true;
@@ -133,12 +144,13 @@ bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* i
 }
 
 // An instruction that writes one of the registers between the move and its reader; null when there
-// is none. Uses the blocks that TZC_CPP_HasCallOnPath has visited.
-NUR_Inst* writerOnPath(const TZC_CPP& cpp, const Forwarding& f, const Regs& regs) {
+// is none.
+NUR_Inst* writerOnPath(const TZC_CPP& cpp, const Forwarding& f, const Regs& regs,
+                       const BlocksBetween& between) {
     for (const TZC_DU_DEF* def : defsOfReg(cpp.chains.du, regs.first)) {
         NUR_Inst* writer = def->inst;
         if (!nurEnableHas(regs.channels, def->channel) || !isRealInst(writer)) continue;
-        if (cpp.visits[writer->block->globalId] == cpp.search || comesBefore(f.move, writer) ||
+        if (between.has(writer->block) || comesBefore(f.move, writer) ||
             comesBefore(writer, f.inst)) {
             return writer;
         }
@@ -169,9 +181,10 @@ bool isOriginalIntact(TZC_CPP& cpp, const Forwarding& f) {
     if (!cpp.data.global || isUnseen)
         return refuse(cpp, "[FW] ==> bail out because of not same BB\n");
     if (isNeverWritten(cpp, regs)) return true;
-    if (TZC_CPP_HasCallOnPath(cpp, f.move, f.inst))
+    BlocksBetween between;
+    if (TZC_CPP_HasCallOnPath(cpp, f.move, f.inst, &between))
         return refuse(cpp, "[FW] ==> bail out because of call\n");
-    const NUR_Inst* writer = writerOnPath(cpp, f, regs);
+    const NUR_Inst* writer = writerOnPath(cpp, f, regs, between);
     return !writer || refuse(cpp, "[FW] ==> bail out because of redefine\n", writer);
 }
 

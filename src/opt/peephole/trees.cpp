@@ -1,9 +1,12 @@
-// Patterns over the tree of instructions that computes one channel of a result. A rule set is data:
-// checks on the tree, and steps that describe one instruction to take the root's place. The inner
-// instructions stay, for dead code elimination to judge.
+// Two rewrites of an instruction, the root, and of the one that computes its first source:
 //
-// The nodes lie as in a heap: those of node k's first two sources are 2k + 1 and 2k + 2.
+//     (a.x + a.y) + a.z    becomes the dot product of a.xyz and ones
+//     (x * c) * d + z      becomes x * (c * d) + z, where c and d are constants
+//
+// Each written channel has a tree of its own, and gives one channel of the instruction that takes
+// the root's place. The inner instructions stay, for dead code elimination to judge.
 #include <cmath>
+#include <optional>
 
 #include "opt/peephole/peephole.h"
 #include "tzc/nur/constant.h"
@@ -11,12 +14,20 @@
 namespace tzc {
 namespace {
 
-constexpr uint32_t kNodeCount = 15;
-
+// One channel that an instruction computes.
 struct Node {
-    NUR_Inst* inst;  // null where the tree ends
+    NUR_Inst* inst;
     uint32_t channel;
-    bool isBuilt;
+
+    NUR_Operand* source(uint32_t index) const { return inst->src[index]; }
+    uint32_t channelOf(uint32_t index) const {
+        return nurSwizzleChannel(source(index)->swizzle, channel);
+    }
+};
+
+struct Tree {
+    Node root;
+    Node inner;  // null where its instruction is not known
 };
 
 // One channel of an operand of the replacement: a value, or a channel of a source in the tree.
@@ -33,39 +44,11 @@ struct ResultOperand {
 };
 
 struct Result {
-    uint32_t opcode;  // NUR_OP_NOP when there is none
+    uint32_t opcode;
     ResultOperand operands[3];
 };
 
-struct Tree;
-using Args = std::span<const uint32_t>;
-
-struct TZC_PH_RULE_RECORD {
-    const char* name;
-    uint32_t (*run)(Tree& tree, Args args);
-    uint32_t argCount;
-    uint32_t args[6];
-    uint32_t expected;
-};
-
-struct RuleSet {
-    uint32_t opcode;
-    TZC_PH_RULE_RECORD isExpanded;
-    std::span<const TZC_PH_RULE_RECORD> checks;
-    std::span<const TZC_PH_RULE_RECORD> steps;
-};
-
-struct Tree {
-    TZC_PH_CONTEXT& context;
-    const RuleSet& rules;
-    Node nodes[kNodeCount];
-    uint32_t target;  // the node that may be expanded
-    Result result;
-};
-
-// ---- the tree, built as far as the rules look
-
-const Node& nodeAt(Tree& tree, uint32_t index);
+// ---- the trees
 
 // The instruction of the block that alone writes the channel, when its result is read as it is.
 NUR_Inst* writerOf(const Chains& chains, NUR_Inst* inst, const NUR_Operand* source,
@@ -83,191 +66,96 @@ NUR_Inst* writerOf(const Chains& chains, NUR_Inst* inst, const NUR_Operand* sour
     return isPlain ? writer : nullptr;
 }
 
-Node TZC_PH_BuildTreeNode(Tree& tree, uint32_t index) {
-    const uint32_t above = (index - 1) / 2;
-    const uint32_t slot = (index - 1) % 2;
-    const Node parent = nodeAt(tree, above);
-    const TZC_PH_RULE_RECORD& header = tree.rules.isExpanded;
-    tree.target = above;
-    if (!parent.inst || slot >= parent.inst->srcCount || !hasRegNumber(parent.inst->src[slot]) ||
-        header.run(tree, {header.args, header.argCount}) != header.expected) {
-        return {.isBuilt = true};
+Node TZC_PH_BuildTreeNode(const Chains& chains, const Node& root) {
+    const NUR_Operand* source = root.source(0);
+    if (!hasRegNumber(source)) return {};
+    const uint32_t channel = root.channelOf(0);
+    return {writerOf(chains, root.inst, source, channel), channel};
+}
+
+void traceTree(const Trace& trace, const Tree& tree) {
+    trace.show(kTraceTrees, "PH tree:\n");
+    uint32_t id = 0;
+    for (const Node& node : {tree.root, tree.inner}) {
+        if (!node.inst) break;
+        trace.print(kTraceTrees, "Node id: %d, channel: %d\n", id++, node.channel);
+        trace.show(kTraceTrees, node.inst);
     }
-    const NUR_Operand* source = parent.inst->src[slot];
-    const uint32_t channel = nurSwizzleChannel(source->swizzle, parent.channel);
-    return {writerOf(tree.context.chains, parent.inst, source, channel), channel, true};
 }
 
-const Node& nodeAt(Tree& tree, uint32_t index) {
-    if (!tree.nodes[index].isBuilt) tree.nodes[index] = TZC_PH_BuildTreeNode(tree, index);
-    return tree.nodes[index];
-}
+// ---- the rules. Each says what one channel becomes, if it can be rewritten.
 
-// The source of a node, which an earlier check must have found.
-NUR_Operand* sourceAt(Tree& tree, uint32_t node, uint32_t source) {
-    return nodeAt(tree, node).inst->src[source];
-}
-
-// ---- checks
-
-uint32_t _TZC_PH_Func_NodeLevelBelow(Tree& tree, Args args) {
-    return args[0] > static_cast<uint32_t>(std::bit_width(tree.target));
-}
-uint32_t _TZC_PH_Func_GetNodeOpCode(Tree& tree, Args args) {
-    const NUR_Inst* inst = nodeAt(tree, args[0]).inst;
-    return inst ? inst->opcode : uint32_t{NUR_OP_NOP};
-}
-uint32_t _TZC_PH_Func_GetNodeSourceBaseTypeId(Tree& tree, Args args) {
-    return scalarTypeOf(sourceAt(tree, args[0], args[1])->typeId);
-}
-uint32_t _TZC_PH_Func_SourceIsImm(Tree& tree, Args args) {
-    const NUR_Operand* source = sourceAt(tree, args[0], args[1]);
+bool _TZC_PH_Func_SourceIsImm(const NUR_Operand* source) {
     return isLiteral(source) && !isModifiedOrShifted(source);
 }
-uint32_t _TZC_PH_Func_TwoSourcesHavingTheSameSym(Tree& tree, Args args) {
-    const NUR_Operand* a = sourceAt(tree, args[0], args[1]);
-    const NUR_Operand* b = sourceAt(tree, args[2], args[3]);
+bool _TZC_PH_Func_TwoSourcesHavingTheSameSym(const NUR_Operand* a, const NUR_Operand* b) {
     return NUR_Operand_IsSameSymbolAndIndexing(a, b) && !isModifiedOrShifted(a) &&
            !isModifiedOrShifted(b) && scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
 }
-uint32_t _TZC_PH_Func_SourceHavingDefBeforeRoot(Tree& tree, Args args) {
-    if (!args[0]) return 0;
-    const Node& node = nodeAt(tree, args[0]);
-    NUR_Operand* source = node.inst->src[args[1]];
-    Regs regs = regsRead(node.inst, source);
-    regs.channels = 1u << nurSwizzleChannel(source->swizzle, node.channel);
-    const Chains& chains = tree.context.chains;
+// Whether the root could read something else there than the inner instruction does.
+bool _TZC_PH_Func_SourceHavingDefBeforeRoot(const Chains& chains, const Tree& tree,
+                                            uint32_t index) {
+    const Node& inner = tree.inner;
+    NUR_Operand* source = inner.source(index);
+    Regs regs = regsRead(inner.inst, source);
+    regs.channels = 1u << inner.channelOf(index);
     return chains.hidden.has(source) || hasRunTimeIndex(source) ||
-           regs.overlaps(regsWritten(node.inst)) ||
-           chains.writerBetween(node.inst, tree.nodes[0].inst, regs);
+           regs.overlaps(regsWritten(inner.inst)) ||
+           chains.writerBetween(inner.inst, tree.root.inst, regs);
 }
 
-// ---- steps
-
-void append(ResultOperand& operand, uint32_t scalarTypeId, Piece piece) {
-    operand.scalarTypeId = scalarTypeId;
-    operand.pieces[operand.count++] = piece;
+Piece read(const Node& node, uint32_t index) {
+    return {node.inst, node.source(index), node.channelOf(index)};
 }
 
-uint32_t valueAt(Tree& tree, uint32_t node, uint32_t source) {
-    return literalValues(tree.context.shader,
-                         sourceAt(tree, node, source))[nodeAt(tree, node).channel];
+bool sumToDotProduct(const TZC_PH_CONTEXT& context, const Tree& tree, Result* outResult) {
+    const auto& [root, inner] = tree;
+    const NUR_Operand* last = root.source(1);
+    if (inner.inst->opcode != NUR_OP_ADD || scalarTypeOf(last->typeId) != NUR_TYPE_FLOAT)
+        return context.trace.refuse(kTraceTreeChecks, "not a sum of three floats\n");
+    for (const uint32_t index : {0, 1}) {
+        if (!_TZC_PH_Func_TwoSourcesHavingTheSameSym(last, inner.source(index)) ||
+            _TZC_PH_Func_SourceHavingDefBeforeRoot(context.chains, tree, index))
+            return context.trace.refuse(kTraceTreeChecks, "not a sum of one vector's channels\n");
+    }
+    constexpr Piece kOne = {.value = std::bit_cast<uint32_t>(1.0f)};
+    *outResult = {NUR_OP_DP3,
+                  {{NUR_TYPE_FLOAT, 3, {read(inner, 0), read(inner, 1), read(root, 1)}},
+                   {NUR_TYPE_FLOAT, 3, {kOne, kOne, kOne}}}};
+    return true;
 }
 
-uint32_t _TZC_PH_Func_InitResultInstOpcode(Tree& tree, Args args) {
-    tree.result = {args[0]};
-    return 0;
-}
-uint32_t _TZC_PH_Func_AppendResultInstOperand(Tree& tree, Args args) {
-    const Node& node = nodeAt(tree, args[1]);
-    NUR_Operand* source = node.inst->src[args[2]];
-    append(tree.result.operands[args[0]], scalarTypeOf(source->typeId),
-           {node.inst, source, nurSwizzleChannel(source->swizzle, node.channel)});
-    return 0;
-}
-uint32_t _TZC_PH_Func_AppendResultInstImm(Tree& tree, Args args) {
-    append(tree.result.operands[args[0]], args[1], {.value = args[2]});
-    return 0;
-}
-// Appends the result of an operation on two constants. A float must neither overflow nor vanish:
-// when the variable is multiplied by one constant after the other, it might do neither.
-uint32_t _TZC_PH_Func_AppendResultInstImmAsTwoOperandsComputation(Tree& tree, Args args) {
-    const uint32_t typeId = scalarTypeOf(sourceAt(tree, args[1], args[2])->typeId);
-    const uint32_t a = valueAt(tree, args[1], args[2]);
-    const uint32_t b = valueAt(tree, args[3], args[4]);
-    const uint32_t value = NUR_Const_EvaluateBinaryOp(args[5], a, typeId, b, typeId, nullptr);
+// The product of two constants, where it serves as well as one multiplication after the other. A
+// float must neither overflow nor vanish: the variable might keep them from doing so.
+std::optional<uint32_t> productOf(uint32_t typeId, uint32_t a, uint32_t b) {
+    const uint32_t product = NUR_Const_EvaluateBinaryOp(NUR_OP_MUL, a, typeId, b, typeId, nullptr);
     const auto isZero = [](uint32_t bits) { return std::bit_cast<float>(bits) == 0; };
     const bool isExact = typeId == NUR_TYPE_FLOAT
-                             ? std::isnormal(std::bit_cast<float>(value)) ||
-                                   (isZero(value) && (isZero(a) || isZero(b)))
+                             ? std::isnormal(std::bit_cast<float>(product)) ||
+                                   (isZero(product) && (isZero(a) || isZero(b)))
                              : typeId == NUR_TYPE_INT || typeId == NUR_TYPE_UINT;
-    if (isExact && areSameClass(typeId, sourceAt(tree, args[3], args[4])->typeId)) {
-        append(tree.result.operands[args[0]], typeId, {.value = value});
-    } else {
-        tree.result.opcode = NUR_OP_NOP;
-    }
-    return 0;
+    return isExact ? std::optional(product) : std::nullopt;
 }
 
-// ---- the rules
-//
-// A CHECK names a function, what it must give, and its arguments. These are a node, or a source as
-// its node and its number there: CHECK(GetNodeOpCode, NUR_OP_ADD, 1) asks whether node 1 is an ADD.
-// A STEP appends something to the source of the new instruction that its first argument numbers.
-
-#define CHECK(name, expected, ...)                                                      \
-    TZC_PH_RULE_RECORD {                                                                \
-        "_TZC_PH_Func_" #name, _TZC_PH_Func_##name,                                     \
-            static_cast<uint32_t>(std::initializer_list<uint32_t>{__VA_ARGS__}.size()), \
-            {__VA_ARGS__}, expected                                                     \
-    }
-#define STEP(name, ...) CHECK(name, 0, __VA_ARGS__)
-constexpr uint32_t kOne = std::bit_cast<uint32_t>(1.0f);
-
-// (a.x + a.y) + a.z is the dot product of a.xyz and ones.
-constexpr TZC_PH_RULE_RECORD kSumChecks[] = {
-    CHECK(GetNodeSourceBaseTypeId, NUR_TYPE_FLOAT, 0, 1),
-    CHECK(GetNodeOpCode, NUR_OP_ADD, 1),
-    CHECK(TwoSourcesHavingTheSameSym, 1, 0, 1, 1, 0),
-    CHECK(TwoSourcesHavingTheSameSym, 1, 0, 1, 1, 1),
-    CHECK(SourceHavingDefBeforeRoot, 0, 1, 0),
-    CHECK(SourceHavingDefBeforeRoot, 0, 1, 1),
-};
-constexpr TZC_PH_RULE_RECORD kSumSteps[] = {
-    STEP(InitResultInstOpcode, NUR_OP_DP3),
-    STEP(AppendResultInstOperand, 0, 1, 0),
-    STEP(AppendResultInstOperand, 0, 1, 1),
-    STEP(AppendResultInstOperand, 0, 0, 1),
-    STEP(AppendResultInstImm, 1, NUR_TYPE_FLOAT, kOne),
-    STEP(AppendResultInstImm, 1, NUR_TYPE_FLOAT, kOne),
-    STEP(AppendResultInstImm, 1, NUR_TYPE_FLOAT, kOne),
-};
-
-// (x * c1) * c2 + z is x * (c1 * c2) + z.
-constexpr TZC_PH_RULE_RECORD kScaleChecks[] = {
-    CHECK(GetNodeOpCode, NUR_OP_MUL, 1),
-    CHECK(SourceIsImm, 1, 1, 1),
-    CHECK(SourceIsImm, 1, 0, 1),
-    CHECK(SourceHavingDefBeforeRoot, 0, 1, 0),
-};
-constexpr TZC_PH_RULE_RECORD kScaleSteps[] = {
-    STEP(InitResultInstOpcode, NUR_OP_MAD),
-    STEP(AppendResultInstOperand, 0, 1, 0),
-    STEP(AppendResultInstImmAsTwoOperandsComputation, 1, 0, 1, 1, 1, NUR_OP_MUL),
-    STEP(AppendResultInstOperand, 2, 0, 2),
-};
-
-// The check in each says how deep the tree may go.
-constexpr RuleSet kRuleSets[] = {
-    {NUR_OP_ADD, CHECK(NodeLevelBelow, 1, 3), kSumChecks, kSumSteps},
-    {NUR_OP_MAD, CHECK(NodeLevelBelow, 1, 1), kScaleChecks, kScaleSteps},
-};
-#undef STEP
-#undef CHECK
-
-// ---- their interpreter
-
-bool run(Tree& tree, const TZC_PH_RULE_RECORD& record, uint32_t traceBits) {
-    const Args args(record.args, record.argCount);
-    const uint32_t output = record.run(tree, args);
-    const Trace& trace = tree.context.trace;
-    if (trace.has(traceBits)) {
-        trace.print(traceBits, "%s got %d parameters:", record.name, record.argCount);
-        for (const uint32_t arg : args) trace.print(traceBits, " %x", arg);
-        trace.print(traceBits, ", got output %x. expected result is %x\n", output, record.expected);
-    }
-    return output == record.expected;
-}
-
-void traceTree(Tree& tree) {
-    const Trace& trace = tree.context.trace;
-    trace.show(kTraceTrees, "PH tree:\n");
-    for (uint32_t i = 0; i < kNodeCount && trace.has(kTraceTrees); ++i) {
-        const Node& node = nodeAt(tree, i);
-        if (!node.inst) continue;
-        trace.print(kTraceTrees, "Node id: %d, channel: %d\n", i, node.channel);
-        trace.show(kTraceTrees, node.inst);
-    }
+bool joinFactors(const TZC_PH_CONTEXT& context, const Tree& tree, Result* outResult) {
+    const auto& [root, inner] = tree;
+    if (inner.inst->opcode != NUR_OP_MUL || !_TZC_PH_Func_SourceIsImm(inner.source(1)) ||
+        !_TZC_PH_Func_SourceIsImm(root.source(1)))
+        return context.trace.refuse(kTraceTreeChecks, "not a product with two constants\n");
+    if (_TZC_PH_Func_SourceHavingDefBeforeRoot(context.chains, tree, 0))
+        return context.trace.refuse(kTraceTreeChecks, "the variable has changed\n");
+    const auto valueAt = [&](const Node& node) {
+        return literalValues(context.shader, node.source(1))[node.channel];
+    };
+    const uint32_t typeId = scalarTypeOf(root.source(1)->typeId);
+    const auto product = productOf(typeId, valueAt(root), valueAt(inner));
+    if (!product || !areSameClass(typeId, inner.source(1)->typeId))
+        return context.trace.refuse(kTraceTreeChecks, "the constants have no exact product\n");
+    *outResult = {NUR_OP_MAD,
+                  {{scalarTypeOf(inner.source(0)->typeId), 1, {read(inner, 0)}},
+                   {typeId, 1, {{.value = *product}}},
+                   {scalarTypeOf(root.source(2)->typeId), 1, {read(root, 2)}}}};
+    return true;
 }
 
 void traceResult(const Trace& trace, const Result& result) {
@@ -292,22 +180,18 @@ void traceResult(const Trace& trace, const Result& result) {
     }
 }
 
-bool matchChannel(TZC_PH_CONTEXT& context, const RuleSet& rules, NUR_Inst* root, uint32_t channel,
+bool matchChannel(const TZC_PH_CONTEXT& context, NUR_Inst* root, uint32_t channel,
                   Result* outResult) {
-    context.trace.print(kTraceTrees | kTraceTreeChecks | kTraceTreeResults, "for channel %d:\n",
-                        channel);
-    Tree tree = {context, rules, {{root, channel, true}}};
-    traceTree(tree);
-    if (std::ranges::all_of(
-            rules.checks, [&](const auto& check) { return run(tree, check, kTraceTreeChecks); })) {
-        for (const TZC_PH_RULE_RECORD& step : rules.steps) run(tree, step, kTraceTreeResults);
-        if (context.trace.has(kTraceTreeResults)) traceResult(context.trace, tree.result);
-    }
-    if (tree.result.opcode == NUR_OP_NOP) {
-        context.trace.print(kTraceTreeChannels, "channel %d has not result inst. \n", channel);
+    const Trace& trace = context.trace;
+    trace.print(kTraceTrees | kTraceTreeChecks | kTraceTreeResults, "for channel %d:\n", channel);
+    const Tree tree = {{root, channel}, TZC_PH_BuildTreeNode(context.chains, {root, channel})};
+    traceTree(trace, tree);
+    const auto rewrite = root->opcode == NUR_OP_ADD ? sumToDotProduct : joinFactors;
+    if (!tree.inner.inst || !rewrite(context, tree, outResult)) {
+        trace.print(kTraceTreeChannels, "channel %d has not result inst. \n", channel);
         return false;
     }
-    *outResult = tree.result;
+    if (trace.has(kTraceTreeResults)) traceResult(trace, *outResult);
     return true;
 }
 
@@ -325,8 +209,6 @@ bool isSameOperand(const ResultOperand& a, const ResultOperand& b) {
 // Joins the result for one more channel to that for the first; its pieces stand in their lanes.
 bool join(const Trace& trace, Result& joined, uint32_t first, const Result& result,
           uint32_t channel) {
-    if (result.opcode != joined.opcode)
-        return trace.refuse(kTraceTreeChannels, "different opcodes. \n");
     if (!(opcodeInfo(result.opcode).flags & NUR_OPF_COMPONENTWISE)) {
         trace.print(kTraceTreeChannels, "multiple result insts(%d, %d), not componentwise. \n",
                     first, channel);
@@ -382,19 +264,18 @@ TZC_ERR replace(TZC_PH_CONTEXT& context, NUR_Inst* root, const Result& result) {
 }  // namespace
 
 TZC_ERR TZC_PH_MatchTree(TZC_PH_CONTEXT& context, NUR_Inst* root) {
-    const RuleSet* rules = std::ranges::find(kRuleSets, root->opcode + 0u, &RuleSet::opcode);
-    if (rules == std::end(kRuleSets)) return TZC_OK;
+    if (root->opcode != NUR_OP_ADD && root->opcode != NUR_OP_MAD) return TZC_OK;
     context.trace.show(kTraceTreeRoots, "start peephole optimization for inst:\n", root);
     if (!worksByChannel(root) || !hasPlainType(root->dest) || !root->dest->swizzle) return TZC_OK;
     const uint32_t first = firstChannel(root->dest->swizzle);
     Result joined, result;
-    if (!matchChannel(context, *rules, root, first, &joined)) return TZC_OK;
+    if (!matchChannel(context, root, first, &joined)) return TZC_OK;
     for (ResultOperand& operand : joined.operands) {
         if (opcodeInfo(joined.opcode).flags & NUR_OPF_COMPONENTWISE)
             operand.pieces[first] = operand.pieces[0];
     }
     for (const uint32_t channel : Channels(root->dest->swizzle & ~(1u << first))) {
-        if (!matchChannel(context, *rules, root, channel, &result) ||
+        if (!matchChannel(context, root, channel, &result) ||
             !join(context.trace, joined, first, result, channel))
             return TZC_OK;
     }

@@ -40,6 +40,7 @@ bool isOneOf(uint32_t typeId, std::initializer_list<uint32_t> scalars) {
 }
 
 bool isConditionAlways(const NUR_Inst* inst, uint32_t outcome) {
+    if (!NUR_Inst_CanEvaluateCondition(inst)) return false;
     uint32_t outcomes[NUR_CHANNEL_COUNT];
     NUR_Inst_EvaluateCondition(inst, outcomes);
     for (const uint32_t channel : Channels(inst->dest->swizzle)) {
@@ -48,30 +49,30 @@ bool isConditionAlways(const NUR_Inst* inst, uint32_t outcome) {
     return !(typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED);
 }
 
-bool _TZC_SIMP_Func_IsIdentityMove(const NUR_Inst* inst, const NUR_Operand* source) {
+bool isIdentityMove(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Operand* dest = inst->dest;
     return source->kind == NUR_OPND_SYMBOL && NUR_Operand_IsSameSymbolAndIndexing(source, dest) &&
            !isModifiedOrShifted(source) && !isModifiedOrShifted(dest) && !inst->isKept &&
            NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) == NUR_SWIZZLE_XYZW;
 }
-bool _TZC_SIMP_Func_DestTypeIsSrc0Type(const NUR_Inst* inst, const NUR_Operand* source) {
+bool hasTypeOfDest(const NUR_Inst* inst, const NUR_Operand* source) {
     return inst->dest->typeId == source->typeId;
 }
 
-bool _TZC_SIMP_Func_ImmIsZero(const NUR_Inst*, const NUR_Operand* source) {
+bool isImmediateZero(const NUR_Inst*, const NUR_Operand* source) {
     return source->kind == NUR_OPND_IMMEDIATE && source->immediate == 0;
 }
-bool _TZC_SIMP_Func_ImmIsOne(const NUR_Inst*, const NUR_Operand* source) {
+bool isImmediateOne(const NUR_Inst*, const NUR_Operand* source) {
     return isPlainImmediate(source) &&
            source->immediate == (isFloatType(source->typeId) ? kFloatOne : 1);
 }
-bool _TZC_SIMP_Func_ImmIsMinusOne(const NUR_Inst* inst, const NUR_Operand* source) {
+bool isImmediateMinusOne(const NUR_Inst* inst, const NUR_Operand* source) {
     if (!isPlainImmediate(source)) return false;
     if (isFloatType(source->typeId)) return source->immediate == kFloatMinusOne;
     return typeFlagsOf(source->typeId) & typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_SIGNED &&
            source->immediate == UINT32_MAX;
 }
-bool _TZC_SIMP_Func_ImmIsPowerOfTwo(const NUR_Inst*, const NUR_Operand* source) {
+bool isPowerOfTwo(const NUR_Inst*, const NUR_Operand* source) {
     return isPlainImmediate(source) && isIntegerType(source->typeId) &&
            source->immediate <= INT32_MAX && std::has_single_bit(source->immediate);
 }
@@ -83,38 +84,38 @@ bool isUnsigned(const NUR_Inst* inst, const NUR_Operand* source) {
            wordTypeOf(source->typeId);
 }
 // A mask leaves a narrow value as it is only when the result is as narrow.
-bool _TZC_SIMP_Func_Is8BitType(const NUR_Inst* inst, const NUR_Operand* source) {
+bool isByte(const NUR_Inst* inst, const NUR_Operand* source) {
     return isOneOf(source->typeId, {NUR_TYPE_CHAR, NUR_TYPE_UCHAR}) &&
            scalarTypeOf(source->typeId) == scalarTypeOf(inst->dest->typeId);
 }
-bool _TZC_SIMP_Func_Is8Or16BitType(const NUR_Inst* inst, const NUR_Operand* source) {
+bool isByteOrShort(const NUR_Inst* inst, const NUR_Operand* source) {
     return isOneOf(source->typeId,
                    {NUR_TYPE_CHAR, NUR_TYPE_UCHAR, NUR_TYPE_SHORT, NUR_TYPE_USHORT}) &&
            scalarTypeOf(source->typeId) == scalarTypeOf(inst->dest->typeId);
 }
 
-bool _TZC_SIMP_Func_IsConstZero(const NUR_Inst* inst, const NUR_Operand* source) {
+bool isZero(const NUR_Inst* inst, const NUR_Operand* source) {
     return isConstantOf(inst, source, 0);
 }
-bool _TZC_SIMP_Func_IsConstOne(const NUR_Inst* inst, const NUR_Operand* source) {
+bool isOne(const NUR_Inst* inst, const NUR_Operand* source) {
     return isOneOf(source->typeId, {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT}) &&
            isConstantOf(inst, source, isFloatType(source->typeId) ? kFloatOne : 1);
 }
-bool _TZC_SIMP_Func_IsConstAllOnes(const NUR_Inst* inst, const NUR_Operand* source) {
+bool hasAllBits(const NUR_Inst* inst, const NUR_Operand* source) {
     return isOneOf(source->typeId, {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT}) &&
            isConstantOf(inst, source, UINT32_MAX);
 }
-bool _TZC_SIMP_Func_IsConst0xFFFF(const NUR_Inst* inst, const NUR_Operand* source) {
+bool isShortMask(const NUR_Inst* inst, const NUR_Operand* source) {
     return isOneOf(source->typeId,
                    {NUR_TYPE_INT, NUR_TYPE_UINT, NUR_TYPE_SHORT, NUR_TYPE_USHORT}) &&
            isConstantOf(inst, source, UINT16_MAX);
 }
-bool _TZC_SIMP_Func_IsConst0xFF(const NUR_Inst* inst, const NUR_Operand* source) {
+bool isByteMask(const NUR_Inst* inst, const NUR_Operand* source) {
     return isIntegerType(source->typeId) && isConstantOf(inst, source, UINT8_MAX);
 }
 
 // Whether the DIV gives its quotient as two factors, which the next instruction multiplies.
-bool _TZC_SIMP_Func_NextIsMulOfDest(const NUR_Inst* inst, const NUR_Operand*) {
+bool nextMultipliesFactors(const NUR_Inst* inst) {
     const NUR_Inst* next = inst->next;
     const auto isFactor = [inst](const NUR_Operand* source) {
         return NUR_Operand_IsSameSymbol(source, inst->dest) && !isModifiedOrShifted(source);
@@ -123,14 +124,16 @@ bool _TZC_SIMP_Func_NextIsMulOfDest(const NUR_Inst* inst, const NUR_Operand*) {
            next->src[0]->swizzle != next->src[1]->swizzle;
 }
 
-bool _TZC_SIMP_Func_CondIsConst(const NUR_Inst* inst, const NUR_Operand*) {
-    return NUR_Inst_CanEvaluateCondition(inst);
-}
-bool _TZC_SIMP_Func_CondAlwaysTrue(const NUR_Inst* inst, const NUR_Operand*) {
+bool alwaysHolds(const NUR_Inst* inst) {
     return isConditionAlways(inst, 1);
 }
-bool _TZC_SIMP_Func_CondAlwaysFalse(const NUR_Inst* inst, const NUR_Operand*) {
+bool neverHolds(const NUR_Inst* inst) {
     return isConditionAlways(inst, 0);
+}
+
+template <uint32_t index, bool (*test)(const NUR_Inst*, const NUR_Operand*)>
+bool sourceIs(const NUR_Inst* inst) {
+    return index < inst->srcCount && test(inst, inst->src[index]);
 }
 
 // ---- transforms
@@ -146,28 +149,22 @@ TZC_ERR keep(NUR_Inst* inst, uint32_t index) {
     return TZC_OK;
 }
 
-TZC_ERR _TZC_SIMP_Func_KeepSrc0(NUR_Inst* inst) {
-    return keep(inst, 0);
+template <uint32_t index>
+TZC_ERR keepSource(NUR_Inst* inst) {
+    return keep(inst, index);
 }
-TZC_ERR _TZC_SIMP_Func_KeepSrc1(NUR_Inst* inst) {
-    return keep(inst, 1);
-}
-TZC_ERR _TZC_SIMP_Func_KeepSrc2(NUR_Inst* inst) {
-    return keep(inst, 2);
-}
-constexpr auto _TZC_SIMP_Func_KeepSrc0Div = _TZC_SIMP_Func_KeepSrc0;
 
-TZC_ERR _TZC_SIMP_Func_KeepNegSrc0(NUR_Inst* inst) {
+TZC_ERR keepNegated(NUR_Inst* inst) {
     TZC_TRY(NUR_Operand_Negate(functionOf(inst)->shader, inst->src[0]));
     return keep(inst, 0);
 }
 
-TZC_ERR _TZC_SIMP_Func_RemoveInst(NUR_Inst* inst) {
+TZC_ERR removeInst(NUR_Inst* inst) {
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
 
 // Only a float can be clamped to less than its type holds.
-TZC_ERR _TZC_SIMP_Func_ConvertToMov(NUR_Inst* inst) {
+TZC_ERR convertToMove(NUR_Inst* inst) {
     NUR_Operand* dest = inst->dest;
     dest->rounding = NUR_ROUND_NONE;
     if (!isFloatType(dest->typeId) || dest->modifier > NUR_DSTMOD_SAT1)
@@ -175,74 +172,71 @@ TZC_ERR _TZC_SIMP_Func_ConvertToMov(NUR_Inst* inst) {
     return keep(inst, 0);
 }
 
-TZC_ERR _TZC_SIMP_Func_DivToRshift(NUR_Inst* inst) {
+TZC_ERR divideByShift(NUR_Inst* inst) {
     NUR_Operand_SetImmediateInt(inst->src[1], std::countr_zero(inst->src[1]->immediate));
     inst->opcode = NUR_OP_RSHIFT;
     return TZC_OK;
 }
-TZC_ERR _TZC_SIMP_Func_ModToAnd(NUR_Inst* inst) {
+TZC_ERR takeLowBits(NUR_Inst* inst) {
     NUR_Operand_SetImmediateInt(inst->src[1], static_cast<int32_t>(inst->src[1]->immediate - 1));
     inst->opcode = NUR_OP_AND_BITWISE;
     return TZC_OK;
 }
 
-TZC_ERR _TZC_SIMP_Func_MergePreDiv(NUR_Inst* inst) {
+TZC_ERR joinFactors(NUR_Inst* inst) {
     NUR_Inst* product = inst->next;
     becomeMove(product, 0);
     NUR_Operand_CopyWithSwizzle(
         product->src[0], inst->src[0],
         NUR_Swizzle_Broadcast(inst->src[0]->swizzle, firstChannel(inst->dest->swizzle)));
-    return _TZC_SIMP_Func_RemoveInst(inst);
+    return removeInst(inst);
 }
-TZC_ERR _TZC_SIMP_Func_MergePreDivNeg(NUR_Inst* inst) {
+TZC_ERR joinNegated(NUR_Inst* inst) {
     TZC_TRY(NUR_Operand_Negate(functionOf(inst)->shader, inst->src[0]));
-    return _TZC_SIMP_Func_MergePreDiv(inst);
+    return joinFactors(inst);
 }
 
-// ---- the rules, in the order of their opcodes: the checks, each with the source that it looks at,
-// and the change. KeepSrc makes the instruction a move of that source. A SWIZZLE with the mask 0
-// writes nothing, and PRE_DIV gives two factors, which the next instruction multiplies.
+// ---- the rules, in the order of their opcodes: what must hold, and the change. A SWIZZLE with the
+// mask 0 writes nothing.
 
-#define DO(name) _TZC_SIMP_Func_##name
 // clang-format off
 constexpr SimplifyRule kRules[] = {
-    {NUR_OP_MOV,         {{DO(IsIdentityMove), 0}},                             DO(RemoveInst)},
-    {NUR_OP_CMOV,        {{DO(CondIsConst)}, {DO(CondAlwaysTrue)}},             DO(KeepSrc2)},
-    {NUR_OP_CMOV,        {{DO(CondIsConst)}, {DO(CondAlwaysFalse)}},            DO(RemoveInst)},
-    {NUR_OP_SWIZZLE,     {{DO(ImmIsZero), 2}},                                  DO(RemoveInst)},
-    {NUR_OP_CONVERT,     {{DO(DestTypeIsSrc0Type), 0}},                         DO(ConvertToMov)},
-    {NUR_OP_ADD,         {{DO(IsConstZero), 0}},                                DO(KeepSrc1)},
-    {NUR_OP_ADD,         {{DO(IsConstZero), 1}},                                DO(KeepSrc0)},
-    {NUR_OP_SUB,         {{DO(IsConstZero), 1}},                                DO(KeepSrc0)},
-    {NUR_OP_MUL,         {{DO(IsConstOne), 0}},                                 DO(KeepSrc1)},
-    {NUR_OP_MUL,         {{DO(IsConstOne), 1}},                                 DO(KeepSrc0)},
-    {NUR_OP_MUL,         {{DO(IsConstZero), 0}},                                DO(KeepSrc0)},
-    {NUR_OP_MUL,         {{DO(IsConstZero), 1}},                                DO(KeepSrc1)},
-    {NUR_OP_DIV,         {{DO(ImmIsPowerOfTwo), 1}, {isUnsigned, 0}},           DO(DivToRshift)},
-    {NUR_OP_DIV,         {{DO(ImmIsOne), 1}},                                   DO(KeepSrc0Div)},
-    {NUR_OP_DIV,         {{DO(ImmIsMinusOne), 1}},                              DO(KeepNegSrc0)},
-    {NUR_OP_PRE_DIV,     {{DO(NextIsMulOfDest)}, {DO(ImmIsOne), 1}},            DO(MergePreDiv)},
-    {NUR_OP_PRE_DIV,     {{DO(NextIsMulOfDest)}, {DO(ImmIsMinusOne), 1}},       DO(MergePreDivNeg)},
-    {NUR_OP_MOD,         {{DO(ImmIsPowerOfTwo), 1}, {isUnsigned, 0}},           DO(ModToAnd)},
-    {NUR_OP_AND_BITWISE, {{DO(IsConstAllOnes), 1}},                             DO(KeepSrc0)},
-    {NUR_OP_AND_BITWISE, {{DO(IsConstAllOnes), 0}},                             DO(KeepSrc1)},
-    {NUR_OP_AND_BITWISE, {{DO(Is8Or16BitType), 0}, {DO(IsConst0xFFFF), 1}},     DO(KeepSrc0)},
-    {NUR_OP_AND_BITWISE, {{DO(Is8Or16BitType), 1}, {DO(IsConst0xFFFF), 0}},     DO(KeepSrc1)},
-    {NUR_OP_AND_BITWISE, {{DO(Is8BitType), 0}, {DO(IsConst0xFF), 1}},           DO(KeepSrc0)},
-    {NUR_OP_AND_BITWISE, {{DO(Is8BitType), 1}, {DO(IsConst0xFF), 0}},           DO(KeepSrc1)},
-    {NUR_OP_LSHIFT,      {{DO(IsConstZero), 1}},                                DO(KeepSrc0)},
-    {NUR_OP_RSHIFT,      {{DO(IsConstZero), 1}},                                DO(KeepSrc0)},
-    {NUR_OP_MAD,         {{DO(IsConstZero), 0}},                                DO(KeepSrc2)},
-    {NUR_OP_MAD,         {{DO(IsConstZero), 1}},                                DO(KeepSrc2)},
-    {NUR_OP_MAD,         {{DO(IsConstOne), 0}, {DO(IsConstZero), 2}},           DO(KeepSrc1)},
-    {NUR_OP_MAD,         {{DO(IsConstOne), 1}, {DO(IsConstZero), 2}},           DO(KeepSrc0)},
-    {NUR_OP_CSELECT,     {{DO(CondIsConst)}, {DO(CondAlwaysTrue)}},             DO(KeepSrc1)},
-    {NUR_OP_CSELECT,     {{DO(CondIsConst)}, {DO(CondAlwaysFalse)}},            DO(KeepSrc2)},
-    {NUR_OP_SELECT,      {{DO(CondIsConst)}, {DO(CondAlwaysTrue)}},             DO(KeepSrc1)},
-    {NUR_OP_SELECT,      {{DO(CondIsConst)}, {DO(CondAlwaysFalse)}},            DO(KeepSrc2)},
+    {NUR_OP_MOV,         {sourceIs<0, isIdentityMove>},                             removeInst},
+    {NUR_OP_CMOV,        {alwaysHolds},                                             keepSource<2>},
+    {NUR_OP_CMOV,        {neverHolds},                                              removeInst},
+    {NUR_OP_SWIZZLE,     {sourceIs<2, isImmediateZero>},                            removeInst},
+    {NUR_OP_CONVERT,     {sourceIs<0, hasTypeOfDest>},                              convertToMove},
+    {NUR_OP_ADD,         {sourceIs<0, isZero>},                                     keepSource<1>},
+    {NUR_OP_ADD,         {sourceIs<1, isZero>},                                     keepSource<0>},
+    {NUR_OP_SUB,         {sourceIs<1, isZero>},                                     keepSource<0>},
+    {NUR_OP_MUL,         {sourceIs<0, isOne>},                                      keepSource<1>},
+    {NUR_OP_MUL,         {sourceIs<1, isOne>},                                      keepSource<0>},
+    {NUR_OP_MUL,         {sourceIs<0, isZero>},                                     keepSource<0>},
+    {NUR_OP_MUL,         {sourceIs<1, isZero>},                                     keepSource<1>},
+    {NUR_OP_DIV,         {sourceIs<1, isPowerOfTwo>, sourceIs<0, isUnsigned>},      divideByShift},
+    {NUR_OP_DIV,         {sourceIs<1, isImmediateOne>},                             keepSource<0>},
+    {NUR_OP_DIV,         {sourceIs<1, isImmediateMinusOne>},                        keepNegated},
+    {NUR_OP_PRE_DIV,     {nextMultipliesFactors, sourceIs<1, isImmediateOne>},      joinFactors},
+    {NUR_OP_PRE_DIV,     {nextMultipliesFactors, sourceIs<1, isImmediateMinusOne>}, joinNegated},
+    {NUR_OP_MOD,         {sourceIs<1, isPowerOfTwo>, sourceIs<0, isUnsigned>},      takeLowBits},
+    {NUR_OP_AND_BITWISE, {sourceIs<1, hasAllBits>},                                 keepSource<0>},
+    {NUR_OP_AND_BITWISE, {sourceIs<0, hasAllBits>},                                 keepSource<1>},
+    {NUR_OP_AND_BITWISE, {sourceIs<0, isByteOrShort>, sourceIs<1, isShortMask>},    keepSource<0>},
+    {NUR_OP_AND_BITWISE, {sourceIs<1, isByteOrShort>, sourceIs<0, isShortMask>},    keepSource<1>},
+    {NUR_OP_AND_BITWISE, {sourceIs<0, isByte>, sourceIs<1, isByteMask>},            keepSource<0>},
+    {NUR_OP_AND_BITWISE, {sourceIs<1, isByte>, sourceIs<0, isByteMask>},            keepSource<1>},
+    {NUR_OP_LSHIFT,      {sourceIs<1, isZero>},                                     keepSource<0>},
+    {NUR_OP_RSHIFT,      {sourceIs<1, isZero>},                                     keepSource<0>},
+    {NUR_OP_MAD,         {sourceIs<0, isZero>},                                     keepSource<2>},
+    {NUR_OP_MAD,         {sourceIs<1, isZero>},                                     keepSource<2>},
+    {NUR_OP_MAD,         {sourceIs<0, isOne>, sourceIs<2, isZero>},                 keepSource<1>},
+    {NUR_OP_MAD,         {sourceIs<1, isOne>, sourceIs<2, isZero>},                 keepSource<0>},
+    {NUR_OP_CSELECT,     {alwaysHolds},                                             keepSource<1>},
+    {NUR_OP_CSELECT,     {neverHolds},                                              keepSource<2>},
+    {NUR_OP_SELECT,      {alwaysHolds},                                             keepSource<1>},
+    {NUR_OP_SELECT,      {neverHolds},                                              keepSource<2>},
 };
 // clang-format on
-#undef DO
 static_assert(std::size(kRules) == 34 && std::ranges::is_sorted(kRules, {}, &SimplifyRule::opcode));
 
 // Where those of each opcode begin.
@@ -255,11 +249,40 @@ constexpr auto kFirstRules = [] {
 }();
 
 bool applies(const SimplifyRule& rule, const NUR_Inst* inst) {
-    return std::ranges::all_of(rule.checks, [inst](const TZC_SIMP_RULE_STEP& check) {
-        return !check.holds ||
-               (check.source < inst->srcCount && check.holds(inst, inst->src[check.source]));
-    });
+    return std::ranges::all_of(rule.checks,
+                               [inst](TZC_SIMP_RULE_STEP holds) { return !holds || holds(inst); });
 }
+
+// ---- the established names of these checks and changes, for those who look one up
+
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_IsIdentityMove = isIdentityMove;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_DestTypeIsSrc0Type = hasTypeOfDest;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_ImmIsZero = isImmediateZero;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_ImmIsOne = isImmediateOne;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_ImmIsMinusOne = isImmediateMinusOne;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_ImmIsPowerOfTwo = isPowerOfTwo;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_Is8BitType = isByte;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_Is8Or16BitType = isByteOrShort;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_IsConstZero = isZero;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_IsConstOne = isOne;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_IsConstAllOnes = hasAllBits;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_IsConst0xFFFF = isShortMask;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_IsConst0xFF = isByteMask;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_NextIsMulOfDest = nextMultipliesFactors;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_CondIsConst = NUR_Inst_CanEvaluateCondition;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_CondAlwaysTrue = alwaysHolds;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_CondAlwaysFalse = neverHolds;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_KeepSrc0 = keepSource<0>;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_KeepSrc1 = keepSource<1>;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_KeepSrc2 = keepSource<2>;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_KeepSrc0Div = keepSource<0>;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_KeepNegSrc0 = keepNegated;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_RemoveInst = removeInst;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_ConvertToMov = convertToMove;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_DivToRshift = divideByShift;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_ModToAnd = takeLowBits;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_MergePreDiv = joinFactors;
+[[maybe_unused]] constexpr auto _TZC_SIMP_Func_MergePreDivNeg = joinNegated;
 
 }  // namespace
 

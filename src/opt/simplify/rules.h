@@ -7,11 +7,8 @@
 
 namespace tzc {
 
-// A check of the instruction, or of one of its sources.
-struct TZC_SIMP_RULE_STEP {
-    bool (*holds)(const NUR_Inst* inst, const NUR_Operand* source);
-    uint32_t source;
-};
+// A check of the instruction, mostly of one of its sources.
+using TZC_SIMP_RULE_STEP = bool (*)(const NUR_Inst* inst);
 
 // When all checks hold, the transform leaves an instruction that does the same more cheaply.
 struct SimplifyRule {

@@ -11,8 +11,10 @@
 #include "bed/results.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
-#include "legacy/link/link.h"
+#include "legacy/link/blocks/blocks.h"
+#include "legacy/link/graphics.h"
 #include "legacy/link/random_programs.h"
+#include "legacy/tree/tree.h"
 #include "tzc/legacy/merge.h"
 
 namespace {

@@ -10,7 +10,11 @@
 #include "bed/legacy/program.h"
 #include "bed/legacy/random.h"
 #include "bed/seeds.h"
-#include "legacy/link/link.h"
+#include "legacy/link/graphics.h"
+#include "legacy/link/image_samplers.h"
+#include "legacy/link/work_groups.h"
+#include "legacy/shader/operand.h"
+#include "legacy/shader/views.h"
 
 using namespace tzc;
 

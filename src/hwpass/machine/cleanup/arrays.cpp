@@ -1,8 +1,10 @@
 // Array accesses in code that gets no registers here. Whoever reads the result of an LDARR reads
 // the indexed array instead, as long as array and index are what they were; what is left becomes a
 // MOV.
-#include "hwpass/helpers.h"
+#include "analysis/def_use/readers.h"
+#include "hwpass/edit.h"
 #include "hwpass/machine/cleanup/steps.h"
+#include "hwpass/walks.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/map.h"
 #include "tzc/nur/api.h"

@@ -1,12 +1,16 @@
 // The last clean-up at the machine level: it removes the few forms that are left for which the chip
 // has no instruction.
 #include "analysis/cfg.h"
+#include "analysis/def_use/def_use.h"
 #include "config/chip.h"
 #include "hwpass/dual16.h"
-#include "hwpass/helpers.h"
+#include "hwpass/edit.h"
 #include "hwpass/immediates.h"
 #include "hwpass/machine/cleanup/steps.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
+#include "nur/dump/trace.h"
 #include "nur/symbol/builtin_names.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"

@@ -1,7 +1,8 @@
 // The chip saturates floats only, and some instructions have the type of what they read or compare.
 // Where that is an integer, the saturation becomes a move of its own.
-#include "hwpass/helpers.h"
 #include "hwpass/machine/cleanup/steps.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
 
 using namespace tzc;
 

@@ -2,8 +2,10 @@
 // read only from whole registers.
 #include <array>
 
-#include "hwpass/helpers.h"
+#include "analysis/def_use/def_use.h"
+#include "hwpass/edit.h"
 #include "hwpass/machine/cleanup/steps.h"
+#include "hwpass/walks.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/dumper.h"
 #include "support/map.h"

@@ -13,13 +13,13 @@ struct ztCG_DYING {
 };
 
 struct ztCG_REQUEST {
-    uint32_t type;      // gives the components, and the registers of an element
-    uint32_t rows = 1;  // elements
-    int32_t mark = ztCG_FOR_GOOD;
-    bool isAligned = false;  // it must start at x
-    uint32_t firstRegister = 0;
-    ztCG_DYING dying = {};
-    const uint8_t* forbidden = nullptr;  // components of each register
+    uint32_t type;                 // gives the components, and the registers of an element
+    uint32_t rows = 1;             // elements
+    int32_t mark = ztCG_FOR_GOOD;  // the last instruction that needs the value, or ztCG_SCRATCH
+    bool isAligned = false;        // it must start at x
+    uint32_t firstRegister = 0;    // where the search begins
+    ztCG_DYING dying = {};         // the value may overwrite what these are the last to need
+    const uint8_t* forbidden = nullptr;  // of each register, the components that it keeps out of
 };
 
 struct ztCG_PLACE {

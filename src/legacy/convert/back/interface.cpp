@@ -7,6 +7,7 @@
 #include "config/gates.h"
 #include "legacy/convert/back/back.h"
 #include "legacy/convert/convert.h"
+#include "legacy/shader/members/records.h"
 #include "legacy/shader/members/tables.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
@@ -223,7 +224,7 @@ ztSTATUS addCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* sym
     if (kind == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS) return addSpillBlock(shader, nur, symbol);
     const MadeUniform* made = std::ranges::find(kMadeUniforms, kind, &MadeUniform::kind);
     if (made == std::end(kMadeUniforms)) return ztSTATUS_OK;
-    int16_t parent = -1, lastChild = -1, position;
+    int16_t parent = -1, lastChild = -1;
     if (kind == NUR_UNIFORM_LOD_MIN_MAX || kind == NUR_UNIFORM_LEVEL_BASE_SIZE) {
         const ztUNIFORM* sampler =
             counterpartOf(shader, symbolAt(nur, symbol->uniform->linkedSymbol));
@@ -232,10 +233,14 @@ ztSTATUS addCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* sym
         for (const ztUNIFORM* child : childrenOf(shader, sampler))
             lastChild = sl::uniformPosition(shader, child->index);
     }
-    TZC_TRY(ztSHADER_AddUniformEx1(shader, textAt(nur, symbol->nameId), made->type, made->precision,
-                                   -1, -1, -1, 0, nullptr, made->category, 0, parent, lastChild, 0,
-                                   &position, nullptr));
-    symbol->uniform->physicalIndex = position;
+    symbol->uniform->physicalIndex = static_cast<uint16_t>(shader->uniformCount);
+    return sl::declareUniform(shader, textAt(nur, symbol->nameId),
+                              {.type = made->type,
+                               .precision = made->precision,
+                               .category = made->category,
+                               .parent = parent,
+                               .prevSibling = lastChild},
+                              nullptr);
     return ztSTATUS_OK;
 }
 

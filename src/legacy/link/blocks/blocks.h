@@ -13,9 +13,6 @@ inline constexpr uint32_t kMemberInMemory = ztUNIFORM_FLAG_USED_IN_SHADER;
 // Of a vertex shader, or of any other type.
 uint32_t constantRegisterLimit(uint32_t shaderType);
 
-// As ztLINKTREE_LoadsToUniforms, for a kernel's loads from its constant memory.
-ztSTATUS constantLoadsToUniforms(ztSHADER* kernel, const ztUNIFORM* address);
-
 // What the searches below need to know of packed code. It stays true while instructions are changed
 // in their places and keep their targets.
 class Writers {
@@ -65,6 +62,8 @@ ztSTATUS _ztLinkAddConstantUBO(ztSHADER* shader);
 ztSTATUS _ztLinkPlaceUniformBlocks(ztSHADER* shader, uint32_t budget, uint32_t* used,
                                    bool* anyInMemory);
 ztSTATUS ztLINKTREE_LoadsToUniforms(ztSHADER* shader);
+// The same for a kernel's loads from its constant memory, whose members it places first.
+ztSTATUS _ztLinkConstantsToUniforms(ztSHADER* kernel);
 
 // The last of the instructions that may write the temp, or null.
 const ztSL_INSTRUCTION* ztLINKTREE_FindLastWriter(std::span<const ztSL_INSTRUCTION> code,

@@ -3,9 +3,13 @@
 // their block has to be in memory.
 #include <optional>
 
+#include "config/chip.h"
+#include "config/gates.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/temps.h"
+#include "tzc/legacy/dump.h"
+#include "tzc/options.h"
 
 using namespace tzc;
 
@@ -153,15 +157,35 @@ ztSTATUS convertLoads(ztSHADER* shader, AddressOf addressOf) {
     return emitter.finish();
 }
 
+// Where a pointer leads is not known, so any load that stays may need the block.
+ztSTATUS constantLoadsToUniforms(ztSHADER* kernel, const ztUNIFORM* address) {
+    return convertLoads(kernel, [&](const ztSL_INSTRUCTION& inst) {
+        return inst.opcode == ztSL_LOAD && sl::sourceOf(inst, 0).isTemp() ? address : nullptr;
+    });
+}
+
 }  // namespace
 
 ztSTATUS ztLINKTREE_LoadsToUniforms(ztSHADER* shader) {
     return convertLoads(shader, [&](const auto& inst) { return blockAddressOf(shader, inst); });
 }
 
-// Where a pointer leads is not known, so any load that stays may need the block.
-ztSTATUS tzc::tree::constantLoadsToUniforms(ztSHADER* kernel, const ztUNIFORM* address) {
-    return convertLoads(kernel, [&](const ztSL_INSTRUCTION& inst) {
-        return inst.opcode == ztSL_LOAD && sl::sourceOf(inst, 0).isTemp() ? address : nullptr;
-    });
+ztSTATUS _ztLinkConstantsToUniforms(ztSHADER* kernel) {
+    if (!ztGetOptimizerOption()[ztOPTION_CREATE_DEFAULT_UBO] || !kernel->uniformBlockCount ||
+        !chipHas(TZC_HW_UNIFORM_BLOCKS))
+        return ztSTATUS_OK;
+    kernel->defaultUBO = 1;
+    bool anyInMemory = false;
+    TZC_TRY(_ztLinkPlaceUniformBlocks(kernel,
+                                      tree::constantRegisterLimit(ztSHADER_TYPE_VERTEX) +
+                                          tree::constantRegisterLimit(ztSHADER_TYPE_FRAGMENT),
+                                      nullptr, &anyInMemory));
+    const ztUNIFORM* address = uniformsOf(kernel).find(
+        [](const ztUNIFORM* uniform) { return sl::nameOf(uniform) == "#constant_address"; });
+    if (!address || sl::kindOf(address) != ztUNIFORM_KIND_CONSTANT_ADDRESS)
+        return ztSTATUS_INVALID_DATA;
+    TZC_TRY(constantLoadsToUniforms(kernel, address));
+    if (ztSHADER_DumpOptimizerVerbose(kernel))
+        ztOpt_Dump(nullptr, "After UBO Transformation", nullptr, kernel);
+    return ztSTATUS_OK;
 }

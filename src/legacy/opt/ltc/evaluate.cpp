@@ -1,5 +1,6 @@
-// Computes load-time expressions, for the driver and at link time. A source's record holds what its
-// swizzle reads; a result's holds the components in their places.
+// Computes what collect.cpp has taken out of a shader, since it depends on uniforms and constants
+// alone: for the driver, and at link time where no uniform is needed. A source's record holds what
+// its swizzle reads; a result's holds the components in their places.
 #include <cmath>
 
 #include "legacy/opt/passes/arithmetic.h"

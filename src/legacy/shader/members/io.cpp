@@ -411,3 +411,23 @@ ztSTATUS ztOUTPUT_GetNameEx(const ztSHADER* shader, const ztOUTPUT* output, uint
                             char** name) {
     return giveNameInBlock(shader, output, false, length, name);
 }
+
+ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* order) {
+    enum Id {
+        kGlobal,
+        kGroup,
+        kLocal
+    };
+    // By the first and the second; a missing one counts as the global id.
+    static constexpr uint8_t kOrders[3][3] = {{3, 2, 3}, {4, 1, 1}, {5, 0, 0}};
+    Id ids[2] = {kGlobal, kGlobal};
+    uint32_t count = 0;
+    for (const ztATTRIBUTE* attribute : attributesOf(shader)) {
+        if (count == std::size(ids)) break;
+        if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED)) continue;
+        if (sl::isBuiltin(attribute, ztBUILTIN_GLOBAL_ID)) ids[count++] = kGlobal;
+        if (sl::isBuiltin(attribute, ztBUILTIN_GROUP_ID)) ids[count++] = kGroup;
+        if (sl::isBuiltin(attribute, ztBUILTIN_LOCAL_ID)) ids[count++] = kLocal;
+    }
+    return sl::give(order, kOrders[ids[0]][ids[1]]);
+}

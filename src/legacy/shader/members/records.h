@@ -61,6 +61,22 @@ ztSTATUS newRecord(uint32_t magic, std::string_view name, Record** out, int32_t 
 }
 // With the values that say "none".
 ztSTATUS newUniform(std::string_view name, ztUNIFORM** out);
+// What a uniform is declared with.
+struct UniformDeclaration {
+    uint32_t type;
+    uint16_t typeNameIndex = 0;  // of a structure, in place of its type
+    uint32_t precision = ztPRECISION_DEFAULT;
+    std::span<const int32_t> arrayLengths = {};
+    uint32_t category = ztUNIFORM_NORMAL;
+    int32_t location = -1;
+    int32_t binding = -1;
+    int32_t offset = -1;
+    int16_t parent = -1;  // it becomes the last child
+    int16_t prevSibling = -1;
+    uint16_t imageFormat = ztIMAGE_DEFAULT;
+};
+ztSTATUS declareUniform(ztSHADER* shader, const char* name, const UniformDeclaration& declaration,
+                        ztUNIFORM** out);
 // A function, or for the other magic a kernel.
 ztSTATUS newRoutine(uint32_t magic, std::string_view name, ztFUNCTION** out);
 

@@ -131,6 +131,31 @@ ztSTATUS newUniform(std::string_view name, ztUNIFORM** out) {
     return ztSTATUS_OK;
 }
 
+ztSTATUS declareUniform(ztSHADER* shader, const char* name, const UniformDeclaration& declaration,
+                        ztUNIFORM** out) {
+    if (!canLink(uniformsOf(shader), shader->uniformCount, declaration.parent,
+                 declaration.prevSibling))
+        return ztSTATUS_INVALID_ARGUMENT;
+    ztUNIFORM* uniform;
+    TZC_TRY(beginUniform(shader, name, declaration.type, declaration.precision, &uniform));
+    TZC_TRY(setDimensions(uniform, static_cast<int32_t>(declaration.arrayLengths.size()),
+                          declaration.arrayLengths.data()));
+    uniform->category = declaration.category;
+    if (!hasTypeId(uniform)) uniform->type = declaration.typeNameIndex;
+    if (uniform->arrayDimCount)
+        uniform->arrayLengths[0] = uniform->arrayLength =
+            lengthThatFits(shader, typeInfoOf(uniform).type, uniform->arrayLength);
+    uniform->location = declaration.location;
+    uniform->bindingPoint = declaration.binding;
+    uniform->offset = declaration.offset;
+    uniform->parent = declaration.parent;
+    uniform->prevSibling = declaration.prevSibling;
+    uniform->fieldHalf = declaration.imageFormat;
+    linkIntoTree(uniformsOf(shader), uniform, static_cast<int16_t>(shader->uniformCount));
+    append(shader, uniform);
+    return give(out, uniform);
+}
+
 int32_t uniformPosition(const ztSHADER* shader, uint32_t number) {
     const Members<ztUNIFORM> uniforms = uniformsOf(shader);
     const auto isAt = [&](int64_t position) {
@@ -166,28 +191,23 @@ ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t typ
                                 uint32_t category, uint16_t typeNameIndex, int16_t parent,
                                 int16_t prevSibling, uint16_t imageFormat, int16_t* outPosition,
                                 ztUNIFORM** out) {
-    if (!sl::canLink(uniformsOf(shader), shader->uniformCount, parent, prevSibling))
-        return ztSTATUS_INVALID_ARGUMENT;
-    ztUNIFORM* uniform;
-    TZC_TRY(beginUniform(shader, name, type, precision, &uniform));
-    TZC_TRY(sl::setDimensions(uniform, dimensionCount, lengths));
-    uniform->category = category;
-    if (!sl::hasTypeId(uniform)) uniform->type = typeNameIndex;
-    if (uniform->arrayDimCount)
-        uniform->arrayLengths[0] = uniform->arrayLength =
-            lengthThatFits(shader, sl::typeInfoOf(uniform).type, uniform->arrayLength);
-    uniform->location = location;
-    uniform->bindingPoint = binding;
-    uniform->offset = offset;
-    uniform->parent = parent;
-    uniform->prevSibling = prevSibling;
-    uniform->fieldHalf = imageFormat;
-
     const int16_t position = static_cast<int16_t>(shader->uniformCount);
-    sl::linkIntoTree(uniformsOf(shader), uniform, position);
-    append(shader, uniform);
+    TZC_TRY(sl::declareUniform(
+        shader, name,
+        {.type = type,
+         .typeNameIndex = typeNameIndex,
+         .precision = precision,
+         .arrayLengths = {lengths, static_cast<size_t>(std::max(dimensionCount, 0))},
+         .category = category,
+         .location = location,
+         .binding = binding,
+         .offset = offset,
+         .parent = parent,
+         .prevSibling = prevSibling,
+         .imageFormat = imageFormat},
+        out));
     if (outPosition) *outPosition = position;
-    return give(out, uniform);
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name, uint32_t type,

@@ -441,11 +441,20 @@ ztSTATUS ztSHADER_CopyUniformMapped(const CopyContext& context, int32_t position
         int16_t previous = uniform->prevSibling;
         TZC_TRY(copyLink(parent));
         TZC_TRY(copyLink(previous));
-        TZC_TRY(ztSHADER_AddUniformEx1(shader, uniform->name, uniform->type, uniform->precision,
-                                       uniform->location, uniform->bindingPoint, uniform->offset,
-                                       uniform->arrayDimCount, uniform->arrayLengths,
-                                       uniform->category, uniform->type, parent, previous,
-                                       sl::imageFormatOf(uniform), nullptr, out));
+        const auto dimensionCount = static_cast<size_t>(std::max(uniform->arrayDimCount, 0));
+        TZC_TRY(sl::declareUniform(shader, uniform->name,
+                                   {.type = uniform->type,
+                                    .typeNameIndex = static_cast<uint16_t>(uniform->type),
+                                    .precision = uniform->precision,
+                                    .arrayLengths = {uniform->arrayLengths, dimensionCount},
+                                    .category = uniform->category,
+                                    .location = uniform->location,
+                                    .binding = uniform->bindingPoint,
+                                    .offset = uniform->offset,
+                                    .parent = parent,
+                                    .prevSibling = previous,
+                                    .imageFormat = sl::imageFormatOf(uniform)},
+                                   out));
         sl::dataFormatOf(*out) = sl::dataFormatOf(uniform);
     }
     if (liesInMemory) {

@@ -1,0 +1,101 @@
+#include "hwpass/variables.h"
+
+#include <algorithm>
+#include <bitset>
+
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/hw_states.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+
+NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint32_t nameId) {
+    for (uint32_t id : idsOf(variables)) {
+        NUR_Symbol* variable = symbolAt(shader, id);
+        if (isLive(variable) && variable->nameId == nameId) return variable;
+    }
+    return nullptr;
+}
+
+// Behind the others. Where stages are apart the position has the last index, and what comes late
+// takes the first that is free.
+int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables) {
+    std::bitset<TZC_HW_IO_LINK_COUNT> taken;
+    int32_t next = -1;
+    for (uint32_t id : idsOf(variables)) {
+        const NUR_Symbol* variable = symbolAt(shader, id);
+        if (!isLive(variable) || variable->ioIndex < 0) continue;
+        const auto count = static_cast<int32_t>(NUR_Symbol_GetVirRegCount(shader, variable));
+        const int32_t end = variable->ioIndex + count;
+        next = std::max(next, end);
+        for (int32_t i = variable->ioIndex; i < std::min(end, TZC_HW_IO_LINK_COUNT); ++i)
+            taken[i] = true;
+    }
+    if (next < TZC_HW_IO_LINK_COUNT || taken.all()) return next;
+    for (next = 0; taken[next];) ++next;
+    return next;
+}
+
+TZC_ERR useBuiltinInput(NUR_Shader* shader, uint32_t nameId, uint32_t typeId,
+                        NUR_Symbol** outInput) {
+    NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId);
+    if (!isLive(input)) {
+        const int32_t ioIndex = nextIoIndex(shader, shader->attributes);
+        if (!input) input = NUR_Shader_AddInput(shader, typeId, false, nameId);
+        if (!input) return TZC_ERR_OUT_OF_MEMORY;
+        input->flags &= ~NUR_SYMFLAG_UNUSED;
+        input->flags |= NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED;
+        input->ioIndex = ioIndex;
+    }
+    *outInput = input;
+    NUR_Symbol* reg;
+    return registerOfVariable(shader, input, &reg);
+}
+
+TZC_ERR registerOfVariable(NUR_Shader* shader, NUR_Symbol* variable, NUR_Symbol** outReg) {
+    const uint32_t number = firstRegOf(variable);
+    *outReg = number == NUR_NONE ? nullptr : NUR_Shader_FindVirRegSymbol(shader, number);
+    if (*outReg && variableOf(*outReg) == variable) return TZC_OK;
+    TZC_TRY(addRegister(shader, innermostType(shader, variable->typeId).typeId, variable->precision,
+                        outReg));
+    NUR_Symbol* reg = *outReg;
+    reg->variableId = variable->id;
+    variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    variable->firstVirReg = reg->regNumber;
+    variable->endVirReg = reg->endVirReg = reg->regNumber + 1;
+    return TZC_OK;
+}
+
+NUR_Symbol* variableIn(const NUR_Operand* operand) {
+    NUR_Symbol* symbol = symbolIn(operand);
+    if (symbol && symbol->kind == NUR_SYM_VIRREG) symbol = variableOf(symbol);
+    const bool isVariable =
+        symbol && (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD);
+    return isVariable ? symbol : nullptr;
+}
+
+bool isInputOrOutput(const NUR_Symbol* symbol) {
+    return symbol && symbol->storageClass >= NUR_STORAGE_IN &&
+           symbol->storageClass <= NUR_STORAGE_INOUT;
+}
+
+uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable) {
+    uint32_t channels = 0;
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        for (const NUR_Operand* source : AllSources(inst)) {
+            if (variableIn(source) != variable) continue;
+            channels |= channelsRead(inst, source);
+        }
+    }
+    return channels;
+}
+
+bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable) {
+    return anyInst(shader, [variable](const NUR_Inst* inst) {
+        return variableIn(inst->dest) == variable && !isPlainStore(inst->opcode);
+    });
+}
+
+}  // namespace tzc

@@ -1,0 +1,31 @@
+// The variables of a shader as the hardware passes need them: their places among the inputs and
+// outputs, their registers, and who reads or writes them.
+#pragma once
+
+#include "nur/views.h"
+
+namespace tzc {
+
+// ---- places and registers
+
+// Null when the list has no live variable of that name.
+NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint32_t nameId);
+// The first I/O index behind those of the list's live variables. -1 while these have none: they get
+// theirs together, and would take one that is given before.
+int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables);
+// Finds or makes an input that the chip fills, and makes it live.
+TZC_ERR useBuiltinInput(NUR_Shader* shader, uint32_t nameId, uint32_t typeId,
+                        NUR_Symbol** outInput);
+// The symbol of a variable's first register; a variable of one register that has none gets one.
+TZC_ERR registerOfVariable(NUR_Shader* shader, NUR_Symbol* variable, NUR_Symbol** outReg);
+
+// ---- who reads and writes them
+
+// The variable that the operand names, or one of whose registers; null for null.
+NUR_Symbol* variableIn(const NUR_Operand* operand);
+bool isInputOrOutput(const NUR_Symbol* symbol);
+// The channels of the variable that any instruction reads.
+uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable);
+bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable);
+
+}  // namespace tzc

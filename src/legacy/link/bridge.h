@@ -1,0 +1,14 @@
+// The road of legacy shaders through the new linker.
+#pragma once
+
+#include "legacy/link/stages.h"
+#include "tzc/legacy/link.h"
+
+extern "C" {
+
+// Compiles the stages, gives them the places of their interface, and fills the state, which may be
+// null. After a failure the state is as it was.
+ztSTATUS _ztLinkThroughNUR(const tzc::tree::Stages& stages, bool isKernel, uint32_t flags,
+                           ztPROGRAM_STATE* state, bool isPipeline = false);
+
+}  // extern "C"

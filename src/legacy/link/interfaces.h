@@ -1,0 +1,45 @@
+// Whether the declarations that two stages have in common agree.
+#pragma once
+
+#include "legacy/tree/tree.h"
+
+namespace tzc::tree {
+
+// Of two uniform or storage blocks: their places in their arrays of blocks, bindings and layouts.
+template <class Block>
+bool areAlike(Members<Block> ones, const Block* a, Members<Block> others, const Block* b) {
+    if ((a->description.prevBlock == -1) != (b->description.prevBlock == -1) ||
+        a->bindingPoint != b->bindingPoint || a->storageKind != b->storageKind)
+        return false;
+    while (a && b) {
+        a = ones.at(a->description.nextBlock);
+        b = others.at(b->description.nextBlock);
+    }
+    return !a && !b;
+}
+
+// Desktop GLSL of that version or a later one.
+inline bool isDesktopSince(const ztSHADER* shader, uint32_t version) {
+    return sl::languageOf(shader) == ztLANGUAGE_GL && shader->compilerVersion >= version;
+}
+
+// A mask for each output of the stage in front of a fragment stage: the components that this reads,
+// or all where something else may read them.
+ztSTATUS findReadOutputs(const ztSHADER* producer, const ztSHADER* fragment,
+                         sl::Scratch<uint8_t>& masks);
+
+}  // namespace tzc::tree
+
+extern "C" {
+
+ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader);
+ztSTATUS ztLINKTREE_LinkUniforms(const ztSHADER* vertex, const ztSHADER* fragment);
+ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* vertex, const ztSHADER* fragment);
+// Whether the names agree; those of instances need not.
+bool ztLINKTREE_IsSameVarying(const ztSHADER* producer, const ztOUTPUT* output,
+                              const ztSHADER* consumer, const ztATTRIBUTE* input);
+// From desktop GLSL 4.40 on only the input says it.
+bool ztLINKTREE_AreInterpolatedAlike(const ztOUTPUT* output, const ztSHADER* consumer,
+                                     const ztATTRIBUTE* input);
+
+}  // extern "C"

@@ -1,0 +1,15 @@
+// The work groups of compute shaders and kernels: their size, their shared memory, their ids.
+#pragma once
+
+#include "tzc/legacy/shader.h"
+
+extern "C" {
+
+// Refuses a group with too many invocations, or with too much shared memory.
+ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute);
+// Where the shader asks for it, each group that runs gets a part of a buffer as its shared memory.
+ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute);
+// Adds a uniform to the group ids, with which the driver spreads a kernel over several GPUs.
+ztSTATUS _ztLinkOffsetWorkGroupId(ztSHADER* kernel);
+
+}  // extern "C"

@@ -1,0 +1,15 @@
+// What dual-16 mode asks of one instruction.
+#pragma once
+
+#include "support/dumper.h"
+#include "tzc/nur/query.h"
+
+namespace tzc {
+
+// As NUR_Inst_NeedsSingleT, but the instruction stays as it is. The last two may be null.
+TZC_ERR findSingleThreadNeeds(NUR_Inst* inst, uint32_t* outNeedsSingleT, uint32_t* outNotSupported,
+                              const TZC_PASS_OPTIONS* traceOptions, TZC_DUMPER* dumper);
+// Immediates that fit 16 bits get medium precision.
+void narrowImmediates(NUR_Inst* inst);
+
+}  // namespace tzc
