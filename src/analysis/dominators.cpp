@@ -4,6 +4,7 @@
 
 #include "analysis/cfg.h"
 #include "nur/views.h"
+#include "support/dominator_search.h"
 #include "support/memory.h"
 #include "support/try.h"
 
@@ -33,9 +34,10 @@ auto blocksBefore(const TZC_BASIC_BLOCK* block, bool isPost) {
 struct Numbering {
     TZC_BASIC_BLOCK** blocks;  // by number
     uint32_t* numbers;         // by node id
-    uint32_t* above;           // the immediate dominators as known so far, by number
+    uint32_t* above;           // the immediate dominators, by number
     uint32_t* order;           // the numbers, each behind all that lead to it but for loops
     uint32_t* places;          // in that order, by number
+    DominatorLink* links;
     uint32_t count;
     uint32_t left;  // whose place is not known yet
     const TZC_BASIC_BLOCK* root;
@@ -60,34 +62,18 @@ uint32_t leaveBlock(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* userData) {
     return 0;
 }
 
-uint32_t commonDominator(const Numbering& numbering, uint32_t a, uint32_t b) {
-    while (a != b) {
-        uint32_t& later = numbering.places[a] > numbering.places[b] ? a : b;
-        later = numbering.above[later];
-    }
-    return a;
-}
-
-// A block's immediate dominator is the nearest one that all blocks before it have in common. What
-// is known at first comes from some of them only, so the steps repeat until nothing changes.
 void findImmediateDominators(const Numbering& numbering, bool isPost) {
-    uint32_t* above = numbering.above;
-    const std::span order(numbering.order + numbering.left, numbering.count);
-    above[1] = 1;
-    for (bool isChanged = true; isChanged;) {
-        isChanged = false;
-        for (const uint32_t i : order) {
-            if (i == 1) continue;
-            uint32_t common = 0;
-            for (const TZC_BASIC_BLOCK* before : blocksBefore(numbering.blocks[i], isPost)) {
-                const uint32_t number = numbering.numbers[before->node.id];
-                if (!above[number]) continue;
-                common = common ? commonDominator(numbering, common, number) : number;
-            }
-            isChanged |= common != above[i];
-            above[i] = common;
+    const uint32_t* order = numbering.order + numbering.left;
+    const std::span links(numbering.links, numbering.count);
+    links[0] = DominatorLink::root(0);
+    findDominators(links, [&](uint32_t place, auto visit) {
+        for (const TZC_BASIC_BLOCK* before : blocksBefore(numbering.blocks[order[place]], isPost)) {
+            if (const uint32_t number = numbering.numbers[before->node.id])
+                visit(numbering.places[number] - numbering.left);
         }
-    }
+    });
+    for (uint32_t place = 0; place < links.size(); ++place)
+        numbering.above[order[place]] = order[links[place].above];
 }
 
 TZC_ERR addTreeNodes(TZC_CFG* cfg, const Numbering& numbering, bool isPost) {
@@ -130,12 +116,13 @@ TZC_ERR withNumbering(TZC_CFG* cfg, bool isPost, Use use) {
         .above = allocArray<uint32_t>(mm, blockCount + 1),
         .order = allocArray<uint32_t>(mm, blockCount + 1),
         .places = allocArray<uint32_t>(mm, blockCount + 1),
+        .links = allocArray<DominatorLink>(mm, blockCount),
         .left = blockCount + 1,
         .root = isPost ? exitBlock(cfg) : entryBlock(cfg),
     };
     TZC_ERR err = TZC_ERR_OUT_OF_MEMORY;
     if (numbering.blocks && numbering.numbers && numbering.above && numbering.order &&
-        numbering.places) {
+        numbering.places && numbering.links) {
         tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST,
                                     isPost ? TZC_DG_FROM_TAILS : TZC_DG_FROM_ROOTS, skipOtherStart,
                                     numberBlock, leaveBlock, nullptr, nullptr, nullptr, &numbering);
@@ -147,6 +134,7 @@ TZC_ERR withNumbering(TZC_CFG* cfg, bool isPost, Use use) {
     if (numbering.above) tzcMM_Free(mm, numbering.above);
     if (numbering.order) tzcMM_Free(mm, numbering.order);
     if (numbering.places) tzcMM_Free(mm, numbering.places);
+    if (numbering.links) tzcMM_Free(mm, numbering.links);
     return err;
 }
 

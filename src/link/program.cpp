@@ -1,9 +1,11 @@
 // Linking a program. Its stages go through the pipeline side by side, one level at a time, so that
 // they can be fitted to each other while the optimiser can still profit from it.
+#include "codegen/mcode/gen.h"
 #include "codegen/passes.h"
 #include "config/chip.h"
 #include "driver/compile.h"
 #include "hwpass/passes.h"
+#include "link/hw/link.h"
 #include "link/uniform_checks.h"
 #include "lower/high/distances.h"
 #include "nur/refusal.h"
@@ -31,7 +33,7 @@ class ProgramLinker {
     ~ProgramLinker();
 
     // With `isStandalone` the profile is only a step towards the states.
-    TZC_ERR link(Pep* pep, bool isStandalone);
+    TZC_ERR link(Pep* pep, bool isStandalone, bool wantsStates);
 
   private:
     bool has(uint32_t flags) const { return request_->compileFlags & flags; }
@@ -57,6 +59,7 @@ class ProgramLinker {
     bool wantsProgramPasses() const;
     TZC_ERR runProgramPasses();
     TZC_ERR runSeparatePasses();
+    TZC_ERR checkLengths();
     TZC_ERR generateCode(Pep* pep, bool isStandalone);
     TZC_ERR forget(uint32_t analyses) {
         return tzcPM_DestroyAnalyses(pm_.stages, nullptr, kStageCount, analyses);
@@ -92,7 +95,7 @@ ProgramLinker::~ProgramLinker() {
     tzcPM_FinalizeProgramPassManager(&pm_);
 }
 
-TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
+TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     TZC_TRY(checkStages());
     if (pep && !(has(TZC_COMPILE_TO_MACHINE) && has(TZC_COMPILE_CODEGEN)))
         return refuseWithoutCode(request_->compileFlags);
@@ -109,6 +112,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
     TZC_TRY(isGraphics() ? linkInterfaces() : packSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
     TZC_TRY(compileTo(NUR_LEVEL_MACHINE));
+    if (wantsStates) TZC_TRY(checkLengths());
     if (wantsProgramPasses()) TZC_TRY(runProgramPasses());
     if (has(TZC_COMPILE_SEPARATE_STAGES)) TZC_TRY(runSeparatePasses());
     return generateCode(pep, isStandalone);
@@ -304,6 +308,28 @@ TZC_ERR ProgramLinker::linkInterfaces() {
     return tzcLNK_LinkStagesIo(context_, shaders(), LinkMode::kAssign);
 }
 
+// Code that is too long for the states is refused before it costs scheduling and registers.
+TZC_ERR ProgramLinker::checkLengths() {
+    CodeLength lengths[TZC_HW_STAGE_COUNT] = {};
+    const auto measure = [&](auto lengthOf) {
+        for (const NUR_Shader* shader : shaders()) {
+            const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
+            if (!isCompute || shaderCount_ == 1)
+                lengths[isCompute ? 0 : slotOf(shader)] = {stageName(shader), lengthOf(shader),
+                                                           isCompute};
+        }
+    };
+    measure(NUR_Shader_GetTotalInstCount);
+    if (hasPlaceFor(hw_->caps, lengths)) return TZC_OK;
+    // Takes out the code that nothing leads to.
+    const TZC_PASS_PROPERTY property = {.flags = TZC_PASS_NEEDS_CFG};
+    TZC_TRY(tzcPM_BuildAnalyses(&pm_.stageMemory, &property, pm_.stages, kStageCount));
+    measure(leastMachineCode);
+    if (hasPlaceFor(hw_->caps, lengths)) return TZC_OK;
+    measure(NUR_Shader_GetTotalInstCount);
+    return refuseLongCode(hw_->caps, lengths);
+}
+
 bool ProgramLinker::wantsProgramPasses() const {
     if (has(TZC_COMPILE_SEPARATE_STAGES)) return false;
     if (options_.dubo.on) return true;
@@ -398,7 +424,8 @@ ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
     if (!pep && states && !(pep = hepAllocate<Pep>())) return ztSTATUS_OUT_OF_MEMORY;
     if (pep) (void)tzcInitializePEP(pep);
 
-    ztSTATUS status = tzcERR_ErrToStatus(ProgramLinker(request).link(pep, isStandalone));
+    ztSTATUS status =
+        tzcERR_ErrToStatus(ProgramLinker(request).link(pep, isStandalone, states != nullptr));
     if (status == ztSTATUS_OK && pep) warnWithoutPosition(*pep);
     if (status == ztSTATUS_OK && states) status = programStates(request, pep, states);
 

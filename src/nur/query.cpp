@@ -93,9 +93,12 @@ namespace {
 
 bool isOperandOf(const NUR_Operand* operand, const NUR_Symbol* parameter) {
     const uint32_t kind = operand->kind;
-    return (kind == NUR_OPND_SYMBOL || kind == NUR_OPND_VIRREG ||
-            kind == NUR_OPND_SAMPLER_INDEXING) &&
-           NUR_Symbol_BelongsToVariable(operand->symbol, parameter);
+    if (kind != NUR_OPND_SYMBOL && kind != NUR_OPND_VIRREG && kind != NUR_OPND_SAMPLER_INDEXING)
+        return false;
+    // Nothing belongs to a register.
+    return operand->symbol == parameter ||
+           (parameter->kind != NUR_SYM_VIRREG &&
+            NUR_Symbol_BelongsToVariable(operand->symbol, parameter));
 }
 
 NUR_Operand* sourceOf(NUR_Inst* inst, const NUR_Symbol* parameter) {

@@ -191,11 +191,18 @@ TZC_ERR traceGraph(const Trace& trace, TZC_CFG* cfg) {
 }
 
 // Notes the jump at all blocks that are control dependent on it: those that one of its ways passes
-// before all ways meet.
+// before all ways meet. It can take the place of one that decides whether it runs itself, and so
+// lists stay short where cases fall into each other.
 TZC_ERR addDecider(Context& context, const TZC_BASIC_BLOCK* block) {
+    const uint32_t own = context.stateOf(block).firstDecider;
+    const NUR_Inst* decidesOverIt = own ? context.deciders[own - 1].jump : nullptr;
     for (const TZC_BASIC_BLOCK* way : successorsOf<TZC_BASIC_BLOCK>(block)) {
         for (; way != context.above(block); way = context.above(way)) {
             uint32_t& first = context.stateOf(way).firstDecider;
+            if (first && way != block && context.deciders[first - 1].jump == decidesOverIt) {
+                context.deciders[first - 1].jump = block->last;
+                continue;
+            }
             TZC_TRY(context.deciders.push({block->last, first}));
             first = context.deciders.size();
         }

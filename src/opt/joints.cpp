@@ -77,11 +77,11 @@ class WritesByReg {
 class Joiner {
   public:
     Joiner(NUR_Shader* shader, const ShaderFlow& flow, TZC_MM* mm)
-        : shader_(shader), flow_(flow), defs_(mm), ends_(mm), joined_(mm), merged_(mm) {}
+        : shader_(shader), flow_(flow), defs_(mm), places_(mm) {}
 
     TZC_ERR run(const WritesByReg& writes) {
-        TZC_TRY(ends_.resize(flow_.size()));
-        TZC_TRY(joined_.resize(flow_.size()));
+        TZC_TRY(places_.resize(flow_.size()));
+        findLoops();
         for (uint32_t reg = 0; reg < writes.regCount(); ++reg) {
             if (writes.of(reg).size() <= kMany) continue;
             const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader_, reg);
@@ -96,16 +96,31 @@ class Joiner {
 
   private:
     // Numbers of definitions, in ascending order: writes and, behind these, joints at the start of
-    // a stretch.
+    // a stretch. Which ones no longer counts when they are too many.
     struct Set {
         uint32_t first;
         uint32_t count;
 
+        bool isTooLarge() const { return count > kMany; }
         bool operator==(const Set&) const = default;
     };
     struct Value4 {
         Set channels[NUR_CHANNEL_COUNT];
     };
+    // What is known of a stretch.
+    struct Place {
+        Value4 end;           // what reaches its end
+        uint32_t firstWrite;  // its own; NUR_NONE when it has none
+        uint8_t joined;       // the channels that get a joint at its start
+    };
+
+    void findLoops() {
+        for (const uint32_t stretch : flow_.order()) {
+            places_[stretch].joined = 1;
+            for (const uint32_t before : flow_.predecessors(stretch))
+                hasLoops_ |= !places_[before].joined || before == stretch;
+        }
+    }
 
     std::span<const uint32_t> defsIn(const Set& set) const {
         return {defs_.data() + set.first, set.count};
@@ -115,22 +130,22 @@ class Joiner {
         return defs_.push(def);
     }
     TZC_ERR add(const Set& more, Set& set) {
-        if (!more.count || more == set) return TZC_OK;
-        if (!set.count) {
+        if (!more.count || more == set || set.isTooLarge()) return TZC_OK;
+        if (!set.count || more.isTooLarge()) {
             set = more;
             return TZC_OK;
         }
-        merged_.clear();
-        TZC_TRY(merged_.resize(uint64_t{set.count} + more.count));
-        const auto end = std::ranges::set_union(defsIn(set), defsIn(more), merged_.begin()).out;
-        const auto count = static_cast<uint32_t>(end - merged_.begin());
+        uint32_t merged[2 * kMany];
+        const auto end = std::ranges::set_union(defsIn(set), defsIn(more), merged).out;
+        const auto count = static_cast<uint32_t>(end - merged);
         if (count == set.count) return TZC_OK;
         if (count == more.count) {
             set = more;
             return TZC_OK;
         }
         set = {defs_.size(), count};
-        for (const uint32_t def : std::span(merged_.data(), count)) TZC_TRY(defs_.push(def));
+        if (set.isTooLarge()) return TZC_OK;
+        for (const uint32_t def : std::span(merged, count)) TZC_TRY(defs_.push(def));
         return TZC_OK;
     }
     // The channels that a joint should take. Those that would soon need one come along.
@@ -152,10 +167,10 @@ class Joiner {
 
     TZC_ERR atStart(uint32_t stretch, Value4* value) {
         const auto before = flow_.predecessors(stretch);
-        *value = before.empty() ? Value4{} : ends_[before[0]];
-        for (const uint32_t other : before) {
+        *value = before.empty() ? Value4{} : places_[before[0]].end;
+        for (const uint32_t other : before.subspan(before.empty() ? 0 : 1)) {
             for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
-                TZC_TRY(add(ends_[other].channels[channel], value->channels[channel]));
+                TZC_TRY(add(places_[other].end.channels[channel], value->channels[channel]));
         }
         return TZC_OK;
     }
@@ -163,51 +178,53 @@ class Joiner {
     // The second round knows what comes back from the ends of loops.
     TZC_ERR join(const NUR_Symbol* reg, std::span<Write> writes) {
         defs_.clear();
-        std::ranges::fill(ends_, Value4{});
-        std::ranges::fill(joined_, 0);
+        std::ranges::fill(places_, Place{.firstWrite = NUR_NONE});
         const auto writeCount = static_cast<uint32_t>(writes.size());
-        for (uint32_t round = 0; round < 2; ++round) {
+        for (uint32_t i = writeCount; i-- > 0;) places_[writes[i].stretch].firstWrite = i;
+        for (uint32_t round = 0; round < (hasLoops_ ? 2u : 1u); ++round) {
             for (const uint32_t stretch : flow_.order()) {
                 Value4 value;
                 TZC_TRY(atStart(stretch, &value));
-                auto write = std::ranges::lower_bound(writes, stretch, {}, &Write::stretch);
+                Place& place = places_[stretch];
+                uint32_t write = std::min(place.firstWrite, writeCount);
+                const auto isInStretch = [&] {
+                    return write < writeCount && writes[write].stretch == stretch;
+                };
                 const auto isJointNext = [&] {
-                    return write != writes.end() && write->stretch == stretch &&
-                           isJoint(write->inst);
+                    return isInStretch() && isJoint(writes[write].inst);
                 };
                 const auto code = flow_.code(stretch);
-                if (code.begin() != code.end() && !isJointNext())
-                    joined_[stretch] |= crowded(value);
-                TZC_TRY(replace(joined_[stretch], writeCount + stretch, value));
-                while (write != writes.end() && write->stretch == stretch) {
-                    const auto number = static_cast<uint32_t>(write - writes.begin());
-                    for (const uint32_t channel : Channels(write->channels)) {
-                        Set own, &set = value.channels[channel];
-                        TZC_TRY(makeSet(number, own));
-                        if (write->kills) set = {};
-                        TZC_TRY(add(own, set));
+                if (code.begin() != code.end() && !isJointNext()) place.joined |= crowded(value);
+                TZC_TRY(replace(place.joined, writeCount + stretch, value));
+                while (isInStretch()) {
+                    const uint32_t number = write++;
+                    Write& own = writes[number];
+                    for (const uint32_t channel : Channels(own.channels)) {
+                        Set def, &set = value.channels[channel];
+                        TZC_TRY(makeSet(number, def));
+                        if (own.kills) set = {};
+                        TZC_TRY(add(def, set));
                     }
-                    uint8_t& joined = write++->joined;
-                    if (!isJointNext()) joined |= crowded(value);
-                    TZC_TRY(replace(joined, number, value));
+                    if (!isJointNext()) own.joined |= crowded(value);
+                    TZC_TRY(replace(own.joined, number, value));
                 }
-                ends_[stretch] = value;
+                place.end = value;
             }
         }
         for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
-            if (!joined_[stretch]) continue;
+            const uint32_t joined = places_[stretch].joined;
+            if (!joined) continue;
             NUR_Inst* first = *flow_.code(stretch).begin();
             const bool isLabel = first->opcode == NUR_OP_LABEL;
-            TZC_TRY(place(isLabel ? Emitter::after(first) : Emitter::before(first), reg,
-                          joined_[stretch]));
+            TZC_TRY(put(isLabel ? Emitter::after(first) : Emitter::before(first), reg, joined));
         }
         for (const Write& write : writes) {
-            if (write.joined) TZC_TRY(place(Emitter::after(write.inst), reg, write.joined));
+            if (write.joined) TZC_TRY(put(Emitter::after(write.inst), reg, write.joined));
         }
         return TZC_OK;
     }
 
-    TZC_ERR place(Emitter&& code, const NUR_Symbol* reg, uint32_t channels) {
+    TZC_ERR put(Emitter&& code, const NUR_Symbol* reg, uint32_t channels) {
         code.into(Dest(reg).only(channels)).mov(reg);
         TZC_TRY(code.finish());
         code.last()->isKept = code.last()->isFullDef = 1;
@@ -217,10 +234,9 @@ class Joiner {
 
     NUR_Shader* shader_;
     const ShaderFlow& flow_;
-    Vector<uint32_t> defs_;   // those in the sets
-    Vector<Value4> ends_;     // by stretch: what reaches its end
-    Vector<uint8_t> joined_;  // by stretch: the channels that get a joint at its start
-    Vector<uint32_t> merged_;
+    Vector<uint32_t> defs_;  // those in the sets
+    Vector<Place> places_;   // by stretch
+    bool hasLoops_ = false;
     bool isChanged_ = false;
 };
 
@@ -233,8 +249,10 @@ void TZC_JOINTS_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 }
 
 // A debugger takes each write of a variable for one that a line has made, and no line makes joints.
+// Chains that have been built are short enough.
 uint32_t TZC_JOINTS_NeedRun(TZC_PASS_WORKER* worker) {
-    return !isDebugging() && NUR_Shader_GetTotalInstCount(shaderOf(worker)) > kLongShader;
+    return !isDebugging() && NUR_Shader_GetTotalInstCount(shaderOf(worker)) > kLongShader &&
+           !builtChains(worker);
 }
 
 TZC_ERR TZC_JOINTS_Perform(TZC_PASS_WORKER* worker) {

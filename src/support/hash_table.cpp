@@ -241,7 +241,8 @@ void tzcHTBL_GrowIfCrowded(TZC_HASH_TABLE* table) {
     constexpr uint32_t kCrowded = 4;
     const auto old = bucketsOf(table);
     if (table->entryCount / kCrowded < old.size() || old.size() > INT32_MAX / 8) return;
-    const size_t count = 2 * kCrowded * old.size();
+    // An odd number, so that all bits of a hash count: the low ones of many are alike.
+    const size_t count = 2 * kCrowded * old.size() + 1;
     auto* buckets = tzc::allocArray<TZC_UNI_LIST>(table->mm, count);
     if (!buckets) return;
     table->buckets = buckets;

@@ -559,6 +559,41 @@ TEST(Misfits, MoreThanTheChipHas) {
         useChip("small"));
 }
 
+// Code that has no place for sure is refused before it gets its registers.
+TEST(Misfits, CodeAsLongAsTheChipHolds) {
+    struct Watcher : tzc::PassWatcher {
+        void before(const tzc::Pass& pass, TZC_SHADER_PASS_MANAGER*) override {
+            hasRegisters |= std::string_view(pass.name) == "TZC_RA";
+        }
+        bool hasRegisters = false;
+    };
+    const TZC_HW_CONFIG chip = useChip("small");
+    const struct {
+        uint32_t steps;
+        const char* last;
+        ztSTATUS status;
+        bool getsRegisters;
+    } cases[] = {{256, "", ztSTATUS_OK, true},
+                 {256, "RCP t.x, t.y\n", ztSTATUS_NOT_FOUND, true},
+                 {257, "", ztSTATUS_NOT_FOUND, false}};
+    for (const auto& [steps, last, status, getsRegisters] : cases) {
+        SCOPED_TRACE(std::to_string(steps) + " " + last);
+        const std::string code = numbered(steps, "MAD t, t, t.yzwx, place") + last;
+        LinkRequest request(
+            chip, {vertexText("vec4 global t;", "MOV t, place\n" + code + "MOV gl_Position, t"),
+                   fragmentText()});
+        Watcher watcher;
+        tzc::PassWatcher* outer = std::exchange(tzc::passWatcher, &watcher);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
+                                "the vertex stage has 25. instructions, of at most 256"),
+                  "");
+        tzc::passWatcher = outer;
+        EXPECT_EQ(watcher.hasRegisters, getsRegisters);
+    }
+}
+
 // Code and spilled registers take video memory.
 TEST(Misfits, EveryAllocationMayFail) {
     const TZC_HW_CONFIG chip = useChip("full");

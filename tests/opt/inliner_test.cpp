@@ -210,21 +210,28 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
     }
 }
 
-// As the functions of a legacy kernel may do with its arguments.
+// As the functions of a legacy kernel may do with its arguments, be they few or many.
 TEST(Inliner, AFunctionThatStaysReadsItsCallersParameter) {
-    const ShaderPtr shader = smallShader("MOV temp(40), a\nCALL @f", R"(
-        function @g(void)() {
-            ADD o, temp(40), 1.0
-            RET
+    for (const uint32_t others : {0, 10}) {
+        std::string calls = "MOV temp(40), a\nCALL @f", functions = R"(
+            function @g(void)() {
+                ADD o, temp(40), 1.0
+                RET
+            }
+            function @f(void)(vec4 inparm x ==> temp(40)) {
+                CALL @g
+                RET
+            })";
+        for (uint32_t i = 0; i < others; ++i) {
+            const std::string name = "@h" + std::to_string(i);
+            calls += "\nCALL " + name;
+            functions += "\nfunction " + name + "(void)() {\nADD p, p, a\nRET\n}";
         }
-        function @f(void)(vec4 inparm x ==> temp(40)) {
-            CALL @g
-            RET
-        })",
-                                         4);
-    findFunction(shader.get(), "g")->flags |= NUR_FUNCFLAG_NOINLINE;
-    EXPECT_EQ(judge(shader.get(), {.passes = {kPass}, .options = "-IL:on"}), "");
-    EXPECT_EQ(functionNames(shader.get()), "g main ");
+        const ShaderPtr shader = smallShader(calls, functions, 4);
+        findFunction(shader.get(), "g")->flags |= NUR_FUNCFLAG_NOINLINE;
+        EXPECT_EQ(judge(shader.get(), {.passes = {kPass}, .options = "-IL:on"}), "") << others;
+        EXPECT_EQ(functionNames(shader.get()), "g main ");
+    }
 }
 
 TEST(Inliner, Choices) {

@@ -164,6 +164,14 @@ void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
 
 // ---- functions and shaders
 
+// Moves, accesses and marks may still go. Arithmetic with several sources stays.
+uint32_t leastMachineCode(const NUR_Shader* shader) {
+    uint32_t count = 0;
+    for (const NUR_Inst* inst : AllInsts(shader))
+        count += isComponentwise(inst) && inst->srcCount > 1 && inst->opcode != NUR_OP_COPY;
+    return count;
+}
+
 TZC_ERR _tzcGEN_GenFunction(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function) {
     for (NUR_Inst* inst : instsOf(function)) {
         uint32_t count = 0;

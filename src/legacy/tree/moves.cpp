@@ -90,15 +90,43 @@ const ztLINKTREE_TEMP* sourceOnlyFor(const ztLINKTREE* tree, const ztSL_INSTRUCT
     return temp.isPrivate() && hasOneItem(temp.users) && temp.definitions ? &temp : nullptr;
 }
 
+bool names(const ztLINKTREE* tree, uint32_t index, uint32_t temp, bool isWrite) {
+    for (const sl::TempUse& use : sl::tempsOf(tree->shader->code[index])) {
+        if (use.role == sl::Role::Named) continue;
+        const bool isIndex = use.place >= sl::Place::Source0Index && use.place < sl::Place::Target;
+        const auto [first, end] = isIndex ? TempRange{use.temp, use.temp + 1} : rangeOf(tree, use);
+        if (temp < first || temp >= end) continue;
+        if (isWrite ? !isIndex && use.isWritten() : isIndex || use.isRead()) return true;
+    }
+    return false;
+}
+
+// Whether an instruction in [first, end) reads or writes the temp. Its lists tell, but begin at the
+// end of the code, while two such places mostly stand close together.
+bool isTouched(const ztLINKTREE* tree, uint32_t temp, uint32_t first, uint32_t end, bool isWrite) {
+    constexpr uint32_t kClose = 4, kFar = 256;
+    const ztLINKTREE_TEMP& lists = tree->tempArray[temp];
+    if (end - first > kClose || tree->codeCount - end < kFar)
+        return hasInstructionIn(isWrite ? lists.definitions : lists.users, first, end);
+    while (first < end && !names(tree, first, temp, isWrite)) ++first;
+    return first < end;
+}
+bool isRead(const ztLINKTREE* tree, uint32_t temp, uint32_t first, uint32_t end) {
+    return isTouched(tree, temp, first, end, false);
+}
+bool isWritten(const ztLINKTREE* tree, uint32_t temp, uint32_t first, uint32_t end) {
+    return isTouched(tree, temp, first, end, true);
+}
+
 // ADD t, a, b; MOV u, t.yx becomes ADD u, a.yx, b.yx.
 bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);
     if (!source || isLocal(*source) || !index ||
         !ztLINKTREE_IsStraightRange(tree, index - 1, index) ||
-        !hasInstructionIn(source->definitions, index - 1, index) ||
+        !isWritten(tree, mov.source[0].index, index - 1, index) ||
         !canRetarget(tree, index - 1, mov.target.format) ||
-        hasInstructionIn(tree->tempArray[mov.target.index].users, index - 1, index))
+        isRead(tree, mov.target.index, index - 1, index))
         return false;
     ztSL_INSTRUCTION& writer = tree->shader->code[index - 1];
     const uint32_t swizzle = mov.source[0].swizzle;
@@ -127,7 +155,7 @@ bool ztLINKTREE_RenameMovSource(const ztLINKTREE* tree, uint32_t index) {
             tree->shader->code[first].target.precision != mov.target.precision)
             return false;
     }
-    if (hasInstructionIn(tree->tempArray[mov.target.index].users, first, index)) return false;
+    if (isRead(tree, mov.target.index, first, index)) return false;
     for (const ztLINKTREE_ITEM* writer : Chain(source->definitions))
         tree->shader->code[writer->index].target.index = mov.target.index;
     return true;
@@ -155,8 +183,7 @@ bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
             return false;
     }
     const uint32_t end = tree->codeArray[target.users->index].groupEnd;
-    if (source.isTemp() && hasInstructionIn(tree->tempArray[source.index].definitions, index, end))
-        return false;
+    if (source.isTemp() && isWritten(tree, source.index, index, end)) return false;
     replaceReads(tree, mov.target.index, source);
     return true;
 }

@@ -74,6 +74,16 @@ class FittedFragment {
     Sep sep_ = {};  // of which only the code and the inputs are its own
 };
 
+struct CodeLength {
+    const char* stage;  // its name; null when there is none
+    uint32_t instCount;
+    bool isCompute;
+};
+using CodeLengths = std::span<const CodeLength, TZC_HW_STAGE_COUNT>;
+// Whether the chip has a place for stages of these lengths; the second one says why not.
+bool hasPlaceFor(const ztHW_CAPS& caps, CodeLengths lengths);
+TZC_ERR refuseLongCode(const ztHW_CAPS& caps, CodeLengths lengths);
+
 // Code, constant registers and samplers.
 TZC_ERR placeResources(const ztHW_CAPS& caps, StageRecords records);
 TZC_ERR divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate);

@@ -30,14 +30,26 @@ uint64_t sumOf(StageRecords records, Count count) {
 
 // What there is too little of.
 struct Shortage {
-    const Sep* stage = nullptr;  // null for all together
+    const char* stage = nullptr;  // null for all together
     uint64_t count = 0;
     uint32_t limit = 0;
 
     // Whether the stage may have so many; notes it if not.
-    bool fits(const Sep* sep, uint64_t needed, uint32_t most) {
-        if (needed > most) *this = {sep, needed, most};
+    bool fits(const char* name, uint64_t needed, uint32_t most) {
+        if (needed > most) *this = {name, needed, most};
         return needed <= most;
+    }
+    bool fits(const Sep& sep, uint64_t needed, uint32_t most) {
+        return fits(stageName(sep), needed, most);
+    }
+    TZC_ERR refuse(const char* what) const {
+        const auto shown = static_cast<uint32_t>(count);
+        if (stage) {
+            return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the %s stage has %u %s, of at most %u", stage,
+                              shown, what, limit);
+        }
+        return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the stages have %u %s together, of at most %u", shown,
+                          what, limit);
     }
 };
 
@@ -51,19 +63,23 @@ uint32_t modeOf(StageRecords records, TZC_HINT hint) {
 
 // ---- code
 
-bool codeFitsStates(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
+// Code that does not fit the states then runs from video memory.
+bool hasInstCache(const ztHW_CAPS& caps) {
+    return ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES);
+}
+
+bool codeFitsStates(const ztHW_CAPS& caps, CodeLengths lengths, Shortage& shortage) {
     if (ztHW_HasFeature(&caps, TZC_HW_UNIFIED_INST_STATES)) {
-        return shortage.fits(nullptr, sumOf(records, [](const Sep& sep) { return sep.instCount; }),
-                             caps.instStateAreaSize);
+        uint64_t sum = 0;
+        for (const CodeLength& length : lengths) sum += length.instCount;
+        return shortage.fits(nullptr, sum, caps.instStateAreaSize);
     }
-    const Sep *first = records[kFirst].sep, *fragment = records[kFragment].sep;
+    const CodeLength &first = lengths[kFirst], &fragment = lengths[kFragment];
     // A fragment stage alone runs from video memory where it can.
-    if (!first && ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES)) return false;
-    const auto fits = [&](const Sep* sep, uint32_t limit) {
-        return !sep || shortage.fits(sep, sep->instCount, limit);
-    };
-    return fits(first, first && isCompute(*first) ? caps.psInstLimit : caps.vsInstLimit) &&
-           fits(fragment, caps.psInstLimit);
+    if (!first.stage && hasInstCache(caps)) return false;
+    return shortage.fits(first.stage, first.instCount,
+                         first.isCompute ? caps.psInstLimit : caps.vsInstLimit) &&
+           shortage.fits(fragment.stage, fragment.instCount, caps.psInstLimit);
 }
 
 // In a large area the fragment code ends at the top. The stages between vertex and fragment always
@@ -79,9 +95,14 @@ void placeInStates(uint32_t areaSize, TZC_HW_STAGE_RECORD& record) {
 }
 
 bool placeCode(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
-    const bool hasCache = ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES);
+    CodeLength lengths[TZC_HW_STAGE_COUNT] = {};
+    for (uint32_t slot = 0; slot < TZC_HW_STAGE_COUNT; ++slot) {
+        if (const Sep* sep = records[slot].sep)
+            lengths[slot] = {stageName(*sep), sep->instCount, isCompute(*sep)};
+    }
+    const bool hasCache = hasInstCache(caps);
     const bool isInStates = !(hasCache && ztHW_HasFeature(&caps, TZC_HW_LAST_INST_STATE)) &&
-                            codeFitsStates(caps, records, shortage);
+                            codeFitsStates(caps, lengths, shortage);
     return fitEach(records, [&](uint32_t, TZC_HW_STAGE_RECORD& record, const Sep&) {
         if (isInStates) {
             placeInStates(caps.instStateAreaSize, record);
@@ -114,7 +135,7 @@ bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& short
     return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
         const uint32_t partition = isCompute(sep) ? kFragment : slot;
         const auto fitsPartition = [&] {
-            return shortage.fits(&sep, constantsOf(sep), partitions[partition]);
+            return shortage.fits(sep, constantsOf(sep), partitions[partition]);
         };
         if (!isShared) return (slot != kFirst && slot != kFragment) || fitsPartition();
         switch (mode) {
@@ -167,13 +188,13 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shorta
         switch (mode) {
             case TZC_ALLOC_UNIFIED:
                 if (!isShared && slot != kFirst && slot != kFragment) return true;
-                return shortage.fits(&sep, count, caps.stageSamplerCount[partition]) &&
+                return shortage.fits(sep, count, caps.stageSamplerCount[partition]) &&
                        startAt(caps.stageSamplerBase[partition]);
             case TZC_ALLOC_FIXED:
-                return shortage.fits(&sep, count, caps.maxStageSamplers) &&
+                return shortage.fits(sep, count, caps.maxStageSamplers) &&
                        startAt(hasBases ? std::exchange(bottom, bottom + count) : 0);
             case TZC_ALLOC_GPIPE_TOP_PS_BOTTOM:
-                return shortage.fits(&sep, count, caps.maxStageSamplers) &&
+                return shortage.fits(sep, count, caps.maxStageSamplers) &&
                        startAt(hasBases && isGeometryPipe(sep) ? top -= count : 0);
             case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
                 return startAt(0);
@@ -191,11 +212,17 @@ TZC_ERR tzc::placeResources(const ztHW_CAPS& caps, StageRecords records) {
                        : !placeConstants(caps, records, shortage) ? "constant registers"
                        : !placeSamplers(caps, records, shortage)  ? "textures"
                                                                   : nullptr;
-    if (!what) return TZC_OK;
-    const auto count = static_cast<uint32_t>(shortage.count);
-    if (shortage.stage)
-        return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the %s stage has %u %s, of at most %u",
-                          stageName(*shortage.stage), count, what, shortage.limit);
-    return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the stages have %u %s together, of at most %u", count,
-                      what, shortage.limit);
+    return what ? shortage.refuse(what) : TZC_OK;
+}
+
+bool tzc::hasPlaceFor(const ztHW_CAPS& caps, CodeLengths lengths) {
+    Shortage shortage;
+    return hasInstCache(caps) || codeFitsStates(caps, lengths, shortage);
+}
+
+TZC_ERR tzc::refuseLongCode(const ztHW_CAPS& caps, CodeLengths lengths) {
+    Shortage shortage;
+    return hasInstCache(caps) || codeFitsStates(caps, lengths, shortage)
+               ? TZC_OK
+               : shortage.refuse("instructions");
 }

@@ -53,12 +53,15 @@ uint32_t tzc::matchConstants(const void* entryKey, const void* searchedKey) {
     const auto* entry = static_cast<const NUR_Const*>(entryKey);
     const auto* searched = static_cast<const NUR_Const*>(searchedKey);
     if (entry->typeId != searched->typeId) return false;
-    size_t size = sizeof(entry->value);
+    uint32_t count = std::size(entry->value.u32);
     if (isBuiltinType(entry->typeId)) {
-        constexpr size_t kRegisterSize = 16;
-        size = std::min(size, kRegisterSize * builtinType(entry->typeId).regCount);
+        constexpr uint32_t kRegisterWords = 4;
+        count = std::min(count, kRegisterWords * builtinType(entry->typeId).regCount);
     }
-    return std::memcmp(&entry->value, &searched->value, size) == 0;
+    const uint32_t* words = entry->value.u32;
+    const uint32_t* others = searched->value.u32;
+    // Most differ in the first.
+    return !count || (*words == *others && std::equal(words, words + count, others));
 }
 
 TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,

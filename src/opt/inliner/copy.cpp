@@ -324,7 +324,7 @@ TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_F
                  context.data.runNumber,
                  Set<const NUR_Symbol*>(context.mm),
                  Map<uint32_t, NUR_Label*>(context.mm)};
-    TZC_TRY(findSharedParameters(context.mm, caller, callee, site.shared));
+    TZC_TRY(findSharedParameters(context, caller, callee, site.shared));
     // The table goes with the pass's pool.
     TZC_TRY(
         tzcHTBL_Initialize(&site.symbolTable, context.mm, tzcHTBL_HashPointer, nullptr, kBuckets));

@@ -60,6 +60,11 @@ TZC_ERR inlineFunction(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node) {
 // What has one call moves up before its own callees do, and the rest is copied with these inside:
 // so no code is copied more often than it must be.
 TZC_ERR carryOut(TZC_IL_CONTEXT& context, const Plan& plan) {
+    // Below a few functions there is little to look through.
+    constexpr uint32_t kFew = 8;
+    context.hasFarNames = plan.rows().size() <= kFew;
+    if (!context.hasFarNames)
+        TZC_TRY(findFarNames(context.mm, context.shader, &context.hasFarNames));
     for (const Plan::Row& row : plan.rows())
         if (row.isTaken && row.calls == 1) TZC_TRY(inlineFunction(context, row.node));
     const auto isCopied = [](const Plan::Row& row) { return row.isTaken && row.calls > 1; };

@@ -18,14 +18,18 @@ struct TZC_IL_CONTEXT {
     TZC_CALL_GRAPH* callGraph;
     TZC_IL_PASS_DATA data;
     bool isChanged;
+    bool hasFarNames;  // findFarNames() has found some, or was not asked
     OwnRegs ownRegs;  // known once copies are made of what is called more than once
 };
 
 // An element of an array that is handed over register by register stands for that array.
 const NUR_Symbol* wholeOf(const NUR_Symbol* parameter);
+// Whether a function names a parameter of one that it does not call. If none does, none will when
+// some are inlined.
+TZC_ERR findFarNames(TZC_MM* mm, const NUR_Shader* shader, bool* outHas);
 // Parameters, as wholeOf() gives them, that all copies of the callee in this caller have to share.
-TZC_ERR findSharedParameters(TZC_MM* mm, const NUR_Function* caller, const NUR_Function* callee,
-                             Set<const NUR_Symbol*>& shared);
+TZC_ERR findSharedParameters(const TZC_IL_CONTEXT& context, const NUR_Function* caller,
+                             const NUR_Function* callee, Set<const NUR_Symbol*>& shared);
 
 // Inlines the callee at every place where the caller calls it.
 TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_Function* callee);

@@ -18,21 +18,24 @@ class ParameterWalk {
     ParameterWalk(TZC_MM* mm, const NUR_Function* callee, Set<const NUR_Symbol*>& shared)
         : mm_(mm), callee_(callee), regs_(mm), shared_(shared) {}
 
-    TZC_ERR run(const NUR_Function* caller) {
+    TZC_ERR run(const NUR_Function* caller, bool looksBelow) {
         for (const uint32_t id : idsOf(callee_->parameters))
             TZC_TRY(addRegs(NUR_Function_GetSymFromId(callee_, id)));
         if (regs_.empty()) return TZC_OK;
         for (NUR_Inst* inst : instsOf(caller)) {
-            forEachSource(inst, [&](const NUR_Operand* source) { read(inst, source); });
-            if (inst->dest) write(inst);
+            if (mayNameReg(inst)) {
+                forEachSource(inst, [&](const NUR_Operand* source) { read(inst, source); });
+                if (inst->dest) write(inst);
+            }
             if (inst->opcode == NUR_OP_CALL && NUR_Inst_GetCallee(inst) == callee_) {
                 call();
-            } else if (isCall(inst) || inst->opcode == NUR_OP_LABEL || jumpTarget(inst)) {
+            } else if (isTouched_ &&
+                       (isCall(inst) || inst->opcode == NUR_OP_LABEL || jumpTarget(inst))) {
                 leaveStraightCode();
             }
         }
         leaveStraightCode();
-        TZC_TRY(lookBelow());
+        if (looksBelow) TZC_TRY(lookBelow());
         for (const auto& [number, reg] : regs_) {
             if (reg.isShared) TZC_TRY(shared_.set(wholeOf(reg.parameter)));
         }
@@ -60,6 +63,19 @@ class ParameterWalk {
                               {parameter, isNumber ? NUR_TypeId_Conv2Enable(reg->typeId) : 0}));
         }
         return TZC_OK;
+    }
+
+    // Most instructions name registers from elsewhere, and nothing else. This soon says so, for a
+    // caller is searched once for each function that comes into it.
+    bool mayNameReg(const NUR_Inst* inst) const {
+        const auto isElsewhere = [this](const NUR_Operand* operand) {
+            if (!operand || operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_LABEL)
+                return true;
+            return operand->kind == NUR_OPND_SYMBOL && operand->symbol->kind == NUR_SYM_VIRREG &&
+                   !isIndexedByRegister(operand) &&
+                   operand->symbol->regNumber - firstReg_ > lastReg_ - firstReg_;
+        };
+        return !isElsewhere(inst->dest) || !std::ranges::all_of(sourcesOf(inst), isElsewhere);
     }
 
     // Null unless the operand names a register of a parameter.
@@ -118,7 +134,7 @@ class ParameterWalk {
         for (uint32_t i = 0; i < below.size(); ++i) {
             for (NUR_Inst* inst : instsOf(below.begin()[i].key)) {
                 if (calleeNode(inst)) TZC_TRY(below.set(inst->dest->function));
-                if (i == 0) continue;
+                if (i == 0 || !mayNameReg(inst)) continue;
                 forEachOperand(inst, [&](const NUR_Operand* operand) {
                     if (Reg* reg = find(inst, operand)) reg->isShared = true;
                 });
@@ -147,9 +163,38 @@ const NUR_Symbol* wholeOf(const NUR_Symbol* parameter) {
     return isIndexable ? owner : parameter;
 }
 
-TZC_ERR findSharedParameters(TZC_MM* mm, const NUR_Function* caller, const NUR_Function* callee,
-                             Set<const NUR_Symbol*>& shared) {
-    return ParameterWalk(mm, callee, shared).run(caller);
+TZC_ERR findFarNames(TZC_MM* mm, const NUR_Shader* shader, bool* outHas) {
+    Map<uint32_t, const NUR_Function*> owners(mm);  // of the registers of parameters
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (const uint32_t id : idsOf(function->parameters)) {
+            const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
+            for (uint32_t i = 0; parameter && i < ownRegCount(parameter); ++i)
+                TZC_TRY(owners.set(firstRegOf(parameter) + i, function));
+        }
+    }
+    Map<const NUR_Function*, const NUR_Function*> lastCallers(mm);
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function))
+            if (calleeNode(inst)) TZC_TRY(lastCallers.set(inst->dest->function, function));
+        const auto isFar = [&](const NUR_Symbol* symbol) {
+            const NUR_Function* owner = symbol ? owners.get(firstRegOf(symbol)) : nullptr;
+            return owner && owner != function && lastCallers.get(owner) != function;
+        };
+        for (NUR_Inst* inst : instsOf(function)) {
+            forEachOperand(inst, [&](const NUR_Operand* operand) {
+                if (!namesSymbol(operand->kind)) return;
+                *outHas |=
+                    isFar(operand->symbol) || (isIndexedByRegister(operand) &&
+                                               isFar(symbolAt(shader, indexSymbolId(operand))));
+            });
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR findSharedParameters(const TZC_IL_CONTEXT& context, const NUR_Function* caller,
+                             const NUR_Function* callee, Set<const NUR_Symbol*>& shared) {
+    return ParameterWalk(context.mm, callee, shared).run(caller, context.hasFarNames);
 }
 
 }  // namespace tzc

@@ -1,6 +1,8 @@
 // The dominator tree of a whole shader's control flow, and its dominance frontiers.
 #include "analysis/def_use/reach/dominator_tree.h"
 
+#include "support/dominator_search.h"
+
 namespace tzc {
 
 TZC_ERR DominatorTree::build(const ShaderFlow& flow) {
@@ -9,33 +11,18 @@ TZC_ERR DominatorTree::build(const ShaderFlow& flow) {
     return findFrontiers(flow);
 }
 
-// A stretch's immediate dominator is the nearest one that all its predecessors have in common. What
-// is known at first comes from some of them only, so the steps repeat until nothing changes.
 // Meanwhile, stretches have the numbers of their order.
 TZC_ERR DominatorTree::findDominators(const ShaderFlow& flow) {
     const auto order = flow.order();
     TZC_TRY(nodes_.resize(order.size(), {.dominator = NUR_NONE, .below = {0, 1}}));
     for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].below.first = i;
-    const auto common = [this](uint32_t a, uint32_t b) {
-        while (a != b) {
-            uint32_t& later = numberOf(a) > numberOf(b) ? a : b;
-            later = nodes_[later].dominator;
-        }
-        return a;
-    };
-    nodes_[ShaderFlow::kRoot].dominator = ShaderFlow::kRoot;
-    for (bool isChanged = true; std::exchange(isChanged, false);) {
-        for (const uint32_t stretch : order.subspan(1)) {
-            uint32_t dominator = NUR_NONE;
-            // From the last one, so that the many ways to one label each add a step only.
-            const auto before = flow.predecessors(stretch);
-            for (auto other = before.rbegin(); other != before.rend(); ++other) {
-                if (nodes_[*other].dominator == NUR_NONE) continue;
-                dominator = dominator == NUR_NONE ? *other : common(dominator, *other);
-            }
-            isChanged |= std::exchange(nodes_[stretch].dominator, dominator) != dominator;
-        }
-    }
+    Vector<DominatorLink> links(mm_);
+    TZC_TRY(links.resize(order.size()));
+    links[0] = DominatorLink::root(0);
+    tzc::findDominators(links, [&](uint32_t place, auto visit) {
+        for (const uint32_t before : flow.predecessors(order[place])) visit(numberOf(before));
+    });
+    for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].dominator = order[links[i].above];
     return TZC_OK;
 }
 

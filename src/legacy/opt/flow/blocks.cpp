@@ -1,5 +1,6 @@
-// Blocks and their dominators, by the iterative method over the post-order.
+// Blocks and their dominators.
 #include "legacy/opt/optimizer.h"
+#include "support/dominator_search.h"
 
 namespace tzc::sl::opt {
 
@@ -47,35 +48,21 @@ ztSTATUS rank(Flow& flow, uint32_t entry, Scratch<uint32_t>& postOrder, Scratch<
     return ztSTATUS_OK;
 }
 
-// Blocks with the stamp lie below the answer so far, so no stretch is climbed twice.
-uint32_t commonDominator(Flow& flow, const Block& block, uint32_t stamp) {
-    uint32_t common = 0;
-    for (uint32_t link = block.predecessors; link; link = flow.links[link].next) {
-        uint32_t other = flow.links[link].value;
-        if (!flow.blocks[other].dominator) continue;
-        if (!common) common = other;
-        while (other != common && flow.blocks[other].secondMark != stamp) {
-            uint32_t& lower = flow.blocks[other].rank < flow.blocks[common].rank ? other : common;
-            flow.blocks[lower].secondMark = stamp;
-            lower = flow.blocks[lower].dominator;
-        }
-    }
-    return common;
-}
-
-void findDominators(Flow& flow, std::span<const uint32_t> postOrder) {
-    for (const uint32_t entry : flow.entries) flow.blocks[entry].dominator = entry;
-    uint32_t stamp = 0;
-    for (bool hasChanged = true; hasChanged;) {
-        hasChanged = false;
-        for (size_t i = postOrder.size(); i--;) {
-            Block& block = flow.blocks[postOrder[i]];
-            if (!block.first) continue;
-            const uint32_t dominator = commonDominator(flow, block, ++stamp);
-            hasChanged |= dominator != block.dominator;
-            block.dominator = dominator;
-        }
-    }
+ztSTATUS findDominators(Flow& flow, std::span<const uint32_t> postOrder) {
+    const auto count = static_cast<uint32_t>(postOrder.size());
+    const auto blockAt = [&](uint32_t place) { return postOrder[count - 1 - place]; };
+    const auto placeOf = [&](uint32_t block) { return count - flow.blocks[block].rank; };
+    Scratch<DominatorLink> links;
+    TZC_TRY(links.grow(count));
+    for (const uint32_t entry : flow.entries)
+        links[placeOf(entry)] = DominatorLink::root(placeOf(entry));
+    tzc::findDominators(links, [&](uint32_t place, auto visit) {
+        uint32_t link = flow.blocks[blockAt(place)].predecessors;
+        for (; link; link = flow.links[link].next) visit(placeOf(flow.links[link].value));
+    });
+    for (uint32_t place = 0; place < count; ++place)
+        flow.blocks[blockAt(place)].dominator = blockAt(links[place].above);
+    return ztSTATUS_OK;
 }
 
 // Numbers the dominator trees so that all which a block dominates follow it without a gap. A
@@ -115,7 +102,7 @@ ztSTATUS buildBlocks(Flow& flow, std::span<ztOPT_CODE* const> codes) {
     TZC_TRY(cut(flow, codes));
     Scratch<uint32_t> postOrder, path;
     for (const uint32_t entry : flow.entries) TZC_TRY(rank(flow, entry, postOrder, path));
-    findDominators(flow, postOrder);
+    TZC_TRY(findDominators(flow, postOrder));
     numberTrees(flow, postOrder);
     for (const uint32_t at : postOrder) {
         Block& block = flow.blocks[at];

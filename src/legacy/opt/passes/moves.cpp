@@ -396,7 +396,7 @@ ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer) {
     // An emit leaves the outputs undefined, which the data flow does not say: a MOV behind it that
     // repeats one before it would go. With the workaround for compare functions, load-time
     // constants are found first.
-    if (shader->type == ztSHADER_TYPE_GEOMETRY || isHuge(optimizer) ||
+    if (shader->type == ztSHADER_TYPE_GEOMETRY ||
         (optimizer->compareFunctionWorkaround && !shader->ltcUniformCount))
         return ztSTATUS_OK;
     using Phase = ztSTATUS (*)(ztOPTIMIZER*);

@@ -1,0 +1,77 @@
+// The immediate dominators of a graph, whatever its nodes are. The cost grows with the edges, even
+// where each node of a long chain also leads to the chain's end.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <utility>
+
+namespace tzc {
+
+// A node, which is named by its place. It stands behind all that lead to it, but for loops.
+struct DominatorLink {
+    uint32_t above;  // the immediate dominator; that of a root is itself
+    uint32_t leap;   // the same, or one much further up
+    uint32_t depth;  // from 1; 0 while nothing is known
+
+    static DominatorLink root(uint32_t place) { return {place, place, 1}; }
+};
+
+// A node's immediate dominator is the nearest one that all nodes before it have in common. Where
+// loops come back, what is known at first comes from some of them only, so the steps repeat until
+// nothing changes. forEachBefore(place, visit) gives the places of the nodes before one. Of the
+// links, those of the roots are set.
+template <class ForEachBefore>
+void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore) {
+    // Leaps of such lengths that any common dominator is a few of them away.
+    const auto setLeap = [&](DominatorLink& link) {
+        const DominatorLink& above = links[link.above];
+        const DominatorLink& next = links[above.leap];
+        link.depth = above.depth + 1;
+        link.leap = above.depth - next.depth == next.depth - links[next.leap].depth ? next.leap
+                                                                                    : link.above;
+    };
+    bool areLeapsTrue = true;
+    const auto common = [&](uint32_t a, uint32_t b) {
+        while (a != b && !areLeapsTrue) {
+            uint32_t& later = a > b ? a : b;
+            later = links[later].above;
+        }
+        while (a != b) {
+            if (links[a].depth < links[b].depth) std::swap(a, b);
+            const DominatorLink &low = links[a], &high = links[b];
+            if (low.depth > high.depth) {
+                a = links[low.leap].depth < high.depth ? low.above : low.leap;
+            } else {
+                const bool isBelow = low.leap != high.leap;
+                a = isBelow ? low.leap : low.above;
+                b = isBelow ? high.leap : high.above;
+            }
+        }
+        return a;
+    };
+    for (bool isFinal = false; !std::exchange(isFinal, true);) {
+        for (uint32_t place = 0; place < links.size(); ++place) {
+            DominatorLink& link = links[place];
+            if (link.above == place) continue;
+            uint32_t above = place;
+            forEachBefore(place, [&](uint32_t before) {
+                if (!links[before].depth)
+                    isFinal = false;
+                else if (before != place)
+                    above = above == place ? before : common(above, before);
+            });
+            const uint32_t known = std::exchange(link.above, above);
+            if (!link.depth) {
+                setLeap(link);
+            } else if (known != above) {
+                areLeapsTrue = isFinal = false;
+            }
+        }
+        if (std::exchange(areLeapsTrue, true)) continue;
+        for (uint32_t place = 0; place < links.size(); ++place)
+            if (links[place].above != place) setLeap(links[place]);
+    }
+}
+
+}  // namespace tzc
