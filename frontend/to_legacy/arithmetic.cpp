@@ -119,13 +119,9 @@ Operand Emitter::matrixTimesVector(const Value& matrix, const Operand& vector) {
     return sum;
 }
 
-Operand Emitter::truncated(const Operand& x) {
-    const Operand size = code_.op(ztSL_FLOOR, code_.op(ztSL_ABS, x));
-    return code_.op(ztSL_MUL, code_.op(ztSL_SIGN, x), size);
-}
-
 // The remainder takes the sign of the divisor.
 Operand Emitter::signedModulo(const Instruction& in, const Operand& a, const Operand& b) {
+    if (!code_.hasIntegers()) return code_.op(ztSL_MOD, a, b);
     const Operand zero = Operand::constant(a.format, 0);
     if (module_.isKnown(in[1], spirv::isPowerOfTwo))
         return code_.op(ztSL_AND_BITWISE, a, code_.op(ztSL_SUB, b, Operand::constant(b.format, 1)));
@@ -140,6 +136,7 @@ Operand Emitter::signedModulo(const Instruction& in, const Operand& a, const Ope
 
 // The low word of a sum, difference or product, and what does not fit into it.
 Value Emitter::extendedResult(const Instruction& in) {
+    code_.requireIntegers();
     const Sign sign = in.opcode == spv::OpSMulExtended ? kSigned : kUnsigned;
     const Operand a = signedAs(operand(in[0]), sign), b = signedAs(operand(in[1]), sign);
     if (in.opcode == spv::OpISubBorrow)
@@ -216,7 +213,7 @@ Operand Emitter::elementwise(const Instruction& in, const Operand& first, const 
         case spv::OpFRem:
             return code_.op(
                 ztSL_SUB, first,
-                code_.op(ztSL_MUL, second, truncated(code_.op(ztSL_DIV, first, second))));
+                code_.op(ztSL_MUL, second, code_.truncated(code_.op(ztSL_DIV, first, second))));
         case spv::OpSMod:
             return signedModulo(in, signedAs(first, kSigned), signedAs(second, kSigned));
         default:

@@ -30,6 +30,15 @@ bool fitsInstruction(const Operand& constant) {
     return !isLong(constant.format) || bits >> 47 == 0;
 }
 
+// Operations that mean the same when floats stand for whole numbers.
+constexpr uint32_t kOnAnyNumbers[] = {ztSL_MOV, ztSL_SET, ztSL_CMP,  ztSL_ADD,
+                                      ztSL_SUB, ztSL_MUL, ztSL_NEG,  ztSL_ABS,
+                                      ztSL_MIN, ztSL_MAX, ztSL_SIGN, ztSL_GET_SAMPLER_IDX};
+
+bool isWhole(const Operand& operand) {
+    return operand && (operand.format == ztSL_BOOL || withSign(operand.format, true) == ztSL_INT);
+}
+
 // The highest of what they meet.
 uint32_t precisionOfConstants(const Operand& target, const Operand& a, const Operand& b) {
     const uint32_t highest = std::max({target.precision, a.precision, b.precision});
@@ -105,6 +114,12 @@ Operand Operand::as(uint32_t otherFormat) const {
     return result;
 }
 
+Builder::Builder(ztSHADER* shader)
+    : shader_(shader),
+      hasIntegers_(shader->type == ztSHADER_TYPE_CL ||
+                   ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INTEGER) ||
+                   ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER)) {}
+
 Operand Builder::temp(uint32_t format, uint32_t count) {
     const uint32_t number = ztSHADER_NewTempRegs(shader_, isLong(format) ? 2 : 1, ztTYPE_FLOAT_X4);
     if (number >= ztSL_NUMBER_MASK) spirv::notTranslated("so many temps");
@@ -136,6 +151,48 @@ bool Builder::isSampler(const Operand& operand) const {
 }
 
 // ---- instructions
+
+// A library may have functions that no program of the chip calls.
+void Builder::requireIntegers() const {
+    if (!hasIntegers_ && shader_->type != ztSHADER_TYPE_LIBRARY)
+        spirv::notTranslated("integers that floats cannot stand for, on a chip without any");
+}
+
+// As the chip has it.
+Operand Builder::held(const Operand& operand) const {
+    if (hasIntegers_ || !isWhole(operand)) return operand;
+    Operand result = operand.as(ztSL_FLOAT);
+    for (uint64_t& word : result.bits) {
+        const auto bits = static_cast<uint32_t>(word);
+        const double value =
+            operand.format == ztSL_INT ? static_cast<int32_t>(bits) : double{1} * bits;
+        if (static_cast<float>(value) != value) requireIntegers();
+        word = std::bit_cast<uint32_t>(static_cast<float>(value));
+    }
+    return result;
+}
+
+// Operations that are others on floats. A quotient may come out a little too small, so half of one
+// more is divided.
+Operand Builder::onFloats(uint32_t opcode, const Operand& whole, const Operand& other) {
+    const Operand a = held(whole), b = held(other);
+    const bool isBool = whole.format == ztSL_BOOL;
+    // Below 0 these begin again from above.
+    if (whole.format == ztSL_UINT && (opcode == ztSL_SUB || opcode == ztSL_NEG)) requireIntegers();
+    if (opcode == ztSL_DIV) {
+        const Operand more = op(ztSL_ADD, op(ztSL_ABS, a), 0.5f);
+        const Operand size = op(ztSL_FLOOR, op(ztSL_DIV, more, op(ztSL_ABS, b)));
+        return op(ztSL_MUL, op(ztSL_MUL, op(ztSL_SIGN, a), op(ztSL_SIGN, b)), size);
+    }
+    if (opcode == ztSL_MOD) {
+        const Operand more = op(ztSL_ADD, a, op(ztSL_MUL, op(ztSL_SIGN, b), 0.5f));
+        return op(ztSL_SUB, a, op(ztSL_MUL, b, op(ztSL_FLOOR, op(ztSL_DIV, more, b))));
+    }
+    if (isBool && opcode == ztSL_AND_BITWISE) return op(ztSL_MUL, a, b);
+    if (isBool && opcode == ztSL_OR_BITWISE) return op(ztSL_MAX, a, b);
+    if (isBool && opcode == ztSL_XOR_BITWISE) return compare(ztSL_COND_NE, a, b);
+    return {};
+}
 
 // The same value in a form that a source has.
 Operand Builder::nameable(const Operand& source) {
@@ -181,7 +238,10 @@ void Builder::addSource(const Operand& source, uint32_t precisionOfConstants) {
 }
 
 void Builder::write(const Code& code) {
-    const Operand& target = code.target;
+    if ((isWhole(code.target) || isWhole(code.a) || isWhole(code.b)) &&
+        !std::ranges::count(kOnAnyNumbers, code.opcode))
+        requireIntegers();
+    const Operand target = held(code.target);
     check(ztSHADER_AddOpcodeConditionIndexed(
         shader_, code.opcode, code.condition, target.number, enableOf(target), indexModeOf(target),
         target.index.value_or(0), target.format, target ? target.precision : ztPRECISION_HIGH + 0u,
@@ -189,8 +249,8 @@ void Builder::write(const Code& code) {
     if (code.rounding) check(ztSHADER_AddRoundingMode(shader_, code.rounding));
     if (code.saturates) check(ztSHADER_AddSaturation(shader_, true));
     const uint32_t precision = precisionOfConstants(target, code.a, code.b);
-    addSource(code.a, precision);
-    addSource(code.b, precision);
+    addSource(held(code.a), precision);
+    addSource(held(code.b), precision);
 }
 
 void Builder::group(std::span<const Code> members) {
@@ -203,6 +263,8 @@ void Builder::group(std::span<const Code> members) {
 }
 
 Operand Builder::op(uint32_t opcode, const Operand& a, const Operand& b) {
+    if (!hasIntegers_ && isWhole(a))
+        if (const Operand result = onFloats(opcode, a, b)) return result.as(a.format);
     const Operand result = temp(a.format, std::max(a.count, b.count));
     add({opcode, result, a, b});
     return result;
@@ -241,6 +303,7 @@ Value Builder::copy(const Value& value) {
 }
 
 Operand Builder::widened(const Operand& value) {
+    requireIntegers();
     if (value.isConstant() || value.precision == ztPRECISION_HIGH) return value;
     const Precision high(*this, ztPRECISION_HIGH);
     const Operand result = temp(value.format, value.count);
@@ -275,6 +338,9 @@ Operand Builder::select(const Operand& condition, const Operand& yes, const Oper
 }
 
 Operand Builder::convert(const Operand& value, uint32_t format, uint32_t rounding, bool saturates) {
+    if (!hasIntegers_ && format == ztSL_FLOAT && isWhole(value)) return held(value);
+    if (!hasIntegers_ && value.format == ztSL_FLOAT && withSign(format, true) == ztSL_INT)
+        return truncated(value).as(format);
     const Operand result = temp(format, value.count);
     const bool isPlain = !rounding && !saturates;
     if (isPlain && format == ztSL_FLOAT && withSign(value.format, true) == ztSL_INT) {
@@ -292,6 +358,11 @@ Operand Builder::dot(const Operand& a, const Operand& b) {
     const Operand result = temp(a.format);
     add({kByCount[a.count - 1], result, a, b});
     return result;
+}
+
+Operand Builder::truncated(const Operand& x) {
+    const Operand size = op(ztSL_FLOOR, op(ztSL_ABS, x));
+    return op(ztSL_MUL, op(ztSL_SIGN, x), size);
 }
 
 // ---- memory
@@ -317,8 +388,8 @@ Operand Builder::atomic(uint32_t opcode, const Operand& base, const Operand& off
 // ---- jumps and calls
 
 void Builder::jumpIf(uint32_t condition, const Operand& a, const Operand& b, uint32_t label) {
-    const Operand first = nameable(a), second = nameable(b);
-    check(ztSHADER_AddOpcodeConditionalFormatted(shader_, ztSL_JMP, condition, a.format, label,
+    const Operand first = held(nameable(a)), second = held(nameable(b));
+    check(ztSHADER_AddOpcodeConditionalFormatted(shader_, ztSL_JMP, condition, first.format, label,
                                                  sourceLocation));
     const uint32_t precision = precisionOfConstants({}, first, second);
     addSource(first, precision);

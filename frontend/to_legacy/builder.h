@@ -83,7 +83,7 @@ struct Argument {
 
 class Builder {
   public:
-    explicit Builder(ztSHADER* shader) : shader_(shader) {}
+    explicit Builder(ztSHADER* shader);
 
     // Gives new temps a precision, as long as it lives.
     class Precision {
@@ -99,6 +99,10 @@ class Builder {
     };
 
     ztSHADER* shader() const { return shader_; }
+    // The oldest chips have none: floats stand for all whole numbers and bools.
+    bool hasIntegers() const { return hasIntegers_; }
+    // For what floats cannot stand for.
+    void requireIntegers() const;
 
     uint32_t sourceLocation = 0;  // line << 16 | column, for the code to come
 
@@ -135,6 +139,8 @@ class Builder {
     Operand convert(const Operand& value, uint32_t format, uint32_t rounding = ztSL_ROUND_DEFAULT,
                     bool saturates = false);
     Operand dot(const Operand& a, const Operand& b);
+    // Towards zero.
+    Operand truncated(const Operand& x);
 
     Operand load(const Operand& base, const Operand& offset, uint32_t format, uint32_t count);
     void store(const Operand& address, const Operand& value);
@@ -151,11 +157,14 @@ class Builder {
     void call(const ztFUNCTION* callee, std::span<const Argument> arguments);
 
   private:
+    Operand onFloats(uint32_t opcode, const Operand& whole, const Operand& other);
+    Operand held(const Operand& operand) const;
     Operand nameable(const Operand& source);
     void addSource(const Operand& source, uint32_t precisionOfConstants);
     void write(const Code& code);
 
     ztSHADER* shader_;
+    const bool hasIntegers_;
     std::map<uint32_t, ztUNIFORM*> uniforms_;
     uint32_t labelCount_ = 0;
     uint32_t precision_ = ztPRECISION_HIGH;

@@ -173,6 +173,7 @@ void installCompilers() {
 
 void Emitter::emitStage(Stage stage) {
     stage_ = stage;
+    if (stage == Stage::Compute) code_.requireIntegers();
     declareVariables();
     emitCallees(module_.entry);
     emitOtherFunctions();

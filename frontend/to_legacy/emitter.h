@@ -215,7 +215,6 @@ class Emitter {
     // ---- arithmetic.cpp
     Operand elementwise(const Instruction& in, const Operand& first, const Operand& second);
     Operand matrixTimesVector(const Value& matrix, const Operand& vector);
-    Operand truncated(const Operand& x);
     Operand signedModulo(const Instruction& in, const Operand& a, const Operand& b);
     Value extendedResult(const Instruction& in);
     Operand countedBits(const Operand& x);

@@ -224,6 +224,13 @@ void Emitter::endDeclaration(ztFUNCTION* record) {
 Value Emitter::callLibrary(const std::string& name, ztFUNCTION_KIND kind,
                            std::span<const LibraryArgument> arguments, const Type* result) {
     if (isLibrary_) spirv::notTranslated("a library that needs " + name + " from a library");
+    // Those of integers work on their bits.
+    const auto isWhole = [](const Type* type) {
+        return type && !type->isOpaque() && !type->isComposite() && formatOf(*type) != ztSL_FLOAT;
+    };
+    if (!code_.hasIntegers() &&
+        (isWhole(result) || std::ranges::any_of(arguments, isWhole, &LibraryArgument::type)))
+        code_.requireIntegers();
     Routine& routine = libraryRoutines_[name];
     if (!routine.record) {
         ztSHADER* shader = code_.shader();

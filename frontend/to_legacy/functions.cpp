@@ -149,7 +149,7 @@ Operand Emitter::formula(uint32_t which, std::span<const Operand> arguments) {
         case GLSLstd450Round:
             return (x + 0.5f).apply(ztSL_FLOOR);
         case GLSLstd450Trunc:
-            return truncated(x);
+            return code_.truncated(x);
         case GLSLstd450Radians:
             return x * kDegree;
         case GLSLstd450Degrees:

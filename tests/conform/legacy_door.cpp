@@ -42,16 +42,16 @@ void makeEs(ztSHADER* shader) {
     (void)ztSHADER_SetClientApiVersion(shader, ztCLIENT_ES32);
 }
 
-// A whole number that a float gives stays one on such chips.
-bool computesIntegers(const ztSHADER* shader) {
-    const auto isInteger = [](uint32_t format) {
-        return !sl::isFloat(format) && format != ztSL_BOOL;
-    };
-    return std::ranges::any_of(codeOf(shader), [&](const ztSL_INSTRUCTION& inst) {
-        const bool isWritten = sl::roleOf(inst) == sl::Role::Written && inst.opcode != ztSL_F2I &&
-                               inst.opcode != ztSL_GET_SAMPLER_IDX;
-        return isWritten && isInteger(inst.target.format);
-    });
+// The oldest chips have a float in place of each integer or bool.
+uint32_t asHeld(uint32_t word, uint32_t type) {
+    const uint32_t format = ztTYPE_GetFormat(type);
+    if (format == ztSL_FLOAT || ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INTEGER) ||
+        ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER))
+        return word;
+    const double value = format == ztSL_INT ? static_cast<int32_t>(word) : double{1} * word;
+    const auto held = static_cast<float>(value);
+    if (held != value) notTranslated("an integer that no float holds, on a chip without integers");
+    return std::bit_cast<uint32_t>(held);
 }
 
 class OpenGlProgram final : public Executable {
@@ -59,6 +59,12 @@ class OpenGlProgram final : public Executable {
     OpenGlProgram(const Case& source, uint32_t flags, const Setup& setup) {
         const std::vector<frontend::Source> sources =
             setup.hasObjects ? asObjects(source.sources) : source.sources;
+        const bool isPair = std::ranges::none_of(sources, [](const frontend::Source& each) {
+            return each.stage == frontend::Stage::Geometry ||
+                   each.stage == frontend::Stage::TessEvaluation;
+        });
+        if (!isPair && flags & (ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN))
+            notTranslated(kOnlyNewLinker);
         for (auto& shader : frontend::legacy::compile(sources, source.pipeline)) {
             if (setup.isMedium) makeEs(shader.get());
             noteUniforms(shader.get());
@@ -68,9 +74,6 @@ class OpenGlProgram final : public Executable {
             if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FACE_IS_NUMBER) &&
                 attributesOf(shader.get()).find(isHelper))
                 notTranslated("gl_HelperInvocation, which is always false on this chip");
-            if (flags & ztLINK_LEGACY_CODEGEN && !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INTEGER) &&
-                computesIntegers(shader.get()))
-                notTranslated("integers, which front ends of this chip write as floats");
             for (const std::string& complaint : checkShader(shader.get()))
                 throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
             program_.add(LegacyShaderPtr(shader.release()));
@@ -78,10 +81,6 @@ class OpenGlProgram final : public Executable {
         // Otherwise a patch counts as having as many vertices as the stage makes of it.
         if (const auto& control = program_.shaders[Hardware::kControl])
             control->tcsInputVerticesPatched = true;
-        const bool isPair = !program_.shaders[ztHINTS_STAGE_GEOMETRY] &&
-                            !program_.shaders[ztHINTS_STAGE_TESS_EVALUATION];
-        if (!isPair && flags & (ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN))
-            notTranslated(kOnlyNewLinker);
         const PassChecker checker;
         const ztSTATUS status = program_.link(flags);
         requireLinked(status, checker.complaint,
@@ -103,9 +102,11 @@ class OpenGlProgram final : public Executable {
                 continue;
             const auto given = vertex.find(attribute->name);
             for (uint32_t i = 0; i < sl::registerCountOf(attribute); ++i) {
-                const bool isGiven = given != vertex.end() && i < given->second.size();
-                byRegister[attribute->inputIndex + i] =
-                    isGiven ? given->second[i] : mcFloats(0, 0, 0, 1);
+                McChannels& value = byRegister[attribute->inputIndex + i] = mcFloats(0, 0, 0, 1);
+                if (given == vertex.end() || i >= given->second.size()) continue;
+                std::ranges::transform(given->second[i], value.begin(), [&](uint32_t word) {
+                    return asHeld(word, attribute->type);
+                });
             }
         }
         return byRegister;
@@ -185,7 +186,7 @@ class OpenGlProgram final : public Executable {
                 if (set == bindings.uniforms.end()) continue;
                 for (size_t i = 0; i < set->second.size() && i < type.rows * type.components; ++i) {
                     words[4 * (element * type.rows + i / type.components) + i % type.components] =
-                        set->second[i];
+                        asHeld(set->second[i], uniform.type);
                 }
             }
         }

@@ -592,4 +592,54 @@ probe all rgba 0 1 0 0.5)",
     EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.reason << verdict.details;
 }
 
+// Floats stand for them there, in what the front end writes and in what the driver sets.
+TEST(OpenGlDoor, RunsIntegersOnChipsWithoutAny) {
+    frontend::legacy::installCompilers();
+    const auto run = [](const std::string& expression, uint32_t level) {
+        return runCase(R"([fragment shader]
+uniform int seven, table[4];
+uniform bool yes, no;
+uniform uint one;
+int sum(int last) {
+    int total = 0;
+    for (int i = 0; i <= last; i++) total += table[i];
+    return total;
+}
+void main() { gl_FragColor = vec4()" +
+                           expression +
+                           R"(, 0, 0, 1); }
+[test]
+uniform int seven 7
+uniform int table[0] 5
+uniform int table[1] -9
+uniform int table[2] 3
+uniform int table[3] 40
+uniform bool yes 1
+uniform uint one 1
+draw rect -1 -1 2 2
+probe all rgba 1 0 0 1)",
+                       {.door = linkAsOpenGl, .chip = "basic", .level = level});
+    };
+    const char* const held[] = {
+        "sum(seven / 3) == -1",
+        "table[int(2.9)] - 2",
+        "-seven / 2 == -3 && seven / -7 == -1 && table[3] / 5 == 8",
+        "table[3] % seven == 5 && table[3] % 5 == 0 && seven % 4 == 3",
+        "(yes ^^ no) && (no || yes) && !no",
+        "all(equal(ivec2(seven, -9), ivec2(7, table[1])))",
+        "float(seven) / 7.0",
+        "int(-float(seven) / 2.0) + 4",
+        "max(seven, table[3]) - 39 * abs(-1)",
+    };
+    for (const char* expression : held)
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR}) {
+            const Verdict verdict = run(expression, level);
+            EXPECT_EQ(verdict.outcome, Outcome::Passed)
+                << expression << " at level " << level << ": " << verdict.reason << verdict.details;
+        }
+    for (const char* expression : {"seven & 1", "seven << 1", "seven + 0x1000001", "one - 1u",
+                                   "floatBitsToInt(float(seven))", "findLSB(seven)"})
+        EXPECT_EQ(run(expression, ztNURCG_LEGACY).outcome, Outcome::NotTranslated) << expression;
+}
+
 }  // namespace

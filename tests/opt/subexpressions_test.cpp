@@ -66,6 +66,9 @@ TEST(Subexpressions, Arithmetic) {
              "AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; LDARR p, table, l.x"},
             {"AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; MOVA l.x, k.x; LDARR p, "
              "table, l.x"},
+            // An output keeps its register, so a later reader cannot have the sum from there.
+            {"ADD p, a, b; ADD s, a, b; MOV p, a; ADD o, s, b",
+             "ADD p, a, b; MOV s, p; MOV p, a; ADD o, s, b"},
         });
     expectRewrites({{kPass}, "-LCSE:opts:1"}, {{"ADD o, a, b; ADD p, a, b"}});
 }

@@ -18,6 +18,9 @@ TEST(UniformLoads, OfTheSameSixteenBytesAreOne) {
          "LOAD r0, #.x, 16u; MOV m.x, r0.y; MOV q.xyz, r0.yzw; ADD on, m.x, q"},
         {"LOAD m.x, #, 12u; LOAD q.x, #, 16u; ADD on, m.x, q.x"},
         {"LOAD m.x, #, 4u; LOAD q.x, #, 4u; ADD on, m.x, q.x"},
+        // The first written channel gets the first word.
+        {"LOAD m.y, #, 0u; LOAD q.x, #, 8u; ADD on, m.y, q.x"},
+        {"LOAD m.xyz, #, 8u; LOAD q.x, #, 8u; ADD on, m, q.x"},
         // Only where the first is always loaded
         {"LOAD m.x, #, 0u; JMPC.lt x, m.x, 1u; LOAD m.x, #, 4u; LABEL x:; MOV on, m.x",
          "LOAD r0.xy, #.x, 0u; MOV m.x, r0.x; JMPC.lt x, m.x, 1u; MOV m.x, r0.y; LABEL x:; MOV on, "
@@ -34,6 +37,9 @@ TEST(UniformLoads, OfTheSameSixteenBytesAreOne) {
             *code = std::regex_replace(*code, std::regex("#"), "given_BaseAddr");
     }
     expectRewrites({kPass}, rewrites);
+    expectRewrites({.passes = {kPass}, .isRun = false},
+                   {{"LOAD m.x, blocks[k.x], 0u; LOAD q.x, blocks[l.x], 8u; ADD on, m.x, q.x",
+                     Rewrite::kUnchanged, "uint[2] uniform block_addr blocks;"}});
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ struct TZC_IL_CONTEXT {
     TZC_IL_PASS_DATA data;
     bool isChanged;
     bool hasFarNames;  // findFarNames() has found some, or was not asked
-    OwnRegs ownRegs;  // known once copies are made of what is called more than once
+    OwnRegs ownRegs;   // known once copies are made of what is called more than once
 };
 
 // An element of an array that is handed over register by register stands for that array.
