@@ -134,14 +134,24 @@ uint32_t shapeOf(const NUR_Inst* inst) {
     return isOneWord(inst) ? uint32_t{NUR_ENABLE_X} : inst->dest->swizzle;
 }
 
-// The source as it would be if the one word went to x. What gives an address names its channels.
-NUR_Operand asForX(const NUR_Inst* inst, const NUR_Operand* source) {
-    NUR_Operand result = *source;
-    if (isOneWord(inst) && !isPlainLoad(inst->opcode))
-        result.swizzle = NUR_SWIZZLE_YYYY *
-                         nurSwizzleChannel(source->swizzle, firstChannel(inst->dest->swizzle));
-    return result;
-}
+// The sources as they would be if the one word went to x. What gives an address names its channels.
+class SourcesForX {
+  public:
+    explicit SourcesForX(const NUR_Inst* inst)
+        : inst_(inst), isMoved_(isOneWord(inst) && !isPlainLoad(inst->opcode)) {}
+
+    NUR_Operand operator[](uint32_t index) const {
+        NUR_Operand source = *inst_->src[index];
+        if (isMoved_)
+            source.swizzle = NUR_SWIZZLE_YYYY *
+                             nurSwizzleChannel(source.swizzle, firstChannel(inst_->dest->swizzle));
+        return source;
+    }
+
+  private:
+    const NUR_Inst* inst_;
+    bool isMoved_;
+};
 
 // Of what a source reads. A texture read's modifiers, TEXLD, are only told apart by the comparison.
 uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
@@ -162,8 +172,9 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
     uint64_t hash = mix(inst->opcode | shapeOf(inst) << 10 | inst->dest->modifier << 14 |
                             NUR_Operand_GetPrecision(inst->dest) << 17 | inst->condition << 20,
                         uint64_t{scalarTypeOf(inst->dest->typeId)} << 32);
+    const SourcesForX sources(inst);
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
-        const NUR_Operand source = asForX(inst, inst->src[i]);
+        const NUR_Operand source = sources[i];
         hash += mix(hashOf(shader, &source), isCommutative && i == 1 ? 0 : i);
     }
     return hash;
@@ -191,9 +202,10 @@ bool areIdentical(NUR_Shader* shader, const NUR_Inst* a, const NUR_Inst* b) {
     for (NUR_Inst& inst : given) {
         while (inst.srcCount && inst.src[inst.srcCount - 1]->kind == NUR_OPND_UNDEF)
             --inst.srcCount;
+        const SourcesForX moved(&inst);
         for (uint32_t i = 0; i < inst.srcCount; ++i) {
             NUR_Operand& source = sources[&inst - given][i];
-            source = asForX(&inst, inst.src[i]);
+            source = moved[i];
             inst.src[i] = &source;
         }
     }

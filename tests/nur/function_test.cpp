@@ -6,7 +6,7 @@
 #include <cstring>
 #include <vector>
 
-#include "nur/views.h"
+#include "nur/code/questions.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/operand.h"
 #include "tzc/nur/shader.h"
@@ -267,6 +267,11 @@ TEST_F(FunctionTest, IteratorsOpenWhatTheModeSays) {
             visited.push_back(o);
             EXPECT_EQ(it.isDest, o == inst->dest);
         }
+        if (mode == NUR_ITERATE_ALL) {
+            std::vector<NUR_Operand*> all = {inst->dest};
+            for (NUR_Operand* source : tzc::AllSources(inst)) all.push_back(source);
+            EXPECT_EQ(all, visited);
+        }
         return visited;
     };
     NUR_Operand** src = inst->src;
@@ -287,6 +292,9 @@ TEST_F(FunctionTest, IteratorsOpenWhatTheModeSays) {
     EXPECT_EQ(walk(NUR_ITERATE_ARRAYS),
               (Operands{inst->dest, src[0], base, first.operand, second.operand, src[2], src[3]}));
     EXPECT_EQ(walk(0), (Operands{inst->dest, src[0], src[1], src[2], src[3]}));
+    EXPECT_EQ(walk(NUR_ITERATE_ALL),
+              (Operands{inst->dest, src[0], base, first.operand, second.operand, bias, offset,
+                        args->args[0], args->args[1]}));
 }
 
 }  // namespace

@@ -57,12 +57,42 @@ class Driver {
     bool hasFunctions() const { return optimizer_->calleesFirst.size() > 1; }
     // These two tell whether it changed something.
     bool run(Pass pass) {
-        if (failed(status_)) return false;
+        if (failed(status_) || std::ranges::find(idle_, pass) != idle_.end()) return false;
         const ztSTATUS result = pass(optimizer_);
-        if (failed(result)) status_ = result;
+        if (failed(result))
+            status_ = result;
+        else
+            noteChanges(pass, result == kChanged);
         return result == kChanged;
     }
     bool run(uint32_t bit, Pass pass) { return has(bit) && run(pass); }
+
+    // What passes go by, and may change without a word: they remove NOPs and dead code, build the
+    // data flow anew, and compute load-time constants.
+    struct State {
+        uint32_t codes;
+        uint32_t realCodes;
+        bool hasFlow;
+        bool isFlowKeptUp;
+        bool hasLoadTimeValues;
+
+        bool operator==(const State&) const = default;
+    };
+    State present() const {
+        const auto isReal = [](const ztSL_INSTRUCTION& inst) { return inst.opcode != ztSL_NOP; };
+        return {optimizer_->codes.size(), countCodes(optimizer_, isReal), optimizer_->hasFlow,
+                optimizer_->flow.isKeptUp, optimizer_->shader->ltcValues != nullptr};
+    }
+
+    // A pass that has found nothing to do would find nothing again until something changes.
+    void noteChanges(Pass pass, bool hasChanged) {
+        hasChanged |= pass == ztOpt_UpdatePrecision &&  // which never says so
+                      optimizer_->shader->type == ztSHADER_TYPE_FRAGMENT;
+        const State before = std::exchange(state_, present());
+        if (hasChanged || state_ != before) idle_.truncate(0);
+        const bool isIdle = !hasChanged && state_.realCodes == before.realCodes && state_.hasFlow;
+        if (isIdle && failed(idle_.push(pass))) idle_.truncate(0);
+    }
 
     void adjustOptions() {
         uint32_t& word = optimizer_->optionWord;
@@ -194,6 +224,8 @@ class Driver {
     ztOPTIMIZER* optimizer_;
     ztSTATUS status_ = ztSTATUS_OK;
     bool inlines_ = false;
+    State state_ = present();  // behind the last pass
+    Scratch<Pass> idle_;       // those that have found nothing since the last change
 };
 
 ztSTATUS optimize(ztSHADER* shader, const uint8_t* outputsRead, void* dumpFile,

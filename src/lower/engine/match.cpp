@@ -60,6 +60,12 @@ class SlotReader {
         if (inst_ == inst && mode_ == iteratorMode) return slots_;
         inst_ = inst;
         mode_ = iteratorMode;
+        if (std::ranges::all_of(sourcesOf(inst), holdsNoOthers)) {
+            std::ranges::fill(slots_, nullptr);
+            slots_[0] = inst->dest;
+            std::ranges::copy(sourcesOf(inst), slots_ + (inst->dest != nullptr));
+            return slots_;
+        }
         NUR_OperandIterator operands;
         NUR_OperandIterator_Init(inst, &operands, iteratorMode, false);
         NUR_Operand* operand = NUR_OperandIterator_First(&operands);
@@ -71,6 +77,10 @@ class SlotReader {
     }
 
   private:
+    static bool holdsNoOthers(const NUR_Operand* source) {
+        return source && source->kind != NUR_OPND_TEXLD && source->kind != NUR_OPND_ARRAY;
+    }
+
     const NUR_Inst* inst_ = nullptr;
     uint32_t mode_;
     NUR_Operand* slots_[kPatternSlotCount];

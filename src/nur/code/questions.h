@@ -63,10 +63,7 @@ class AllInsts {
 // All that an instruction reads, also inside texture modifiers, argument lists and array operands.
 class AllSources {
   public:
-    explicit AllSources(NUR_Inst* inst)
-        : walk_{.inst = inst, .mode = NUR_ITERATE_ALL, .skipUndefined = 1} {
-        ++*this;
-    }
+    explicit AllSources(NUR_Inst* inst) : inst_(inst) { ++*this; }
     AllSources begin() const { return *this; }
     std::nullptr_t end() const { return nullptr; }
     bool operator==(std::nullptr_t) const { return !source_; }
@@ -75,18 +72,31 @@ class AllSources {
     void operator++() {
         constexpr uint32_t kSpecial = 1 << NUR_OPND_UNDEF | 1 << NUR_OPND_TEXLD |
                                       1 << NUR_OPND_PARAMETERS | 1 << NUR_OPND_ARRAY;
-        const bool isAtEnd = walk_.sourceIndex >= walk_.inst->srcCount;
-        source_ = isAtEnd ? nullptr : walk_.inst->src[walk_.sourceIndex];
+        const bool isAtEnd = next_ >= inst_->srcCount;
+        source_ = isAtEnd ? nullptr : inst_->src[next_];
         if (source_ && !(kSpecial >> source_->kind & 1)) {
-            ++walk_.sourceIndex;
+            ++next_;
         } else if (!isAtEnd) {
-            source_ = NUR_SrcOperandIterator_Next(&walk_);
+            const Found found = findNext(inst_, next_, nextInside_);
+            source_ = found.source;
+            next_ = found.next;
+            nextInside_ = found.nextInside;
         }
     }
 
   private:
-    NUR_SrcOperandIterator walk_;
+    // By value, so that a walk needs no memory.
+    struct Found {
+        NUR_Operand* source;
+        uint32_t next;
+        uint32_t nextInside;
+    };
+    static Found findNext(NUR_Inst* inst, uint32_t next, uint32_t nextInside);
+
+    NUR_Inst* inst_;
     NUR_Operand* source_;
+    uint32_t next_ = 0;
+    uint32_t nextInside_ = 0;  // of what that source holds
 };
 
 // The destination and all sources: visit(NUR_Operand*).

@@ -1,6 +1,5 @@
 // Walks over the operands of an instruction.
-#include "nur/views.h"
-#include "tzc/nur/function.h"
+#include "nur/code/questions.h"
 
 using namespace tzc;
 
@@ -109,4 +108,29 @@ NUR_Operand* NUR_OperandIterator_Next(NUR_OperandIterator* it) {
                                            : NUR_SrcOperandIterator_Next(&it->sources);
     it->position = it->sources.state == kInside ? it->sources.subIndex - 1 : kNotInside;
     return operand;
+}
+
+// ---- all sources
+
+// What the operand holds at this place, or behind it; null when that is all.
+static NUR_Operand* findInside(const NUR_Operand* source, uint32_t& place) {
+    if (source->kind != NUR_OPND_ARRAY) return nextInside(source, place);
+    if (!place++) return source->base;
+    const NUR_OperandLink* index = source->indexList;
+    for (uint32_t before = place - 2; index && before; --before) index = index->next;
+    return index ? index->operand : nullptr;
+}
+
+AllSources::Found AllSources::findNext(NUR_Inst* inst, uint32_t next, uint32_t nextInside) {
+    for (; next < inst->srcCount; ++next, nextInside = 0) {
+        NUR_Operand* source = inst->src[next];
+        const uint32_t kind = source ? source->kind : uint32_t{NUR_OPND_UNDEF};
+        if (kind == NUR_OPND_TEXLD || kind == NUR_OPND_PARAMETERS || kind == NUR_OPND_ARRAY) {
+            NUR_Operand* inside = findInside(source, nextInside);
+            if (inside) return {inside, next, nextInside};
+        } else if (kind != NUR_OPND_UNDEF) {
+            return {source, next + 1, 0};
+        }
+    }
+    return {nullptr, next, 0};
 }

@@ -193,7 +193,7 @@ uint32_t NUR_Shader_GetTotalInstCount(const NUR_Shader* shader) {
 uint32_t NUR_Shader_RenumberInstIds(NUR_Shader* shader) {
     uint32_t next = 0;
     for (NUR_Function* function : functionsOf(shader)) {
-        for (NUR_Inst* inst : instsOf(function)) inst->id = next++;
+        for (NUR_Inst* inst = firstInst(function); inst; inst = inst->next) inst->id = next++;
         function->nextInstId = next;
     }
     return next;

@@ -116,7 +116,7 @@ TZC_ERR useDirectly(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
 TZC_ERR addImage(Site& site, const NUR_Symbol* variable, bool isLocal, NUR_Symbol** outImage) {
     NUR_Shader* shader = site.shader;
     uint32_t nameId, id;
-    TZC_TRY(addFormattedString(shader, &nameId, "%d-%d-%s-%d-%d", site.caller->symbolId,
+    TZC_TRY(addFormattedString(shader, &nameId, "%u-%u-%s-%u-%u", site.caller->symbolId,
                                site.callee->symbolId, textAt(shader, variable->nameId),
                                site.runNumber, site.index));
     TZC_TRY(isLocal

@@ -53,15 +53,25 @@ TZC_ERR LiveChannels::open(const TZC_LOOP_OPTS* opts) {
             if (!loops[i]) loops[i] = loop;
     }
 
-    Vector<Stretch> lives(opts->mm);  // by channel
-    const uint64_t regCount = NUR_Shader_GetVirRegCount(function->shader);
-    TZC_TRY(lives.resize(regCount * NUR_CHANNEL_COUNT, {UINT32_MAX, 0}));
+    Vector<Stretch> lives(opts->mm);  // of each channel of the registers that are named here
+    Vector<uint32_t> placesInLives(opts->mm);  // by register, counted from 1
+    TZC_TRY(placesInLives.resize(NUR_Shader_GetVirRegCount(function->shader)));
+    TZC_TRY(lives.reserve(uint64_t{placesInLives.size()} * NUR_CHANNEL_COUNT));
+    const auto livesOf = [&](uint32_t reg) {
+        uint32_t& placeInLives = placesInLives[reg];
+        if (!placeInLives) {
+            placeInLives = lives.size() + 1;
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) lives.pushReserved({UINT32_MAX, 0});
+        }
+        return &lives[placeInLives - 1];
+    };
     uint32_t place = 0;
     const auto name = [&](const NUR_Operand* operand, const Regs& regs) {
         if (!regs.count || namesUniform(operand)) return;
         for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
+            Stretch* const ownLives = livesOf(reg);
             for (const uint32_t channel : Channels(regs.channels)) {
-                Stretch& life = lives[reg * NUR_CHANNEL_COUNT + channel];
+                Stretch& life = ownLives[channel];
                 life = {std::min(life.first, place), std::max(life.last, place)};
                 for (const TZC_LOOP_INFO* loop = loops[place]; loop; loop = loop->parent) {
                     const auto [first, last] = stretches_[loop->id];

@@ -25,6 +25,8 @@ class Retargeting {
         : optimizer_(optimizer), temps_(optimizer->tempArray), history_(optimizer) {}
 
     ztSTATUS run() {
+        const auto mayFold = [this](const auto* code) { return isCandidate(code->instruction); };
+        if (std::ranges::none_of(optimizer_->codes, mayFold)) return ztSTATUS_OK;
         TZC_TRY(history_.prepare());
         TZC_TRY(indexListNodes());
         for (ztOPT_CODE* code : optimizer_->codes) {

@@ -70,10 +70,10 @@ bool isCompanion(const ztUNIFORM* uniform) {
 }
 
 bool hasOnlyCompanions(const ztUNIFORM* uniform) {
+    if (uniform->category != ztUNIFORM_NORMAL) return false;
     const uint32_t category = sl::typeInfoOf(uniform).category;
-    return uniform->category == ztUNIFORM_NORMAL &&
-           (category == ztCATEGORY_IMAGE || category == ztCATEGORY_CL_IMAGE ||
-            category == ztCATEGORY_SAMPLER);
+    return category == ztCATEGORY_IMAGE || category == ztCATEGORY_CL_IMAGE ||
+           category == ztCATEGORY_SAMPLER;
 }
 
 // The leaves of a tree in order, from one of them on.
@@ -85,14 +85,15 @@ struct RangeWalk {
     int32_t last = 0;
     int32_t leaf = -1;
 
-    void visit(int32_t position) {
-        const ztUNIFORM* uniform = uniforms.at(position);
+    void visit(int32_t position, const ztUNIFORM* uniform) {
         isCounting |= position == from;
         if (isCounting && sl::hasTypeId(uniform)) count(position, uniform);
         if (hasOnlyCompanions(uniform)) return;
-        for (int32_t child = uniform->firstChild; uniforms.at(child);
-             child = uniforms.at(child)->nextSibling)
-            visit(child);
+        int32_t child = uniform->firstChild;
+        while (const ztUNIFORM* member = uniforms.at(child)) {
+            visit(child, member);
+            child = member->nextSibling;
+        }
     }
 
     void count(int32_t position, const ztUNIFORM* uniform) {
@@ -315,7 +316,10 @@ ztSTATUS ztSHADER_GetSamplerCount(const ztSHADER* shader, uint32_t* count) {
 ztSTATUS ztSHADER_GetUniformIndexingRange(const ztSHADER* shader, int32_t position, int32_t row,
                                           int32_t* last, int32_t* leaf, int32_t* rowInLeaf) {
     RangeWalk walk{uniformsOf(shader), position, row};
-    if (walk.uniforms.at(position)) walk.visit(outermostArray(walk.uniforms, position));
+    if (walk.uniforms.at(position)) {
+        const int32_t start = outermostArray(walk.uniforms, position);
+        walk.visit(start, walk.uniforms.at(start));
+    }
     if (last) *last = walk.last;
     if (walk.leaf == -1) return leaf ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
     if (leaf) *leaf = walk.leaf;
