@@ -92,10 +92,26 @@ const std::unordered_map<uint32_t, std::pair<Sign, Sign>> kConversions = {
     {spv::OpConvertFToU,    {kAsFirst, kUnsigned}},
     {spv::OpConvertSToF,    {kSigned, kAsFirst}},
     {spv::OpConvertUToF,    {kUnsigned, kAsFirst}},
+    {spv::OpSConvert,       {kSigned, kSigned}},
+    {spv::OpUConvert,       {kUnsigned, kUnsigned}},
+    {spv::OpFConvert,       {kAsFirst, kAsFirst}},
 };
 // clang-format on
 
 const Operand kFalse = Operand::constant(ztSL_BOOL, 0);
+
+// The signs that an operation reads its operands with.
+bool readsSigned(spv::Op opcode, bool isFirstSigned) {
+    const auto signIn = [&](const auto& table) {
+        const auto found = table.find(opcode);
+        return found == table.end() ? kAsFirst : found->second.sign;
+    };
+    const auto conversion = kConversions.find(opcode);
+    const Sign sign = conversion != kConversions.end() ? conversion->second.first
+                      : opcode == spv::OpSMod          ? kSigned
+                                              : std::max(signIn(kOperations), signIn(kComparisons));
+    return sign == kAsFirst ? isFirstSigned : sign == kSigned;
+}
 
 uint32_t signedAs(uint32_t format, Sign sign) {
     return sign == kAsFirst ? format : withSign(format, sign == kSigned);
@@ -190,6 +206,8 @@ Operand Emitter::elementwise(const Instruction& in, const Operand& first, const 
     }
     if (const auto found = kConversions.find(in.opcode); found != kConversions.end()) {
         const auto [from, to] = found->second;
+        // Between widths nothing changes but what is cut.
+        if (from == to) return first;
         return code_.convert(signedAs(first, from), signedAs(formatOf(resultType(in)), to));
     }
     constexpr uint32_t kSizeBits = 0x7fffffff;
@@ -224,7 +242,12 @@ Operand Emitter::elementwise(const Instruction& in, const Operand& first, const 
 std::optional<Value> Emitter::arithmetic(const Instruction& in) {
     // The operands of these are values.
     if (in.opcode < spv::OpConvertFToU || in.opcode > spv::OpFwidthCoarse) return std::nullopt;
-    const Value a = value(in[0]), b = in.operands.size() > 1 ? value(in[1]) : Value(1);
+    const Type& first = module_.typeOf(in[0]);
+    if (in.opcode == spv::OpBitcast && (isNarrow(first) || isNarrow(resultType(in))))
+        return Value{bitCast(in)};
+    const bool isSigned = readsSigned(in.opcode, first.shape().scalar == Shape::Int);
+    const Value a = valueAs(in[0], isSigned),
+                b = in.operands.size() > 1 ? valueAs(in[1], isSigned) : Value(1);
     Value result;
     switch (in.opcode) {
         case spv::OpDot:

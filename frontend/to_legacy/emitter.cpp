@@ -251,10 +251,14 @@ void Emitter::translate(const Instruction& in) {
         if (set.starts_with("NonSemantic.")) return;
         if (set != "GLSL.std.450") spirv::notTranslated("the instructions of " + set);
     }
+    if (in.opcode != spv::OpExtInst) {
+        if (auto result = composite(in)) return define(in, std::move(*result));
+        if (auto result = groupOperation(in)) return define(in, std::move(*result));
+    }
     std::optional<Value> result = libraryFunction(in);
-    if (!result) result = in.opcode == spv::OpExtInst ? builtInFunction(in) : composite(in);
-    if (!result) result = arithmetic(in);
+    if (!result) result = in.opcode == spv::OpExtInst ? builtInFunction(in) : arithmetic(in);
     if (!result) spirv::notTranslated(in.name());
+    cut(*result, resultType(in));
     define(in, std::move(*result));
 }
 

@@ -23,6 +23,9 @@ using spirv::Type;
 
 // Of a number, or of the numbers in a vector or matrix.
 uint32_t formatOf(const Type& type);
+// Whether they have 8 or 16 bits.
+bool isNarrow(const Type& type);
+uint32_t memoryFormatOf(const Type& type);
 // The format and the components of each of its `slots` registers.
 Value shapesOf(const Type& type);
 // The ztTYPE_* of what is no array or struct.
@@ -154,6 +157,7 @@ class Emitter {
     Value addVaryingRecord(const Varying& varying, uint32_t typeId, uint32_t length);
     Value addBuiltIn(Varying varying, const Type& type);
     Operand addLocalIndex();
+    Operand addFragCoord();
     bool usesMember(const Instruction& variable, uint32_t member) const;
     // For a debugger, which knows temps alone: an input is read from a copy then.
     void noteVariable(const Instruction& variable, Pointer& place);
@@ -178,6 +182,7 @@ class Emitter {
     Operand chosenSampler(const Pointer& pointer, uint32_t first);
     Value placeOf(const Pointer& pointer);
     Value load(const Pointer& pointer);
+    Value loadedAs(const Type& type, const Pointer& pointer);
     void store(const Pointer& pointer, const Value& value);
     Operand atomic(const Instruction& in);
     bool accessMemory(const Instruction& in);
@@ -220,6 +225,23 @@ class Emitter {
     Operand countedBits(const Operand& x);
     Operand bitField(const Instruction& in);
     std::optional<Value> arithmetic(const Instruction& in);
+
+    // ---- groups.cpp: subgroups and quads
+    std::optional<Value> groupOperation(const Instruction& in);
+    std::optional<Value> groupBuiltIn(uint32_t which);
+    Operand quadOperation(const Instruction& in);
+    Operand isSecondInQuad(uint32_t direction);
+    Operand neighbour(const Operand& value, uint32_t direction);
+
+    // ---- narrow.cpp: numbers of 8 and 16 bits
+    Operand cutInteger(const Operand& value, uint32_t width, bool isSigned);
+    Operand toHalf(const Operand& value);
+    void cut(std::span<Operand> value, const Type& type);
+    // For an operation that reads integers with this sign, whatever their type says.
+    Value valueAs(Id id, bool isSigned);
+    Operand bitsOf(const Operand& component, const Type& type);
+    Operand withBits(const Operand& bits, const Type& type);
+    Operand bitCast(const Instruction& in);
 
     // ---- functions.cpp: the built-in functions of GLSL
     std::optional<Value> libraryFunction(const Instruction& in);

@@ -26,17 +26,13 @@ const std::map<spv::Op, uint32_t> kAtomics = {
 };
 // clang-format on
 
-// A bool takes a whole word.
-uint32_t inMemory(uint32_t format) {
-    return format == ztSL_BOOL ? ztSL_UINT + 0u : format;
-}
-
 // Whether no one place holds all that the pointer leads to.
 bool goesByParts(const Pointer& pointer) {
     const Type& type = *pointer.type;
     if (pointer.awaitsElement) return true;
     return pointer.space == Pointer::Memory &&
-           (type.isComposite() || (type.isVector() && pointer.layout.isRowMajor));
+           (type.isComposite() ||
+            (type.isVector() && (pointer.layout.isRowMajor || isNarrow(type))));
 }
 
 // The vector, where the pointer leads to a component.
@@ -184,8 +180,8 @@ Value Emitter::load(const Pointer& pointer) {
     }
     if (pointer.space == Pointer::Memory) {
         const Operand read = code_.load(pointer.registers->at(0)[0], sumOf(pointer.offset),
-                                        inMemory(formatOf(type)), type.count);
-        return {read.as(formatOf(type))};
+                                        memoryFormatOf(type), type.count);
+        return {isNarrow(type) ? code_.convert(read, formatOf(type)) : read.as(formatOf(type))};
     }
     result = placeOf(pointer);
     if (pointer.space == Pointer::Vertices) {
@@ -205,6 +201,17 @@ Value Emitter::load(const Pointer& pointer) {
     return result;
 }
 
+// From outside narrow numbers come with 32 bits.
+Value Emitter::loadedAs(const Type& type, const Pointer& pointer) {
+    Value result = load(pointer);
+    const auto isFromOutside = [](const Operand& place) {
+        return place.kind == ztSL_KIND_ATTRIBUTE || place.kind == ztSL_KIND_UNIFORM;
+    };
+    if (pointer.space != Pointer::Memory && std::ranges::any_of(*pointer.registers, isFromOutside))
+        cut(result, type);
+    return result;
+}
+
 void Emitter::store(const Pointer& pointer, const Value& value) {
     const Type& type = *pointer.type;
     if (goesByParts(pointer)) {
@@ -212,8 +219,12 @@ void Emitter::store(const Pointer& pointer, const Value& value) {
             store(step(pointer, i), partOf(value, type, i));
         return;
     }
-    if (pointer.space == Pointer::Memory)
-        return code_.store(addressOf(pointer), value.at(0).as(inMemory(formatOf(type))));
+    if (pointer.space == Pointer::Memory) {
+        const uint32_t format = memoryFormatOf(type);
+        return code_.store(addressOf(pointer), format == ztSL_FLOAT16 ? toHalf(value.at(0))
+                                               : isNarrow(type) ? code_.convert(value.at(0), format)
+                                                                : value.at(0).as(format));
+    }
     if (pointer.component && !pointer.component.isConstant() && stage_ == Stage::TessControl) {
         // The other components are left alone: other invocations may be writing them.
         Pointer one = pointer;
@@ -297,7 +308,7 @@ bool Emitter::accessMemory(const Instruction& in) {
         }
         case spv::OpLoad:
         case spv::OpAtomicLoad:
-            define(in, load(pointer(in[0])));
+            define(in, loadedAs(resultType(in), pointer(in[0])));
             break;
         case spv::OpStore:
             store(pointer(in[0]), value(in[1]));

@@ -69,7 +69,8 @@ void addShapes(const Type& type, Value& shapes) {
 
 uint32_t formatOf(const Type& type) {
     constexpr uint32_t kFormats[] = {ztSL_FLOAT, ztSL_INT, ztSL_UINT, ztSL_BOOL};
-    if (type.width == 32 && type.shape().rows <= 4) return kFormats[type.shape().scalar];
+    if (type.width && type.width <= 32 && type.shape().rows <= 4)
+        return kFormats[type.shape().scalar];
     spirv::notTranslated(type.width ? "numbers of " + std::to_string(type.width) + " bits"
                                     : "a value of " + Instruction{type.kind}.name());
 }

@@ -31,6 +31,15 @@ ztIMAGE_FORMAT imageFormatOf(const Type& type) {
     return found == kImageFormats.end() ? ztIMAGE_DEFAULT : found->second;
 }
 
+// Without instructions for images, code would take one of another format for one of halves.
+void requireFormat(const Type& type, Stage stage) {
+    const TZC_HW_CONFIG chip = {*ztGetHWCaps(), nullptr};
+    if (type.kind == spv::OpTypeImage && type.image.format != spv::ImageFormatUnknown &&
+        !kImageFormats.contains(type.image.format) &&
+        !NUR_Shader_HwSupportsImageInst(nullptr, &chip, stage != Stage::Compute))
+        spirv::notTranslated("an image format that only the chip could know, which has no images");
+}
+
 // Its texels have 16 bytes, of which an image holds 8.
 bool isWide(const Type& type) {
     const ztIMAGE_FORMAT format = imageFormatOf(type);
@@ -148,6 +157,7 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
                                ? -1
                                : static_cast<int32_t>(isLeaf ? elementCountOf(type) : type.count);
     const uint32_t typeId = isLeaf ? typeIdOf(inner) : 0;
+    requireFormat(inner, stage_);
     const auto matrixStride = static_cast<int16_t>(link.field ? link.field->matrixStride : 0);
     const int32_t offset = isInBlock ? static_cast<int32_t>(link.offset) : -1;
     const uint32_t precision = precisionOf(type, link.isRelaxed);
@@ -171,7 +181,8 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
                                      type.isArray(), &length, category, 0, link.parent,
                                      link.previous, imageFormatOf(inner), &position, &uniform));
         uniform->blockIndex = link.block;
-        uniform->imageFormat = ztTYPE_GetFormat(typeId);
+        uniform->imageFormat =
+            isLeaf && isNarrow(inner) ? memoryFormatOf(inner) : ztTYPE_GetFormat(typeId);
         if (isInBlock) {
             uniform->blockOffset = strideOf(type);
             uniform->blockHalf = matrixStride;
@@ -212,7 +223,8 @@ void Emitter::addUniform(const std::string& name, const Type& type, bool isRelax
 Pointer Emitter::declareUniform(const Instruction& variable) {
     const Type& type = *resultType(variable).element;
     if (type.kind == spv::OpTypeRuntimeArray)
-        spirv::notTranslated("an array of resources without a length");
+        spirv::notTranslated(
+            "an array of resources without a length, which OpenGL has no layout for");
     Value registers;
     if (module_.name(type.id) != kLooseUniforms) {
         addUniform(module_.name(variable.result), type, module_.isRelaxed(variable.result),
@@ -229,8 +241,10 @@ Pointer Emitter::declareBlocks(const Instruction& variable) {
     ztSHADER* shader = code_.shader();
     const Type& type = *resultType(variable).element;
     const Type& inner = type.withoutArrays();
-    if (type.kind == spv::OpTypeRuntimeArray || (type.isArray() && type.element->isArray()))
-        spirv::notTranslated("an array of blocks without a length, or of several dimensions");
+    if (type.kind == spv::OpTypeRuntimeArray)
+        spirv::notTranslated("an array of blocks without a length, which OpenGL has no layout for");
+    if (type.isArray() && type.element->isArray())
+        spirv::notTranslated("an array of blocks of several dimensions");
     const TZC_PROG_VK_BINDING binding = spirv::describeResource(module_, variable, "").binding;
     const bool isStorage = binding.type == TZC_DESCRIPTOR_STORAGE_BUFFER;
     const bool hasInstanceName = !module_.name(variable.result).empty();

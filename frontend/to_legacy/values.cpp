@@ -25,6 +25,12 @@ std::optional<Operand> asOneOperand(std::span<const Operand> scalars) {
     return result.picked(channels);
 }
 
+// Registers hold a half as a float.
+uint32_t constantBits(const Type& type, uint32_t literal) {
+    if (type.kind != spv::OpTypeFloat || type.width != 16) return literal;
+    return std::bit_cast<uint32_t>(NUR_ConvFloat16ToFloat32(static_cast<uint16_t>(literal)));
+}
+
 Value scalarsOf(std::span<const Operand> vector) {
     Value scalars;
     for (const Operand& part : vector)
@@ -45,7 +51,7 @@ Value Emitter::constant(const Instruction& in) {
                        {in.operands.begin() + 1, in.operands.end()}});
             return std::get<Value>(frame_->meanings.extract(in.result).mapped());
         case spv::OpConstant:
-            return {Operand::constant(formatOf(type), in[0])};
+            return {Operand::constant(formatOf(type), constantBits(type, in[0]))};
         case spv::OpConstantTrue:
             return {Operand::constant(ztSL_BOOL, 1)};
         case spv::OpConstantFalse:

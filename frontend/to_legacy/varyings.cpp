@@ -337,6 +337,7 @@ Value Emitter::addBuiltIn(Varying varying, const Type& type) {
             return {index};
         }
     }
+    if (auto known = groupBuiltIn(which)) return *known;
     if (!kBuiltInNames.contains(which)) spirv::notTranslated("built-in " + std::to_string(which));
     varying.name = kBuiltInNames.at(which);
     if (varying.isInput && varying.isPerVertex) varying.name.insert(3, "In_");
@@ -355,6 +356,16 @@ Operand Emitter::addLocalIndex() {
     decorations[spv::DecorationBuiltIn] = spv::BuiltInLocalInvocationIndex;
     return addBuiltIn({.decorations = decorations, .location = -1, .isInput = true},
                       integerType(1, false))[0];
+}
+
+Operand Emitter::addFragCoord() {
+    spirv::Decorations decorations;
+    decorations[spv::DecorationBuiltIn] = spv::BuiltInFragCoord;
+    return addVaryingRecord({.name = kBuiltInNames.at(spv::BuiltInFragCoord),
+                             .decorations = decorations,
+                             .location = -1,
+                             .isInput = true},
+                            ztTYPE_FLOAT_X4, 0)[0];
 }
 
 }  // namespace frontend::legacy

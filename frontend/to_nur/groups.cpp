@@ -1,7 +1,6 @@
 // What invocations tell each other. A subgroup has but one, so most of it is a copy or a constant.
 // The four fragments of a quad reach each other by derivatives alone.
-#include <limits>
-
+#include "spirv/groups.h"
 #include "to_nur/translator.h"
 
 namespace frontend {
@@ -11,23 +10,10 @@ std::optional<Value> Translator::groupOperation(const Instruction& in) {
         const Value moved = code_.op(NUR_OP_RSHIFT, NUR_TYPE_UINT, {ballot[0], index});
         return code_.op(NUR_OP_AND_BITWISE, NUR_TYPE_UINT, {moved, 1u});
     };
+    if (const auto own = spirv::ownValueIn(in)) return value(*own);
     switch (in.opcode) {
         case spv::OpGroupNonUniformElect:
             return code_.op(NUR_OP_NONUNIFORM_ELECT, NUR_TYPE_BOOL, {});
-        case spv::OpGroupNonUniformAll:
-        case spv::OpGroupNonUniformAny:
-        case spv::OpGroupNonUniformBroadcast:
-        case spv::OpGroupNonUniformBroadcastFirst:
-        case spv::OpGroupNonUniformShuffle:
-        case spv::OpGroupNonUniformShuffleXor:
-        case spv::OpGroupNonUniformShuffleUp:
-        case spv::OpGroupNonUniformShuffleDown:
-            return value(in[1]);
-        case spv::OpSubgroupAllKHR:
-        case spv::OpSubgroupAnyKHR:
-        case spv::OpSubgroupFirstInvocationKHR:
-        case spv::OpSubgroupReadInvocationKHR:
-            return value(in[0]);
         case spv::OpGroupNonUniformAllEqual:
         case spv::OpSubgroupAllEqualKHR:
             return Value(NUR_TYPE_BOOL, 1);
@@ -43,7 +29,7 @@ std::optional<Value> Translator::groupOperation(const Instruction& in) {
         case spv::OpGroupNonUniformBallotBitExtract:
             return code_.compare(NUR_COND_NE, bitOf(value(in[1]), code_.widened(value(in[2]))), 0u);
         case spv::OpGroupNonUniformBallotBitCount:
-            return in[1] == spv::GroupOperationExclusiveScan ? Value(0u) : bitOf(value(in[2]), 0u);
+            return spirv::isExclusiveScan(in) ? Value(0u) : bitOf(value(in[2]), 0u);
         case spv::OpGroupNonUniformBallotFindLSB:
         case spv::OpGroupNonUniformBallotFindMSB:
             return Value(0u);
@@ -63,42 +49,13 @@ std::optional<Value> Translator::groupOperation(const Instruction& in) {
             }
             return result;
         }
-        default:
-            if (in.opcode < spv::OpGroupNonUniformIAdd ||
-                in.opcode > spv::OpGroupNonUniformLogicalXor)
-                return std::nullopt;
-            return in[1] == spv::GroupOperationExclusiveScan ? exclusiveScan(in) : value(in[2]);
-    }
-}
-
-// Over nothing, it is what leaves all others as they are.
-Value Translator::exclusiveScan(const Instruction& in) {
-    constexpr float kInfinity = std::numeric_limits<float>::infinity();
-    const Type& type = module_.type(in.type);
-    const uint32_t scalar = scalarOf(typeId(type)), spare = 32 - type.width;
-    const auto identity = [&]() -> Value {
-        switch (in.opcode) {
-            case spv::OpGroupNonUniformIMul:
-            case spv::OpGroupNonUniformLogicalAnd:
-                return 1u;
-            case spv::OpGroupNonUniformFMul:
-                return 1.0f;
-            case spv::OpGroupNonUniformFMin:
-                return kInfinity;
-            case spv::OpGroupNonUniformFMax:
-                return -kInfinity;
-            case spv::OpGroupNonUniformSMin:
-                return INT32_MAX >> spare;
-            case spv::OpGroupNonUniformSMax:
-                return INT32_MIN >> spare;
-            case spv::OpGroupNonUniformUMin:
-            case spv::OpGroupNonUniformBitwiseAnd:
-                return UINT32_MAX >> spare;
-            default:
-                return 0u;
+        default: {
+            if (!spirv::isExclusiveScan(in)) return std::nullopt;
+            const Type& type = module_.type(in.type);
+            const uint32_t bits = spirv::identityOf(in, type.width);
+            return code_.op(NUR_OP_MOV, typeId(type), {{scalarOf(typeId(type)), bits}});
         }
-    };
-    return code_.op(NUR_OP_MOV, typeId(type), {{scalar, identity().bits}});
+    }
 }
 
 // ---- quads, whose corner lies at even places
@@ -134,15 +91,13 @@ Value Translator::neighbour(const Value& given, uint32_t direction) {
                : result.as(scalarOf(given.typeId));
 }
 
-// ---- the bits of the invocations at, from, behind, up to and before the own one
-
 bool Translator::declareGroupMask(const Instruction& variable) {
-    constexpr uint32_t kMasks[] = {1, 1, 0, 1, 0};
-    const uint32_t which = module_.decorations(variable.result).get(spv::DecorationBuiltIn);
-    if (which < spv::BuiltInSubgroupEqMask || which > spv::BuiltInSubgroupLtMask) return false;
+    const auto bits =
+        spirv::groupMask(module_.decorations(variable.result).get(spv::DecorationBuiltIn));
+    if (!bits) return false;
     const Type& type = *module_.type(variable.type).element;
     const Value mask = code_.op(NUR_OP_MOV, typeId(type), {0u});
-    code_.move(mask[0], kMasks[which - spv::BuiltInSubgroupEqMask]);
+    code_.move(mask[0], *bits);
     globals_[variable.result] = {.type = &type, .symbol = mask.symbol};
     return true;
 }

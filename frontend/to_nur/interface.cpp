@@ -385,8 +385,11 @@ Pointer Translator::declareResource(const Instruction& variable) {
                                  resourceTypeId(type, isSampler), 0, flags | NUR_UNIFLAG_USED);
         if (isSampledAttachment) symbol->flags |= NUR_UNIFLAG_READ_AS_TEXTURE;
         const size_t format = inner.image.format;
-        if (format && format < std::size(kImageFormats))
-            nurSymbolSetImageFormat(symbol, kImageFormats[format]);
+        const uint32_t number = format < std::size(kImageFormats) ? kImageFormats[format] : 0;
+        // Code in place of the chip's instructions would take it for one of halves.
+        if (!isSampler && format && !number && !hasImages(code_.shader()))
+            spirv::notTranslated("an image format that only the chip could know");
+        if (format) nurSymbolSetImageFormat(symbol, number);
     }
     pointer.symbol = symbol;
     pointer.awaitsElement = inner.isStruct() && type.isArray();

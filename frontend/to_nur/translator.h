@@ -170,7 +170,6 @@ class Translator {
 
     // ---- groups.cpp: subgroups and quads
     std::optional<Value> groupOperation(const Instruction& in);
-    Value exclusiveScan(const Instruction& in);
     Value isSecondInQuad(uint32_t direction);
     Value neighbour(const Value& value, uint32_t direction);
     bool declareGroupMask(const Instruction& variable);

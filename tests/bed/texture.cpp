@@ -5,6 +5,7 @@
 #include <cmath>
 #include <string_view>
 
+#include "bed/texel.h"
 #include "nur/type/table.h"
 
 using namespace tzc;
@@ -126,6 +127,13 @@ double phaseOf(const Texture& texture, const TextureRead& read) {
     return phase + 0.41 * (!read.level ? 1 + read.bias : levelOf(texture, read));
 }
 
+// In the image itself.
+uint32_t bytesOfTexel(const std::array<uint32_t, 4>& image) {
+    const uint32_t format = texelFormatOf(image);
+    if (!format) return kImageTexelBytes;
+    return texelFormat(format).bytes() / (image[3] & kSplitTexels ? 2 : 1);
+}
+
 }  // namespace
 
 uint32_t textureDirectionChannels(uint32_t samplerTypeId) {
@@ -196,7 +204,7 @@ ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address, ImageSize 
 std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t x, uint32_t y,
                                      uint32_t sliceAddress) {
     if (x >= (first[2] & 0xffff) || y >= first[2] >> 16) return std::nullopt;
-    return sliceAddress + y * first[1] + x * 4 * wordsOfTexel(first);
+    return sliceAddress + y * first[1] + x * bytesOfTexel(first);
 }
 
 std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t imageTypeId,

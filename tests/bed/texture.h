@@ -67,13 +67,6 @@ inline constexpr uint32_t kImageTexelBytes = 16;
 // The format of one whose texels are too wide for the chip: it keeps the first half of each in this
 // image, twice, and the second in another one.
 inline constexpr uint32_t kSplitTexels = 1;
-// Where no instruction knows of images, the code finds a texel by its size: in words, from this bit
-// of the format on. 0 stands for four.
-inline constexpr uint32_t kTexelWordsShift = 1;
-inline uint32_t wordsOfTexel(const std::array<uint32_t, 4>& image) {
-    const uint32_t words = (image[3] & 0xffff) >> kTexelWordsShift;
-    return words ? words : kImageTexelBytes / 4;
-}
 struct ImageSize {
     uint32_t width = 4, height = 4;
 };

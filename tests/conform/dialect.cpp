@@ -45,7 +45,8 @@ const std::pair<std::regex, const char*> kPhrases[] = {
     {std::regex(R"(\bftransform\s*\(\s*\))"), "(gl_ModelViewProjectionMatrix * gl_Vertex)"},
 };
 
-// Only an initialiser that lists every component is understood. Gives the number of elements.
+// Only an initialiser that lists every component is understood, or the one that all have, or those
+// on a matrix's diagonal. Gives the number of elements.
 size_t readInitialiser(const std::smatch& match, Uniforms& uniforms) {
     static const std::regex kNumber(R"((?:^|[(,\s])(-?[\d.][\w.+-]*))");
     static const std::regex kType(R"(float|u?int|[iu]?vec(\d)|mat(\d)(?:x(\d))?)");
@@ -65,6 +66,13 @@ size_t readInitialiser(const std::smatch& match, Uniforms& uniforms) {
     const size_t count = !isArray          ? 1
                          : !length.empty() ? std::stoul(length)
                                            : words.size() / std::max<size_t>(size, 1);
+    if (isKnown && !isArray && words.size() == 1 && size > 1) {
+        const size_t rows = digit(3, digit(2, 0));
+        const uint32_t word = words[0];
+        words.assign(size, 0);
+        for (size_t i = 0; i < size; ++i)
+            if (!rows || i / rows == i % rows) words[i] = word;
+    }
     if (!isKnown || words.size() != size * count)
         notTranslated("this initialiser of a uniform", match[0]);
     for (size_t i = 0; i < count; ++i) {

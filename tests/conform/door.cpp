@@ -88,7 +88,7 @@ void Executable::takeBack(const Chip& chip, Bindings& bindings) const {
     for (const auto& [name, address] : chip.buffers)
         bindings.buffers[name] = chip.memory.at(address);
     for (const auto& [name, address] : chip.images)
-        takePacked(chip.memory.at(address), channelBitsOf(name), imageOf(bindings, name));
+        takePacked(chip.memory.at(address), formatOf(name), imageOf(bindings, name));
 }
 
 // The one that a sampler or image has, or an element of an array of them.

@@ -46,8 +46,8 @@ class Executable {
     std::function<std::unique_ptr<Executable>(const frontend::PipelineState&)> linkAgain;
 
   protected:
-    // As texels.h counts them.
-    virtual uint32_t channelBitsOf(const std::string& image) const = 0;
+    // As texels.h has it.
+    virtual uint32_t formatOf(const std::string& image) const = 0;
 };
 
 struct Setup;
@@ -75,6 +75,7 @@ struct Setup {
     bool isRobust = false;               // with bounds behind each address
     bool hasObjects = false;             // the legacy door merges each stage from two
     bool isReloaded = false;             // saved, and run from what is loaded
+    bool isStrict = false;               // with what no rule defines, nothing passes
     bool listsCode = false;              // in the details of the verdict
 };
 

@@ -14,13 +14,24 @@ class EvaluatedCase {
     // Of any fragment, as what is drawn must not matter to it: the attributes are made up. What has
     // medium precision is taken for numbers of 16 bits, chosen by the seed.
     Drawn::Fragment drawFragment(const Bindings& bindings, uint32_t halfSeed) const;
+    // Words that depend on the order of the invocations count as written by nobody.
+    void compute(Bindings& bindings, const std::array<uint32_t, 3>& groups) const;
 
   private:
+    EvalValues runGroups(const EvalInput& input, const std::array<uint32_t, 3>& groups,
+                         bool isBackwards) const;
+
     frontend::Program program_;
     bool marksUndefined_;
     StageShaders stages_ = {};
+    NUR_Shader* kernel_ = nullptr;  // in their place
 };
 
+// Of what nobody has written: no number.
+inline constexpr uint32_t kUndefinedWord = 0x7fc00000;
+
+// The texels of an image as texels.h has them, for the chip in use.
+uint32_t formatOf(const frontend::Program& program, const std::string& image);
 // What a Vulkan program gets for what the application has set.
 EvalInput inputFor(const frontend::Program& program, const Bindings& bindings);
 BufferBlocks buffersOf(const frontend::Program& program);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bed/legacy/checker.h"
+#include "bed/legacy/eval/state.h"
 #include "bed/legacy/program.h"
 #include "bed/nur/passes.h"
 #include "builtins/library/sources.h"
@@ -18,20 +19,16 @@ namespace {
 using namespace tzc;
 
 // Without the chip's image instructions, code reads the texels from memory as the format declares
-// them, and takes an image that has none for one of halves. Rows begin where those of floats would.
-uint32_t channelBitsOf(const ztSHADER* shader, const ztUNIFORM* image) {
-    if (usesImageInsts(shader)) return 32;
-    switch (image->fieldHalf) {
-        case ztIMAGE_DEFAULT:
-        case ztIMAGE_RGBA16F:
-            return 16;
-        case ztIMAGE_RGBA8:
-            return 8;
-        case ztIMAGE_R32F:
-            notTranslated(kOneChannel);
-        default:
-            return 32;
-    }
+// them, and takes an image that has none for one of halves.
+uint32_t formatOf(const ztSHADER* shader, const ztUNIFORM* image) {
+    constexpr uint8_t kFormats[] = {10, 1, 10, 3, 26, 27, 4, 13, 32, 6, 7, 16, 35, 9};
+    return usesImageInsts(shader) ? 0 : kFormats[image->fieldHalf];
+}
+
+// The float that is left in a half.
+uint32_t asHalf(uint32_t word) {
+    const uint32_t half = NUR_ConvFloat32ToFloat16(std::bit_cast<float>(word));
+    return std::bit_cast<uint32_t>(NUR_ConvFloat16ToFloat32(static_cast<uint16_t>(half)));
 }
 
 // Whose precisions count.
@@ -115,10 +112,11 @@ class OpenGlProgram final : public Executable {
     std::string listing() const override { return program_.listing(); }
 
   private:
-    uint32_t channelBitsOf(const std::string& image) const override { return images_.at(image); }
+    uint32_t formatOf(const std::string& image) const override { return images_.at(image); }
 
     struct Uniform {
         uint32_t type, length;
+        bool hasHalves;  // though its registers have floats
     };
 
     void noteUniforms(const ztSHADER* shader) {
@@ -131,13 +129,14 @@ class OpenGlProgram final : public Executable {
                 const bool isArray = uniform->flags & ztUNIFORM_FLAG_ARRAY;
                 for (int32_t i = 0; i < (isArray ? uniform->arrayLength : 1); ++i)
                     images_[isArray ? evalElementName(uniform->name, i) : uniform->name] =
-                        conform::channelBitsOf(shader, uniform);
+                        conform::formatOf(shader, uniform);
             } else if (sl::isSampler(uniform)) {
                 samplers_[uniform->name] = std::max(uniform->arrayLength, 1);
             } else if (uniform->category == ztUNIFORM_BLOCK_MEMBER) {
                 noteMember(uniformBlocksOf(shader).at(uniform->blockIndex), uniform);
             } else if (uniform->category == ztUNIFORM_NORMAL) {
-                uniforms_[uniform->name] = {uniform->type, std::max(uniform->arrayLength, 1) + 0u};
+                uniforms_[uniform->name] = {uniform->type, std::max(uniform->arrayLength, 1) + 0u,
+                                            uniform->imageFormat == ztSL_FLOAT16};
             }
         }
     }
@@ -150,22 +149,25 @@ class OpenGlProgram final : public Executable {
             name = block->name + name.substr(name.find('.'));
         Block& noted = blocks_[block->name];
         noted.byteSize = block->byteSize;
+        const EvalFormat format = evalFormatOf(uniform->imageFormat & ztUNIFORM_FORMAT_MASK);
         for (int32_t i = 0; i < std::max(uniform->arrayLength, 1); ++i) {
             noted.members.push_back(
                 {.name = uniform->flags & ztUNIFORM_FLAG_ARRAY ? evalElementName(name, i) : name,
-                 .shape = {.rows = type.components, .columns = type.rows},
+                 .shape = {format.isFloat() ? frontend::Shape::Float : frontend::Shape::Int,
+                           type.components, type.rows},
                  .offset = static_cast<uint32_t>(uniform->offset + i * uniform->blockOffset),
                  .matrixStride = static_cast<uint32_t>(uniform->blockHalf),
-                 .isRowMajor = static_cast<bool>(uniform->stageBits.isRowMajor)});
+                 .isRowMajor = static_cast<bool>(uniform->stageBits.isRowMajor),
+                 .width = format.width});
         }
     }
 
     // A register has four words. What the application has not set is 0.
     EvalInput inputFor(const Bindings& bindings) const {
         EvalInput input = {.values = kScreenValues};
-        for (const auto& [name, bits] : images_) {
+        for (const auto& [name, format] : images_) {
             const Image& image = imageOf(bindings, name);
-            input.memory[name] = asPacked(image, bits);
+            input.memory[name] = asPacked(image, format);
             input.imageSizes[name] = image.size;
         }
         addBuffers(buffers_, bindings, input);
@@ -186,7 +188,8 @@ class OpenGlProgram final : public Executable {
                 if (set == bindings.uniforms.end()) continue;
                 for (size_t i = 0; i < set->second.size() && i < type.rows * type.components; ++i) {
                     words[4 * (element * type.rows + i / type.components) + i % type.components] =
-                        asHeld(set->second[i], uniform.type);
+                        uniform.hasHalves ? asHalf(set->second[i])
+                                          : asHeld(set->second[i], uniform.type);
                 }
             }
         }
@@ -203,7 +206,7 @@ class OpenGlProgram final : public Executable {
     std::map<std::string, Block> blocks_;
     BufferBlocks buffers_;
     std::map<std::string, Uniform> uniforms_;  // as they were declared
-    std::map<std::string, uint32_t> images_;   // and the bits of a channel
+    std::map<std::string, uint32_t> images_;   // and their formats
 };
 
 }  // namespace

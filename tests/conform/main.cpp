@@ -38,13 +38,14 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --plain      without the passes that a driver asks for, such as the inliner
   --apart      through the Vulkan door, with stages that are compiled apart and joined
   --medium     with fragments of medium precision, on a chip that runs two at a time
-  --halves     through the Vulkan door, with float16_t in place of float
+  --halves     with float16_t in place of float
   --robust     with accesses that are checked against the bounds of their buffers
   --objects    through the legacy door, with each stage merged from two objects
   --saved      from the files that a driver keeps of programs, and the Vulkan door of shaders too
   --traced     with all that passes can tell of their work, which the budget holds to a number
   --debugged   as somebody debugs them, with debug information
   --settings   with other settings of the passes for each case
+  --strict     without the cases that pass by luck, as they rest on what no rule defines
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
   --budget=F   fail if every seventh case costs the chip more than the file F allows
@@ -81,6 +82,7 @@ constexpr struct {
     {"fs-atan-", true, "the angle of a zero whose sign decides"},
     {"gs-atan-", true, "the angle of a zero whose sign decides"},
     {"vs-atan-", true, "the angle of a zero whose sign decides"},
+    {"cs-atan-", true, "the angle of a zero whose sign decides"},
     {"fdiv-modifiers-f32", false, "a division by 0 that is to give a NaN"},
     {"builtin-float-copysign", false, "a number that is to become the NaN whose sign it takes"},
 };
@@ -160,6 +162,8 @@ Options readOptions(std::span<char*> arguments) {
             options.setup.hasObjects = true;
         } else if (argument == "--saved") {
             options.setup.isReloaded = true;
+        } else if (argument == "--strict") {
+            options.setup.isStrict = true;
         } else if (argument == "--traced") {
             options.isTraced = true;
         } else if (argument == "--debugged") {

@@ -12,10 +12,11 @@ namespace {
 const char* const kCases[] = {
     R"([vertex shader]
 uniform mat2[2] turns = mat2[2](mat2(0.0, 0.0, 0.0, 0.0), mat2(1.0, 2.0, @, 4.0));
+uniform mat2 same = mat2(1.0);
 uniform int which;
 void main() {
     gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex;
-    gl_FrontColor = vec4(turns[which][1].x);
+    gl_FrontColor = vec4((same * turns[which][1]).x);
 }
 [fragment shader]
 void main() { gl_FragColor = gl_Color; }
@@ -230,27 +231,101 @@ probe all rgba 0.25 0.25 0.25 0.25)");
     EXPECT_EQ(judgeMedium(high, *program).outcome, Outcome::Wrong);
 }
 
+void expectOnBothDoors(const std::string& text, Outcome outcome) {
+    frontend::legacy::installCompilers();
+    for (const Door door : {linkAsVulkan, linkAsOpenGl}) {
+        const Verdict verdict = runCase(text, {.door = door, .isStrict = true});
+        EXPECT_EQ(verdict.outcome, outcome)
+            << (door == linkAsOpenGl) << verdict.reason << verdict.details << text;
+    }
+}
+
 TEST(Runner, ColorsThatNoRuleDefinesAreNotWrong) {
     const std::pair<const char*, Outcome> cases[] = {
-        {"vec4(open, 1, 0, 1)", Outcome::NotTranslated},
-        {"vec4(open > 0.0 ? 0.1 : 0.2, 1, 0, 1)", Outcome::NotTranslated},
-        {"vec4(list[which + 7], 1, 0, 1)", Outcome::NotTranslated},
-        {"vec4(list[which], 1, 0, 1)", Outcome::Wrong},
+        {"open", Outcome::NotTranslated},
+        {"open > 0.0 ? 0.1 : 0.2", Outcome::NotTranslated},
+        {"list[which + 7]", Outcome::NotTranslated},
+        {"list[which]", Outcome::Wrong},
+        {"none / none", Outcome::NotTranslated},
+        {"none / none > 0.5 ? 0.1 : 0.2", Outcome::NotTranslated},
+        {"min(none / none, 0.2)", Outcome::NotTranslated},
+        {"sqrt(none - 1.0)", Outcome::NotTranslated},
+        {"pow(none, none)", Outcome::NotTranslated},
+        {"1.0 / none", Outcome::Wrong},
+        {"3 / which", Outcome::NotTranslated},
+        {"1 << which + 32", Outcome::NotTranslated},
+        {"1 << which + 31", Outcome::Wrong},
+        {"int(none + 1e20)", Outcome::NotTranslated},
     };
-    for (const auto& [color, outcome] : cases) {
-        const Verdict verdict = runCase(std::string(R"([fragment shader]
+    for (const auto& [red, outcome] : cases) {
+        expectOnBothDoors(std::string(R"([fragment shader]
 uniform int which;
+uniform float none;
 void main() {
     float open, list[3] = float[3](0.5, 0.625, 0.75);
     if (which > 0) open = list[which];
     list[which] += 0.125;
-    gl_FragColor = )") + color + R"(;
+    gl_FragColor = vec4()") + red +
+                              R"(, 1, 0, 1);
 }
 [test]
 uniform int which 0
+uniform float none 0
 draw rect -1 -1 2 2
-probe all rgba 0.3 1 0 1)");
-        EXPECT_EQ(verdict.outcome, outcome) << color << verdict.reason << verdict.details;
+probe all rgba 0.3 1 0 1)",
+                          outcome);
+    }
+}
+
+TEST(Runner, RightColorsThatNoRuleDefinesAreLuck) {
+    const std::pair<const char*, Outcome> cases[] = {
+        {"open * 0.0", Outcome::NotTranslated},
+        {"none == 0.0 ? 0.0 : open", Outcome::Passed},
+        {"max(none / none, 0.0)", Outcome::NotTranslated},
+    };
+    for (const auto& [red, outcome] : cases) {
+        expectOnBothDoors(std::string(R"([fragment shader]
+uniform float none;
+void main() {
+    float open;
+    if (none > 0.0) open = 1.0;
+    gl_FragColor = vec4()") + red +
+                              R"(, 1, 0, 1);
+}
+[test]
+uniform float none 0
+draw rect -1 -1 2 2
+probe all rgba 0 1 0 1)",
+                          outcome);
+    }
+}
+
+TEST(Runner, TheOrderOfInvocationsIsNobodysFault) {
+    const std::pair<const char*, Outcome> cases[] = {
+        {"imageStore(picture, ivec2(0), vec4(0.125 * own));", Outcome::NotTranslated},
+        {"imageStore(picture, ivec2(own, 0), vec4(0.125 * own));", Outcome::Wrong},
+        {"sums[own] = own; imageStore(picture, ivec2(own, 0), vec4(sums[own ^ 1]));",
+         Outcome::NotTranslated},
+        {"sums[own] = own; barrier(); imageStore(picture, ivec2(own, 0), vec4(sums[own ^ 1]));",
+         Outcome::Wrong},
+    };
+    for (const auto& [code, outcome] : cases) {
+        expectOnBothDoors(std::string(R"([compute shader]
+layout(local_size_x = 4) in;
+writeonly uniform image2D picture;
+shared int sums[4];
+void main() {
+    int own = int(gl_LocalInvocationID.x);
+    )") + code + R"(
+}
+[test]
+uniform int picture 1
+texture rgbw 1 (4, 1) GL_RGBA8
+image texture 1 GL_RGBA8
+fb tex 2d 1
+compute 1 1 1
+probe rgb 0 0 0.3 0.3 0.3)",
+                          outcome);
     }
 }
 
@@ -393,7 +468,7 @@ TEST(Runner, WhatItDoesNotKnowDoesNotPass) {
         {shader + "[test]\nblend GL_ONE", "the command blend"},
         {shader + "[test]\nprobe depth 0 0 1", "this kind of probe"},
         {shader + "[vertex program]", "the section [vertex program]"},
-        {shader + "uniform vec2 v = vec2(1.0);", "this initialiser of a uniform"},
+        {shader + "uniform vec3 v = vec3(1.0, 2.0);", "this initialiser of a uniform"},
         {shader + "void", "text that glslang or clang does not take"},
     };
     for (const auto& [text, reason] : cases) {

@@ -123,6 +123,7 @@ class Script {
         } else if (line.take("compute")) {
             std::array<uint32_t, 3> groups;
             for (uint32_t& count : groups) count = line.integer();
+            if (conditions_.reference) return conditions_.reference->compute(bindings_, groups);
             Chip chip = program_.load(bindings_, groups);
             chip.dispatch(groups);
             program_.takeBack(chip, bindings_);
@@ -516,8 +517,12 @@ Verdict run(const Case& source, const Setup& setup, const Judge& judge) {
 }
 
 Verdict runPlainly(const Case& source, const Setup& setup) {
-    return run(source, setup,
-               [&](const Executable& program) { return judgePlainly(source, program); });
+    return run(source, setup, [&](const Executable& program) -> Verdict {
+        const Verdict verdict = judgePlainly(source, program);
+        if (setup.isStrict && verdict.outcome == Outcome::Passed && passesByLuck(source, program))
+            return {Outcome::NotTranslated, "a colour that is right by luck"};
+        return verdict;
+    });
 }
 
 // Where 16 bits do not hold the numbers of a case, it must pass with more.

@@ -23,6 +23,8 @@ std::vector<std::string> play(const Case& source, const Executable& program,
 // Whether each wrong colour is one that the text allows: it rests on what no rule defines, such as
 // an index out of range or a variable that is read before it is written.
 bool allowsWrongColors(const Case& source, const Executable& program);
+// The same of a right colour, as far as the evaluator can say it.
+bool passesByLuck(const Case& source, const Executable& program);
 // Whether the evaluator stops at such a thing in any draw.
 bool lacksMeaning(const Case& source, const Executable& program);
 

@@ -1,45 +1,46 @@
 #include "conform/texels.h"
 
 #include <algorithm>
-#include <cmath>
+#include <cstring>
 
-#include "bed/half.h"
+#include "bed/texel.h"
 
 namespace conform {
 namespace {
 
-size_t wordOf(const Image& image, size_t channel, uint32_t bits) {
-    const size_t row = 4 * image.size.width;
-    return channel / row * row + channel % row * bits / 32;
-}
-
-uint32_t shiftOf(size_t channel, uint32_t bits) {
-    return channel * bits % 32;
-}
-
-uint32_t packed(uint32_t word, uint32_t bits) {
-    const float value = std::bit_cast<float>(word);
-    if (bits == 16) return floatToHalf(value);
-    return bits == 8 ? std::lround(std::clamp(value, 0.0f, 1.0f) * 255) : word;
-}
-
-uint32_t unpacked(uint32_t word, uint32_t bits) {
-    if (bits == 16) return std::bit_cast<uint32_t>(halfToFloat(word & 0xffff));
-    return bits == 8 ? std::bit_cast<uint32_t>((word & 0xff) / 255.0f) : word;
+// Calls visit(its four words in the image, the byte at which it begins in memory).
+template <class Words, class Visit>
+void forEachTexel(Words& words, const Image& image, uint32_t format, Visit visit) {
+    const size_t bytes = texelFormat(format).bytes(), width = image.size.width;
+    for (size_t i = 0; i < words.size() / 4; ++i)
+        visit(words.data() + 4 * i, i / width * width * kImageTexelBytes + i % width * bytes);
 }
 
 }  // namespace
 
-std::vector<uint32_t> asPacked(const Image& image, uint32_t bits) {
-    std::vector<uint32_t> words(image.words.size());
-    for (size_t i = 0; i < words.size(); ++i)
-        words[wordOf(image, i, bits)] |= packed(image.words[i], bits) << shiftOf(i, bits);
-    return words;
+std::vector<uint32_t> asPacked(const Image& image, uint32_t format) {
+    if (!format) return image.words;
+    std::vector<uint32_t> packed(image.words.size());
+    forEachTexel(image.words, image, format, [&](const uint32_t* words, size_t at) {
+        const Texel texel =
+            packTexel(texelFormat(format), {words[0], words[1], words[2], words[3]});
+        std::memcpy(reinterpret_cast<char*>(packed.data()) + at, texel.data(),
+                    texelFormat(format).bytes());
+    });
+    return packed;
 }
 
-void takePacked(const std::vector<uint32_t>& words, uint32_t bits, Image& image) {
-    for (size_t i = 0; i < image.words.size(); ++i)
-        image.words[i] = unpacked(words[wordOf(image, i, bits)] >> shiftOf(i, bits), bits);
+void takePacked(const std::vector<uint32_t>& packed, uint32_t format, Image& image) {
+    if (!format) {
+        image.words = packed;
+        return;
+    }
+    forEachTexel(image.words, image, format, [&](uint32_t* words, size_t at) {
+        Texel texel = {};
+        std::memcpy(texel.data(), reinterpret_cast<const char*>(packed.data()) + at,
+                    texelFormat(format).bytes());
+        std::ranges::copy(unpackTexel(texelFormat(format), texel), words);
+    });
 }
 
 }  // namespace conform

@@ -1,14 +1,12 @@
-// Images as code finds them in memory on a chip without image instructions: texels of four channels
-// that have 8, 16 or 32 bits. Rows begin where those of floats would.
+// Images as code finds them in memory on a chip without image instructions: in a format of
+// bed/texel.h, or for 0 with four words to a texel. Rows begin where those of four words would.
 #pragma once
 
-#include "bed/nur/eval/eval.h"
 #include "conform/door.h"
 
 namespace conform {
 
-inline constexpr char kOneChannel[] = "an image of one channel that code finds in memory";
-std::vector<uint32_t> asPacked(const Image& image, uint32_t channelBits);
-void takePacked(const std::vector<uint32_t>& words, uint32_t channelBits, Image& image);
+std::vector<uint32_t> asPacked(const Image& image, uint32_t format);
+void takePacked(const std::vector<uint32_t>& words, uint32_t format, Image& image);
 
 }  // namespace conform

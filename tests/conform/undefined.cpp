@@ -14,6 +14,8 @@ namespace {
 // How the evaluator names them.
 constexpr const char* kWithoutMeaning[] = {"nobody wrote", "behind the variable",
                                            "behind the constant", "no such", "never to be reached"};
+// The vertices of a draw are made up, so that their numbers may lead anywhere.
+constexpr const char* kWithoutMeaningInWorkGroups[] = {"no word of memory", "come to the barrier"};
 
 Color foundColor(const std::string& complaint) {
     constexpr std::string_view kFound = "found ";
@@ -29,7 +31,13 @@ Color foundColor(const std::string& complaint) {
     return color;
 }
 
+// Of a buffer
+bool isOpenWord(const std::string& complaint) {
+    return complaint.ends_with("found " + std::to_string(kUndefinedWord));
+}
+
 bool allows(const std::string& reference, const std::string& complaint) {
+    if (isOpenWord(reference)) return true;
     constexpr float kTolerance = 0.01f;
     const Color known = foundColor(reference), given = foundColor(complaint);
     bool isOpen = false;
@@ -46,9 +54,12 @@ bool asksReference(const Case& source, Judge judge) {
     try {
         return judge(EvaluatedCase(source, true));
     } catch (const EvalError& error) {
-        return std::ranges::any_of(kWithoutMeaning, [&](const char* words) {
+        const auto isSaid = [&](const char* words) {
             return error.what.find(words) != error.what.npos;
-        });
+        };
+        return std::ranges::any_of(kWithoutMeaning, isSaid) ||
+               (source.sources[0].stage == frontend::Stage::Compute &&
+                std::ranges::any_of(kWithoutMeaningInWorkGroups, isSaid));
     } catch (const Verdict&) {  // which it cannot say
         return false;
     } catch (const frontend::Error&) {
@@ -66,6 +77,20 @@ bool allowsWrongColors(const Case& source, const Executable& program) {
             if (!complaints[i].empty() && !allows(known[i], complaints[i])) return false;
         return true;
     });
+}
+
+bool passesByLuck(const Case& source, const Executable& program) {
+    try {
+        const EvaluatedCase reference(source, true);
+        return std::ranges::any_of(
+            play(source, program, {.reference = &reference}), [](const std::string& complaint) {
+                return complaint.find("nan") != complaint.npos || isOpenWord(complaint);
+            });
+    } catch (const EvalError&) {
+    } catch (const Verdict&) {
+    } catch (const frontend::Error&) {
+    }
+    return false;
 }
 
 bool lacksMeaning(const Case& source, const Executable& program) {

@@ -4,7 +4,6 @@
 #include "bed/program/linked.h"
 #include "bed/program/resources.h"
 #include "conform/evaluated.h"
-#include "conform/texels.h"
 #include "hep.h"
 #include "nur/views.h"
 #include "tzc/nur/setters.h"
@@ -13,9 +12,25 @@
 namespace conform {
 namespace {
 
+// OpenGL knows the format of an image that is only written by its texture. Where code has to pack
+// the texels, an application of Vulkan declares it.
+void declareFormats(NUR_Shader* shader) {
+    constexpr uint32_t kFourHalves = 10;
+    const TZC_HW_CONFIG chip = {*ztGetHWCaps(), nullptr};
+    if (NUR_Shader_HwSupportsImageInst(shader, &chip, false)) return;
+    for (const uint32_t id : tzc::idsOf(shader->uniforms)) {
+        NUR_Symbol* symbol = tzc::symbolAt(shader, id);
+        if (symbol->kind == NUR_SYM_IMAGE && !symbol->imageFormat)
+            nurSymbolSetImageFormat(symbol, kFourHalves);
+    }
+}
+
 std::vector<NUR_Shader*> shadersOf(const frontend::Program& program) {
     std::vector<NUR_Shader*> shaders;
-    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    for (const frontend::Shader& shader : program.shaders()) {
+        declareFormats(shader.nur.get());
+        shaders.push_back(shader.nur.get());
+    }
     return shaders;
 }
 
@@ -23,13 +38,12 @@ class VulkanProgram final : public Executable {
   public:
     VulkanProgram(const Case& source, const CompileSetup& setup, bool isMedium)
         : program_(frontend::compileGlsl(source.sources), source.pipeline),
-          chip_(setup.chip),
           linked_(isMedium ? shadersOfEs(program_, setup.chip) : shadersOf(program_), setup) {
         requireLinked(linked_.status, linked_.complaint, linked_.complaint);
     }
 
     Chip load(const Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
-        EvalInput input = inputFor(bindings);
+        EvalInput input = inputFor(program_, bindings);
         input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
         Resources resources(input);
         Hardware hardware = linked_.load();
@@ -59,34 +73,11 @@ class VulkanProgram final : public Executable {
     std::string listing() const override { return linked_.listing(); }
 
   private:
-    // Without the chip's image instructions, code reads the texels as the format declares them.
-    uint32_t channelBitsOf(const std::string& image) const override {
-        constexpr uint32_t kR32f = 3, kRgba16f = 10, kRgba8 = 26;
-        for (const frontend::Shader& shader : program_.shaders()) {
-            if (NUR_Shader_HwSupportsImageInst(shader.nur.get(), &chip_, false)) continue;
-            for (const uint32_t id : tzc::idsOf(shader.nur->uniforms)) {
-                const NUR_Symbol* symbol = tzc::symbolAt(shader.nur.get(), id);
-                if (symbol->kind != NUR_SYM_IMAGE ||
-                    image.substr(0, image.find('[')) !=
-                        tzc::textAt(shader.nur.get(), symbol->nameId))
-                    continue;
-                if (symbol->imageFormat == kR32f) notTranslated(kOneChannel);
-                if (symbol->imageFormat == kRgba8) return 8;
-                if (symbol->imageFormat == kRgba16f) return 16;
-            }
-        }
-        return 32;
-    }
-
-    EvalInput inputFor(const Bindings& bindings) const {
-        EvalInput input = conform::inputFor(program_, bindings);
-        for (const auto& [name, image] : imagesOf(program_, bindings))
-            input.memory[name] = asPacked(*image, channelBitsOf(name));
-        return input;
+    uint32_t formatOf(const std::string& image) const override {
+        return conform::formatOf(program_, image);
     }
 
     frontend::Program program_;
-    TZC_HW_CONFIG chip_;
     LinkedProgram linked_;
 };
 

@@ -1,5 +1,6 @@
 // What invocations tell each other: each is a subgroup of its own.
 #include "frontend/glsl_run.h"
+#include "frontend/legacy_run.h"
 
 using frontend::Stage;
 
@@ -27,7 +28,7 @@ TEST(Subgroups, HaveOneInvocationEach) {
     };
     for (const auto& [code, expected] : cases) {
         SCOPED_TRACE(code);
-        const frontend::Shader shader = translated(Stage::Compute, std::string(R"(
+        const std::string text = std::string(R"(
             #extension GL_KHR_shader_subgroup_vote : require
             #extension GL_KHR_shader_subgroup_arithmetic : require
             #extension GL_KHR_shader_subgroup_ballot : require
@@ -35,10 +36,12 @@ TEST(Subgroups, HaveOneInvocationEach) {
             #extension GL_KHR_shader_subgroup_shuffle_relative : require
             layout(local_size_x = 2) in;
             buffer Data { int x; ivec4 r; };
-            void main() { subgroupBarrier(); r = ivec4()") + code + "); }");
-        const EvalResult ran =
-            runBothWays(shader, {.values = {{"gl_WorkGroupID", {0, 0, 0}}},
-                                 .memory = {{"Data", {5, 0, 0, 0, 0, 0, 0, 0}}}});
+            void main() { subgroupBarrier(); r = ivec4()") +
+                                 code + "); }";
+        const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}},
+                                 .memory = {{"Data", {5, 0, 0, 0, 0, 0, 0, 0}}}};
+        const EvalResult ran = runBothWays(translated(Stage::Compute, text), input);
+        expectOnEachRoad(text, input, ran);
         if (!ran.error.empty()) continue;
         const std::vector<EvalWord>& words = ran.memory.at("Data");
         expectInts({words.begin() + 4, words.end()}, expected);

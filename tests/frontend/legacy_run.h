@@ -65,3 +65,14 @@ void computeOnEachRoad(const std::string& text, const EvalInput& input, Check ch
                        bool mayNotFit = false) {
     computeOnEachRoad(std::vector{text}, input, check, roads, mayNotFit);
 }
+
+// The blocks become what they have become through the other door.
+inline void expectOnEachRoad(const std::string& text, const EvalInput& input,
+                             const EvalResult& expected) {
+    EvalResult ofBlocks;
+    for (const auto& [name, words] : expected.memory)
+        if (input.memory.contains(name)) ofBlocks.memory[name] = words;
+    computeOnEachRoad(text, input, [&](const EvalValues& memory) {
+        EXPECT_EQ(difference(ofBlocks, {.memory = memory}), "");
+    });
+}

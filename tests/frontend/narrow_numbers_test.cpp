@@ -1,6 +1,7 @@
 // Numbers of 8 and 16 bits in GLSL: in memory, between stages, and computed with.
 #include "bed/half.h"
 #include "frontend/glsl_run.h"
+#include "frontend/legacy_run.h"
 
 using frontend::Stage;
 
@@ -15,7 +16,7 @@ const std::string kExtensions = R"(#version 450
 // `code` is the body of main, behind blocks of the same numbers in each width.
 EvalResult compute(const std::string& code, const std::vector<uint32_t>& words) {
     SCOPED_TRACE(code);
-    const frontend::Shader shader = translated(Stage::Compute, kExtensions + R"(
+    const std::string text = kExtensions + R"(
         layout(local_size_x = 1) in;
         struct Mixed { float16_t half_; int8_t byte_; uint16_t word; f16vec3 rest; i8vec4 bytes; };
         layout(binding = 0, std430) buffer Data {
@@ -24,12 +25,15 @@ EvalResult compute(const std::string& code, const std::vector<uint32_t>& words) 
         };
         layout(binding = 1, std430) buffer Result { float r[4]; int n[4]; };
         layout(push_constant) uniform Pushed { float16_t pushedHalf; int16_t pushedShort; };
-        void main() { )" + code + " }");
+        void main() { )" + code +
+                             " }";
     EvalInput input;
     input.memory["Data"] = words;
     input.memory["Result"] = std::vector<uint32_t>(8);
     input.memory["Pushed"] = {0xfff9c000};  // -2, -7
-    return runBothWays(shader, input);
+    const EvalResult result = runBothWays(translated(Stage::Compute, text), input);
+    expectOnEachRoad(text, input, result);
+    return result;
 }
 
 // h = 1.5, -2, 0.25, 1000, 3, 4, 5, 6; s = -300, 7, 20000, -1; u = 1, 65535, 40000, 9

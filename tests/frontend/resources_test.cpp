@@ -277,9 +277,9 @@ TEST(Resources, TexturesSayTheirLevels) {
     }
 }
 
-// Loads, stores, sizes and atomics. The images of the chip have one format, of four words, and
-// those that it has no instructions for any of whole words.
-TEST(Resources, ImagesOfEveryShape) {
+// Loads, stores, sizes and atomics. Instructions for images find texels of four words, and code in
+// their place what the format says.
+TEST(Resources, ImagesOfEveryShapeAndFormat) {
     const struct {
         const char *shape, *place, *size;
     } shapes[] = {{"1D", "i", "x"},
@@ -290,36 +290,46 @@ TEST(Resources, ImagesOfEveryShape) {
                   {"1DArray", "ivec2(i, 2)", "xy"},
                   {"2DArray", "ivec3(i, 2, 3)", "xyz"},
                   {"CubeArray", "ivec3(i, 1, 3)", "xyz"}};
-    const std::pair<const char*, std::string> formats[] = {
-        {"r32i", "i"}, {"r32ui", "u"}, {"rgba16f", ""}, {"rgba8", ""}, {"rgba32i", "i"}};
-    for (const auto& [shape, place, size] : shapes) {
-        for (const auto& [format, letter] : formats) {
+    const std::string formats[] = {
+        "r32i",        "r32ui",      "rgba16f",   "rgba8",      "rgba32i",  // of every shape
+        "rgba32f",     "rg32f",      "r32f",      "rg16f",      "r16f",     "rgba16",
+        "rgb10_a2",    "rg16",       "rg8",       "r16",        "r8",       "rgba16_snorm",
+        "rgba8_snorm", "rg16_snorm", "rg8_snorm", "r16_snorm",  "r8_snorm", "rgba16i",
+        "rgba8i",      "rg32i",      "rg16i",     "rg8i",       "r16i",     "r8i",
+        "rgba32ui",    "rgba16ui",   "rgba8ui",   "rgb10_a2ui", "rg32ui",   "rg16ui",
+        "rg8ui",       "r16ui",      "r8ui"};
+    constexpr size_t kOfEveryShape = 5;
+    for (size_t i = 0; i < std::size(formats); ++i) {
+        const std::string& format = formats[i];
+        const std::string letter = format.ends_with("ui") ? "u" : format.ends_with("i") ? "i" : "";
+        for (size_t j = 0; j < std::size(shapes); ++j) {
+            if (i >= kOfEveryShape && i % std::size(shapes) != j) continue;
+            const auto& [shape, place, size] = shapes[j];
             SCOPED_TRACE(std::string(shape) + " of " + format);
             const std::string at = std::string("(images[which], ") + place;
-            const bool isOfWords = std::string_view(format).find("32") != std::string_view::npos;
             const std::string atomics = "int(imageAtomicAdd" + at + ", 3)) + int(imageAtomicMax" +
                                         at + ", 9)) + int(imageAtomicCompSwap" + at + ", 9, 4))";
-            expectLinked(
-                {{Stage::Compute,
-                  "layout(local_size_x = 3) in;"
-                  "layout(set = 1, binding = 3, " +
-                      std::string(format) + ") uniform " + letter + "image" + shape +
-                      " images[2];"
-                      "layout(set = 0, binding = 0) buffer Data {" +
-                      letter +
-                      "vec4 texels[3]; ivec4 sizes[3]; int other; };"
-                      "void main() {"
-                      "    const int which = 1, i = int(gl_LocalInvocationID.x);"
-                      "    sizes[i]." +
-                      size + " = imageSize(images[0]);" +
-                      (format[0] == 'r' && format[1] == '3' ? "sizes[i].w = " + atomics + ";"
-                                                            : "") +
-                      "    texels[i] = imageLoad" + at +
-                      ");"
-                      "    imageStore(images[other & 1], " +
-                      place + ", texels[i].yxwz);" + "    texels[i] += imageLoad" + at +
-                      ").wzyx; }"}},
-                {.otherChip = isOfWords ? "full-52" : nullptr});
+            expectLinked({{Stage::Compute,
+                           "layout(local_size_x = 3) in;"
+                           "layout(set = 1, binding = 3, " +
+                               format + ") uniform " + letter + "image" + shape +
+                               " images[2];"
+                               "layout(set = 0, binding = 0) buffer Data {" +
+                               letter +
+                               "vec4 texels[3]; ivec4 sizes[3]; int other; };"
+                               "void main() {"
+                               "    const int which = 1, i = int(gl_LocalInvocationID.x);"
+                               "    sizes[i]." +
+                               size + " = imageSize(images[0]);" +
+                               (format.starts_with("r32") && !letter.empty()
+                                    ? "sizes[i].w = " + atomics + ";"
+                                    : "") +
+                               "    texels[i] = imageLoad" + at +
+                               ");"
+                               "    imageStore(images[other & 1], " +
+                               place + ", texels[i].yxwz);" + "    texels[i] += imageLoad" + at +
+                               ").wzyx; }"}},
+                         {.otherChip = "full-52"});
         }
     }
 }

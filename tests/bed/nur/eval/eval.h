@@ -63,6 +63,8 @@ struct EvalInput {
     std::map<std::string, std::shared_ptr<const Picture>> pictures;
     // Outside the blocks reads give 0 and writes nothing. Otherwise they are errors.
     bool isRobust = false;
+    // What GLSL leaves open, such as 0 / 0, counts as written by nobody.
+    bool leavesOpen = false;
 
     ImageSize sizeOfImage(const std::string& name) const {
         return imageSizes.contains(name) ? imageSizes.at(name) : ImageSize{};

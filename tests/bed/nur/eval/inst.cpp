@@ -90,6 +90,23 @@ uint32_t saturatingForm(uint32_t opcode) {
     }
 }
 
+// Whether GLSL leaves open what a function gives for these numbers.
+bool isOpenFor(uint32_t opcode, float a, float b) {
+    switch (opcode) {
+        case NUR_OP_POW:
+            return a < 0 || (a == 0 && b <= 0);
+        case NUR_OP_LOG2:
+        case NUR_OP_RSQ:
+            return a <= 0;
+        default:
+            return false;
+    }
+}
+
+bool shifts(uint32_t opcode) {
+    return opcode == NUR_OP_LSHIFT || opcode == NUR_OP_RSHIFT;
+}
+
 }  // namespace
 
 void EvalRun::computeChannels() {
@@ -138,7 +155,11 @@ void EvalRun::computeChannels() {
             bits = evalInteger(opcode, format, a[i].bits, b[i].bits, c[i].bits);
         }
         if (!bits) throw EvalError{"an instruction that is not known"};
-        return EvalNumber{*bits, isDefined};
+        const bool isOpen = input_.leavesOpen &&
+                            (isArithmetic ? isOpenFor(opcode, a.shape.format.toFloat(a[i].bits),
+                                                      b.shape.format.toFloat(b[i].bits))
+                                          : shifts(opcode) && b[i].bits >= format.width);
+        return EvalNumber{*bits, isDefined && !isOpen};
     });
 }
 
@@ -222,7 +243,12 @@ void EvalRun::convert() {
         const auto bits =
             evalConvert(value.bits, from.shape.format, shape.format, rounding, dest->modifier);
         if (!bits) throw EvalError{"a conversion that is not known"};
-        return EvalNumber{*bits, value.isDefined};
+        // An integer that has no room for the float may be any.
+        const bool isOpen = input_.leavesOpen && from.shape.format.isFloat() &&
+                            !shape.format.isFloat() &&
+                            std::fabs(from.shape.format.toFloat(value.bits)) >=
+                                std::ldexp(1.0f, shape.format.width);
+        return EvalNumber{*bits, value.isDefined && !isOpen};
     });
 }
 

@@ -1,4 +1,6 @@
 // Operands of any type, taken apart into their components and put together again.
+#include <cmath>
+
 #include "bed/nur/eval/run.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
@@ -96,8 +98,13 @@ EvalRun::Numbers EvalRun::numbers(const NUR_Operand* operand, const EvalShape& s
                                   const Place* place) {
     Numbers value = {shape};
     const EvalFormat format = shape.format;
+    // An operation on what is no number may give anything.
+    const auto isOpen = [&](uint64_t bits) {
+        return input_.leavesOpen && format.isFloat() && std::isnan(format.toFloat(bits));
+    };
     if (operand->kind == NUR_OPND_IMMEDIATE) {
-        value.all.fill({modified(operand, format, immediateOf(operand, format)), true});
+        const uint64_t bits = modified(operand, format, immediateOf(operand, format));
+        value.all.fill({bits, !isOpen(bits)});
         return value;
     }
     const bool isLong = format.width == 64;
@@ -107,9 +114,10 @@ EvalRun::Numbers EvalRun::numbers(const NUR_Operand* operand, const EvalShape& s
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
             const uint64_t bits = uint64_t{high[channel].bits} << 32 | low[channel].bits;
             for (uint32_t lane = 0; lane < shape.lanes; ++lane) {
+                const uint64_t number =
+                    modified(operand, format, format.fit(bits >> lane * format.width));
                 value.all[i++] = {
-                    modified(operand, format, format.fit(bits >> lane * format.width)),
-                    low[channel].isDefined && high[channel].isDefined};
+                    number, low[channel].isDefined && high[channel].isDefined && !isOpen(number)};
             }
         }
     }

@@ -146,7 +146,7 @@ class EvalRun {
     // By the functions of the library, which count slices and know the size.
     void fetchTexel(std::span<NUR_Operand* const> args);
     void callImage(uint32_t intrinsic, std::span<NUR_Operand* const> args);
-    void accessTexel(std::optional<uint32_t> address, uint32_t words, const NUR_Operand* stored);
+    void accessTexel(std::optional<uint32_t> address, uint32_t format, const NUR_Operand* stored);
     void accessSplitTexel(std::array<uint32_t, 2> halves, uint32_t words,
                           const NUR_Operand* stored);
     void queryImage();

@@ -4,6 +4,7 @@
 
 #include "bed/half.h"
 #include "bed/nur/eval/ops.h"
+#include "bed/texel.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/caps.h"
@@ -445,17 +446,19 @@ std::optional<EvalRegister> EvalState::suppliedValue(const NUR_Symbol* symbol,
 
 // What its texels are like in this stage of the chip in use.
 static uint32_t formatOf(const NUR_Symbol* image, uint32_t typeId) {
-    constexpr uint32_t kWholeWords = 9;  // these formats come first, each with 4, 2 and 1 words
-    const uint32_t format = image->imageFormat;
-    const bool isWide = format && format <= kWholeWords && format % 3 == 1;
-    const bool isSplit = isWide && !(builtinType(typeId).flags & NUR_BUILTIN_IMAGE_BUFFER) &&
+    constexpr uint32_t kFourWords[] = {1, 4, 7}, kFourHalves[] = {10, 13, 16};
+    const uint32_t flags = builtinType(typeId).flags;
+    const bool isSplit = std::ranges::count(kFourWords, image->imageFormat) &&
+                         !(flags & NUR_BUILTIN_IMAGE_BUFFER) &&
                          !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_FORMAT_IN_INST);
     const TZC_HW_CONFIG chip = {*ztGetHWCaps(), nullptr};
-    if (NUR_Shader_HwSupportsImageInst(shaderOf(image), &chip, false))
-        return isSplit ? kSplitTexels : 0;
-    if (!format || format > kWholeWords) return 0;
-    const uint32_t words = 4 >> (format - 1) % 3;
-    return isSplit ? kSplitTexels | 2 << kTexelWordsShift : words << kTexelWordsShift;
+    const bool isUnpacked = NUR_Shader_HwSupportsImageInst(shaderOf(image), &chip, false);
+    // One without a format is taken for one of halves.
+    const uint32_t kind = flags & NUR_BUILTIN_IMAGE_SIGNED     ? 1
+                          : flags & NUR_BUILTIN_IMAGE_UNSIGNED ? 2
+                                                               : 0;
+    const uint32_t format = image->imageFormat ? image->imageFormat : kFourHalves[kind];
+    return (isSplit ? kSplitTexels : 0) | (isUnpacked ? 0 : format << kTexelFormatShift);
 }
 
 EvalState::Registers EvalState::imageDescriptors(const std::string& name,

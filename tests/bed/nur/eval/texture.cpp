@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "bed/nur/eval/run.h"
+#include "bed/texel.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 
@@ -316,26 +317,42 @@ void EvalRun::accessImage() {
         value.fill({address.value_or(0), true});
         return writeResult(value);
     }
-    accessTexel(address, wordsOfTexel(first), isWrite ? inst_->src[2] : nullptr);
+    accessTexel(address, texelFormatOf(first), isWrite ? inst_->src[2] : nullptr);
 }
 
-// A texel of fewer words reads as (r, g, 0, 1).
-void EvalRun::accessTexel(std::optional<uint32_t> address, uint32_t words,
+// There is no address outside the image.
+void EvalRun::accessTexel(std::optional<uint32_t> address, uint32_t formatNumber,
                           const NUR_Operand* stored) {
-    EvalRegister value = stored ? readWide(stored) : EvalRegister{};
-    const bool isFloat = shapeOf(stored ? stored : inst_->dest).format.isFloat();
-    if (!stored) value.fill({0, true});
-    if (!stored && words < 4) value[3].bits = isFloat ? std::bit_cast<uint32_t>(1.0f) : 1;
-    for (uint32_t channel = 0; channel < words && address; ++channel) {
-        EvalWord& word = state_.memory.wordAt(*address + 4 * channel);
-        if (stored) {
-            value[channel].isFloat = isFloat;
-            value[channel].isStored = true;
-            word = value[channel];
-        }
-        value[channel] = word;
+    constexpr TexelFormat kFourWords = {TexelFormat::Kind::Uint, {32, 32, 32, 32}};
+    const TexelFormat& format = formatNumber ? texelFormat(formatNumber) : kFourWords;
+    const uint32_t unit = std::min(format.bytes(), 4u), count = address ? format.bytes() / unit : 0;
+    std::array<EvalNumber, 4> words = {};
+    EvalRegister value;
+    const auto wordOf = [&](uint32_t channel) -> EvalNumber& {
+        return words[format.startOf(channel) / 32];
+    };
+    if (stored) {
+        value = readWide(stored);
+        Texel channels;
+        std::ranges::transform(value, channels.begin(), &EvalWord::bits);
+        const Texel packed = packTexel(format, channels);
+        for (uint32_t i = 0; i < 4; ++i) words[i] = {packed[i], true};
+        for (uint32_t i = 0; i < 4 && format.bits[i]; ++i)
+            wordOf(i).isDefined &= value[i].isDefined;
+        const bool isFloat = shapeOf(stored).format.isFloat() && format.bits[0] == 32;
+        for (uint32_t i = 0; i < count; ++i)
+            state_.memory.write(*address + 4 * i, unit, words[i], isFloat);
+        return;
     }
-    if (!stored) writeResult(value);
+    Texel packed = {};
+    for (uint32_t i = 0; i < count; ++i) {
+        words[i] = state_.memory.read(*address + 4 * i, unit);
+        packed[i] = static_cast<uint32_t>(words[i].bits);
+    }
+    const Texel channels = unpackTexel(format, packed);
+    for (uint32_t i = 0; i < 4; ++i)
+        value[i] = {channels[i], !address || !format.bits[i] || wordOf(i).isDefined};
+    writeResult(value);
 }
 
 // Of an image with kSplitTexels. The halves lie at these addresses, each twice where a texel has
@@ -370,10 +387,10 @@ void EvalRun::callImage(uint32_t intrinsic, std::span<NUR_Operand* const> args) 
     const auto address = texelAddress(image, typeId, wordsOf(at));
     if (intrinsic != NUR_INTRIN_IMAGE_ADDR) {
         const NUR_Operand* stored = intrinsic == NUR_INTRIN_IMAGE_STORE ? args[2] : nullptr;
-        const uint32_t words = wordsOfTexel(image);
-        if (!address || !(image[3] & kSplitTexels)) return accessTexel(address, words, stored);
+        const uint32_t format = texelFormatOf(image);
+        if (!address || !(image[3] & kSplitTexels)) return accessTexel(address, format, stored);
         const uint32_t layer = state_.memory.extraLayer(image[0], typeId).address;
-        return accessSplitTexel({*address, *address - image[0] + layer}, words, stored);
+        return accessSplitTexel({*address, *address - image[0] + layer}, format ? 2 : 4, stored);
     }
     if (!address) throw EvalError{"the address of a texel outside the image"};
     EvalRegister value;
