@@ -406,8 +406,8 @@ TZC_API uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t**
                                    uint32_t size);
 /* Returns the bytes read. A stream that is cut off or of another kind, or for which memory runs
  * out, gives an empty profile: tzcIsValidSEP is 0 for each of its stages. So does a damaged one
- * where the damage breaks its form; a changed number in the right place goes unseen, and does no
- * harm before the chip runs the code. The profile must be finalised either way. */
+ * where the damage breaks its form; a changed number goes unseen, and harms nothing before the chip
+ * runs the code. Finalise the profile either way; only an unknown kind leaves it as it was. */
 TZC_API uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size,
                                      void* profile);
 

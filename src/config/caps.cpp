@@ -86,6 +86,7 @@ static void set64(ztGLSL_CAPS& caps, uint32_t word, uint64_t value) {
 
 /* Per-stage groups stand in the order that tzc/caps.h gives. */
 ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
+    if (!out) return ztSTATUS_INVALID_ARGUMENT;
     ztGLSL_CAPS& caps = *out;
     const Limits limits = queryLimits();
     const uint32_t tess = ztHW_HasFeature(&hwCaps, TZC_HW_TESSELLATION);

@@ -12,6 +12,7 @@
 #include "lower/passes.h"
 #include "nur/code/group_place.h"
 #include "nur/refusal.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
 #include "opt/common/code.h"
 #include "opt/passes.h"
@@ -153,8 +154,27 @@ TZC_ERR Pipeline::refuseWithoutCode() const {
     return tzc::refuseWithoutCode(request_->compileFlags);
 }
 
+// Whether the shader was compiled as far as its level says: then its inputs and outputs have got
+// their registers.
+TZC_ERR checkLevel(const NUR_Shader* shader) {
+    if (shader->clientKind != NUR_CLIENT_VK || shader->level <= NUR_LEVEL_HIGH) return TZC_OK;
+    for (const NUR_IdList* list : {&shader->attributes, &shader->outputs}) {
+        for (const uint32_t id : idsOf(*list)) {
+            const NUR_Symbol* symbol = symbolAt(shader, id);
+            if (!(symbol->flags & NUR_SYMFLAG_NEEDS_EXPANSION) || firstRegOf(symbol) != NUR_NONE)
+                continue;
+            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                              "the %s stage has the level %u, and was not compiled that far: that "
+                              "of a front end has NUR_LEVEL_HIGH",
+                              stageName(shader), shader->level);
+        }
+    }
+    return TZC_OK;
+}
+
 // Once, though a program's stages come here for each of their levels.
 void Pipeline::tidyUp() {
+    err_ = checkLevel(shader_);
     markGroupPlace(shader_);
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
     run(TZC_PASS(TZC_MOVFOLD));

@@ -36,6 +36,7 @@ void tzcSetDriverNURPath(uint32_t enable) {
 }
 
 ztSTATUS tzcCreatePrivateData(void*, TZC_PRIVATE_DATA** privateOut) {
+    if (!privateOut) return ztSTATUS_INVALID_ARGUMENT;
     void* memory;
     TZC_TRY(ztoOS_Allocate(nullptr, sizeof(TZC_PRIVATE_DATA), &memory));
     *privateOut = static_cast<TZC_PRIVATE_DATA*>(memory);

@@ -8,7 +8,10 @@
 #include "link/hw/link.h"
 #include "link/uniform_checks.h"
 #include "lower/high/distances.h"
+#include "nur/code/questions.h"
 #include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
 #include "profile/passes.h"
 #include "profile/program/record.h"
 #include "profile/stage_layout.h"
@@ -95,6 +98,35 @@ ProgramLinker::~ProgramLinker() {
     tzcPM_FinalizeProgramPassManager(&pm_);
 }
 
+// The components of the output that no instruction writes. Most are written last.
+uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output) {
+    uint32_t missing = leadingChannels(builtinType(output->typeId).componentCount);
+    for (const NUR_Function* function : functionsOf(shader))
+        for (const NUR_Inst* inst = lastInst(function); inst && missing; inst = inst->prev)
+            if (inst->dest && NUR_Operand_GetUnderlyingSymbol(inst->dest) == output)
+                missing &= ~inst->dest->swizzle;
+    return missing;
+}
+
+// It may be meant so, or forgotten. A colour may be meant for a part of its target, and of a
+// missing position the next stage tells. Legacy stages are asked when they are linked.
+void warnOfUnwritten(const NUR_Shader* shader) {
+    if (shader->clientKind != NUR_CLIENT_VK) return;
+    for (const uint32_t id : idsOf(shader->outputs)) {
+        const NUR_Symbol* output = symbolAt(shader, id);
+        const bool isColor = shader->kind == NUR_SHADER_FRAGMENT && output->location != -1;
+        const bool isPosition =
+            shader->state->nextKind == NUR_SHADER_FRAGMENT && isNamed(output, NUR_NAME_GL_POSITION);
+        if (!(isColor || isPosition) || !fitsOneRegister(output->typeId)) continue;
+        const uint32_t missing = unwrittenOf(shader, output);
+        const bool isPart = channelCount(missing) < builtinType(output->typeId).componentCount;
+        if (!missing || isPart != isPosition) continue;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the %s stage never writes %sits output '%s'", stageName(shader),
+                             isPart ? "some components of " : "", nameOf(output));
+    }
+}
+
 TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     TZC_TRY(checkStages());
     if (pep && !(has(TZC_COMPILE_TO_MACHINE) && has(TZC_COMPILE_CODEGEN)))
@@ -109,6 +141,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     TZC_TRY(compileTo(NUR_LEVEL_HIGH_EXPANDED));
     TZC_TRY(isGraphics() ? checkInterfaces() : layOutSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_MIDDLE));
+    std::ranges::for_each(shaders(), warnOfUnwritten);
     TZC_TRY(isGraphics() ? linkInterfaces() : packSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
     TZC_TRY(compileTo(NUR_LEVEL_MACHINE));

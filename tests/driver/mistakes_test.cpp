@@ -76,9 +76,11 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.context.hwConfig = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "hwConfig"},
         {[](Request& r) { r.param.shader = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "no shader"},
         {[](Request& r) { r.binding.arraySize = 0; }, ztSTATUS_INVALID_ARGUMENT,
-         "no descriptor .* set 0, binding 3"},
+         "arraySize of 0 at set 0, binding 3, where the fragment stage has 1 of 'surface'"},
         // the shader
         {[](Request& r) { r.shader->level = 0; }, ztSTATUS_INVALID_ARGUMENT, "nurShaderSetLevel"},
+        {[](Request& r) { r.shader->level = NUR_LEVEL_MIDDLE; }, ztSTATUS_INVALID_ARGUMENT,
+         "level 4, and was not compiled that far"},
         {[](Request& r) { r.shader->mainFunction = nullptr; }, ztSTATUS_FAILED, "called main"},
         {[](Request& r) { r.shader->clientKind = NUR_CLIENT_ES32; }, ztSTATUS_INVALID_DATA,
          "no registers, .* NUR_CLIENT_VK"},
@@ -94,6 +96,10 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "'gl_FragCord' .* no location"},
         {[](Request& r) { r.symbol("color")->location = -1; }, ztSTATUS_INVALID_DATA,
          "'color' .* no location, which nurSymbolSetLocation"},
+        {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_INSTANCE_INDEX; },
+         ztSTATUS_INVALID_DATA, "fragment stage has no built-in input 'gl_InstanceIndex'"},
+        {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_FRONT_FACING; },
+         ztSTATUS_INVALID_DATA, "'gl_FrontFacing' .* type vec4, and must be bool"},
         // an instruction
         {[](Request& r) { r.inst(NUR_OP_ADD)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "ADD .* no source 1"},
@@ -109,6 +115,16 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "JMPC .* no source 1"},
         {[](Request& r) { nurInstSetCondition(r.inst(NUR_OP_JMPC), 77); }, ztSTATUS_INVALID_DATA,
          "JMPC .* no condition"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_SET; }, ztSTATUS_INVALID_DATA,
+         "SET .* no condition"},
+        {[](Request& r) { r.inst(NUR_OP_MAD)->opcode = NUR_OP_SELECT; }, ztSTATUS_INVALID_DATA,
+         "SELECT .* no condition"},
+        {[](Request& r) {
+             NUR_Operand_SetRelIndexing(r.inst(NUR_OP_ADD)->src[1], r.symbol("tint")->id);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* an index of 'b', .* nurOperandSetIndexMode"},
+        {[](Request& r) { NUR_Operand_SetRelIndexingImmed(r.inst(NUR_OP_ADD)->src[1], 1); },
+         ztSTATUS_INVALID_DATA, "ADD .* index 1 for 'b', which is no array"},
         // operands that do not go together
         {[](Request& r) { NUR_Operand_SetImmediateInt(r.inst(NUR_OP_ADD)->src[1], 1); },
          ztSTATUS_INVALID_DATA, "ADD .* types vec4 and int"},
@@ -178,6 +194,16 @@ TEST(Mistakes, AreNamed) {
          ""},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->definition = nullptr; },
          ztSTATUS_INVALID_DATA, "JMP.* no LABEL to"},
+        {[](Request& r) {
+             NUR_Function* other;
+             EXPECT_EQ(NUR_Shader_AddFunction(r.shader.get(), 0, "f", NUR_TYPE_VOID, &other),
+                       TZC_OK);
+             NUR_Inst* label;
+             EXPECT_EQ(NUR_Function_AddInstruction(other, NUR_OP_LABEL, NUR_TYPE_UNKNOWN, &label),
+                       TZC_OK);
+             nurLabelSetDefinition(r.inst(NUR_OP_JMP)->dest->label, label);
+         },
+         ztSTATUS_INVALID_DATA, "JMP.* no LABEL in its own function"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->referrers = nullptr; },
          ztSTATUS_INVALID_DATA, "JMP.* NUR_Function_BuildLabelReferrers"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_SETP; }, ztSTATUS_FAILED,
@@ -228,13 +254,25 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "'s' and 't' are both shared memory"},
         {"group_size 1 1 1  int global i;  function @f(void)(float inparm a) { RET } "
          "function @main(void)() { PARM @f, [i]\n CALL @f\n RET }",
-         ztSTATUS_INVALID_DATA, "PARM .* types float and int"},
+         ztSTATUS_INVALID_DATA, "call of 'f' .* types float and int for 'a'"},
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5), 0.0\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* source 2, which NUR_Operand_SetTexldLod"},
         {"group_size 1 1 1  uint buffer shared s size 4294967295; uint global c; "
          "function @main(void)() { LOAD c, s, 0u\n RET }",
          ztSTATUS_INVALID_DATA, "shares 4294967295 bytes"},
+        {"group_size 1 1 1  vec2 global v;  function @f(void)(vec4 inparm a) { RET } "
+         "function @main(void)() { PARM @f, [v]\n CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "types vec4 and vec2 for 'a'"},
+        {"group_size 1 1 1  float global v;  function @f(void)(vec4 outparm a) { RET } "
+         "function @main(void)() { PARM @f, [v]\n CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "types vec4 and float for 'a'"},
+        {"group_size 1 1 1  struct S { vec4 a; } struct S buffer layout(std430 set=0 binding=3) s;"
+         "function @f(void)(vec4 inparm a) { RET } "
+         "function @main(void)() { PARM @f, [s]\n CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "LOAD must get it, from 's'"},
+        {"group_size 1 1 1  uvec3 in get_global_id;  function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "no built-in one is called so"},
         // Nobody calls it.
         {"group_size 1 1 1  function @f(void)() { CALL @f\n RET } function @main(void)() { RET }",
          ztSTATUS_OK, ""},

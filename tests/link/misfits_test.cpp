@@ -259,6 +259,14 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
          "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k.xxxx")},
          nullptr},
+        {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k")},
+         "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("vec4 out layout(location=1) more;")},
+         "the fragment stage never writes its output 'more'"},
+        {{stageText("VK:vertex", "vec4 out gl_Position;", "MOV gl_Position.xy, 1.0"),
+          fragmentText()},
+         "the vertex stage never writes some components of its output 'gl_Position'"},
+        {{vertexText(), fragmentText("", "MOV color.xyz, 1.0")}, nullptr},
     };
     for (const auto& [texts, warning] : rows) {
         LinkRequest request(useChip("full"), texts);
@@ -278,6 +286,8 @@ TEST(Misfits, Interfaces) {
          {vertexText(), pairWith(out, in)[1]},
          ztSTATUS_NO_MATCHING_OUTPUT,
          "the fragment stage reads 'v', which the vertex stage"},
+        {"an output without a location", pairWith("vec2 out v;", in), ztSTATUS_NO_MATCHING_OUTPUT,
+         "'v', which has no location in the vertex stage; nurSymbolSetLocation"},
         {"no output, but not read",
          {vertexText(), fragmentText("vec2 in layout(location=1) v flags(0x1);")},
          ztSTATUS_OK},

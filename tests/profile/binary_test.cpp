@@ -41,6 +41,7 @@ TEST(ProfileBinary, AnEmptyStageHasItsTagsInPlace) {
 
 TEST(Profiles, ThatAreNullGiveAStatus) {
     for (const ztSTATUS status : {tzcInitializeSEP(nullptr), tzcInitializePEP(nullptr),
+                                  tzcCreatePrivateData(nullptr, nullptr), ztInitGLSLCaps(nullptr),
                                   tzcInitializeHwPipelineShadersStates(nullptr, nullptr),
                                   tzcProgramHwShaderStages(nullptr, nullptr, 0),
                                   ztLinkProgram(2, nullptr, 0, nullptr, nullptr),
@@ -50,6 +51,18 @@ TEST(Profiles, ThatAreNullGiveAStatus) {
          {tzcFinalizeSEP(nullptr), tzcFinalizePEP(nullptr), tzcFinalizeKEP(nullptr),
           tzcFinalizeHwPipelineShadersStates(nullptr, nullptr), ztFreeProgramState(nullptr)})
         EXPECT_EQ(status, ztSTATUS_OK);
+}
+
+TEST(ProfileBinary, MistakesAreNamed) {
+    const OwnedPep unlinked;
+    hepTestCaptureConsole();
+    const Bytes bytes = saveProfile(TZC_EP_PROGRAM, &unlinked);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("a profile is saved that has no code"));
+    uint32_t record = 0xcc;
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcLoadEPFromBinary(9, bytes.data(), bytes.size(), &record), 0u);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("9 is no TZC_EP_KIND"));
+    EXPECT_EQ(record, 0xccu);
 }
 
 TEST(ProfileBinary, AStageComesBack) {
@@ -190,6 +203,12 @@ TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
         commands[profile == &loaded].assign(states.stateBuffer,
                                             states.stateBuffer + states.stateBufferSize / 4);
         EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&context, &states), ztSTATUS_OK);
+
+        const TZC_HW_LINK_REQUEST swapped = {
+            &context, {&profile->stages[4], {}, {}, {}, &profile->stages[0]}};
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcProgramHwShaderStages(&swapped, &states, 0), ztSTATUS_INVALID_ARGUMENT);
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("that of a stage before the one"));
     }
     EXPECT_EQ(commands[0], commands[1]);
 }

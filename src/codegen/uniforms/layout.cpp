@@ -349,7 +349,7 @@ void warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses) {
                              nameOf(declaredFor(address)), stageName(shaderOf(address)));
 }
 
-TZC_ERR refuseUnbound(const NUR_Symbol* symbol) {
+TZC_ERR refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     const char* stage = stageName(shaderOf(symbol));
     const char* name = nameOf(declaredFor(symbol));
     if (isPushedBlock(symbol) || symbol->storageClass == NUR_UNIFORM_PUSH_CONSTANT) {
@@ -363,6 +363,16 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "'%s' of the %s stage has no binding; nurSymbolSetBinding gives it one",
                           name, stage);
+    }
+    for (const TZC_PROG_VK_BINDING& entry : std::span(layout.bindings, layout.bindingCount)) {
+        const bool isThere = entry.set == static_cast<uint32_t>(symbol->descriptorSet) &&
+                             entry.binding == static_cast<uint32_t>(symbol->binding);
+        const auto count = static_cast<uint32_t>(descriptorCountOf(symbol));
+        if (!isThere || count <= entry.arraySize) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the resource layout has an arraySize of %u at set %u, binding %u, where "
+                          "the %s stage has %u of '%s'",
+                          entry.arraySize, entry.set, entry.binding, stage, count, name);
     }
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                       "the resource layout has no descriptor of its kind and for its stage at set "
@@ -388,7 +398,7 @@ TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* u
         kind == NUR_UNIFORM_UNIFORM_BLOCK_ADDR || kind == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
     if (isPlaced(symbol->uniform)) return TZC_OK;
     if (!isAddress || isPushedBlock(symbol) || symbol->descriptorSet != -1 || symbol->binding != -1)
-        return refuseUnbound(symbol);
+        return refuseUnbound(symbol, *layout_);
     symbol->flags = (symbol->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
     return unplacedAddresses->push(symbol);
 }

@@ -33,11 +33,15 @@ bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     return true;
 }
 
-// Whether no write at all comes before the read. Where some do, the front end may know that the
-// jump or the channel does not matter.
+// Whether a channel that is read has no write at all before the read. Where it has some, the front
+// end may know that the jump does not matter.
 bool isNeverWritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
-    return std::ranges::all_of(defIndexesOf(&usage),
-                               [du](uint32_t index) { return isEmit(defAt(du, index)->inst); });
+    uint32_t unwritten = channelsRead(usage.inst, usage.operand);
+    for (const uint32_t index : defIndexesOf(&usage)) {
+        const TZC_DU_DEF& def = *defAt(du, index);
+        if (!isEmit(def.inst)) unwritten &= ~(1u << def.channel);
+    }
+    return unwritten != 0;
 }
 
 // The register that a usage reads, of an array the one that it names. Null for what gets its value

@@ -1,5 +1,8 @@
 // Finds the output behind each input of a stage, keeps alive the outputs that somebody reads, and
 // gives both sides their common indices.
+#include <algorithm>
+#include <cstring>
+
 #include "link/io/interface.h"
 #include "lower/high/distances.h"
 #include "nur/code/questions.h"
@@ -56,6 +59,16 @@ TZC_ERR refusePair(TZC_ERR code, const char* what, const NUR_Symbol* output,
 }
 
 TZC_ERR refuseUnwritten(const NUR_Symbol* input, const NUR_Shader* producer) {
+    const auto lacksLocation = [&](uint32_t id) {
+        const NUR_Symbol* output = symbolAt(producer, id);
+        return output->location == -1 && !std::strcmp(nameOf(output), nameOf(input));
+    };
+    if (input->location != -1 && std::ranges::any_of(idsOf(producer->outputs), lacksLocation)) {
+        return TZC_REFUSE(TZC_ERR_NO_MATCHING_OUTPUT,
+                          "the %s stage reads '%s', which has no location in the %s stage; "
+                          "nurSymbolSetLocation gives it one",
+                          stageName(shaderOf(input)), nameOf(input), stageName(producer));
+    }
     return TZC_REFUSE(TZC_ERR_NO_MATCHING_OUTPUT,
                       "the %s stage reads '%s', which the %s stage does not write",
                       stageName(shaderOf(input)), nameOf(input), stageName(producer));

@@ -32,6 +32,33 @@ ztSTATUS release(const TZC_SYSTEM_CONTEXT* system, VideoMemoryType type, const c
     return ztSTATUS_OK;
 }
 
+// How far down the pipeline the stage works.
+uint32_t rankOf(const Sep& sep) {
+    constexpr uint32_t kRanks[] = {0, 1, 5, 4, 2, 3, 1};  // by TZC_SEP_STAGE
+    return kRanks[std::min<size_t>(stageOf(sep), std::size(kRanks) - 1)];
+}
+
+ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
+    uint32_t last = 0;
+    for (uint32_t place = 0; place < TZC_HW_STAGE_COUNT; ++place) {
+        const Sep* sep = request.stages[place];
+        if (!sep) continue;
+        if (!tzcIsValidSEP(sep)) {
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "a stage of the pipeline has no code: its profile was never filled");
+        }
+        const uint32_t rank = rankOf(*sep);
+        if (rank < last) {
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "the profile in place %u of the pipeline is that of a stage before "
+                              "the one in front of it",
+                              place);
+        }
+        last = rank;
+    }
+    return ztSTATUS_OK;
+}
+
 }  // namespace
 
 // Every command starts at an even word.
@@ -88,12 +115,7 @@ ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCont
 ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                   TZC_HW_PIPELINE_SHADERS_STATES* states, uint32_t linkFlags) {
     if (!request || !states) return ztSTATUS_INVALID_ARGUMENT;
-    for (const Sep* sep : request->stages) {
-        if (sep && !tzcIsValidSEP(sep)) {
-            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
-                              "a stage of the pipeline has no code: its profile was never filled");
-        }
-    }
+    TZC_TRY(checkStages(*request));
     StageRecord records[TZC_HW_STAGE_COUNT];
     TZC_HW_LINK_REQUEST fitted = *request;
     FittedFragment fragment;

@@ -91,7 +91,8 @@ TZC_ERR expandCalls(NUR_Function* function) {
     const NUR_Inst* prepared = nullptr;
     for (NUR_Inst* inst : instsOf(function)) {
         TZC_TRY(checkOperands(inst));  // that none is missing
-        TZC_TRY(checkTypes(inst));     // that they go together
+        TZC_TRY(checkIndices(inst));
+        TZC_TRY(checkTypes(inst));  // that they go together
         if (inst->opcode == NUR_OP_CALL) TZC_TRY(checkCall(inst, inst == prepared));
         if (inst->opcode != NUR_OP_PARM) continue;
         prepared = inst->next;
@@ -101,6 +102,19 @@ TZC_ERR expandCalls(NUR_Function* function) {
     Emitter code = Emitter::atEnd(function);
     if (!last || last->opcode != NUR_OP_RET) code.effect(NUR_OP_RET);
     return code.finish();
+}
+
+// The code of a function may have been forgotten.
+void warnIfCalled(const NUR_Function* empty) {
+    const NUR_Shader* shader = empty->shader;
+    const bool isCalled = anyInst(shader, [empty](const NUR_Inst* inst) {
+        return inst->opcode == NUR_OP_CALL && inst->dest->kind == NUR_OPND_FUNCTION &&
+               inst->dest->function == empty;
+    });
+    if (!isCalled) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the %s stage calls '%s', which has no code", stageName(shader),
+                         nameOfFunction(empty));
 }
 
 // Calls the function that initialises the global variables, where the front end has made one of its
@@ -223,6 +237,8 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     // Each invocation is a subgroup.
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1);
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0);
+    for (const NUR_Function* function : functionsOf(shader))
+        if (!firstInst(function)) warnIfCalled(function);
     for (NUR_Function* function : functionsOf(shader)) {
         TZC_TRY(checkPlaces(function, worker->mm));
         TZC_TRY(expandCalls(function));

@@ -44,6 +44,8 @@ TZC_ERR checkPlaces(const NUR_Function* function, TZC_MM* mm);
 // Whether the front end has left out something that the instruction cannot do without. The code
 // would read or write just any register.
 TZC_ERR checkOperands(const NUR_Inst* inst);
+// Whether indices are whole; a constant one that leads out of its array is mended.
+TZC_ERR checkIndices(NUR_Inst* inst);
 // Whether its operands go together by their kinds and types.
 TZC_ERR checkTypes(const NUR_Inst* inst);
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,

@@ -56,9 +56,13 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
                                       "value for the component that it gathers",
                                       "value to compare with",
                                       "value for its offset"};
+    const auto isMissing = [modifiers](uint32_t slot) {
+        if (modifiers->texld[slot]) return isEmpty(modifiers->texld[slot]);
+        const bool isGradient = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY;
+        return isGradient && (modifiers->texld[NUR_TEXLD_DX] || modifiers->texld[NUR_TEXLD_DY]);
+    };
     for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot)
-        if (modifiers->texld[slot] && isEmpty(modifiers->texld[slot]))
-            return refuse(inst, kNames[slot]);
+        if (isMissing(slot)) return refuse(inst, kNames[slot]);
     return TZC_OK;
 }
 
@@ -105,6 +109,8 @@ bool readsTextureOfValues(const NUR_Inst* inst) {
 TZC_ERR checkJump(const NUR_Inst* inst) {
     const NUR_Label* label = inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
     if (!label || !label->definition) return refuse(inst, "LABEL to go to");
+    if (functionOf(label->definition) != functionOf(inst))
+        return refuse(inst, "LABEL in its own function to go to");
     if (label->referrers) return TZC_OK;
     return refuse(inst, "LABEL that knows it: see NUR_Function_BuildLabelReferrers");
 }
@@ -114,9 +120,12 @@ TZC_ERR checkJump(const NUR_Inst* inst) {
 bool needsCondition(const NUR_Inst* inst) {
     switch (inst->opcode) {
         case NUR_OP_CMOV:
+        case NUR_OP_CMP:
         case NUR_OP_COMPARE:
         case NUR_OP_CSELECT:
         case NUR_OP_JMPC:
+        case NUR_OP_SELECT:
+        case NUR_OP_SET:
             return true;
         default:
             return inst->opcode == NUR_OP_KILL && inst->srcCount &&

@@ -117,15 +117,20 @@ uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
     return inst->dest->swizzle;
 }
 
-// Whether the swizzle leads to a component that the variable's type does not have.
-bool readsBehindVector(const NUR_Inst* inst, const NUR_Operand* source) {
+// Whether the swizzle leads from one of the channels to a component that the variable's type does
+// not have.
+bool readsBehindVector(const NUR_Operand* source, uint32_t channels) {
     if (source->kind != NUR_OPND_SYMBOL || source->symbol->kind != NUR_SYM_VARIABLE) return false;
     const NUR_BuiltinTypeInfo& type = typeInfo(source->symbol->typeId);
     if (type.regCount != 1 || type.flags & NUR_BUILTIN_PACKED || !type.channels ||
         type.channels == NUR_CHANNEL_COUNT)
         return false;
-    return NUR_Swizzle_GetUsedChannels(channelsReadFor(inst, source), source->swizzle) >>
-           type.channels;
+    return NUR_Swizzle_GetUsedChannels(channels, source->swizzle) >> type.channels;
+}
+
+TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channels) {
+    if (!readsBehindVector(source, channels)) return TZC_OK;
+    return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
 }
 
 // A vector that is read whole into a longer result has its last component in the rest of it. That
@@ -144,8 +149,7 @@ void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
 
 TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
                    const NUR_BuiltinTypeInfo& result) {
-    if (readsBehindVector(inst, source))
-        return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
+    TZC_TRY(checkComponents(inst, source, channelsReadFor(inst, source)));
     if (source->typeId == inst->dest->typeId) return TZC_OK;
     if (const NUR_Symbol* texture = textureIn(source))
         return refuseSymbol(inst, "takes a value from the texture", texture);
@@ -156,7 +160,8 @@ TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numb
     const bool isOfKind = numbers == Numbers::kAny || holdsFloats(&result) == holdsFloats(type);
     if (!isOfKind || (inst->opcode != NUR_OP_MUL && !haveOneShape(result, *type)))
         return refuseTypes(inst, result, *type);
-    if (numbers != Numbers::kAny) warnOfShortVector(inst, source, *type);
+    if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV)
+        warnOfShortVector(inst, source, *type);
     return TZC_OK;
 }
 
@@ -181,12 +186,51 @@ bool worksByComponents(uint32_t function) {
            (function >= NUR_INTRIN_RADIANS && function <= NUR_INTRIN_ATAN2);
 }
 
+// The arguments of a function of GLSL, or 0 for one that is not known here.
+uint32_t argumentCountOf(uint32_t function) {
+    switch (function) {
+        case NUR_INTRIN_CLAMP:
+        case NUR_INTRIN_NCLAMP:
+        case NUR_INTRIN_MIX:
+        case NUR_INTRIN_SMOOTHSTEP:
+        case NUR_INTRIN_FMA:
+        case NUR_INTRIN_FACEFORWARD:
+        case NUR_INTRIN_REFRACT:
+            return 3;
+        case NUR_INTRIN_MIN:
+        case NUR_INTRIN_MAX:
+        case NUR_INTRIN_NMIN:
+        case NUR_INTRIN_NMAX:
+        case NUR_INTRIN_POW:
+        case NUR_INTRIN_STEP:
+        case NUR_INTRIN_ATAN2:
+        case NUR_INTRIN_CROSS:
+        case NUR_INTRIN_DISTANCE:
+        case NUR_INTRIN_REFLECT:
+            return 2;
+        case NUR_INTRIN_LENGTH:
+        case NUR_INTRIN_NORMALIZE:
+            return 1;
+        default:
+            return worksByComponents(function) ? 1 : 0;
+    }
+}
+
+TZC_ERR checkArgumentCount(const NUR_Inst* inst) {
+    const uint32_t count = inst->src[1]->parameters->count,
+                   taken = argumentCountOf(inst->src[0]->intrinsic);
+    if (!taken || count <= taken) return TZC_OK;  // one that is missing is missed where it is read
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has %u arguments, and takes %u",
+                      nameOf(inst), stageName(functionOf(inst)->shader), count, taken);
+}
+
 // An OpenCL kernel has its arguments elsewhere, and vectors of its own.
 TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
-    if (!result || !worksByComponents(inst->src[0]->intrinsic) ||
-        inst->src[1]->kind != NUR_OPND_PARAMETERS || isOpenClKernel(functionOf(inst)->shader))
+    if (inst->src[1]->kind != NUR_OPND_PARAMETERS || isOpenClKernel(functionOf(inst)->shader))
         return TZC_OK;
+    TZC_TRY(checkArgumentCount(inst));
+    if (!result || !worksByComponents(inst->src[0]->intrinsic)) return TZC_OK;
     for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters))
         TZC_TRY(checkValue(inst, argument, Numbers::kFloatsOrIntegers, *result));
     return TZC_OK;
@@ -229,13 +273,18 @@ uint32_t sizeOf(const NUR_Symbol* block) {
     return block->storageBlock->flags & NUR_BLOCK_SHARED ? block->storageBlock->dataSize : 0;
 }
 
+bool isEmpty(const NUR_Symbol* block) {
+    const NUR_Type* type = typeInsideArrays(shaderOf(block), block->typeId);
+    return type->kind == NUR_TYPEKIND_STRUCT && fieldsOf(type).empty();
+}
+
 // Code that never runs may reach there, so that is no error.
 void warnOfAccessBehind(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockIn(inst->src[0]);
     if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
     const uint64_t end = uint64_t{inst->src[1]->immediate} + typeInfo(inst->dest->typeId).byteSize;
     const uint32_t size = sizeOf(block);
-    if (!size || end <= size) return;
+    if (end <= size || (!size && !isEmpty(block))) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage reaches to byte %u of '%s', which has %u",
                          NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
@@ -255,7 +304,9 @@ TZC_ERR checkAccess(const NUR_Inst* inst) {
         if (holdsFloats(type)) return refuseAddress(inst, operand, *type);
     }
     if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE) warnOfAccessBehind(inst);
-    return TZC_OK;
+    return inst->opcode == NUR_OP_STORE && fitsOneRegister(inst->dest->typeId)
+               ? checkComponents(inst, inst->src[2], inst->dest->swizzle)
+               : TZC_OK;
 }
 
 uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
@@ -297,11 +348,27 @@ TZC_ERR checkTexture(const NUR_Inst* inst) {
     const bool takesFloats = !(sampler.flags & NUR_BUILTIN_SAMPLER_MS);
     if (inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD)
         TZC_TRY(checkModifiers(inst, inst->src[2], takesFloats && inst->opcode != NUR_OP_TEXLD_U));
-    if (inst->opcode != NUR_OP_TEXLD || !coordinate ||
-        (holdsFloats(coordinate) == takesFloats &&
-         coordinate->componentCount >= dimensionsOf(sampler)))
-        return TZC_OK;
-    return refuseTypes(inst, sampler, *coordinate);
+    if (inst->opcode != NUR_OP_TEXLD || !coordinate) return TZC_OK;
+    const uint32_t dimensions = dimensionsOf(sampler);
+    if (holdsFloats(coordinate) != takesFloats || coordinate->componentCount < dimensions)
+        return refuseTypes(inst, sampler, *coordinate);
+    return checkComponents(inst, inst->src[1], leadingChannels(dimensions));
+}
+
+// A scalar goes to all components of a parameter, but does not take more than one back.
+bool fills(const NUR_Symbol* parameter, const NUR_BuiltinTypeInfo& type,
+           const NUR_BuiltinTypeInfo& given) {
+    if (given.kind == NUR_TYPEKIND_SCALAR && parameter->storageClass == NUR_STORAGE_INPARM)
+        return true;
+    return given.componentCount >= type.componentCount;
+}
+
+// Warns of a wait for a work group that the stage does not have.
+void warnOfLoneBarrier(const NUR_Inst* inst) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    if (shader->kind == NUR_SHADER_COMPUTE || shader->kind == NUR_SHADER_TC) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "BARRIER in the %s stage has nobody to wait for", stageName(shader));
 }
 
 }  // namespace
@@ -314,6 +381,7 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
     if (nurOpcodeIsTextureSample(opcode)) return checkTexture(inst);
     if (takesAddress(opcode)) return checkAccess(inst);
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
+    if (opcode == NUR_OP_BARRIER) warnOfLoneBarrier(inst);
     if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
         TZC_TRY(checkComparison(inst));
     if (opcode == NUR_OP_MUL || opcode == NUR_OP_DOT) TZC_TRY(checkProduct(inst));
@@ -330,8 +398,18 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                           nameOfFunction(parm->dest->function));
     }
     const NUR_BuiltinTypeInfo& type = typeInfo(parameter->typeId);
+    if (!(type.flags & NUR_BUILTIN_HAS_DATA)) return TZC_OK;
+    const NUR_Symbol* texture = textureIn(argument);
+    if (texture && type.kind != NUR_TYPEKIND_SAMPLER && !(type.flags & NUR_BUILTIN_ANY_IMAGE))
+        return refuseSymbol(parm, "takes a value from the texture", texture);
+    if (const NUR_Symbol* block = holdsFloats(&type) ? blockIn(argument) : nullptr)
+        return refuseSymbol(parm, "takes a value, where LOAD must get it, from", block);
     const NUR_BuiltinTypeInfo* given = valueTypeOf(argument);
-    const bool fits = !given || !(type.flags & NUR_BUILTIN_HAS_DATA) ||
-                      (holdsFloats(given) == holdsFloats(&type) && haveOneShape(*given, type));
-    return fits ? TZC_OK : refuseTypes(parm, type, *given);
+    const bool fits = !given || (holdsFloats(given) == holdsFloats(&type) &&
+                                 haveOneShape(*given, type) && fills(parameter, type, *given));
+    if (fits) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "a call of '%s' in the %s stage mixes the types %s and %s for '%s'",
+                      nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)),
+                      type.name, given->name, nameOf(parameter));
 }

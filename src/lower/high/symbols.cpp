@@ -73,23 +73,64 @@ TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
 
 // ---- inputs and outputs
 
-// Whether the application knows an input or output by its location alone. Members have their own,
-// and what the compiler adds needs none.
-bool isAttributeOrColor(const NUR_Symbol* io) {
+// Whether the application knows an input or output by its location alone, or by its name if it is
+// that of a compute stage. Members have their own, and what the compiler adds needs none.
+bool isFromOutside(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
+    const bool isFirst = shader->kind == NUR_SHADER_VERTEX || shader->kind == NUR_SHADER_COMPUTE;
     const bool isOutside =
-        (shader->kind == NUR_SHADER_VERTEX && io->storageClass == NUR_STORAGE_IN) ||
+        (isFirst && io->storageClass == NUR_STORAGE_IN) ||
         (shader->kind == NUR_SHADER_FRAGMENT && io->storageClass == NUR_STORAGE_OUT);
     const bool isAdded = io->flags & NUR_SYMFLAG_COMPILER_GEN || *textAt(shader, io->nameId) == '#';
     return isOutside && !isAdded && !holdsStructs(shader, io->typeId);
 }
 
+// The one stage that has the built-in input, or 0 where several may.
+uint32_t ownerOf(const NUR_Symbol* input) {
+    switch (input->nameId) {
+        case NUR_NAME_GL_VERTEX_ID:
+        case NUR_NAME_GL_VERTEX_INDEX:
+        case NUR_NAME_GL_INSTANCE_ID:
+        case NUR_NAME_GL_INSTANCE_INDEX:
+            return NUR_SHADER_VERTEX;
+        case NUR_NAME_GL_TESS_COORD:
+            return NUR_SHADER_TE;
+        case NUR_NAME_GL_FRONT_FACING:
+        case NUR_NAME_GL_POINT_COORD:
+        case NUR_NAME_GL_HELPER_INVOCATION:
+        case NUR_NAME_GL_SAMPLE_ID:
+        case NUR_NAME_GL_SAMPLE_POSITION:
+        case NUR_NAME_GL_SAMPLE_MASK_IN:
+            return NUR_SHADER_FRAGMENT;
+        case NUR_NAME_GL_NUM_WORK_GROUPS:
+        case NUR_NAME_GL_WORK_GROUP_ID:
+        case NUR_NAME_GL_WORK_GROUP_INDEX:
+        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
+        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
+        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
+            return NUR_SHADER_COMPUTE;
+        default:
+            return 0;
+    }
+}
+
+TZC_ERR checkOwner(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const uint32_t owner = io->storageClass == NUR_STORAGE_IN ? ownerOf(io) : 0;
+    // A library may be linked into any stage.
+    if (!owner || owner == shader->kind || shader->kind == NUR_SHADER_LIBRARY) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "the %s stage has no built-in input '%s'",
+                      stageName(shader), nameOf(io));
+}
+
 // Without a location, an input or output must be one that the chip knows by its name.
 TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
-    if (io->location != -1 || io->nameId < NUR_NAME_UPPER_BOUND) return TZC_OK;
-    if (std::strncmp(textAt(shader, io->nameId), "gl_", 3) != 0) {
-        if (!isAttributeOrColor(io)) return TZC_OK;
+    if (io->nameId < NUR_NAME_UPPER_BOUND) return checkOwner(io);
+    if (io->location != -1) return TZC_OK;
+    const bool isBuiltin = !std::strncmp(textAt(shader, io->nameId), "gl_", 3);
+    if (!isBuiltin && !isFromOutside(io)) return TZC_OK;
+    if (!isBuiltin && shader->kind != NUR_SHADER_COMPUTE) {
         return TZC_REFUSE(
             TZC_ERR_INVALID_DATA,
             "'%s' of the %s stage has no location, which nurSymbolSetLocation gives it", nameOf(io),
@@ -117,6 +158,9 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_LOCAL_INVOCATION_ID:
         case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
             return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "of integers" : nullptr;
+        case NUR_NAME_GL_FRONT_FACING:
+        case NUR_NAME_GL_HELPER_INVOCATION:
+            return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "bool" : nullptr;
         default:
             return nullptr;
     }

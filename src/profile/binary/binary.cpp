@@ -25,6 +25,25 @@ void describeBody(Io& io, uint32_t kind, void* profile) {
     }
 }
 
+bool hasCode(uint32_t kind, const void* profile) {
+    switch (kind) {
+        case TZC_EP_SHADER:
+            return tzcIsValidSEP(static_cast<const Sep*>(profile));
+        case TZC_EP_KERNEL:
+            return tzcIsValidSEP(&static_cast<const Kep*>(profile)->sep);
+        default:
+            return std::ranges::any_of(static_cast<const Pep*>(profile)->stages,
+                                       [](const Sep& sep) { return tzcIsValidSEP(&sep); });
+    }
+}
+
+// It may have been meant to be saved after the link.
+void warnOfEmpty(uint32_t kind, const void* profile) {
+    if (!isKnown(kind) || hasCode(kind, profile)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                         "a profile is saved that has no code: nothing was compiled into it");
+}
+
 void initialize(uint32_t kind, void* profile) {
     if (kind == TZC_EP_SHADER) (void)tzcInitializeSEP(static_cast<Sep*>(profile));
     if (kind == TZC_EP_KERNEL) (void)tzcInitializeKEP(static_cast<Kep*>(profile));
@@ -56,6 +75,7 @@ uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer,
     TZC_IO_BUFFER stream = {.capacity = kFirstCapacity};
     if (!buffer) return save(kind, profile, &stream) ? stream.capacity : 0;
 
+    warnOfEmpty(kind, profile);
     const bool isCallers = *buffer != nullptr;
     if (isCallers) {
         stream = {.capacity = size, .data = *buffer};
@@ -75,6 +95,13 @@ uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer,
 
 uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, void* profile) {
     if (!profile) return 0;
+    if (!isKnown(kind)) {
+        (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                         "%u is no TZC_EP_KIND: the profile is left as it was, and must not be "
+                         "finalised",
+                         kind);
+        return 0;
+    }
     initialize(kind, profile);
     if (!data) size = 0;
     TZC_IO_BUFFER stream = {.capacity = size, .data = const_cast<uint8_t*>(data), .fixed = 1};

@@ -207,7 +207,7 @@ void LinkedProgram::link() {
     }
     for (const ShaderPtr& shader : shaders)
         if (shader) noteResult(shader.get());
-    noteProfile(TZC_EP_PROGRAM, &pep);
+    if (status == ztSTATUS_OK) noteProfile(TZC_EP_PROGRAM, &pep);
     noteStates(states);
     if (setup_.isReloaded && status == ztSTATUS_OK) reload(pep);
     complaint = checker.complaint;

@@ -306,7 +306,7 @@ CompiledStage::CompiledStage(const NUR_Shader* source, const CompileSetup& setup
     checker.alsoCheck = std::move(alsoCheck);
     status = tzcCompileShader(&request, &sep);
     noteResult(shader);
-    noteProfile(TZC_EP_SHADER, &sep);
+    if (status == ztSTATUS_OK) noteProfile(TZC_EP_SHADER, &sep);
     complaint = checker.complaint;
     if (status != ztSTATUS_OK && complaint.empty()) {
         complaint = checker.failedPass + " failed, status " + std::to_string(status) + "\n" +

@@ -318,6 +318,9 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"INTRINSIC w.x, length, [v]"},
         {"TEXLD w, tex, v.xy, [lod, i.x]", "TEXLD .* int and float"},
         {"TEXLD w, tex, v.xy, [lod, 0.0]"},
+        {"TEXLD w, tex, vec2 v.wwww", "TEXLD .* component behind the last one of 'v'"},
+        {"TEXLD w, tex, v.xy, [dpdx, v.xy]", "TEXLD .* no value for its gradient in y"},
+        {"INTRINSIC v, normalize, [v, v, v]", "normalize .* has 3 arguments, and takes 1"},
     };
     for (const auto& [code, reason] : rows) {
         const ShaderPtr shader = readShader(inMain(R"(
@@ -389,6 +392,7 @@ TEST(Expand, RefusesAnOperandInTwoPlaces) {
 TEST(Expand, WarnsOfAVectorThatIsTooShort) {
     for (const auto& [code, isShort] : {std::pair{"MUL w, a, b", true},
                                         {"MUL w.xy, a, b", false},
+                                        {"MOV w, b", true},
                                         {"MUL w, a, b.yxxx", false},
                                         {"MUL w, a, vec4 b.xyyy", false},
                                         {"INTRINSIC w, max, [a, b]", true}}) {
@@ -399,6 +403,56 @@ TEST(Expand, WarnsOfAVectorThatIsTooShort) {
         EXPECT_EQ(hepTestTakeConsole().find("more components than 'b' has") != std::string::npos,
                   isShort)
             << code;
+    }
+}
+
+// Code that is never reached may have such an index.
+TEST(Expand, AConstantIndexBehindTheEndGivesTheLastElement) {
+    for (const auto& [code, index, last, name] :
+         {std::tuple{"MOV w, values[#]", 9, 3, "values"},
+          {"MOV values[#], w", -1, 3, "values"},
+          {"MOV w, table[#]", 3, 2, "table"},
+          {"MOV w.xyz, vec3 m[#].xyz", 7, 2, "m"},
+          {"TEXLD w, maps[#], vec2(0.5, 0.5)", 2, 1, "maps"},
+          {"LOAD w, blocks[#], 0u", 4, 1, "blocks"}}) {
+        const auto expandedWith = [code](int element) {
+            std::string text = code;
+            const ShaderPtr shader =
+                readShader(inMain(R"(
+                struct Block { vec4 a; }
+                struct Block[2] uniform layout(std140 set=0 binding=0) blocks;
+                sampler2D[2] uniform layout(set=0 binding=1) maps;
+                vec4[3] uniform table;
+                vec4[4] global values;
+                mat3 global m;
+                vec4 global w;)",
+                                  text.replace(text.find('#'), 1, std::to_string(element))));
+            EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << text;
+            return dumpShader(shader.get());
+        };
+        const std::string expected = expandedWith(last);
+        hepTestCaptureConsole();
+        EXPECT_EQ(expandedWith(index), expected) << code;
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::ContainsRegex("index " + std::to_string(index) + " for '" + name));
+    }
+}
+
+TEST(Expand, WarnsOfWhatMayBeMeant) {
+    for (const auto& [code, warning] : {std::pair{"BARRIER", "BARRIER .* nobody to wait for"},
+                                        {"LOAD w, empty, 0u", "byte 16 of 'empty', which has 0"},
+                                        {"CALL @f", "calls 'f', which has no code"},
+                                        {"CALL @g", "^$"}}) {
+        const ShaderPtr shader = readShader(inMain(R"(
+            struct Empty { }
+            struct Empty uniform layout(std140 set=0 binding=0) empty;
+            vec4 global w;
+            function @f(void)() { }
+            function @g(void)() { RET })",
+                                                   code));
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << code;
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
     }
 }
 

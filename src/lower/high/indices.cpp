@@ -1,0 +1,81 @@
+// Constant indices that lead out of their arrays, where other variables, textures or blocks lie.
+#include <algorithm>
+
+#include "lower/high/expand.h"
+#include "nur/refusal.h"
+#include "nur/type/table.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isBlock(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_UBO || symbol->kind == NUR_SYM_BUFFER;
+}
+
+bool isArray(const NUR_Symbol* symbol) {
+    return !isBuiltinType(symbol->typeId) ||
+           builtinType(symbol->typeId).kind == NUR_TYPEKIND_MATRIX;
+}
+
+// What an index of the operand counts: the blocks of an array, and else the registers, textures or
+// images of the symbol.
+uint32_t elementsOf(const NUR_Shader* shader, const NUR_Operand* operand) {
+    const NUR_Type* type = typeAt(shader, operand->symbol->typeId);
+    if (isBlock(operand->symbol)) return type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
+    const bool isTexture = builtinType(operand->typeId).kind == NUR_TYPEKIND_SAMPLER;
+    const bool isImage = builtinType(operand->typeId).flags & NUR_BUILTIN_ANY_IMAGE;
+    return NUR_Type_GetRegCountByClass(shader, type, isTexture, isImage, false,
+                                       isTexture || isImage);
+}
+
+// Code that never runs may reach behind an array, so the last element stands for what is not there.
+TZC_ERR keepInside(const NUR_Inst* inst, NUR_Operand* operand) {
+    const NUR_Symbol* symbol = operand->symbol;
+    const NUR_Shader* shader = shaderOf(symbol);
+    const int32_t index = constantOffsetOf(operand);
+    if (!isArray(symbol)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage has the index %d for '%s', which is no array",
+                          nameOf(inst), stageName(shader), index, nameOf(symbol));
+    }
+    const uint32_t count = elementsOf(shader, operand),
+                   size = isBlock(symbol) ? 1 : std::max(1u, builtinType(operand->typeId).regCount),
+                   last = count - std::min(count, size);
+    if (index >= 0 && static_cast<uint32_t>(index) <= last) return TZC_OK;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
+                         "%s in the %s stage has the index %d for '%s', and gets the last, which "
+                         "is %u",
+                         nameOf(inst), stageName(shader), index, nameOf(symbol), last);
+    NUR_Operand_SetRelIndexingImmed(operand, static_cast<int32_t>(last));
+    return TZC_OK;
+}
+
+TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
+    const NUR_Symbol* symbol = operand->symbol;
+    if (operand->isImmediateIndex) {
+        // Arrays of vertices may be declared without their length.
+        const bool isKnown =
+            symbol->kind != NUR_SYM_VIRREG && !(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX);
+        const bool isElement = isBuiltinType(operand->typeId) || isBlock(symbol);
+        return isKnown && isElement ? keepInside(inst, operand) : TZC_OK;
+    }
+    if (operand->indexMode || !operand->index) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has a register for an index of '%s', but no channel of "
+                      "it, which nurOperandSetIndexMode names",
+                      nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
+}
+
+}  // namespace
+
+TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
+    const auto check = [inst](NUR_Operand* operand) {
+        const bool isIndexed = operand && operand->kind == NUR_OPND_SYMBOL && operand->indexWord;
+        return isIndexed ? checkIndex(inst, operand) : TZC_OK;
+    };
+    for (NUR_Operand* source : AllSources(inst)) TZC_TRY(check(source));
+    return check(inst->dest);
+}
