@@ -47,6 +47,7 @@ static std::atomic<bool> isParsed;
 
 /* The first compiles of a process may run at once. */
 void ztGetOptionFromEnv(ztOPTIMIZER_OPTION* record) {
+    if (!record) return;
     static pthread_mutex_t parsing = PTHREAD_MUTEX_INITIALIZER;
     if (isParsed.load(std::memory_order_acquire)) return;
     pthread_mutex_lock(&parsing);

@@ -108,7 +108,7 @@ typedef struct ztATTRIBUTE {
     uint32_t arrayLength;
     uint32_t isArray;
     uint32_t flags;     /* ztATTRIBUTE_FLAG_* */
-    int32_t inputIndex; /* first hardware register, or -1 */
+    int32_t inputIndex; /* first hardware register, or -1; loading brings back the vertex stage's */
     uint32_t shaderMode;
     uint32_t componentModes[4];
     int32_t location;

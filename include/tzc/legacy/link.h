@@ -11,10 +11,12 @@ TZC_BEGIN_DECLS
 /* Link flags, beside those of tzc/options.h. */
 #define ztLINK_DEAD_CODE 0x1u
 #define ztLINK_LIVE_RANGES 0x2u
-#define ztLINK_DEPTH_RANGE 0x8u        /* the position's z goes from 0 to w */
-#define ztLINK_POSITION_PROLOGUE 0x10u /* these three prepare inputs of the fragment stage */
-#define ztLINK_FRONT_FACING_PROLOGUE 0x20u
-#define ztLINK_POINT_COORD_PROLOGUE 0x40u
+#define ztLINK_DEPTH_RANGE 0x8u /* the position's z goes from 0 to w */
+/* What the legacy generator does to inputs of the fragment stage before its code. The full linker
+ * looks at none of them: it gives the position its w and turns the point coordinate unasked. */
+#define ztLINK_POSITION_PROLOGUE 0x10u     /* gl_FragCoord.w, without TZC_HW_POSITION_W */
+#define ztLINK_FRONT_FACING_PROLOGUE 0x20u /* gl_FrontFacing is true for the back */
+#define ztLINK_POINT_COORD_PROLOGUE 0x40u  /* gl_PointCoord.y becomes 1 - y */
 #define ztLINK_FRAGMENT_POST_PASS 0x100u
 #define ztLINK_MULTI_GPU 0x200u
 #define ztLINK_TEXTURE_REGISTERS 0x400u /* texture loads reserve registers */

@@ -303,7 +303,8 @@ TZC_API ztSTATUS ztSHADER_SetShaderID(ztSHADER* shader, uint32_t id);
 TZC_API ztSTATUS ztSHADER_GetShaderID(const ztSHADER* shader, uint32_t* id);
 TZC_API ztSTATUS ztSHADER_GetType(const ztSHADER* shader, uint32_t* type);
 
-/* Two words: compilerType and compilerVersion. */
+/* Two words: compilerType and compilerVersion. Without them the language is ES 1.1, in which the
+ * outputs of a vertex shader have no locations. */
 TZC_API ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words);
 TZC_API ztSTATUS ztSHADER_GetCompilerVersion(ztSHADER* shader, uint32_t** words);
 TZC_API ztSTATUS ztSHADER_SetClientApiVersion(ztSHADER* shader, uint32_t client);

@@ -234,6 +234,7 @@ ztSTATUS ztSHADER_ReadBufferFromFile(const char* path, char** buffer, uint32_t* 
 // ---- legacy shaders
 
 ztSTATUS ztSHADER_WriteShaderToFile(const ztSHADER* shader, const char* path) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (!path) return ztSTATUS_FAILED;
     const auto save = shader->type == ztSHADER_TYPE_CL ? ztSHADER_SaveEx : ztSHADER_Save;
     FileContent file;
@@ -257,6 +258,7 @@ ztSTATUS ztSHADER_WriteShaderToFile(const ztSHADER* shader, const char* path) {
 }
 
 ztSTATUS ztSHADER_ReadShaderFromFile(const char* path, ztSHADER** shader) {
+    if (!path) return ztSTATUS_INVALID_ARGUMENT;
     if (*shader) return ztSTATUS_OK;
     FileContent file;
     TZC_TRY(ztSHADER_ReadBufferFromFile(path, &file.bytes, &file.size));

@@ -121,6 +121,7 @@ ztSTATUS linkStage(ztSHADER* shader, bool& hasChanged) {
 }  // namespace
 
 ztSTATUS ztSHADER_LinkBuiltinLibs(ztSHADER** slots) {
+    if (!slots) return ztSTATUS_INVALID_ARGUMENT;
     bool hasChanged = false;
     for (ztSHADER* shader : Members<ztSHADER>(slots, ztSTAGE_SLOT_COUNT)) {
         const ztSTATUS status = linkStage(shader, hasChanged);

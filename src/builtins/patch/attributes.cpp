@@ -11,6 +11,7 @@ static bool isInteger(const ztATTRIBUTE* attribute) {
 }
 
 ztSTATUS ztSHADER_ConvertIntOrUIntAttribute(ztSHADER* shader) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     sl::Emitter code(shader);
     _ztSHADER_InsertAtMainStart(code, shader);
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {

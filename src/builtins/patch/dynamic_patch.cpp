@@ -114,6 +114,7 @@ void dump(const ztSHADER* shader, const char* title) {
 }  // namespace
 
 ztSTATUS ztSHADER_DynamicPatch(ztSHADER* shader, ztPATCH_DIRECTIVE* list) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     dump(shader, "Before Dynamic Patche (recompile) Shader");
     shader->flags &= ~uint32_t{ztSHADER_FLAG_LONG_DIRECTIVE};
     const ztSTATUS status = applyAll(shader, list);

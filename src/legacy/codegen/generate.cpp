@@ -108,6 +108,8 @@ ztHINTS firstHints(const ztHW_CAPS& caps) {
     ztHINTS hints{};
     std::memset(hints.stageCodeSlots, 0xff, sizeof hints.stageCodeSlots);
     std::ranges::fill(hints.psOutputRegs, UINT32_MAX);
+    hints.psPointCoordComp = hints.psRtIndexComp = hints.psPrimIdComp = UINT32_MAX;
+    hints.psSpecialInputCode = UINT32_MAX;
     hints.unifiedConstMode = kConstantsAtBothEnds;
     hints.vsInstEnd = hints.psInstStart = UINT32_MAX;
     hints.packedConstRegCount = hints.packedPsConstBase = UINT32_MAX;

@@ -4,7 +4,6 @@
 
 #include "legacy/convert/operands.h"
 #include "legacy/shader/opcodes.h"
-#include "legacy/shader/refusal.h"
 #include "nur/code/opcode_table.h"
 
 namespace tzc::convert {
@@ -98,9 +97,7 @@ class Writer {
                                 !which && hasAddress(inst_) ? 1 : form_.count);
     }
     uint32_t opcode() const;
-    bool lacksSource(const NUR_OpcodeInfo& info) const;
     bool readsTexture() const { return inst_.opcode == ztSL_TEXLD || inst_.opcode == ztSL_TEXLDP; }
-    ztSTATUS checkTexture() const;
     void writeTwin();
     void writeJump(NUR_Label* label);
     void writeCall();
@@ -120,31 +117,10 @@ uint32_t Writer::opcode() const {
     return form_.choose ? form_.choose(c_.shader, index_) : form_.opcode;
 }
 
-// Only plain arithmetic needs all: a condition may test one, and other operations have defaults.
-bool Writer::lacksSource(const NUR_OpcodeInfo& info) const {
-    if (!(info.flags & NUR_OPF_COMPONENTWISE) || info.flags & NUR_OPF_HAS_CONDITION) return false;
-    return (info.sourceCount == 2 && inst_.source[1].kind == ztSL_KIND_NONE) ||
-           (info.sourceCount == 1 && inst_.source[0].kind == ztSL_KIND_NONE);
-}
-
-ztSTATUS Writer::checkTexture() const {
-    const sl::Source texture = sl::sourceOf(inst_, 0);
-    const ztUNIFORM* uniform =
-        texture.isUniform() ? sl::uniformByNumber(c_.shader, texture.number()) : nullptr;
-    return uniform ? sl::checkTexture(c_.shader, uniform) : ztSTATUS_OK;
-}
-
 // Sources that NUR has no place for are dropped.
 void Writer::writeTwin() {
     const uint32_t opcode = this->opcode();
     const NUR_OpcodeInfo* info = NUR_Opcode_GetInfo(opcode);
-    if (lacksSource(*info)) {
-        code_.check(TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s shader has no %s source",
-                               NUR_OpcodeNames[opcode], sl::stageName(c_.shader),
-                               inst_.source[0].kind == ztSL_KIND_NONE ? "first" : "second"));
-        return;
-    }
-    if (readsTexture() && failed(checkTexture())) return (void)code_.check(TZC_ERR_NOT_A_SAMPLER);
     const Value a = info->sourceCount > 0 ? source(0) : Value();
     const Value b = info->sourceCount > 1 ? source(1) : Value();
     const Value c = opcode == NUR_OP_CLAMP0MAX ? Value(0) : Value();

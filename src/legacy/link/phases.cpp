@@ -115,6 +115,7 @@ void Link::dump(Slot slot, std::string_view title) const {
 // ---------------------------------------------------------------- the shaders
 
 ztSTATUS Link::prepare() {
+    for (const ztSHADER* shader : present(stages_)) TZC_TRY(checkHandedOver(shader));
     return ztPreLinkShaders(stages_.data(), flags_);
 }
 

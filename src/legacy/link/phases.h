@@ -19,6 +19,9 @@ inline uint32_t linkLevel() {
     return ztGetNURCGLevel(chipHas(TZC_HW_FULL_LINKER));
 }
 
+// What a front end hands over, before the link changes it.
+ztSTATUS checkHandedOver(const ztSHADER* shader);
+
 class Link {
   public:
     Link(const Stages& stages, uint32_t flags, bool isKernel = false)

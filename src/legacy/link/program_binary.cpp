@@ -443,6 +443,7 @@ ztSTATUS ztLoadCLSingleKernel(const void* buffer, uint32_t size, ztSHADER* shade
 }
 
 ztSTATUS ztHINTS_Destroy(ztHINTS* hints) {
+    if (!hints) return ztSTATUS_OK;
     for (const VideoMemory& memory : videoMemoriesOf(hints)) {
         if (*memory.node)
             (void)ztoSHADER_FreeVidMem(nullptr, memory.type, memory.freeTag, *memory.node);
@@ -462,6 +463,7 @@ ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state) {
 }
 
 uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader) {
+    if (!hints) return 0;
     static constexpr uint32_t kTypes[ztHINTS_STAGE_SLOT_COUNT] = {
         ztSHADER_TYPE_VERTEX,   ztSHADER_TYPE_TCS,     ztSHADER_TYPE_TES, ztSHADER_TYPE_GEOMETRY,
         ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_COMPUTE, ztSHADER_TYPE_CL};

@@ -274,5 +274,6 @@ ztSTATUS tzc::sl::opt::optimizeStage(ztSHADER* shader, const uint8_t* outputsRea
 }
 
 ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return optimizeStage(shader, nullptr, dumpFile);
 }

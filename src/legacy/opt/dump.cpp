@@ -91,6 +91,7 @@ void dumpDataFlow(void* file, const ztOPTIMIZER* optimizer) {
 
 void ztDump_Shader(void* file, const char* title, const ztOPTIMIZER* optimizer,
                    const ztSHADER* shader, uint32_t withHeader) {
+    if (!optimizer && !shader) return;
     if (!optimizer) return withHeader ? dumpShader(file, title, shader) : dumpBody(file, shader);
     if (withHeader)
         DumpLine(file).addRule('=').add("%s (id:%d)\n", title, optimizer->shader->id).write();
@@ -100,6 +101,7 @@ void ztDump_Shader(void* file, const char* title, const ztOPTIMIZER* optimizer,
 
 void ztOpt_Dump(void* file, const char* title, const ztOPTIMIZER* optimizer,
                 const ztSHADER* shader) {
+    if (!optimizer && !shader) return;
     if (!optimizer) return dumpTitled(file, title, shader);
     DumpLine(file).addRule('=').add("%s\n", title).write();
     dumpWorkingForm(file, optimizer);

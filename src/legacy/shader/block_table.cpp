@@ -23,6 +23,7 @@ void take(const ztBLOCKTABLE* table, ztBLOCKTABLE_SLOT& slot, uint32_t length) {
 
 ztSTATUS ztBLOCKTABLE_Init(ztBLOCKTABLE* table, uint32_t blockSize, uint32_t slotCount,
                            uint32_t alignment) {
+    if (!table) return ztSTATUS_INVALID_ARGUMENT;
     *table = {blockSize, alignment, 0, nullptr};
     TZC_TRY(sl::resizeArray(table->blocks, table->blockCount, 0, std::max(slotCount, 1u)));
     const ztSTATUS status = addBlock(table, table->blocks[0]);
@@ -35,6 +36,7 @@ ztSTATUS ztBLOCKTABLE_Init(ztBLOCKTABLE* table, uint32_t blockSize, uint32_t slo
 
 ztSTATUS ztBLOCKTABLE_AddData(ztBLOCKTABLE* table, const void* bytes, uint32_t length,
                               uint32_t* offset) {
+    if (!table) return ztSTATUS_INVALID_ARGUMENT;
     if (length > table->blockSize) return ztSTATUS_INVALID_ARGUMENT;
     const auto isTooFull = [&](const ztBLOCKTABLE_SLOT& slot) {
         return slot.data && slot.freeBytes < length;
@@ -53,11 +55,13 @@ ztSTATUS ztBLOCKTABLE_AddData(ztBLOCKTABLE* table, const void* bytes, uint32_t l
 }
 
 ztSTATUS ztBLOCKTABLE_GetAddress(const ztBLOCKTABLE* table, uint32_t offset, void** address) {
+    if (!table) return ztSTATUS_INVALID_ARGUMENT;
     const uint32_t block = table->blockSize ? offset / table->blockSize : 0;
     return sl::give(address, table->blocks[block].data + (offset - block * table->blockSize));
 }
 
 ztSTATUS ztBLOCKTABLE_Destory(ztBLOCKTABLE* table) {
+    if (!table) return ztSTATUS_OK;
     for (ztBLOCKTABLE_SLOT& slot : std::span(table->blocks, table->blockCount))
         sl::release(slot.data);
     sl::release(table->blocks);

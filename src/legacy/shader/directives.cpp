@@ -47,6 +47,7 @@ ztSTATUS ztCreateInputConversionDirective(ztUNIFORM* sampler, uint32_t arrayInde
                                           uint32_t param13, uint32_t param14, uint32_t param15,
                                           uint32_t param16, uint32_t append, uint32_t flagB,
                                           uint32_t flagA, uint32_t shaderType, List list) {
+    if (!sampler) return ztSTATUS_INVALID_ARGUMENT;
     const ztINPUT_CONVERSION conversion = {
         .layers = layers ? layers : format->layers,
         .textureParams = {{param6, param7, param8},
@@ -68,6 +69,7 @@ ztSTATUS ztCreateInputConversionDirective(ztUNIFORM* sampler, uint32_t arrayInde
 
 ztSTATUS ztCreateOutputConversionDirective(int32_t location, const ztFORMAT_INFO* format,
                                            uint32_t layers, uint32_t append, List list) {
+    if (!format) return ztSTATUS_INVALID_ARGUMENT;
     const ztOUTPUT_CONVERSION conversion = {layers ? layers : format->layers, *format, location};
     if (conversion.layers > ztPATCH_MAX_LAYERS) return ztSTATUS_FAILED;
     return add(list, ztPATCH_OUTPUT_CONVERSION, conversion, append);
@@ -76,6 +78,7 @@ ztSTATUS ztCreateOutputConversionDirective(int32_t location, const ztFORMAT_INFO
 ztSTATUS ztCreateDepthComparisonDirective(const ztFORMAT_INFO* format, ztUNIFORM* sampler,
                                           uint32_t arrayIndex, uint32_t compareMode,
                                           uint32_t compareFunction, List list) {
+    if (!format) return ztSTATUS_INVALID_ARGUMENT;
     return add(list, ztPATCH_DEPTH_COMPARISON,
                ztDEPTH_COMPARISON{*format, sampler, arrayIndex, compareMode, compareFunction});
 }
@@ -130,6 +133,7 @@ ztSTATUS ztCreateYFlippedTextureDirective(ztUNIFORM* sampler, List list) {
 
 ztSTATUS ztCreateRemoveAssignmentForAlphaChannel(const uint32_t* removes, uint32_t count,
                                                  List list) {
+    if (!removes) return ztSTATUS_INVALID_ARGUMENT;
     ztREMOVE_ALPHA_ASSIGNMENT removal{};
     std::copy_n(removes, std::min<size_t>(count, std::size(removal.removes)), removal.removes);
     return add(list, ztPATCH_REMOVE_ALPHA_ASSIGNMENT, removal);

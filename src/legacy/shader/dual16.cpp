@@ -29,6 +29,7 @@ bool suitsDual16(const ztSHADER* shader, const ztSHADER_INFO* info) {
 }  // namespace
 
 uint32_t ztSHADER_IsDual16Shader(const ztSHADER* shader, const ztSHADER_INFO* info) {
+    if (!shader) return 0;
     if (shader->type != ztSHADER_TYPE_FRAGMENT || shader->clientApiVersion == ztCLIENT_GL ||
         shader->clientApiVersion == ztCLIENT_VG || sl::languageOf(shader) == ztLANGUAGE_VG)
         return 0;

@@ -6,11 +6,11 @@
 namespace tzc::sl {
 
 const OpcodeInfo kOpcodeInfo[ztSL_OPCODE_COUNT + 1] = {
-#define OPCODE(name, dumpName, role, shown, counted, rule, flags) \
-    {#name, dumpName, Role::role, shown, counted, PrecisionRule::rule, flags},
+#define OPCODE(name, dumpName, role, shown, counted, rule, sources, flags) \
+    {#name, dumpName, Role::role, shown, counted, PrecisionRule::rule, sources, flags},
 #include "legacy/shader/opcodes.inc"
 #undef OPCODE
-    {"?", "?", Role::Unused, false, false, PrecisionRule::None, kSideEffect},
+    {"?", "?", Role::Unused, false, false, PrecisionRule::None, 0, kSideEffect},
 };
 
 namespace {

@@ -48,6 +48,7 @@ struct OpcodeInfo {
     bool dumpShowsTarget;
     bool targetCountsAsTemp;  // for ztSHADER_GetTempCount
     PrecisionRule precisionRule;
+    uint8_t sourceCount;  // that it cannot do without, whatever its condition
     uint16_t flags;
 };
 

@@ -35,13 +35,4 @@ const char* shownName(const Record* record) {
     return builtin ? builtin->canonicalName : record->name;
 }
 
-// What is read as a texture is no plain value. Images are, in OpenCL.
-inline ztSTATUS checkTexture(const ztSHADER* shader, const ztUNIFORM* uniform) {
-    const uint32_t category = typeInfoOf(uniform).category;
-    if (category < ztCATEGORY_FLOAT || category > ztCATEGORY_FIXED) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_NOT_A_SAMPLER,
-                      "the %s stage reads a texture through '%s', which is no sampler",
-                      stageName(shader), uniform->name);
-}
-
 }  // namespace tzc::sl

@@ -20,6 +20,7 @@ bool isES(const ztSHADER* shader, uint32_t major, uint32_t minor) {
 }  // namespace
 
 ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words) {
+    if (!shader || !words) return ztSTATUS_INVALID_ARGUMENT;
     shader->compilerType = words[0];
     shader->compilerVersion = words[1];
     return ztSTATUS_OK;
@@ -29,9 +30,11 @@ ztSTATUS ztSHADER_GetCompilerVersion(ztSHADER* shader, uint32_t** words) {
 }
 
 uint32_t ztSHADER_IsESCompiler(const ztSHADER* shader) {
+    if (!shader) return 0;
     return sl::languageOf(shader) == ztLANGUAGE_ES;
 }
 uint32_t ztSHADER_IsOGLCompiler(const ztSHADER* shader) {
+    if (!shader) return 0;
     return sl::languageOf(shader) == ztLANGUAGE_GL;
 }
 uint32_t ztSHADER_IsES11Compiler(const ztSHADER* shader) {
@@ -47,6 +50,7 @@ uint32_t ztSHADER_IsES32Compiler(const ztSHADER* shader) {
     return isES(shader, 3, 2);
 }
 uint32_t ztSHADER_IsTorveCompiler(const ztSHADER* shader) {
+    if (!shader) return 0;
     return isES(shader, 3, 0) || isES(shader, 3, 1) || isES(shader, 3, 2) ||
            sl::languageOf(shader) == ztLANGUAGE_DX;
 }
@@ -55,54 +59,67 @@ uint32_t ztSHADER_IsRegisterAllocated(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_SetShaderID(ztSHADER* shader, uint32_t id) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->shaderId = id;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetClientApiVersion(ztSHADER* shader, uint32_t client) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->clientApiVersion = client;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetFlag(ztSHADER* shader, uint32_t mask) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->flags |= mask;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_ResetFlag(ztSHADER* shader, uint32_t mask) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->flags &= ~mask;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDefaultUBO(ztSHADER* shader, uint32_t value) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->defaultUBO = value;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetOptimizationOption(ztSHADER* shader, uint32_t option) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->optimizationOption = option == 1 ? uint32_t{ztOPTIMIZE_DEFAULT} : option;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDisableEZ(ztSHADER* shader, uint32_t value) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->disableEZ = value;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetNotStagesRelatedLinkError(ztSHADER* shader, ztSTATUS error) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->notStagesRelatedLinkError = error;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDebugInfo(ztSHADER* shader, TZC_DI_CONTEXT* context) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->debugInfo = context;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetMaxKernelFunctionArgs(ztSHADER* shader, uint32_t count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->maxKernelFunctionArgs = count;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetPrivateMemorySize(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->privateMemorySize = size;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetLocalMemorySize(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     shader->localMemorySize = size;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetEarlyFragTest(ztSHADER* shader, uint32_t value) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (shader->type == ztSHADER_TYPE_FRAGMENT) shader->earlyFragTest = value;
     return ztSTATUS_OK;
 }
@@ -111,72 +128,96 @@ void ztSHADER_SetFragOutUsage(ztSHADER* shader, uint32_t usage) {
 }
 
 ztSTATUS ztSHADER_GetShaderID(const ztSHADER* shader, uint32_t* id) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(id, shader->shaderId);
 }
 ztSTATUS ztSHADER_GetType(const ztSHADER* shader, uint32_t* type) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(type, shader->type);
 }
 ztSTATUS ztSHADER_GetDisableEZ(const ztSHADER* shader, uint32_t* value) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(value, shader->disableEZ);
 }
 ztSTATUS ztSHADER_GetEarlyFragTest(const ztSHADER* shader, uint32_t* value) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(value, shader->earlyFragTest);
 }
 ztSTATUS ztSHADER_GetNotStagesRelatedLinkError(const ztSHADER* shader, ztSTATUS* error) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(error, shader->notStagesRelatedLinkError);
 }
 ztSTATUS ztSHADER_GetPrivateMemorySize(const ztSHADER* shader, uint32_t* size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(size, shader->privateMemorySize);
 }
 ztSTATUS ztSHADER_GetLocalMemorySize(const ztSHADER* shader, uint32_t* size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(size, shader->localMemorySize);
 }
 ztSTATUS ztSHADER_GetInstructionCount(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, shader->lastInstruction);
 }
 ztSTATUS ztSHADER_GetTCSPatchOutputVertices(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, shader->layout.tcs.outputVertices);
 }
 ztSTATUS ztSHADER_GetTCSPatchInputVertices(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, shader->inputPatchVertices);
 }
 ztSTATUS ztSHADER_GetTCSInputVerticesUniform(const ztSHADER* shader, ztUNIFORM** uniform) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(uniform, shader->layout.tcs.inputVertices);
 }
 ztSTATUS ztSHADER_GetTESPrimitiveMode(const ztSHADER* shader, uint32_t* mode) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(mode, shader->layout.tes.primitiveMode);
 }
 ztSTATUS ztSHADER_GetTESVertexSpacing(const ztSHADER* shader, uint32_t* spacing) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(spacing, shader->layout.tes.vertexSpacing);
 }
 ztSTATUS ztSHADER_GetTESOrdering(const ztSHADER* shader, uint32_t* ordering) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(ordering, shader->layout.tes.ordering);
 }
 ztSTATUS ztSHADER_GetTESPointMode(const ztSHADER* shader, uint32_t* mode) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(mode, shader->layout.tes.pointMode);
 }
 ztSTATUS ztSHADER_GetTESPatchInputVertices(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, shader->inputPatchVertices);
 }
 ztSTATUS ztSHADER_GetGSLayout(const ztSHADER* shader, ztGEOMETRY_LAYOUT* layout) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(layout, shader->layout.geometry);
 }
 TZC_DI_CONTEXT* ztSHADER_GetDebugInfo(const ztSHADER* shader) {
     return shader ? shader->debugInfo : nullptr;
 }
 ztSTATUS ztSHADER_GetConstantMemorySize(const ztSHADER* shader, uint32_t* size, void** bytes) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (size) *size = shader->constantMemorySize;
     return give(bytes, shader->constantMemory);
 }
 ztSTATUS ztSHADER_GetLocationCount(const ztSHADER* shader, uint32_t isInput, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, isInput ? shader->inputLocationCount : shader->outputLocationCount);
 }
 ztSTATUS ztSHADER_GetLocation(const ztSHADER* shader, uint32_t index, uint32_t isInput,
                               int32_t* location) {
-    return give(location, (isInput ? shader->inputLocations : shader->outputLocations)[index]);
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    const std::span locations =
+        isInput ? std::span(shader->inputLocations, shader->inputLocationCount)
+                : std::span(shader->outputLocations, shader->outputLocationCount);
+    return index < locations.size() ? give(location, locations[index]) : ztSTATUS_INVALID_ARGUMENT;
 }
 
 ztSTATUS ztSHADER_GetWorkGroupSize(const ztSHADER* shader, uint32_t* size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const auto& [local, isDeclared] = shader->layout.compute;
     const bool isFixed = shader->type == ztSHADER_TYPE_COMPUTE || isDeclared;
     const uint32_t product = isFixed ? local[0] * local[1] * local[2] : shader->workGroupSize;

@@ -168,6 +168,7 @@ const char* shaderTypeName(uint32_t type) {
 }  // namespace tzc::sl
 
 ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** out) {
+    if (!out) return ztSTATUS_INVALID_ARGUMENT;
     const ztHW_CAPS* caps = ztGetHWCaps();
     ztSHADER* shader;
     TZC_TRY(sl::allocate(1, &shader));
@@ -215,18 +216,21 @@ uint32_t ztSHADER_AlignId(void) {
 }
 
 ztSTATUS ztSHADER_SetConstantMemorySize(ztSHADER* shader, uint32_t size, const void* bytes) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (size) return splice(shader->constantMemory, shader->constantMemorySize, 0, bytes, size);
     shader->constantMemorySize = 0;
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_AddConstantMemorySize(ztSHADER* shader, uint32_t size, const void* bytes) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (!size) return ztSTATUS_OK;
     return splice(shader->constantMemory, shader->constantMemorySize, shader->constantMemorySize,
                   bytes, size);
 }
 
 ztSTATUS ztSHADER_AddTypeNameBuffer(ztSHADER* shader, uint32_t size, const char* bytes) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return splice(shader->typeNameBuffer, shader->typeNameBufferSize, 0, bytes, size);
 }
 

@@ -350,7 +350,7 @@ Drawn Hardware::draw(const Draw& draw) {
     const size_t count = drawn.vertices.size();
     if (!count || !runs(kFragment)) return drawn;
     if (hints_.psizeOut2 || (isLegacyCode_ && hints_.psizeOut)) {
-        drawn.pointSizeSlot = hints_.psizeSlot ? hints_.psizeSlot : drawn.vertices[0].size() - 1;
+        drawn.pointSizeSlot = hints_.psizeSlot;
     }
     for (size_t i = 0; i < std::max<size_t>(count - 1, 1); ++i) {
         const Slots &first = drawn.vertices[i], &second = drawn.vertices[(i + 1) % count];
@@ -418,10 +418,6 @@ void Hardware::interpolate(const Draw& draw, const Pixel& pixel, McMachine& thre
     for (uint32_t channel = 0; channel < 4; ++channel)
         tempOf(thread, reg * isSecond)[channel] = valueAt(0, channel, 0);
 
-    // The legacy generator says 0 for an input that there is not.
-    const bool hasPointCoord = isLegacyCode_
-                                   ? hints_.psInputMaskBytes[4] || hints_.psInputMaskBytes[5]
-                                   : hints_.psPointCoordComp != UINT32_MAX;
     const bool suppliesPrimitive = !isLegacyCode_ && !hints_.primIdOut;
     const bool isV2 = has(TZC_HW_VARYING_STATES_V2);
     if (hints_.stageInputCount > (isV2 ? 32 : 16))
@@ -434,7 +430,7 @@ void Hardware::interpolate(const Draw& draw, const Pixel& pixel, McMachine& thre
         const bool isWide = hints_.dual16Hint && !isHalved;
         const bool isInZw = isWide && has(TZC_HW_DUAL16_NARROW_IO) && count <= 2;
         reg += 1 + (isWide && !isInZw);
-        const bool isPointCoord = hasPointCoord && hints_.psPointCoordComp == component;
+        const bool isPointCoord = hints_.psPointCoordComp == component;
         const bool isPrimitive = suppliesPrimitive && hints_.psPrimIdComp == component;
         for (uint32_t channel = 0; channel < count; ++channel, ++component) {
             const uint32_t kind =

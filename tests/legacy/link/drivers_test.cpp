@@ -96,28 +96,79 @@ TEST(LegacyLink, ABlockHasItsLimitOnEveryRoad) {
     }
 }
 
-TEST(LegacyLink, RefusesCodeThatLacksASource) {
+constexpr uint32_t kLevels[] = {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER};
+
+const std::string kVertexHead =
+    "vertex\n attribute float4 a\n attribute float2 pair\n uniform float2 u\n"
+    "uniform sampler2D s\n output float4 gl_Position = t1\n ";
+
+// Each road goes over the code in another way, so all is checked before they part.
+TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
+    constexpr ztSTATUS kInvalid = ztSTATUS_INVALID_DATA;
+    const struct {
+        const char* code;
+        ztSTATUS status;
+        const char* reason;
+    } rows[] = {
+        {"MUL t1, a", kInvalid, "MUL in the vertex shader has no second source"},
+        {"MOV t1", kInvalid, "MOV .* no first source"},
+        {"TEXLD t1, s", kInvalid, "TEXLD .* no second source"},
+        {"MOV t1, a\n JMP.L end, a\n end:", kInvalid, "JMP .* no second source"},
+        {"MOV t1, a\n JMP.NZ end\n end:", kInvalid, "JMP .* no first source"},
+        {"MOV t1, a\n KILL.G", kInvalid, "KILL .* no first source"},
+        {"SET.L t1, a", kInvalid, "SET .* no second source"},
+        {"MUL t1, a, s", kInvalid, "MUL in the vertex shader takes the sampler 's' for a value"},
+        {"TEXLD t1, s, s", kInvalid, "TEXLD .* takes the sampler 's' for a value"},
+        {"TEXLD t1, u, pair", ztSTATUS_NOT_A_SAMPLER, "a texture through 'u', which is no sampler"},
+        {"TEXLD t1, a, pair", ztSTATUS_NOT_A_SAMPLER, "a texture through 'a', which is no sampler"},
+        {"MOV t1, a\n JMP.NZ end, a.x\n JMP end\n end:", ztSTATUS_OK, ""},
+        {"SET.Z t1, a, 1.0\n SET.NZ t1, a, 0.5", ztSTATUS_OK, ""},
+        {"TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
+    };
     useChip("full");
-    for (const auto& [code, reason] : {std::pair{"MUL t1, a", "MUL in the vertex .* no second"},
-                                       {"MOV t1", "MOV in the vertex .* no first"}}) {
-        LegacyProgram program({"vertex\n attribute float4 a\n output float4 gl_Position = t1\n " +
-                               std::string(code)});
-        hepTestCaptureConsole();
-        EXPECT_EQ(program.link(kFlags), ztSTATUS_INVALID_DATA) << code;
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, reason), "");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const auto& [code, status, reason] : rows) {
+            LegacyProgram program({kVertexHead + code});
+            hepTestCaptureConsole();
+            EXPECT_EQ(program.link(flags), status) << code << level;
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << code << level;
+        }
     }
+    LegacyProgram program({kVertexHead + "function f() {\n RET\n }\n MOV t1, a"});
+    program.shaders[0]->currentFunction = program.shaders[0]->functions[0];
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(kFlags), kInvalid);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "the function 'f' .* has no end"), "");
 }
 
-TEST(LegacyLink, ReadsTexturesThroughSamplersOnly) {
+TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
+    const std::pair<const char*, const char*> rows[] = {
+        {"MOV t1, pair\n ADD t1, pair, 1.0", "reads component z of 'pair', which has 2"},
+        {"MUL t1, a, u", "reads component z of 'u', which has 2"},
+        {"DP3 t1, a, u", "reads component z of 'u', which has 2"},
+        {"ADD t1, t5, t6", "reads temp 5, to which nothing writes"},
+        {"variable float4 lost = t7\n MOV t1, t7", "reads from 'lost' what nothing has written"},
+        {"MOV t1, pair.xyyy\n MUL t2.xy, pair, u\n ADD t1.xy, t1, t2\n DP2 t1.x, pair, u", ""},
+        {"variable float4 all[2] = t7\n F2I i2.x, a.x\n MOV all[i2.x], a\n MOV t1, t8", ""},
+        {"function f(in t5, out t6) {\n MOV t6, t5\n RET\n }\n MOV t1, a", ""},
+    };
     useChip("full");
-    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
-        LegacyProgram program(
-            {"vertex\n uniform float4 u\n attribute float2 a\n"
-             "output float4 gl_Position = t1\n TEXLD t1, u, a"});
+    for (const auto& [code, reason] : rows) {
+        LegacyProgram program({kVertexHead + code});
         hepTestCaptureConsole();
-        EXPECT_EQ(program.link(useLevel(level)), ztSTATUS_NOT_A_SAMPLER);
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_NOT_A_SAMPLER, "through 'u'"), "");
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK) << code;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << code << console;
+        EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << code << console;
     }
+    LegacyProgram program({kVertexHead + "MOV t2, a\n MOV t3, a\n MOV t1, a"});
+    for (const uint32_t index : {0, 1}) program.shaders[0]->code[index].target.enable = 0;
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+    const std::string console = hepTestTakeConsole();
+    EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
+    EXPECT_NE(console.find("MOV in the vertex shader writes nothing"), console.npos) << console;
 }
 
 // They meet those of other programs.
@@ -1064,7 +1115,7 @@ TEST(LegacyLink, ValidationFindsTheOutputOfEachInput) {
     }
 }
 
-// In main, and in what it calls. Each road finds out at another place.
+// In main, and in what it calls.
 TEST(LegacyLink, RefusesACallOfWhatNobodyDefines) {
     useChip("full");
     const std::string head = "vertex\n attribute float4 a\n output float4 gl_Position = t1\n ";
@@ -1072,12 +1123,13 @@ TEST(LegacyLink, RefusesACallOfWhatNobodyDefines) {
          {"function lost(in t2, out t3)\n MOV t2, a\n CALL lost\n MOV t1, t3",
           "function lost(in t2, out t3)\n function known(in t4, out t5) {\n MOV t2, t4\n"
           "CALL lost\n ADD t5, t3, t4\n RET\n }\n MOV t4, a\n CALL known\n MOV t1, t5"})
-        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        for (const uint32_t level : kLevels) {
             const uint32_t flags = useLevel(level);
+            hepTestCaptureConsole();
             EXPECT_EQ(LegacyProgram({head + code}).link(flags), ztSTATUS_INVALID_DATA) << level;
-            EXPECT_EQ(LegacyProgram({head + code}).link(flags & ~ztLINK_OPTIMIZE),
-                      level ? ztSTATUS_FAILED : ztSTATUS_LIBRARY_FUNCTION_MISSING)
-                << level;
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                                    "calls the function 'lost', which has no code"),
+                      "");
         }
 }
 

@@ -157,6 +157,17 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
         return ztSHADER_AddAttribute(other.get(), "a", ztTYPE_FLOAT, 1, 0, 0, kHigh, nullptr);
     });
 
+    refuses("gl_FragCoord as its input 'gl_Position'", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddAttribute(other.get(), "gl_FragCoord", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh,
+                                     nullptr);
+    });
+    require(ztSHADER_AddOutput(s, "o", ztTYPE_FLOAT_X4, 2, 1, kHigh));
+    refuses("vertex shader has an output 'o' already", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOutput(s, "o", ztTYPE_FLOAT, 1, 1, kHigh); });
+    refuses("9999 of 'p' is no ztTYPE", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOutput(s, "p", 9999, 1, 1, kHigh); });
+    refuses("9999 of 'p' is no ztTYPE", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddAttribute(s, "p", 9999, 1, 0, 0, kHigh, nullptr); });
     refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddUniform(s, nullptr, ztTYPE_FLOAT, 1, kHigh, nullptr); });
     refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
@@ -168,16 +179,51 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddFunction(s, nullptr, nullptr); });
 
     require(ztSHADER_AddUniform(s, "m", ztTYPE_FLOAT_4X4, 1, kHigh, &uniform));
+    require(ztSHADER_AddAttribute(s, "a", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh, &attribute));
+    refuses("reads 'm' at the offset -1", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, -1); });
     hepTestCaptureConsole();
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 3));
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 4));
     require(ztSHADER_AddUniform(s, "array", ztTYPE_FLOAT_X4, 2, kHigh, &uniform));
     require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 2));
+    require(ztSHADER_AddSourceAttribute(s, attribute, 0, 1));
     const std::string console = hepTestTakeConsole();
     EXPECT_EQ(console.find("register 3"), console.npos);
     EXPECT_NE(console.find("register 4 of 'm', which has 4"), console.npos) << console;
     EXPECT_NE(console.find("register 2 of 'array', which has 2"), console.npos) << console;
+    EXPECT_NE(console.find("register 1 of 'a', which has 1"), console.npos) << console;
+
+    require(ztSHADER_AddLabel(s, 7));
+    require(ztSHADER_AddLabel(s, 7));
+    require(ztSHADER_AddOpcode(s, ztSL_NOP, 0, 0, ztSL_FLOAT, kHigh, 0));
+    refuses("places label 7 twice", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddLabel(s, 7); });
+    ztFUNCTION *f, *g;
+    require(ztSHADER_AddFunction(s, "f", &f));
+    require(ztSHADER_AddFunction(s, "g", &g));
+    require(ztSHADER_BeginFunction(s, f));
+    refuses("'g' begins in 'f'", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_BeginFunction(s, g); });
+}
+
+// Whoever goes on after a failure has one.
+TEST(LegacyBuilder, ANullShaderIsAnInvalidArgument) {
+    const uint32_t words[2] = {};
+    for (const ztSTATUS status :
+         {ztSHADER_Construct(ztSHADER_TYPE_VERTEX, nullptr),
+          ztSHADER_SetCompilerVersion(nullptr, words),
+          ztSHADER_AddAttribute(nullptr, "a", ztTYPE_FLOAT, 1, 0, 0, kHigh, nullptr),
+          ztSHADER_AddUniform(nullptr, "u", ztTYPE_FLOAT, 1, kHigh, nullptr),
+          ztSHADER_AddOutput(nullptr, "o", ztTYPE_FLOAT, 1, 1, kHigh),
+          ztSHADER_AddFunction(nullptr, "f", nullptr), ztSHADER_BeginFunction(nullptr, nullptr),
+          ztSHADER_AddOpcode(nullptr, ztSL_MOV, 1, 1, ztSL_FLOAT, kHigh, 0),
+          ztSHADER_AddOpcodeConditional(nullptr, ztSL_JMP, ztSL_ALWAYS, 1, 0),
+          ztSHADER_AddSourceConstant(nullptr, 1), ztSHADER_AddLabel(nullptr, 1),
+          ztSHADER_Pack(nullptr), ztInitGLSLCaps(nullptr)})
+        EXPECT_EQ(status, ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(ztSHADER_NewTempRegs(nullptr, 1, ztTYPE_FLOAT), 0);
 }
 
 TEST(LegacyFunctions, KeepTheirLabelsApartAndAreFoundByTheirCode) {

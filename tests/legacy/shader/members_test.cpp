@@ -175,9 +175,9 @@ TEST(LegacyIo, VaryingsKeepTheirQualifiers) {
         EXPECT_EQ(!!(attribute->flags & ztATTRIBUTE_FLAG_INVARIANT), isInvariant);
         EXPECT_EQ(!!(attribute->flags & ztATTRIBUTE_FLAG_PRECISE), isPrecise);
         ztOUTPUT* output;
-        require(ztSHADER_AddOutputWithLocation(shader.get(), "o", ztTYPE_FLOAT_X2, ztPRECISION_LOW,
-                                               true, 2, 4, which % 3, which + 10, 7, isInvariant,
-                                               isPrecise, &output));
+        require(ztSHADER_AddOutputWithLocation(
+            shader.get(), std::to_string(which).c_str(), ztTYPE_FLOAT_X2, ztPRECISION_LOW, true, 2,
+            4, which % 3, which + 10, 7, isInvariant, isPrecise, &output));
         EXPECT_EQ(!!(output->flags & ztOUTPUT_FLAG_INVARIANT), isInvariant);
         EXPECT_EQ(!!(output->flags & ztOUTPUT_FLAG_PRECISE), isInvariant);
     }

@@ -3,7 +3,6 @@
 #include "legacy/codegen/engine/operands.h"
 
 #include "legacy/codegen/resources/resources.h"
-#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -304,7 +303,6 @@ ztSTATUS setSampler(ztCODEGEN* codegen, TZC_MC_INST& inst, const sl::Source& sam
     } else if (sampler.isUniform()) {
         const ztUNIFORM* uniform = samplerOf(codegen->tree->shader, sampler);
         if (!uniform || uniform->physical < 0) return ztSTATUS_INVALID_INDEX;
-        TZC_TRY(sl::checkTexture(codegen->tree->shader, uniform));
         number = uniform->physical + sampler.offset();
         if (number > kSampler.limit() && sampler.offset() >= sl::registerCountOf(uniform))
             number = codegen->lastSampler;

@@ -211,6 +211,7 @@ void noteInputs(StageStates& stage) {
         return sampleSourceOf(input) && stage.tree->attributeArray[input->index].inUse;
     });
     hints.psTempCount = codegen->maxRegister + !codegen->replaceRegister + hasSampleValues;
+    if (hasSampleValues) hints.psSpecialInputCode = 0;  // in x of the last register
     if (isFragment(stage))
         hints.psEarlyTest = stage.shader->earlyFragTest;
     else

@@ -141,6 +141,7 @@ void noteOutputs(StageStates& stage, const Slots& slots) {
     hints.vertexShaderId = stage.shader->id;
     hints.stageInputCount = hints.vsOutputSlots = slots.count;
     hints.psizeOut = hints.psizeOut2 = slots.hasPointSize;
+    if (slots.hasPointSize) hints.psizeSlot = slots.count - 1;
     hints.psizeLast = 1;
     hints.vsHintG = stage.shader->clipDistanceWord;
     hints.computeOnFragmentPipeHint = 0;

@@ -211,6 +211,7 @@ bool needsNoUniform(const ztSL_INSTRUCTION& inst, const Scratch<Record>& table) 
 ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t which,
                                 const Record* table, ztUNIFORM** uniform, int32_t* elementOffset,
                                 int32_t* constantOffset, int32_t* indexValue, Record* value) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const ztSL_INSTRUCTION& inst = shader->ltcExpressions[expression];
     const Source source = sourceOf(inst, which);
     value->enable = inst.opcode == ztSL_JMP ? ztOpt_SwizzleToEnable(inst.source[0])
@@ -241,6 +242,7 @@ ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t 
 ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const Record* source0,
                                     const Record* source1, const Record* source2, uint32_t isSelect,
                                     Record* result, Record* table) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (uint64_t{expression} + (isSelect != 0) >= shader->ltcInstructionCount)
         return ztSTATUS_INVALID_DATA;
     const ztSL_INSTRUCTION& inst = shader->ltcExpressions[expression];
@@ -263,6 +265,7 @@ ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const
 }
 
 ztSTATUS ztSHADER_EvaluateLTCValueWithinLinkTime(ztSHADER* shader) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (!shader->ltcUniformCount || shader->ltcValues) return ztSTATUS_OK;
     const std::span code = ltcExpressionsOf(shader);
     Scratch<Record> table;

@@ -45,6 +45,7 @@ ztSTATUS write(sl::Stream& io, const ztSHADER* shader, Variant variant,
 
 ztSTATUS save(const ztSHADER* shader, Variant variant, void* buffer, uint32_t* size) {
     if (!shader) return sl::give(size, 0u);
+    if (!size) return ztSTATUS_INVALID_ARGUMENT;
     sl::Renumbering renumbering;
     TZC_TRY(renumbering.build(shader, variant));
     sl::Stream counter = sl::Stream::toWrite(nullptr, 0);

@@ -179,6 +179,7 @@ ztSTATUS copyCode(ztSHADER& to, const ztSHADER& from) {
 }  // namespace
 
 ztSTATUS ztSHADER_Copy(ztSHADER* target, const ztSHADER* source) {
+    if (!target || !source) return ztSTATUS_INVALID_ARGUMENT;
     if (target == source) return ztSTATUS_OK;
     sl::cleanUp(target);
     copySettings(*target, *source);

@@ -91,17 +91,28 @@ ztSTATUS checkGiven(const ztSHADER* shader, const void* record) {
                       sl::stageName(shader));
 }
 
-// Code that never runs may reach there, so that is no error. Members run on into each other.
-void warnOfReadBehind(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t offset) {
-    const uint64_t rows =
-        uint64_t{sl::typeInfoOf(uniform).rows} * std::max(uniform->arrayLength, 1);
-    if (offset < rows || uniform->category != ztUNIFORM_NORMAL || uniform->parent != -1 ||
-        uniform->arrayDimCount > 1)
-        return;
+// Whether a constant offset may run on into what comes next.
+bool endsAlone(const ztUNIFORM* uniform) {
+    return uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
+           uniform->arrayDimCount <= 1;
+}
+bool endsAlone(const ztATTRIBUTE* input) {
+    return input->ioBlockIndex == -1 && !(input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY);
+}
+
+// Code that never runs may reach behind the end, so that is no error.
+template <class Record>
+ztSTATUS checkOffset(const ztSHADER* shader, const Record* record, uint32_t offset) {
+    if (offset > UINT16_MAX)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader reads '%s' at the offset %d",
+                          sl::stageName(shader), sl::shownName(record),
+                          static_cast<int32_t>(offset));
+    const uint32_t count = sl::registerCountOf(record);
+    if (!offset || offset < count || !endsAlone(record)) return ztSTATUS_OK;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                          "the %s shader reads register %u of '%s', which has %u",
-                         sl::stageName(shader), offset, sl::shownName(uniform),
-                         static_cast<uint32_t>(rows));
+                         sl::stageName(shader), offset, sl::shownName(record), count);
+    return ztSTATUS_OK;
 }
 
 void noteRead(ztUNIFORM* uniform, bool isIndexed) {
@@ -163,6 +174,7 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
 }
 
 uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t) {
+    if (!shader) return 0;
     uint32_t first = std::max(shader->tempRegCount, 1u);
     if (ztSHADER_IsRegisterAllocated(shader) && first < kSpecialRegisterEnd &&
         first + count > kFirstSpecialRegister)
@@ -188,6 +200,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
                                             uint32_t temp, uint32_t enable, uint32_t indexMode,
                                             uint32_t indexReg, uint32_t format, uint32_t precision,
                                             uint32_t srcLoc) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkCondition(condition));
     sl::Target target = sl::target(temp, enable, format, precision).when(condition);
     target.indexMode = indexMode;
@@ -247,6 +260,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionalFormattedEnable(ztSHADER* shader, uint32_t
                                                       uint32_t condition, uint32_t format,
                                                       uint32_t enable, uint32_t target,
                                                       uint32_t srcLoc) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(openConditional(shader, opcode, condition, format, enable, target, srcLoc));
     ztFUNCTION* callee;
     if (opcode != ztSL_CALL || !_ztSHADER_FindFunctionByHeadIndex(shader, target, &callee))
@@ -256,16 +270,19 @@ ztSTATUS ztSHADER_AddOpcodeConditionalFormattedEnable(ztSHADER* shader, uint32_t
 ztSTATUS ztSHADER_AddOpcodeConditionalFormatted(ztSHADER* shader, uint32_t opcode,
                                                 uint32_t condition, uint32_t format,
                                                 uint32_t target, uint32_t srcLoc) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return openConditional(shader, opcode, condition, format, ztSL_ENABLE_NONE, target, srcLoc);
 }
 ztSTATUS ztSHADER_AddOpcodeConditional(ztSHADER* shader, uint32_t opcode, uint32_t condition,
                                        uint32_t target, uint32_t srcLoc) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return openConditional(shader, opcode, condition, ztSL_FLOAT, ztSL_ENABLE_NONE, target, srcLoc);
 }
 
 ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t index,
                                    uint32_t swizzle, uint32_t indexMode, uint32_t indexReg,
                                    uint32_t format, uint32_t precision) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (kind >= ztSL_KIND_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_KIND", kind);
     if (kind != ztSL_KIND_CONSTANT) ztSHADER_UpdateTempCount(shader, index);
@@ -288,8 +305,10 @@ ztSTATUS ztSHADER_AddSource(ztSHADER* shader, uint32_t kind, uint32_t index, uin
 ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
     ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t swizzle, uint32_t offset,
     uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, attribute));
     TZC_TRY(checkOwner(shader, attribute, attributesOf(shader).at(attribute->index)));
+    if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, attribute, offset));
     const Source source =
         sl::makeSource(ztSL_KIND_ATTRIBUTE, attribute->index, swizzle, format, precision);
     return addMember(shader, source, offset, indexMode, indexReg);
@@ -321,6 +340,7 @@ ztSTATUS ztSHADER_AddSourceAttribute(ztSHADER* shader, const ztATTRIBUTE* attrib
 ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
     ztSHADER* shader, const ztOUTPUT* output, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
     uint32_t indexReg, uint32_t format, uint32_t precision) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, output));
     const Source source =
         sl::makeSource(ztSL_KIND_OUTPUT, output->index, swizzle, format, precision);
@@ -330,15 +350,16 @@ ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
 ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
     uint32_t frontEndBits, uint32_t indexReg, uint32_t format, uint32_t precision) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, uniform));
     // The arguments of a kernel are not in the shader's list.
     if (!shader->currentKernelFunction)
         TZC_TRY(checkOwner(shader, uniform, sl::uniformByNumber(shader, uniform->index)));
+    if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, uniform, offset));
     Source source = sl::makeSource(ztSL_KIND_UNIFORM, uniform->index, swizzle, format, precision);
     source.frontEndBits = frontEndBits;
     TZC_TRY(addMember(shader, source, offset, indexMode, indexReg));
     noteRead(uniform, indexMode != ztSL_NOT_INDEXED);
-    if (offset && indexMode == ztSL_NOT_INDEXED) warnOfReadBehind(shader, uniform, offset);
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_AddSourceUniformIndexedFormatted(ztSHADER* shader, ztUNIFORM* uniform,
@@ -368,6 +389,7 @@ ztSTATUS ztSHADER_AddSourceSamplerIndexedFormattedWithPrecision(ztSHADER* shader
                                                                 uint32_t indexMode,
                                                                 uint32_t indexReg, uint32_t format,
                                                                 uint32_t precision) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const Source source =
         withIndex(shader, sl::makeSource(ztSL_KIND_SAMPLER, 0, swizzle, format, precision),
                   indexMode, indexReg);
@@ -389,6 +411,7 @@ ztSTATUS ztSHADER_AddSourceSamplerIndexed(ztSHADER* shader, uint32_t swizzle, ui
 
 ztSTATUS ztSHADER_AddSourceConstantFormattedWithPrecision(ztSHADER* shader, const void* value,
                                                           uint32_t format, uint32_t precision) {
+    if (!shader || !value) return ztSTATUS_INVALID_ARGUMENT;
     uint64_t bits = 0;
     std::memcpy(&bits, value, sl::isLong(format) ? sizeof(uint64_t) : sizeof(uint32_t));
     return addSource(shader, sl::constant(bits, format, precision));
@@ -402,6 +425,7 @@ ztSTATUS ztSHADER_AddSourceConstant(ztSHADER* shader, float value) {
 }
 
 ztSTATUS ztSHADER_AddRoundingMode(ztSHADER* shader, uint32_t rounding) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztSL_INSTRUCTION* inst;
     TZC_TRY(modifiedInstruction(shader, &inst));
     inst->rounding = rounding;
@@ -409,6 +433,7 @@ ztSTATUS ztSHADER_AddRoundingMode(ztSHADER* shader, uint32_t rounding) {
 }
 
 ztSTATUS ztSHADER_AddSaturation(ztSHADER* shader, uint32_t saturate) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztSL_INSTRUCTION* inst;
     TZC_TRY(modifiedInstruction(shader, &inst));
     inst->saturate = saturate;
@@ -416,6 +441,7 @@ ztSTATUS ztSHADER_AddSaturation(ztSHADER* shader, uint32_t saturate) {
 }
 
 ztSTATUS ztSHADER_UpdateResOpType(ztSHADER* shader, uint32_t type) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztSL_INSTRUCTION* inst;
     TZC_TRY(latestInstruction(shader, &inst));
     inst->resOpType = type;
@@ -423,6 +449,7 @@ ztSTATUS ztSHADER_UpdateResOpType(ztSHADER* shader, uint32_t type) {
 }
 
 ztSTATUS ztSHADER_UpdateTargetPacked(ztSHADER* shader, uint32_t count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztSL_INSTRUCTION* inst;
     TZC_TRY(latestInstruction(shader, &inst));
     inst->target.packedCount = count;
@@ -439,6 +466,7 @@ ztSTATUS ztSHADER_UpdateSourcePacked(ztSHADER* shader, uint32_t source, uint32_t
 }
 
 ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     for (ztUNIFORM* uniform : uniformsOf(shader)) flatten(uniform, false);
     for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable, true);
     return ztSTATUS_OK;

@@ -41,6 +41,7 @@ void freeLabels(ztSHADER* shader) {
 }  // namespace tzc::sl
 
 uint32_t ztSHADER_FindLabel(const ztSHADER* shader, uint32_t id, ztLABEL** out) {
+    if (!shader) return 0;
     // Front ends count upwards, so a new label is known to be new, and an old one lies near the
     // head.
     if (id >= shader->labelLimit && !sl::isFunctionLabel(id)) return 0;
@@ -63,11 +64,18 @@ ztSTATUS _ztSHADER_FindOrCreateLabel(ztSHADER* shader, uint32_t id, ztLABEL** ou
 }
 
 ztSTATUS ztSHADER_AddLabel(ztSHADER* shader, uint32_t id) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     sl::closeInstruction(shader);
+    ztLABEL* label;
+    if (ztSHADER_FindLabel(shader, id, &label) && label->defined != ztLABEL_UNDEFINED &&
+        label->defined != shader->lastInstruction)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader places label %u twice",
+                          sl::stageName(shader), id);
     return sl::defineLabel(shader, id, shader->lastInstruction);
 }
 
 uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader) {
+    if (!shader) return 0;
     return std::max(shader->labelLimit, 1u);
 }
 
@@ -84,6 +92,7 @@ static ztSTATUS checkLabels(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     sl::closeInstruction(shader);
     TZC_TRY(checkLabels(shader));
     const uint32_t count = shader->code ? shader->lastInstruction : 0;

@@ -6,6 +6,7 @@
 using namespace tzc;
 
 ztSTATUS ztSHADER_CheckValidity(const ztSHADER* shader) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader)) {
         if (!sl::targetIsTemp(inst)) continue;
         for (const ztSL_SOURCE& source : inst.source)
@@ -16,6 +17,7 @@ ztSTATUS ztSHADER_CheckValidity(const ztSHADER* shader) {
 }
 
 uint32_t ztSHADER_Has64BitOperation(const ztSHADER* shader) {
+    if (!shader) return 0;
     const auto isWide = [](uint32_t format) { return sl::isLong(format) || format == ztSL_DOUBLE; };
     return std::ranges::any_of(codeSlotsOf(shader), [&](const ztSL_INSTRUCTION& inst) {
         const bool isControl = inst.opcode == ztSL_NOP || inst.opcode == ztSL_JMP ||

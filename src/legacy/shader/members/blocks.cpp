@@ -113,6 +113,7 @@ ArrayInfo topLevelArrayOf(const ztVARIABLE* member) {
 ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
                                   const ztDESCRIPTION* description, uint32_t storageKind,
                                   int16_t element, uint16_t addressCount, ztUNIFORM_BLOCK** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
     int32_t* special = specialBlockIndex(shader, name);
     if (special && *special != -1) return give(out, uniformBlocksOf(shader).at(*special));
@@ -135,6 +136,7 @@ ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
 }
 
 ztSTATUS ztSHADER_ReallocateUniformBlocks(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(shader->uniformBlocks, shader->uniformBlockArraySize,
                            shader->uniformBlockCount, size);
 }
@@ -154,26 +156,30 @@ ztSTATUS ztSHADER_GetUniformBlockCountUsedInShader(const ztSHADER* shader, uint3
 
 ztSTATUS ztSHADER_GetUniformBlock(const ztSHADER* shader, uint32_t position,
                                   ztUNIFORM_BLOCK** block) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(block, uniformBlocksOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetUniformBlockUniformCount(const ztSHADER* shader, ztUNIFORM_BLOCK* block,
                                               uint32_t* count) {
-    if (!shader) return ztSTATUS_FAILED;
+    if (!shader || !block) return ztSTATUS_FAILED;
     TZC_TRY(collectMembers(uniformsOf(shader), block));
     return give(count, block->memberCount);
 }
 ztSTATUS ztSHADER_GetUniformBlockUniform(const ztSHADER* shader, ztUNIFORM_BLOCK* block,
                                          uint32_t member, ztUNIFORM** uniform) {
+    if (!shader || !block) return ztSTATUS_INVALID_ARGUMENT;
     return giveMember(uniformsOf(shader), block, member, uniform);
 }
 ztSTATUS ztUNIFORM_BLOCK_GetName(const ztUNIFORM_BLOCK* block, uint32_t* length,
                                  const char** name) {
+    if (!block) return ztSTATUS_INVALID_ARGUMENT;
     return sl::giveName(block, length, name);
 }
 
 ztSTATUS ztSHADER_AddStorageBlock(ztSHADER* shader, const char* name,
                                   const ztDESCRIPTION* description, uint32_t storageKind,
                                   ztSTORAGE_BLOCK** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
     if (!hasValidPrevious(storageBlocksOf(shader), description)) return ztSTATUS_INVALID_ARGUMENT;
     uint32_t& count = shader->storageBlockCount;
@@ -193,22 +199,25 @@ ztSTATUS ztSHADER_GetStorageBlockCount(const ztSHADER* shader, uint32_t* count) 
 }
 ztSTATUS ztSHADER_GetStorageBlock(const ztSHADER* shader, uint32_t position,
                                   ztSTORAGE_BLOCK** block) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(block, storageBlocksOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetStorageBlockVariableCount(const ztSHADER* shader, ztSTORAGE_BLOCK* block,
                                                uint32_t* count) {
-    if (!shader) return ztSTATUS_FAILED;
+    if (!shader || !block) return ztSTATUS_FAILED;
     TZC_TRY(collectMembers(variablesOf(shader), block));
     return give(count, block->memberCount);
 }
 ztSTATUS ztSHADER_GetStorageBlockVariable(const ztSHADER* shader, ztSTORAGE_BLOCK* block,
                                           uint32_t member, ztVARIABLE** variable) {
+    if (!shader || !block) return ztSTATUS_INVALID_ARGUMENT;
     return giveMember(variablesOf(shader), block, member, variable);
 }
 
 ztSTATUS ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(ztSHADER* shader, int16_t first,
                                                          uint32_t isTopLevel, uint32_t arraySize,
                                                          int32_t arrayStride) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     for (ztVARIABLE* member : Siblings(variablesOf(shader), first)) {
         const auto [size, stride] =
             isTopLevel ? topLevelArrayOf(member) : ArrayInfo{arraySize, arrayStride};
@@ -222,10 +231,12 @@ ztSTATUS ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(ztSHADER* shader, int16
 }
 
 uint32_t ztIsSBUnsized(const ztSTORAGE_BLOCK* block) {
+    if (!block) return 0;
     return (block->blockFlags & ztBLOCK_FLAG_UNSIZED) != 0;
 }
 
 ztVARIABLE* ztGetSBLastVariable(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
+    if (!shader) return nullptr;
     ztVARIABLE* last = nullptr;
     for (ztVARIABLE* member : Siblings(variablesOf(shader), block->description.firstMember))
         last = member;
@@ -234,6 +245,7 @@ ztVARIABLE* ztGetSBLastVariable(const ztSHADER* shader, const ztSTORAGE_BLOCK* b
 
 ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK* block,
                                    int32_t bufferSize, int32_t* length) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const ztVARIABLE* last = ztIsSBUnsized(block) ? ztGetSBLastVariable(shader, block) : nullptr;
     *length = 0;
     if (!last) return ztSTATUS_INVALID_REQUEST;
@@ -245,6 +257,7 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
 ztSTATUS ztSHADER_AddIoBlock(ztSHADER* shader, const char* name, const char* instanceName,
                              const ztDESCRIPTION* description, uint32_t storageKind,
                              ztIO_BLOCK** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
     if (!hasValidPrevious(ioBlocksOf(shader), description)) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::makeRoom(shader->ioBlocks, shader->ioBlockArraySize, shader->ioBlockCount));
@@ -268,11 +281,13 @@ ztSTATUS ztSHADER_GetIoBlockCount(const ztSHADER* shader, uint32_t* count) {
     return sl::giveCount(shader, &ztSHADER::ioBlockCount, count);
 }
 ztSTATUS ztSHADER_GetIoBlock(const ztSHADER* shader, uint32_t position, ztIO_BLOCK** block) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(block, ioBlocksOf(shader).at(position));
 }
 
 ztSTATUS ztSHADER_GetIoBlockByName(const ztSHADER* shader, const char* name,
                                    const char* instanceName, ztIO_BLOCK** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztIO_BLOCK* found = ioBlocksOf(shader).find([&](const ztIO_BLOCK* block) {
         return sl::blockNameOf(block) == name &&
                sl::instanceNameOf(block) == (instanceName ? instanceName : "");

@@ -31,10 +31,12 @@ int32_t builtinId(std::string_view name) {
 }  // namespace tzc::sl
 
 int32_t ztSHADER_GetBuiltinId(const char* name) {
+    if (!name) return 0;
     return sl::builtinId(name);
 }
 
 const char* ztSHADER_GetBuiltinNameString(const ztSHADER* shader, int32_t id, uint32_t isInput) {
+    if (!shader) return nullptr;
     if (id == ztBUILTIN_POSITION && shader->type == ztSHADER_TYPE_FRAGMENT) return "gl_FragCoord";
     if (!isInput) {
         const bool isControl = shader->type == ztSHADER_TYPE_TCS;

@@ -212,6 +212,7 @@ void tzc::sl::freeFeedback(ztSHADER* shader) {
 
 ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
                                               const char* const* names, uint32_t mode) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     sl::freeFeedback(shader);
     const ztSTATUS status = addVaryings(shader, {names, count});
     if (failed(status)) sl::freeFeedback(shader);
@@ -241,6 +242,7 @@ ztSTATUS ztSHADER_GetTransformFeedbackVaryingCount(const ztSHADER* shader, uint3
 ztSTATUS ztSHADER_GetTransformFeedbackVarying(const ztSHADER* shader, uint32_t index,
                                               const char** name, uint32_t* length, uint32_t* type,
                                               uint32_t* isArray, uint32_t* arrayLength) {
+    if (!shader || index >= shader->feedbackVaryingCount) return ztSTATUS_INVALID_ARGUMENT;
     const ztFEEDBACK_VARYING& varying = shader->feedbackVaryings[index];
     if (name) *name = varying.name;
     if (length) *length = std::strlen(varying.name);
@@ -250,6 +252,7 @@ ztSTATUS ztSHADER_GetTransformFeedbackVarying(const ztSHADER* shader, uint32_t i
 }
 
 ztSTATUS ztSHADER_GetTransformFeedbackVaryingStride(const ztSHADER* shader, uint32_t* offsets) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (!shader->feedbackVaryingCount) return ztSTATUS_INVALID_DATA;
     for (const ztFEEDBACK_VARYING& varying : feedbackVaryingsOf(shader)) {
         *offsets += captureSize(varying.output->declaredType) *
@@ -261,6 +264,7 @@ ztSTATUS ztSHADER_GetTransformFeedbackVaryingStride(const ztSHADER* shader, uint
 
 ztSTATUS ztSHADER_GetTransformFeedbackVaryingStrideSeparate(const ztSHADER* shader, uint32_t index,
                                                             uint32_t* size) {
+    if (!shader || !size) return ztSTATUS_INVALID_ARGUMENT;
     *size = 0;
     if (index >= shader->feedbackVaryingCount) return ztSTATUS_INVALID_DATA;
     const ztFEEDBACK_VARYING& varying = shader->feedbackVaryings[index];

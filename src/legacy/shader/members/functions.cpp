@@ -32,6 +32,10 @@ ztSTATUS makeRoutine(ztSHADER* shader, uint32_t magic, const char* name, ztFUNCT
 }
 
 ztSTATUS begin(ztSHADER* shader, ztFUNCTION* routine) {
+    const ztFUNCTION* open = shader->currentFunction;
+    if (open && open != routine)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the function '%s' begins in '%s'",
+                          routine->name, open->name);
     sl::closeInstruction(shader);
     routine->codeStart = shader->lastInstruction;
     return sl::defineLabel(shader, routine->label, routine->codeStart,
@@ -100,6 +104,7 @@ ztSTATUS copyRoutine(ztSHADER* shader, ztFUNCTION* copy, const ztSHADER* from,
 }  // namespace tzc::sl
 
 ztSTATUS ztSHADER_AddFunction(ztSHADER* shader, const char* name, ztFUNCTION** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::makeRoom(shader->functions, shader->functionArraySize, shader->functionCount));
     ztFUNCTION* function;
     TZC_TRY(makeRoutine(shader, ztFUNCTION_MAGIC, name, &function));
@@ -108,6 +113,7 @@ ztSTATUS ztSHADER_AddFunction(ztSHADER* shader, const char* name, ztFUNCTION** o
 }
 
 ztSTATUS ztSHADER_DeleteFunction(ztSHADER* shader, ztFUNCTION* function) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztFUNCTION** end = shader->functions + shader->functionCount;
     ztFUNCTION** slot = std::find(shader->functions, end, function);
     if (!function || slot == end) return ztSTATUS_UNBOUND_REFERENCE;
@@ -121,33 +127,40 @@ ztSTATUS ztSHADER_DeleteFunction(ztSHADER* shader, ztFUNCTION* function) {
 }
 
 ztSTATUS ztSHADER_ReallocateFunctions(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(shader->functions, shader->functionArraySize, shader->functionCount,
                            size);
 }
 
 ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function) {
+    if (!shader || !function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(begin(shader, function));
     shader->currentFunction = function;
-    return begin(shader, function);
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_EndFunction(ztSHADER* shader, ztFUNCTION* function) {
+    if (!shader || !function) return ztSTATUS_INVALID_ARGUMENT;
     end(shader, function);
     shader->currentFunction = nullptr;
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_GetFunctionByName(const ztSHADER* shader, const char* name, ztFUNCTION** out) {
+    if (!shader || !name) return ztSTATUS_INVALID_ARGUMENT;
     ztFUNCTION* function = sl::functionByName(shader, name);
     return function ? give(out, function) : ztSTATUS_NAME_NOT_FOUND;
 }
 
 uint32_t ztSHADER_HasFunctionName(const ztSHADER* shader, const char* name) {
+    if (!shader || !name) return 0;
     return sl::functionByName(shader, name) != nullptr;
 }
 
 ztSTATUS ztFUNCTION_AddArgument(ztFUNCTION* function, int16_t variableIndex, uint32_t temp,
                                 uint8_t enable, uint8_t qualifier, uint8_t precision,
                                 uint32_t isPrecise) {
+    if (!function) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(
         sl::makeRoom(function->arguments, function->argumentArraySize, function->argumentCount));
     function->arguments[function->argumentCount++] = {
@@ -162,12 +175,14 @@ ztSTATUS ztFUNCTION_AddArgument(ztFUNCTION* function, int16_t variableIndex, uin
 }
 
 ztSTATUS ztFUNCTION_ReallocateArguments(ztFUNCTION* function, uint32_t size) {
+    if (!function) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(function->arguments, function->argumentArraySize,
                            function->argumentCount, size);
 }
 
 ztSTATUS ztFUNCTION_GetArgument(const ztFUNCTION* function, uint32_t position, uint32_t* temp,
                                 uint8_t* enable, uint8_t* swizzle) {
+    if (!function) return ztSTATUS_INVALID_ARGUMENT;
     if (position >= function->argumentCount) return ztSTATUS_FAILED;
     const ztFUNCTION_ARGUMENT& argument = function->arguments[position];
     if (temp) *temp = argument.temp;
@@ -177,10 +192,12 @@ ztSTATUS ztFUNCTION_GetArgument(const ztFUNCTION* function, uint32_t position, u
 }
 
 ztSTATUS ztFUNCTION_GetLabel(const ztFUNCTION* function, uint32_t* label) {
+    if (!function) return ztSTATUS_INVALID_ARGUMENT;
     return give(label, function->label);
 }
 
 ztSTATUS ztSHADER_AddKernelFunction(ztSHADER* shader, const char* name, ztKERNEL_FUNCTION** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::makeRoom(shader->kernelFunctions, shader->kernelFunctionArraySize,
                          shader->kernelFunctionCount));
     ztFUNCTION* routine;
@@ -192,16 +209,19 @@ ztSTATUS ztSHADER_AddKernelFunction(ztSHADER* shader, const char* name, ztKERNEL
 }
 
 ztSTATUS ztSHADER_ReallocateKernelFunctions(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(shader->kernelFunctions, shader->kernelFunctionArraySize,
                            shader->kernelFunctionCount, size);
 }
 
 ztSTATUS ztSHADER_BeginKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
+    if (!shader || !kernel) return ztSTATUS_INVALID_ARGUMENT;
     shader->currentKernelFunction = kernel;
     return begin(shader, &kernel->function);
 }
 
 ztSTATUS ztKERNEL_FUNCTION_SetCodeEnd(ztKERNEL_FUNCTION* kernel) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     sl::closeInstruction(kernel->shader);
     kernel->codeEnd = kernel->shader->lastInstruction;
     return ztSTATUS_OK;
@@ -209,6 +229,7 @@ ztSTATUS ztKERNEL_FUNCTION_SetCodeEnd(ztKERNEL_FUNCTION* kernel) {
 
 ztSTATUS ztSHADER_EndKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel,
                                     uint32_t localMemorySize) {
+    if (!shader || !kernel) return ztSTATUS_INVALID_ARGUMENT;
     end(shader, &kernel->function);
     kernel->localMemorySize = localMemorySize;
     shader->currentKernelFunction = nullptr;
@@ -216,14 +237,17 @@ ztSTATUS ztSHADER_EndKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel,
 }
 
 ztSTATUS ztSHADER_GetKernelFunctionCount(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, shader->kernelFunctionCount);
 }
 ztSTATUS ztSHADER_GetKernelFunction(const ztSHADER* shader, uint32_t position,
                                     ztKERNEL_FUNCTION** kernel) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(kernel, kernelsOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetKernelFunctionByName(const ztSHADER* shader, const char* name,
                                           ztKERNEL_FUNCTION** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztKERNEL_FUNCTION* found = kernelsOf(shader).find(
         [&](const ztKERNEL_FUNCTION* kernel) { return sl::nameOf(&kernel->function) == name; });
     return found ? give(out, found) : ztSTATUS_OK;
@@ -231,27 +255,33 @@ ztSTATUS ztSHADER_GetKernelFunctionByName(const ztSHADER* shader, const char* na
 
 ztSTATUS ztKERNEL_FUNCTION_AddArgument(ztKERNEL_FUNCTION* kernel, int16_t variableIndex,
                                        uint32_t temp, uint8_t enable, uint8_t qualifier) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return ztFUNCTION_AddArgument(&kernel->function, variableIndex, temp, enable, qualifier,
                                   ztPRECISION_DEFAULT, false);
 }
 ztSTATUS ztKERNEL_FUNCTION_ReallocateArguments(ztKERNEL_FUNCTION* kernel, uint32_t size) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return ztFUNCTION_ReallocateArguments(&kernel->function, size);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetArgument(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                        uint32_t* temp, uint8_t* enable, uint8_t* swizzle) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return ztFUNCTION_GetArgument(&kernel->function, position, temp, enable, swizzle);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetLabel(const ztKERNEL_FUNCTION* kernel, uint32_t* label) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return ztFUNCTION_GetLabel(&kernel->function, label);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetName(const ztKERNEL_FUNCTION* kernel, uint32_t* length,
                                    const char** name) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return sl::giveName(&kernel->function, length, name);
 }
 
 ztSTATUS ztKERNEL_FUNCTION_AddUniformArgument(ztKERNEL_FUNCTION* kernel, const char* name,
                                               uint32_t type, uint32_t arrayLength,
                                               ztUNIFORM** out) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
     TZC_TRY(sl::makeRoom(kernel->uniformArguments, kernel->uniformArgumentArraySize,
                          kernel->uniformArgumentCount));
@@ -268,20 +298,24 @@ ztSTATUS ztKERNEL_FUNCTION_AddUniformArgument(ztKERNEL_FUNCTION* kernel, const c
 }
 
 ztSTATUS ztKERNEL_FUNCTION_ReallocateUniformArguments(ztKERNEL_FUNCTION* kernel, uint32_t size) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(kernel->uniformArguments, kernel->uniformArgumentArraySize,
                            kernel->uniformArgumentCount, size);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetUniformArgumentCount(const ztKERNEL_FUNCTION* kernel,
                                                    uint32_t* count) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, kernel->uniformArgumentCount);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetUniformArgument(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                               ztUNIFORM** uniform) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return give(uniform, uniformArgumentsOf(kernel).at(position));
 }
 
 ztSTATUS ztKERNEL_FUNCTION_AddImageSampler(ztKERNEL_FUNCTION* kernel, uint8_t image,
                                            uint32_t isConstantSampler, uint32_t sampler) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::makeRoom(kernel->imageSamplers, kernel->imageSamplerArraySize,
                          kernel->imageSamplerCount));
     kernel->imageSamplers[kernel->imageSamplerCount++] = {image, isConstantSampler, sampler};
@@ -289,15 +323,18 @@ ztSTATUS ztKERNEL_FUNCTION_AddImageSampler(ztKERNEL_FUNCTION* kernel, uint8_t im
 }
 
 ztSTATUS ztKERNEL_FUNCTION_ReallocateImageSamplers(ztKERNEL_FUNCTION* kernel, uint32_t size) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(kernel->imageSamplers, kernel->imageSamplerArraySize,
                            kernel->imageSamplerCount, size);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetImageSamplerCount(const ztKERNEL_FUNCTION* kernel, uint32_t* count) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, kernel->imageSamplerCount);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetImageSampler(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                            uint8_t* image, uint32_t* isConstantSampler,
                                            uint32_t* sampler) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     const ztIMAGE_SAMPLER& pair = kernel->imageSamplers[position];
     if (image) *image = pair.image;
     if (isConstantSampler) *isConstantSampler = pair.isConstantSampler;
@@ -307,6 +344,7 @@ ztSTATUS ztKERNEL_FUNCTION_GetImageSampler(const ztKERNEL_FUNCTION* kernel, uint
 ztSTATUS ztKERNEL_FUNCTION_AddKernelFunctionProperties(ztKERNEL_FUNCTION* kernel, uint32_t type,
                                                        uint32_t valueCount,
                                                        const uint32_t* values) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::makeRoom(kernel->properties, kernel->propertyArraySize, kernel->propertyCount));
     TZC_TRY(sl::makeRoom(kernel->propertyValues, kernel->propertyValueArraySize,
                          kernel->propertyValueCount, valueCount));
@@ -317,11 +355,13 @@ ztSTATUS ztKERNEL_FUNCTION_AddKernelFunctionProperties(ztKERNEL_FUNCTION* kernel
 }
 
 ztSTATUS ztKERNEL_FUNCTION_GetPropertyCount(const ztKERNEL_FUNCTION* kernel, uint32_t* count) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, kernel->propertyCount);
 }
 
 ztSTATUS ztKERNEL_FUNCTION_GetProperty(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                        uint32_t* valueCount, uint32_t* type, uint32_t* values) {
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     const uint32_t* first = kernel->propertyValues;
     for (const ztKERNEL_PROPERTY& earlier : std::span(kernel->properties, position))
         first += earlier.valueCount;

@@ -16,6 +16,22 @@ constexpr uint32_t flagIf(bool holds, uint32_t flag) {
     return holds ? flag : 0;
 }
 
+// Of an input or output that is about to be added. Built-in ones go by their ids.
+template <class Record>
+ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* name, uint32_t type,
+                  const char* kind) {
+    TZC_TRY(sl::checkName(name));
+    if (type >= ztTYPE_COUNT)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the type %u of '%s' is no ztTYPE", type,
+                          name);
+    const auto isNamedSo = [name = std::string_view(name)](const Record* other) {
+        return !name.empty() && sl::nameOf(other) == name;
+    };
+    if (!records.find(isNamedSo)) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has an %s '%s' already",
+                      sl::stageName(shader), kind, name);
+}
+
 // Numbered as the next of the shader, but not yet in its array.
 ztSTATUS newAttribute(const ztSHADER* shader, const char* name, uint32_t type, uint32_t arrayLength,
                       uint32_t shaderMode, uint32_t precision, ztATTRIBUTE** out) {
@@ -104,7 +120,7 @@ ztSTATUS giveNameInBlock(const ztSHADER* shader, const Record* record, bool isIn
 // One record for each element, or none at all.
 ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                     uint32_t length, uint32_t temp, int32_t location, std::span<ztOUTPUT*>* added) {
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(checkNew(shader, outputsOf(shader), name, type, "output"));
     TZC_TRY(sl::makeRoom(shader->outputs, shader->outputArraySize, shader->outputCount, length));
     TZC_TRY(ztSHADER_AddOutputLocations(shader, location, length));
     *added = {shader->outputs + shader->outputCount, length};
@@ -145,12 +161,11 @@ ztSTATUS giveFlag(const ztATTRIBUTE* attribute, uint32_t flag, uint32_t* out) {
 ztSTATUS ztSHADER_AddAttribute(ztSHADER* shader, const char* name, uint32_t type,
                                uint32_t arrayLength, uint32_t texture, uint32_t shaderMode,
                                uint32_t precision, ztATTRIBUTE** out) {
-    const auto isNamedSo = [name = std::string_view(name ? name : "")](const ztATTRIBUTE* other) {
-        return !name.empty() && sl::nameOf(other) == name;
-    };
-    if (attributesOf(shader).find(isNamedSo))
-        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has an input '%s' already",
-                          sl::stageName(shader), name);
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNew(shader, attributesOf(shader), name, type, "input"));
+    if (shader->type == ztSHADER_TYPE_FRAGMENT && name == std::string_view("gl_FragCoord"))
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "a fragment shader has gl_FragCoord as its input 'gl_Position'");
     TZC_TRY(roomForAttribute(shader));
     ztATTRIBUTE* attribute;
     TZC_TRY(newAttribute(shader, name, type, arrayLength, shaderMode, precision, &attribute));
@@ -166,6 +181,7 @@ ztSTATUS ztSHADER_AddAttributeWithLocation(ztSHADER* shader, const char* name, u
                                            int32_t location, int32_t fieldIndex,
                                            uint32_t isInvariant, uint32_t isPrecise,
                                            ztATTRIBUTE** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::makeRoom(shader->inputLocations, shader->inputLocationArraySize,
                          shader->inputLocationCount));
     ztATTRIBUTE* attribute;
@@ -190,21 +206,25 @@ ztSTATUS ztSHADER_CopyAttribute(ztSHADER* shader, const ztATTRIBUTE* attribute, 
 }
 
 ztSTATUS ztSHADER_ReallocateAttributes(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(shader->attributes, shader->attributeArraySize, shader->attributeCount,
                            size);
 }
 
 ztSTATUS ztSHADER_GetAttributeCount(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, shader->attributeCount);
 }
 
 ztSTATUS ztSHADER_GetAttributeAndBuiltinInputCount(ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const bool hasIds = shader->flags & (ztSHADER_FLAG_VERTEX_ID | ztSHADER_FLAG_INSTANCE_ID);
     if (hasIds && !shader->builtinInputCount) addBuiltinInputs(shader);
     return give(count, shader->attributeCount + shader->builtinInputCount);
 }
 
 ztSTATUS ztSHADER_GetAttribute(const ztSHADER* shader, uint32_t index, ztATTRIBUTE** attribute) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (index < shader->attributeCount) return give(attribute, shader->attributes[index]);
     const Members<ztATTRIBUTE> inputs(shader->builtinInputs, shader->builtinInputCount);
     return give(attribute, inputs.at(index - shader->attributeCount));
@@ -212,6 +232,7 @@ ztSTATUS ztSHADER_GetAttribute(const ztSHADER* shader, uint32_t index, ztATTRIBU
 
 ztSTATUS ztSHADER_GetAttributeByName(const ztSHADER* shader, const char* name, int32_t length,
                                      ztATTRIBUTE** attribute) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (const int32_t id = idInputNamed(name, length)) {
         const Members<ztATTRIBUTE> inputs(shader->builtinInputs, shader->builtinInputCount);
         return give(attribute, sl::findByName(inputs, nullptr, id));
@@ -230,6 +251,7 @@ uint32_t ztSHADER_FindAttributeByFullName(const ztSHADER* shader, const ztSHADER
 }
 
 int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
+    if (!shader) return 0;
     const ztHW_CAPS* caps = ztGetHWCaps();
     const auto isId = [](const ztVARIABLE* variable) {
         return isIdVariable(variable, ztBUILTIN_VERTEX_ID) ||
@@ -248,6 +270,7 @@ int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_SetAttrLocationByDriver(ztSHADER* shader, const char* name, int32_t location) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
     ztATTRIBUTE* attribute = sl::findByName(attributesOf(shader), name, std::strlen(name));
     if (!attribute) return ztSTATUS_NAME_NOT_FOUND;
@@ -261,35 +284,44 @@ ztSTATUS ztSHADER_SetAttrLocationByDriver(ztSHADER* shader, const char* name, in
 }
 
 ztSTATUS ztATTRIBUTE_SetPrecision(ztATTRIBUTE* attribute, uint32_t precision) {
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     attribute->precision = precision;
     return ztSTATUS_OK;
 }
 ztSTATUS ztATTRIBUTE_GetPrecision(const ztATTRIBUTE* attribute, uint32_t* precision) {
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     return give(precision, attribute->precision);
 }
 ztSTATUS ztATTRIBUTE_GetLocation(const ztATTRIBUTE* attribute, int32_t* location) {
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     return give(location, attribute->location);
 }
 ztSTATUS ztATTRIBUTE_GetIndex(const ztATTRIBUTE* attribute, uint16_t* index) {
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     return give(index, attribute->index);
 }
 ztSTATUS ztATTRIBUTE_IsEnabled(const ztATTRIBUTE* attribute, uint32_t* isEnabled) {
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     return giveFlag(attribute, ztATTRIBUTE_FLAG_ENABLED, isEnabled);
 }
 ztSTATUS ztATTRIBUTE_IsPerPatch(const ztATTRIBUTE* attribute, uint32_t* isPerPatch) {
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     return giveFlag(attribute, ztATTRIBUTE_FLAG_PER_PATCH, isPerPatch);
 }
 ztSTATUS ztATTRIBUTE_IsSample(const ztATTRIBUTE* attribute, uint32_t* isSample) {
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     return giveFlag(attribute, ztATTRIBUTE_FLAG_SAMPLE, isSample);
 }
 ztSTATUS ztATTRIBUTE_IsPosition(const ztATTRIBUTE* attribute, uint32_t* feedsPosition,
                                 uint32_t* isPosition) {
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(giveFlag(attribute, ztATTRIBUTE_FLAG_FEEDS_POSITION, feedsPosition));
     return giveFlag(attribute, ztATTRIBUTE_FLAG_IS_POSITION, isPosition);
 }
 
 ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t* type,
                              uint32_t* arrayLength) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const bool spansPatch =
         (shader->type == ztSHADER_TYPE_TCS || shader->type == ztSHADER_TYPE_TES) &&
         attribute->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY && !sl::isBuiltin(attribute);
@@ -299,15 +331,18 @@ ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* attribut
 }
 ztSTATUS ztATTRIBUTE_GetName(const ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t isInput,
                              uint32_t* length, const char** name) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return giveFullName(shader, attribute, isInput, length, name);
 }
 ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE* attribute,
                                uint32_t* length, char** name) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return giveNameInBlock(shader, attribute, true, length, name);
 }
 
 ztSTATUS ztSHADER_AddOutput(ztSHADER* shader, const char* name, uint32_t type, uint32_t arrayLength,
                             uint32_t temp, uint32_t precision) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     std::span<ztOUTPUT*> added;
     TZC_TRY(
         addOutputs(shader, name, type, precision, arrayLength, temp, shader->outputCount, &added));
@@ -320,6 +355,7 @@ ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint
                                         uint32_t temp, uint32_t shaderMode, int32_t location,
                                         int32_t fieldIndex, uint32_t isInvariant, uint32_t,
                                         ztOUTPUT** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     std::span<ztOUTPUT*> added;
     TZC_TRY(addOutputs(shader, name, type, precision, arrayLength, temp, location, &added));
     for (ztOUTPUT* output : added) {
@@ -336,6 +372,7 @@ ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint
 
 ztSTATUS ztSHADER_AddOutputIndexed(ztSHADER* shader, const char* name, uint32_t element,
                                    uint32_t temp) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
     const int32_t id = sl::builtinId(name);
     const int32_t length = isBuiltinArray(id) ? id : static_cast<int32_t>(std::strlen(name));
@@ -351,16 +388,20 @@ ztSTATUS ztSHADER_AddOutputIndexed(ztSHADER* shader, const char* name, uint32_t 
 }
 
 ztSTATUS ztSHADER_ReallocateOutputs(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(shader->outputs, shader->outputArraySize, shader->outputCount, size);
 }
 ztSTATUS ztSHADER_GetOutputCount(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, shader->outputCount);
 }
 ztSTATUS ztSHADER_GetOutput(const ztSHADER* shader, uint32_t index, ztOUTPUT** output) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(output, outputsOf(shader).at(index));
 }
 ztSTATUS ztSHADER_GetOutputByName(const ztSHADER* shader, const char* name, int32_t length,
                                   ztOUTPUT** output) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(output, sl::findByName(outputsOf(shader), name, length));
 }
 ztSTATUS ztSHADER_GetOutputByBuiltinId(const ztSHADER* shader, int32_t id, ztOUTPUT** output) {
@@ -368,6 +409,7 @@ ztSTATUS ztSHADER_GetOutputByBuiltinId(const ztSHADER* shader, int32_t id, ztOUT
 }
 
 ztSTATUS ztSHADER_GetOutputByTempIndex(const ztSHADER* shader, uint32_t temp, ztOUTPUT** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const auto holdsTemp = [&](const ztOUTPUT* output) {
         return temp >= output->tempIndex && temp - output->tempIndex < sl::typeInfoOf(output).rows;
     };
@@ -376,6 +418,7 @@ ztSTATUS ztSHADER_GetOutputByTempIndex(const ztSHADER* shader, uint32_t temp, zt
 
 ztSTATUS ztSHADER_GetOutputIndexByOutput(const ztSHADER* shader, const ztOUTPUT* output,
                                          uint16_t* index) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const std::span outputs(shader->outputs, shader->outputCount);
     const auto found = std::ranges::find(outputs, output);
     return give(index,
@@ -383,32 +426,40 @@ ztSTATUS ztSHADER_GetOutputIndexByOutput(const ztSHADER* shader, const ztOUTPUT*
 }
 
 int32_t ztSHADER_GetOutputDefaultLocation(const ztSHADER* shader) {
+    if (!shader) return 0;
     return usesFullLinker() ? -1 : static_cast<int32_t>(shader->outputCount);
 }
 
 ztSTATUS ztOUTPUT_GetType(const ztOUTPUT* output, uint32_t* type, uint32_t* arrayLength) {
+    if (!output) return ztSTATUS_INVALID_ARGUMENT;
     if (type) *type = output->type;
     return give(arrayLength, output->arrayLength);
 }
 ztSTATUS ztOUTPUT_GetIndex(const ztOUTPUT* output, uint32_t* temp) {
+    if (!output) return ztSTATUS_INVALID_ARGUMENT;
     return give(temp, output->tempIndex);
 }
 ztSTATUS ztOUTPUT_GetLocation(const ztOUTPUT* output, int32_t* location) {
+    if (!output) return ztSTATUS_INVALID_ARGUMENT;
     return give(location, output->location);
 }
 ztSTATUS ztOUTPUT_SetLayoutQualifier(ztOUTPUT* output, uint32_t qualifier) {
+    if (!output) return ztSTATUS_INVALID_ARGUMENT;
     output->layoutQualifier = qualifier;
     return ztSTATUS_OK;
 }
 ztSTATUS ztOUTPUT_GetLayoutQualifier(const ztOUTPUT* output, uint32_t* qualifier) {
+    if (!output) return ztSTATUS_INVALID_ARGUMENT;
     return give(qualifier, output->layoutQualifier);
 }
 ztSTATUS ztOUTPUT_GetName(const ztSHADER* shader, const ztOUTPUT* output, uint32_t isInput,
                           uint32_t* length, const char** name) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return giveFullName(shader, output, isInput, length, name);
 }
 ztSTATUS ztOUTPUT_GetNameEx(const ztSHADER* shader, const ztOUTPUT* output, uint32_t* length,
                             char** name) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return giveNameInBlock(shader, output, false, length, name);
 }
 

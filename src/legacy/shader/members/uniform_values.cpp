@@ -64,6 +64,7 @@ uint32_t stageSlotOf(uint32_t shaderType) {
 
 ztSTATUS ztSHADER_ComputeUniformPhysicalAddress(const uint32_t bases[5], const ztUNIFORM* uniform,
                                                 uint32_t* address) {
+    if (!bases || !uniform) return ztSTATUS_INVALID_ARGUMENT;
     const uint32_t component =
         static_cast<uint32_t>(uniform->physical) * 4 + (uniform->swizzle & 3);
     return give(address,
@@ -75,52 +76,65 @@ ztSTATUS ztUNIFORM_GetType(const ztUNIFORM* uniform, uint32_t* type, uint32_t* a
 }
 ztSTATUS ztUNIFORM_GetTypeEx(const ztUNIFORM* uniform, uint32_t* type, uint32_t* category,
                              uint32_t* precision, uint32_t* arrayLength) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     if (type) *type = uniform->type;
     if (category) *category = sl::typeInfoOf(uniform).category;
     if (precision) *precision = uniform->precision;
     return give(arrayLength, uniform->arrayLength);
 }
 ztSTATUS ztUNIFORM_GetFlags(const ztUNIFORM* uniform, uint32_t* flags) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     return give(flags, uniform->flags);
 }
 ztSTATUS ztUNIFORM_SetFlags(ztUNIFORM* uniform, uint32_t flags) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     uniform->flags = flags;
     return ztSTATUS_OK;
 }
 ztSTATUS ztUNIFORM_GetName(const ztUNIFORM* uniform, uint32_t* length, const char** name) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     return sl::giveName(uniform, length, name);
 }
 ztSTATUS ztUNIFORM_GetIndex(const ztUNIFORM* uniform, uint16_t* number) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     return give(number, uniform->index);
 }
 ztSTATUS ztUNIFORM_GetSampler(const ztUNIFORM* uniform, uint32_t* sampler) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     if (!sl::isSampler(uniform)) return ztSTATUS_NOT_A_SAMPLER;
     return give(sampler, uniform->binding != -1 ? uniform->binding : uniform->physical);
 }
 ztSTATUS ztUNIFORM_GetFormat(const ztUNIFORM* uniform, uint32_t* format, int32_t* isPointer) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     if (format) *format = sl::dataFormatOf(uniform);
     return give(isPointer, +uniform->stageBits.isPointer);
 }
 ztSTATUS ztUNIFORM_SetFormat(ztUNIFORM* uniform, uint32_t format, int32_t isPointer) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     sl::dataFormatOf(uniform) = format;
     uniform->stageBits.isPointer = isPointer;
     return ztSTATUS_OK;
 }
 uint32_t ztUNIFORM_GetModelViewProjMatrix(const ztUNIFORM* uniform) {
+    if (!uniform) return 0;
     return uniform->modelViewProj;
 }
 
 ztSTATUS ztUNIFORM_SetValue(const ztUNIFORM* uniform, uint32_t count, const int32_t* values) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     return upload(uniform, count, values);
 }
 ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const float* values) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     return upload(uniform, count, values);
 }
 ztSTATUS ztUNIFORM_SetValue_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                const int32_t* values) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     return upload(uniform, count, hints, values);
 }
 ztSTATUS ztUNIFORM_SetValueF_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                 const float* values) {
+    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
     return upload(uniform, count, hints, values);
 }

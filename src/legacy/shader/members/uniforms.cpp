@@ -173,6 +173,7 @@ int32_t uniformPosition(const ztSHADER* shader, uint32_t number) {
 
 ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
                              uint32_t arrayLength, uint32_t precision, ztUNIFORM** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztUNIFORM* uniform;
     TZC_TRY(beginUniform(shader, name, type, precision, &uniform));
     const int32_t length = uniform->arrayLength = arrayLength;
@@ -192,6 +193,7 @@ ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t typ
                                 uint32_t category, uint16_t typeNameIndex, int16_t parent,
                                 int16_t prevSibling, uint16_t imageFormat, int16_t* outPosition,
                                 ztUNIFORM** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const int16_t position = static_cast<int16_t>(shader->uniformCount);
     TZC_TRY(sl::declareUniform(
         shader, name,
@@ -214,6 +216,7 @@ ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t typ
 ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name, uint32_t type,
                                             uint32_t, uint32_t precision, const void* value,
                                             ztUNIFORM** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztUNIFORM* uniform;
     TZC_TRY(ztSHADER_AddUniform(shader, name, type, 1, precision, &uniform));
     uniform->flags |= ztUNIFORM_CONSTANT_VECTOR;
@@ -223,6 +226,7 @@ ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name, 
 
 ztSTATUS ztSHADER_AddConstVectorUniform(ztSHADER* shader, uint32_t type, const void* value,
                                         ztUNIFORM** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     char name[64];
     uint32_t length = 0;
     TZC_TRY(ztoOS_PrintStrSafe(name, sizeof name, &length, "#sh%d_ConstVector_%d", shader->type,
@@ -235,6 +239,7 @@ ztSTATUS ztSHADER_AddConstVectorUniform(ztSHADER* shader, uint32_t type, const v
 
 ztSTATUS ztSHADER_FindAddUniform(ztSHADER* shader, const char* name, uint32_t type,
                                  uint32_t arrayLength, uint32_t precision, ztUNIFORM** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
     ztUNIFORM* uniform = sl::findByName(uniformsOf(shader), name, std::strlen(name));
     if (!uniform) return ztSHADER_AddUniform(shader, name, type, arrayLength, precision, out);
@@ -243,6 +248,7 @@ ztSTATUS ztSHADER_FindAddUniform(ztSHADER* shader, const char* name, uint32_t ty
 }
 
 ztSTATUS ztSHADER_ReallocateUniforms(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(shader->uniforms, shader->uniformArraySize, shader->uniformCount, size);
 }
 
@@ -263,19 +269,23 @@ ztSTATUS ztSHADER_GetKernelOriginalUniformCount(const ztSHADER* shader, uint32_t
 }
 
 ztSTATUS ztSHADER_GetUniform(const ztSHADER* shader, uint32_t position, ztUNIFORM** uniform) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(uniform, uniformsOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetUniformByName(const ztSHADER* shader, const char* name, int32_t length,
                                    ztUNIFORM** uniform) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(uniform, sl::findByName(uniformsOf(shader), name, length));
 }
 ztSTATUS ztSHADER_GetUniformByUniformIndex(const ztSHADER* shader, uint16_t number,
                                            ztUNIFORM** uniform) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(uniform, sl::uniformByNumber(shader, number));
 }
 
 ztSTATUS ztSHADER_GetUniformByPhysicalAddress(const ztSHADER* shader, int32_t sampler,
                                               ztUNIFORM** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const auto isIt = [&](const ztUNIFORM* uniform) {
         return isNormalSampler(uniform) && uniform->physical == sampler;
     };
@@ -284,6 +294,7 @@ ztSTATUS ztSHADER_GetUniformByPhysicalAddress(const ztSHADER* shader, int32_t sa
 
 ztUNIFORM* ztSHADER_FindSamplerUniformByIndex(const ztSHADER* shader, int32_t sampler,
                                               int32_t* element) {
+    if (!shader) return nullptr;
     ztUNIFORM* found = uniformsOf(shader).find([&](const ztUNIFORM* uniform) {
         return isNormalSampler(uniform) && sampler >= uniform->physical &&
                sampler < int64_t{uniform->physical} + uniform->arrayLength;
@@ -295,6 +306,7 @@ ztUNIFORM* ztSHADER_FindSamplerUniformByIndex(const ztSHADER* shader, int32_t sa
 
 ztSTATUS ztSHADER_GetUniformVectorCountByCategory(const ztSHADER* shader, uint32_t category,
                                                   uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const auto counts = [&](const ztUNIFORM* uniform) { return uniform->category == category; };
     return give(count, countVectors(shader, counts));
 }
@@ -302,6 +314,7 @@ ztSTATUS ztSHADER_GetUniformVectorCount(const ztSHADER* shader, uint32_t* count)
     return ztSHADER_GetUniformVectorCountByCategory(shader, ztUNIFORM_NORMAL, count);
 }
 ztSTATUS ztSHADER_GetUniformVectorCountUsedInShader(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     const auto counts = [](const ztUNIFORM* uniform) {
         return uniform->category == ztUNIFORM_NORMAL &&
                uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER;
@@ -315,6 +328,7 @@ ztSTATUS ztSHADER_GetSamplerCount(const ztSHADER* shader, uint32_t* count) {
 
 ztSTATUS ztSHADER_GetUniformIndexingRange(const ztSHADER* shader, int32_t position, int32_t row,
                                           int32_t* last, int32_t* leaf, int32_t* rowInLeaf) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     RangeWalk walk{uniformsOf(shader), position, row};
     if (walk.uniforms.at(position)) {
         const int32_t start = outermostArray(walk.uniforms, position);

@@ -60,6 +60,7 @@ TempRange indexingRangeOf(const ztSHADER* shader, const ztVARIABLE* variable) {
 
 ztSTATUS ztSHADER_AddVariable(ztSHADER* shader, const char* name, uint32_t type,
                               uint32_t arrayLength, uint32_t temp) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(ztSHADER_AddVariableEx(shader, name, type, 0, nullptr, temp, ztVARIABLE_NORMAL,
                                    ztPRECISION_DEFAULT, 0, -1, -1, nullptr));
     lastVariable(shader)->arrayLength = lastVariable(shader)->topLevelArraySize = arrayLength;
@@ -70,6 +71,7 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
                                 int32_t dimensionCount, const int32_t* lengths, uint32_t temp,
                                 uint32_t category, uint8_t precision, uint16_t typeNameIndex,
                                 int16_t parent, int16_t prevSibling, int16_t* position) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (!sl::canLink(variablesOf(shader), shader->variableCount, parent, prevSibling))
         return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
@@ -94,6 +96,7 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
 
 ztSTATUS ztSHADER_AddVariableEx1(ztSHADER* shader, const char* name, uint32_t temp,
                                  const ztDESCRIPTION* description, int16_t* position) {
+    if (!shader || !description) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(ztSHADER_AddVariableEx(shader, name, description->type, description->arrayDimCount,
                                    description->arrayLengths, temp, description->category,
                                    description->precision, description->typeNameIndex,
@@ -107,6 +110,7 @@ ztSTATUS ztSHADER_AddVariableEx1(ztSHADER* shader, const char* name, uint32_t te
 }
 
 ztSTATUS ztSHADER_CopyVariable(ztSHADER* shader, const ztVARIABLE* variable, int16_t* position) {
+    if (!shader || !variable) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(roomForVariable(shader));
     ztVARIABLE* copy;
     TZC_TRY(sl::cloneRecord(variable, &copy));
@@ -114,12 +118,14 @@ ztSTATUS ztSHADER_CopyVariable(ztSHADER* shader, const ztVARIABLE* variable, int
 }
 
 ztSTATUS ztSHADER_ReallocateVariables(ztSHADER* shader, uint32_t size) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return sl::resizeArray(shader->variables, shader->variableArraySize, shader->variableCount,
                            size);
 }
 
 ztSTATUS ztSHADER_UpdateVariable(ztSHADER* shader, uint32_t position, uint32_t field,
                                  uint32_t value) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztVARIABLE* variable = variablesOf(shader).at(position);
     if (!variable) return ztSTATUS_INVALID_ARGUMENT;
     if (field == ztVARIABLE_UPDATE_TEMP) variable->tempIndex = value;
@@ -128,19 +134,23 @@ ztSTATUS ztSHADER_UpdateVariable(ztSHADER* shader, uint32_t position, uint32_t f
 }
 
 ztSTATUS ztSHADER_GetVariableCount(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(count, shader->variableCount);
 }
 ztSTATUS ztSHADER_GetVariable(const ztSHADER* shader, uint32_t position, ztVARIABLE** variable) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(variable, variablesOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetVariableByName(const ztSHADER* shader, const char* name, uint16_t length,
                                     ztVARIABLE** out) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztVARIABLE* variable = sl::findByName(variablesOf(shader), name, length);
     return variable ? give(out, variable) : ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_GetVariableIndexingRange(const ztSHADER* shader, const ztVARIABLE* variable,
                                            uint32_t whole, uint32_t* first, uint32_t* end) {
+    if (!shader || !variable) return ztSTATUS_INVALID_ARGUMENT;
     const ztVARIABLE* root = outermostArray(shader, variable);
     const sl::TempRange range = sl::tempRangeFrom(shader, root, whole ? root : variable);
     if (first) *first = range.first;
@@ -149,6 +159,7 @@ ztSTATUS ztSHADER_GetVariableIndexingRange(const ztSHADER* shader, const ztVARIA
 
 ztSTATUS ztSHADER_GetVariableTempTypes(const ztSHADER* shader, const ztVARIABLE* variable, uint32_t,
                                        uint32_t base, uint32_t* types) {
+    if (!shader || !variable) return ztSTATUS_INVALID_ARGUMENT;
     walk(shader, outermostArray(shader, variable), variable, [&](const ztVARIABLE* leaf) {
         const sl::TempRange range = sl::tempRangeOf(leaf);
         for (uint32_t temp = std::max(range.first, base); temp < range.end; ++temp)
@@ -158,6 +169,7 @@ ztSTATUS ztSHADER_GetVariableTempTypes(const ztSHADER* shader, const ztVARIABLE*
 }
 
 uint32_t ztSHADER_GetTempCount(const ztSHADER* shader) {
+    if (!shader) return 0;
     uint32_t count = shader->tempRegCount;
     const auto include = [&](uint32_t first, uint32_t temps) {
         if (first != ztNO_TEMP) count = std::max(count, first + temps);

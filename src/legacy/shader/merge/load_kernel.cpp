@@ -86,6 +86,7 @@ ztSTATUS selectKernel(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
 }  // namespace tzc::sl
 
 ztSTATUS ztSHADER_LoadKernel(ztSHADER* shader, const char* name) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztKERNEL_FUNCTION* kernel = nullptr;
     TZC_TRY(ztSHADER_GetKernelFunctionByName(shader, name, &kernel));
     if (!kernel) return ztSTATUS_INVALID_DATA;

@@ -573,6 +573,7 @@ bool lacksDefinitions(std::span<const Input> inputs) {
 }  // namespace
 
 ztSTATUS ztSHADER_MergeKernel(int32_t count, ztSHADER* const* shaders, ztSHADER** merged) {
+    if (!merged || (count > 0 && !shaders)) return ztSTATUS_INVALID_ARGUMENT;
     *merged = nullptr;
     sl::Scratch<Input> inputs;
     for (const ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {

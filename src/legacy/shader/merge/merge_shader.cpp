@@ -132,6 +132,7 @@ class Resolver {
 }  // namespace
 
 ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** merged) {
+    if (!merged || (count > 0 && !array)) return ztSTATUS_INVALID_ARGUMENT;
     const Shaders shaders(array, std::max(count, 0));
     *merged = nullptr;
     TZC_TRY(findMain(shaders, merged));
