@@ -16,7 +16,8 @@ void hepTestFailAllocationsAfter(uint64_t successes);
 /* Only the one after them fails, so that no later failure can speak for one that was overlooked. */
 void hepTestFailOneAllocationAfter(uint64_t successes);
 
-/* Allocations of any kind so far, failed ones too: the steps of a "fail at every one" loop. */
+/* Allocations of this thread so far, of any kind, failed ones too: the steps of a "fail at every
+ * one" loop. */
 uint64_t hepTestAllocationCount();
 
 /* Whether one of these was asked for. */

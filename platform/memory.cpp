@@ -8,13 +8,16 @@
 
 #include "hep_test.h"
 
-static std::atomic<uint64_t> allocationCount;
+/* A count that threads shared would make them wait for each other. */
+static thread_local uint64_t allocationCount;
+static std::atomic<uint64_t> countBeforeFailure; /* since one was asked for */
 static std::atomic<uint64_t> failFrom = kHepNeverFail;
 static std::atomic<bool> failsOnce;
 static std::atomic<int64_t> videoNodeCount;
 
 void hepTestFailAllocationsAfter(uint64_t successes) {
-    failFrom = successes == kHepNeverFail ? kHepNeverFail : allocationCount + successes;
+    countBeforeFailure = 0;
+    failFrom = successes;
     failsOnce = false;
 }
 
@@ -35,10 +38,15 @@ int64_t hepTestVideoMemoryNodeCount() {
     return videoNodeCount;
 }
 
+static bool failsNext() {
+    if (!hepTestMayFailAllocations()) return false;
+    const uint64_t number = countBeforeFailure++;
+    return failsOnce ? number == failFrom : number >= failFrom;
+}
+
 static void* allocate(size_t size) {
-    const uint64_t number = allocationCount++;
-    const bool fails = failsOnce ? number == failFrom : number >= failFrom;
-    return fails ? nullptr : std::malloc(size);
+    ++allocationCount;
+    return failsNext() ? nullptr : std::malloc(size);
 }
 
 /* The compiler's pools ask the runtime. In the build for tests the linker sends them here. */

@@ -23,8 +23,8 @@ TZC_API ztSTATUS ztSHADER_WriteShaderToFile(const ztSHADER* shader, const char* 
 /* Does nothing when *shader holds one already; else the caller destroys it. */
 TZC_API ztSTATUS ztSHADER_ReadShaderFromFile(const char* path, ztSHADER** shader);
 
-/* Compiles all OpenCL patch libraries that are missing, unless number `index` (0 to 4) is there.
- * The shader may be null. */
+/* Loads or compiles all OpenCL patch libraries that are missing, unless number `index` (0 to 4) is
+ * there. The shader may be null. */
 TZC_API ztSTATUS ztLoadCLPatchLibrary(const ztSHADER* shader, uint32_t index);
 
 /* A library suits the chip that it was first asked for. These four free all of them; no compile or

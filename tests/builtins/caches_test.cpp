@@ -127,7 +127,7 @@ TEST_F(Libraries, AreCompiledOnceForEachSlotWhateverTheThreads) {
             EXPECT_EQ(
                 _ztSHADER_LoadCLBuiltinLibrary(shader_, ztSHADER_TYPE_LIBRARY, ztLIB_CL, &library),
                 ztSTATUS_OK);
-            EXPECT_EQ(tzc::loadLongLibrary(nullptr, &library), ztSTATUS_OK);
+            EXPECT_EQ(tzc::loadClPatch(nullptr, ztCL_PATCH_LONG), ztSTATUS_OK);
             EXPECT_EQ(ztLoadCLPatchLibrary(nullptr, ztCL_PATCH_EMPTY), ztSTATUS_OK);
             if (takesReferences) {
                 EXPECT_EQ(ztFinalizeRecompilation(), ztSTATUS_OK);

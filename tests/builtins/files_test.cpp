@@ -9,7 +9,7 @@
 #include "bed/nur/text/shader_text.h"
 #include "bed/option_word.h"
 #include "bed/program/stage.h"
-#include "builtins/library/files.h"
+#include "builtins/library/caches.h"
 #include "frontend/glsl_run.h"
 #include "opencl.h"
 
@@ -70,6 +70,17 @@ Road kernelRoad() {
     };
 }
 
+// The libraries that the driver's directives need, themselves.
+std::string patchRoad() {
+    if (ztLoadCLPatchLibrary(nullptr, ztCL_PATCH_IMAGES) || ztCompileTexFormatConvertLibrary() ||
+        _ztSHADER_LoadBlendLibrary())
+        return "";
+    std::string text = dumpShader(ztTexFmtConvertLib) + dumpShader(ztBlendLib);
+    for (const auto& library : ztCLPatchLibs)
+        if (library) text += dumpShader(library);
+    return text;
+}
+
 class LibraryFiles : public testing::Test {
   protected:
     LibraryFiles() {
@@ -102,7 +113,8 @@ class LibraryFiles : public testing::Test {
 };
 
 TEST_F(LibraryFiles, GiveTheCodeThatTheFreshLibrariesGave) {
-    for (const Road& road : {nurRoad(chip_), legacyRoad(ztNURCG_FULL_LINKER), kernelRoad()}) {
+    for (const Road& road :
+         {nurRoad(chip_), legacyRoad(ztNURCG_FULL_LINKER), kernelRoad(), Road(patchRoad)}) {
         frontend::legacy::installCompilers();
         const std::string fresh = road();
         ASSERT_NE(fresh, "");

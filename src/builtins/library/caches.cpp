@@ -22,21 +22,23 @@ constinit Slot<ztSHADER> ztBuiltinLibNoImg;
 constinit Slot<ztSHADER> ztBlendEquationLib;
 constinit Slot<ztSHADER> ztCLBuiltinLib;
 constinit Slot<ztSHADER> ztCLBuiltinLibNur;
-// Kept as long as their libraries.
-char* ztTexFmtConvertSource;
-char* ztBlendLibSource;
 
 Parts<ztSHADER> builtinParts;
 
 struct PatchText {
-    const char* file;
+    const char* text;
     const char* order;
+    ztLIB_TYPE type;
+    const char* options = "";
 };
 
 constexpr PatchText kClPatchTexts[ztCL_PATCH_LIB_COUNT] = {
-    {"cl/images.cl", "RGBA"}, {"cl/images.cl", "BGRA"}, {"cl/images.cl", "R"}, {},
-    {"cl/long.cl", ""},
+    {"cl/images.cl", "RGBA", ztLIB_CL}, {"cl/images.cl", "BGRA", ztLIB_CL_BGRA},
+    {"cl/images.cl", "R", ztLIB_CL_R},  {},
+    {"cl/long.cl", "", ztLIB_CL_LONG},
 };
+constexpr PatchText kDirectedLongs = {"cl/long.cl", "", ztLIB_CL_LONG_DIRECTIVE,
+                                      "-cl-kex-longulong-patch"};
 
 struct Source {
     ~Source() { sl::release(text); }
@@ -66,20 +68,11 @@ ztSTATUS compileGlsl(uint32_t shaderType, const char* text, ztSHADER*& library) 
     return compilation.moveTo(library);
 }
 
-// Takes the text over.
-ztSTATUS compileAndKeep(uint32_t shaderType, char*& text, ztSHADER*& library) {
-    ztSTATUS status = compileGlsl(shaderType, text, library);
-    if (!failed(status)) status = pack(library);
-    if (failed(status)) sl::release(text);
-    return status;
-}
-
-ztSTATUS compileClPatch(uint32_t index, const char* options, ztSHADER*& library) {
-    const auto [file, order] = kClPatchTexts[index];
+ztSTATUS compileClPatch(const PatchText& patch, ztSHADER*& library) {
     Source source;
-    TZC_TRY(buildSource(file, *ztGetHWCaps(), {.order = order}, nullptr, &source.text));
+    TZC_TRY(buildSource(patch.text, *ztGetHWCaps(), {.order = patch.order}, nullptr, &source.text));
     Compilation compilation;
-    if (const ztSTATUS status = compilation.cl(source.text, options)) {
+    if (const ztSTATUS status = compilation.cl(source.text, patch.options)) {
         ztoOS_Print("Compiler Error:");
         if (*compilation.log()) ztoOS_Print("%s\n", compilation.log());
         return strictly(status);
@@ -98,6 +91,15 @@ void dump(ztSHADER* library) {
 }
 
 // `compile` gets the place for the library.
+template <class Compile>
+ztSTATUS loadPatch(ztSHADER*& library, uint32_t type, Compile compile) {
+    TZC_TRY(readOrCompile(
+        [&] { return ztSHADER_ReadPatchLibFromFile(false, type, &library) == ztSTATUS_OK; },
+        [&] { return compile(library); },
+        [&] { reportWrite(ztSHADER_WritePatchLibToFile(library, false, type), library); }));
+    return pack(library);
+}
+
 template <class Compile>
 ztSTATUS loadBuiltins(ztSHADER*& library, bool hasImages, uint32_t type, bool mayDump,
                       Compile compile) {
@@ -238,51 +240,42 @@ ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32
 ztSTATUS ztLoadCLPatchLibrary(const ztSHADER* shader, uint32_t index) {
     if (index >= ztCL_PATCH_LIB_COUNT) return ztSTATUS_FAILED;
     if (ztCLPatchLibs[index]) return ztSTATUS_OK;
-    if (!ztGetCLCompiler()) return ztSTATUS_INVALID_ADDRESS;
-    const bool hasLongDirective = shader && shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE;
-    for (uint32_t each = 0; each < ztCL_PATCH_LIB_COUNT; ++each) {
-        if (!kClPatchTexts[each].file) continue;
-        const bool isForLongs = each == ztCL_PATCH_LONG && hasLongDirective;
-        TZC_TRY(ztCLPatchLibs[each].fill([&](ztSHADER*& library) {
-            TZC_TRY(compileClPatch(each, isForLongs ? "-cl-kex-longulong-patch" : "", library));
-            return pack(library);
-        }));
-    }
+    for (uint32_t each = 0; each < ztCL_PATCH_LIB_COUNT; ++each) TZC_TRY(loadClPatch(shader, each));
     return ztSTATUS_OK;
 }
 
-ztSTATUS tzc::loadLongLibrary(const ztSHADER* kernel, ztSHADER** library) {
-    Slot<ztSHADER>& slot = ztCLPatchLibs[ztCL_PATCH_LONG];
-    const auto load = [](ztSHADER*& loaded) {
-        TZC_TRY(readOrCompile(
-            [&] {
-                return ztSHADER_ReadPatchLibFromFile(true, ztLIB_CL_LONG, &loaded) == ztSTATUS_OK;
-            },
-            [&] { return compileClPatch(ztCL_PATCH_LONG, "", loaded); },
-            [&] {
-                reportWrite(ztSHADER_WritePatchLibToFile(loaded, true, ztLIB_CL_LONG), loaded);
-            }));
-        return pack(loaded);
-    };
-    if (ztGetCLCompiler()) (void)slot.fill(load);
-    TZC_TRY(ztLoadCLPatchLibrary(kernel, ztCL_PATCH_LONG));
-    return sl::give(library, slot.library());
+// Whichever variant of the 64-bit integers is asked for first serves the whole process.
+ztSTATUS tzc::loadClPatch(const ztSHADER* kernel, uint32_t index) {
+    if (!kClPatchTexts[index].text || ztCLPatchLibs[index]) return ztSTATUS_OK;
+    if (!ztGetCLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+    const bool isDirected =
+        index == ztCL_PATCH_LONG && kernel && kernel->flags & ztSHADER_FLAG_LONG_DIRECTIVE;
+    const PatchText& patch = isDirected ? kDirectedLongs : kClPatchTexts[index];
+    return ztCLPatchLibs[index].fill([&](ztSHADER*& loaded) {
+        return loadPatch(loaded, patch.type,
+                         [&](ztSHADER*& compiled) { return compileClPatch(patch, compiled); });
+    });
 }
 
 ztSTATUS ztCompileTexFormatConvertLibrary() {
-    return ztTexFmtConvertLib.fill([](ztSHADER*& library) {
+    return ztTexFmtConvertLib.fill([](ztSHADER*& loaded) {
         if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
-        ztTexFmtConvertSource = ztBuildTexFormatConvertLibSource();
-        if (!ztTexFmtConvertSource) return ztSTATUS_INVALID_ARGUMENT;
-        return compileAndKeep(ztSHADER_TYPE_LIBRARY, ztTexFmtConvertSource, library);
+        return loadPatch(loaded, ztLIB_GLSL, [](ztSHADER*& compiled) {
+            const Source source = {ztBuildTexFormatConvertLibSource()};
+            if (!source.text) return ztSTATUS_INVALID_ARGUMENT;
+            return compileGlsl(ztSHADER_TYPE_LIBRARY, source.text, compiled);
+        });
     });
 }
 
 ztSTATUS _ztSHADER_LoadBlendLibrary() {
-    return ztBlendLib.fill([](ztSHADER*& library) {
+    return ztBlendLib.fill([](ztSHADER*& loaded) {
         if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
-        TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &ztBlendLibSource));
-        return compileAndKeep(ztSHADER_TYPE_FRAGMENT, ztBlendLibSource, library);
+        return loadPatch(loaded, ztLIB_BLEND, [](ztSHADER*& compiled) {
+            Source source;
+            TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &source.text));
+            return compileGlsl(ztSHADER_TYPE_FRAGMENT, source.text, compiled);
+        });
     });
 }
 
@@ -294,7 +287,6 @@ ztSTATUS ztFreeCLPatchLibrary() {
 }
 
 ztSTATUS ztSHADER_FreeRecompilerLibrary() {
-    sl::release(ztTexFmtConvertSource);
     for (Slot<ztSHADER>* slot : {&ztTexFmtConvertLib, &ztBuiltinLibNoImg, &ztBuiltinLibImg,
                                  &ztCLBuiltinLib, &ztCLBuiltinLibNur, &ztBlendEquationLib})
         slot->empty(ztSHADER_Destroy);
@@ -303,7 +295,6 @@ ztSTATUS ztSHADER_FreeRecompilerLibrary() {
 }
 
 ztSTATUS ztSHADER_FreeBlendLibrary() {
-    sl::release(ztBlendLibSource);
     ztBlendLib.empty(ztSHADER_Destroy);
     return ztSTATUS_OK;
 }

@@ -14,7 +14,7 @@ enum ztCL_PATCH_LIB : uint32_t {
     ztCL_PATCH_LIB_COUNT = 5,
 };
 
-extern tzc::Slot<ztSHADER> ztCLPatchLibs[ztCL_PATCH_LIB_COUNT];  // filled by ztLoadCLPatchLibrary
+extern tzc::Slot<ztSHADER> ztCLPatchLibs[ztCL_PATCH_LIB_COUNT];  // filled by loadClPatch
 extern tzc::Slot<ztSHADER> ztTexFmtConvertLib;
 extern tzc::Slot<ztSHADER> ztBlendLib;
 
@@ -39,8 +39,8 @@ ztSTATUS _ztSHADER_LoadBlendLibrary();
 
 namespace tzc {
 
-// ztCL_PATCH_LONG by itself, and through its file.
-ztSTATUS loadLongLibrary(const ztSHADER* kernel, ztSHADER** library);
+// Fills the one slot, for a kernel that may be null.
+ztSTATUS loadClPatch(const ztSHADER* kernel, uint32_t index);
 
 // One call of a front end, and the end of all that is left of it.
 class Compilation {

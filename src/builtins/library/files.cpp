@@ -29,6 +29,10 @@ constexpr FileName kFileNames[] = {
     {true,  ztLIB_GLSL,           "kex_zt_img_patch.lib",   "kex_zt_noimg_patch.lib"},
     {true,  ztLIB_CL,             "kex_cl_patch.lib",       "kex_cl_patch.lib"},
     {true,  ztLIB_CL_LONG,        "kex_cl_long_ulong.lib",  "kex_cl_long_ulong.lib"},
+    {true,  ztLIB_CL_LONG_DIRECTIVE, "kex_cl_long_directive.lib", "kex_cl_long_directive.lib"},
+    {true,  ztLIB_CL_BGRA,        "kex_cl_patch_BGRA.lib",  "kex_cl_patch_BGRA.lib"},
+    {true,  ztLIB_CL_R,           "kex_cl_patch_R.lib",     "kex_cl_patch_R.lib"},
+    {true,  ztLIB_BLEND,          "kex_blend_patch.lib",    "kex_blend_patch.lib"},
 };
 // clang-format on
 

@@ -15,7 +15,12 @@ enum ztLIB_TYPE : uint32_t {
     ztLIB_BLEND_EQUATION = 1,  // built-in only
     ztLIB_DX = 2,              // built-in only
     ztLIB_CL = 3,
-    ztLIB_CL_LONG = 4,  // patch only
+    // Patch only
+    ztLIB_CL_LONG = 4,
+    ztLIB_CL_LONG_DIRECTIVE = 5,
+    ztLIB_CL_BGRA = 6,
+    ztLIB_CL_R = 7,
+    ztLIB_BLEND = 8,
 };
 
 inline constexpr uint32_t ztLIB_PATH_SIZE = 1025;

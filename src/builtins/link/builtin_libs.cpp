@@ -84,7 +84,8 @@ ztSTATUS _ztSHADER_PatchInt64(ztSHADER* shader) {
     for (uint32_t index = shader->lastInstruction; index-- && !failed(status);) {
         if (!needsLongFunction(shader->code[index])) continue;
         if (!library) {
-            TZC_TRY(loadLongLibrary(shader, &library));
+            TZC_TRY(loadClPatch(nullptr, ztCL_PATCH_LONG));
+            library = ztCLPatchLibs[ztCL_PATCH_LONG];
             _ztSHADER_FreeLibNames(shader, library);
         }
         const bool isScalar = ztSL_EnableComponentCount(shader->code[index].target.enable) == 1;

@@ -96,7 +96,7 @@ ztSTATUS applyAll(ztSHADER* shader, const ztPATCH_DIRECTIVE* list) {
         if (hasHandler(directive->kind)) TZC_TRY(steps.push({directive, steps.size()}));
     }
     if (shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE &&
-        !failed(ztLoadCLPatchLibrary(shader, ztCL_PATCH_LONG)))
+        !failed(loadClPatch(shader, ztCL_PATCH_LONG)))
         _ztSHADER_FreeLibNames(shader, ztCLPatchLibs[ztCL_PATCH_LONG]);
     std::ranges::sort(steps, {}, &Step::turn);
     for (Step& step : steps) step.status = apply(shader, *step.directive);

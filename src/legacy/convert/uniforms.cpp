@@ -319,12 +319,7 @@ TZC_ERR fillRecord(Conversion& c, uint32_t position, NUR_Uniform* record) {
     const ztUNIFORM* uniform = c.shader->uniforms[position];
     record->physicalIndex = position;
     record->blockIndex = uniform->category == ztUNIFORM_BLOCK_MEMBER ? uniform->blockIndex : -1;
-    int32_t last = -1;
-    if (sl::hasTypeId(uniform) &&
-        failed(ztSHADER_GetUniformIndexingRange(c.shader, position, -1, &last, nullptr, nullptr))) {
-        return TZC_ERR_INVALID_DATA;
-    }
-    record->groupEnd = last;
+    record->groupEnd = c.indexingEnds[position];
     record->swizzle = uniform->swizzle;
     record->address = uniform->address;
     record->offset = uniform->offset;
@@ -466,6 +461,9 @@ TZC_ERR convertStorageBlock(Conversion& c, const ztSTORAGE_BLOCK* block) {
 }  // namespace
 
 TZC_ERR convertUniforms(Conversion& c) {
+    TZC_TRY(c.indexingEnds.resize(c.uniforms.size()));
+    if (failed(sl::findIndexingEnds(c.shader, {c.indexingEnds.data(), c.indexingEnds.size()})))
+        return TZC_ERR_OUT_OF_MEMORY;
     for (uint32_t position = 0; position < c.uniforms.size(); ++position) {
         const ztUNIFORM* uniform = c.shader->uniforms[position];
         if (!uniform) continue;

@@ -301,6 +301,8 @@ inline bool standsForStorageBlock(const ztUNIFORM* uniform) {
            kindOf(uniform) == ztUNIFORM_KIND_SPILL_ADDRESS;
 }
 
+// For each position, the last one that an index can reach from there; -1 for what has no type.
+ztSTATUS findIndexingEnds(const ztSHADER* shader, std::span<int32_t> ends);
 // Where the uniform that code names by this number lies in the shader's array, or -1.
 int32_t uniformPosition(const ztSHADER* shader, uint32_t number);
 // Null for the arguments of a kernel that is not loaded: every kernel numbers its own from 0.

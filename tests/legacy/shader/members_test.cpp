@@ -237,6 +237,17 @@ TEST(LegacyRanges, AnIndexReachesThroughTheOutermostArray) {
     require(ztSHADER_GetUniformIndexingRange(sampling.get(), 0, 1, &last, &leaf, &row));
     EXPECT_EQ(last, 0);
 
+    for (const ztSHADER* each : {shader.get(), sampling.get()}) {
+        std::vector<int32_t> ends(each->uniformCount);
+        require(sl::findIndexingEnds(each, ends));
+        for (uint32_t i = 0; i < each->uniformCount; ++i) {
+            last = -1;
+            if (sl::hasTypeId(each->uniforms[i]))
+                require(ztSHADER_GetUniformIndexingRange(each, i, -1, &last, nullptr, nullptr));
+            EXPECT_EQ(ends[i], last) << i;
+        }
+    }
+
     uint32_t first, end, types[7];
     require(
         ztSHADER_GetVariableIndexingRange(shader.get(), shader->variables[3], true, &first, &end));

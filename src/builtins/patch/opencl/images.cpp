@@ -119,10 +119,8 @@ ztSTATUS nameOfWrite(const ztWRITE_IMAGE* write, uint32_t format, Name& name) {
     return spell(name, {textOf(kOrders, write->channelOrder), shape->plain});
 }
 
-// Each is asked for: a load that failed may have filled only the first.
 ztSTATUS loadLibraries(const ztSHADER* shader) {
-    for (uint32_t index = 0; index < kLibraryCount; ++index)
-        TZC_TRY(ztLoadCLPatchLibrary(shader, index));
+    for (uint32_t index = 0; index < kLibraryCount; ++index) TZC_TRY(loadClPatch(shader, index));
     return ztSTATUS_OK;
 }
 

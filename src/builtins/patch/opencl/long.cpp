@@ -234,7 +234,7 @@ ztSTATUS patch::replaceLongInstruction(sl::Emitter& code, ztSHADER* shader, ztSH
 
 ztSTATUS _ztPATCH_CLLongULong(ztSHADER* shader, const ztCL_LONG_ULONG* directive) {
     if (directive->instruction >= codeOf(shader).size()) return ztSTATUS_FAILED;
-    TZC_TRY(ztLoadCLPatchLibrary(shader, ztCL_PATCH_LONG));
+    TZC_TRY(loadClPatch(shader, ztCL_PATCH_LONG));
     sl::Emitter code(shader);
     TZC_TRY(patch::replaceLongInstruction(code, shader, ztCLPatchLibs[ztCL_PATCH_LONG],
                                           directive->instruction, directive->extra));

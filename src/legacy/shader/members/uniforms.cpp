@@ -116,6 +116,16 @@ int32_t outermostArray(Members<ztUNIFORM> uniforms, int32_t position) {
     return start;
 }
 
+ztSTATUS listLeaves(Members<ztUNIFORM> uniforms, int32_t position, sl::Scratch<int32_t>& leaves) {
+    const ztUNIFORM* uniform = uniforms.at(position);
+    if (sl::hasTypeId(uniform)) TZC_TRY(leaves.push(position));
+    if (hasOnlyCompanions(uniform)) return ztSTATUS_OK;
+    for (int32_t child = uniform->firstChild; uniforms.at(child);
+         child = uniforms.at(child)->nextSibling)
+        TZC_TRY(listLeaves(uniforms, child, leaves));
+    return ztSTATUS_OK;
+}
+
 }  // namespace
 
 namespace tzc::sl {
@@ -167,6 +177,27 @@ int32_t uniformPosition(const ztSHADER* shader, uint32_t number) {
     for (uint32_t position = 0; position < shader->uniformCount; ++position)
         if (isAt(position)) return position;
     return -1;
+}
+
+// Each tree is walked once, however many leaves it has.
+ztSTATUS findIndexingEnds(const ztSHADER* shader, std::span<int32_t> ends) {
+    const Members<ztUNIFORM> uniforms = uniformsOf(shader);
+    std::ranges::fill(ends, -1);
+    Scratch<int32_t> leaves;
+    for (int32_t position = 0; position < static_cast<int32_t>(ends.size()); ++position) {
+        const ztUNIFORM* uniform = uniforms.at(position);
+        if (!uniform || (uniform->arrayLength <= 1 && !hasTypeId(uniform)) ||
+            outermostArray(uniforms, position) != position)
+            continue;
+        leaves.truncate(0);
+        TZC_TRY(listLeaves(uniforms, position, leaves));
+        for (int32_t last = 0; leaves.size();) {
+            const int32_t leaf = leaves.pop();
+            last = std::max(last, leaf);
+            if (outermostArray(uniforms, leaf) == position) ends[leaf] = last;
+        }
+    }
+    return ztSTATUS_OK;
 }
 
 }  // namespace tzc::sl
