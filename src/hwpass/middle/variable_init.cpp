@@ -44,6 +44,19 @@ bool isNeverWritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     return unwritten != 0;
 }
 
+// Whether the reader is a copy that nobody reads, such as that of a variable that a function will
+// only write.
+bool isReadInVain(const TZC_DU_INFO* du, const NUR_Inst* reader) {
+    if (reader->opcode != NUR_OP_MOV || !symbolIn(reader->dest)) return false;
+    for (const uint32_t channel : Channels(reader->dest->swizzle)) {
+        const uint32_t def = findDef(du, reader, firstRegOf(reader->dest->symbol), channel);
+        if (def == NUR_NONE) continue;
+        for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, def)))
+            if (usage) return false;
+    }
+    return true;
+}
+
 // The register that a usage reads, of an array the one that it names. Null for what gets its value
 // from outside: inputs, and the outputs of the other vertices of a patch.
 NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
@@ -107,7 +120,7 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
         Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0, false});
         start.enable |= channelsRead(usage.inst, usage.operand);
-        start.isNeverWritten |= isNeverWritten(du, usage);
+        start.isNeverWritten |= isNeverWritten(du, usage) && !isReadInVain(du, usage.inst);
         TZC_TRY(starts.set(reg, start));
     }
     return TZC_OK;
