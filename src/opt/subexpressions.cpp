@@ -238,6 +238,23 @@ TZC_ERR tzcLCSE_FindAvailableExpression(Context& context, const NUR_Inst* inst, 
     return TZC_OK;
 }
 
+// The uniform with the start of the buffer that the instruction accesses, be it at a distance from
+// there; null when that is unknown.
+const NUR_Operand* bufferOf(const Context& context, NUR_Inst* inst) {
+    NUR_Operand* base = inst->src[0];
+    if (namesUniform(base)) return base;
+    const NUR_Inst* sum = hasRegNumber(base) ? context.chains.onlyDefOf(inst, base) : nullptr;
+    return sum && sum->opcode == NUR_OP_ADD && namesUniform(sum->src[0]) && isLiteral(sum->src[1])
+               ? sum->src[0]
+               : nullptr;
+}
+
+bool mayBeStoredTo(const Context& context, NUR_Inst* load) {
+    if (!isPlainLoad(load->opcode)) return readsMemory(load->opcode);
+    const NUR_Operand* buffer = bufferOf(context, load);
+    return !buffer || buffer->symbol->storageClass != NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
+}
+
 // An instruction that overwrites its own source leaves no expression behind, nor does a read of
 // what may change at any time.
 TZC_ERR remember(Context& context, NUR_Inst* inst, uint64_t hash) {
@@ -253,8 +270,7 @@ TZC_ERR remember(Context& context, NUR_Inst* inst, uint64_t hash) {
     TZC_TRY(context.watchers.add(regsWritten(inst), place));
     for (NUR_Operand* source : AllSources(inst))
         TZC_TRY(context.watchers.add(regsRead(inst, source), place));
-    return readsMemory(inst->opcode) && !readsUniformBlock(inst) ? context.memoryReads.push(place)
-                                                                 : TZC_OK;
+    return mayBeStoredTo(context, inst) ? context.memoryReads.push(place) : TZC_OK;
 }
 
 // ---- forgetting
@@ -265,17 +281,20 @@ bool shareBinding(const NUR_Symbol* a, const NUR_Symbol* b) {
 }
 
 // Whether a store cannot touch what a load has read.
-bool missesLoad(const NUR_Shader* shader, const NUR_Inst* store, const NUR_Inst* load) {
+bool missesLoad(const Context& context, NUR_Inst* store, NUR_Inst* load) {
     constexpr uint32_t kWidestAccess = 16;  // bytes
     if (!isPlainStore(store->opcode)) return false;
     if (load->opcode == NUR_OP_ATTR_LD) return true;
-    if (!isPlainLoad(load->opcode) || !namesUniform(store->src[0]) || !namesUniform(load->src[0]))
-        return false;
+    if (!isPlainLoad(load->opcode)) return false;
+    const NUR_Operand* written = bufferOf(context, store);
+    const NUR_Operand* read = written ? bufferOf(context, load) : nullptr;
+    if (!read) return false;
     // Two pointers that a kernel is given may lead into one buffer.
-    if (!NUR_Operand_IsSameSymbolAndIndexing(store->src[0], load->src[0])) {
-        return shader->clientApi != NUR_API_CL && !hasRunTimeIndex(store->src[0]) &&
-               !shareBinding(store->src[0]->symbol, load->src[0]->symbol);
+    if (!NUR_Operand_IsSameSymbolAndIndexing(written, read)) {
+        return context.shader->clientApi != NUR_API_CL && !hasRunTimeIndex(written) &&
+               !shareBinding(written->symbol, read->symbol);
     }
+    if (written != store->src[0] || read != load->src[0]) return false;
     const NUR_Operand* a = store->src[1];
     const NUR_Operand* b = load->src[1];
     if (a->kind != NUR_OPND_IMMEDIATE || b->kind != NUR_OPND_IMMEDIATE || isModifiedOrShifted(a) ||
@@ -293,13 +312,13 @@ void kill(Context& context, uint32_t place, const NUR_Inst* killer) {
     if (inst) context.trace.show(kTraceKills, "Expression:\n", inst, "is killed by:\n", killer);
 }
 
-void forgetMemory(Context& context, const NUR_Inst* inst) {
+void forgetMemory(Context& context, NUR_Inst* inst) {
     // Bounds the number of loads that each store is compared with.
     constexpr uint32_t kMostKept = 32;
     uint32_t left = context.memoryReads.size();
     context.memoryReads.eraseIf([&](uint32_t place) {
-        const NUR_Inst* load = context.expressions[place].inst;
-        if (left-- <= kMostKept && load && missesLoad(context.shader, inst, load)) return false;
+        NUR_Inst* load = context.expressions[place].inst;
+        if (left-- <= kMostKept && load && missesLoad(context, inst, load)) return false;
         kill(context, place, inst);
         return true;
     });
@@ -442,8 +461,9 @@ TZC_ERR forgetOverwritten(Context& context, NUR_Inst* inst) {
 // Whether a reader of `inst` can read the result of `common` instead.
 bool canForward(const Context& context, Use use, NUR_Inst* inst, NUR_Inst* common) {
     const Chains& chains = context.chains;
-    return !use.isOutput() && comesBefore(inst, use.inst) && !isModifiedOrShifted(use.operand) &&
-           !isVision(use.inst) && regsRead(use.inst, use.operand).count == 1 &&
+    return !use.isOutput() && comesBefore(inst, use.inst) && !use.operand->modifier &&
+           !use.operand->rounding && !isVision(use.inst) &&
+           regsRead(use.inst, use.operand).count == 1 &&
            !(use.inst->opcode == NUR_OP_LDARR && use.operand == use.inst->src[0]) &&
            chains.onlyDefOf(use.inst, use.operand) == inst &&
            !chains.writerBetween(inst, use.inst, regsWritten(common));

@@ -105,6 +105,24 @@ TEST(Inliner, CopiesShareOnlyWhatOneRunHandsToTheNext) {
     EXPECT_EQ(written[NUR_OP_ADD].size(), 2u) << codeOf(shader.get());
 }
 
+// A jump may lead into a loop behind a write, which the rounds then do without.
+TEST(Inliner, CopiesShareWhatALoopReadsThatIsEnteredInTheMiddle) {
+    const ShaderPtr shader = smallShader("MOV k.x, 1; CALL @f; MOV k.x, 0; CALL @f", R"(
+    function @f(void)() {
+        MOV l.x, 0
+        JMPC.eq middle, k.x, 0
+        MOV s, a
+        LABEL top:
+        ADD o, s, 1.0
+        LABEL middle:
+        ADD l.x, l.x, 1
+        JMPC.lt top, l.x, 3
+        RET
+    })",
+                                         4);
+    EXPECT_EQ(judge(shader.get(), {kPass}), "") << codeOf(shader.get());
+}
+
 TEST(Inliner, CodeWithoutLinesTakesThatOfItsCall) {
     const ShaderPtr shader = smallShader(kCalls, kCallee, 4);
     for (const auto& [name, line] : {std::pair{"main", 7}, {"g", 5}}) {

@@ -139,6 +139,9 @@ TEST(Peephole, TellsHowATreeIsRewritten) {
 
 TEST(Peephole, Addresses) {
     const std::string index = "AND_BITWISE m.y, n.x, 3u; ";
+    const std::string elements =
+        "AND_BITWISE m.xy, n.xy, 3u; MUL q.x, m.x, 8u; MUL q.y, m.y, 8u; ADD q.z, q.x, 4u; ADD "
+        "q.w, q.y, 4u; ";
     expectRewrites(
         withSteps(TZC_PH_OPT_LSHIFT_LS),
         {
@@ -167,9 +170,18 @@ TEST(Peephole, Addresses) {
             {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, q.x; LOAD on.x, $, 4u"},
             {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, n.x; LOAD on.x, $, 4u",
              index + "STORE on.x, $, m.ls2.y, n.x; LOAD on.x, $, 4u"},
-            // A member has one distance from all elements.
-            {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y",
-             index + "ADD r0.x, $, 4u; LOAD on.x, r0.x, m.ls3.y"},
+            // A member has one distance from all elements. That of a single one may be shared with
+            // other buffers.
+            {elements + "LOAD on.x, $, q.z; LOAD on.y, $, q.w",
+             "AND_BITWISE m.xy, n.xy, 3u; ADD r0.x, $, 4u; ADD r1.x, $, 4u; LOAD on.x, r0.x, "
+             "m.ls3.x; LOAD on.y, r1.x, m.ls3.y"},
+            {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y"},
+            {index + "MUL q.x, m.y, 8u; ADD q.y, q.x, 4u; MUL q.z, m.y, 8u; ADD q.w, q.z, 4u; LOAD "
+                     "on.x, $, q.y; LOAD on.y, $, q.w"},
+            {elements + "LOAD on.x, alive_BaseAddr, q.z; LOAD on.y, alive_BaseAddr, q.w",
+             Rewrite::kUnchanged,
+             "struct Words buffer layout(std430 set=0 binding=1) alive;\n"
+             "uint storage block_addr volatile alive_BaseAddr;\n"},
             {index +
              "MUL q.x, m.y, 8u; ADD q.x, q.x, 4u; STORE on.x, $, q.x, n.x; LOAD on.y, $, 4u"},
             {index + "MUL q.x, m.y, 12u; ADD q.y, q.x, 4u; LOAD on.x, $, q.y"},
@@ -202,6 +214,36 @@ TEST(Peephole, Addresses) {
             {"MOV m.x, $; JMPC.lt skip, a.x, 0.0; ADD m.x, m.x, 16u; LABEL skip:; LOAD on.x, m.x, "
              "0u"},
         });
+}
+
+TEST(Peephole, AddressesInLoops) {
+    const std::string code =
+        "MOV m.y, 0u; LABEL top:; ADD q.y, m.y, 4u; LOAD on.x, $, q.y; ADD q.z, m.y, 4u; LOAD "
+        "on.y, "
+        "$, q.z; ADD m.y, m.y, 12u; JMPC.lt top, m.y, 24u";
+    // One address does for all accesses, whatever the order of their bytes.
+    const ShaderPtr shader = smallShader(code);
+    const auto loads = [&] {
+        std::vector<const NUR_Inst*> found;
+        for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+            if (inst->opcode == NUR_OP_LOAD) found.push_back(inst);
+        return found;
+    };
+    loads()[1]->src[0]->isBigEndian = 1;
+    ASSERT_EQ(judge(shader.get(), withSteps(TZC_PH_OPT_LSHIFT_LS)), "");
+    EXPECT_EQ(codeOf(shader.get()),
+              "ADD r0.x, $, 4u; MOV m.y, 0u; LABEL top:; LOAD on.x, r0.x, m.y; LOAD on.y, r0.x, "
+              "m.y; ADD m.y, m.y, 12u; JMPC.lt top, m.y, 24u");
+    EXPECT_FALSE(loads()[0]->src[0]->isBigEndian);
+    EXPECT_TRUE(loads()[1]->src[0]->isBigEndian);
+
+    // Robust access compares an address with its buffer's bounds, and wants them together.
+    const ShaderPtr robust = smallShader(code);
+    const std::string before = codeOf(robust.get());
+    Compiler compiler(robust.get(), useChip(), TZC_COMPILE_ROBUST_ACCESS,
+                      withSteps(TZC_PH_OPT_LSHIFT_LS).options);
+    EXPECT_EQ(compiler.run(kPass), "");
+    EXPECT_EQ(codeOf(robust.get()), before);
 }
 
 TEST(Peephole, WorkGroupMemory) {

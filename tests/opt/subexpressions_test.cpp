@@ -96,6 +96,17 @@ TEST(Subexpressions, Loads) {
              "LOAD m.x, $, 4u; STORE q.x, other_BaseAddr.x, 4u, n.x; MOV on.x, m.x",
              "struct Words buffer layout(std430 set=0 binding=1) other;\n"
              "uint storage block_addr other_BaseAddr;\n"},
+            // What is read at a distance from the start lies in the same buffer.
+            {"ADD m.y, $, 4u; LOAD m.x, m.y, 0u; STORE q.x, other_BaseAddr, 4u, n.x; LOAD on.x, "
+             "m.y, 0u",
+             "ADD m.y, $, 4u; LOAD m.x, m.y, 0u; STORE q.x, other_BaseAddr.x, 4u, n.x; MOV on.x, "
+             "m.x",
+             "struct Words buffer layout(std430 set=0 binding=1) other;\n"
+             "uint storage block_addr other_BaseAddr;\n"},
+            {"ADD m.y, $, 4u; LOAD m.x, m.y, 0u; STORE q.x, $, 4u, n.x; LOAD on.x, m.y, 0u"},
+            {"AND_BITWISE m.y, n.x, 3u; LOAD m.x, $, m.y.ls2; AND_BITWISE m.z, n.x, 3u; LOAD on.x, "
+             "$, m.z.ls2",
+             "AND_BITWISE m.y, n.x, 3u; LOAD m.x, $, m.ls2.y; MOV m.z, m.y; MOV on.x, m.x"},
             {"LOAD m.x, alive_BaseAddr, 4u; LOAD on.x, alive_BaseAddr, 4u", Rewrite::kUnchanged,
              "struct Words buffer layout(std430 set=0 binding=1) alive;\n"
              "uint storage block_addr volatile alive_BaseAddr;\n"},

@@ -5,6 +5,7 @@
 //     DP4  t, a, b              MOV  c, a
 //     ADD  c.y, c.y, t          ADD  c.y, c.y, t
 #include "codegen/schedule/dag.h"
+#include "nur/symbol/reg_symbol.h"
 #include "opt/common/chains.h"
 
 namespace tzc::is {
@@ -19,22 +20,30 @@ bool isPlainCopy(const NUR_Inst* inst) {
            NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) == NUR_SWIZZLE_XYZW;
 }
 
+// Whether the operand is the register, or finds its own by what that holds.
+bool needsRegister(const NUR_Shader* shader, const NUR_Operand* operand, uint32_t reg) {
+    if (hasRegNumber(operand) && regOf(operand) + constantOffsetOf(operand) == reg) return true;
+    return namesSymbol(operand->kind) && isIndexedByRegister(operand) &&
+           firstRegOf(symbolAt(shader, indexSymbolId(operand))) == reg;
+}
+
 // The last that reads the original, as long as the code runs straight on and touches neither what
 // is copied nor the copy. Null if there is none close by.
 NUR_Inst* lastReaderOfOriginal(NUR_Inst* copy) {
     constexpr uint32_t kClose = 8;
+    const NUR_Shader* shader = functionOf(copy)->shader;
     const uint32_t original = regOf(copy->src[0]), other = regOf(copy->dest);
     NUR_Inst* last = nullptr;
     NUR_Inst* inst = copy->next;
     for (uint32_t i = 0; i < kClose && isInSameBlock(copy, inst); ++i, inst = inst->next) {
-        const uint32_t written = regOf(inst->dest);
-        if (endsStraightCode(inst) || mayTouchArray(inst) || written == original ||
-            written == other)
+        if (endsStraightCode(inst) || mayTouchArray(inst) ||
+            (inst->dest && (needsRegister(shader, inst->dest, original) ||
+                            needsRegister(shader, inst->dest, other))))
             break;
         bool isOriginalRead = false, isCopyRead = false;
         forEachSource(inst, [&](const NUR_Operand* source) {
-            isOriginalRead |= regOf(source) == original;
-            isCopyRead |= regOf(source) == other;
+            isOriginalRead |= needsRegister(shader, source, original);
+            isCopyRead |= needsRegister(shader, source, other);
         });
         if (isCopyRead) break;
         if (isOriginalRead) last = inst;

@@ -15,8 +15,19 @@ bool OwnRegs::isSkipped(uint32_t place) const {
 
 TZC_ERR OwnRegs::passLabel(const NUR_Inst* label) {
     Gap gap = {label->id, label->id};
-    for (const NUR_Link* link = label->dest->label->referrers; link; link = link->next)
-        gap.from = std::min(gap.from, static_cast<const NUR_Inst*>(link->reference)->id);
+    uint32_t loopEnd = label->id;
+    for (const NUR_Link* link = label->dest->label->referrers; link; link = link->next) {
+        const uint32_t from = static_cast<const NUR_Inst*>(link->reference)->id;
+        gap.from = std::min(gap.from, from);
+        loopEnd = std::max(loopEnd, from);
+    }
+    // Who jumps into the middle of a loop comes here without what stands in front of it.
+    if (loopEnd != label->id) {
+        jumps_.eraseIf([&](const Gap& jump) { return jump.to <= label->id; });
+        for (const Gap& jump : jumps_) {
+            if (jump.to <= loopEnd) gap.from = std::min(gap.from, jump.from);
+        }
+    }
     if (gap.from == gap.to) return TZC_OK;
     while (!skipped_.empty() && skipped_.back().to > gap.from) {
         gap.from = std::min(gap.from, skipped_.back().from);
@@ -60,12 +71,16 @@ TZC_ERR OwnRegs::find(NUR_Shader* shader) {
     TZC_TRY(regs_.resize(NUR_Shader_GetVirRegCount(shader)));
     for (const NUR_Function* function : functionsOf(shader)) {
         skipped_.clear();
+        jumps_.clear();
         for (NUR_Inst* inst : instsOf(function)) {
             if (inst->opcode == NUR_OP_LABEL) {
                 TZC_TRY(passLabel(inst));
             } else {
                 look(function, hidden, inst);
             }
+            const NUR_Label* target = jumpTarget(inst);
+            if (target && target->definition->id > inst->id)
+                TZC_TRY(jumps_.push({inst->id, target->definition->id}));
         }
     }
     return TZC_OK;

@@ -10,7 +10,7 @@ namespace tzc {
 
 class OwnRegs {
   public:
-    explicit OwnRegs(TZC_MM* mm) : mm_(mm), regs_(mm), skipped_(mm) {}
+    explicit OwnRegs(TZC_MM* mm) : mm_(mm), regs_(mm), skipped_(mm), jumps_(mm) {}
 
     TZC_ERR find(NUR_Shader* shader);
     bool has(const NUR_Function* function, const NUR_Symbol* reg) const;
@@ -36,6 +36,7 @@ class OwnRegs {
     TZC_MM* mm_;
     Vector<Reg> regs_;
     Vector<Gap> skipped_;  // from the top, none inside another
+    Vector<Gap> jumps_;    // those down that may lead farther than the function has been so far
 };
 
 }  // namespace tzc

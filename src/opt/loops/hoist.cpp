@@ -356,7 +356,9 @@ TZC_ERR Hoister::moveIntoAddress(NUR_Inst* sum) {
         code.add(NUR_TYPE_UINT, Value(found.buffer).x().as(NUR_TYPE_UINT), distance);
     TZC_TRY(code.finish());
     const auto beginThere = [&](NUR_Operand* buffer, uint32_t) {
+        const bool isBigEndian = buffer->isBigEndian;
         start.storeIn(buffer);
+        buffer->isBigEndian = isBigEndian;
         return true;
     };
     allElements(sum, 1, beginThere);

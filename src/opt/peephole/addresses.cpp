@@ -135,10 +135,12 @@ bool addsDistance(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
            });
 }
 
-// Whether the access could have the distance in its base.
+// Whether the access could have the distance in its base. Nobody could tell from a register that
+// the buffer may change at any time.
 bool canTradeBase(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use, const NUR_Operand* base) {
     return isPlainAccess(use) && use.operand == use.inst->src[1] &&
            !isModifiedOrShifted(use.operand) && namesUniform(use.inst->src[0]) &&
+           !(base->symbol->qualifier & NUR_QUALIFIER_VOLATILE) && !hasRunTimeIndex(base) &&
            NUR_Operand_Identical(use.inst->src[0], base, context.shader) &&
            channelCount(channelsRead(use.inst, use.inst->src[0])) == 1 &&
            canReadThrough(context, sum, use, {});
@@ -148,6 +150,54 @@ bool canTradeBase(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use, const N
 bool canScaleItself(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
     return comesBefore(product, use.inst) &&
            !context.chains.changerBetween(product, use.inst, product, product->src[0]);
+}
+
+bool isSameElement(const TZC_PH_CONTEXT& context, NUR_Inst* a, NUR_Inst* b) {
+    const NUR_Inst* products[] = {context.chains.onlyDefOf(a, a->src[0]),
+                                  context.chains.onlyDefOf(b, b->src[0])};
+    return products[0] && products[1] &&
+           NUR_Operand_Identical(products[0]->src[0], products[1]->src[0], context.shader);
+}
+
+// Collects who reads the sum, but for those whose own result nobody reads: such as a sum that an
+// access has made needless.
+TZC_ERR collectAccesses(TZC_PH_CONTEXT& context, NUR_Inst* sum, UseTable** outUses) {
+    TZC_TRY(TZC_PH_CollectDestUsages(context, sum, outUses));
+    (*outUses)->eraseIf([&](Use use) {
+        return !use.isOutput() && worksByChannel(use.inst) && !namesOutput(use.inst->dest) &&
+               !context.chains.isUsed(use.inst);
+    });
+    return TZC_OK;
+}
+
+// For one element an offset is as good, which accesses to other buffers can share. So a sum waits
+// until another element comes.
+TZC_ERR waitForOthers(TZC_PH_CONTEXT& context, const MemberKey& member, NUR_Inst* sum,
+                      bool* outWaits) {
+    constexpr int32_t kFarthest = 128;
+    NUR_Inst** known = context.members.find(member);
+    NUR_Inst* earlier = known ? *known : sum;
+    *outWaits = earlier;
+    if (!earlier) return TZC_OK;
+    if (!known || sum->id - earlier->id > kFarthest) return context.members.set(member, sum);
+    if (!comesBefore(earlier, sum) || isSameElement(context, earlier, sum)) return TZC_OK;
+    *outWaits = false;
+    *known = nullptr;
+    for (NUR_Inst* next; earlier != sum; earlier = next) {
+        next = earlier->next;
+        TZC_TRY(addDistanceToBase(context, earlier));
+    }
+    return TZC_OK;
+}
+
+// Adds the address of the member in an element that begins where the buffer does.
+TZC_ERR addMemberAddress(TZC_PH_CONTEXT& context, Emitter&& code, const NUR_Operand& base,
+                         const NUR_Inst* sum, NUR_Inst** outAddress) {
+    code.add(NUR_TYPE_UINT, Value(&base).x().as(NUR_TYPE_UINT), sum->src[1]);
+    *outAddress = code.last();
+    TZC_TRY(code.finish());
+    return namesLocalMemory(context.shader, &base) ? context.localAddresses.set(*outAddress)
+                                                   : TZC_OK;
 }
 
 // ---- sums
@@ -234,18 +284,13 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
 //     ADD   b, a, 16              ADD   b, block, 16
 //     LOAD  x, block, b           LOAD  x, b, a
 TZC_ERR addDistanceToBase(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
-    if (!addsDistance(context, sum)) return TZC_OK;
+    if (context.hasBounds || !addsDistance(context, sum)) return TZC_OK;
     Chains& chains = context.chains;
     const bool isRepeated = sum->id < context.loopEnd;
     NUR_Inst* product = isRepeated ? nullptr : chains.onlyDefOf(sum, sum->src[0]);
     if (!isRepeated && !(product && isShiftOfOffset(context, product))) return TZC_OK;
     UseTable* uses;
-    TZC_TRY(TZC_PH_CollectDestUsages(context, sum, &uses));
-    // Such as a sum that an access has made needless.
-    uses->eraseIf([&](Use use) {
-        return !use.isOutput() && worksByChannel(use.inst) && !namesOutput(use.inst->dest) &&
-               !chains.isUsed(use.inst);
-    });
+    TZC_TRY(collectAccesses(context, sum, &uses));
     if (uses->empty() || uses->front().isOutput()) return TZC_OK;
     const NUR_Operand base = *uses->front().inst->src[0];
     if (!std::ranges::all_of(*uses, [&](Use use) {
@@ -254,16 +299,32 @@ TZC_ERR addDistanceToBase(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
         }))
         return TZC_OK;
 
-    Emitter code = isRepeated ? Emitter::atStart(functionOf(sum), upkeep(chains.du))
-                              : Emitter::before(sum, upkeep(chains.du));
-    const Value start = code.add(base.typeId, Value(&base), sum->src[1]);
-    NUR_Inst* newSum = code.last();
-    TZC_TRY(code.finish());
-    if (namesLocalMemory(context.shader, &base)) TZC_TRY(context.localAddresses.set(newSum));
+    const MemberKey member = {
+        base.symbol,
+        static_cast<uint32_t>(constantOffsetOf(&base)) << 2 | nurSwizzleChannel(base.swizzle, 0),
+        sum->src[1]->immediate};
+    NUR_Inst* address = context.loopAddresses.get(member);
+    if (!address && isRepeated) {
+        constexpr uint32_t kMost = 16;  // for each takes a channel in all of the function
+        if (context.loopAddresses.size() == kMost) return TZC_OK;
+        TZC_TRY(addMemberAddress(context, Emitter::atStart(functionOf(sum), upkeep(chains.du)),
+                                 base, sum, &address));
+        TZC_TRY(context.loopAddresses.set(member, address));
+    } else if (!address) {
+        bool waits;
+        TZC_TRY(waitForOthers(context, member, sum, &waits));
+        if (waits) return TZC_OK;
+        TZC_TRY(addMemberAddress(context, Emitter::before(sum, upkeep(chains.du)), base, sum,
+                                 &address));
+        TZC_TRY(collectAccesses(context, sum, &uses));  // others may have been looked at
+    }
     for (const Use use : *uses) {
         TZC_TRY(replaceSource(context, use, throughSource(use, sum, 0), sum, 0));
-        start.storeIn(use.inst->src[0]);
-        TZC_TRY(chains.linkToDef(use.inst, use.inst->src[0], newSum));
+        NUR_Operand* source = use.inst->src[0];
+        const bool isBigEndian = source->isBigEndian;
+        Value(address->dest).storeIn(source);
+        source->isBigEndian = isBigEndian;
+        TZC_TRY(chains.linkToDef(use.inst, source, address));
     }
     return chains.isUsed(sum) ? TZC_OK : chains.remove(sum);
 }

@@ -164,6 +164,7 @@ TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block
     // What the steps have noted of the block before.
     context.scalings.clear();
     context.lastMoves.clear();
+    context.members.clear();
     context.lastMova = nullptr;
     if (block->first->opcode == NUR_OP_LABEL) {
         for (const NUR_Link* link = block->first->dest->label->referrers; link; link = link->next)
@@ -199,6 +200,7 @@ TZC_ERR performOnFunction(TZC_PH_CONTEXT& context, NUR_Function* function) {
                 kStars);
     trace.graph(kTracePhInputGraph, "Peephole: input cfg of function", function);
     context.loopEnd = 0;
+    context.loopAddresses.clear();
     const bool isTreated = instCountOf(function) > 1;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!isTreated || !block->first) continue;

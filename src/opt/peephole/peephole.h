@@ -39,6 +39,14 @@ struct ScalingKey {
     uint16_t factor;
 };
 
+// Where the member of a buffer's elements lies: from its start, and that from a channel of a
+// uniform.
+struct MemberKey {
+    const NUR_Symbol* buffer;
+    uint32_t place;
+    uint32_t distance;
+};
+
 struct TZC_PH_CONTEXT {
     explicit TZC_PH_CONTEXT(TZC_PASS_WORKER* worker)
         : shader(shaderOf(worker)),
@@ -50,7 +58,10 @@ struct TZC_PH_CONTEXT {
           defs(worker->mm),
           scalings(worker->mm),
           lastMoves(worker->mm),
-          localAddresses(worker->mm) {}
+          members(worker->mm),
+          loopAddresses(worker->mm),
+          localAddresses(worker->mm),
+          hasBounds(worker->compileParam->compileFlags & TZC_COMPILE_ROBUST_ACCESS) {}
 
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;
@@ -64,9 +75,13 @@ struct TZC_PH_CONTEXT {
     Map<ScalingKey, NUR_Inst*> scalings;
     NUR_Inst* lastMova = nullptr;
     Map<uint32_t, NUR_Inst*> lastMoves;  // by register
+    // The first sum that has found each in an element; null once the accesses share its address.
+    Map<MemberKey, NUR_Inst*> members;
 
     uint32_t loopEnd = 0;  // the id of the last jump back to where the function has been so far
-    Set<const NUR_Inst*> localAddresses;  // whose results point into the work group's memory
+    Map<MemberKey, NUR_Inst*> loopAddresses;  // at the start of the function
+    Set<const NUR_Inst*> localAddresses;      // whose results point into the work group's memory
+    bool hasBounds;  // with which accesses compare their addresses, and want both together
 };
 
 // ---- the steps

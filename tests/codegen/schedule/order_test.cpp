@@ -89,6 +89,7 @@ TEST(Schedule, CopiesBehindTheLastReaderOfTheOriginal) {
     EXPECT_EQ(orderOf("MOV a, b\nADD b, b, v\nMUL d, a, b"), "012");
     EXPECT_EQ(orderOf("MOV a, b.wzyx\nMUL c, b, b\nMUL d, a, c"), "012");
     EXPECT_EQ(orderOf("MOV a, b\nMOV c, b\nMUL d, a, c"), "102");
+    EXPECT_EQ(orderOf("MOV i, ivec2 a\nTEXLD c, textures[i.x], a.xy\nMUL d, c, c"), "012");
 }
 
 TEST(Schedule, KeepsTheOrderWhereItsOptionsSaySo) {

@@ -116,6 +116,17 @@ TEST(Loops, AddressTakesOverWhatIsFixedOfAPlace) {
             optimized("AND_BITWISE m.x, n.x, 7u; " + fourRounds(body), "opts:2", kGivenAndF);
         EXPECT_EQ(code.find("ADD") < code.find("LABEL top"), moves) << code;
     }
+    // The bytes stay in their order.
+    const ShaderPtr shader =
+        smallShader("AND_BITWISE m.x, n.x, 7u; " + fourRounds(rows[0].body), kGivenAndF);
+    const auto load = [&] {
+        NUR_Inst* inst = tzc::firstInst(shader->mainFunction);
+        while (inst->opcode != NUR_OP_LOAD) inst = inst->next;
+        return inst;
+    };
+    load()->src[0]->isBigEndian = 1;
+    EXPECT_EQ(judge(shader.get(), loopPass("opts:2")), "");
+    EXPECT_TRUE(load()->src[0]->isBigEndian);
 }
 
 // Nothing else writes `t`, but the first inner round reads what the outer round before has left.
