@@ -118,7 +118,7 @@ TZC_ERR TZC_SCL_CollectOperand(Context& context, NUR_Inst* inst, NUR_Operand* op
     const uint32_t offset = regOf(operand) - array->firstVirReg + operand->subIndex +
                             static_cast<uint32_t>(operand->index);
     info->isDynamic = info->isDynamic || !namesOneRegister(context.shader, inst, operand, *info) ||
-                      offset >= ownRegCount(array) || offset / info->regsPerElement >= kMaxElements;
+                      offset / info->regsPerElement >= kMaxElements;
     if (info->isDynamic) return TZC_OK;
     info->elements |= uint64_t{1} << offset / info->regsPerElement;
     return context.accesses.push({operand, array, offset});

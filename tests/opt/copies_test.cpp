@@ -82,6 +82,8 @@ TEST(Copies, Forward) {
             {"MOV k, given; SUBSAT oi, i, k", Rewrite::kUnchanged, "ivec4 uniform given;"},
             {"MUL s, a, a; MOV t, s; ADD s, s, b; JMPC.lt x, i.x, 0; ADD o, t, s; LABEL x:"},
             {"MOV k, a; ADD oi, k, i", "ADD oi, a, i"},
+            {"MOV o, a; MOV t, o; EMIT0; JMPC.lt x, i.x, 0; MOV o, t; LABEL x:; EMIT0",
+             Rewrite::kUnchanged, kGeometry},
         });
 }
 
@@ -140,6 +142,9 @@ TEST(Copies, CopyOfUniformsIsReadInPlace) {
     expectRewrites({{kPass}, "-CPP:opts:2", {}, nullptr, false},
                    {{"COPY m4, given, 64u; MOV o, temp(61)", Rewrite::kUnchanged,
                      "mat4 global m4 ==> temp(60);\nmat4 uniform given;"}});
+    expectRewrites({.passes = {kPass}, .isRun = false, .prepare = joinMembers},
+                   {{"COPY first, table, 64u; MOV p, first[0]; MOV last[1]{r3.<0}, a",
+                     "COPY first, table, 64u; MOV p, table; MOV last[1], a", kMembers}});
 }
 
 TEST(Copies, VisionInstructionsTakeWhatTheyCanRead) {

@@ -33,6 +33,15 @@ TEST(DeadCode, Channels) {
          .prepare =
              [](NUR_Shader* shader) { findSymbol(shader, "p")->flags |= NUR_SYMFLAG_UNUSED; }},
         {{"MOV o, a; MOV p, b", "MOV o, a"}});
+    // A vision instruction may need the whole vector for one channel.
+    expectRewrites({.passes = {kPass},
+                    .isRun = false,
+                    .prepare =
+                        [](NUR_Shader* shader) {
+                            tzc::lastInst(shader->mainFunction)->prev->src[2]->flags |=
+                                NUR_OPNDFLAG_FULL_READ;
+                        }},
+                   {{"MOV k, i; VX_CLAMP oi.x, i, i, k", "MOV k, i; VX_CLAMP oi.x, i.x, i.x, k"}});
     // Channels that nobody reads keep no equal instructions apart.
     expectRewrites({kPass, TZC_PASS(TZC_LCSE)},
                    {{"MUL s, a, b; MUL t, a.x, b.x; ADD o, s.x, t.x",

@@ -202,6 +202,16 @@ inline ShaderPtr smallShader(std::string code, const std::string& more = "", uin
                       more.substr(stageEnd) + "\nfunction @main(void)() {\n" + code + "\nRET\n}\n");
 }
 
+// Declares `first` and `last`, which joinMembers() makes members of one struct: an index into the
+// first may lead on to the last.
+inline constexpr char kMembers[] = "vec4[2] global first;\nvec4[2] global last;";
+inline void joinMembers(NUR_Shader* shader) {
+    NUR_Symbol* first = findSymbol(shader, "first");
+    first->endVirReg = findSymbol(shader, "last")->endVirReg;
+    for (uint32_t reg = first->firstVirReg; reg < first->endVirReg; ++reg)
+        NUR_Shader_FindVirRegSymbol(shader, reg)->endVirReg = first->endVirReg;
+}
+
 struct Rewrite {
     std::string before;
     std::string after = kUnchanged;  // as codeOf() prints it

@@ -262,6 +262,10 @@ TEST(Peephole, WorkGroupMemory) {
                        {"LOAD q, #sh_local_address, 8u; ADD on.x, #sh_local_address, q.x",
                         "LOAD_L q, #sh_local_address.x, 8u; ADD on.x, #sh_local_address.x, q.x",
                         "uint uniform #sh_local_address;"},
+                       // The distance between two places there, in other memory
+                       {"SUB m.x, n.x, #sh_local_address; ADD there, $, m.x; LOAD on, there, 4u",
+                        Rewrite::kUnchanged,
+                        "uint uniform #sh_local_address;\nuint global global_space there;"},
                        {"MUL m.x, n.x, 2u; MAD m.y, m.x, 8u, #sh_local_address; LOAD on, m.y, 4u",
                         "MUL m.x, n.x, 2u; MAD m.y, n.x, 16u, #sh_local_address.x; LOAD_L on, "
                         "m.y, 4u",

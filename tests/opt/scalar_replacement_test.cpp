@@ -26,6 +26,13 @@ TEST(ScalarReplacement, SplitsWhatNoIndexReaches) {
         });
 }
 
+TEST(ScalarReplacement, LeavesMembersThatAnIndexReaches) {
+    expectRewrites({.passes = {kPass}, .prepare = joinMembers},
+                   {{"MOV last[0], a; MOV last[1], b; AND_BITWISE k.x, i.x, 1; ADD k.x, k.x, 2; "
+                     "LDARR o, first, k.x; ADD p, last[1], a",
+                     Rewrite::kUnchanged, kMembers}});
+}
+
 TEST(ScalarReplacement, RandomShaders) {
     expectOnRandomShaders({kPass}, 20);
 }

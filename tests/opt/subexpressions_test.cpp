@@ -55,6 +55,9 @@ TEST(Subexpressions, Arithmetic) {
              "arr, k.x",
              "ADD t, a, b; MOV arr, t; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR o, arr, "
              "k.x"},
+            {"ADD t, a, b; ADD temp(19), a, b; AND_BITWISE k.x, i.x, 0; LDARR o, one, k.x",
+             "ADD t, a, b; MOV one, t; AND_BITWISE k.x, i.x, 0; LDARR o, one, k.x",
+             "vec4[1] global one;"},
             {"AND_BITWISE k.x, i.x, 3; ADD temp(16), a, b; MOV arr[k.x], u; ADD o, a, b"},
             {"ADD o, a, b; EMIT0; ADD o, a, b; EMIT0", Rewrite::kUnchanged, kGeometry},
             {"AND_BITWISE k.x, i.x, 1; ADD s, table[k.x], a; SUB k.x, 1, k.x; ADD t, table[k.x], "
@@ -110,6 +113,12 @@ TEST(Subexpressions, Loads) {
             {"LOAD m.x, alive_BaseAddr, 4u; LOAD on.x, alive_BaseAddr, 4u", Rewrite::kUnchanged,
              "struct Words buffer layout(std430 set=0 binding=1) alive;\n"
              "uint storage block_addr volatile alive_BaseAddr;\n"},
+            // A kernel's pointers may lead into one buffer.
+            {"LOAD m.x, $, 4u; STORE q.x, other_BaseAddr, 4u, n.x; LOAD on.x, $, 4u",
+             Rewrite::kUnchanged,
+             "CL:compute\n"
+             "struct Words buffer layout(std430 set=0 binding=1) other;\n"
+             "uint storage block_addr other_BaseAddr;\n"},
         });
 }
 

@@ -8,7 +8,8 @@ const tzc::Pass kPass = TZC_PASS(TZC_JOINLOADS);
 
 constexpr char kBlock[] =
     "struct Words buffer layout(std140 set=0 binding=1) given;\n"
-    "uint uniform block_addr given_BaseAddr;\n";
+    "uint uniform block_addr given_BaseAddr;\n"
+    "uint mp global h;\n";
 
 TEST(UniformLoads, OfTheSameSixteenBytesAreOne) {
     std::vector<Rewrite> rewrites = {
@@ -28,6 +29,8 @@ TEST(UniformLoads, OfTheSameSixteenBytesAreOne) {
         {"MOV m.x, 0u; JMPC.lt x, n.x, 1u; LOAD m.x, #, 0u; LABEL x:; LOAD q.x, #, 4u; ADD on, "
          "m.x, "
          "q.x"},
+        // One of medium precision is loaded by itself.
+        {"LOAD h, #, 0u; LOAD q.x, #, 8u; ADD on, h, q.x"},
         // Others may write a buffer.
         {"LOAD m.x, $, 0u; LOAD q.x, $, 8u; ADD on, m.x, q.x"},
     };

@@ -220,14 +220,14 @@ bool areAllUsesReplaceable(TZC_CPP& cpp, NUR_Inst* move) {
     return verdict == TZC_CPP::Verdict::kYes;
 }
 
-// An instruction that takes an array as a whole can read the original only if a COPY has copied all
-// of it.
+// An instruction that takes an array as a whole can read the original only if a COPY has written
+// it. What that has left out is undefined.
 bool fitsArrayAccess(const TZC_CPP& cpp, const Forwarding& f) {
     const Regs read = regsRead(f.inst, f.use);
     if (f.isArrayBase() || read.count > 1) {
         const Regs copied = regsWritten(f.move);
         if (f.move->opcode != NUR_OP_COPY || read.first < copied.first ||
-            read.first + read.count > copied.first + copied.count || cpp.chains.hidden.has(read)) {
+            cpp.chains.hidden.has(read)) {
             return false;
         }
     }
@@ -308,16 +308,11 @@ bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
     if (isResultOfEarlyCall(cpp, original)) {
         return refuse(cpp, "[FW] ==> bail out: output parameter not copied before lowlevel");
     }
-    if (hasRunTimeIndex(original)) {
-        if (hasRunTimeIndex(f.use)) {
-            return refuse(
-                cpp, "[FW] ==> bail out: movSrc and being replaced src are relindexing access");
-        }
-        if (!tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
-            return refuse(cpp,
-                          "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no "
-                          "good for propagation");
-        }
+    if (hasRunTimeIndex(original) &&
+        !tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
+        return refuse(cpp,
+                      "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no good "
+                      "for propagation");
     }
     if (isModifiedOrShifted(f.move->dest) || isModifiedOrShifted(original))
         return refuse(cpp, "[FW] ==> bail out because of modifier");

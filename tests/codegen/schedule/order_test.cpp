@@ -22,12 +22,13 @@ image_2d uniform layout(set=1 binding=1) picture;
 vec4 in v;
 vec4 global a; vec4 global b; vec4 global c; vec4 global d; vec4 global e; vec4 global f;
 ivec2 global i;
-function @main(void)(vec4 outparm returned) {
 )";
 
 // The instructions' old places in their new order.
-std::string orderOf(const std::string& code, const std::string& options = "") {
-    const ShaderPtr shader = readShader(kHead + code + "\n}");
+std::string orderOf(const std::string& code, const std::string& options = "",
+                    const std::string& more = "") {
+    const ShaderPtr shader =
+        readShader(kHead + more + "function @main(void)(vec4 outparm returned) {\n" + code + "\n}");
     char place = '0';
     for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) inst->sourceLine = place++;
     Compiler compiler(shader.get(), useChip(), 0, "-IS:on:reg_count:14" + options);
@@ -134,6 +135,10 @@ TEST(Schedule, LetsNoAccessPassOneThatItMayNot) {
         {"ADD b.x, a.x, e.x", "MOV e.y, v.x", true},
         {"STORE_ATTR b, v.x, 3, a", "LOAD_ATTR c, v.x, 1, 3", false},
         {"STORE b, data, 0u, a", "LOAD_ATTR c, v.x, 1, 3", true},
+        // An index or a copy may touch the whole array.
+        {"MOV list[i.x], a", "ADD c, list[1], v", false},
+        {"MOV list[0], a", "ADD c, list[1], v", true},
+        {"MOV list[1], a", "COPY twin, list, 32u", false},
         // It takes bytes from all channels, whichever it names.
         {"ADD b.y, a.y, v.y", "SWIZZLE c, b.x, 0u, 0u", false},
         // What is read on the way to a texture
@@ -145,7 +150,8 @@ TEST(Schedule, LetsNoAccessPassOneThatItMayNot) {
     for (const auto& [first, second, mayPass] : cases) {
         for (const char* algorithm : {":algorithm:0", ":algorithm:1"}) {
             const std::string order =
-                orderOf(std::string("LOAD_S a, data, 0u\n") + first + "\n" + second, algorithm);
+                orderOf(std::string("LOAD_S a, data, 0u\n") + first + "\n" + second, algorithm,
+                        "vec4[2] global list;\nvec4[2] global twin;\n");
             EXPECT_EQ(order.back() == '1', mayPass)
                 << first << "; " << second << algorithm << " " << order;
         }

@@ -118,6 +118,12 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "output float4 p location(1) = t2 \n MUL t2, a, b \n ADD t1, t2, v",
         "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 0 \n MOV i3.x, 1 \n"
         "MUL t4[i2.x], a, v \n ADD t1, t4[i3.x], w",
+        "variable float4 list[2] = t4 \n MOV t4, a \n MOV t5, b \n MOV i2.x, 1 \n"
+        "MUL t4[i2.x], a, v \n ADD t3, t4[i2.x], w \n ADD t1, t3, t5",
+        // Two read the result, and in other orders.
+        "MOV t1, v \n SET.L t2, a, b \n CMP.Z t1, t2, w \n CMP.NZ t1, t2.yxwz, b",
+        "MOV t1, v \n SUB t2.xyz, 0.0, a \n DP3 t3.x, b, t2 \n ADD t5.x, t3.x, t3.x \n"
+        "MUL t4.xyz, t5.x, b \n SUB t1.xyz, t2.yxzz, t4",
         "MUL.SAT t2, a, b \n SUB t1, v, t2",
         // The second jump to the label still comes there.
         "MOV t1, a \n JMP.L end, a.x, 0.0 \n JMP.G else, b.x, 0.0 \n MOV t1.x, v.x \n JMP end \n "

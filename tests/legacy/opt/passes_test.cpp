@@ -70,6 +70,14 @@ const Case kCases[] = {
      "COS t5, a\nSIN t4, t5\nCOS t5, b\nMOV t2, t4\nCALL f\nMOV t1, t3\n"
      "function f(in t2, out t3) {\nADD t3, t2, t5\nRET\n}",
      nullptr},
+    // A result is moved right behind its call.
+    {ztOpt_OptimizeMOVInstructions,
+     "CALL f\nMOV t2, t3\nADD t1, t2, b\nfunction f(out t3) {\nADD t3, a, a\nRET\n}", nullptr},
+    // What comes back is negated.
+    {ztOpt_OptimizeMOVInstructions,
+     "variable float4 list[2] = t4\nSIN t1, a\nMOV t4, -t1\nSTORE t1, data, 0\nMOV t1, t4\nSTORE "
+     "t4, data, 16",
+     nullptr},
     {ztOpt_RemoveDeadCode, "uniform sampler2D s\nTEXBIAS s, a.x\nTEXLD t2, s, a\nMOV t1, a",
      "uniform sampler2D s\nMOV t1, a"},
     {ztOpt_RemoveDeadCode, "SET.Z t1, a.x, b\nSET.NZ t1, a.x, k\nJMP end\nMOV t1, a\nend:",

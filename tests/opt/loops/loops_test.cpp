@@ -116,6 +116,10 @@ TEST(Loops, AddressTakesOverWhatIsFixedOfAPlace) {
             optimized("AND_BITWISE m.x, n.x, 7u; " + fourRounds(body), "opts:2", kGivenAndF);
         EXPECT_EQ(code.find("ADD") < code.find("LABEL top"), moves) << code;
     }
+    // Two addresses in one register
+    optimized("AND_BITWISE m.x, n.x, 7u; ADD m.y, $, 0u; ADD m.z, $, 64u; " +
+                  fourRounds(place + "LOAD q.y, m.y, q.x; LOAD q.z, m.z, q.x; SUB on.x, q.y, q.z"),
+              "opts:2");
     // The bytes stay in their order.
     const ShaderPtr shader =
         smallShader("AND_BITWISE m.x, n.x, 7u; " + fourRounds(rows[0].body), kGivenAndF);
@@ -141,6 +145,32 @@ TEST(Loops, WhatAnEarlierVisitLeftIsAnOlderValueToo) {
             "opts:2", "function @f(void)() {\nADD s, s, t\nRET\n}");
         EXPECT_GT(code.find("MUL"), code.find("LABEL inner")) << code;
     }
+    // Nor can the address take over what is fixed in one visit.
+    optimized(
+        "AND_BITWISE m.x, n.x, 3u; MOV on, 0u; MOV k.x, 0; LABEL outer:; MOV k.y, 0; LABEL inner:; "
+        "JMPC.eq first, k.x, 0; LOAD v.x, $, q.x; ADD on.x, on.x, uint v.x; LABEL first:; ADD l.x, "
+        "int m.x, k.y; MUL q.x, uint l.x, 4u; ADD k.y, k.y, 1; JMPC.lt inner, k.y, 3; ADD m.x, "
+        "m.x, "
+        "4u; ADD k.x, k.x, 1; JMPC.lt outer, k.x, 3",
+        "opts:2");
+}
+
+// An EMIT leaves all outputs undefined.
+TEST(Loops, EachVertexGetsItsOutputsAnew) {
+    expectRewrites(loopPass("opts:2"),
+                   {{"MOV k.x, 0; LABEL top:; ADD o, a, b; EMIT0; ADD k.x, k.x, "
+                     "1; JMPC.lt top, k.x, 3",
+                     Rewrite::kUnchanged, kGeometry}});
+}
+
+// Stored shaders may have such operands.
+TEST(Loops, KeepWhatNamesItsRegisterByNumber) {
+    Trial trial = loopPass("opts:2");
+    trial.prepare = [](NUR_Shader* shader) {
+        for (NUR_Inst* inst : instsOf(shader->mainFunction))
+            if (inst->opcode == NUR_OP_MUL) inst->src[0]->kind = NUR_OPND_VIRREG;
+    };
+    expectRewrites(trial, {{fourRounds("MUL t, v, b; ADD s, s, t; ADD v, v, a")}});
 }
 
 TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
