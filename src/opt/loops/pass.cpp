@@ -49,7 +49,7 @@ uint32_t hoistBudgetOf(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
 // Needs the instructions numbered. Each loop is looked at with all that it contains, so a function
 // whose loops lie in each other by the dozen would cost the square of its length.
 bool hasUsualLoops(const NUR_Function* function) {
-    constexpr uint64_t kMostTimes = 32;  // that an instruction is looked at, on average
+    constexpr uint64_t kMostTimes = 8;  // that an instruction is looked at, on average
     uint64_t loopedCount = 0;
     for (const NUR_Inst* inst : instsOf(function)) {
         const NUR_Label* label = jumpTarget(inst);
