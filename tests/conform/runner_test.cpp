@@ -356,7 +356,7 @@ probe all rgba 1 1 1 1)",
 
 // Only the runner has whole quads.
 TEST(Runner, NeighboursInAQuadSeeEachOther) {
-    const Verdict verdict = runCase(R"([fragment shader]
+    const char* const text = R"([fragment shader]
 #extension GL_KHR_shader_subgroup_quad : require
 void main() {
     vec2 own = gl_FragCoord.xy * 1.1, across = subgroupQuadSwapHorizontal(own);
@@ -371,8 +371,11 @@ void main() {
 }
 [test]
 draw rect -1 -1 2 2
-probe rgba 8 13 1 1 1 1)");
-    EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.reason << verdict.details;
+probe rgba 8 13 1 1 1 1)";
+    for (const bool isLegacy : {false, true}) {
+        const Verdict verdict = isLegacy ? runCase(text, {.door = linkAsOpenGl}) : runCase(text);
+        EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.reason << verdict.details;
+    }
 }
 
 // All floats are 0.3, but for the last two numbers of `several`.
