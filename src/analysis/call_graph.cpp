@@ -23,10 +23,10 @@ TZC_ERR initCallSites(TZC_SIMPLE_RESIZABLE_ARRAY* callSites, TZC_MM* mm) {
     return tzcSRARR_Initialize(callSites, mm, 2, sizeof(NUR_Inst*), tzcCG_CompareCallSite);
 }
 
-// The table has a bucket for every five instructions, which is about the length of a block.
+// One for each block, which has about five instructions.
 int32_t blockTableBuckets(const NUR_Shader* shader) {
-    const uint32_t instCount = endId(shader->instTable);
-    return instCount > 164 ? static_cast<int32_t>(instCount / 5) : 32;
+    constexpr uint32_t kBlockLength = 5, kFewest = 32;
+    return static_cast<int32_t>(std::max(endId(shader->instTable) / kBlockLength, kFewest));
 }
 
 TZC_ERR addFunction(TZC_CALL_GRAPH* callGraph, NUR_Function* function) {
@@ -94,7 +94,8 @@ void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots, DepthWalk dept
 TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
     NUR_Shader* shader = callGraph->shader;
     TZC_MM* mm = &callGraph->pool.mm;
-    TZC_TRY(tzcDG_Initialize(&callGraph->graph, mm, 2, 4, sizeof(TZC_CALL_EDGE)));
+    constexpr uint32_t kRoots = 2, kTails = 4;  // there is room for so many at first
+    TZC_TRY(tzcDG_Initialize(&callGraph->graph, mm, kRoots, kTails, sizeof(TZC_CALL_EDGE)));
     TZC_TRY(tzcHTBL_Initialize(&callGraph->blockTable, mm, tzcDG_IdentityHash, nullptr,
                                blockTableBuckets(shader)));
     for (NUR_Function* function : functionsOf(shader)) {
@@ -117,7 +118,9 @@ TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
 
 TZC_ERR tzcNUR_BuildCallGraph(TZC_MM* analysisMM, NUR_Shader* shader, TZC_CALL_GRAPH* callGraph) {
     *callGraph = {.shader = shader, .analysisMM = analysisMM};
-    TZC_ERR err = tzcPMP_Intialize(&callGraph->pool, nullptr, 18560, 8, TZC_PMP_POOLED);
+    constexpr uint32_t kChunkSize = 18560, kAlignment = 8;
+    TZC_ERR err =
+        tzcPMP_Intialize(&callGraph->pool, nullptr, kChunkSize, kAlignment, TZC_PMP_POOLED);
     if (!err) err = build(callGraph);
     if (err) (void)tzcNUR_DestroyCallGraph(callGraph);
     return err;
@@ -240,6 +243,8 @@ TZC_ERR addCallSite(NUR_Inst* call) {
 
 const NUR_Function* findRecursion(TZC_CALL_GRAPH* callGraph) {
     const NUR_Function* found = nullptr;
+    // The walk marks a function when it enters it, and `leave` gives it another mark. A call of one
+    // that is entered and not left closes a cycle.
     constexpr uint32_t kLeft = 2;
     const auto leave = [](TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
         return node->visitMark = kLeft;

@@ -41,8 +41,8 @@ TZC_ERR makeOnlySuccessor(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* successor) {
 
 TZC_ERR jumpTo(NUR_Inst* jump, TZC_BASIC_BLOCK* target) {
     if (!target->first) {
-        // A label at the function's end stands for the exit block. Any other empty block has no
-        // place in the code where a label could stand.
+        // A label that is added at the function's end joins the exit block, and is its first
+        // instruction then. Any other empty block has no place in the code where one could stand.
         if (target->flowKind != TZC_FLOW_EXIT) return TZC_ERR_INVALID_ARGUMENT;
         NUR_Function* function = functionOf(target);
         NUR_Inst* label;
@@ -108,8 +108,8 @@ TZC_ERR addCopy(NUR_Function* function, const NUR_Inst* from, const Place& place
     return from->opcode == NUR_OP_CALL ? addCallSite(*outInst) : TZC_OK;
 }
 
-// Makes a block of what fill(NUR_Inst** first, NUR_Inst** last) puts in the place. After a failure
-// nothing of it is left.
+// Makes a block of the instructions that fill(function, &first, &last) puts in the place. After a
+// failure nothing of them is left.
 template <class Fill>
 TZC_ERR makeBlockAt(TZC_CFG* cfg, const Place& place, TZC_BASIC_BLOCK** outNewBlock, Fill fill) {
     if (!place.neighbour) return TZC_ERR_INVALID_ARGUMENT;

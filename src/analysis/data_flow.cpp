@@ -429,7 +429,8 @@ namespace {
 
 // result := (from - kill) + gen
 uint32_t transferSet(const TZC_BB_FLOW* flow, const TZC_BIT_VECTOR& from, TZC_BIT_VECTOR* result) {
-    // Locals, for a word written could be one of the records' pointers.
+    // In locals: a word that is written might be one of the records' pointers, for all that the
+    // compiler knows, and it would read them again each time.
     const uint32_t* before = from.words;
     const uint32_t* kill = flow->kill.words;
     const uint32_t* gen = flow->gen.words;
@@ -445,7 +446,8 @@ uint32_t transferSet(const TZC_BB_FLOW* flow, const TZC_BIT_VECTOR& from, TZC_BI
 }
 
 // flow->*to := the union of from over the neighbours. Sets are as long as the shader and there are
-// many of them, so each is read once.
+// many of them, so each is read once: the last two go into the result together, and the scratch set
+// gathers any before them.
 uint32_t combineSets(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow, const TZC_UNI_LIST& edges,
                      TZC_BIT_VECTOR TZC_BB_FLOW::*from, TZC_BIT_VECTOR TZC_BB_FLOW::*to) {
     uint32_t* words = (flow->*to).words;

@@ -62,7 +62,9 @@ struct TZC_FUNC_FLOW {
 // out. A call block's transfer reads its own sets and those of the callee's function record.
 struct TZC_DFA_CALLBACKS {
     uint32_t (*genKill)(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
-    uint32_t (*initBlock)(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);  // the main function's outer ends
+    // Called for every block, but only the main function's first one (backward: its last one) has
+    // something to begin with: what comes from outside the shader, or leaves it.
+    uint32_t (*initBlock)(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
     // Forward: out from in. Backward: in from out.
     uint32_t (*transfer)(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
     // Forward: in from the predecessors. Backward: out from the successors.

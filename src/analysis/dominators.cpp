@@ -35,11 +35,12 @@ struct Numbering {
     TZC_BASIC_BLOCK** blocks;  // by number
     uint32_t* numbers;         // by node id
     uint32_t* above;           // the immediate dominators, by number
-    uint32_t* order;           // the numbers, each behind all that lead to it but for loops
+    uint32_t* order;           // from `left` on, the numbers: each behind all that lead to it but
+                               // for loops
     uint32_t* places;          // in that order, by number
     DominatorLink* links;
     uint32_t count;
-    uint32_t left;  // whose place is not known yet
+    uint32_t left;  // the places in the order that are still free: it is filled from its end
     const TZC_BASIC_BLOCK* root;
 };
 
@@ -218,6 +219,7 @@ TZC_ERR Dominance::find(TZC_CFG* cfg) {
         const auto rangeOf = [&](uint32_t number) -> Range& {
             return ranges_[numbering.blocks[number]->node.id];
         };
+        // From the end, so that a subtree is counted before it counts for the one above.
         for (uint32_t i = numbering.count; i > 1; --i)
             rangeOf(numbering.above[i]).count += ++rangeOf(i).count;
         rangeOf(1) = {1, numbering.count, 2};

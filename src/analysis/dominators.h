@@ -82,7 +82,7 @@ class Dominance {
     struct Range {
         uint32_t first;
         uint32_t count;
-        uint32_t nextFree;
+        uint32_t nextFree;  // for find(): the number that the next block right below it gets
     };
     Vector<Range> ranges_;  // by node id
 };

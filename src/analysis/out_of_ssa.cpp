@@ -117,8 +117,8 @@ class PhiReplacer {
         return NUR_Function_DeleteInstruction(function_, phi);
     }
 
-    // A MOV to the phi's variable. It belongs to the line of the condition that leaves the region:
-    // what the phi's own line does before the phi may be still to come.
+    // A MOV to the phi's variable. Where a condition leaves the region, a debugger is to find the
+    // MOV on the source line of that: what the phi's own line does first may be still to come.
     TZC_ERR addMove(const NUR_Inst* phi, const Region& region, NUR_Inst* after,
                     NUR_Inst** outMove) {
         TZC_TRY(NUR_Function_AddInstructionAfter(function_, NUR_OP_MOV, phi->dest->typeId, after, 1,

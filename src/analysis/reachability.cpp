@@ -71,6 +71,7 @@ void turnRound(uint32_t* const* reaching, uint32_t* const* reachable, uint32_t b
     }
 }
 
+// The first bit of a set is the highest one of its first word.
 void copyBits(TZC_BIT_VECTOR* to, uint32_t toStart, const TZC_BIT_VECTOR& from, uint32_t fromStart,
               uint32_t count) {
     while (count) {
@@ -113,6 +114,7 @@ void fillLocalSets(const TZC_CFG* cfg) {
 TZC_ERR fillSets(const TZC_BV_DFA* dfa) {
     const TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
     const uint32_t blockCount = dfa->dfa.flowSize;
+    // The words of all sets, by global id: first what reaches each block, then what it reaches.
     auto** sets =
         allocArray<uint32_t*>(dfa->dfa.scratchMM, std::max<uint64_t>(uint64_t{blockCount} * 2, 1));
     if (!sets) return TZC_ERR_OUT_OF_MEMORY;

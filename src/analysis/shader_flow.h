@@ -10,7 +10,7 @@ namespace tzc {
 class ShaderFlow {
   public:
     // The root of the graph. Its edges lead to the start, and to code that the start does not lead
-    // to.
+    // to. Only predecessors() has them: the root itself has no successors().
     static constexpr uint32_t kRoot = 0;
     // In front of the main function, where values from outside are written.
     static constexpr uint32_t kStart = 1;

@@ -84,7 +84,8 @@ static void set64(ztGLSL_CAPS& caps, uint32_t word, uint64_t value) {
     set(caps, word, static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32));
 }
 
-/* Per-stage groups stand in the order that tzc/caps.h gives. */
+/* Per-stage groups stand in the order that tzc/caps.h gives. It names the words that the compiler
+ * reads itself; those that go by number here are for whoever else gets the record. */
 ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
     if (!out) return ztSTATUS_INVALID_ARGUMENT;
     ztGLSL_CAPS& caps = *out;
@@ -106,6 +107,7 @@ ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
     set(caps, 10, -8, 7, -8, 7); /* texel and gather offsets */
     set(caps, 14, limits.attributes + 2, limits.attributes, 4, 2);
     set(caps, 18, limits.varyings, limits.varyings + 1, limits.varyings + 1);
+    /* tessellation and geometry stages */
     set(caps, 21, 32 * tess, 30 * tess, 1024 * tess, 32 * tess, 32 * geom, 32 * tess, 32 * tess);
     set(caps, 28, 16 * geom, 64 * geom);
     set(caps, ztGLSL_STAGE_UNIFORM_VECTORS, vsUniforms, psUniforms, psUniforms, vsUniforms * tess,
@@ -114,6 +116,8 @@ ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
     set(caps, 37, 4, tess ? 56 : 32, 16, 16, 16, 12 * tess, 12 * tess, 12 * geom, tess ? 56 : 32);
 
     set64(caps, ztGLSL_UNIFORM_BLOCK_SIZE, 65536);
+    /* The components of all uniforms, those in blocks included: vertex, fragment, compute and both
+     * tessellation stages. */
     set64(caps, 48, 4 * uint64_t{vsUniforms} + 262144);
     set64(caps, 50, 4 * uint64_t{psUniforms} + 262144);
     set64(caps, 52, 4 * uint64_t{psUniforms} + 262144);

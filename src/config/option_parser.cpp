@@ -33,12 +33,17 @@ static void complain(const char* at) {
         wordLength(at), at);
 }
 
+/* Of a letter, whatever the locale. */
+static char lowerCase(char letter) {
+    return static_cast<char>(letter | ('a' - 'A'));
+}
+
 /* "T3,7", a window of shaders; "L1,50,80", the load balance of one. */
 static bool isWindow(const char* item) {
-    return (*item | 0x20) == 't';
+    return lowerCase(*item) == 't';
 }
 static bool isLoadBalance(const char* item) {
-    return (*item | 0x20) == 'l';
+    return lowerCase(*item) == 'l';
 }
 
 /* Calls readItem for each item of a list; it returns the place after the item, or null to end. */
@@ -47,15 +52,12 @@ static void forEachItem(const char* at, ReadItem readItem) {
     while (at && *at == ':') {
         const char* item = at + 1;
         at = readItem(item);
+        /* Behind an item the word ends, or the next one begins. Windows and load balances are
+         * understood too, and end the list. */
         const bool isRead =
             at ? *at == ':' || !wordLength(at) : isWindow(item) || isLoadBalance(item);
         if (!isRead && wordLength(item)) return complain(item);
     }
-}
-
-/* Of a letter, whatever the locale. */
-static char lowerCase(char letter) {
-    return static_cast<char>(letter | ('a' - 'A'));
 }
 
 /* Reads a number and moves behind it; false, and no move, when there is none. */

@@ -22,7 +22,7 @@ static constexpr ztOPTIMIZER_OPTION makeDefaults() {
     words[ztOPTION_TESS_LEVEL] = ztOPTION_TESS_LEVEL_UNSET;
     words[ztOPTION_DUAL16_MODE] = 1;
     words[ztOPTION_DUAL16_WINDOW + 1] = INT32_MAX;
-    words[ztOPTION_DUAL16_HIGHP] = 7;
+    words[ztOPTION_DUAL16_HIGHP] = 7; /* texture coordinates, reciprocals and fractions */
     words[ztOPTION_NURCG_LEVEL] = ztNURCG_NUR;
     words[ztOPTION_NURCG_LEVEL_FROM_ENV] = ztNURCG_NUR;
     words[ztOPTION_NURCG_WINDOW + 1] = INT32_MAX;
@@ -118,6 +118,7 @@ uint32_t ztUseFullNewLinker(uint32_t hwFlag) {
 
 uint32_t ztGetDual16Mode(uint32_t hwFlag) {
     const uint32_t* words = ztGetOptimizerOption();
-    if (!words[ztOPTION_DUAL16_GIVEN] && ztUseFullNewLinker(hwFlag)) return 2;
+    constexpr uint32_t kByShader = 2;
+    if (!words[ztOPTION_DUAL16_GIVEN] && ztUseFullNewLinker(hwFlag)) return kByShader;
     return words[ztOPTION_DUAL16_MODE];
 }

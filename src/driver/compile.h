@@ -32,7 +32,7 @@ class CompileSession {
     TZC_SHADER_PASS_MANAGER pm = {};
 
   private:
-    ChunkStore chunks_;
+    ChunkStore chunks_;  // while it lives, pools hand their memory on to each other
     TZC_COMPILE_PARAM* request_;
     TZC_PASS_MEMORY memory_;
     TZC_OPTIONS options_;

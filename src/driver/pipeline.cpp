@@ -68,6 +68,7 @@ class Pipeline {
     void inlineCalls(const TZC_IL_PASS_DATA& data);
     void initVariables();
     void propagateCopies(uint32_t flags);
+    // When the shader stands at the level, links the libraries that the request has for it.
     void linkIfAt(uint32_t level, uint32_t passLevel);
 
     bool isAt(uint32_t level) const { return !err_ && shader_->level == level; }
@@ -127,7 +128,7 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
 void Pipeline::linkIfAt(uint32_t level, uint32_t passLevel) {
     if (!isAt(level)) return;
     tzcPM_SetPassLevel(pm_, passLevel);
-    if (level == linkLevel_) run(TZC_PASS(TZC_LINKLIB), level - 1);
+    if (level == linkLevel_) run(TZC_PASS(TZC_LINKLIB));
 }
 
 void Pipeline::inlineCalls(const TZC_IL_PASS_DATA& data) {
@@ -230,8 +231,7 @@ void Pipeline::linkAtMiddle() {
             run(TZC_PASS(TZC_VINSTCONV));
             propagateCopies(0);
         }
-        if (runWith(TZC_PASS(TZC_LINKLIB), TZC_LINKLIB_PASS_DATA{cleansUp}, NUR_LEVEL_MIDDLE - 1)
-                .hasLinked) {
+        if (runWith(TZC_PASS(TZC_LINKLIB), TZC_LINKLIB_PASS_DATA{cleansUp}).hasLinked) {
             run(TZC_PASS(TZC_MARKTEXFUNC));
             inlineCalls({.runNumber = 2, .onlyForced = 1});
             run(TZC_PASS(TZC_VINSTCONV));

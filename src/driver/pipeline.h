@@ -6,7 +6,8 @@
 
 extern "C" {
 
-// `sep`, which may be null, is filled when the request asks for code.
+// `sep`, which may be null, is filled when the request asks for code. With `standalone` no profile
+// of a program or kernel will be made of it.
 TZC_ERR tzcRunShaderPassPipeline(TZC_SHADER_PASS_MANAGER* pm, TZC_SHADER_EXECUTABLE_PROFILE* sep,
                                  uint32_t standalone);
 

@@ -25,8 +25,8 @@ TZC_DECLARE_PASS(TZC_VARINIT);
 TZC_DECLARE_PASS(TZC_COMBSAMPLER);
 // Marks the functions that get a texture or an image as an argument: they must be inlined.
 TZC_DECLARE_PASS(TZC_MARKTEXFUNC);
-// Lets instructions name their samplers, where a value has stood for them, and answers queries
-// by uniforms of the driver.
+// Where a sampler was passed to a function as a value, its readers name the sampler itself again.
+// What they ask about it is answered by uniforms of the driver.
 TZC_DECLARE_PASS(TZC_VINSTCONV);
 // Arrays that hold constants alone become uniforms with a value.
 TZC_DECLARE_PASS(TZC_TABLES);
@@ -41,8 +41,9 @@ TZC_DECLARE_PASS(TZC_ADJPRECISION);
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Fits compute shaders to the way in which the chip delivers memory and ids, and finds spill
-// memory for any shader.
+// Finds the part of the memory that belongs to a thread or work group, makes a subgroup of each
+// invocation, offsets the id of the work group where several GPUs share a kernel, and adds the
+// uniform that leads to spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits gl_PointCoord, gl_SampleMask and gl_Layer to how the chip delivers and takes them.
 TZC_DECLARE_PASS(TZC_SPECIALHWPATCH);
@@ -67,7 +68,9 @@ TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // Waits for a load before its register is read through an index, on chips that would not.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
-// Removes the last few forms for which the chip has no instruction.
+// Makes instructions of the modifiers that the chip lacks, such as the absolute value of an
+// integer, joins vision instructions with the casts around them, and mends precisions in dual-16
+// mode.
 TZC_DECLARE_PASS(TZC_FCP);
 // Marks what runs for one thread at a time, where a fragment shader runs two.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
@@ -80,6 +83,7 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // Makes the work group smaller, and each thread do the work of several invocations, when
 // registers run out.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
-// Makes the last changes before encoding, such as types by which the chip moves values of 16
-// bits.
+// Makes the last changes before encoding: what runs for one thread at a time is written once for
+// each, values of 16 bits get the types by which the chip moves them, and instructions the marks
+// that some chips want.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

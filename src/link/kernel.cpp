@@ -10,6 +10,7 @@ using namespace tzc;
 
 namespace {
 
+// With `isStandalone` the profile is only a step towards the states, which need no arguments.
 TZC_ERR compile(TZC_SHADER_PASS_MANAGER* pm, Kep* kep, bool isStandalone) {
     const TZC_COMPILE_PARAM* request = pm->compileParam;
     const TZC_HW_CONFIG* hw = request->systemContext->hwConfig;

@@ -108,8 +108,9 @@ uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output) {
     return missing;
 }
 
-// It may be meant so, or forgotten. A colour may be meant for a part of its target, and of a
-// missing position the next stage tells. Legacy stages are asked when they are linked.
+// An output without a write may be meant so, or forgotten. A colour may be meant for a part of its
+// target, and of a missing position the next stage tells. Legacy stages are asked when they are
+// linked.
 void warnOfUnwritten(const NUR_Shader* shader) {
     if (shader->clientKind != NUR_CLIENT_VK) return;
     for (const uint32_t id : idsOf(shader->outputs)) {
@@ -233,6 +234,7 @@ TZC_ERR ProgramLinker::prepareStages() {
         if (!shader) continue;
         Stage* stage = stages_[slot] = alloc<Stage>(context_.mm);
         if (!stage) return TZC_ERR_OUT_OF_MEMORY;
+        // Up to the shader, the two requests have the same fields.
         std::memcpy(&stage->request, request_, offsetof(TZC_COMPILE_PARAM, shader));
         stage->request.shader = shader;
         TZC_TRY(shareLayout(slot, stage));
@@ -288,9 +290,10 @@ TZC_LIB_LINK_TABLE* librariesForStep(Stage* stage, uint32_t level) {
     return &stage->libraries;
 }
 
-// If the caller wants that level. All libraries are linked in the step of the last.
+// Brings all stages to the level, if the caller wants it. All libraries are linked in the step of
+// the last.
 TZC_ERR ProgramLinker::compileTo(uint32_t level) {
-    const uint32_t levelFlag = 1u << (level / 2 - 1);
+    const uint32_t levelFlag = 1u << (level / 2 - 1);  // TZC_COMPILE_TO_HIGH for level 2, and so on
     const uint32_t dropped = (TZC_COMPILE_LEVELS & ~levelFlag) | TZC_COMPILE_CODEGEN;
     const bool linksLibraries = libraryLevel_ == level || libraryLevel_ == level - 1;
     for (Stage* stage : stages_) {
@@ -359,6 +362,7 @@ TZC_ERR ProgramLinker::checkLengths() {
     TZC_TRY(tzcPM_BuildAnalyses(&pm_.stageMemory, &property, pm_.stages, kStageCount));
     measure(leastMachineCode);
     if (hasPlaceFor(hw_->caps, lengths)) return TZC_OK;
+    // The message tells how long the code is, not how short it might become.
     measure(NUR_Shader_GetTotalInstCount);
     return refuseLongCode(hw_->caps, lengths);
 }
@@ -418,7 +422,8 @@ TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {
                                 TZC_PEPGEN_NeedRun, 0, &data);
 }
 
-// It may be meant so, or forgotten. Legacy stages are asked when they are linked.
+// A program without gl_Position may be meant so, or forgotten. Legacy stages are asked when they
+// are linked.
 void warnWithoutPosition(const Pep& pep) {
     const Sep* last = nullptr;
     for (const Sep& sep : std::span(pep.stages).first(TZC_PEP_STAGE_FRAGMENT))
@@ -437,6 +442,7 @@ ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
     for (uint32_t slot = 0; slot < TZC_HW_STAGE_COUNT; ++slot) {
         if (request->shaders[slot]) hwRequest.stages[slot] = &pep->stages[slot];
     }
+    // A compute stage has no place of its own there, and takes the first.
     if (std::ranges::count(hwRequest.stages, nullptr) == TZC_HW_STAGE_COUNT) {
         hwRequest.stages[0] = &pep->stages[TZC_PEP_STAGE_COMPUTE];
     }

@@ -118,6 +118,7 @@ TZC_ERR tzc::checkUniforms(const TZC_LINK_CONTEXT& context, Stages stages,
     for (size_t i = 0; i < stages.size(); ++i) {
         TZC_TRY(
             checkStructLocations(stages[i], limits.words[ztGLSL_UNIFORM_LOCATIONS], context.mm));
+        // The first stage is not held to the limit: existing programs may exceed it there.
         if (i) TZC_TRY(checkBlockSizes(stages[i], maxBlockSize));
         for (const NUR_Shader* earlier : stages.first(i)) {
             TZC_TRY(compareStages(stages[i], earlier, checksPrecision, context.mm));
@@ -128,14 +129,15 @@ TZC_ERR tzc::checkUniforms(const TZC_LINK_CONTEXT& context, Stages stages,
 
 static TZC_ERR countSamplers(Stages stages, uint32_t* counts) {
     for (NUR_Shader* shader : stages) {
+        // Marks what the code reads, which is what counts.
         TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
         TZC_TRY(NUR_Shader_CountSamplerRegs(shader, counts++));
     }
     return TZC_OK;
 }
 
-// From the bottom one stage after the other; else the fragment stage from the bottom and the
-// stages before it from the top.
+// With TZC_HW_SAMPLERS_FROM_BOTTOM the slots of each stage follow those of the stage before. On
+// other chips the fragment stage has the first slots, and the stages before it share the last.
 TZC_ERR tzc::budgetSamplers(const TZC_HW_CONFIG* hw, Stages stages) {
     const uint32_t limit = hw->caps.samplerCount, limitOfStage = hw->caps.maxStageSamplers;
     if (std::ranges::any_of(stages, [](auto* shader) { return shader->isUnifiedSamplers; }))
@@ -144,6 +146,7 @@ TZC_ERR tzc::budgetSamplers(const TZC_HW_CONFIG* hw, Stages stages) {
     TZC_TRY(countSamplers(stages, counts));
     const auto sum = [&] { return std::accumulate(counts, std::end(counts), 0u); };
     if (sum() > limit || std::ranges::max(counts) > limitOfStage) {
+        // Then the textures that are declared and not read get no slots.
         std::ranges::for_each(stages, forgetUsedSamplers);
         TZC_TRY(countSamplers(stages, counts));
     }

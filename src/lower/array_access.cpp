@@ -218,6 +218,7 @@ void AccessLowering::completeAttributeAccess(NUR_Inst* inst) {
     NUR_Operand* attribute = isStore ? inst->dest : inst->src[0];
     takeIndex(attribute).as(NUR_TYPE_INT).storeIn(inst->src[2]);
     NUR_Operand** sources = inst->src;
+    // What belongs to the patch has no vertex: there the element has stood in its place.
     if (isPerPatch(NUR_Operand_GetUnderlyingSymbol(attribute))) {
         std::swap(sources[isStore ? 0 : 1], sources[2]);
     } else if (isStore) {

@@ -49,6 +49,7 @@ PatternList generalList(uint32_t opcode) {
 
 // ---- the runs
 
+// All sets compare alike.
 constexpr auto _tzcLOWER_CmpOpcodeA = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeB = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeC = hasOpcode;

@@ -10,6 +10,7 @@
 #include "support/hash_table.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
@@ -24,13 +25,13 @@ constexpr uint32_t kReadsSampler =
 // Whether the slots of a texture and a sampler that are bound apart hold another such pair too.
 bool holdsPair(const NUR_Symbol* pair, const NUR_Symbol* other) {
     const auto holds = [](uint16_t element, uint16_t part) {
-        return element == part || element == UINT16_MAX;
+        return element == part || element == NUR_ELEMENT_BY_REGISTER;
     };
     if (pair->imageId != other->imageId || !holds(pair->imageIndex, other->imageIndex))
         return false;
     if (other->samplerId == NUR_NONE) return true;
     const bool isInOnePiece =
-        other->samplerIndex != UINT16_MAX || pair->imageIndex == other->imageIndex;
+        other->samplerIndex != NUR_ELEMENT_BY_REGISTER || pair->imageIndex == other->imageIndex;
     return pair->samplerId == other->samplerId && isInOnePiece &&
            holds(pair->samplerIndex, other->samplerIndex);
 }
@@ -168,6 +169,7 @@ TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunc
             void* mapped = nullptr;
             if (map) tzcHTBL_DirectTestAndGet(map, own, &mapped);
             const NUR_Symbol* image = mapped ? static_cast<const NUR_Symbol*>(mapped) : own;
+            // What the moves name now, and what they shall name.
             const NUR_Symbol* from = useMap ? own : image;
             const NUR_Symbol* to = image;
             if (!useMap && calledFunction != paramFunction) {
@@ -180,6 +182,7 @@ TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunc
             if (!to) continue;
 
             if (beforeCall && (storage == NUR_STORAGE_INPARM || storage == NUR_STORAGE_IOPARM)) {
+                // Each channel may have a move of its own.
                 uint32_t missing = channelsOf(own);
                 NUR_Operand* operand;
                 NUR_Inst* inst = beforeCall;

@@ -85,7 +85,7 @@ inline std::span<NUR_Operand* const> sourcesOf(const NUR_Inst* inst) {
 
 // Kinds of operands that point at a symbol.
 inline bool namesSymbol(uint32_t operandKind) {
-    constexpr uint32_t kUnnamedKinds = 1 << 14 | 1 << 20;
+    constexpr uint32_t kUnnamedKinds = 1 << 14 | 1 << 20;  // nothing here makes these
     constexpr uint32_t kKinds = 1 << NUR_OPND_SYMBOL | 1 << NUR_OPND_VIRREG |
                                 1 << NUR_OPND_SAMPLER_INDEXING | 1 << NUR_OPND_SIZEOF |
                                 1 << NUR_OPND_OFFSETOF | kUnnamedKinds;

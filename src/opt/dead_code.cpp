@@ -23,9 +23,10 @@ using namespace tzc;
 
 namespace {
 
+// The mask of an instruction has a bit for each live channel, and one more while the instruction
+// waits in the work list.
 constexpr uint8_t kAllLive = NUR_ENABLE_XYZW;
-constexpr uint8_t kListed =
-    0x10;  // beside the channels, while the instruction waits in the work list
+constexpr uint8_t kListed = 0x10;
 
 enum : uint32_t {
     kTraceInput = 0x1,

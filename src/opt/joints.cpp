@@ -27,10 +27,10 @@ constexpr uint32_t kMany = 16;          // definitions of one channel
 
 struct Write {
     NUR_Inst* inst;
-    uint32_t stretch;
+    uint32_t stretch;  // of code, as ShaderFlow numbers them
     uint8_t channels;
-    bool kills;  // nothing is left of the earlier value
-    uint8_t joined;
+    bool kills;      // nothing is left of the earlier value
+    uint8_t joined;  // the channels that get a joint behind it
 };
 
 // The writes of each register, in the order of the code.
@@ -114,6 +114,7 @@ class Joiner {
         uint8_t joined;       // the channels that get a joint at its start
     };
 
+    // Marks by `joined`, which join() clears, the stretches that it has come to.
     void findLoops() {
         for (const uint32_t stretch : flow_.order()) {
             places_[stretch].joined = 1;
@@ -175,7 +176,8 @@ class Joiner {
         return TZC_OK;
     }
 
-    // The second round knows what comes back from the ends of loops.
+    // Finds the places where too many definitions of the register have come together, and puts
+    // joints there. The second round knows what comes back from the ends of loops.
     TZC_ERR join(const NUR_Symbol* reg, std::span<Write> writes) {
         defs_.clear();
         std::ranges::fill(places_, Place{.firstWrite = NUR_NONE});
@@ -211,6 +213,10 @@ class Joiner {
                 place.end = value;
             }
         }
+        return putJoints(reg, writes);
+    }
+
+    TZC_ERR putJoints(const NUR_Symbol* reg, std::span<const Write> writes) {
         for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
             const uint32_t joined = places_[stretch].joined;
             if (!joined) continue;

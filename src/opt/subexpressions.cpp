@@ -58,11 +58,10 @@ uint32_t optionFor(uint32_t opcode) {
     }
 }
 
-// Places in the table that counts the instructions with one text, and those with one operation and
-// destination.
+// What an instruction looks like, as places in the table that counts those which look the same.
 struct Text {
     uint32_t whole;
-    uint32_t result;
+    uint32_t result;  // the operation and the destination alone
 };
 
 struct Expression {
@@ -101,7 +100,7 @@ struct Context {
     const TZC_LCSE_OPTIONS* options;
     Chains chains;
     Trace trace;
-    // of the function at hand, as the walk has left them; the other three hold places in the first
+    // Of the function at hand, as the walk has left them. The other three hold places in the first.
     Vector<Expression> expressions;
     Map<uint64_t, uint32_t> newestByHash;
     Watchers<uint32_t> watchers;
@@ -387,7 +386,9 @@ TZC_ERR findCopies(Context& context, const NUR_Function* function) {
     return TZC_OK;
 }
 
-// Whether a copy may find the result again; or may at least load its own while this one is in use.
+// Whether the result is worth a register of its own when its old one is about to be overwritten. An
+// instruction that looks the same may want it again. A load is worth it also when the next one to
+// that register loads something else, which then need not wait until this result has been used.
 bool isWorthSaving(const Context& context, const Expression& expression) {
     const auto isRepeated = [&](uint32_t place) { return context.textCounts[place] > 1; };
     return isRepeated(expression.text.whole) ||
@@ -395,7 +396,8 @@ bool isWorthSaving(const Context& context, const Expression& expression) {
             isRepeated(expression.text.result));
 }
 
-// Gives the result a register of its own. Whoever reads it gets another hash.
+// Gives the result a register of its own. So its readers get another hash: expressions among them
+// must be entered anew.
 TZC_ERR rename(Context& context, NUR_Inst* inst) {
     TZC_DU_INFO* du = context.chains.du;
     NUR_Symbol* reg;
@@ -418,6 +420,7 @@ TZC_ERR rename(Context& context, NUR_Inst* inst) {
 // overwritten moves to a register of its own, so that the next copy finds it.
 TZC_ERR saveResults(Context& context, const Regs& regs) {
     TZC_ERR err = TZC_OK;
+    // Goes through them all, or up to a failure.
     (void)context.watchers.any(regs, [&](uint32_t place) {
         NUR_Inst* inst = context.expressions[place].inst;
         if (!err && inst && regsWritten(inst).overlaps(regs) &&

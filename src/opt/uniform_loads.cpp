@@ -70,12 +70,13 @@ class Joiner {
     bool isChanged() const { return isChanged_; }
 
   private:
+    // Loads from the same 16 bytes.
     struct Group {
         NUR_Inst* first;
-        uint32_t place;
-        uint32_t channels;
-        bool isMixed;  // not all take the same
-        Value value;
+        uint32_t place;     // of the first, in the code
+        uint32_t channels;  // that any of them takes
+        bool isMixed;       // not all take the same
+        Value value;        // of the one load for them all
     };
     struct Load {
         NUR_Inst* inst;

@@ -13,6 +13,7 @@
 // the ids from the first to the second; see optionsLeaveOut.
 inline constexpr uint32_t kNoWindow = 0xffffffff;
 
+// Most are named after the pass that reads them, such as TZC_PAOPT.
 enum TZC_OPTION_KIND : uint32_t {
     TZC_OPTION_NONE = 0,
     TZC_OPTION_SCPP = 1,  // simple copy propagation
@@ -21,7 +22,7 @@ enum TZC_OPTION_KIND : uint32_t {
     TZC_OPTION_CFO = 4,  // two records
     TZC_OPTION_DUBO = 5,
     TZC_OPTION_IL = 6,  // inliner
-    TZC_OPTION_PU = 7,
+    TZC_OPTION_PU = 7,  // nobody reads them
     TZC_OPTION_LOWERM2L = 8,
     TZC_OPTION_SCL = 9,  // scalarization
     TZC_OPTION_PH = 10,  // peephole
@@ -103,12 +104,13 @@ enum TZC_IL_HEURISTIC : uint32_t {
     TZC_IL_CALL_DEPTH = 0x1,
     TZC_IL_TOP_DOWN = 0x2,
 };
-// How much the shader may grow; from 4 on as it likes.
+// How much the shader may grow.
 enum TZC_IL_LEVEL : uint32_t {
     TZC_IL_LEVEL_NONE = 0,
     TZC_IL_LEVEL_FORCED = 1,  // only functions that must be inlined; also switches the inliner on
     TZC_IL_LEVEL_USUAL = 2,
     TZC_IL_LEVEL_MORE = 3,
+    TZC_IL_LEVEL_UNLIMITED = 4,
 };
 struct TZC_IL_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t heuristics;  // TZC_IL_HEURISTIC

@@ -16,6 +16,8 @@ namespace {
 
 constexpr uint32_t kShaderChunkSize = 1024;
 constexpr uint32_t kProgramChunkSize = 512;
+constexpr uint32_t kArenaChunkSize = 1024;
+constexpr uint32_t kAlignment = 8;
 
 constexpr uint32_t kNeedsLiveness = TZC_PASS_NEEDS_LIVENESS;
 constexpr uint32_t kNeedsWebs = TZC_PASS_NEEDS_WEBS;
@@ -28,7 +30,7 @@ constexpr uint32_t kNeedsAny = TZC_PASS_NEEDS_CALL_GRAPH | kNeedsCfg;
 
 TZC_ERR initPool(TZC_PMP* pool, uint32_t chunkSize) {
     if (tzcPMP_IsInitialized(pool)) return TZC_OK;
-    return tzcPMP_Intialize(pool, nullptr, chunkSize, 8, TZC_PMP_POOLED);
+    return tzcPMP_Intialize(pool, nullptr, chunkSize, kAlignment, TZC_PMP_POOLED);
 }
 
 TZC_ERR initBuddy(TZC_BMS* buddy, TZC_PMP* pool, uint32_t chunkSize) {
@@ -385,7 +387,8 @@ TZC_ERR tzcPM_PreparePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory) {
                 return TZC_OK;
             }
             TZC_TRY(initBuddy(&memory->passBuddy, &memory->sharedPool, kShaderChunkSize));
-            return tzcAMS_Initialize(&memory->passArena, &memory->passBuddy, 1024, 8);
+            return tzcAMS_Initialize(&memory->passArena, &memory->passBuddy, kArenaChunkSize,
+                                     kAlignment);
         case TZC_PASS_MEMORY_BUDDY:
             return initBuddy(&memory->passBuddy, &memory->sharedPool, kShaderChunkSize);
         case TZC_PASS_MEMORY_SHARED:

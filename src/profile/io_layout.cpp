@@ -74,7 +74,8 @@ bool giveFreeIndex(NUR_Symbol* io, Places& places) {
     return giveIndex(io, places.findFree(regCountOf(io)), places);
 }
 
-static_assert(kFirstDistanceLocation + 2 == kFirstDistanceIndex + kDistanceIndexCount);
+static_assert(kFirstDistanceLocation + 2 == kFirstDistanceIndex + kDistanceIndexCount,
+              "the two locations of Vulkan's distances are the last of their indices");
 
 // The built-ins that go from stage to stage have no location, so in a program of separate stages
 // each has an index that its neighbour knows: the last ones. Clip and cull distances have one for

@@ -1,4 +1,5 @@
-// A growable array of fixed-size elements in memory of a TZC_MM.
+// A growable array of fixed-size elements in memory of a TZC_MM, for plain C records. Elsewhere the
+// Vector of support/vector.h is simpler.
 //
 // Operations that may grow report TZC_ERR_OUT_OF_MEMORY (or null) and leave the array as it was.
 // Growing moves the elements: addresses into the array do not outlive it.

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The bits of a word from this one on, and those up to it.
+// The bits of a word from this one on, and those up to it. The first is the most significant one.
 uint32_t maskFrom(int32_t bit) {
     return 0xffffffffu >> (bit & 31);
 }

@@ -101,8 +101,9 @@ inline void* findEntry(const TZC_BLOCK_TABLE& table, uint32_t id) {
 //
 //     tzc::BlockTableView<NUR_Symbol> symbols(&shader->symbolTable);
 //     symbols[id].flags ...
-//     for (NUR_Symbol& symbol : symbols) ...     // removed entries too: the table does not mark
-//     them
+//     for (NUR_Symbol& symbol : symbols) ...
+//
+// A loop meets removed entries too: the table does not mark them.
 template <class T>
 class BlockTableView {
   public:

@@ -1,8 +1,8 @@
-// Fresh pages cost more than the work done in them, and the runtime gives pages back to the system
-// as soon as a pool ends. So while a store lives, the pools of its thread hand their chunks on to
-// each other, and a long shader gets large pages. A compile or a link has one on its stack; of
-// nested ones the outermost serves. What an ordinary shader takes waits for the thread's next
-// store.
+// Keeps the memory of pools that have ended for those that come next. Fresh pages cost more than
+// the work done in them, and the runtime gives pages back to the system as soon as a pool ends. So
+// while a store lives, the pools of its thread hand their chunks on to each other, and a long
+// shader gets large pages. A compile or a link has one on its stack; of nested ones the outermost
+// serves. What an ordinary shader takes waits for the thread's next store.
 #pragma once
 
 #include <cstddef>

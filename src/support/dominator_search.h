@@ -8,7 +8,8 @@
 
 namespace tzc {
 
-// A node, which is named by its place. It stands behind all that lead to it, but for loops.
+// What is known of one node. Nodes are named by their places in an order in which each stands
+// behind all that lead to it, but for loops.
 struct DominatorLink {
     uint32_t above;  // the immediate dominator; that of a root is itself
     uint32_t leap;   // the same, or one much further up
@@ -31,7 +32,8 @@ void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore)
         link.leap = above.depth - next.depth == next.depth - links[next.leap].depth ? next.leap
                                                                                     : link.above;
     };
-    bool areLeapsTrue = true;
+    bool areLeapsTrue = true;  // false from the first change of a dominator to the end of the round
+    // The nearest common dominator of two nodes. Without leaps the way up goes step by step.
     const auto common = [&](uint32_t a, uint32_t b) {
         while (a != b && !areLeapsTrue) {
             uint32_t& later = a > b ? a : b;
@@ -43,6 +45,7 @@ void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore)
             if (low.depth > high.depth) {
                 a = links[low.leap].depth < high.depth ? low.above : low.leap;
             } else {
+                // At one depth, both leap as long as that does not bring them together.
                 const bool isBelow = low.leap != high.leap;
                 a = isBelow ? low.leap : low.above;
                 b = isBelow ? high.leap : high.above;

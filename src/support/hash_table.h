@@ -1,4 +1,5 @@
-// The one associative container: chained buckets with the caller's hash and match functions.
+// The hash table in the records of a shader: chained buckets with the caller's hash and match
+// functions. For a map that lives in one function or pass, support/map.h is simpler.
 //
 // A new node goes to the head of its bucket and a search starts there, so of two keys that match,
 // the one set last is found. An iteration visits the buckets in order, each from its head: the same

@@ -1,5 +1,5 @@
-// Memory managers: the pool (never gives back before it ends), the buddy system (gives back for
-// reuse) and the arena (is reset as a whole), all behind the TZC_MM handle.
+// Memory managers: the pool (PMP; never gives back before it ends), the buddy system (BMS; gives
+// back for reuse) and the arena (AMS; is reset as a whole), all behind the TZC_MM handle.
 //
 // Blocks are aligned to 8 bytes at least and not cleared; the typed helpers below clear.
 #pragma once

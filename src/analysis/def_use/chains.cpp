@@ -120,6 +120,7 @@ TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_
                       [du](uint32_t entry) { return _tzcDU_UsageHash(usageAt(du, entry)); });
 }
 
+// Takes those out of `defs` that are linked already.
 TZC_ERR eraseLinked(const TZC_DU_INFO* du, Vector<uint32_t>& defs,
                     std::span<const uint32_t> linked) {
     constexpr uint32_t kFew = 16;

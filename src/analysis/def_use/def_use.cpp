@@ -410,6 +410,7 @@ class DefNumberer {
         TZC_TRY(pseudoChannels_.resize(regCount));
         TZC_TRY(code_.alike.resize(regCount));
         TZC_TRY(makeRegs(du_, regCount));
+        // The bytes of pseudoChannels_ serve as marks here: each forEachDef() clears them first.
         for (const FoundDef& found : code_.defs) {
             for (uint32_t reg = found.first; reg != found.first + found.count; ++reg)
                 noteAlike(found, reg, pseudoChannels_[reg]);
@@ -465,6 +466,7 @@ class DefNumberer {
             if (found.isRange) def->useProperties |= TZC_DEF_INDEXED_ARRAY;
             makeNewest(du_, index);
         });
+        // By now that is where the channel ends, and so where the next one begins: all move on.
         uint32_t start = 0;
         for (uint32_t reg = code_.firstReg; reg < regs.size(); ++reg) {
             if (regs[reg].newestDef == NUR_NONE) continue;

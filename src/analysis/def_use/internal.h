@@ -48,7 +48,8 @@ void _tzcDU_KillOutputDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_V
 // alone in its register channel, the information is stale.
 void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone);
 
-// ---- usages
+// ---- usages. The first two are bare steps: the build, which has no webs yet, takes them. Whoever
+// changes code calls linkUsage() and linkWithDef() below, which do the same and keep the webs up.
 
 // Links a usage with those of the definitions that write its halves. With `check` the usage may
 // exist; then the definitions that it already has leave the list.
@@ -188,10 +189,11 @@ uint32_t instFlags(NUR_Inst* inst);
 // So that findDef() finds the definition, or finds it no more.
 TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index);
 void unindexDef(TZC_DU_INFO* du, uint32_t index);
-// Makes the usage unless it exists, links it with the definitions, and keeps the webs up.
+// _tzcDU_AddUsage() for code that changes: makes the usage unless it exists, links it with the
+// definitions, and keeps the webs up.
 TZC_ERR linkUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst, NUR_Operand* operand,
                   uint32_t isIndex, uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex);
-// Links a usage with one more definition of a channel that it reads.
+// The same for a usage that is there, and one more definition of a channel that it reads.
 TZC_ERR linkWithDef(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex);
 // With all its links.
 void deleteUsage(TZC_DU_INFO* du, uint32_t index);

@@ -57,6 +57,8 @@ void tzcDUDefCursor_Init(TZC_DU_DEF_CURSOR* cursor, TZC_DU_INFO* du, NUR_Inst* i
     *cursor = {du, sameBlock, toOlder, inst, reg, channel};
 }
 
+// The newest definition comes first. So the next newer one is the last that comes before the
+// cursor's, and the next older one the first behind it.
 uint32_t tzcDUDefCursor_Next(TZC_DU_DEF_CURSOR* cursor) {
     NUR_Inst* next = nullptr;
     bool isPassed = false;

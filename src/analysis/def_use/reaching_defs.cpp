@@ -28,7 +28,7 @@ void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* ki
 }
 
 // Takes the elements from `start` up to, not including, `end` out of one set and puts them into the
-// other, which may be null.
+// other, which may be null. The first element of a word is its highest bit.
 static void moveRun(TZC_BIT_VECTOR* from, TZC_BIT_VECTOR* to, uint32_t start, uint32_t end) {
     if (start == end) return;
     const uint32_t first = start / 32;

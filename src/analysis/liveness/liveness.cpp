@@ -108,6 +108,7 @@ struct TZC_LIVE_SETS {
     uint32_t blockCount_ = 0;
 };
 
+// Lists all definitions of a register channel. Those that the build found lie side by side.
 TZC_ERR TZC_LIVE_SETS::listKill(uint32_t reg, uint32_t channel) {
     const TZC_DU_REG& defs = regsOf(du_)[reg];
     for (uint32_t index = defs.newestDef; index != NUR_NONE && index >= du_->builtDefCount;
@@ -146,7 +147,7 @@ TZC_ERR TZC_LIVE_SETS::listReads(NUR_Inst* inst, std::span<const uint32_t> kille
 }
 
 TZC_ERR TZC_LIVE_SETS::listSteps() {
-    Vector<uint32_t> killedIn(scratch_);  // by register channel: the stretch
+    Vector<uint32_t> killedIn(scratch_);  // by register channel: the last stretch to overwrite it
     TZC_TRY(killedIn.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
     TZC_TRY(steps_.reserve(flow_.size() + 1));
     // Reserved at once: a vector that grows in a pool leaves its old memory behind.
@@ -172,6 +173,8 @@ TZC_ERR TZC_LIVE_SETS::listSteps() {
     return err;
 }
 
+// Gives a bit to each definition that some stretch reads without having written it, and lets the
+// lists speak of bits from then on.
 TZC_ERR TZC_LIVE_SETS::numberDefs() {
     Vector<uint32_t> isRead(scratch_);  // a bit for each definition
     TZC_TRY(isRead.resize(defCount(du_) / 32 + 1));
@@ -185,6 +188,7 @@ TZC_ERR TZC_LIVE_SETS::numberDefs() {
         if (isRead[def / 32] >> def % 32 & 1) defOfBit_.pushReserved(def);
     }
     for (Few& read : reads_) {
+        // Where all definitions of the word have a bit, these lie as the definitions do.
         Few bits = {bitsBefore_[read.first], read.mask};
         if (~isRead[read.first / 32]) {
             bits.mask = 0;
@@ -215,6 +219,9 @@ TZC_ERR TZC_LIVE_SETS::findMainOwn() {
     return TZC_OK;
 }
 
+// A stretch has no set if all that is live behind it is what its one successor needs. That does not
+// hold at the end of the shader, where outputs are taken, nor on either side of a CALL, since the
+// main function's own values take another way there.
 TZC_ERR TZC_LIVE_SETS::makeSets() {
     TZC_TRY(placeOf_.resize(flow_.size(), NUR_NONE));
     uint32_t count = 2;
@@ -264,6 +271,7 @@ TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch, Set atEnd, Set set)
     for (uint32_t i = step.firstRead; i < next.firstRead; ++i) {
         const auto [first, mask] = reads_[i];
         set[first / 64] |= uint64_t{mask} << first % 64;
+        // In two steps, since no word can be shifted by all of its 64 bits.
         set[first / 64 + 1] |= uint64_t{mask} >> 1 >> (63 - first % 64);
     }
     return set;
@@ -290,6 +298,7 @@ TZC_ERR TZC_LIVE_SETS::solve() {
                 if (hasSet(before) && !addTo(before, select)) return;
                 isPending[before] = 1;
                 if (before < stretch) return;
+                // Back to the end of a loop at once, and to other functions in the next sweep.
                 const bool isLoop = flow_.function(before) == flow_.function(stretch);
                 if (isLoop) next = std::max(next, before + 1);
                 isChanged |= !isLoop;

@@ -218,6 +218,7 @@ ztSTATUS _ztSHADER_LoadBuiltinFunction(const ztSHADER* shader, const char* name,
 
 ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32_t type,
                                         ztSHADER** library) {
+    // The one for NUR goes into the file that is named after images.
     const bool isForNur = takesNurClLibrary(shader);
     Slot<ztSHADER>& slot = isForNur ? ztCLBuiltinLibNur : ztCLBuiltinLib;
     const auto compile = [&](ztSHADER*& compiled) {

@@ -6,6 +6,9 @@
 //     $ATOMICS   atomics are serialised by library functions
 //     $CORES     the number of shader cores
 //     $ORDER     cl/images.cl: the channel order, RGBA, BGRA or R
+//
+// In glsl/ there is also $ROAD: "legacy" in the library that glsl/builtin.glsl makes of these
+// texts, and "nur" in that of glsl/intrinsic.glsl.
 #pragma once
 
 #include "builtins/library/files.h"

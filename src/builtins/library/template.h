@@ -18,6 +18,7 @@
 //     //@end
 //
 // A variable's name has capital letters only, so that $T4 and $T_x need no braces; ${T}X has them.
+// Values that stand together are one word: "$A$B != 11" holds unless both switches are on.
 // An empty value and "0" are off. Lines that are nothing but a comment are dropped.
 #pragma once
 

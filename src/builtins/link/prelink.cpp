@@ -14,7 +14,8 @@ namespace {
 
 constexpr uint32_t kCounterBytes = 4;
 
-// ztUNIFORM.linkWord of a sampler, by the resOpType of a load.
+// ztUNIFORM.linkWord of a sampler, for drivers: by which resOpType, a number that the front end
+// gives to each load, it is read.
 enum SamplerUsage : uint32_t {
     kUsedOtherwise = 0x1,
     kUsedByType1 = 0x100,
@@ -25,7 +26,8 @@ ztUNIFORM* uniformOf(const ztSHADER* shader, const sl::Source& source) {
     return source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
 }
 
-// A modifier may have been written before the code that computes the coordinate.
+// A modifier, such as a TEXLOD, belongs right before its load. Front ends may write it earlier,
+// before the code that computes the coordinate.
 ztSTATUS joinModifiers(ztSHADER* shader) {
     sl::Emitter code(shader);
     const std::span instructions = codeOf(shader);

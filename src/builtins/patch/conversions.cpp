@@ -304,6 +304,7 @@ ztSTATUS compareInCode(ztSHADER* shader, ztDEPTH_COMPARISON& comparison, const L
     Stub stub(shader, function, "#depthFormatConvert%d", load.index);
     passSamplerAndCoordinate(stub, load);
     const bool isCubeArray = load.sampler.uniform->type == ztTYPE_SAMPLER_CUBE_ARRAY_SHADOW;
+    // The coordinate of a cube array has no channel left for the reference, which comes as a bias.
     if (gathers(load))
         passModeAndValue(stub, sl::constant(kGatherReference), referenceOf(load));
     else if (isCubeArray && load.modifier.opcode == ztSL_TEXBIAS)

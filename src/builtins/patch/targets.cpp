@@ -136,6 +136,7 @@ ztSTATUS patch::blendColor(ztSHADER* shader, ztALPHA_BLEND* blend) {
     ztATTRIBUTE* position;
     TZC_TRY(getPosition(shader, &position, ztPRECISION_MEDIUM));
     return callAtMainEnd(shader, function, "_alphaBlend_%d", [&](Stub& stub) {
+        // Without the flag the optimiser decides whether to inline it, as for any function.
         stub.function()->flags &= ~uint32_t{ztFUNCTION_FLAG_PATCH_STUB};
         _ztPATCH_MoveToArgument(stub, valueOf(color).as(ztSL_FLOAT));
         _ztPATCH_ArgFromSamplerIndex(stub, blend->renderTargetSampler);

@@ -118,7 +118,7 @@ uint32_t mcEncodeAlu(const TZC_MC_CODEC* codec, uint32_t category,
     if (opcode == MC_OP_CMPLX) mcSet(*inst, kComplexOpcode, decoded->subOpcode);
     if (mcIsAtomic(opcode)) {
         mcSet(*inst, kSkpHp, control.skpHp);
-        mcSet(*inst, kLocal, control.memoryFlags);
+        mcSet(*inst, kLocal, control.memoryFlags);  // MC_MEM_LOCAL, the lowest bit
     }
     if (opcode == MC_OP_LOAD_ATTR) {
         mcSet(*inst, kStage, control.stage);

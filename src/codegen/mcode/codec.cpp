@@ -194,7 +194,7 @@ static bool acceptsInDual16(const TZC_MC_DECODED_INST& decoded) {
             }
         }
     }
-    if (decoded.dest.reg > 127) return false;
+    if (decoded.dest.reg > kMcLastDual16Register) return false;
     // Nothing here sets the bit that word1 of a branch stands for.
     if (isBranch && isImmediate(last) &&
         (last->immediateKind != MC_IMM_UNSIGNED || decoded.control.word1)) {

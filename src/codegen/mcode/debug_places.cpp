@@ -1,3 +1,4 @@
+// Finds from which instruction on a debugger can read each variable in its place.
 #include "codegen/mcode/debug_places.h"
 
 #include <algorithm>

@@ -7,8 +7,6 @@
 
 using namespace mcField;
 
-static constexpr uint32_t kLastRegister = 511, kLastDual16Register = 127;
-
 // The bit of an immediate at which each field of its slot begins; the register has the lowest.
 static constexpr uint32_t kInSwizzle = 9, kInNegate = 17, kInAbsolute = 18, kInRelative = 19;
 
@@ -61,7 +59,7 @@ void mcDecodeRange(const TZC_MC_INST* inst, TZC_MC_DEST* dest) {
 
 uint32_t mcEncodeDest(const TZC_MC_CODEC* codec, const TZC_MC_DEST* dest, bool rangeForm,
                       TZC_MC_INST* inst) {
-    if (dest->reg > (codec->dual16 ? kLastDual16Register : kLastRegister)) return 0;
+    if (dest->reg > (codec->dual16 ? kMcLastDual16Register : kMcLastRegister)) return 0;
     mcSet(*inst, kDestValid, 1);
     mcSet(*inst, kDestHighPrecision, dest->highPrecision);
     mcSet(*inst, kDestRegLow, dest->reg);

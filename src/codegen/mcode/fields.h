@@ -78,7 +78,7 @@ inline constexpr McField kWriteMask{0, 23, 4};
 inline constexpr McField kRangeFirst{0, 23, 4};
 inline constexpr McField kRangeLast{0, 27, 4};
 
-// In dual-16 code, where a register number has seven bits only.
+// In dual-16 code, where a register number has seven bits only; see kMcLastDual16Register.
 inline constexpr McField kThreadLow{3, 13, 1};
 inline constexpr McField kThreadHigh{3, 24, 1};
 
@@ -112,6 +112,8 @@ inline constexpr McField kSamplerSwizzle{1, 3, 8};
 
 inline constexpr McField kTargetPc{3, 7, 20};  // of branch, call and loop; not with source 2
 }  // namespace mcField
+
+inline constexpr uint32_t kMcLastRegister = 511, kMcLastDual16Register = 127;
 
 struct McSlotFields {
     McField valid, reg, swizzle, negate, absolute, relative, type;

@@ -61,16 +61,18 @@ static_assert(MC_OP_IMADHISAT1 - MC_OP_IMADHI1 == MC_OP_IMADLOSAT0 - MC_OP_IMADL
 // Whether a barrier has anything to wait for: a work group that fits the cores runs in step anyway.
 bool needsBarrier(const NUR_Shader* shader, const ztHW_CAPS& caps) {
     constexpr uint32_t kMaxCoresOutOfStep = 7;
+    constexpr uint32_t kThreadsPerCore = 4;  // that run in step
     if (shader->kind == NUR_SHADER_TC) return caps.threadBudget <= kMaxCoresOutOfStep;
     if (shader->kind != NUR_SHADER_COMPUTE) return false;
     const uint32_t size = NUR_Shader_GetWorkGroupSize(shader);
-    return size == 0 || size > 4 * caps.threadBudget;
+    return size == 0 || size > kThreadsPerCore * caps.threadBudget;
 }
 
 // Whether the branch needs the form that tests any channel. Two vectors differ when some channel
 // does, but a plain branch wants the condition to hold in all of them.
 bool branchesOnAnyChannel(const TZC_HW_CONFIG* hw, const NUR_Inst* inst) {
     if (inst->condition != NUR_COND_NE && inst->condition != NUR_COND_ANYMSB) return false;
+    // Swizzles that repeat one channel, from xxxx to wwww, are the multiples of yyyy.
     const auto isVector = [](const NUR_Operand* operand) {
         return hasHwRegister(operand) && operand->swizzle % NUR_SWIZZLE_YYYY != 0;
     };

@@ -29,7 +29,7 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
     }
 
     mcSet(*inst, kSkpHp, control.skpHp);
-    mcSet(*inst, kLocal, control.memoryFlags);
+    mcSet(*inst, kLocal, control.memoryFlags);  // MC_MEM_LOCAL, the lowest bit
     if (!atomicForm) mcSet(*inst, kDenorm, control.denorm);
     if (!imageForm) mcSet(*inst, kPack, control.pack);
     if (imageForm && visionForm) mcSet(*inst, kImageForm, kZemiImage);

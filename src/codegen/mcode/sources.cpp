@@ -176,7 +176,8 @@ static uint32_t repeatByte(uint32_t value) {
     return (value & 0xFF) * 0x0101;
 }
 
-// A packed immediate stands for several equal components.
+// A packed immediate stands for several equal components. For more of them than one register holds,
+// the value stays as it is.
 static uint32_t packedImmediateKind(const NUR_BuiltinTypeInfo& type, uint32_t* value) {
     const uint32_t count = type.componentCount;
     switch (type.componentTypeId) {

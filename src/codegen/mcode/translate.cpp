@@ -327,7 +327,7 @@ static bool readsSource(const NUR_Inst* inst, const TZC_MC_DECODED_INST& decoded
     }
     if (isConditional(decoded.opcode)) return index < compared || index + 1 == inst->srcCount;
     if (isImageLoad(inst->opcode)) return index + 1 < inst->srcCount;
-    return index != pairedSourceOf(inst) + 1;
+    return index != pairedSourceOf(inst) + 1;  // the first of a pair stands for both
 }
 
 static uint32_t genSources(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,

@@ -131,6 +131,8 @@ bool isWorthFolding(const TZC_RA_CONTEXT* ctx, const TZC_RA_INST& entry) {
     return isOpaque(array) || (!ctx->shader->dual16Mode && entry.address.shift != NUR_CHANNEL_W);
 }
 
+// Finds the channel through which an array access reads its index: that of the index if this holds
+// one, and else one for the access alone.
 TZC_ERR tzcRA_ColorAddressRegsOfInst(AddressWalk& walk, TZC_RA_INST& entry) {
     TZC_RA_CONTEXT* ctx = walk.ctx;
     NUR_Inst* inst = entry.inst;

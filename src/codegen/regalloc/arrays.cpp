@@ -82,6 +82,7 @@ uint32_t findFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
     return end && isOnlyWriter && !isChangedBefore(ctx, load, end) ? end : 0;
 }
 
+// Makes a reader of the element read the array, which names the element by its index.
 void readArray(const NUR_Operand* array, NUR_Operand* source) {
     const NUR_Operand old = *source;
     NUR_Operand_Copy(source, array);

@@ -130,7 +130,6 @@ struct TZC_RA_SPAN {
 struct TZC_RA_INST {
     NUR_Inst* inst;
     uint32_t nextLoadUse;  // the first point from here on that reads a loaded value
-    uint32_t position;     // in the rewritten function
     bool mayRunTwice;      // once for each thread of a dual-16 shader
 
     // of an LDARR or STARR

@@ -178,7 +178,8 @@ void mapBlocks(NUR_Shader* shader) {
 
 }  // namespace
 
-// The others and the long arrays go to the end of the memory, to which no place reaches.
+// A debugger's place has 16 bits for an offset, so it may not reach the end of the spill memory.
+// There go the values that no debugger asks for, and in front of them arrays and matrices.
 TZC_ERR tzcRA_PlaceVariablesFirst(TZC_RA_CONTEXT* ctx) {
     uint32_t end = ctx->nextSpillOffset;
     if (end <= UINT16_MAX) return TZC_OK;

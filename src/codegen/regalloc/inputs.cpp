@@ -103,7 +103,7 @@ uint32_t reserveTessellationRegs(NUR_Shader* shader) {
 }
 
 // The chip is told to supply the ids that are still read, whatever the source once asked for.
-void findGeometryIds(TZC_RA_CONTEXT* ctx) {
+void requestGeometryIds(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     const auto note = [&](uint32_t nameId, uint32_t flag) {
         const NUR_Symbol* id = findUsed(shader, shader->attributes, nameId);
@@ -119,7 +119,7 @@ uint32_t reserveGeometryRegs(NUR_Shader* shader) {
         NUR_SHADERFLAG_READS_INVOCATION_ID | NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
     const bool readsBothIds = (shader->flags & kIds) == kIds;
     const bool readsNone = !(shader->flags & (kIds | NUR_SHADERFLAG_RESTARTS_STRIPS));
-    const bool needsWholeReg = inputVertexCountOf(shader) > 4;
+    const bool needsWholeReg = inputVertexCountOf(shader) > kVerticesPerMap / 2;
     const bool isInHalf = (readsNone || readsBothIds) && !needsWholeReg;
     shader->stageInfoReg = (readsBothIds ? 2 : 1) - isInHalf;
     shader->stageInfoChannel = isInHalf ? NUR_CHANNEL_Z : NUR_CHANNEL_X;
@@ -134,7 +134,7 @@ uint32_t reserveStageRegs(TZC_RA_CONTEXT* ctx) {
         case NUR_SHADER_TE:
             return reserveTessellationRegs(ctx->shader);
         case NUR_SHADER_GEOMETRY:
-            findGeometryIds(ctx);
+            requestGeometryIds(ctx);
             return reserveGeometryRegs(ctx->shader);
         default:
             return 0;

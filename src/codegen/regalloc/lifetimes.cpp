@@ -73,9 +73,10 @@ struct Function {
     uint32_t entry;
     uint32_t exit;
     uint32_t earliest = NUR_NONE;  // the least gap of the main function in which it may have run
-    uint32_t writtenRange = NUR_NONE;  // the range in hand, if this or a callee writes it
-    uint32_t passingRange = NUR_NONE;
-    uint32_t spannedRange = NUR_NONE;
+    // Each of these is the range in hand, if
+    uint32_t writtenRange = NUR_NONE;  // the function or a callee writes it,
+    uint32_t passingRange = NUR_NONE;  // a caller needs it behind the call,
+    uint32_t spannedRange = NUR_NONE;  // it has its span in the function already.
 };
 
 constexpr uint32_t kMain = 0;

@@ -18,6 +18,7 @@ using namespace tzc::ra;
 
 namespace {
 
+// The greatest constant index that fits into an operand beside a register that indexes it.
 constexpr int32_t kMaxSubIndex = 3;
 
 // All decisions are taken by the def-use information as it was at the start; no step changes what a

@@ -147,7 +147,7 @@ namespace {
 TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     const uint32_t pair = pairedSourceOf(inst);
     if (pair != NUR_NONE && isSpilled(tzcRA_GetLRByUse(ctx, inst, inst->src[pair]))) {
-        ctx->nextFillReg += ctx->nextFillReg % 2;
+        ctx->nextFillReg += ctx->nextFillReg % 2;  // a pair begins at an even register
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair]));
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair + 1]));
     }
@@ -203,9 +203,7 @@ TZC_ERR tzcRA_RewriteInst(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
 }
 
 TZC_ERR tzcRA_RewriteFunction(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
-    uint32_t toCome = function->lastPoint();
-    for (TZC_RA_INST& entry : function->insts) {
-        entry.position = tzcBILST_GetNodeCount(&function->function->insts) - toCome--;
+    for (const TZC_RA_INST& entry : function->insts) {
         if (ctx->forwardedTo != entry.inst) ctx->forwardedTo = nullptr;
         TZC_TRY(tzcRA_RewriteInst(ctx, entry.inst));
     }

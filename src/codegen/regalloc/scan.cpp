@@ -42,6 +42,8 @@ TZC_RA_LR* findRival(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     return nullptr;
 }
 
+// Leaves the range where it is, unless another one that is alive has come to lie there. Then one of
+// the two goes to registers that nobody has used, or to memory.
 TZC_ERR keepColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     tzcRA_ReleaseColor(ctx, lr);
     while (TZC_RA_LR* rival = findRival(ctx, lr)) {

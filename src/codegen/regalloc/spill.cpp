@@ -114,9 +114,10 @@ NUR_Symbol* findAddressUniform(NUR_Shader* shader, bool hasBounds) {
 // How many threads the spill memory has room for: twice as many as can run at a time. Threads draw
 // numbers of 16 bits, so the count has to divide what these hold.
 uint32_t threadSlotCount(const TZC_RA_CONTEXT* ctx) {
+    constexpr uint32_t kGroup = 4;  // threads that a core runs in step
     const ztHW_CAPS& caps = ctx->hw->caps;
-    const uint64_t threads =
-        uint64_t{caps.tempRegFileSize / 4 / ctx->shader->hwRegCount} * caps.threadBudget * 4;
+    const uint64_t threads = uint64_t{caps.tempRegFileSize / kGroup / ctx->shader->hwRegCount} *
+                             caps.threadBudget * kGroup;
     const uint64_t power = std::min(std::bit_ceil(threads), kMaxSlots);
     return static_cast<uint32_t>(2 * power < kMaxSlots ? 2 * power : power);
 }

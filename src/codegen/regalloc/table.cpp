@@ -81,6 +81,7 @@ uint32_t tzcRA_GetRegOffset(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
 
 namespace {
 
+// Lists the functions, callers first, and gives their instructions the points as ids.
 TZC_ERR listCode(TZC_RA_CONTEXT* ctx) {
     TZC_DIRECTED_GRAPH* graph = &ctx->callGraph->graph;
     Vector<TZC_DG_NODE*> order(ctx->mm);
@@ -118,6 +119,7 @@ TZC_ERR listCode(TZC_RA_CONTEXT* ctx) {
     return TZC_OK;
 }
 
+// Widens the range to these registers too.
 void cover(TZC_RA_LR* lr, uint32_t first, uint32_t count) {
     const uint32_t end =
         lr->regCount ? std::max(lr->firstReg + lr->regCount, first + count) : first + count;

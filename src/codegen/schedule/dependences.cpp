@@ -159,6 +159,7 @@ void forEachFootprint(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* ope
     if (!touchesRegister(operand)) return;
     if (!shader->isRegsAllocated) return visit(virtualFootprint(inst, operand));
     if (!(operand->flags & NUR_OPNDFLAG_HAS_HW_REG)) return;
+    // A value that does not begin at x moves all its channels on; behind w comes x again.
     const auto visitAt = [&](uint32_t reg, uint32_t shift) {
         const uint32_t moved = channelsOf(inst, operand) << shift;
         visit(hardwareFootprint(shader, operand, reg,
@@ -173,6 +174,7 @@ void forEachFootprint(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* ope
 // No channels when the operand has no index register.
 Footprint indexFootprint(const NUR_Shader* shader, const NUR_Operand* operand) {
     if (!operand || !namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return {};
+    // Either of the two address registers: B0 is the one behind A0.
     if (shader->isRegsAllocated) return {kMemoryCount + NUR_HWREG_A0, 2, NUR_ENABLE_XYZW};
     const NUR_Symbol* index = symbolAt(shader, indexSymbolId(operand));
     if (!index || firstRegOf(index) == NUR_NONE) return {};

@@ -1,8 +1,8 @@
 // Tour scheduling: the graph is rewritten until it is one chain, which is the new order.
 //
-// First, wherever two paths leave a node (a fork) and meet again, they are zipped into one; see
-// zip.h. That leaves a tree, whose branches are zipped in turn. No step loses a dependence: an edge
-// only ever moves to a node that leads to its old end.
+// First, wherever two paths leave a node (a fork) and meet again (in a join), they are zipped into
+// one; see zip.h. That leaves a tree, whose branches are zipped in turn. No step loses a
+// dependence: an edge only ever moves to a node that leads to its old end.
 #include "codegen/schedule/zip.h"
 
 using namespace tzc;

@@ -56,7 +56,8 @@ TZC_ERR _tzcUA_FindFreeSlot(TZC_UA_CONST_REG_MAP* map, uint32_t channelCount, ui
 void tzc::setPlace(const TZC_UA_CONST_REG_MAP& map, NUR_Uniform* uniform, const ConstSlot& slot) {
     uniform->hwReg = static_cast<int32_t>(slot.reg);
     uniform->swizzle = slot.swizzle;
-    uniform->address = 4 * (map.base + NUR_CHANNEL_COUNT * slot.reg + slot.firstChannel);
+    uniform->address =
+        kChannelBytes * (map.base + NUR_CHANNEL_COUNT * slot.reg + slot.firstChannel);
 }
 
 void tzc::copyPlace(NUR_Uniform* to, const NUR_Uniform* from) {
@@ -258,6 +259,8 @@ static TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CON
         }
         return TZC_OK;
     }
+    // Unless each stage counts its own, all stages share one row of slots. It begins with those of
+    // the fragment stage; the vertex stage has what lies behind them, and the others may use all.
     const uint32_t* counts = hw->caps.stageSamplerCount;
     const int64_t ofFragment = counts[TZC_PEP_STAGE_FRAGMENT];
     if (startsAtZero) {

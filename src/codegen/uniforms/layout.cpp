@@ -18,10 +18,11 @@ namespace {
 
 constexpr uint32_t kNoReg = 0xffffffff;
 
+// What the chip reads a bound resource through.
 enum class Home {
-    kNone,
-    kSlots,
-    kRegisters
+    kNone,       // nothing of its own
+    kSlots,      // sampler slots
+    kRegisters,  // constant registers
 };
 
 class LayoutAllocator {
@@ -403,7 +404,8 @@ TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* u
     return unplacedAddresses->push(symbol);
 }
 
-// Of the registers that the stages may have in common.
+// Whether the stage has taken more than its share of the constant registers. The stages may have
+// these in common, and the allocation alone does not see that.
 bool LayoutAllocator::exceedsShare() const {
     const uint32_t stage = constantStageOf(shader_, hw_);
     if (stage >= kUniformStageCount) return false;

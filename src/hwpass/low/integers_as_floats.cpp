@@ -11,6 +11,7 @@ using namespace tzc;
 
 namespace {
 
+// Whether it is an integer or bool, or a vector of them. Matrices come behind these.
 bool isWhole(const NUR_BuiltinTypeInfo& type) {
     return type.flags & NUR_BUILTIN_INTEGER_OR_BOOL && type.typeId < NUR_TYPE_MAT2;
 }
@@ -103,6 +104,7 @@ bool keepsSources(const NUR_Inst* inst) {
            (inst->opcode == NUR_OP_COMPARE && inst->condition == NUR_COND_SELMSB);
 }
 
+// Whether the result is a mask whose top bit the next instruction tests, or goes to memory.
 bool keepsDest(const NUR_Inst* inst) {
     const bool feedsSignTest = inst->opcode == NUR_OP_COMPARE &&
                                inst->condition == NUR_COND_SELMSB && inst->next &&
@@ -134,6 +136,7 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst)
 
 TZC_ERR tzc::convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     for (NUR_Inst* inst : AllInsts(shader)) {
+        // The integer of an ARCTRIG is no value: it says which step the chip takes.
         if (inst->opcode != NUR_OP_ARCTRIG) TZC_TRY(convertInst(shader, hw, inst));
     }
     return TZC_OK;

@@ -172,6 +172,7 @@ TZC_ERR PrecisionRaiser::noteHighp(NUR_Inst* inst) {
     return inst->opcode == NUR_OP_CSELECT ? noteSelection(inst) : TZC_OK;
 }
 
+// Also notes what the answer means for the instructions that follow.
 bool PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) {
     const NUR_Operand* source = inst->src[index];
     const uint32_t opcode = inst->opcode;
@@ -192,7 +193,8 @@ bool PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t inde
     return isWideInAccess(opcode, index) || (index == 0 && isRaisedByOption(opcode));
 }
 
-// Source 0 is the sampler, which may have been chosen from an array, and source 1 the coordinate.
+// Source 0 is the sampler, which may have been chosen from an array, and source 1 the coordinate,
+// which raises the input that it was copied from.
 TZC_ERR PrecisionRaiser::textureSourceNeedsHighp(NUR_Inst* inst, uint32_t index, bool* outNeedsIt) {
     const NUR_Operand* source = inst->src[index];
     const bool isCoordinate = index == 1 && options_ & kTextureCoordinates;

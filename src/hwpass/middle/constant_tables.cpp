@@ -259,6 +259,7 @@ bool TableMaker::canMoveUniforms() const {
              (TZC_COMPILE_CODEGEN | TZC_COMPILE_SEPARATE_STAGES));
 }
 
+// A chip with B0 indexes constant registers slowly where the index differs between threads.
 void TableMaker::chooseHome(Table& table) {
     const bool isSlow = tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_B0_REGISTER);
     if (!isSlow && table.count() <= freeRegisters_) {

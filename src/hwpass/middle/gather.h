@@ -1,3 +1,4 @@
+// Texture gathers, which read one component of four neighbouring texels, on chips without them.
 #pragma once
 
 #include "nur/views.h"

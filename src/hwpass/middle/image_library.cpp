@@ -75,6 +75,7 @@ constexpr Choice kAddressing[] = {
     {"_wrap",         3, "_wrap",      3},
     {"_mirror",       4, "_mirror",    4},
 };
+// By mode. The library does call the last one "width".
 constexpr const char* kReadPrefixes[] = {
     "_read_image_with_load", "_read_image_with_texldu", "_read_image_with_texlduxy",
     "_read_image_width_imgread",

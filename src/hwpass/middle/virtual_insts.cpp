@@ -314,6 +314,7 @@ TZC_ERR convert(NUR_Function* function, Vector<NUR_Inst*>& carriers, TZC_MM* mm)
     for (NUR_Inst* inst : instsOf(function)) {
         const bool takesSampler = isQuery(inst->opcode) || nurOpcodeIsTextureSample(inst->opcode);
         const NUR_Inst* origin = takesSampler ? values.originOf(inst->src[0]) : nullptr;
+        // An element that was loaded for the instruction is what readElement() would make.
         const bool isLoadedElement = origin && origin->opcode == NUR_OP_LDARR &&
                                      symbolIn(inst->src[0]) == origin->dest->symbol;
         if (origin && !isLoadedElement) TZC_TRY(_tzcVINST_PropagateSamplerIndex(origin, inst));

@@ -3,7 +3,8 @@
 // declaration until every stage has registers enough.
 //
 // The names of flags and functions have DUB (default uniform block) for the constant registers, and
-// DUBO and CUBO for the two blocks of memory, #DefaultUBO and #ConstantUBO.
+// DUBO and CUBO for the two blocks of memory, #DefaultUBO and #ConstantUBO. AUBO (auxiliary) stands
+// for both.
 #include "hwpass/uniform_blocks/blocks.h"
 
 #include <algorithm>
@@ -194,7 +195,8 @@ void countDemand(State* state) {
 
 // ---- choosing
 
-// The uniform array that the instruction reads by an index that differs between threads.
+// The uniform array that the instruction reads by an index that may differ between threads. With an
+// option only operands with an index of their own count, and LDARR does not.
 const NUR_Symbol* indexedUniformOf(const NUR_Inst* inst, uint32_t heuristics) {
     if (inst->opcode == NUR_OP_LDARR) {
         const NUR_Operand* index = inst->src[1];

@@ -18,7 +18,8 @@ struct ztCODEGEN_REGISTER {
     int32_t lastUse[4];
 };
 
-// Stands for the register of the subsample depth until all others are known. No map has it.
+// A fragment shader that writes the depths of its samples has them in the register behind all
+// others. This stands for it until those are known; no map has it.
 inline constexpr uint32_t ztCG_PLACEHOLDER_REGISTER = 127;
 
 // A constant that the stage needs beside its uniforms.
@@ -91,12 +92,12 @@ struct ztCODEGEN {
     uint32_t stageKind;  // the shader's type; vertex for a kernel that runs on that pipe
     bool isKernel;
     bool isCompute;
-    bool isTorve;
-    bool isDual16;
+    bool isTorve;         // in ES 3 or DX, not in an older language
+    bool isDual16;        // two threads share each register, with 16 bits a channel
     bool isPreallocated;  // temps are registers already
 
     // The chip and the options.
-    uint32_t threadFactor;
+    uint32_t threadFactor;  // shader cores
     uint32_t lastSampler;
     uint32_t maxVaryings;
     uint32_t maxAttributes;
@@ -116,7 +117,6 @@ struct ztCODEGEN {
     bool hasIsaExtensions;
     bool hasIntJmpCompare;
     bool memoryOpWorkaround;
-    bool knownKernelWorkaround;
     bool useImmediates;
     bool immediateOption;
     bool instructionCache;
@@ -137,12 +137,11 @@ struct ztCODEGEN {
     tzc::sl::Scratch<ztCODEGEN_PRESERVER> preservers;
     tzc::sl::Scratch<uint32_t> firstPreserver;  // by the first temp of a run; or empty
     int32_t redirectRegister;                   // takes the loads of a kernel, or -1
-    bool replaceRegister;                       // replaceTemp has ztCG_PLACEHOLDER_REGISTER
-    uint32_t replaceTemp;
+    bool writesSampleDepths;                    // with ztCG_PLACEHOLDER_REGISTER in the code
+    uint32_t sampleDepthsTemp;
 
     // Inputs that a prologue prepares.
-    bool specialAttribute;  // the position
-    uint32_t specialAttributeIndex;
+    bool preparesPositionW;
     uint32_t positionRegister;
     bool highpPosition;  // of dual-16 code: each thread has its own, in r0 and r1
     bool frontFacingPrologue;
@@ -165,14 +164,15 @@ struct ztCODEGEN {
     uint32_t addressComponentsInUse;  // by the instruction that is being built
     // By the first temp of a run: a bit for each narrow format as which it is extended. Or empty.
     tzc::sl::Scratch<uint16_t> extendedFormats;
-    uint32_t mainEnd;
-    uint32_t endPC;
+    uint32_t mainEnd;           // where the epilogues begin
+    uint32_t endPC;             // where the chip stops
     uint32_t instructionCount;  // of all entries
     bool killEmitted;
-    // The program counters behind the first and the second of the two instructions; else 0.
+    // Behind the end lie a dp4 and a texkill. A driver may move the end over them, and so drop the
+    // fragments whose colour is all but zero. The program counters behind each; 0 without them.
     uint32_t colorEpilogueStart;
     uint32_t colorEpilogueEnd;
-    TZC_MC_INST colorEpilogue[2];  // the texkill and the dp4
+    TZC_MC_INST colorEpilogue[2];  // the texkill, then the dp4
 
     ztCG_STATE_WRITER states;
 };

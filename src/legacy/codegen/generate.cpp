@@ -160,6 +160,8 @@ void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHIN
     hints.computeBarrier = census(info, {{ztSL_BARRIER}});
     hints.psDsx = census(info, {{ztSL_DSX, ztSL_FWIDTH}});
     hints.psDsy = census(info, {{ztSL_DSY, ztSL_FWIDTH}});
+    // Whether anything depends on which way y points. Bytes 1 and 5 are y of the position and of
+    // the point coordinate.
     hints.psFacingOrPos = hints.psInputMaskBytes[1] || hints.psInputMaskBytes[5] ||
                           hints.psFrontFacingIn || hints.psSamplePositionIn || hints.psDsx ||
                           hints.psDsy;
@@ -173,7 +175,7 @@ bool hasFlatInput(const ztLINKTREE* tree) {
 }
 
 ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hints) {
-    constexpr uint32_t kFlatMode = 2;
+    constexpr uint32_t kFlatAsInGl = 2;
     ztSHADER* shader = tree->shader;
     const uint32_t slot = slotOf(codegen);
     hints.programmedStages |= 1u << (codegen->isKernel ? uint32_t{ztHINTS_STAGE_CL} : slot);
@@ -189,7 +191,7 @@ ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hi
     } else {
         std::ranges::fill(hints.psConstAddress, 4 * codegen->constantBase);
         std::ranges::fill(hints.psConstRegBase, 0);
-        if (hasFlatInput(tree)) hints.psFlatMode = kFlatMode;
+        if (hasFlatInput(tree)) hints.psFlatMode = kFlatAsInGl;
     }
     if (!codegen->isKernel && !codegen->isCompute) return ztSTATUS_OK;
     hints.computeHalfA = shader->layout.compute.localSize[0];
@@ -235,12 +237,15 @@ void _ztCG_NoteSharedRegisters(ztCODEGEN* codegen, const ztSHADER_INFO& info) {
     if (count) _ztCG_NoteRegisterUse(codegen, count - 1);
 }
 
-// Before the code is made, since the depths of the samples lie behind all that the code is given.
+// Registers that a stage takes even if its code does not name them. They are noted before the code
+// is made, since the depths of the samples lie behind all others.
 void reserveRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, const ztSHADER_INFO& info) {
-    if (codegen->isKernel && !codegen->knownKernelWorkaround)
-        _ztCG_NoteRegisterUse(codegen, codegen->hasIntTypeField2 ? 3 : 9);
+    constexpr uint32_t kLeast = 4, kLeastOfOlderKernels = 10;
+    if (codegen->isKernel)
+        _ztCG_NoteRegisterUse(codegen,
+                              (codegen->hasIntTypeField2 ? kLeast : kLeastOfOlderKernels) - 1);
     if (codegen->useInstructionMemory && !tree::hasFeature(tree, TZC_HW_NO_MIN_TEMP_REGS))
-        _ztCG_NoteRegisterUse(codegen, codegen->replaceRegister ? 2 : 3);
+        _ztCG_NoteRegisterUse(codegen, kLeast - 1 - codegen->writesSampleDepths);
     if (codegen->flags & ztLINK_TEXTURE_REGISTERS) _ztCG_NoteSharedRegisters(codegen, info);
     if (!codegen->isPreallocated) return;
     // An index reaches registers that no instruction names.
@@ -276,7 +281,8 @@ ztSTATUS fillConstantBlock(ztSHADER* shader, const ztCODEGEN* codegen, uint32_t 
     return ztSTATUS_OK;
 }
 
-// What an earlier run of this generator has put into the constant block comes again.
+// Takes out what an earlier run of this generator has put into the constant block, since this one
+// puts in its own. Gives the size that is left.
 uint32_t resetConstantBlock(ztSHADER* shader) {
     ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(shader->constantUboIndex);
     if (!block) return 0;
@@ -287,7 +293,7 @@ uint32_t resetConstantBlock(ztSHADER* shader) {
 
 // All threads of a group that meets at a barrier must have their registers at once.
 void limitWorkGroup(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztSHADER_INFO& info) {
-    constexpr uint32_t kImageWriteRegisters = 3;
+    constexpr uint32_t kImageWriteRegisters = 3, kThreadsPerCore = 4;
     ztSHADER* shader = tree->shader;
     if ((!codegen->isKernel && !codegen->isCompute) || shader->layout.compute.isSizeDeclared ||
         !info.opcodeCount[ztSL_BARRIER])
@@ -295,8 +301,8 @@ void limitWorkGroup(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztSH
     const bool writesImages = census(info, {{ztSL_IMAGE_WR, ztSL_IMAGE_WR_3D}});
     const uint32_t registers = codegen->maxRegister + 1 + (writesImages ? kImageWriteRegisters : 0);
     const TZC_HW_CONFIG hw = {tree->hwCaps, nullptr};
-    shader->workGroupSize =
-        tzcGetHwMaxTempRegCount(&hw) / std::max(registers, 2u) * codegen->threadFactor * 4;
+    shader->workGroupSize = tzcGetHwMaxTempRegCount(&hw) / std::max(registers, 2u) *
+                            codegen->threadFactor * kThreadsPerCore;
 }
 
 // ---------------------------------------------------------------- the program state

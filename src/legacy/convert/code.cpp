@@ -21,11 +21,12 @@ constexpr auto _tzcConv_GetTexBiasOpcode = _tzcConv_GetTexLodOpcode;
 
 constexpr uint16_t kNoForm = UINT16_MAX;
 
+// What a ztSL opcode becomes.
 struct Form {
     uint16_t opcode;
-    int8_t count;
+    int8_t count;  // of the components of its sources, or one of the rules in operands.h
     Variant variant = kPlain;
-    uint32_t (*choose)(const ztSHADER*, uint32_t index) = nullptr;
+    uint32_t (*choose)(const ztSHADER*, uint32_t index) = nullptr;  // gives the opcode instead
 };
 constexpr Form kForms[] = {
 #include "legacy/convert/opcodes.inc"
@@ -117,13 +118,14 @@ uint32_t Writer::opcode() const {
     return form_.choose ? form_.choose(c_.shader, index_) : form_.opcode;
 }
 
-// Sources that NUR has no place for are dropped.
+// Writes the instruction that the record becomes. Sources that NUR has no place for are dropped. A
+// target that is only named belongs to a partner, such as the load behind a texture modifier.
 void Writer::writeTwin() {
     const uint32_t opcode = this->opcode();
     const NUR_OpcodeInfo* info = NUR_Opcode_GetInfo(opcode);
     const Value a = info->sourceCount > 0 ? source(0) : Value();
     const Value b = info->sourceCount > 1 ? source(1) : Value();
-    const Value c = opcode == NUR_OP_CLAMP0MAX ? Value(0) : Value();
+    const Value c = opcode == NUR_OP_CLAMP0MAX ? Value(0) : Value();  // which ztSL leaves out
     const bool namesPartner = sl::roleOf(inst_) == sl::Role::Named && opcode != NUR_OP_STARR;
     if (info->flags & NUR_OPF_HAS_DEST && !namesPartner) {
         code_.into(operands_.dest(inst_)).op(opcode, {a, b, c});

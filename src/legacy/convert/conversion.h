@@ -70,8 +70,8 @@ struct Conversion {
     NUR_Shader* nur;
     const ztHW_CAPS* caps;
     TZC_MM* mm;
-    bool halfAsFloat = false;
-    bool countsArePacked = false;
+    bool halfAsFloat = false;      // OpenCL computes its halves as floats
+    bool countsArePacked = false;  // an operand with a packedCount gets a packed type
     bool hasFullLinker = false;
     uint32_t nextAttributeReg = 0;
     NUR_Function* main = nullptr;

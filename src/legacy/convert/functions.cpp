@@ -27,7 +27,7 @@ constexpr FlagPair kFunctionFlags[] = {
     {ztFUNCTION_FLAG_USES_SAMPLER, kFunctionUsesSampler},
 };
 
-// By the variable, or else by whoever writes the temp.
+// The parameter has the type of the argument's variable, or else what the temp is written as.
 TZC_ERR convertArgument(Conversion& c, NUR_Function* function,
                         const ztFUNCTION_ARGUMENT& argument) {
     const uint32_t storage = argument.qualifier == ztARGUMENT_IN    ? NUR_STORAGE_INPARM

@@ -85,6 +85,7 @@ Value Operands::inRegister(uint32_t temp, uint32_t format, uint32_t precision) {
     return reg;
 }
 
+// An operand has a field for the low bits of the offset, and its constant index for the rest.
 Value Operands::inSymbol(const NUR_Symbol* symbol, uint32_t offset) {
     if (!symbol) return fail();
     const uint32_t low = offset & ztSL_LOW_OFFSET_MASK;

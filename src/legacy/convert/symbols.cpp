@@ -13,8 +13,8 @@ namespace {
 // Flags that only converted inputs and outputs have.
 enum : uint32_t {
     kIoTexture = 0x80000,
-    kIoPackedAway = 0x100000,
-    kIoCaptured = 0x100000,
+    kIoPackedAway = 0x100000,  // of an input
+    kIoCaptured = 0x100000,    // of an output
     kIoPointSprite = 0x200000,
     kIoPosition = 0x400000,
     kIoDriverLocation = 0x10000000,

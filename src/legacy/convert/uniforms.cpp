@@ -324,6 +324,7 @@ TZC_ERR fillRecord(Conversion& c, uint32_t position, NUR_Uniform* record) {
     record->address = uniform->address;
     record->offset = uniform->offset;
     record->requestedReg = uniform->binding == -1 ? uniform->physical : uniform->binding;
+    // Bit 0 says that it holds an address, bit 1 that the source declares it as a pointer.
     record->isPointer =
         (uniform->stageBits.isPointer ? 1 : 0) | (uniform->flags & ztUNIFORM_FLAG_POINTER ? 2 : 0);
     const ztKERNEL_FUNCTION* kernel = c.shader->currentKernelFunction;

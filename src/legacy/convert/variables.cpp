@@ -152,6 +152,7 @@ TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declare
                   : addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
     const bool isTaken = NUR_Shader_FindSymbolByNameId(c.nur, NUR_SYM_VARIABLE, nameId);
     const bool isKernel = isOpenClKernel(c.nur);
+    // Each kernel of a program declares the shared temps anew. The first declaration serves all.
     if (isKernel && c.shader->sharedTempCount && first < kSharedTemps) {
         const bool isMisplaced =
             first == kLocalAddressTemp && !sl::nameOf(variable).starts_with(kLocalAddressName);

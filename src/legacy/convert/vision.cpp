@@ -1,5 +1,6 @@
 // Front ends say an instruction of the vision extension as a call of a function with a reserved
 // name, whose arguments are its operands.
+#include "nur/code/vision.h"
 #include "legacy/convert/conversion.h"
 #include "legacy/shader/code/calls.h"
 
@@ -14,7 +15,6 @@ struct Intrinsic {
 constexpr Intrinsic kIntrinsics[] = {
 #include "legacy/convert/vision.inc"
 };
-constexpr uint32_t kLastBinShift = 8;
 
 const Intrinsic* _tzcConv_FindIntrinsic(std::string_view name) {
     for (const Intrinsic& intrinsic : kIntrinsics)
@@ -28,6 +28,8 @@ bool readsWidePair(uint32_t opcode) {
            opcode == NUR_OP_VX_DP2X16_B;
 }
 
+// Says what a dot product multiplies, which the call does not: the first five bins of one source
+// with those of the other. `DotProduct` in lower/patterns/vision_filters.cpp names the words.
 TZC_ERR addDotProductConstant(NUR_Shader* nur, NUR_Inst* inst, uint32_t componentType) {
     if (componentType != NUR_TYPE_UCHAR && componentType != NUR_TYPE_CHAR &&
         componentType != NUR_TYPE_USHORT && componentType != NUR_TYPE_SHORT &&
@@ -58,7 +60,7 @@ TZC_ERR addModifier(NUR_Shader* nur, NUR_Inst* inst, uint32_t addedSources) {
     NUR_Operand* modifier = inst->src[inst->srcCount - addedSources];
     modifier->kind = NUR_OPND_VX_MODIFIER;
     modifier->typeId = NUR_TYPE_UINT;
-    modifier->vxModifier = ((type.componentCount - 1) & 0xf) << kLastBinShift;
+    modifier->vxModifier = std::bit_cast<uint32_t>(VxModifier{.endBin = type.componentCount - 1});
     return addedSources == 2 ? addDotProductConstant(nur, inst, type.componentTypeId) : TZC_OK;
 }
 

@@ -49,6 +49,7 @@ ztSL_INSTRUCTION onlyComponent(ztSL_INSTRUCTION inst, uint32_t component) {
     return inst;
 }
 
+// Makes one instruction for each component of those that the filter names.
 ztSTATUS scalarize(ztSHADER* shader, Filter isSplit) {
     const auto code = codeOf(shader);
     sl::Emitter emitter(shader);

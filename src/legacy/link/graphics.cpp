@@ -66,7 +66,7 @@ ztSTATUS beforeOutputsLeave(ztSHADER* shader, Write write) {
     return ztSHADER_Pack(shader);
 }
 
-// The attribute is in use no more.
+// Puts the value in place of the attribute, which is in use no more.
 void readInstead(ztSHADER* shader, ztATTRIBUTE* attribute, const sl::Source& value) {
     for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
         for (const uint32_t which : {0, 1}) {

@@ -12,6 +12,7 @@ ztSTATUS _ztLinkClampColorOutputs(ztSHADER* shader);
 ztSTATUS _ztLinkPositionWAndPointCoord(ztSHADER* producer, ztSHADER* fragment);
 // What is drawn without a layer goes to the first.
 void _ztLinkUnwrittenLayer(const ztSHADER* producer, ztSHADER* fragment);
+// gl_BoundingBox only hints at where a patch will lie, and no chip takes the hint.
 void _ztLinkRemoveBoundingBox(ztSHADER* shader);
 
 }  // extern "C"

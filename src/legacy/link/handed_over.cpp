@@ -23,7 +23,7 @@ bool compares(const Inst& inst) {
 uint32_t neededSources(const Inst& inst) {
     if (!compares(inst)) return sl::opcodeInfo(inst.opcode).sourceCount;
     if (inst.target.condition == ztSL_ALWAYS) return 0;
-    return inst.target.condition < ztSL_COND_NZ ? 2 : 1;
+    return inst.target.condition < ztSL_COND_NZ ? 2 : 1;  // from NZ on one is tested
 }
 
 // Components that a register of the type does not have, of those that the result depends on.

@@ -5,7 +5,8 @@
 
 namespace tzc::tree {
 
-// Of two uniform or storage blocks: their places in their arrays of blocks, bindings and layouts.
+// Whether two uniform or storage blocks have the same binding and layout, and in an array of blocks
+// as many behind them.
 template <class Block>
 bool areAlike(Members<Block> ones, const Block* a, Members<Block> others, const Block* b) {
     if ((a->description.prevBlock == -1) != (b->description.prevBlock == -1) ||

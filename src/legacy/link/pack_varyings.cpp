@@ -1,6 +1,7 @@
-// Varying packing. The first member of a group keeps its output, temp and attribute, and gets a
-// wider type; the others move into its free components. That is only right for an output whose temp
-// holds nothing else, and whose writers can give their result in other components.
+// Varying packing: a vec2 and two floats, for instance, become one vec4 with the floats in z and w.
+// The first member of such a group keeps its output, temp and attribute, and gets a wider type; the
+// others move into its free components. That is only right for an output whose temp holds nothing
+// else, and whose writers can give their result in other components.
 #include "legacy/link/pack_varyings.h"
 
 #include "legacy/opt/list.h"
@@ -189,6 +190,7 @@ class Packer {
 
     // ------------------------------------------------------------ who may move
 
+    // Whether the instruction, which writes a candidate, can give its result in other components.
     // It must not come to read its own target either, which some expansions cannot bear.
     bool canWriteElsewhere(uint32_t index, uint32_t components) const {
         const ztSL_INSTRUCTION& inst = vertex_->shader->code[index];
@@ -204,7 +206,8 @@ class Packer {
                std::ranges::none_of(sl::tempsOf(inst), readsOutput);
     }
 
-    // The enable of a STORE says where the value lies; that of an image write, where it goes.
+    // Whether the instruction can find the temp in other components. The enable of a STORE says
+    // where the value lies; that of an image write, where it goes.
     bool canReadElsewhere(uint32_t index, uint32_t temp, uint32_t components) const {
         const ztSL_INSTRUCTION& inst = vertex_->shader->code[index];
         return std::ranges::none_of(sl::tempsOf(inst), [&](const sl::TempUse& use) {
@@ -244,7 +247,7 @@ class Packer {
     }
 
     void findCandidates() {
-        // There the components of a register may hold other things.
+        // Then the other components of a register may hold something else.
         if (ztSHADER_IsRegisterAllocated(vertex_->shader) ||
             ztSHADER_IsRegisterAllocated(fragment_->shader))
             return;

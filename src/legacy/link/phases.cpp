@@ -24,11 +24,13 @@ namespace {
 constexpr const char* kStageNames[] = {"vertex",        "compute",  "tess control",
                                        "tess evaluate", "geometry", "fragment"};
 
+// A link's flags on inlining, as the optimiser's options.
 uint32_t ztLINKTREE_MoveFlagBits(uint32_t flags) {
-    constexpr uint32_t kShift = 3;
-    return (flags & ztLINK_INLINE_MASK) >> kShift;
+    constexpr uint32_t kPlacesAboveOptions = 3;
+    return (flags & ztLINK_INLINE_MASK) >> kPlacesAboveOptions;
 }
 
+// The title of a dump, with the name in the place of "%s".
 struct Title {
     Title(std::string_view pattern, const char* name) {
         const size_t gap = std::min(pattern.find("%s"), pattern.size());
@@ -41,7 +43,8 @@ struct Title {
     char text[80];
 };
 
-// Such loads keep registers of all threads busy.
+// Whether the shader gives texture loads a level, or in a fragment shader a bias. Such loads keep
+// registers of all threads busy.
 ztSTATUS loadsWithLevels(const ztSHADER* shader, bool* does) {
     ztSHADER_INFO info{};
     TZC_TRY(ztSHADER_CollectShaderInfo(shader, &info));

@@ -42,6 +42,8 @@ class Link {
     ztSTATUS buildLinkedTrees();
     ztSTATUS linkTrees();
     ztSTATUS finishTrees();
+    // Truncations become what the chip has. With `relinks` the varyings get their slots anew, if
+    // there were any.
     ztSTATUS ztLINKTREE_ConvertConv(bool relinks);
 
     // The three roads to the states: through the new linker; through its passes and back, which

@@ -269,7 +269,7 @@ void placeAttributes(ztSHADER* vertex) {
 ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) {
     uint32_t mask = 1;
     if (kind != Kind::Kernel && !takeWord(rest, mask)) return ztSTATUS_INVALID_DATA;
-    if (kind == Kind::Compute) mask = 1;
+    if (kind == Kind::Compute) mask = 1;  // its word names the stage among all; here it is alone
     if (mask >> shaders.size()) return ztSTATUS_INVALID_DATA;
     for (uint32_t slot = 0; slot < shaders.size(); ++slot) {
         if (!(mask >> slot & 1)) continue;

@@ -20,6 +20,7 @@ bool haveOneShape(const ztUNIFORM* a, const ztUNIFORM* b) {
            (a->location == b->location || a->location == -1 || b->location == -1);
 }
 
+// What holds where none is declared. The later types, from the shadow samplers on, have none.
 uint32_t ztLINKTREE_DefaultPrecision(const ztSHADER* shader, uint32_t precision, uint32_t type) {
     if (precision || type >= ztTYPE_SAMPLER_2D_SHADOW) return precision;
     const bool isVertex = shader->type == ztSHADER_TYPE_VERTEX;

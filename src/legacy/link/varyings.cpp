@@ -107,7 +107,7 @@ void connect(ztLINKTREE* vertex, const ztOUTPUT* output, const ztATTRIBUTE* inpu
         entry.element = element;
         entry.attributeIndex = input->index;
         entry.fragmentIndex = entry.fragmentLast = *slot;
-        if (sl::isBuiltin(output, ztBUILTIN_POSITION)) continue;
+        if (sl::isBuiltin(output, ztBUILTIN_POSITION)) continue;  // which takes none
         *slot += type.rows;
         entry.fragmentLast = *slot - 1;
     }

@@ -25,7 +25,8 @@ ztATTRIBUTE* groupIdOf(const ztSHADER* shader) {
         [](const ztATTRIBUTE* attribute) { return sl::isBuiltin(attribute, ztBUILTIN_GROUP_ID); });
 }
 
-// Each work group that runs gets a part of the memory at the block's address.
+// Each work group that runs gets a part of the memory at the block's address: by its id, modulo the
+// number of groups that run at a time, which the register allocator will put in.
 ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     ztATTRIBUTE* groupId = groupIdOf(shader);
     if (!groupId)
@@ -93,7 +94,8 @@ ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {
     return addGroupOffset(compute, address - code.begin(), shared->byteSize);
 }
 
-// The address of local memory, which kernels keep in temp 2, goes by the id on this core.
+// All that reads the id gets the sum, but for the address of local memory, which kernels keep in
+// temp 2: that goes by the id on this GPU alone.
 ztSTATUS _ztLinkOffsetWorkGroupId(ztSHADER* kernel) {
     constexpr uint32_t kLocalAddressTemp = 2;
     const ztATTRIBUTE* groupId = groupIdOf(kernel);

@@ -1,4 +1,5 @@
-// The driver's byte store. Data never moves, so an address stays good until the table goes.
+// A store of bytes for drivers, who name what they put there by its offset. Data never moves, so an
+// address stays good until the table goes.
 #include "legacy/shader/memory.h"
 #include "tzc/legacy/types.h"
 
@@ -30,7 +31,7 @@ ztSTATUS ztBLOCKTABLE_Init(ztBLOCKTABLE* table, uint32_t blockSize, uint32_t slo
     if (failed(status))
         (void)ztBLOCKTABLE_Destory(table);
     else
-        take(table, table->blocks[0], 1);
+        take(table, table->blocks[0], 1);  // offset 0 is never handed out
     return status;
 }
 

@@ -1,4 +1,5 @@
-// Making, searching and freeing lists of patch directives.
+// Making, searching and freeing lists of patch directives, by which a driver has a shader do what
+// the chip cannot.
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
 #include "tzc/legacy/directive.h"

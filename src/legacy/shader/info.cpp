@@ -9,6 +9,7 @@ using sl::Source;
 
 namespace {
 
+// Only the older slots say -1 for a built-in that is not there; the others keep the caller's value.
 void fillBuiltinSlots(const ztSHADER* shader, ztSHADER_INFO* info) {
     for (int32_t id = ztBUILTIN_POSITION; id >= ztBUILTIN_SUBSAMPLE_DEPTH; --id)
         if (id != ztBUILTIN_HELPER_INVOCATION) info->builtinSlot[sl::builtinOf(id)->infoSlot] = -1;
@@ -44,7 +45,7 @@ bool comparesTwo(const ztSL_INSTRUCTION& inst) {
 // Dual-16 has ways of its own for the position, for constants and for normalising.
 bool needsHighPrecision(const ztSHADER_INFO* info, const ztSL_INSTRUCTION& inst,
                         const Source& source) {
-    // What the stage before hands on is halved as a float.
+    // What the stage before hands on becomes a 16-bit float, which would spoil an integer.
     if (source.kind == ztSL_KIND_ATTRIBUTE &&
         (source.format == ztSL_INT || source.format == ztSL_UINT))
         return true;

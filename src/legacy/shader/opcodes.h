@@ -21,7 +21,7 @@ enum class Role : uint8_t {
 // Where the precision of a result comes from.
 enum class PrecisionRule : uint8_t {
     None,
-    Higher,
+    Higher,  // of the two sources
     Source0,
     Source1,
     High,

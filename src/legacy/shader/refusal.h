@@ -1,4 +1,4 @@
-// How a refusal names what a front end has made.
+// What the messages of TZC_REFUSE call a shader, and its inputs, outputs and uniforms.
 #pragma once
 
 #include "legacy/shader/members/records.h"

@@ -14,7 +14,8 @@
 
 namespace tzc {
 
-// The records of an array, or of two, without the empty slots. The loop must not add to the array.
+// The records of an array, or of two, without the empty slots. Those of the second array have to
+// begin with a Record, as a kernel does with its function. The loop must not add to the array.
 template <class Record, class Second = Record>
 class Members {
   public:
@@ -288,7 +289,7 @@ inline bool isBufferSampler(const ztUNIFORM* uniform) {
     const uint32_t type = typeInfoOf(uniform).type;
     return type >= ztTYPE_SAMPLER_BUFFER && type <= ztTYPE_USAMPLER_BUFFER;
 }
-// One with a number.
+// Any other sampler. It has a number, and no constant registers.
 inline bool isSampler(const ztUNIFORM* uniform) {
     return typeInfoOf(uniform).category == ztCATEGORY_SAMPLER && !isBufferSampler(uniform);
 }

@@ -76,7 +76,7 @@ ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
     TZC_TRY(needed.prepare());
     addRoots(tree, needed);
     if (keepsVariables(tree)) addVariables(tree, needed);
-    needed.ztLINKTREE_MarkDependencies();
+    needed.ztLINKTREE_MarkDependencies();  // adds all that these come from
 
     for (uint32_t temp = 0; temp < tree->tempCount; ++temp)
         tree->tempArray[temp].inUse = needed.hasTemp(temp);

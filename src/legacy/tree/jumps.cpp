@@ -84,6 +84,8 @@ ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
 
     for (uint32_t index = code.size(); index-- > 0;) {
         if (!sl::isGoto(code[index]) || code[index].target.index >= code.size()) continue;
+        // The first kept jump with the same tail. Without one this jump is kept too, if there is
+        // room.
         uint32_t later = 0, length = 0;
         for (uint32_t& kept : keptJumpsTo[code[index].target.index]) {
             later = kept;

@@ -154,7 +154,7 @@ class Order {
         }
     }
 
-    // Only a loop that ends later in the order counts: it is as long that a scratch register stays.
+    // Of the loops around its calls, the one that ends last in the order counts for a function.
     void liftLoopEnd(const ztFUNCTION* function, uint32_t call) {
         const int32_t end = tree_->codeArray[call].loopEnd;
         if (placeOf_[call] == kNowhere || end == static_cast<int32_t>(call)) return;
@@ -194,8 +194,9 @@ class Order {
         return ztSTATUS_OK;
     }
 
-    // To the instruction, or with the code count out of the function that `owner` is. A function
-    // that ends in a call is left with its callee.
+    // Adds the edge from a block to the instruction `to`. With the code count that is the end of
+    // the function `owner`, from which edges lead behind all its calls; where such a call ends a
+    // function itself, they lead on behind the calls of that one.
     ztSTATUS lead(uint32_t from, const ztFUNCTION* owner, uint32_t to, uint32_t call = kNowhere,
                   uint32_t depth = 0) {
         if (to < tree_->codeCount)
@@ -378,9 +379,6 @@ class Liveness {
 
     // The function, and all that it calls, must leave the temp's registers alone.
     ztSTATUS ztLINKTREE_AddLiveAcrossCall(uint32_t call) {
-        const uint32_t index = order_.instructionAt(order_.blocks[call].last);
-        if (!temp_->liveAcrossCalls || temp_->liveAcrossCalls->index != index)
-            TZC_TRY(push(tree_, &temp_->liveAcrossCalls, {nullptr, index}));
         TZC_TRY(calls_.push(call));
         while (calls_.size()) {
             const uint32_t start =
@@ -394,11 +392,11 @@ class Liveness {
         return ztSTATUS_OK;
     }
 
+    // Nothing happens unless a loop or a function starts at the instruction.
     ztSTATUS ztLINKTREE_AddPreservedTemp(uint32_t index) {
         ztLINKTREE_CODE& entry = tree_->codeArray[index];
-        const int32_t loopJump = loopJumpOf(tree_, index);
-        temp_->loopJump = std::max(temp_->loopJump, loopJump);
-        if (loopJump < 0 && !(entry.owner && entry.owner->codeStart == index)) return ztSTATUS_OK;
+        const bool startsLoop = loopJumpOf(tree_, index) >= 0;
+        if (!startsLoop && !(entry.owner && entry.owner->codeStart == index)) return ztSTATUS_OK;
         ztLINKTREE_TEMP* first = &tree_->tempArray[temp_->runStart];
         if (entry.preservedTemps && entry.preservedTemps->temp == first) return ztSTATUS_OK;
         return push(tree_, &entry.preservedTemps, {nullptr, first});
@@ -438,8 +436,6 @@ void findRuns(ztLINKTREE* tree) {
             temp.runStart = start;
             temp.runLength = end - start;
             temp.runUsage = 0;
-            temp.loopJump = -1;
-            temp.liveAcrossCalls = nullptr;
         }
     }
 }

@@ -78,7 +78,7 @@ std::array<ztUNIFORM*, 2> matricesOf(const ztSHADER* shader, const sl::Source& s
 // A MUL for each component of the vector, in their order, and an ADD for each but the first; a
 // shorter vector has the fourth column added as it is.
 bool isProduct(const ztLINKTREE* tree, const ztSL_INSTRUCTION* sum, uint32_t width) {
-    const uint32_t distance = width == 4 ? 6 : 2 * width - 1;
+    const uint32_t distance = width == 4 ? 6 : 2 * width - 1;  // from the first MUL
     if (sum - tree->shader->code < distance || (sum - distance)->opcode != ztSL_MUL) return false;
     const sl::Source first = sl::sourceOf(*(sum - distance), 0), last = sl::sourceOf(*sum, 1);
     if (first.swizzle != ztSL_SWIZZLE_XYZW ||

@@ -240,7 +240,6 @@ ztSTATUS refresh(ztLINKTREE* tree) {
         attribute.users = nullptr;
     for (ztLINKTREE_TEMP& temp : tempsOf(tree)) {
         temp.definitions = temp.users = nullptr;
-        temp.liveAcrossCalls = nullptr;
         temp.isOutput = temp.isIndexRegister = temp.isInRange = false;
         temp.isIndexed = false;
         temp.usage = 0;

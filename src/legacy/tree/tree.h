@@ -78,8 +78,6 @@ struct ztLINKTREE_TEMP {
     uint32_t runLength;
     uint8_t runUsage;  // the components that any of them is written or read at; at least x
     int32_t lastUse;   // ztLAST_USE_NONE only when neither code nor an output names the run
-    int32_t loopJump;  // the back edge of the last loop that carries it, or -1
-    ztLINKTREE_CODE_REF* liveAcrossCalls;
     ztCONST_USAGE constUsage[4];
     uint32_t constValue[4];
 
@@ -248,6 +246,8 @@ void ztLINKTREE_DumpList(const char* title, ztLINKTREE_ITEM* list);
 ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree);
 // Deletes what the other steps have left without readers.
 ztSTATUS ztLINKTREE_CleanUp(ztLINKTREE* tree);
+// Without a search for dead code all is in use, but for attributes that packing has moved into
+// others. The second also leaves out those that the passes of NUR have found unused.
 void ztLINKTREE_MarkAllLive(ztLINKTREE* tree);
 void ztLINKTREE_MarkAllLiveUnpacked(ztLINKTREE* tree);
 void ztLINKTREE_RemoveUnusedAttributes(ztLINKTREE* tree);
@@ -263,8 +263,12 @@ void ztLINKTREE_LowerGetSamplerIdx(const ztSHADER* shader, ztSL_INSTRUCTION& ins
 ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip);
 
 // These need no tree, and spoil one.
+
+// Jumps that lead to a jump go on at once, and what nothing reaches is removed.
 ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader);
+// Where two jumps to one place come behind the same instructions, only one keeps them.
 ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader);
+// Instructions that read the temp that they write read a copy of it.
 ztSTATUS ztLINKTREE_SplitTargetSourceOverlap(ztSHADER* shader);
 
 }  // extern "C"

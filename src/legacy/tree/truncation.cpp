@@ -22,7 +22,7 @@ bool isTruncation(const ztSL_INSTRUCTION& inst) {
 }
 
 bool isWholeNumber(const sl::Source& source) {
-    constexpr float kLargest = 32767;
+    constexpr float kLargest = 32767;  // that a ztSL_INT16 can hold too
     const float value = std::bit_cast<float>(source.bits());
     return source.isConstant() && source.format == ztSL_FLOAT && !source.hasModifier() &&
            std::fabs(value) <= kLargest && value == static_cast<float>(static_cast<int32_t>(value));

@@ -50,7 +50,7 @@ class Code {
         for (const Place& place : from) {
             TZC_MC_SRC& source = inst.sources[inst.sourceCount++];
             source.reg = place.reg;
-            source.swizzle = place.channel * NUR_SWIZZLE_YYYY;
+            source.swizzle = place.channel * NUR_SWIZZLE_YYYY;  // four times the same
         }
         TZC_MC_CODEC codec;
         tzcMC_BeginCodec(&codec, &caps_, 0, 1);

@@ -88,7 +88,7 @@ TZC_ERR refuseLongCode(const ztHW_CAPS& caps, CodeLengths lengths);
 TZC_ERR placeResources(const ztHW_CAPS& caps, StageRecords records);
 TZC_ERR divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate);
 
-// What a stage needs of the vertex buffer for some number of thread groups.
+// What a stage needs of the vertex buffer to work on some number of primitives at a time.
 struct VertexBufferNeed {
     uint32_t bytes;
     uint32_t threads;
@@ -109,9 +109,10 @@ tzc::IoOrder tzcLNK_SortIoByRegister(const TZC_IO_MAPPING_TABLE& table);
 // Slots of 16 bytes in the vertex buffer; `slotCount` is how many the link gave out.
 uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABLE& table,
                                    const TZC_HW_IO_LINK* links, uint32_t slotCount);
-// With `isTight` a group may have fewer threads than the budget allows.
+// For so many primitives, of `vertices` each. With `isTight` a thread group may have fewer threads
+// than the budget allows.
 tzc::VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint32_t budget,
-                                           uint32_t maxWindow, uint32_t groups, bool isTight,
+                                           uint32_t maxWindow, uint32_t primitives, bool isTight,
                                            uint32_t bytesPerVertex, uint32_t extra);
 
 // 0: a control stage sees only its inputs; 1: its outputs too; 2: both through one map.

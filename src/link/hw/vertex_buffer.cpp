@@ -1,5 +1,5 @@
 // Divides the chip's vertex buffer, which holds the outputs of the stages before the rasterizer,
-// among these stages: it tries ever more thread groups for each until the buffer is full.
+// among these stages: it tries room for ever more primitives at a time until the buffer is full.
 #include "link/hw/link.h"
 #include "link/states/values.h"
 #include "support/refuse.h"
@@ -22,7 +22,7 @@ constexpr uint32_t kTriangleVertices = 3;
 constexpr uint32_t kTessellatorVertices = 6;
 // Vertices are kept in fours.
 constexpr uint32_t kVertexGroup = 4;
-constexpr uint32_t kMaxGroups = UINT16_MAX;
+constexpr uint32_t kMaxPrimitives = UINT16_MAX;
 
 uint64_t divideUp(uint64_t dividend, uint64_t divisor) {
     return divisor ? (dividend + divisor - 1) / divisor : 0;
@@ -55,19 +55,19 @@ TZC_ERR refuse(TZC_ERR code, const ztHW_CAPS& caps, const TZC_HW_STAGE_RECORD& l
 TZC_ERR giveAllToVertices(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
     const uint32_t cap = std::min(caps.vtxBufferSizeKb - 1, kMaxUnits[kVertex]);
     const uint32_t bytesPerVertex = kSlotBytes * outputSlotsOf(record);
-    const auto needFor = [&](uint32_t groups) {
-        return tzcLNK_SizeVtxBuffer(1, cap, groupBudgetOf(caps), caps.vtxBufferBaseLimit, groups,
+    const auto needFor = [&](uint32_t vertices) {
+        return tzcLNK_SizeVtxBuffer(1, cap, groupBudgetOf(caps), caps.vtxBufferBaseLimit, vertices,
                                     true, bytesPerVertex, kTriangleVertices);
     };
     if (needFor(1).isCapped) return refuse(TZC_ERR_VERTEX_BUFFER_FULL, caps, record);
-    // The need grows with the groups: the most that fit are found bit by bit.
-    uint32_t groups = 0;
+    // The need grows with the vertices: the most that fit are found bit by bit.
+    uint32_t vertices = 0;
     for (uint32_t step = std::bit_floor(cap * kUnit / kSlotBytes); step; step /= 2) {
-        if (!needFor(groups + step).isCapped) groups += step;
+        if (!needFor(vertices + step).isCapped) vertices += step;
     }
     record.vtxBufferCount = record.minVtxBufferCount = cap;
-    record.vtxBufferBase = needFor(groups).window;
-    record.vtxBufferUnits = needFor(groups).threads;
+    record.vtxBufferBase = needFor(vertices).window;
+    record.vtxBufferUnits = needFor(vertices).threads;
     return TZC_OK;
 }
 
@@ -86,14 +86,14 @@ class Sharing {
 
     TZC_ERR run() {
         if (available_ < 0) return refuse(TZC_ERR_NOT_FOUND, caps_, largest());
-        if (!fitsOneGroup()) {
+        if (!fitsOnePrimitive()) {
             isTight_ = true;
-            if (!fitsOneGroup()) return refuse(TZC_ERR_NOT_FOUND, caps_, largest());
+            if (!fitsOnePrimitive()) return refuse(TZC_ERR_NOT_FOUND, caps_, largest());
         }
-        for (uint32_t groups = 1; groups <= kMaxGroups; ++groups) {
-            const Trial trial = tryGroups(groups);
+        for (uint32_t primitives = 1; primitives <= kMaxPrimitives; ++primitives) {
+            const Trial trial = tryPrimitives(primitives);
             if (trial.units > available_) break;
-            accept(trial, groups);
+            accept(trial, primitives);
             if (trial.units == available_ || trial.uncappedCount == 0) break;
         }
         giveAwayRest();
@@ -115,13 +115,13 @@ class Sharing {
     }
     uint32_t cap(uint32_t stage) const { return std::min<int64_t>(available_, kMaxUnits[stage]); }
 
-    bool fitsOneGroup() const {
-        const Trial trial = tryGroups(1);
+    bool fitsOnePrimitive() const {
+        const Trial trial = tryPrimitives(1);
         return trial.units <= available_ && trial.cappedCount == 0;
     }
 
     const TZC_HW_STAGE_RECORD& largest() const {
-        const Trial trial = tryGroups(1);
+        const Trial trial = tryPrimitives(1);
         const auto need = [&](const TZC_HW_STAGE_RECORD& record) {
             const VertexBufferNeed& own = trial.needs[&record - records_.data()];
             return std::pair(own.isCapped, own.bytes);
@@ -131,19 +131,19 @@ class Sharing {
 
     // From the last stage to the first: `held` are the vertices that a stage keeps of the one
     // before it while it works.
-    Trial tryGroups(uint32_t groups) const {
+    Trial tryPrimitives(uint32_t primitives) const {
         Trial trial;
         uint32_t held = kTriangleVertices;
-        if (sep(kGeometry)) trial.needs[kGeometry] = sizeGeometry(groups, &held, &trial);
+        if (sep(kGeometry)) trial.needs[kGeometry] = sizeGeometry(primitives, &held, &trial);
         if (sep(kEvaluation)) {
             trial.needs[kEvaluation] =
-                sizeVertices(kEvaluation, kTessellatorVertices, groups, held);
+                sizeVertices(kEvaluation, kTessellatorVertices, primitives, held);
         }
-        if (sep(kControl)) trial.needs[kControl] = sizeControl(groups, &held);
+        if (sep(kControl)) trial.needs[kControl] = sizeControl(primitives, &held);
         if (sep(kVertex)) {
             const uint32_t perPatch =
                 hint(sep(kControl) ? kControl : kEvaluation, TZC_HINT_inputCtrlPointCount);
-            trial.needs[kVertex] = sizeVertices(kVertex, perPatch, groups, held);
+            trial.needs[kVertex] = sizeVertices(kVertex, perPatch, primitives, held);
         }
         for (uint32_t stage = 0; stage < kSharingStages; ++stage) {
             if (!sep(stage)) continue;
@@ -154,22 +154,22 @@ class Sharing {
     }
 
     // `vertices` make one primitive, unless a geometry stage follows.
-    VertexBufferNeed sizeVertices(uint32_t stage, uint32_t vertices, uint32_t groups,
+    VertexBufferNeed sizeVertices(uint32_t stage, uint32_t vertices, uint32_t primitives,
                                   uint32_t held) const {
         if (records_[stage].outputStage == TZC_SEP_STAGE_GS) {
             vertices = hint(kGeometry, TZC_HINT_inputVtxCountPerPrim);
         }
-        return tzcLNK_SizeVtxBuffer(vertices, cap(stage), budget_, caps_.vtxBufferBaseLimit, groups,
-                                    isTight_, kSlotBytes * slots_[stage], held);
+        return tzcLNK_SizeVtxBuffer(vertices, cap(stage), budget_, caps_.vtxBufferBaseLimit,
+                                    primitives, isTight_, kSlotBytes * slots_[stage], held);
     }
 
     // Beside the vertices lie marks of 64 bits. Where strips restart, each thread has a bit for
     // each of its vertices: the first mark is counted for the threads at work, the later ones for
     // all.
-    VertexBufferNeed sizeGeometry(uint32_t groups, uint32_t* held, Trial* trial) const {
+    VertexBufferNeed sizeGeometry(uint32_t primitives, uint32_t* held, Trial* trial) const {
         constexpr uint32_t kMarkBytes = 8, kVerticesPerMark = 64;
         const bool restartsStrips = hint(kGeometry, TZC_HINT_gsFlag14);
-        const uint32_t threads = std::min(budget_, groups);
+        const uint32_t threads = std::min(budget_, primitives);
         const uint32_t maxVertices = hint(kGeometry, TZC_HINT_maxOutputVtxCount);
         uint32_t& overhead = trial->geometryOverhead = kMarkBytes * caps_.threadBudget;
         if (restartsStrips && maxVertices) {
@@ -179,22 +179,22 @@ class Sharing {
         *held = tzcHSP_GetGsPrimitivesPerGroup(*sep(kGeometry), threads, budget_) *
                 hint(kGeometry, TZC_HINT_inputVtxCountPerPrim);
         const uint64_t perPrimitive = uint64_t{kSlotBytes} * slots_[kGeometry] * maxVertices;
-        return capped(groups * perPrimitive + divideUp(groups, threads) * overhead, cap(kGeometry),
-                      threads);
+        return capped(primitives * perPrimitive + divideUp(primitives, threads) * overhead,
+                      cap(kGeometry), threads);
     }
 
-    VertexBufferNeed sizeControl(uint32_t groups, uint32_t* held) const {
+    VertexBufferNeed sizeControl(uint32_t primitives, uint32_t* held) const {
         const Sep& control = *sep(kControl);
         const TZC_HW_STAGE_RECORD& record = records_[kControl];
         const uint32_t points = hintOf(control, TZC_HINT_outputCtrlPointCount);
-        const uint64_t needed = uint64_t{groups} * points;
+        const uint64_t needed = uint64_t{primitives} * points;
         const uint64_t vertices = isTight_ ? needed : roundUp(needed, budget_);
         const uint32_t patchSlots =
             tzcLNK_CountHwOutputSlots(true, control.outputMapping.perPrim,
                                       record.perPrimOutputLinks, record.perPrimOutputSlotCount);
         const uint32_t mode = tzcHSP_GetHsOutputMode(
             control, usedIndicesOf(control.inputMapping.perVertex).count, slots_[kControl]);
-        *held = tzcHSP_GetHsPatchesPerGroup(control, budget_, mode == 0, groups) *
+        *held = tzcHSP_GetHsPatchesPerGroup(control, budget_, mode == 0, primitives) *
                 hintOf(control, TZC_HINT_inputCtrlPointCount);
         return capped(
             kSlotBytes * (slots_[kControl] * vertices + divideUp(vertices, points) * patchSlots),
@@ -202,16 +202,16 @@ class Sharing {
     }
 
     // A stage that is capped keeps what it had.
-    void accept(const Trial& trial, uint32_t groups) {
+    void accept(const Trial& trial, uint32_t primitives) {
         for (uint32_t stage = 0; stage < TZC_HW_STAGE_COUNT; ++stage) {
             const VertexBufferNeed& need = trial.needs[stage];
             if (!sep(stage) || need.isCapped) continue;
             TZC_HW_STAGE_RECORD& record = records_[stage];
             record.vtxBufferCount = need.bytes / kUnit;
-            if (groups == 1) record.minVtxBufferCount = record.vtxBufferCount;
+            if (primitives == 1) record.minVtxBufferCount = record.vtxBufferCount;
             record.vtxBufferBase = need.window;
             record.vtxBufferUnits = need.threads;
-            record.patchLimit = groups;
+            record.patchLimit = primitives;
             if (stage == kGeometry) record.vtxBufferOffset = trial.geometryOverhead;
         }
     }
@@ -247,9 +247,9 @@ uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABL
 }
 
 VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint32_t budget,
-                                      uint32_t maxWindow, uint32_t groups, bool isTight,
+                                      uint32_t maxWindow, uint32_t primitives, bool isTight,
                                       uint32_t bytesPerVertex, uint32_t extra) {
-    uint64_t count = uint64_t{vertices} * groups;
+    uint64_t count = uint64_t{vertices} * primitives;
     if (!isTight) count = roundUp(count, budget);
     if (count < budget) count = roundUp(count, kVertexGroup);
     const uint32_t threads = isTight ? std::min<uint64_t>(budget, count) : budget;

@@ -1,6 +1,7 @@
 // The numbers of the chip's states that run shaders. Where one ends in "V2" it takes the place of
 // the other on chips with TZC_HW_INST_STATES_V2 or TZC_HW_VARYING_STATES_V2. An "END" is the last
-// instruction of the main function and a "LIMIT" the one behind it.
+// instruction of the main function and a "LIMIT" the one behind it. The units are called VS
+// (vertex), HS and DS (tessellation control and evaluation), GS (geometry) and PS (fragment).
 #pragma once
 
 #include <cstdint>

@@ -9,6 +9,8 @@ namespace {
 
 constexpr uint32_t kMaxCommandWords = 1024;
 
+// Chips say in one of three ways where code begins and ends: by `range`, by `start` and `end`, or
+// in a small area by `smallStart` and `smallLimit`.
 struct CodeStates {
     const Unit& unit;
     HwState start, end, limitV2;
@@ -96,7 +98,8 @@ void runFromStates(StateContext& context, const StageRecord& record, const CodeS
     }
 }
 
-// How the driver lets the two instructions behind the main function run.
+// Behind the main function may lie two instructions that drop fragments without colour. They run
+// when the driver moves the end of the code, and it is told here how.
 void noteZeroKill(StateContext& context, const StageRecord& record) {
     const Sep& sep = *record.sep;
     if (!hintOf(sep, TZC_HINT_psZeroKillAppended) || uint64_t{sep.endPC} + 2 >= sep.instCount)

@@ -15,9 +15,9 @@ struct TZC_HW_STATE_PROGRAM_CONTEXT {
     const TZC_SYSTEM_CONTEXT* system;
     const ztHW_CAPS* caps;
     ztHINTS* hints;
-    uint32_t* commands;
+    uint32_t* commands;  // that load the states
     uint32_t commandWords;
-    uint32_t* delta;
+    uint32_t* delta;  // the same values, for the driver to keep track of
     uint32_t deltaWords;
     TZC_HW_PATCH_OFFSETS patchOffsets;
     TZC_ERR err;
@@ -145,5 +145,6 @@ inline void tzcHSP_ProgramPsImmSpill(const tzc::StageRecord& record, tzc::StateC
     tzc::programImmSpill(context, record, tzc::kFragmentUnit);
 }
 
-// The channels up to the last that is used.
+// The channels up to the last that is used; all of a value in memory when the table's `reserved`
+// word is set, which this compiler never does.
 uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t reserved);

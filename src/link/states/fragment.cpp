@@ -147,6 +147,7 @@ void programVaryings(StateContext& context, const Sep& sep, const Varyings& vary
         }
         return;
     }
+    // A state has room for the sizes of 8 slots, or the interpolations of 4.
     const uint32_t slots = context.caps->maxVaryingSlot;
     context.set(STATE_VARYING_SIZES, packed(varyings.sizes, 4, 0));
     if (slots > 8) context.set(STATE_VARYING_SIZES_HIGH, packed(varyings.sizes, 4, 1));
@@ -227,6 +228,7 @@ void noteInputs(ztHINTS& hints, const Sep& sep, const Varyings& varyings) {
 
     const uint32_t position = hintOf(sep, TZC_HINT_psInputMaskA);
     const uint32_t pointCoord = hintOf(sep, TZC_HINT_psInputMaskB);
+    // Four components of the position, then two of the point coordinate.
     for (uint32_t i = 0; i < 6; ++i)
         hints.psInputMaskBytes[i] = (position | pointCoord << 4) >> i & 1;
     hints.psFacingOrPos =
@@ -235,6 +237,7 @@ void noteInputs(ztHINTS& hints, const Sep& sep, const Varyings& varyings) {
 }
 
 void noteCode(StateContext& context, const StageRecord& record, const Varyings& varyings) {
+    // The upper half of a hint's code is the number of its word.
     constexpr uint32_t kFragmentHintWord = TZC_HINT_hasKill >> 16;
     const Sep& sep = *record.sep;
     const TZC_IO_MAPPING_TABLE& inputs = sep.inputMapping.perVertex;
@@ -254,7 +257,7 @@ void noteCode(StateContext& context, const StageRecord& record, const Varyings& 
     // The hardware adds the registers of the samples' depths by itself.
     hints.psTempCount = tempCountOf(context, record);
     if (hasUsage(inputs, TZC_IO_USAGE_SAMPLEDEPTH)) hints.psTempCount -= hints.dual16Hint ? 2 : 1;
-    // Whether the position takes two registers.
+    // Whether the position takes the first two registers, so that varyings begin with the third.
     hints.psDual16Fixup =
         hints.dual16Hint &&
         (hasUsage(inputs, TZC_IO_USAGE_POSITION) || hints.psSpecialInputCode == kInPositionW ||
@@ -269,6 +272,7 @@ void tzcHSP_ProgramPsStates(const StageRecord& record, StateContext& context) {
     noteInputs(*context.hints, sep, varyings);
     noteCode(context, record, varyings);
 
+    // The first bit is always set, the second when the last special input has only x, or x and y.
     const TZC_IO_REG_MAPPING* special = varyings.lastSpecial;
     const bool isNarrow = special && (special->validChannelMask & ~NUR_ENABLE_Y) == NUR_ENABLE_X;
     context.set(STATE_SPECIAL_INPUTS, 1 | field(isNarrow, 1, 1));

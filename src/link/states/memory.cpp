@@ -81,6 +81,11 @@ void noteConstants(ztHINTS& hints, TZC_PEP_STAGE stage, uint32_t address, uint32
 
 // ---- memory behind an address in constant registers
 
+// Each kind of address has a patch for every unit.
+uint32_t patchOf(uint32_t firstOfKind, const Unit& unit) {
+    return firstOfKind + unit.memorySlot;
+}
+
 // One block of a stage's memory, and where the code expects its address.
 struct Block {
     const TZC_PRIV_MEM_MAPPING* entry = nullptr;
@@ -114,14 +119,12 @@ void programAddress(StateContext& context, const StageRecord& record, const Unit
 
 void tzcHSP_ProgramTempSpillAddress(StateContext& context, const StageRecord& record,
                                     const Unit& unit, const Block& block, uint32_t address) {
-    programAddress(context, record, unit, block, address,
-                   TZC_HW_PATCH_TEMP_SPILL + +unit.memorySlot);
+    programAddress(context, record, unit, block, address, patchOf(TZC_HW_PATCH_TEMP_SPILL, unit));
 }
 
 void tzcHSP_ProgramImmSpillAddress(StateContext& context, const StageRecord& record,
                                    const Unit& unit, const Block& block, uint32_t address) {
-    programAddress(context, record, unit, block, address,
-                   TZC_HW_PATCH_CONST_SPILL + +unit.memorySlot);
+    programAddress(context, record, unit, block, address, patchOf(TZC_HW_PATCH_CONST_SPILL, unit));
 }
 
 uint32_t tzcHSP_AllocTempSpillMemory(StateContext& context, const Unit& unit, const Block& block) {
@@ -129,7 +132,9 @@ uint32_t tzcHSP_AllocTempSpillMemory(StateContext& context, const Unit& unit, co
                     &context.hints->tempSpillNode[unit.memorySlot]);
 }
 
-// False when the literal does not lie inside the image.
+// False when the literal does not lie inside the image. This compiler writes 0 as `memReserved`; in
+// other profiles 1 says that the offset counts words, and more that the literal is not in the
+// image.
 bool storeLiteral(const TZC_CONST_VAL_MAPPING& literal, std::span<uint8_t> image) {
     const TZC_CONST_HW_LOCATION& location = literal.hwConstLoc;
     if (location.memReserved > 1) return true;
@@ -185,7 +190,7 @@ uint32_t tzc::placeCodeInMemory(StateContext& context, const StageRecord& record
 }
 
 void tzc::setCodeAddress(StateContext& context, const Unit& unit, uint32_t address) {
-    notePatch(context, TZC_HW_PATCH_INSTRUCTIONS + +unit.memorySlot);
+    notePatch(context, patchOf(TZC_HW_PATCH_INSTRUCTIONS, unit));
     context.set(unit.codeAddress, address);
 }
 

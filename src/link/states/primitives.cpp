@@ -37,6 +37,7 @@ constexpr PrimitiveUnit kGeometryUnit = {
     STATE_GS_LAST_INST};
 
 constexpr uint32_t kStageEnabled = 0x1;
+constexpr uint32_t kAlwaysSet = 1;  // a bit that depends on nothing
 
 // Position and point size come besides the varyings.
 uint32_t countInputs(StateContext& context, const Sep& sep) {
@@ -82,7 +83,7 @@ void tzcHSP_ProgramTessellatorState(const Sep& sep, StateContext& context) {
     context.set(STATE_TESSELLATOR, hwDomain | field(hintOf(sep, TZC_HINT_tessPartitionType), 4, 2) |
                                        field(primitive, 8, 2) |
                                        field(hintOf(sep, TZC_HINT_maxTessFactor), 12, 7) |
-                                       field(1, 25, 1) | field(isOptionOn, 28, 1));
+                                       field(kAlwaysSet, 25, 1) | field(isOptionOn, 28, 1));
 }
 
 // The two of the tessellation levels at least.
@@ -143,7 +144,7 @@ void tzc::programTessControlStage(StateContext& context, const StageRecord& reco
                                      field(outputs.isInMemory ? 0 : vertexSlots, 20, 6));
     programOutputMap(context, kControlUnit, outputs);
     context.set(STATE_HS_OUTPUTS, field(vertexSlots, 0, 6) | field(points * vertexSlots, 8, 11) |
-                                      field(allSlots, 20, 11) | field(1, 31, 1));
+                                      field(allSlots, 20, 11) | field(kAlwaysSet, 31, 1));
     context.set(STATE_HS_GROUP_SLOTS, field(patches * allSlots, 0, 11));
     context.set(STATE_HS_BUFFER,
                 bufferUnitsOf(record) | field(patches, 12, 8) | bufferUnitsOf(record) << 20);
@@ -163,7 +164,7 @@ void tzc::programTessEvaluationStage(StateContext& context, const StageRecord& r
     programOutputMap(context, kEvaluationUnit, outputs);
     context.set(STATE_DS_OUTPUTS, outputsStateOf(record, outputs));
     context.set(STATE_DS_BUFFER, bufferStateOf(record));
-    context.set(STATE_DS_BUFFER_COUNT, 1 | bufferUnitsOf(record) << 8);
+    context.set(STATE_DS_BUFFER_COUNT, kAlwaysSet | bufferUnitsOf(record) << 8);
     tzcHSP_ProgramStreamOut(record, context);
     programResources(context, record, kEvaluationUnit);
 }

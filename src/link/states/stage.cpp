@@ -87,7 +87,7 @@ struct CapturedRun {
     }
     uint32_t state() const {
         return field(buffer, 0, 2) | field(slot, 8, 5) | field(firstChannel, 16, 2) |
-               field(count, 20, 2);
+               field(count, 20, 2);  // 4 as 0
     }
 };
 

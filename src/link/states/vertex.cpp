@@ -11,7 +11,8 @@ uint32_t inputsState(uint32_t count) {
     return field(count, 0, 6) | field(fetchStepsFor(count), 8, 5);
 }
 
-// The vertex and the instance id share one register behind the attributes.
+// The vertex and the instance id share one register behind the attributes. The attribute in slot 16
+// has its register in a field of its own.
 uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
     constexpr uint32_t kExtraAttributeSlot = 16;
     const TZC_IO_MAPPING_TABLE& table = record.sep->inputMapping.perVertex;
@@ -44,8 +45,8 @@ void noteLoadBalance(StateContext& context, const StageRecord& record, const Out
     ztHINTS& hints = *context.hints;
     uint32_t size = (outputs.slotCount + 1) & ~1u;
     if (context.has(TZC_HW_VS_OUTPUT_BY_COMPONENTS)) {
-        size =
-            (outputs.componentCount + 7) / 4 + (hints.psizeOut && outputs.componentCount % 4 == 0);
+        // In vectors, and one more. The point size counts as another component.
+        size = (outputs.componentCount + hints.psizeOut + 3) / 4 + 1;
     }
     const uint32_t room = context.caps->vsRateWordA - size * context.caps->vsRateWordB;
     hints.vsOutputRate = (divideOrZero(kOutputRateScale, room) + 9) / 10;
@@ -99,6 +100,7 @@ enum IdOrder : uint32_t {
     kLGW
 };
 
+// An id that the code does not read counts as the global one.
 IdOrder idOrderOf(const TZC_IO_MAPPING_TABLE& table) {
     uint32_t ids[2] = {TZC_IO_USAGE_THREADID, TZC_IO_USAGE_THREADID};
     uint32_t count = 0;

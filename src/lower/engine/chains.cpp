@@ -1,5 +1,6 @@
-// Definitions and usages through a replacement. Most patterns only spell an instruction out: the
-// new ones read what it has read, or what one of them has just written, and write its result once.
+// Keeps the def-use chains up where a pattern has replaced an instruction. Most patterns only spell
+// it out: the new ones read what it has read, or what one of them has just written, and write its
+// result once. After any other replacement the chains are of no more use.
 #include <algorithm>
 
 #include "analysis/def_use/upkeep.h"
@@ -11,6 +12,7 @@
 namespace tzc {
 namespace {
 
+// The new instructions, from `first` on, and the matched one, which still stands behind them.
 class Spelling {
   public:
     Spelling(NUR_Inst* first, NUR_Inst* matched) : first_(first), matched_(matched) {}
@@ -71,6 +73,7 @@ class Spelling {
         }
         return nullptr;
     }
+    // Whether an earlier one of the new instructions has written all that the source reads.
     bool isTemporary(NUR_Inst* inst, NUR_Operand* source) const {
         for (NUR_Inst* writer = first_; writer != inst; writer = writer->next) {
             if (shareRegister(writer->dest, source) &&

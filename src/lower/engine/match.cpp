@@ -89,7 +89,7 @@ class SlotReader {
 // Binds each reference to its operand. One that is bound already must be the same operand.
 bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row,
                   std::span<NUR_Operand* const, kPatternSlotCount> operands) {
-    bool compares = true;
+    bool compares = true;  // up to the first 0; what lies behind may be anything
     for (uint32_t slot = 0; slot < kPatternSlotCount; ++slot) {
         const int8_t reference = row.references[slot];
         NUR_Operand* operand = operands[slot];

@@ -22,7 +22,8 @@ TZC_ERR forEachIo(const NUR_Shader* shader, uint32_t storageClass, const Visit& 
     return TZC_OK;
 }
 
-// Between stages that are compiled apart, eight of them share two locations behind all others.
+// Between stages that are compiled apart, eight of them share two locations behind all others. The
+// last four are left to the built-ins that always have the last I/O indices, such as gl_Position.
 inline constexpr int32_t kFirstDistanceLocation = NUR_LOCATION_LIST_COUNT - 6;
 
 // Both kinds, also as a stage reads them of several vertices.

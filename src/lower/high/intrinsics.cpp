@@ -335,5 +335,6 @@ PatternList intrinsicPatterns(uint32_t kind) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_INTRINSICS
 #include "lower/patterns/established_names.h"

@@ -46,6 +46,8 @@ TZC_ERR joinLeaves(NUR_Shader* shader, const NUR_Symbol* whole, const NUR_Symbol
     return TZC_OK;
 }
 
+// Names the register to which the constant offset leads; of an input, which keeps its name, the
+// leaf that holds it. In a flattened variable an ATTR_LD or ATTR_ST has a further offset, `added`.
 TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* operand,
                         NUR_Symbol* variable) {
     const bool isLeaf = variable != operand->symbol;

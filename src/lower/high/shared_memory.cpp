@@ -88,6 +88,8 @@ TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* blo
     const bool dividesWords = tzcHW_HasFeature(hw, TZC_HW_INT32_DIV);
     const uint32_t divided = dividesWords ? NUR_TYPE_UINT : NUR_TYPE_USHORT;
     Emitter code = Emitter::atStart(shader->mainFunction);
+    // The group's index modulo the number of groups that run at a time. By the mark the register
+    // allocator finds the instruction, and puts in the real number.
     code.into(Dest(group, divided))
         .op(NUR_OP_IMOD,
             {Value(index, divided), Value::immediate(divided, kGroupCountPlaceholder)});

@@ -25,6 +25,9 @@ uint32_t columnTypeOf(const NUR_Operand* matrix) {
     return builtinType(matrix->typeId).rowTypeId;
 }
 
+// How many registers an operand can be offset by beside its index.
+constexpr uint32_t kMaxSubIndex = 3;
+
 class Splitter {
   public:
     explicit Splitter(NUR_Inst* inst)
@@ -54,7 +57,7 @@ class Splitter {
                                                                : NUR_Shader_GenSimpleAssignment;
         const Index to = _tzcHLEXPAND_GetIndexOperand(inst_->dest);
         const Index from = _tzcHLEXPAND_GetIndexOperand(source);
-        if (!code_.check(TZC_OK)) return;
+        if (!code_.check(TZC_OK)) return;  // finding the indices has failed
         code_.check(assign(shader_, functionOf(inst_), inst_, type, inst_->dest->symbol->id,
                            source->symbol->id, to.kind, to.value, from.kind, from.value));
     }
@@ -178,7 +181,8 @@ class Splitter {
         if (operand->kind == NUR_OPND_CONST) {
             const uint32_t count = builtinType(typeId).componentCount;
             const uint32_t* words = constantAt(shader_, operand->constId)->value.u32;
-            if (!code_.check((n + 1) * count <= 32 ? TZC_OK : TZC_ERR_INVALID_DATA)) return part;
+            const bool isInside = (n + 1) * count <= std::size(NUR_Const().value.u32);
+            if (!code_.check(isInside ? TZC_OK : TZC_ERR_INVALID_DATA)) return part;
             part.constId = code_.constant(typeId, {words + n * count, count}).operand().constId;
         } else if (!namesSymbol(operand->kind) || n == 0) {
             return part;
@@ -187,7 +191,7 @@ class Splitter {
             if (code_.check(findRegSymbol(shader_, firstRegOf(operand->symbol) + n, &id))) {
                 part.symbol = symbolAt(shader_, id);
             }
-        } else if (operand->subIndex + n < 4 && isMatrix(operand)) {
+        } else if (operand->subIndex + n <= kMaxSubIndex && isMatrix(operand)) {
             part.subIndex += n;
         } else {
             const Index index = _tzcHLEXPAND_GetIndexOperand(operand, n);

@@ -205,6 +205,7 @@ TZC_ERR beginComputedInput(NUR_Shader* shader, NUR_Symbol* computed, uint32_t fr
     return addRegistersOf(shader, *outFrom);
 }
 
+// The chip's id has the first vertex in it already, so the sum with 0 only copies it.
 TZC_ERR expandVertexIndex(NUR_Shader* shader, NUR_Symbol* index) {
     NUR_Symbol* id;
     TZC_TRY(beginComputedInput(shader, index, NUR_NAME_GL_VERTEX_ID, NUR_TYPE_INT, &id));
@@ -273,6 +274,7 @@ TZC_ERR expandInput(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* inp
 
 // ---- blocks
 
+// A front end may have put something in front of the name, with a dot between them.
 const char* blockNameOf(const NUR_Shader* shader, const NUR_Symbol* block) {
     const char* name = textAt(shader, block->nameId);
     const char* dot = std::strchr(name, '.');
@@ -347,6 +349,7 @@ TZC_ERR _tzcHLEXPAND_ExpandBlock(NUR_Shader* shader, NUR_Symbol* block) {
     return TZC_OK;
 }
 
+// A block that is no struct has a single member, "_element0".
 TZC_ERR addMembers(Flattening& leaves, const NUR_Symbol* block) {
     NUR_Shader* shader = leaves.shader;
     const NUR_Type* type = typeAt(shader, block->typeId);

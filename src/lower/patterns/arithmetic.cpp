@@ -225,5 +225,6 @@ PatternList arithmeticPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_ARITHMETIC
 #include "lower/patterns/established_names.h"

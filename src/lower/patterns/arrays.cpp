@@ -1,7 +1,8 @@
-// The index of an array in registers goes through an address register, which MOVA writes. An index
-// that is the same for all threads may take the second one, B0, which takes no floats. Chips
-// without TZC_HW_MOVBIX_ANY_MASK write only its x. docs/lowering.md explains the words of the
-// tables.
+// The index of an array in registers goes through an address register, which MOVA writes. Which one
+// that is, the register allocator decides: chips may have a second one, B0, for the indexes of
+// uniform arrays. B0 takes no floats, and chips without TZC_HW_MOVBIX_ANY_MASK write only its x.
+//
+// docs/lowering.md explains the words of the tables.
 #include "lower/patterns/long.h"
 
 namespace tzc {
@@ -35,10 +36,12 @@ void makeAddressRegister(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     inst->dest->symbol->storageClass = NUR_STORAGE_ADDR_REG;
 }
 
-// The mark says that the index is the same for all threads, and may take B0.
+// The mark says that the index is the same for all threads. By any other, a chip with B0 indexes
+// constant registers slowly, so there a uniform array that is read without the mark goes to memory.
 void markUniformIndex(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->flags |= NUR_OPNDFLAG_UNIFORM_INDEX;
 }
+// A new operand has no mark. This says in the table that the index may differ between threads.
 void unmarkUniformIndex(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->flags &= ~NUR_OPNDFLAG_UNIFORM_INDEX;
 }
@@ -105,8 +108,8 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_MOVA, t1(inTurn<makeIntAddress, markUniformIndex>), o3),
       emit(NUR_OP_LDARR, o1(onSource<1, setType<NUR_TYPE_INT>>), o2, t1(markUniformIndex))},
      TZC_PATTERN_UNTYPED_TEMPS},
-    // A uniform array with any index, which gets B0 too when the array stays in constant registers.
-    // B0 takes no floats.
+    // A uniform array with an index that may differ between threads. It too is made an integer for
+    // B0, which it gets if the array stays in constant registers after all.
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .when(arrayIsUniform, sourceIs<1, isFloat>, chipHas<TZC_HW_B0_REGISTER>,
                 chipHas<TZC_HW_MOVBIX_ANY_MASK>)},
@@ -185,5 +188,6 @@ PatternList arrayPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_ARRAYS
 #include "lower/patterns/established_names.h"

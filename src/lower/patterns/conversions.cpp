@@ -507,5 +507,6 @@ PatternList conversionPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_CONVERSIONS
 #include "lower/patterns/established_names.h"

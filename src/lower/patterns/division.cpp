@@ -177,5 +177,6 @@ PatternList divisionPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_DIVISION
 #include "lower/patterns/established_names.h"

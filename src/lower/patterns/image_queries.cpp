@@ -98,5 +98,6 @@ PatternList imageQueryPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_IMAGE_QUERIES
 #include "lower/patterns/established_names.h"

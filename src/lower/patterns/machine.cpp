@@ -508,5 +508,6 @@ PatternList _tzcLOWER_GetL2MPatternsC(PatternContext*, NUR_Inst* inst) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_MACHINE
 #include "lower/patterns/established_names.h"

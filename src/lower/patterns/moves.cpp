@@ -267,5 +267,6 @@ PatternList movePatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_MOVES
 #include "lower/patterns/established_names.h"

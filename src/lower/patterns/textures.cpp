@@ -420,5 +420,6 @@ PatternList texturePatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_TEXTURES
 #include "lower/patterns/established_names.h"

@@ -47,7 +47,8 @@ void setUpperBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 
 // ---- other operands
 
-// A dot product that adds each of eight bins of one source to that of the other.
+// A dot product that adds each of eight bins of one source to that of the other. DotProduct in
+// vision_filters.cpp says what the words mean.
 template <uint32_t firstSelects, uint32_t secondSelects>
 constexpr auto setPairSums = setUniform<NUR_TYPE_UINT_X16, 0x55555555, 0x44444444, firstSelects,
                                         secondSelects, 0xaaaaaaaa, 0, 0, 0x3300, 0x10001, 0x10001,
@@ -241,5 +242,6 @@ PatternList visionPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
+// Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_VISION
 #include "lower/patterns/established_names.h"

@@ -61,7 +61,7 @@ void describe(Io& io, RecordOf<Io, NUR_TransformFeedbackInfo>& feedback) {
     io.words(feedback.bufferMode, feedback.reserved0);
     describeRegInfos(io, feedback.regInfos);
     io.words(feedback.reserved1, feedback.bufferCount);
-    if (feedback.bufferMode == 0) {
+    if (feedback.bufferMode == 0) {  // interleaved
         io.words(feedback.stride);
     } else {
         describeStrides(io, feedback);

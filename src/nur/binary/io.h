@@ -71,6 +71,7 @@ class Saver : public BinaryIo {
     }
     void tag(uint32_t letters) { word(letters); }
     void none() { word(NUR_NONE); }
+    // Where only the size is asked for, room that is reserved counts, used or not.
     void reserve(uint64_t size) {
         if (!error_) error_ = tzcNUR_SaveReserve(io_, size);
     }
@@ -148,7 +149,7 @@ class Loader : public BinaryIo {
     void bytes(void* destination, uint32_t size) {
         if (!error_) error_ = tzcIO_ReadBlock(io_->buffer, destination, size);
     }
-    void tag(uint32_t) { word(); }
+    void tag(uint32_t) { word(); }  // for whoever looks at a file, and not checked
     void reserve(uint64_t) {}
 
     template <class Stored, class Record, class Copy>

@@ -19,7 +19,7 @@ void describe(Io& io, RecordOf<Io, NUR_Uniform>& uniform, const NUR_Symbol& symb
     io.bytes(&raw, sizeof raw);
     if constexpr (Io::kLoads) {
         uniform = raw;
-        uniform.constPayload = raw.constId;
+        uniform.constPayload = raw.constId;  // no file gives a pointer
     }
     io.array(uniform.resOpMasks, raw.resOpMaskCount);
 

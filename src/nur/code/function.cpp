@@ -15,6 +15,8 @@ using namespace tzc;
 
 namespace {
 
+constexpr uint32_t kBlockCapacity = 10;  // of every table; they grow
+
 uint32_t hashLabel(const void* label) {
     return static_cast<const NUR_Label*>(label)->symbolId & 0x7fffffff;
 }
@@ -37,12 +39,13 @@ TZC_ERR initIdList(NUR_IdList& list, TZC_MM* mm, uint32_t capacity) {
 TZC_ERR initTables(NUR_Function* function, TZC_MM* mm) {
     TZC_TRY(tzcBT_Initialize(&function->localSymbolTable, mm,
                              TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED | TZC_BT_FUNCTION_SYMBOLS,
-                             sizeof(NUR_Symbol), 2048, 10, nullptr, hashSymbol, matchSymbols, 128));
-    TZC_TRY(tzcBT_Initialize(&function->labelTable, mm,
-                             TZC_BT_RECYCLE | TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED,
-                             sizeof(NUR_Label), 1024, 10, nullptr, hashLabel, matchLabels, 64));
+                             sizeof(NUR_Symbol), 2048, kBlockCapacity, nullptr, hashSymbol,
+                             matchSymbols, 128));
+    TZC_TRY(tzcBT_Initialize(
+        &function->labelTable, mm, TZC_BT_RECYCLE | TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED,
+        sizeof(NUR_Label), 1024, kBlockCapacity, nullptr, hashLabel, matchLabels, 64));
     TZC_TRY(tzcBT_Initialize(&function->operandTable, mm, TZC_BT_RECYCLE, sizeof(NUR_Operand), 4096,
-                             10, operandLink, nullptr, nullptr, 0));
+                             kBlockCapacity, operandLink, nullptr, nullptr, 0));
     TZC_TRY(initIdList(function->localVariables, mm, 16));
     TZC_TRY(initIdList(function->parameters, mm, 6));
     return initIdList(function->extraIds, mm, 128);

@@ -199,6 +199,7 @@ TZC_ERR NUR_Function_DeleteInstruction(NUR_Function* function, NUR_Inst* inst) {
     (void)NUR_Function_RemoveInstruction(function, inst);
     NUR_Inst_SetSrcNum(inst, 0);
     NUR_Inst_FreeDest(inst);
+    // Whoever still uses it shall notice.
     std::memset(static_cast<void*>(inst), 0xDE, sizeof *inst);
     tzcBT_FreeEntry(&function->shader->instTable, inst);
     return TZC_OK;

@@ -36,6 +36,6 @@ bool isSaturatingSum(const NUR_Inst* inst, const NUR_Operand& modifier);
 
 extern "C" {
 
-// The tzc::VxFormat of an operand's components.
+// The McDataType of an operand's components, as a modifier holds it.
 uint32_t NUR_Operand_GetVXSourceFormat(const NUR_Operand* operand);
 }

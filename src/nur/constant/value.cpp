@@ -238,6 +238,11 @@ TZC_ERR NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand) {
     return TZC_OK;
 }
 
+// ---- halves have 5 bits of exponent and 10 of mantissa, floats 8 and 23
+
+static constexpr uint32_t kHalfInfinity = 0x7c00;
+static constexpr uint32_t kBiasDifference = 127 - 15;  // of the exponents
+
 uint16_t NUR_ConvFloat32ToFloat16(float value) {
     const uint32_t bits = std::bit_cast<uint32_t>(value);
     const uint32_t sign = bits >> 16 & 0x8000;
@@ -246,13 +251,13 @@ uint16_t NUR_ConvFloat32ToFloat16(float value) {
     constexpr uint32_t kInfinity = 0x7f800000;
     if (magnitude > kInfinity) {
         const uint32_t mantissa = magnitude >> 13 & 0x3ff;
-        return static_cast<uint16_t>(sign | 0x7c00 | (mantissa ? mantissa : 1));
+        return static_cast<uint16_t>(sign | kHalfInfinity | (mantissa ? mantissa : 1));
     }
-    if (magnitude > kMaxHalf) return static_cast<uint16_t>(sign | 0x7c00);
+    if (magnitude > kMaxHalf) return static_cast<uint16_t>(sign | kHalfInfinity);
     if (magnitude < 0x38800000) {  // 2^-14: denormal
         return static_cast<uint16_t>(sign | static_cast<uint32_t>(std::fabs(value) * 0x1p24f));
     }
-    return static_cast<uint16_t>(sign | ((magnitude >> 13) - (112u << 10)));
+    return static_cast<uint16_t>(sign | ((magnitude >> 13) - (kBiasDifference << 10)));
 }
 
 float NUR_ConvFloat16ToFloat32(uint16_t bits) {
@@ -263,6 +268,6 @@ float NUR_ConvFloat16ToFloat32(uint16_t bits) {
         const float magnitude = static_cast<float>(mantissa) * 0x1p-24f;
         return std::bit_cast<float>(std::bit_cast<uint32_t>(magnitude) | sign);
     }
-    const uint32_t rebased = exponent == 31 ? 255 : exponent + 112;
+    const uint32_t rebased = exponent == 31 ? 255 : exponent + kBiasDifference;
     return std::bit_cast<float>(sign | rebased << 23 | mantissa << 13);
 }

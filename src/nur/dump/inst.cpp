@@ -45,7 +45,7 @@ TZC_ERR dumpSource(TZC_DUMPER* dumper, const NUR_Inst* inst, uint32_t index) {
                             : TZC_ERR_FAILURE;
 }
 
-// An entry to a line, but for every second one from the third on.
+// The first entry ends its line, and so does every second one behind it.
 TZC_ERR dumpPhi(TZC_DUMPER* dumper, const NUR_Inst* phi) {
     TZC_TRY(dumpDest(dumper, phi));
     startSource(dumper, 0);

@@ -79,13 +79,15 @@ class Chain {
     Emitter code_;
 
     const NUR_Type* type_ = nullptr;  // of what the indices so far select
-    bool isDynamic_ = false;
-    bool loadsAttributes_ = false;
-    bool hasVertex_ = false;
+    bool isDynamic_ = false;          // some index is known only at run time
+    bool loadsAttributes_ = false;    // the place is for ATTR_LD, which takes a register's number
+    bool hasVertex_ = false;          // the first index has named one, and is not in the offset
     Index vertex_;
     Index component_;
     uint32_t constant_ = 0;           // the part of the offset that is a number
     NUR_Symbol* variable_ = nullptr;  // the part that is calculated at run time
+    // The vector that is indexed at run time, the array that its components are copied to, and for
+    // attributes the index in that.
     const NUR_BuiltinTypeInfo* indexedVector_ = nullptr;
     NUR_Symbol* vectorArray_ = nullptr;
     NUR_Symbol* vectorIndex_ = nullptr;
@@ -235,7 +237,7 @@ TZC_ERR Chain::toRegisterAndComponent() {
     const uint32_t first = firstMemberOffset();
     if (!variable_) {
         constant_ -= first;
-        component_ = {NUR_GENKIND_IMMEDIATE, constant_ / 4 % 4};
+        component_ = {NUR_GENKIND_IMMEDIATE, constant_ % kRegisterBytes / kChannelBytes};
         constant_ /= kRegisterBytes;
         return TZC_OK;
     }
@@ -286,7 +288,7 @@ TZC_ERR Chain::copyElements(const char* name, uint32_t vectorTypeId,
     }
     const uint32_t enable = NUR_TypeId_Conv2Enable(element.typeId);
     for (uint32_t i = 0; i < count; ++i) {
-        const uint32_t channel = options_.inBytes ? i * element.byteSize / 4 : i;
+        const uint32_t channel = options_.inBytes ? i * element.byteSize / kChannelBytes : i;
         code_.into(Value(vectorArray_, element.typeId).element(static_cast<int32_t>(i)))
             .mov(reg.withSwizzle(NUR_Enable_2_Swizzle(enable << channel)));
     }

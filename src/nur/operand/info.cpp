@@ -44,7 +44,7 @@ Extent extentOf(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operan
         case NUR_OP_STARR:
             return {.isWhole = operand == inst->dest};
         case NUR_OP_COPY:
-            return {.isWhole = inst->src[1] && inst->src[1]->immediate > 16};
+            return {.isWhole = inst->src[1] && inst->src[1]->immediate > kRegisterBytes};
         case NUR_OP_ATTR_LD:
             if (operand == inst->src[0] && inst->src[2]) {
                 return attributeExtent(shader, inst->src[2]);
@@ -154,10 +154,11 @@ uint32_t NUR_Operand_IsConstOrUnion(NUR_Shader* shader, const NUR_Operand* opera
 }
 
 void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand, NUR_OperandInfo* info) {
+    constexpr uint32_t kBothHalves = 3;  // of the 32 bits of a channel
     *info = {.operand = operand,
              .symbolReg = NUR_NONE,
-             .halfChannel = 3,
-             .halfChannel2 = 3,
+             .halfChannel = kBothHalves,
+             .halfChannel2 = kBothHalves,
              .secondId = NUR_NONE};
     const NUR_Shader* shader = functionOf(inst)->shader;
     if (operand->kind == NUR_OPND_IMMEDIATE) {

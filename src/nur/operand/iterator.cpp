@@ -11,7 +11,7 @@ enum : uint32_t {
     kIndices = 3,  // of an array operand
 };
 
-constexpr uint32_t kNotInside = 7;
+constexpr uint32_t kNotInside = 7;  // the position of an operand that lies in no other
 
 // The next operand inside an opened source, null when none is left.
 NUR_Operand* nextInside(const NUR_Operand* source, uint32_t& subIndex) {

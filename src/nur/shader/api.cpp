@@ -6,6 +6,7 @@
 #include "nur/copy/copy.h"
 #include "support/dumper.h"
 #include "support/try.h"
+#include "tzc/legacy/shader.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/shader.h"
 
@@ -87,7 +88,17 @@ ztSTATUS tzcPrintShader(NUR_Shader* shader, TZC_DUMPER* dumper, const char* titl
 }
 
 uint32_t tzcGetShaderKindFromShaderHandle(const NUR_Shader* shader) {
-    constexpr uint32_t kLegacyTypes[NUR_SHADER_KIND_COUNT] = {0, 1, 2, 5, 3, 9, 10, 11, 6};
+    constexpr uint32_t kLegacyTypes[NUR_SHADER_KIND_COUNT] = {
+        0,
+        ztSHADER_TYPE_VERTEX,
+        ztSHADER_TYPE_FRAGMENT,
+        ztSHADER_TYPE_PRECOMPILED,
+        ztSHADER_TYPE_COMPUTE,
+        ztSHADER_TYPE_TCS,
+        ztSHADER_TYPE_TES,
+        ztSHADER_TYPE_GEOMETRY,
+        ztSHADER_TYPE_LIBRARY,
+    };
     return shader->kind < NUR_SHADER_KIND_COUNT ? kLegacyTypes[shader->kind] : 0;
 }
 

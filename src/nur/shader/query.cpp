@@ -146,7 +146,7 @@ uint32_t NUR_Shader_GetTessOutputPrimitive(uint32_t layoutCode) {
         kFirstOrder = 2,
         kSecondOrder = 3
     };
-    const bool isLines = layoutCode >> 1 & 7;
+    const bool isLines = layoutCode >> 1 & 7;  // the domains 0 and 1 are triangles and quads
     const uint32_t order = layoutCode >> 7 & 7;
     const bool isPointMode = layoutCode >> 10 & 3;
     if (isPointMode) return kPoints;

@@ -24,7 +24,7 @@ constexpr uint32_t kSmallBlock = 16384;
 constexpr uint32_t kBigBlock = 32768;
 constexpr uint32_t kFindsEntries = TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED;
 
-// What applies where a shader declares nothing.
+// Each field holds what stands for nothing declared: see profile/stage_layout.h.
 constexpr uint16_t kDefaultTessLayout = 0x133;
 
 TZC_ERR initInstructions(NUR_Shader* shader) {

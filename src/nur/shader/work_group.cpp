@@ -8,12 +8,14 @@
 
 namespace {
 
+// Threads that a shader core runs in step.
+constexpr uint32_t kThreadsInStep = 4;
 // With fewer, spilling may lack the registers that it needs itself.
 constexpr uint32_t kEnoughRegisters = 8;
 
 // Threads that one group of cores runs at a time.
 uint32_t threadsPerCoreGroup(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    return std::max(4 * hw->caps.threadBudget * (shader->dual16Mode ? 2 : 1), 1u);
+    return std::max(kThreadsInStep * hw->caps.threadBudget * (shader->dual16Mode ? 2 : 1), 1u);
 }
 
 float registersOf(const NUR_Shader* shader) {
@@ -26,7 +28,7 @@ uint32_t passesNeeded(uint32_t items, uint32_t threads) {
 }
 
 float registersPerThreadGroup(const TZC_HW_CONFIG* hw) {
-    return static_cast<float>(hw->caps.tempRegFileSize) / 4;
+    return static_cast<float>(hw->caps.tempRegFileSize) / kThreadsInStep;
 }
 
 }  // namespace
@@ -82,7 +84,7 @@ uint32_t NUR_Shader_CheckEvenWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONF
 uint32_t NUR_Shader_CalcConcurrentWorkItems(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     auto count = static_cast<uint32_t>(registersPerThreadGroup(hw) / registersOf(shader));
     count *= (shader->dual16Mode ? 2 : 1) * hw->caps.threadBudget;
-    return count ? 8 * count : 2;
+    return count ? 2 * kThreadsInStep * count : 2;
 }
 
 // Of each group that runs, only one thread may be left. And groups find their places in turn, so

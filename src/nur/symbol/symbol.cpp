@@ -161,6 +161,7 @@ NUR_FieldInfo* NUR_Symbol_SetFieldOffsets(NUR_Symbol* field, uint32_t byteOffset
 }
 
 uint32_t NUR_Symbol_IsFuncStatic(const NUR_Shader*, const NUR_Symbol* symbol) {
+    // Of a uniform this says that the resource layout has a binding for it.
     if (isUniformLike(symbol)) return (symbol->flags2 & NUR_SYMFLAG2_FUNC_STATIC) != 0;
     return symbol->storageClass == NUR_STORAGE_FUNC_STATIC;
 }

@@ -114,13 +114,13 @@ TZC_ERR ensureMasks(NUR_Shader* shader, NUR_Uniform* uniform) {
     return TZC_OK;
 }
 
-// Notes an operation in one half of a sampled image. `among` is the number of elements that an
-// index in a register chooses from.
+// Notes an operation in one half of a sampled image, which may be an array. The pair itself says
+// which element it has, or that a register chooses it; then `chosen` is that element, or all.
 TZC_ERR setInHalf(NUR_Shader* shader, const NUR_Symbol* half, uint32_t resOpType, uint16_t fixed,
-                  uint32_t among) {
+                  uint32_t chosen) {
     if (!half || !hasUniform(half) || !half->uniform) return TZC_OK;
     const bool isChosen = fixed == NUR_ELEMENT_BY_REGISTER;
-    return NUR_Uniform_SetResOpBits(shader, half->uniform, resOpType, isChosen ? among : fixed);
+    return NUR_Uniform_SetResOpBits(shader, half->uniform, resOpType, isChosen ? chosen : fixed);
 }
 
 }  // namespace

@@ -163,11 +163,11 @@ void Chains::dropChannels(NUR_Inst* inst, NUR_Operand* source, uint32_t channels
     }
 }
 
-TZC_ERR Chains::redirectDef(NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* heir) {
+TZC_ERR Chains::redirectDef(NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* former) {
     forgetDefs(du, def);
     NUR_Operand_Copy(def->dest, &dest);
     TZC_TRY(recordDefs(du, def));
-    return takeOverUsages(du, def, heir);
+    return takeOverUsages(du, def, former);
 }
 
 TZC_ERR Chains::makeNop(NUR_Inst* inst) {

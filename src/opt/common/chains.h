@@ -105,9 +105,9 @@ class Chains {
     void dropUnreadChannels(NUR_Inst* inst, NUR_Operand* source) const {
         if (hasRegNumber(source)) dropChannels(inst, source, ~channelsRead(inst, source));
     }
-    // `def` gets the destination `dest`, and with it the readers that these channels of `heir`
-    // have.
-    TZC_ERR redirectDef(NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* heir);
+    // Makes `def` write to `dest`, which `former` has written until then, and gives it the readers
+    // that `former` has there.
+    TZC_ERR redirectDef(NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* former);
     TZC_ERR remove(NUR_Inst* inst) { return deleteInst(du, inst, &isBlockEmptied_); }
     TZC_ERR makeNop(NUR_Inst* inst);
     TZC_ERR moveBefore(NUR_Inst* place, NUR_Inst* inst);

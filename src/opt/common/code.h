@@ -127,7 +127,7 @@ inline bool isImmediate(const NUR_Operand* operand, uint32_t bits) {
            !isModifiedOrShifted(operand);
 }
 
-// The whole result, which is one number.
+// Whether the source reads the whole result, which is one number.
 inline bool readsResultOf(const NUR_Operand* source, const NUR_Inst* inst) {
     return inst->dest->swizzle == NUR_ENABLE_X && hasRegNumber(source) &&
            source->swizzle == NUR_SWIZZLE_XXXX && regOf(source) == regOf(inst->dest) &&
@@ -161,13 +161,15 @@ inline Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
     const uint32_t channels = channelsRead(inst, source);
     return mayTouchArray(inst) ? regsOfArrayAccess(inst, source, channels) : Regs{reg, 1, channels};
 }
-// A new register for what the other has held.
-TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg);
+
 // ---- changes
 
-// The other sources are released.
+// Adds a register for what the other has held.
+TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg);
+
+// Makes the instruction a MOV of one of its sources. The others are released.
 void becomeMove(NUR_Inst* inst, uint32_t keptSource);
-// Likewise all sources of a conditional jump.
+// Makes a conditional jump a JMP.
 void becomeJump(NUR_Inst* inst);
 
 // `operand` names the place that `other` names, and keeps all else: type, channels, modifiers.

@@ -51,6 +51,7 @@ class ConstantChannels {
     }
     bool hasAnyOf(uint32_t reg) const { return regs_[reg].age == age_ && regs_[reg].constant; }
     void forget(uint32_t reg, uint32_t channels) { regs_[reg].constant &= ~channels; }
+    // A value of unknown type counts as none.
     TZC_ERR set(TZC_CPF_CONST_KEY key, TZC_CPF_CONST constant) {
         Reg& reg = regs_[key.reg];
         if (reg.age != age_) reg = {age_, 0, 0};
@@ -82,6 +83,7 @@ class ConstantChannels {
     uint32_t age_ = 1;
 };
 
+// What all steps of the propagation share.
 struct TZC_CPF {
     TZC_CPF(NUR_Shader* forShader, const TZC_HW_CONFIG* forHw, const HiddenRegs& allHidden,
             TZC_MM* memory, Trace forTrace)
@@ -103,8 +105,9 @@ struct TZC_CPF {
 
 enum class CpfMode {
     kRewrite,
-    kAnalyze
+    kAnalyze  // leaves the code as it is
 };
+// Takes cpf.constants past the instruction.
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode);
 
 // Whether it may give a constant, or change, by what is known.

@@ -1,4 +1,5 @@
-// What conditional jumps ask for, and where the values come from that they ask for.
+// A *test* is a conditional jump that compares one channel of a register with a number. Here is
+// what it asks for, and where the value comes from that it asks for.
 #pragma once
 
 #include "analysis/def_use/upkeep.h"
@@ -27,12 +28,13 @@ struct Place {
 // Whether the jump compares one channel of a register with a number, and how that ends.
 bool isTest(const NUR_Inst* jump);
 Place placeTested(const NUR_Inst* jump);
-Verdict outcomeFor(const NUR_Inst* test, uint32_t value);
+Verdict outcomeFor(const NUR_Inst* jump, uint32_t value);
 // Whether it only asks whether an integer is 0, and whether it goes when it is.
 bool asksForTruth(const NUR_Inst* inst);
 bool holdsForZero(const NUR_Inst* inst);
 
 // Finds where the value of the place was before the instruction: there, elsewhere, or in a literal.
+// False when the instruction has computed it, or may have.
 bool goBack(NUR_Inst* inst, Place& place, const NUR_Operand** outLiteral);
 
 // The comparison whose outcome the instruction writes to the place, from the same stretch of code.

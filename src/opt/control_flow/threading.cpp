@@ -1,5 +1,6 @@
-// What a short-circuit operator, an inlined function or a flag has left as a value is control flow
-// again:
+// Jump threading: a jump goes straight past the tests that are decided by the time it comes to
+// them. So what a short-circuit operator, an inlined function or a flag has left as a value becomes
+// control flow again:
 //
 //     MOV      c, a                 MOV      c, a
 //     JMPC.ne  met, a, 0            JMPC.ne  then, a, 0
@@ -124,9 +125,9 @@ class Liveness {
     }
 
     Vector<Reg> regs_;
-    Set<Point> lives_;  // at the start of the block
-    Set<Point> kills_;
-    Vector<Step> open_;
+    Set<Point> lives_;   // at the start of the block
+    Set<Point> kills_;   // written in the block, so that no earlier value gets past it
+    Vector<Step> open_;  // that are live there, and whose predecessors are still to be asked
 };
 
 TZC_ERR Liveness::look(const NUR_Function* function, const TZC_BASIC_BLOCK* block, NUR_Inst* inst) {
@@ -256,9 +257,23 @@ bool Threader::canSkip(const TZC_BASIC_BLOCK* block) const {
     return true;
 }
 
+// The one block that leads to this one; null when there are several.
+const TZC_BASIC_BLOCK* onlyPredecessorOf(const TZC_BASIC_BLOCK* block) {
+    const TZC_BASIC_BLOCK* only = nullptr;
+    for (const auto* predecessor : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
+        if (std::exchange(only, predecessor)) return nullptr;
+    }
+    return only;
+}
+
 // Of the test at the end of the way, for whoever comes this way: by a value that was written on it,
 // or by an earlier test of the same one.
+//
+// The search goes back from the test to the start of the way, and on from there while only one
+// block leads to the next. `asked` is where the value was that the test asks for. The values of
+// earlier tests are followed back as well: two that were in one place are the same.
 Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
+    // What an earlier test has found out of the value in the place.
     struct Fact {
         Place place;
         bool isTrue;
@@ -272,7 +287,7 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
     };
     Fact facts[kMostFacts];
     uint32_t factCount = 0;
-    size_t left = way.size() - 1;
+    size_t left = way.size() - 1;  // blocks of the way above this one
     uint32_t looked = 0;
     bool isTaken = false;  // the jump at the end of the block, on this way
     for (NUR_Inst* inst = block->last->prev;;) {
@@ -308,15 +323,7 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
                 }
             }
         }
-        const TZC_BASIC_BLOCK* before = nullptr;
-        if (left) {
-            before = way[--left];
-        } else {
-            for (const auto* predecessor : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
-                if (before) return Verdict::kUnknown;
-                before = predecessor;
-            }
-        }
+        const TZC_BASIC_BLOCK* before = left ? way[--left] : onlyPredecessorOf(block);
         // One that jumps to the next block learns nothing from that.
         if (!before || !before->last ||
             (jumpTarget(before->last) &&

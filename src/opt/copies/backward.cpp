@@ -76,6 +76,7 @@ bool isFreeToMove(const TZC_CPP& cpp, const NUR_Inst* def) {
     return channelCount(def->dest->swizzle) == 1 &&
            (isPlainLoad(def->opcode) || worksByChannel(def)) &&
            std::ranges::all_of(sourcesOf(def), [](const NUR_Operand* source) {
+               // xxxx, yyyy, zzzz or wwww
                return source->swizzle == (source->swizzle & 3) * NUR_SWIZZLE_YYYY;
            });
 }
@@ -153,6 +154,7 @@ bool canAllFollow(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
                def, [&](Use use) { return isReadBy(move, use) || canFollow(cpp, def, move, use); });
 }
 
+// Makes `def` write to `dest`, in place of the move, and its other readers read from there.
 TZC_ERR followTo(TZC_CPP& cpp, NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* move) {
     TZC_TRY(cpp.chains.collectUses(def, cpp.uses));
     for (const Use use : cpp.uses) {

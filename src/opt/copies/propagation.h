@@ -1,4 +1,4 @@
-// What the two directions of copy propagation share.
+// What the two directions of copy propagation share. propagation.cpp says what they do.
 #pragma once
 
 #include "opt/common/chains.h"
@@ -43,7 +43,8 @@ struct TZC_CPP {
     Vector<Verdict> verdicts;  // by instruction id
     Vector<uint32_t> visits;   // by global block id: the last search that came by
     uint32_t search = 0;
-    Vector<const TZC_BASIC_BLOCK*> pending;
+    Vector<const TZC_BASIC_BLOCK*> pending;  // of that search
+    // Filled anew for each move.
     Vector<NUR_Inst*> defs;
     Vector<Use> uses;
 };

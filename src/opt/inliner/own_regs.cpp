@@ -1,3 +1,5 @@
+// Goes down each function and notes the writes that no way has missed so far. A register is the
+// function's own when each read finds such a write above it.
 #include "opt/inliner/own_regs.h"
 
 #include "support/try.h"
@@ -13,6 +15,7 @@ bool OwnRegs::isSkipped(uint32_t place) const {
     return false;
 }
 
+// Whoever has jumped down to the label has missed what stands in between.
 TZC_ERR OwnRegs::passLabel(const NUR_Inst* label) {
     Gap gap = {label->id, label->id};
     uint32_t loopEnd = label->id;
@@ -36,6 +39,7 @@ TZC_ERR OwnRegs::passLabel(const NUR_Inst* label) {
     return skipped_.push(gap);
 }
 
+// Notes what the instruction reads and writes.
 void OwnRegs::look(const NUR_Function* function, const HiddenRegs& hidden, NUR_Inst* inst) {
     const auto recordOf = [&](const NUR_Operand* operand) -> Reg* {
         const uint32_t number = regOf(operand);

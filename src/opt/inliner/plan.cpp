@@ -64,6 +64,8 @@ void Plan::take(Row& row) {
                          nameOfFunction(row.node->function));
 }
 
+// Callers stand before callees, but for those that close a cycle: one walk down finds what leads to
+// each function, and one up what it leads to.
 void Plan::update() {
     const Call* call = calls_.begin();
     for (Row& row : rows_) {
@@ -117,10 +119,11 @@ TZC_ERR Plan::fitCallStack() {
     }
 }
 
+// By the loops that each call stands in: labels to which a later instruction jumps back.
 TZC_ERR Plan::guessRounds() {
     NUR_Shader_RenumberInstIds(context_.shader);
     Map<const NUR_Inst*, double> rounds(context_.mm);
-    Vector<uint32_t> loopEnds(context_.mm);
+    Vector<uint32_t> loopEnds(context_.mm);  // of the loops around the instruction
     for (const NUR_Inst* inst : AllInsts(context_.shader)) {
         while (!loopEnds.empty() && loopEnds.back() < inst->id) loopEnds.pop();
         if (inst->opcode == NUR_OP_LABEL) {

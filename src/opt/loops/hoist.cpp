@@ -61,7 +61,7 @@ class Hoister {
     TZC_ERR moveIntoAddresses();
 
   private:
-    // Those of one buffer
+    // What a sum counts: elements of one buffer, and how many bytes lie from each to the next.
     struct Elements {
         const NUR_Operand* buffer = nullptr;
         uint32_t size = 0;
@@ -248,6 +248,7 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     return NUR_Function_MoveInstructionBefore(opts_->function, place, inst);
 }
 
+// Learns what the loop writes, whether it will become copies, and which blocks always run.
 TZC_ERR Hoister::look() {
     TZC_TRY(tzcLOOP_BuildDefTable(loop_));
     if (isLarge_) TZC_TRY(willUnrollFully(loop_, &isUnrolled_));
@@ -361,7 +362,7 @@ TZC_ERR Hoister::moveIntoAddress(NUR_Inst* sum) {
         buffer->isBigEndian = isBigEndian;
         return true;
     };
-    allElements(sum, 1, beginThere);
+    allElements(sum, 1, beginThere);  // for the accesses that elementsFoundBy() has compared
     becomeMove(sum, !isSecondFixed);
     ++opts_->hoistedCount;
     opts_->liveChannels.add(loop_, 1);

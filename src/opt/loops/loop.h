@@ -152,9 +152,10 @@ struct TZC_LOOP_OPTS {
     tzc::Map<const TZC_BASIC_BLOCK*, TZC_BASIC_BLOCK*> headOfPreHead;
     // Of inner loops, by their labels: how often unrolling has repeated them.
     tzc::Map<const NUR_Label*, uint32_t> copyFactors;
+    // Loops, by their labels, whose rounds are known but may not all be copied.
     tzc::Set<const NUR_Label*> tooLarge;
-    uint32_t instLimit = 0;
-    uint32_t hoistBudget = 0;
+    uint32_t instLimit = 0;    // of the whole shader
+    uint32_t hoistBudget = 0;  // of values, before registers are counted
     uint32_t hoistedCount = 0;
     bool hasRelaxedLimits = false;  // the chip has room for more code and more registers
     bool hasInverted = false;

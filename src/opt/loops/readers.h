@@ -36,7 +36,7 @@ class Readers {
     }
 
     // Whether all readers of the result are known. They are not for arrays, inputs and outputs, nor
-    // for a channel that is written more than once.
+    // where others write the channel too and its value is carried from block to block.
     bool isKnown(NUR_Inst* inst) const {
         const Regs written = regsWritten(inst);
         return written.count == 1 && written.first < regs_.size() &&

@@ -66,7 +66,9 @@ TZC_ERR LiveChannels::open(const TZC_LOOP_OPTS* opts) {
         return &lives[placeInLives - 1];
     };
     uint32_t place = 0;
-    const auto name = [&](const NUR_Operand* operand, const Regs& regs) {
+    // The instruction at `place` names the registers, so they live until then. What is older than a
+    // loop is wanted again in its next round.
+    const auto keepAlive = [&](const NUR_Operand* operand, const Regs& regs) {
         if (!regs.count || namesUniform(operand)) return;
         for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
             Stretch* const ownLives = livesOf(reg);
@@ -82,8 +84,9 @@ TZC_ERR LiveChannels::open(const TZC_LOOP_OPTS* opts) {
     };
     for (NUR_Inst* inst : instsOf(function)) {
         if (inst->id - start < counts_.size()) place = inst->id - start;
-        forEachSource(inst, [&](NUR_Operand* source) { name(source, regsRead(inst, source)); });
-        name(inst->dest, regsWritten(inst));
+        forEachSource(inst,
+                      [&](NUR_Operand* source) { keepAlive(source, regsRead(inst, source)); });
+        keepAlive(inst->dest, regsWritten(inst));
     }
 
     // First where the count changes, and then what it is.

@@ -25,7 +25,7 @@ class LiveChannels {
     void add(const TZC_LOOP_INFO* loop, uint32_t channels);
 
   private:
-    // From the first to the last instruction of a loop
+    // The places of the first and the last instruction of a loop, or of a value's life.
     struct Stretch {
         uint32_t first;
         uint32_t last;

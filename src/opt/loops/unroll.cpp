@@ -22,16 +22,18 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kMostAddedInsts = 1024;
-constexpr uint32_t kLargestPartial = 512;
-constexpr uint32_t kLargestPartialRelaxed = 2048;
-constexpr uint32_t kMostWritesInPart = 3;
-constexpr uint32_t kShortBody = 8;
-constexpr uint32_t kSmallShader = 32;
-constexpr uint32_t kLongRound = 96;
-constexpr uint32_t kMostInstsPerRead = 32;
-constexpr uint32_t kShaderWithoutPartialUnrolling =
-    0x1000000;  // among the flags; a front end may set it
+// All in instructions.
+constexpr uint32_t kMostAddedInsts = 1024;         // by a loop that is unrolled altogether
+constexpr uint32_t kLargestPartial = 512;          // the copies of one that is unrolled partly
+constexpr uint32_t kLargestPartialRelaxed = 2048;  // likewise, on a chip with more room
+constexpr uint32_t kMostWritesInPart = 3;          // that keep some of what a register has held
+constexpr uint32_t kShortBody = 8;                 // its copies may more than double the shader
+constexpr uint32_t kSmallShader = 32;              // so much may come to any shader
+constexpr uint32_t kLongRound = 96;                // beyond, copies must not double the shader
+constexpr uint32_t kMostInstsPerRead = 32;         // with more, the reads hardly overlap
+
+// Among the shader's flags; a front end may set it.
+constexpr uint32_t kShaderWithoutPartialUnrolling = 0x1000000;
 
 // The operation that updates the counter. A subtraction is an addition, since its step is stored
 // negated.
@@ -180,7 +182,7 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     const TZC_LOOP_INFO* loop = plan.loop;
     const NUR_Label* head = jumpTarget(plan.jump);
     plan.rounds = countRounds(loop, opts_->options->fuf);
-    const uint64_t factor = opts_->copyFactors.get(head);
+    const uint64_t factor = opts_->copyFactors.get(head);  // 0 in no loop that was unrolled
     if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
     const uint64_t added = uint64_t{plan.rounds - 1} * length;
     if (!mayAdd(loop, length, added, instCount_)) return TZC_OK;

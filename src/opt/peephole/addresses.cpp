@@ -174,7 +174,7 @@ TZC_ERR collectAccesses(TZC_PH_CONTEXT& context, NUR_Inst* sum, UseTable** outUs
 // until another element comes.
 TZC_ERR waitForOthers(TZC_PH_CONTEXT& context, const MemberKey& member, NUR_Inst* sum,
                       bool* outWaits) {
-    constexpr int32_t kFarthest = 128;
+    constexpr int32_t kFarthest = 128;  // instructions
     NUR_Inst** known = context.members.find(member);
     NUR_Inst* earlier = known ? *known : sum;
     *outWaits = earlier;

@@ -39,12 +39,11 @@ struct ScalingKey {
     uint16_t factor;
 };
 
-// Where the member of a buffer's elements lies: from its start, and that from a channel of a
-// uniform.
+// The member that lies at one distance from the start of each element of a buffer.
 struct MemberKey {
-    const NUR_Symbol* buffer;
-    uint32_t place;
-    uint32_t distance;
+    const NUR_Symbol* buffer;  // the uniform with its address
+    uint32_t place;            // of the address in the uniform: register and channel
+    uint32_t distance;         // in bytes
 };
 
 struct TZC_PH_CONTEXT {

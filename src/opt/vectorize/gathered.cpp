@@ -10,6 +10,8 @@
 namespace tzc {
 namespace {
 
+constexpr uint32_t kSign = 0x80000000;  // of a float
+
 // What a channel of a register holds, as far back as moves lead.
 struct Content {
     NUR_Inst* writer = nullptr;    // of the channel; null when there are several, or one elsewhere
@@ -18,7 +20,6 @@ struct Content {
     bool isNegated = false;
 
     bool isSameAs(const Content& other, bool isOpposite) const {
-        constexpr uint32_t kSign = 0x80000000;
         if (origin != other.origin) return false;
         if (origin) return word == other.word && isNegated == (other.isNegated != isOpposite);
         return isOpposite ? word == (other.word ^ kSign) || !((word | other.word) & ~kSign)
@@ -82,7 +83,7 @@ Content contentOf(const TZC_VEC& vec, const NUR_Inst* inst, const NUR_Operand* s
         isNegated ^= (move->opcode == NUR_OP_NEG) != (from->modifier == NUR_SRCMOD_NEG);
         if (isLiteral(from)) {
             const uint32_t word = literalValues(vec.shader, from)[channel];
-            return {writer, nullptr, word ^ (isNegated ? 0x80000000 : 0)};
+            return {writer, nullptr, word ^ (isNegated ? kSign : 0)};
         }
         channel = nurSwizzleChannel(from->swizzle, channel);
         if (namesUniform(from) || (namesInput(from) && isNeverWritten(vec, from))) {

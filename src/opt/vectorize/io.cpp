@@ -188,6 +188,7 @@ Layout layOut(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
         columns = std::max(columns, baseTypeOf(shader, member)->regCount);
         isArray |= typeAt(shader, member->typeId)->kind == NUR_TYPEKIND_ARRAY;
     }
+    // A matrix has a register for each column. More of them make an array.
     isArray = regCount > columns || (isArray && columns == 1);
     layout.typeId = NUR_TypeId_ComposeNonOpaqueType(
         baseTypeOf(shader, group.members[0])->componentTypeId, width, isArray ? 1 : columns);

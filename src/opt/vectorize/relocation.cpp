@@ -1,4 +1,8 @@
-// Moves a result into other channels, of another register, and lets its readers follow.
+// Moves a result into other channels, of another register, and lets its readers follow:
+//
+//     MUL  t.x, a.x, b.x                MUL  t.x, a.x, b.x
+//     MUL  u.x, a.y, b.y                MUL  t.y, a.y, b.y
+//     ADD  v.x, t.x, u.x                ADD  v.x, t.x, t.y
 //
 // That is safe when the result is all that its readers get, and nothing else ever writes the new
 // channels: then it does not matter where in the shader the readers stand. Where readers get a
@@ -31,7 +35,9 @@ Writers writersOf(const TZC_VEC& vec, const NUR_Inst* inst) {
     return writers;
 }
 
-bool holdsAlignedForGood(const Writers& writers, const Alignment& alignment) {
+// Whether A alone writes the channels of its register that B's readers would read. Then these find
+// A's result there, wherever in the shader they stand.
+bool isOnlyWriterOfAligned(const Writers& writers, const Alignment& alignment) {
     return !(NUR_Swizzle_GetUsedChannels(alignment.channels, alignment.toA) & writers.others);
 }
 
@@ -100,7 +106,8 @@ void widenRegister(const TZC_VEC& vec, NUR_Symbol* symbol, uint32_t reg, uint32_
     }
 }
 
-// A value that changes again and again lives long.
+// Whether the instruction changes a value in place, such as the counter of a loop. That value lives
+// as long as the loop runs, and a register that others share with it is taken for so long.
 bool isUpdate(NUR_Inst* inst) {
     return std::ranges::any_of(sourcesOf(inst), [&](NUR_Operand* source) {
         return regsRead(inst, source).overlaps(regsWritten(inst));
@@ -204,7 +211,7 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     const uint32_t reg = regOf(a->dest);
     uint32_t free = NUR_ENABLE_XYZW & ~writers.anybody;
     if (reg < vec.readByIndex.size()) free &= ~vec.readByIndex[reg];
-    if (channelCount(free) < channelCount(moved) || !holdsAlignedForGood(writers, alignment))
+    if (channelCount(free) < channelCount(moved) || !isOnlyWriterOfAligned(writers, alignment))
         return TZC_OK;
     uint32_t places = alignment.toA;
     for (const uint32_t channel : Channels(moved)) {
@@ -230,7 +237,7 @@ TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignm
     const uint32_t old = b->dest->swizzle;
     const uint32_t rest = old & ~alignment.channels;
     if (NUR_Symbol_SpansMultipleRegs(b->dest->symbol) ||
-        !holdsAlignedForGood(writersOf(vec, a), alignment) || !canReadersFollow(vec, b)) {
+        !isOnlyWriterOfAligned(writersOf(vec, a), alignment) || !canReadersFollow(vec, b)) {
         return TZC_OK;
     }
     // A reader names one register, so it cannot get some channels from A's and the rest from B's.

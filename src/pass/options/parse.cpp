@@ -61,8 +61,8 @@ void tzc::parseOptions(const char* items, TZC_OPTIONS* options, TZC_OPTION_KIND 
     while (*items == ':' && acceptItem(++items, optionKind(kind), record)) {
     }
     if (kind == TZC_OPTION_IL) {
-        options->il.level = std::min(options->il.level, 4u);
-        if (options->il.level == 1) options->il.on = 1;
+        options->il.level = std::min<uint32_t>(options->il.level, TZC_IL_LEVEL_UNLIMITED);
+        if (options->il.level == TZC_IL_LEVEL_FORCED) options->il.on = 1;
     }
 }
 

@@ -73,6 +73,7 @@ ztSTATUS tzcDISaveDebugInfo(const TZC_DI_CONTEXT* context, uint8_t** cursor, uin
     return ztSTATUS_OK;
 }
 
+/* The name is for the message, in which most tables go by that of the first. */
 template <class Record>
 static bool copyTable(Record*& table, const void* source, size_t count, size_t capacity,
                       const char* tableName = "dieTable") {

@@ -182,6 +182,7 @@ uint16_t tzcDIGetDIEType(TZC_DI_CONTEXT* context) {
     if (!context) return TZC_DI_NONE;
     const uint16_t id = tzcDINewDIE(context, TZC_DI_TAG_TYPE, context->cuDie);
     if (TZC_DIE* entry = tzcDIGetDIE(context, id)) {
+        /* Callers may expect these values. Here only the dump reads them. */
         entry->typeWord2 = 17;
         entry->typeWord0 = 1;
     }

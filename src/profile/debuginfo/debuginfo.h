@@ -1,5 +1,8 @@
 /* Debug information inside the library: its tables, the walks over them, the line table that code
- * generation fills, and the form in which a saved shader holds it all. */
+ * generation fills, and the form in which a saved shader holds it all.
+ *
+ * A DIE is an entry of the tree. A software location (SWLoc) is a place in the numbered registers
+ * or the memory of the shader, and a hardware location (HWLoc) the place on the chip for it. */
 #pragma once
 
 #include <iterator>

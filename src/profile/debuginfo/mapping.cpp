@@ -7,7 +7,7 @@
 
 using namespace tzc;
 
-constexpr uint16_t kMemoryOfRegister = 16;
+constexpr uint16_t kMemoryOfRegister = 16; /* bytes */
 
 static bool matches(const TZC_DI_SW_LOCATION& record, const TZC_DI_SW_LOCATION& wanted) {
     if (!wanted.isRegister)
@@ -22,7 +22,7 @@ static bool matches(const TZC_DI_SW_LOCATION& record, const TZC_DI_SW_LOCATION& 
            wanted.regFirst <= record.regLast;
 }
 
-/* Of the place for some registers that for `count` of them, from number `first` on. */
+/* `place` holds some registers. Returns where `count` of them lie, from number `first` on. */
 static TZC_DI_VARIABLE_LOCATION partOf(TZC_DI_VARIABLE_LOCATION place, int first, int count) {
     if (place.isRegister) {
         place.regFirst = static_cast<uint16_t>(place.regFirst + first);
@@ -43,8 +43,9 @@ bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION l
     return true;
 }
 
-/* The channels that hold the variable's components, given that its register's `from` went to `to`.
- * When some are nowhere, a debugger takes the others by their names. */
+/* The channels that hold the variable's components, when the channels `from` of its register went
+ * to `to`. A debugger that finds only some takes each for the component of that name, so these
+ * count only if they have not moved. */
 static uint16_t placedChannels(uint16_t components, uint16_t from, uint16_t to) {
     if (!components || !from || !to) return to;
     const int shift = std::countr_zero(to) - std::countr_zero(from);

@@ -154,7 +154,7 @@ static const TZC_DIE* findVariable(const TZC_DI_CONTEXT* context, const TZC_DIE*
     return nullptr;
 }
 
-constexpr int kMemoryOfRegister = 16;
+constexpr int kMemoryOfRegister = 16; /* bytes */
 
 static void locate(const TZC_DI_CONTEXT* context, const TZC_DI_SW_LOCATION& location, uint32_t pc,
                    TZC_DI_VARIABLE_LOCATION& place) {
@@ -202,6 +202,7 @@ uint32_t tzcDIGetVaribleLocByNameAndPC(const TZC_DI_CONTEXT* context, uint32_t p
     return total > 0;
 }
 
+/* The first function of all, which returns nowhere, has the return pc 0. */
 void tzcDIPushCallStack(TZC_DI_CONTEXT* context, uint32_t returnPc, uint32_t pc) {
     if (!context) return;
     if (returnPc == 0) {

@@ -1,5 +1,6 @@
 // Ties each descriptor binding and push-constant range of a Vulkan program to the registers, slots
-// and private entries that it has in every stage.
+// and private entries that it has in every stage. A private entry is what the compiler has added
+// and the driver must supply, such as the size of a texture.
 #include "profile/program/descriptors.h"
 
 #include "hwpass/walks.h"

@@ -177,6 +177,7 @@ void forEachCapture(const NUR_Shader* shader, uint32_t reg, const Visit& visit) 
         const NUR_FeedbackRegInfo* info = NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, i);
         const uint32_t count = info ? info->itemCount : regCountOf(varying);
         const uint32_t offset = reg - firstRegOf(varying);
+        // If they are not interleaved, each variable has one of the four buffers for itself.
         if (offset < count) {
             visit(capturedComponents(varying), isInterleaved ? buffer : i & 3,
                   isInterleaved ? position + offset : offset);

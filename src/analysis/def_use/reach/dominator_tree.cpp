@@ -11,7 +11,7 @@ TZC_ERR DominatorTree::build(const ShaderFlow& flow) {
     return findFrontiers(flow);
 }
 
-// Meanwhile, stretches have the numbers of their order.
+// Until numberNodes() has numbered the tree, numberOf() gives a stretch's place in flow.order().
 TZC_ERR DominatorTree::findDominators(const ShaderFlow& flow) {
     const auto order = flow.order();
     TZC_TRY(nodes_.resize(order.size(), {.dominator = NUR_NONE, .below = {0, 1}}));
@@ -28,6 +28,7 @@ TZC_ERR DominatorTree::findDominators(const ShaderFlow& flow) {
 
 TZC_ERR DominatorTree::numberNodes(const ShaderFlow& flow) {
     const auto order = flow.order();
+    // From the end, so that a subtree is counted before it counts for the one above.
     for (size_t i = order.size(); --i;)
         nodes_[nodes_[order[i]].dominator].below.count += nodes_[order[i]].below.count;
     Vector<uint32_t> nextFree(mm_);  // by stretch: the number for the next one right below it

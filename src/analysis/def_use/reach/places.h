@@ -28,7 +28,8 @@ class ValuePlaces {
         uint32_t above;      // the nearest place that dominates this one
 
         // notes of ReachSearch
-        uint32_t firstBefore;   // of a meeting, once a search has come to it
+        uint32_t firstBefore;   // of a meeting, once a search has come to it: where the places in
+                                // front of it begin in the search's placesBefore_
         Run answer;             // what reaches its start, once a search has begun there
         uint32_t searchedBy;    // the number of the last search that came here
         uint8_t searchedSteps;  // of that search: a bit for each kind of step

@@ -8,6 +8,7 @@ namespace tzc {
 
 // ---- steps
 
+// Notes a step that is still to be taken, unless this search has come there before.
 TZC_ERR ReachSearch::go(Step step) {
     if (step.place == kNone) return TZC_OK;
     Place& place = places_[step.place];
@@ -18,6 +19,8 @@ TZC_ERR ReachSearch::go(Step step) {
     return pending_.push(step);
 }
 
+// To the place that the value at the start or end of the stretch comes from. Seen from a stretch
+// further down, that is always the end of the place.
 TZC_ERR ReachSearch::goTo(uint32_t channel, uint32_t stretch, bool isAtEnd, bool isInCallee) {
     uint32_t place;
     TZC_TRY(places_.findNearest(channel, stretch, &place));

@@ -29,7 +29,8 @@ TZC_ERR Writes::addValuesFromOutside() {
     for (uint32_t index = 0, count = defCount(du_); index < count; ++index) {
         const TZC_DU_DEF* def = defAt(du_, index);
         const uint32_t alike = code_.alikeIn(def->reg);
-        if (isPseudoInst(def->inst) && (alike & -alike & 0xf) == (alike ? 1u << def->channel : 0u))
+        const bool isListed = !alike || (alike & -alike) == 1u << def->channel;
+        if (isPseudoInst(def->inst) && isListed)
             TZC_TRY(add(def->inst, def->reg, def->channel, index, false));
     }
     return TZC_OK;

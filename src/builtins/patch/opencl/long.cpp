@@ -158,6 +158,7 @@ ztSTATUS replaceOperation(const Site& site, const char* name, uint32_t sourceCou
     _ztPATCH_ResultToTarget(stub, sl::targetOf(site.inst));
     return stub.replace(site.index);
 }
+// These two serve all operations with two sources, and all with one.
 ztSTATUS _ztPATCH_BuildLongShiftStub(const Site& site) {
     return replaceOperation(site, "longShift_%u", 2);
 }

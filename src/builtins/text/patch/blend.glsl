@@ -3,7 +3,8 @@
 // is there a bool but in an `if`.
 //@include glsl/header.glsl
 
-// "One minus" a factor has the number behind that of the factor.
+// "One minus" a factor has the number behind that of the factor. These are the odd numbers, but the
+// even ones from 32769 on.
 vec4 _kex_blendFactor(float number, vec4 source, vec4 target, vec4 constant) {
     float isInverse = 2.0 * fract(0.5 * (number + step(32769.0, number)));
     float factor = number - isInverse;

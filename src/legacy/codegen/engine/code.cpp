@@ -210,11 +210,11 @@ ztSTATUS resolveBranches(const ztCODEGEN* codegen, ztCODEGEN_FUNCTION& entry) {
     return ztSTATUS_OK;
 }
 
-// The register behind all others takes the place of the one that stood in.
+// The register behind all others takes the place of the one that stood in for it.
 ztSTATUS replacePlaceholder(ztCODEGEN* codegen) {
     const uint32_t reg = ++codegen->maxRegister;
     if (reg >= codegen->registerCount) return ztSTATUS_NOT_FOUND;
-    codegen->tree->tempArray[codegen->replaceTemp].reg = reg;
+    codegen->tree->tempArray[codegen->sampleDepthsTemp].reg = reg;
     const auto replace = [&](TZC_MC_INST& inst, McField field) {
         if (mcGet(inst, field) == ztCG_PLACEHOLDER_REGISTER) mcSet(inst, field, reg);
     };
@@ -243,7 +243,7 @@ ztSTATUS _ztCG_GenerateCode(ztLINKTREE* tree, ztCODEGEN* codegen) {
     }
     TZC_TRY(checkLength(codegen));
     // Before the targets are set, whose bits lie over the last source.
-    if (codegen->replaceRegister) TZC_TRY(replacePlaceholder(codegen));
+    if (codegen->writesSampleDepths) TZC_TRY(replacePlaceholder(codegen));
     for (ztCODEGEN_FUNCTION& entry : codegen->functions) TZC_TRY(resolveBranches(codegen, entry));
     return ztSTATUS_OK;
 }

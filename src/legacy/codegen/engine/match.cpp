@@ -212,6 +212,8 @@ bool repeatsAgree(const Match& match, Rows rows) {
 }  // namespace
 
 bool tzc::cg::findMatch(const Site& site, Match* match) {
+    // The rows that match, and then those that emit, each begin with their number
+    // (ztCG_PATTERN_ROW).
     for (Rows list = _ztCG_Patterns(site.inst->opcode); !list.empty();) {
         const Rows rows = list.first(list[0].index);
         list = list.subspan(rows.size() - list[rows.size()].index);

@@ -1,6 +1,6 @@
 // Patterns that widen a narrow integer, and chips that compute with it as with a word, take it to
-// be extended in its register. ztSL only says what the low bits are, so a value that was written in
-// one format and is read in another has to be extended again.
+// be extended to 32 bits in its register. ztSL only says what the low bits are, so a value that was
+// written in one format and is read in another has to be extended again.
 #pragma once
 
 #include "legacy/codegen/engine/pattern.h"

@@ -32,7 +32,8 @@ namespace tzc::cg {
 enum Reference : int8_t {
     _ = 0,
     // Three scratch registers. The first row that names one says which channels it has: those of
-    // the result, x alone, or all.
+    // the result, x alone, or all. The name's distance from A, B or C is the number of channels, 0
+    // for those of the result.
     A = 112,
     A1,
     A4 = 116,

@@ -71,6 +71,7 @@ class Emission {
     std::span<const ztCG_PATTERN_ROW> rows_;  // from the current one on
 };
 
+// A scratch register that stays until the whole pattern is out.
 ztSTATUS Emission::takeForPattern(uint32_t enable, ztCG_BINDING& binding) {
     ztCG_PLACE place;
     TZC_TRY(takeScratch(codegen_,
@@ -313,7 +314,8 @@ bool Emission::readsTooExactly(const Row& row, uint32_t slot) const {
     return compares(row, slot) || subtractsFromCopy(row, slot);
 }
 
-// An instruction negates by its own type. That of a select is the one that it compares.
+// An instruction negates by its own type, and a select by that of what it compares. So a source of
+// another type goes through a move of its own, and so does one that would be read too exactly.
 ztSTATUS Emission::applyForeignTypes(Row& row) {
     if (mcIsAny(opcodeOf(row.inst), MC_OP_F2I, MC_OP_F2IRND, MC_OP_CONV) || isTextureRead(row.inst))
         return ztSTATUS_OK;
@@ -366,7 +368,8 @@ ztSTATUS Emission::emitInThreads(const Row& row) {
     return _ztCG_EmitInstruction(codegen_, inst);
 }
 
-// Nor does it widen what it picks as that would be; a move does.
+// Dual-16 code that picks a value of another type than it compares (picksAnotherType) does not
+// widen it rightly for a result of high precision, so a move does that.
 ztSTATUS Emission::widenChoice(Row& row, bool saturates) {
     TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
     copyDest(move, row.inst);

@@ -28,13 +28,13 @@ ztSTATUS placeFloat(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot, float 
     return ztSTATUS_OK;
 }
 
-// The position leaves r0 to get its w, and when the depth is written there. In dual-16 code each
-// thread has its own.
+// The position leaves r0 when the depth is written there, and to get its w, which some chips leave
+// out: it is the reciprocal of a varying. In dual-16 code each thread has its own position.
 ztSTATUS preparePosition(ztCODEGEN* codegen) {
     const ztLINKTREE* tree = codegen->tree;
     if (tree->shader->type != ztSHADER_TYPE_FRAGMENT) return ztSTATUS_OK;
     const ztATTRIBUTE* w =
-        codegen->specialAttribute ? usedInput(tree, ztBUILTIN_POSITION_W) : nullptr;
+        codegen->preparesPositionW ? usedInput(tree, ztBUILTIN_POSITION_W) : nullptr;
     const bool isOverwritten =
         usedInput(tree, ztBUILTIN_POSITION) && findOutput(tree->shader, ztBUILTIN_DEPTH);
     if (!w && !isOverwritten) return ztSTATUS_OK;

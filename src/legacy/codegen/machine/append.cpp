@@ -42,6 +42,7 @@ ztSTATUS appendBranches(ztCODEGEN* codegen, TZC_MC_INST inst) {
     return ztSTATUS_OK;
 }
 
+// Chips with TZC_HW_DIV_TRIG_PI give the result as two factors, in x and y.
 ztSTATUS appendAsTwoFactors(ztCODEGEN* codegen, TZC_MC_INST inst, uint32_t scratch) {
     TZC_MC_INST product = helper(inst, MC_OP_MUL);
     copyDest(product, inst);
@@ -86,7 +87,7 @@ ztSTATUS appendScalar(ztCODEGEN* codegen, TZC_MC_INST inst) {
     return ztSTATUS_OK;
 }
 
-// It writes a pair of channels.
+// It writes a pair of channels, x and y or z and w, so it goes into a scratch register.
 ztSTATUS appendCompareExchange(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t mask = maskOf(inst);
     const uint32_t pair = !std::has_single_bit(mask) ? kMaskXy | kMaskZw

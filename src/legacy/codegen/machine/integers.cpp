@@ -136,7 +136,7 @@ uint32_t withoutSaturation(uint32_t opcode) {
 ztSTATUS keepIfPositive(Steps& steps, const TZC_MC_INST& subtraction, const TZC_MC_SRC& result) {
     TZC_MC_INST choice = steps.choice(MC_OP_CMP, MC_COND_GT,
                                       {sourceIn(subtraction, 0), sourceIn(subtraction, 2), result});
-    _ztCG_SetSourceNeg(choice, 1);
+    _ztCG_SetSourceNeg(choice, 1);  // which the subtraction has negated
     return steps.intoDest(choice);
 }
 

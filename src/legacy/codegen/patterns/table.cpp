@@ -1,9 +1,11 @@
-// The patterns. Those that start with one opcode stand together, and the first that fits is taken.
+// The patterns, which turn instructions of a legacy shader into those of the chip. Those that start
+// with one opcode stand together, and the first that fits is taken.
 //
 //     match(ztSL opcode, {target, source 0, source 1}, predicate)
 //         emit(machine opcode, {destination, slot 0, slot 1, slot 2, sampler}, fix-up)
 //
-// engine/pattern.h says what the references mean.
+// A number is an operand, `_` is none. docs/legacy_generator.md has an example, and explains the
+// other words of the rows.
 #include "legacy/codegen/patterns/fixups/conversions.h"
 #include "legacy/codegen/patterns/fixups/dual16.h"
 #include "legacy/codegen/patterns/fixups/flow.h"

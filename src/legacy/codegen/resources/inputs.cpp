@@ -23,9 +23,8 @@ bool isSpecial(const ztATTRIBUTE* attribute) {
            id == ztBUILTIN_HELPER_INVOCATION || cg::sampleSourceOf(attribute);
 }
 
-void notePosition(ztCODEGEN* codegen, const ztATTRIBUTE* position) {
-    codegen->specialAttribute = codegen->flags & ztLINK_POSITION_PROLOGUE;
-    codegen->specialAttributeIndex = position->index;
+void notePosition(ztCODEGEN* codegen) {
+    codegen->preparesPositionW = codegen->flags & ztLINK_POSITION_PROLOGUE;
 }
 
 // What the prologues and the driver must know of an input that has its register.
@@ -40,7 +39,7 @@ void noteInput(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE* attribut
     switch (sl::builtinIdOf(attribute)) {
         case ztBUILTIN_POSITION:
         case ztBUILTIN_POINT_SIZE:
-            notePosition(codegen, attribute);
+            notePosition(codegen);
             noteComponents(hints->psInputMaskBytes);
             break;
         case ztBUILTIN_SAMPLE_POSITION:
@@ -104,7 +103,7 @@ ztSTATUS assignRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE
         attribute->inputIndex = *next;
         *next += rows;
     }
-    // One without readers may still be read by a prologue.
+    // One without readers may still be read by a prologue, and stays until the first instruction.
     const int32_t mark = owner                             ? int32_t{ztCG_FOR_GOOD}
                          : !entry.users                    ? 0
                          : entry.lastUse == ztLAST_USE_END ? int32_t{ztCG_FOR_GOOD}
@@ -174,7 +173,7 @@ bool _ztCG_FindDual16Attribute(const ztLINKTREE* tree, ztCODEGEN* codegen) {
         if (!sl::isBuiltin(attribute, ztBUILTIN_POSITION) ||
             !tree->attributeArray[attribute->index].users)
             continue;
-        notePosition(codegen, attribute);
+        notePosition(codegen);
         return true;
     }
     return tempOfOutput(tree, ztBUILTIN_DEPTH);
@@ -203,13 +202,15 @@ ztSTATUS placeIds(const ztLINKTREE* tree, ztCODEGEN* codegen, uint32_t next) {
                                                              : ztSTATUS_OK;
 }
 
+// The depth goes back in the register that the position came in, and those of the samples go into
+// one that is replaced when all others are known.
 void _ztCG_PrepareRegisterReplacement(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     if (ztLINKTREE_TEMP* depth = tempOfOutput(tree, ztBUILTIN_DEPTH))
         fixRegister(tree, *depth, 0, ztSL_SWIZZLE_ZZZZ);
     if (ztLINKTREE_TEMP* depths = tempOfOutput(tree, ztBUILTIN_SUBSAMPLE_DEPTH)) {
         fixRegister(tree, *depths, ztCG_PLACEHOLDER_REGISTER, ztSL_SWIZZLE_XYZW);
-        codegen->replaceRegister = true;
-        codegen->replaceTemp = depths->index;
+        codegen->writesSampleDepths = true;
+        codegen->sampleDepthsTemp = depths->index;
     }
 }
 
@@ -268,7 +269,7 @@ ztSTATUS _ztCG_PlaceInputs(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints)
     TZC_TRY((hasTwoPositions ? _ztCG_AssignAttributesDual16 : _ztCG_AssignAttributes)(
         tree, codegen, &next, hints));
     if (isFragment(codegen)) _ztCG_PrepareRegisterReplacement(tree, codegen);
-    if (!codegen->isKernel || codegen->knownKernelWorkaround) return placeIds(tree, codegen, next);
+    if (!codegen->isKernel) return placeIds(tree, codegen, next);
     codegen->redirectRegister = next;
     return reserve(codegen, next, 1);
 }

@@ -14,6 +14,7 @@ namespace {
 constexpr uint32_t kUsed = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
 constexpr uint32_t kLineSize = 512;
 
+// Whether the uniforms have their places already.
 bool _ztSHADER_HasFlag4(const ztSHADER* shader) {
     return shader->flags & ztSHADER_FLAG_UNIFORMS_MAPPED;
 }
@@ -21,6 +22,7 @@ bool _ztSHADER_HasFlag4(const ztSHADER* shader) {
 // ---------------------------------------------------------------- constants
 
 // In memory the components of an element lie close together, and may be narrow or have two words.
+// One register has the low words of 64-bit integers, and the next their high words.
 ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t reg,
                         uint32_t* words) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
@@ -103,16 +105,18 @@ class Mapping {
   public:
     Mapping(const ztLINKTREE* tree, ztCODEGEN* codegen)
         : tree_(tree), shader_(tree->shader), codegen_(codegen) {
-        blockSwitch_ = shader_->uniformBlockCount && (shader_->defaultUboIndex != -1 ||
-                                                      (codegen->isKernel && shader_->defaultUBO));
-        plainSwitch_ = shader_->uniformBlockCount && !blockSwitch_ &&
-                       (!tree::hasFeature(tree, TZC_HW_UNIFORM_BLOCKS) || tree->uploadMode);
+        hasChosenMembers_ =
+            shader_->uniformBlockCount &&
+            (shader_->defaultUboIndex != -1 || (codegen->isKernel && shader_->defaultUBO));
+        hasAllMembers_ = shader_->uniformBlockCount && !hasChosenMembers_ &&
+                         (!tree::hasFeature(tree, TZC_HW_UNIFORM_BLOCKS) || tree->uploadMode);
     }
 
     ztSTATUS run() {
         TZC_TRY(isPlaced_.grow(shader_->uniformCount));
         for (ztUNIFORM* uniform : uniformsOf(shader_))
             if (!sl::isSampler(uniform)) uniform->physical = -1;
+        // A uniform's level (addressHigh) is the number of links that have placed it.
         for (uint32_t level = shader_->uniformWord + 1; level-- > 0;) {
             for (uint32_t position = 0; position < shader_->uniformCount; ++position) {
                 ztUNIFORM* uniform = shader_->uniforms[position];
@@ -133,9 +137,10 @@ class Mapping {
         if (uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER) return true;
         switch (uniform->category) {
             case ztUNIFORM_BLOCK_MEMBER:
-                return blockSwitch_ ? uniform->flags & ztUNIFORM_FLAG_IN_REGISTERS : plainSwitch_;
+                return hasChosenMembers_ ? uniform->flags & ztUNIFORM_FLAG_IN_REGISTERS
+                                         : hasAllMembers_;
             case ztUNIFORM_BLOCK_ADDRESS:
-                return plainSwitch_ || sl::kindOf(uniform) == ztUNIFORM_KIND_CONSTANT_ADDRESS ||
+                return hasAllMembers_ || sl::kindOf(uniform) == ztUNIFORM_KIND_CONSTANT_ADDRESS ||
                        sl::kindOf(uniform) == ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS;
             case ztUNIFORM_SAMPLER_FOR_CL_IMAGE:
             case ztUNIFORM_IMAGE_FOR_CL_IMAGE:
@@ -146,7 +151,8 @@ class Mapping {
         }
     }
 
-    // Also says which of those that nobody reads the application still sees.
+    // Whether it gets registers. A link that cuts arrays spares those of a uniform that nobody
+    // reads, which is marked here as inactive: the application does not see it.
     bool isWanted(ztUNIFORM* uniform) const {
         if (sl::nameOf(uniform) == "#num_groups") uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
         const uint32_t flags = uniform->flags;
@@ -243,8 +249,8 @@ class Mapping {
     const ztLINKTREE* tree_;
     ztSHADER* shader_;
     ztCODEGEN* codegen_;
-    bool blockSwitch_;  // the link has chosen which members of blocks have registers
-    bool plainSwitch_;  // all have
+    bool hasChosenMembers_;  // the link has chosen which members of blocks have registers
+    bool hasAllMembers_;     // all have
     sl::Scratch<bool> isPlaced_;
 };
 

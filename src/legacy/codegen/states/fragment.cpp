@@ -51,7 +51,8 @@ Colors sortColors(StageStates& stage) {
     return colors;
 }
 
-// Whether some instruction writes nothing but the alpha of a colour.
+// Whether some instruction writes nothing but the alpha of a colour. It is a hint for the driver,
+// of shaders that never become NUR.
 bool writesAlphaAlone(const StageStates& stage, const ztOUTPUT* color) {
     const int32_t temp = stage.tree->outputArray[color->index].tempIndex;
     if (temp < 0 || sl::typeInfoOf(color).components != 4) return false;
@@ -77,7 +78,7 @@ void programTargets(StageStates& stage) {
     static constexpr HwState kStates[] = {STATE_PS_TARGETS, STATE_PS_TARGETS_4_TO_7,
                                           STATE_PS_TARGETS_8_TO_11, STATE_PS_TARGETS_12_TO_15};
     ztHINTS& hints = stage.hints;
-    const bool looksForAlpha = !ztGetNURCGLevel(stage.has(TZC_HW_FULL_LINKER));
+    const bool looksForAlpha = ztGetNURCGLevel(stage.has(TZC_HW_FULL_LINKER)) == ztNURCG_LEGACY;
     std::ranges::fill(hints.psRtOutputs, UINT32_MAX);
     uint8_t registers[kMostTargets] = {};
     const Colors colors = isFragment(stage) ? sortColors(stage) : Colors{};
@@ -191,12 +192,15 @@ void programVaryings(StageStates& stage) {
         stage.set(STATE_VARYING_INTERPOLATION_3, packFields(varyings.interpolations, 2, 3));
 }
 
-// By whether the last input has at most two components.
+// The state has a bit for a last input of at most two components. It stands for floats alone: an
+// integer counts as wide.
 uint32_t specialInputsState(const StageStates& stage) {
     uint32_t type = ztTYPE_FLOAT_X4;
     for (const ztATTRIBUTE* attribute : attributesOf(stage.shader))
         if (stage.tree->attributeArray[attribute->index].inUse) type = attribute->type;
-    return type == ztTYPE_FLOAT || type == ztTYPE_FLOAT_X2 || type == ztTYPE_FLOAT_2X2 ? 3 : 1;
+    const bool isNarrow =
+        type == ztTYPE_FLOAT || type == ztTYPE_FLOAT_X2 || type == ztTYPE_FLOAT_2X2;
+    return 1 | field(isNarrow, 1, 1);
 }
 
 void noteInputs(StageStates& stage) {
@@ -205,12 +209,13 @@ void noteInputs(StageStates& stage) {
     const uint32_t inputs = hints.stageInputCount = countInputRows(stage);
     hints.plainOutputSlots = inputs + 1;
     hints.psInputSlots = isFragment(stage) ? inputs + 1 : std::max(inputs, 1u);
-    // The driver adds the register of the subsample depth itself. The values of the sample lie in
-    // the last one, which no code names.
+    // A shader that writes the depths of its samples has them in the last register that its code
+    // names, and the driver counts that one itself. What it reads of its sample, such as the id,
+    // lies in one more, which no code names.
     const bool hasSampleValues = attributesOf(stage.shader).find([&](const ztATTRIBUTE* input) {
         return sampleSourceOf(input) && stage.tree->attributeArray[input->index].inUse;
     });
-    hints.psTempCount = codegen->maxRegister + !codegen->replaceRegister + hasSampleValues;
+    hints.psTempCount = codegen->maxRegister + 1 - codegen->writesSampleDepths + hasSampleValues;
     if (hasSampleValues) hints.psSpecialInputCode = 0;  // in x of the last register
     if (isFragment(stage))
         hints.psEarlyTest = stage.shader->earlyFragTest;

@@ -11,14 +11,17 @@ using namespace tzc::cg;
 
 namespace {
 
+// Instructions that fit into the states. Of small areas each pipe has its own, else they share one.
 constexpr uint32_t kSmallArea = 256;
 constexpr uint32_t kMediumArea = 1024;
 
+// The states that say where a pipe's code lies. Each generation of chips has some of them, and
+// those with TZC_HW_INST_STATES_V2 have the ones with V2.
 struct Pipe {
     HwState start, end, limitV2, range, smallStart, smallLimit, codeAddress, lastInst, lastInstV2;
     uint32_t flush;
     uint32_t flushV2;
-    uint32_t smallArea;
+    uint32_t smallArea;  // its first state
     uint32_t codeSlotRow;
 };
 // clang-format off
@@ -42,11 +45,11 @@ ztHINTS_MEMORY_SLOT memorySlotOf(const StageStates& stage) {
 }
 
 void programConstants(StageStates& stage) {
+    // A kernel on the vertex pipe has its constants there too.
+    const uint32_t slot = isOnVertexPipe(stage) ? ztHINTS_MEMORY_VERTEX : memorySlotOf(stage);
     for (const ztCG_CONST_ENTRY& entry : stage.codegen->constantList) {
         if (entry.isInTemp) continue;
-        stage.hints
-            .hasConstValues[isOnVertexPipe(stage) ? ztHINTS_MEMORY_VERTEX : memorySlotOf(stage)] =
-            1;
+        stage.hints.hasConstValues[slot] = 1;
         for (uint32_t i = 0; i < entry.count; ++i)
             stage.set(stage.constantBase + 4 * entry.reg + sl::componentAt(entry.swizzle, i),
                       entry.values[i]);
@@ -72,7 +75,8 @@ ztSTATUS gatherCode(const StageStates& stage, sl::Scratch<TZC_MC_INST>& code) {
     return ztSTATUS_OK;
 }
 
-// The two instructions of the colour epilogue, which the driver may let run.
+// The two instructions of the colour epilogue (codegen.h), which the driver may let run. `endAt`
+// gives the state that ends the code at a program counter, and its value.
 template <class End>
 void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
     const ztCODEGEN* codegen = stage.codegen;
@@ -152,6 +156,8 @@ void runFromMemory(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
     stage.set(pipe.start, 0);
     stage.set(endAt(codegen->endPC).first, endAt(codegen->endPC).second);
     stage.set(pipe.codeAddress, address);
+    // For a driver that moves the code. The address is the last word of the states so far, and in
+    // the delta list a mark follows it.
     const uint32_t patch = TZC_HW_PATCH_INSTRUCTIONS + slot;
     patchOffsets->stateBufferOffsets[patch] = codegen->states.stateOffset / 4 - 1;
     patchOffsets->stateDeltaOffsets[patch] = codegen->states.deltaIndex - 2;

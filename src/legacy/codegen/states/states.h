@@ -6,7 +6,8 @@
 #include "legacy/codegen/codegen.h"
 #include "link/states/addresses.h"
 
-// -11 when the buffer is full. The delta list is as large as the first run has found.
+// ztSTATUS_BUFFER_TOO_SMALL when the buffer is full. The delta list is as large as the first run
+// has found.
 ztSTATUS _ztCG_AddState(ztCODEGEN* codegen, uint32_t address, uint32_t value);
 void _ztCG_DumpUniformStates(const ztCODEGEN* codegen, std::span<const uint32_t> commands);
 
@@ -51,12 +52,14 @@ void programVertexPipe(StageStates& stage);
 void programFragmentPipe(StageStates& stage);
 
 // What both pipes have.
+
+// The log calls a shader patched unless the low four bits of its id are `plainId`.
 void sayHead(const StageStates& stage, uint32_t plainId);
 void sayAttributes(const StageStates& stage);
 // The register of a temp, or -1.
 int32_t registerOf(const StageStates& stage, int32_t temp);
 uint32_t countInputRows(const StageStates& stage);
-// The ids of a work item but the first come like varyings.
+// The ids of a work item but the first come like varyings of two components.
 void programIdSizes(StageStates& stage);
 void programControl(StageStates& stage, uint32_t bits);
 uint32_t usedConstantCount(const ztCODEGEN* codegen);

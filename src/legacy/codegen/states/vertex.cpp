@@ -78,7 +78,8 @@ void saySlots(const StageStates& stage, const Slots& slots) {
     }
 }
 
-// The ids come in the register behind the attributes.
+// The ids come in the register behind the attributes. Where these take all inputs that the chip
+// has, the state must name it.
 void programInputs(StageStates& stage, uint32_t inputs) {
     constexpr uint32_t kWithIds = 1u << 31;
     const ztCODEGEN* codegen = stage.codegen;
@@ -122,6 +123,8 @@ void programOutputs(StageStates& stage, const Slots& slots) {
 void balanceLoad(StageStates& stage, const Slots& slots) {
     const ztHW_CAPS& caps = stage.tree->hwCaps;
     const bool hasOutputs = stage.shader->outputCount;
+    // The slots of a vertex, in pairs, with those that packing has freed; or, on some chips, as
+    // many as its components would fill, and one.
     uint32_t size = (stage.tree->packedOutputCount + slots.count + 1) & ~1u;
     if (stage.has(TZC_HW_VS_OUTPUT_BY_COMPONENTS))
         size = (slots.components + 7) / 4 + (slots.hasPointSize && slots.components % 4 == 0);

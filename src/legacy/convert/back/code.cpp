@@ -173,7 +173,7 @@ ztSTATUS addArguments(BackWriter& writer, ztFUNCTION* function, NUR_Function* fr
 }
 
 ztSTATUS addFunction(BackWriter& writer, const Body& body) {
-    constexpr uint32_t kSharedFlags = 2 * NUR_FUNCFLAG_BYVAL - 1;
+    constexpr uint32_t kSharedFlags = 2 * NUR_FUNCFLAG_BYVAL - 1;  // numbered alike, up to that one
     NUR_Function* from = body.function;
     ztFUNCTION* function;
     TZC_TRY(ztSHADER_AddFunction(writer.shader,

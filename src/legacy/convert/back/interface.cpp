@@ -37,8 +37,8 @@ NUR_Symbol* findVariable(NUR_Shader* nur, int32_t builtinId, const char* name) {
 namespace {
 
 constexpr uint16_t kNoCounterpart = UINT16_MAX;
-constexpr uint32_t kLinkKeepsUniformsActive = 0x10000;
-constexpr uint32_t kLinkKeepsAttributesEnabled = 0x20000;
+constexpr uint32_t kLinkKeepsUniformsActive = ztLINK_VALIDATED;
+constexpr uint32_t kLinkKeepsAttributesEnabled = ztLINK_SEPARATE_STAGES;
 
 void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
     if (nur->flags & NUR_SHADERFLAG_LEGACY_BIT0) shader->flags |= ztSHADER_FLAG_FROM_NUR_1;

@@ -67,6 +67,7 @@ constexpr auto readFloatY = inTurn<readY, setType<NUR_TYPE_FLOAT>>;
     emit(NUR_OP_NEG, t1, o2),                                                                     \
     emit(NUR_OP_FMA, t2(precisionLikeSource0), o2, t1, kFloat<1.0f>),                             \
     emit(NUR_OP_SQRT, t3, t2)
+// For the nth channel that is written: the chip's result, and the angle that it stands for.
 #define ARC(nth, pair)                                                                            \
     emit(NUR_OP_ARCTRIG, pair(makeHighp), o2(_tzcConv_Broadcast##nth##Selector),                  \
          t3(_tzcConv_Swizzle##nth##Channel), _(_tzcConv_SetZeroEnableXY))

@@ -1,8 +1,9 @@
-// Stores, atomics, images and textures. The destination of a store seems to be written, and so is a
-// register of its own, which only says what is stored.
-// docs/lowering.md explains the words of the tables. withVariant() names the ztSL opcode that
-// several have one NUR opcode in common with, and kRefusal, the last of a table, ends the link:
-// half a group has no meaning.
+// Stores, atomics, images and textures. The destination of a store only says which components are
+// stored. The analyses take it for written, so it is a new register that nobody reads.
+//
+// docs/lowering.md explains the words of the tables. Where several ztSL opcodes have become one of
+// NUR, withVariant() says which is meant. kRefusal, the last of a table, takes half a group, which
+// has no meaning, and ends the link.
 #include "legacy/convert/patterns/lists.h"
 #include "lower/high/cl_intrinsics.h"
 #include "nur/code/opcode_classes.h"

@@ -1,8 +1,9 @@
 // Selects, copies, conversions, bit fields and fused operations. A ztSL record has two sources, so
 // what needs more comes as a group. A first result that other code may read is kept.
-// docs/lowering.md explains the words of the tables. withVariant() names the ztSL opcode that
-// several have one NUR opcode in common with, and kRefusal, the last of a table, ends the link:
-// half a group has no meaning.
+//
+// docs/lowering.md explains the words of the tables. Where several ztSL opcodes have become one of
+// NUR, withVariant() says which is meant. kRefusal, the last of a table, takes half a group, which
+// has no meaning, and ends the link.
 #include "legacy/convert/patterns/lists.h"
 
 namespace tzc::convert {

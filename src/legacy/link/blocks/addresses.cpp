@@ -10,9 +10,9 @@ namespace {
 
 // The entry part of a kernel puts the address of constant memory there.
 constexpr uint32_t kConstantAddressTemp = 4;
-constexpr uint32_t kNearby = 3;
-constexpr uint32_t kDeepest = 8;
-constexpr uint32_t kSeveral = UINT32_MAX;
+constexpr uint32_t kNearby = 3;            // instructions before a reader
+constexpr uint32_t kDeepest = 8;           // writers behind one another that are followed
+constexpr uint32_t kSeveral = UINT32_MAX;  // in place of a writer: no single one is known
 
 bool isWord(uint32_t format) {
     return format == ztSL_INT || format == ztSL_UINT;
@@ -107,7 +107,7 @@ ztSTATUS Writers::build(const ztSHADER* shader) {
     const auto startRun = [&](uint32_t index) {
         if (index < runStarts_.size()) runStarts_[index] = index;
     };
-    // Where they start, their calls say.
+    // What follows a function. Its own start is the target of its calls.
     for (const ztFUNCTION* routine : routinesOf(shader)) startRun(sl::codeEndOf(routine));
     for (uint32_t index = 0; index < code_.size(); ++index) {
         if (sl::roleOf(code_[index]) == sl::Role::Jump) {

@@ -7,7 +7,8 @@
 
 namespace tzc::tree {
 
-// From the placement until the usage of the uniforms is worked out again: it has no registers.
+// With this flag the placement marks a member that has no registers. The flag has its own meaning
+// again when the usage of the uniforms is worked out anew.
 inline constexpr uint32_t kMemberInMemory = ztUNIFORM_FLAG_USED_IN_SHADER;
 
 // Of a vertex shader, or of any other type.
@@ -72,8 +73,9 @@ const ztSL_INSTRUCTION* ztLINKTREE_FindLastWriter(std::span<const ztSL_INSTRUCTI
 // a known number of bytes, and how many.
 bool ztLINKTREE_EvaluateTemp(const tzc::tree::Writers& writers, uint32_t temp, uint32_t index,
                              int32_t* value);
-// Whether it is a constant that the last three instructions made. If not, and just one source of
-// its writer is known, either of the two, these are given; else -1 and null.
+// Whether the last three instructions make the temp a constant, which `value` gets. If not, but one
+// of the two sources of the instruction that writes it is known, gives that source's value and the
+// instruction; else -1 and null.
 bool ztLINKTREE_EvaluateTempNear(const tzc::tree::Writers& writers, uint32_t temp, uint32_t index,
                                  int32_t* value, const ztSL_INSTRUCTION** writer);
 

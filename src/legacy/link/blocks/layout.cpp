@@ -41,7 +41,8 @@ Shape shapeOf(const ztSHADER_TYPE_INFO& type, uint32_t layout, bool isArray) {
     return {stride, rows * (type.type == ztTYPE_FLOAT_3X2 ? kRowBytes : stride), stride};
 }
 
-// Whether a register of the member starts so many bytes into it.
+// Whether a register of the member starts so many bytes into it. From one element to the next it is
+// `blockOffset` bytes, and from one vector of a matrix to the next `blockHalf`.
 bool locate(const ztUNIFORM* member, int32_t bytes, uint32_t* row, uint32_t* component) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
     int32_t element = 0;

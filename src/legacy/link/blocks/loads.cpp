@@ -37,20 +37,25 @@ sl::Source unknownSourceOf(const tree::Writers& writers, const ztSL_INSTRUCTION&
     return sl::sourceOf(writer, *which).swizzled(sl::replicate(component));
 }
 
-// The search ends at the multiplication: a constant below it belongs to the index, and must not
-// lead into a neighbouring member.
+// Goes back through the sums that make the offset. The search ends at a multiplication: a constant
+// below it belongs to the index, and must not lead into a neighbouring member.
 std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, uint32_t index) {
     constexpr int32_t kLargestShift = 16;
     Offset offset;
     const auto add = [&](uint32_t bytes) { offset.bytes = offset.bytes + bytes; };
     for (;;) {
         if (source.hasModifier() || sl::isFloat(source.format)) return std::nullopt;
-        if (source.isConstant()) return add(source.bits()), offset;
+        if (source.isConstant()) {
+            add(source.bits());
+            return offset;
+        }
         if (!source.isTemp() || source.isIndexed() || source.offset()) return std::nullopt;
         int32_t value;
         const ztSL_INSTRUCTION* writer;
-        if (ztLINKTREE_EvaluateTempNear(writers, source.number(), index, &value, &writer))
-            return add(value), offset;
+        if (ztLINKTREE_EvaluateTempNear(writers, source.number(), index, &value, &writer)) {
+            add(value);
+            return offset;
+        }
         if (!writer) return std::nullopt;
         uint32_t which;
         source = unknownSourceOf(writers, *writer, &which);
@@ -66,13 +71,16 @@ std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, 
     }
 }
 
-// How many registers of the member so many bytes are, or 0.
+// How many registers a step of so many bytes goes on in the member: those of an element, or one for
+// a column of a matrix. 0 when it is neither.
 uint32_t registersPerStep(const ztUNIFORM* member, uint32_t row, int32_t bytes) {
     const uint32_t rows = sl::typeInfoOf(member).rows;
     if (member->arrayLength > 1 && bytes == member->blockOffset) return row < rows ? rows : 0;
     return rows > 1 && !member->stageBits.isRowMajor && bytes == member->blockHalf && !row;
 }
 
+// Whether a MOV from the member's registers can take the place of the load. It gives whole words,
+// from x on, and as many as a register has.
 bool canBeReadFor(const ztUNIFORM* member, uint32_t component, const ztSL_TARGET& target) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
     const uint32_t count = ztSL_EnableComponentCount(target.enable);

@@ -11,11 +11,16 @@ using tree::kMemberInMemory;
 
 namespace {
 
+// A block has its list of members only once somebody has asked how many there are.
+ztSTATUS listMembers(const ztSHADER* shader, ztUNIFORM_BLOCK* block) {
+    return ztSHADER_GetUniformBlockUniformCount(shader, block, nullptr);
+}
+
 Members<ztUNIFORM> membersOf(const ztUNIFORM_BLOCK* block) {
     return {block->members, block->memberCount};
 }
 
-// By position.
+// The uniforms that an operand names, or may reach by its index, by position.
 ztSTATUS findNamedUniforms(const ztSHADER* shader, sl::Scratch<bool>& isNamed) {
     TZC_TRY(isNamed.grow(shader->uniformCount));
     for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
@@ -56,12 +61,15 @@ class Placement {
     ztSTATUS reserve() {
         sl::Scratch<bool> isNamed;
         TZC_TRY(findNamedUniforms(shader_, isNamed));
-        uint32_t count;
-        TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &count));
-        left_ -= int64_t{count} + shader_->uniformBlockCount - 1;
-        spare_ = int64_t{shader_->uniformBlockCount} - 1 - (shader_->uniformBlockCount / 4 + 1);
+        uint32_t plainVectors;
+        TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &plainVectors));
+        // Each block but the first has a register set aside for its address. Four addresses fit
+        // into one, so the others are spare.
+        const int64_t forAddresses = int64_t{shader_->uniformBlockCount} - 1;
+        left_ -= plainVectors + forAddresses;
+        spare_ = forAddresses - (shader_->uniformBlockCount / 4 + 1);
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_)) {
-            TZC_TRY(ztSHADER_GetUniformBlockUniformCount(shader_, block, &count));
+            TZC_TRY(listMembers(shader_, block));
             block->isPlaced = false;
             for (ztUNIFORM* member : membersOf(block)) {
                 const int32_t position = sl::uniformPosition(shader_, member->index);
@@ -101,7 +109,8 @@ class Placement {
         if (!block->isInMemory) giveBackAddress();
     }
 
-    // The generator places every address, read or not, and four of them in a register.
+    // For a block that needs no address. The generator places it all the same, so what comes back
+    // is a spare register, if there is one.
     void giveBackAddress() { left_ += spare_-- > 0; }
 
     bool fits(const ztUNIFORM* member) const { return sl::registerCountOf(member) <= left_; }

@@ -1,4 +1,4 @@
-// Blocks and their dominators.
+// Cuts the code into blocks, and finds which of them every way to a block passes: its dominators.
 #include "legacy/opt/optimizer.h"
 #include "support/dominator_search.h"
 
@@ -31,7 +31,8 @@ ztSTATUS cut(Flow& flow, std::span<ztOPT_CODE* const> codes) {
     return ztSTATUS_OK;
 }
 
-// A block's mark counts the successors that have been looked at.
+// Puts the blocks that the entry leads to in post-order, and lists the predecessors of each. A
+// block has been seen when it has any. Its mark counts the successors that have been looked at.
 ztSTATUS rank(Flow& flow, uint32_t entry, Scratch<uint32_t>& postOrder, Scratch<uint32_t>& path) {
     TZC_TRY(path.push(entry));
     while (path.size()) {

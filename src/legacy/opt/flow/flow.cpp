@@ -59,8 +59,8 @@ class FlowBuilder {
   private:
     struct Cell {
         uint32_t writingBlocks;  // links
-        uint32_t lastBlock;
-        uint8_t writtenThere;
+        uint32_t lastBlock;      // of these
+        uint8_t writtenThere;    // components
         uint8_t writtenAnywhere;
         uint8_t writtenAtHome;
         // A block that overwrites all of it on every way to its reads, or 0. Values need not be
@@ -457,6 +457,7 @@ ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer) {
     // One that was kept up is not good enough: what it says of temps may be out of date.
     if (flow.isKeptUp) ztOpt_DestroyDataFlow(optimizer);
     if (optimizer->hasFlow) return ztSTATUS_OK;
+    // Emptied, they keep their memory for the next one.
     [](auto&... arrays) { (arrays.truncate(0), ...); }(
         flow.blocks, flow.entries, flow.values, flow.links, flow.reads, flow.order, flow.changes,
         flow.cells, optimizer->globalUsage);

@@ -75,7 +75,7 @@ struct Block {
     ztOPT_CODE* last;
     uint32_t successors[2];
     uint32_t predecessors;  // links, with blocks for values
-    uint32_t frontier;      // likewise
+    uint32_t frontier;      // likewise, the blocks right behind those that this one dominates
     uint32_t rank;          // in post-order, from 1; 0 when it is not reachable
     uint32_t dominator;
     uint32_t treeStart;  // the blocks that it dominates are numbered from here on
@@ -110,9 +110,10 @@ struct Flow {
     Scratch<Value> values;
     Scratch<Link> links;
     Scratch<Read> reads;
-    // The reachable codes, each behind all that dominate it, and what else but their own values
-    // comes into the slots on that way.
+    // The reachable codes, each behind all that dominate it.
     Scratch<ztOPT_CODE*> order;
+    // What the slots get on that way beside the values that the codes write: what comes into the
+    // function, merged values, and on the way back up in the dominator tree, what they held there.
     Scratch<Change> changes;
     Scratch<CellFlow> cells;
     bool isKeptUp = false;  // through edits since it was built

@@ -101,8 +101,9 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// A temp that a second function names is global, as are those of its caller on which a driver's
-// stub works. An argument is not: it is shared by its function and the callers.
+// A temp that a second function names is global. So are those of a caller that a stub names: the
+// small functions that a driver's patch puts in front of others work on the temps of their callers.
+// An argument is not global: it is shared by its function and the callers.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
     if (temp.function == function && !function->isRecursive) return;

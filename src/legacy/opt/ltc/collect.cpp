@@ -93,10 +93,10 @@ class Collector {
 
   private:
     struct Temp {
-        uint32_t slot;       // from 1
-        uint8_t components;  // that hold a load-time constant
-        const ztOPT_CODE* latest[4];
-        uint32_t latestExpression[4];
+        uint32_t slot;                 // in the driver's table, from 1
+        uint8_t components;            // that hold a load-time constant
+        const ztOPT_CODE* latest[4];   // the collected code that has written each component last
+        uint32_t latestExpression[4];  // and its expression
     };
     // How the code that stays in the shader reads a result.
     enum Use : uint8_t {
@@ -376,7 +376,7 @@ class Collector {
     ztSTATUS ztOpt_FindLoadTimeConstants(const ztOPT_FUNCTION* function) {
         for (ztOPT_CODE* code = function->firstCode; code->next;) {
             const ztOPT_CODE* end = endOfConstant(code);
-            // A slot's number must fit where an operand names a temp.
+            // A slot's number must fit where an operand names a temp. A code has two at most.
             if (!end || expressions_.size() + 2 * (end->id - code->id) > kLastIndexRegister) {
                 ztOpt_MarkNotLoadTimeConstant(std::exchange(code, code->next));
                 continue;
@@ -386,7 +386,8 @@ class Collector {
         return ztSTATUS_OK;
     }
 
-    // Readers come behind what they read, so the walk goes backwards.
+    // Decides which expressions get a uniform. The others stay in the shader, and so may read the
+    // uniforms of earlier ones. The walk goes backwards, since readers come behind what they read.
     ztSTATUS choose() {
         if (!expressions_.size()) return ztSTATUS_OK;
         TZC_TRY(isMergeSeen_.grow(flow_.values.size()));
@@ -413,6 +414,7 @@ class Collector {
         if (!expression.cost || (!expression.readsUniform && goesThroughNur_)) return false;
         const Mark& mark = marks_[expression.code->id];
         const uint32_t copies = mark.copies + (mark.uses & kReadsRegister ? 1 : 0);
+        // The chip computes a product together with the sum that reads it.
         const uint32_t freeProducts = mark.uses == kReadsProduct ? 1 : 0;
         return expression.cost > copies + freeProducts;
     }

@@ -254,6 +254,7 @@ ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const
     *result = {inst.target.enable, sources[0].sourceWord, inst.target.format,
                static_cast<int32_t>(expression)};
     TZC_TRY(compute(inst, sources, *result));
+    // Under its own number, and for those that read its temp under that of the temp.
     store(*result, table[expression]);
     if (inst.opcode != ztSL_JMP && !inst.target.indexMode) store(*result, table[inst.target.index]);
     if (ztDumpOption(kTraceEvaluation)) {

@@ -9,7 +9,7 @@ namespace tzc::sl::opt {
 
 namespace {
 
-constexpr uint32_t kNotAtLoadTime = 1u << 29;  // a flag of uniforms
+constexpr uint32_t kNotAtLoadTime = 1u << 29;  // a flag of uniforms, which only front ends may set
 
 }  // namespace
 

@@ -200,7 +200,8 @@ class Inliner {
                 !isVisionFunction(optimizer_->shader, function->function));
     }
 
-    // Takes the cost out of the budget, also when that is not enough.
+    // Takes the cost out of the budget, also when that is not enough. True, as the answer of
+    // isWorthIt(), which goes with it.
     bool charge(int64_t cost) {
         budget_ = std::max<int64_t>(0, budget_ - cost);
         return true;
@@ -221,8 +222,10 @@ class Inliner {
             return true;
         const int64_t mostCalls = level == 1 ? 1 : level == 2 ? 4 : 0xffff;
         if (calls <= mostCalls && budget_ > cost) return charge(cost);
+        // A short one pays only for what it may have beyond the moves of its arguments.
         if (size < arguments + 3 * level && calls * 3 * level < budget_)
             return charge(calls * 3 * level);
+        // Any other may cost two thirds of what is left.
         return 2 * budget_ / 3 > cost && charge(cost);
     }
 

@@ -1,9 +1,14 @@
 // Turns a long run of loads at a constant stride, each of which goes into a running result, back
-// into a loop:
+// into a loop. For sums of words, for instance:
 //
-//           MOV result, first value        MOV offset, first offset
-//     loop: LOAD value, base, offset       OP next, result, value        MOV result, next
-//           ADD step, offset, stride       MOV offset, step              JMP.LE loop, offset, last
+//     LOAD a, base, 0                MOV    result, start
+//     ADD  s1, start, a              MOV    offset, 0
+//     LOAD b, base, 4          loop: LOAD   value, base, offset
+//     ADD  s2, s1, b                 ADD    next, result, value
+//     LOAD c, base, 8                MOV    result, next
+//     ADD  s3, s2, c                 ADD    step, offset, 4
+//     ...                            MOV    offset, step
+//                                    JMP.LE loop, offset, last offset
 #include "legacy/opt/passes/passes.h"
 
 using namespace tzc;

@@ -1,4 +1,5 @@
-// Saving and loading: the header, and what a reader works out that the image does not say.
+// Saving and loading a legacy shader: the header of the file, and what a reader works out because
+// the image behind it does not say it.
 #include <utility>
 
 #include "tzc/legacy/binary.h"

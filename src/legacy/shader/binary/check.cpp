@@ -153,6 +153,8 @@ class Checker {
                                   uniform->flags & ztUNIFORM_FLAG_INITIALIZED &&
                                   uniform->blockIndex == -1;
         const bool isLtcResult = (uniform->flags & ztUNIFORM_LTC_RESULT) == ztUNIFORM_LTC_RESULT;
+        // The names of two fields mislead: ltcIndex is where the name of the type lies in
+        // typeNameBuffer, and counterHalf the place of a load-time constant in ltcValues.
         const auto isBelow = [](int32_t value, uint32_t end) {
             return static_cast<uint32_t>(value) < end;
         };
@@ -267,6 +269,7 @@ class Checker {
                (!isIntrinsic || sourceOf(inst, 0).bits() <= NUR_INTRIN_LAST);
     }
 
+    // Also raises the temp count above all temps that the code names: the file's may be too low.
     bool code() {
         for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader_)) {
             if (!instruction(inst, shader_->codeCount)) return false;

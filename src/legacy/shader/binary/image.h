@@ -1,4 +1,5 @@
-// The image of a legacy shader behind its header, described once for writer and reader.
+// The image of a legacy shader, which is all of its file behind the header, described once for
+// writer and reader.
 #pragma once
 
 #include "legacy/shader/binary/stream.h"

@@ -224,6 +224,7 @@ uint32_t Image::section(Record**& array, uint32_t& size, uint32_t& slots, uint32
     records(array, size, slots, count, leastSize, [&](Record*& slot) {
         if (io_.isReading() || isStored(slot)) record(slot, fields);
     });
+    // An output and a kernel program's uniform have their indices in the file.
     if constexpr (!std::is_same_v<Record, ztUNIFORM> && !std::is_same_v<Record, ztOUTPUT>)
         if (io_.isReading() && io_.isGood()) numberByPosition(array, slots);
     return count;

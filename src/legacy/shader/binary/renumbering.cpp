@@ -91,6 +91,7 @@ void Renumbering::apply(ztIO_BLOCK& block) const {
         return;
     }
     const ztOUTPUT* member = outputsOf(shader_).at(first);
+    // The first may be gone, and then another has to stand for it.
     if (!member)
         member = outputsOf(shader_).find(
             [&](const ztOUTPUT* output) { return output->ioBlockIndex == block.index; });

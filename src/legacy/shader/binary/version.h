@@ -1,4 +1,4 @@
-// Shader and program binaries have one version, and one complaint about another.
+// Files of shaders and of programs share a version, and the message about a file of another one.
 #pragma once
 
 #include <cstdint>

@@ -70,8 +70,8 @@ Source withIndex(ztSHADER* shader, Source source, uint32_t indexMode, uint32_t i
     return source;
 }
 
-ztSTATUS addMember(ztSHADER* shader, const Source& source, uint32_t offset, uint32_t indexMode,
-                   uint32_t indexReg) {
+ztSTATUS addRecordSource(ztSHADER* shader, const Source& source, uint32_t offset,
+                         uint32_t indexMode, uint32_t indexReg) {
     return addSource(shader, withIndex(shader, source, indexMode, indexReg).atOffset(offset));
 }
 
@@ -119,7 +119,8 @@ void noteRead(ztUNIFORM* uniform, bool isIndexed) {
     uniform->flags |= isIndexed ? ztUNIFORM_FLAG_READ_INDEXED : ztUNIFORM_FLAG_READ_DIRECTLY;
 }
 
-// The one that rounding and saturation go to.
+// The one that rounding and saturation go to: they come right behind the opcode, and once there is
+// a source they are meant for the next instruction.
 ztSTATUS modifiedInstruction(ztSHADER* shader, ztSL_INSTRUCTION** inst) {
     return slotAt(shader, shader->lastInstruction + (shader->instructionState == ztBUILD_SOURCE0),
                   inst);
@@ -130,6 +131,7 @@ ztSTATUS latestInstruction(ztSHADER* shader, ztSL_INSTRUCTION** inst) {
     return nextIndex(shader) ? slotAt(shader, nextIndex(shader) - 1, inst) : ztSTATUS_INVALID_DATA;
 }
 
+// Makes an array of arrays one array of all their elements.
 template <class Record>
 void flatten(Record* record, bool mayBeUnsized) {
     for (int32_t dimension = 1; dimension < record->arrayDimCount; ++dimension) {
@@ -311,7 +313,7 @@ ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
     if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, attribute, offset));
     const Source source =
         sl::makeSource(ztSL_KIND_ATTRIBUTE, attribute->index, swizzle, format, precision);
-    return addMember(shader, source, offset, indexMode, indexReg);
+    return addRecordSource(shader, source, offset, indexMode, indexReg);
 }
 ztSTATUS ztSHADER_AddSourceAttributeIndexedFormatted(ztSHADER* shader, const ztATTRIBUTE* attribute,
                                                      uint32_t swizzle, uint32_t offset,
@@ -344,7 +346,7 @@ ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
     TZC_TRY(checkGiven(shader, output));
     const Source source =
         sl::makeSource(ztSL_KIND_OUTPUT, output->index, swizzle, format, precision);
-    return addMember(shader, source, offset, indexMode, indexReg);
+    return addRecordSource(shader, source, offset, indexMode, indexReg);
 }
 
 ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
@@ -358,7 +360,7 @@ ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, uniform, offset));
     Source source = sl::makeSource(ztSL_KIND_UNIFORM, uniform->index, swizzle, format, precision);
     source.frontEndBits = frontEndBits;
-    TZC_TRY(addMember(shader, source, offset, indexMode, indexReg));
+    TZC_TRY(addRecordSource(shader, source, offset, indexMode, indexReg));
     noteRead(uniform, indexMode != ztSL_NOT_INDEXED);
     return ztSTATUS_OK;
 }
@@ -459,6 +461,7 @@ ztSTATUS ztSHADER_UpdateTargetPacked(ztSHADER* shader, uint32_t count) {
 ztSTATUS ztSHADER_UpdateSourcePacked(ztSHADER* shader, uint32_t source, uint32_t count) {
     if (source != 1 && source != 2) return ztSTATUS_INVALID_DATA;
     ztSL_INSTRUCTION* inst;
+    // The second source has closed its instruction.
     TZC_TRY(source == 1 ? slotAt(shader, shader->lastInstruction, &inst)
                         : latestInstruction(shader, &inst));
     inst->source[source - 1].packedCount = count;

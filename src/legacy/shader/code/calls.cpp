@@ -8,6 +8,8 @@ using namespace tzc;
 
 namespace {
 
+// The routine whose first instruction this is, or with mayBeLabel whose label. One without code
+// starts nowhere, though its codeStart may be the same, so it comes last.
 template <class Routines>
 ztFUNCTION* findByHead(Routines routines, uint32_t head, bool mayBeLabel) {
     ztFUNCTION* found = routines.find([&](const ztFUNCTION* routine) {
@@ -45,7 +47,8 @@ class CallWalk {
     }
     const sl::CodeOwners& owners() const { return owners_; }
 
-    // Whether it lies on a cycle or leads to one; marks all that do.
+    // Whether it lies on a cycle of calls or leads to one; notes that in `recursive` of all that
+    // it comes to. Also hands the flags about samplers and images up to the callers.
     bool _ztSHADER_CheckRecursion(ztFUNCTION* routine) {
         if (const Mark mark = enter(routine); mark != kNew)
             return mark == kOnPath || routine->recursive;
@@ -55,6 +58,7 @@ class CallWalk {
             ztFUNCTION* callee = calleeOf(inst);
             if (!callee) continue;
             if (_ztSHADER_CheckRecursion(callee)) routine->recursive = true;
+            // The magic says whether it is a function or a kernel. Flags stay among their own kind.
             if (callee->magic == routine->magic)
                 routine->flags |=
                     callee->flags & (ztFUNCTION_FLAG_USES_SAMPLER | ztFUNCTION_FLAG_IMAGE_ARGUMENT);
@@ -198,6 +202,7 @@ ztSTATUS ztSHADER_AnalyzeFunctions(ztSHADER* shader, uint32_t checkMain) {
     if (!shader->functionCount && !(isKernelProgram && shader->kernelFunctionCount))
         return ztSTATUS_OK;
     CallWalk walk(shader);
+    // Drivers know only this failure, and get it for a lack of memory too.
     if (failed(walk.prepare())) return ztSTATUS_RECURSION;
     for (ztFUNCTION* routine : routinesOf(shader)) walk._ztSHADER_CheckRecursion(routine);
     if (!checkMain || isKernelProgram) return ztSTATUS_OK;

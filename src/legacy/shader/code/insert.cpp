@@ -21,6 +21,7 @@ auto firstFrom(GapSpan gaps, uint32_t index, uint32_t entry) {
     });
 }
 
+// Where the instruction itself goes, behind all gaps before it.
 uint32_t movedIndex(Gaps gaps, uint32_t index) {
     const auto next = firstFrom(gaps, index, kAllEnter + 1);
     return next == gaps.begin() ? index
@@ -35,12 +36,14 @@ uint32_t landing(Gaps gaps, uint32_t index, Entry entrants) {
     return gap != gaps.end() && gap->index == index ? gap->position : movedIndex(gaps, index);
 }
 
+// The end of a stretch stays right behind its last instruction, in front of any gap.
 uint32_t movedEnd(Gaps gaps, uint32_t start, uint32_t end) {
     return end > start ? movedIndex(gaps, end - 1) + 1 : landing(gaps, start, kCallsEnter);
 }
 
 void moveRoutines(ztSHADER* shader, std::span<Gap> gaps) {
     for (ztFUNCTION* routine : routinesOf(shader)) {
+        // One without code lies nowhere, but for the one that is being built.
         if (!routine->codeLength && routine != shader->currentFunction) continue;
         const uint32_t start = routine->codeStart;
         const uint32_t end = codeEndOf(routine);
@@ -104,7 +107,8 @@ void moveInstructions(ztSHADER* shader, Gaps gaps) {
 
 uint32_t movedTarget(Gaps gaps, uint32_t opcode, uint32_t from, uint32_t target) {
     if (opcode == ztSL_CALL) return landing(gaps, target, kCallsEnter);
-    // A loop at the top of a function must not leave it.
+    // A gap that calls do not enter lies in front of the function, and a loop at its top must not
+    // jump out there.
     const auto gap = firstFrom(gaps, target, kNobodyEnters);
     const bool isInside = gap != gaps.end() && from >= target && from < gap->routineEnd;
     return landing(gaps, target, isInside ? kAllEnter : kJumpsEnter);
@@ -146,7 +150,8 @@ void moveIntoGap(ztSHADER* shader, uint32_t destination, uint32_t first, uint32_
     const auto follow = [&](uint32_t index) {
         return isMoved(index) ? index - first + destination : index;
     };
-    // Main steps over a function behind the stretch, and would come to the stretch again.
+    // A jump to the end of the stretch may land on a function. Main steps over that, and could so
+    // come to the moved stretch again: the jump has to go behind it.
     const bool endsAtRoutine = routineStartingAt(shader, first + count);
     const auto followFrom = [&](uint32_t from, uint32_t target) {
         const bool leavesStretch = endsAtRoutine && isMoved(from) && target == first + count &&

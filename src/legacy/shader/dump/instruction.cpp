@@ -61,6 +61,7 @@ void addConstant(DumpLine& line, const Source& source) {
             line.add("%d", bits);
             break;
         case ztSL_BOOL:
+            // The sign does not count: a float's -0 is false too.
             line.add("%s", bits << 1 ? "true" : "false");
             break;
         case ztSL_UINT:

@@ -71,6 +71,7 @@ void visitMembers(Members<ztVARIABLE> all, int32_t first, Visit& visit, bool isT
     }
 }
 
+// Fills the block's list of members when one of the getters first asks for it.
 template <class Block, class Record>
 ztSTATUS collectMembers(Members<Record> all, Block* block) {
     if (block->memberCount) return ztSTATUS_OK;
@@ -90,6 +91,8 @@ ztSTATUS giveMember(Members<Record> all, Block* block, uint32_t member, Record**
     return member < block->memberCount ? give(out, block->members[member]) : ztSTATUS_FAILED;
 }
 
+// Of the top-level array around a member of a storage block, which applications can ask for. The
+// last dimension of plain values is the member's own, and does not count.
 struct ArrayInfo {
     uint32_t size;
     int32_t stride;

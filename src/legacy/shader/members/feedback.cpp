@@ -16,8 +16,9 @@ constexpr uint32_t kComponentBytes = 4;
 
 uint32_t captureSize(uint32_t type) {
     const ztSHADER_TYPE_INFO& info = sl::typeInfo(type);
-    const bool isWide = type >= ztTYPE_HALF && type < ztTYPE_DOUBLE;
-    if (isWide || type >= ztTYPE_DOUBLE_X8) return 0;
+    // Kernels have no outputs.
+    const bool isOpenClType = type >= ztTYPE_HALF && type < ztTYPE_DOUBLE;
+    if (isOpenClType || type >= ztTYPE_DOUBLE_X8) return 0;
     switch (info.category) {
         case ztCATEGORY_FLOAT:
         case ztCATEGORY_INT:
@@ -55,7 +56,8 @@ void captureWhole(ztFEEDBACK_VARYING& varying, ztOUTPUT* output) {
     varying.element = -1;
 }
 
-// Whether the name is that of the output, or of its element; `own` is what the output is called.
+// Whether the name is that of the output, or of its element; the varying then takes it. `own` is
+// what the output is called.
 bool captures(ztFEEDBACK_VARYING& varying, ztOUTPUT* output, string_view name, string_view own) {
     const bool isArray = output->flags & ztOUTPUT_FLAG_ARRAY;
     const string_view rest = from(own, name.size());
@@ -139,10 +141,11 @@ class Resolver {
     }
 
     void findNamed(ztFEEDBACK_VARYING& varying, string_view name) const {
-        outputsOf(shader_).find([&](ztOUTPUT* output) {
-            return output->nameLength > 0 && (captures(varying, output, name, sl::nameOf(output)) ||
-                                              capturesMember(shader_, varying, output, name));
-        });
+        for (ztOUTPUT* output : outputsOf(shader_)) {
+            if (output->nameLength > 0 && (captures(varying, output, name, sl::nameOf(output)) ||
+                                           capturesMember(shader_, varying, output, name)))
+                return;
+        }
     }
 
     static ztSTATUS setName(ztFEEDBACK_VARYING& varying, string_view given) {

@@ -11,6 +11,7 @@ using sl::give;
 
 namespace {
 
+// Labels of functions count down from 0xffffffff, away from those of jumps.
 uint32_t takeLabel(ztSHADER* shader) {
     const uint32_t count = shader->functionCount + shader->kernelFunctionCount;
     uint32_t label = ~count;

@@ -1,4 +1,4 @@
-// Attributes and outputs.
+// Attributes, which are the inputs of any stage, and outputs: making, finding and describing them.
 #include "config/chip.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/refusal.h"
@@ -10,6 +10,7 @@ using sl::give;
 
 namespace {
 
+// Of the argument `texture`, with which a front end adds an attribute.
 constexpr uint32_t kTextureBit15 = 0x8000;
 
 constexpr uint32_t flagIf(bool holds, uint32_t flag) {
@@ -266,6 +267,7 @@ int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
         behindLast =
             attribute->inputIndex + attribute->arrayLength * sl::typeInfoOf(attribute).rows;
     }
+    // Without other inputs the ids are the first, which on some chips may not lie in register 0.
     return behindLast ? behindLast : !ztHW_HasFeature(caps, TZC_HW_VS_COUNT_IDS);
 }
 
@@ -469,7 +471,8 @@ ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* o
         kGroup,
         kLocal
     };
-    // By the first and the second; a missing one counts as the global id.
+    // What ztHINTS.computeIdOrder has for an order, by its first and its second id. A missing one
+    // counts as the global id.
     static constexpr uint8_t kOrders[3][3] = {{3, 2, 3}, {4, 1, 1}, {5, 0, 0}};
     Id ids[2] = {kGlobal, kGlobal};
     uint32_t count = 0;

@@ -24,11 +24,11 @@ enum BuiltinSide : uint8_t {
 };
 
 struct Builtin {
-    const char* key;
-    const char* name;
+    const char* key;   // behind "gl_" or "#"; null: cannot be asked for by name
+    const char* name;  // for drivers, who may get null
     const char* canonicalName;
     const char* dumpName;
-    uint8_t infoSlot;
+    uint8_t infoSlot;   // in ztSHADER_INFO.builtinSlot
     uint8_t infoSides;  // which kinds of record fill the slot
 };
 

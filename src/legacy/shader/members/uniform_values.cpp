@@ -15,6 +15,7 @@ uint32_t rowsOf(const ztUNIFORM* uniform, uint32_t count, uint32_t limit) {
     return std::min(count, limit) * sl::typeInfoOf(uniform).rows;
 }
 
+// As one array element, whose values are neither transposed nor converted.
 ztSTATUS bind(const ztUNIFORM* uniform, uint32_t address, uint32_t rows, const void* values) {
     const uint32_t columns = sl::typeInfoOf(uniform).components;
     return ztoSHADER_BindUniform(address, uniform->physical, columns, rows, 1, false,

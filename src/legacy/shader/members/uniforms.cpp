@@ -31,7 +31,8 @@ void append(ztSHADER* shader, ztUNIFORM* uniform) {
     shader->uniforms[shader->uniformCount++] = uniform;
 }
 
-// Some applications declare far more than they use, and more than the smallest chips hold.
+// Some applications declare far more than they use, and more than the smallest chips hold. Their
+// arrays are cut to lengths that leave room for other uniforms. A matrix takes four vectors.
 int32_t lengthThatFits(const ztSHADER* shader, uint32_t type, int32_t length) {
     constexpr int64_t kSmallChipVectors = 168;
     const ztHW_CAPS* caps = ztGetHWCaps();
@@ -76,14 +77,15 @@ bool hasOnlyCompanions(const ztUNIFORM* uniform) {
            category == ztCATEGORY_SAMPLER;
 }
 
-// The leaves of a tree in order, from one of them on.
+// An offset runs on through the leaves of an array of structures. This walks its tree in order, and
+// finds how far that is from one leaf on, and the leaf in which a row lies.
 struct RangeWalk {
     Members<ztUNIFORM> uniforms;
     int32_t from;
-    int64_t row;  // that is looked for, counted from the next leaf
-    bool isCounting = false;
-    int32_t last = 0;
-    int32_t leaf = -1;
+    int64_t row;              // that is looked for, counted from the next leaf
+    bool isCounting = false;  // since `from`
+    int32_t last = 0;         // the last position that is reached
+    int32_t leaf = -1;        // the one with the row
 
     void visit(int32_t position, const ztUNIFORM* uniform) {
         isCounting |= position == from;
@@ -191,6 +193,7 @@ ztSTATUS findIndexingEnds(const ztSHADER* shader, std::span<int32_t> ends) {
             continue;
         leaves.truncate(0);
         TZC_TRY(listLeaves(uniforms, position, leaves));
+        // From the last leaf back, as an index reaches all that follow.
         for (int32_t last = 0; leaves.size();) {
             const int32_t leaf = leaves.pop();
             last = std::max(last, leaf);

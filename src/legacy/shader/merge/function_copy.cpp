@@ -64,6 +64,7 @@ ztSTATUS copyArguments(ztSHADER* shader, const ztSHADER* library, const ztFUNCTI
         if (variable && sl::hasTemps(variable) &&
             !sl::indexingRangeOf(library, variable).holds(argument.temp))
             variable = nullptr;
+        // Several arguments in a row may be parts of one variable.
         if (variable && variable != previous)
             TZC_TRY(copyVariable(shader, library, variable, 0, &position));
         previous = variable;
@@ -115,6 +116,8 @@ void moveArguments(ztSHADER* shader, ztFUNCTION* copy, const ArgumentMoves& move
     }
 }
 
+// The window of a call is the straight code around it, in which the caller writes the arguments and
+// reads the results.
 bool endsWindow(const ztSL_INSTRUCTION& inst) {
     return sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET;
 }
@@ -250,6 +253,7 @@ ztSTATUS mapAttribute(const CopyContext& context, sl::Source& source) {
 }
 
 uint32_t _ztLIB_MapTemp(const CopyContext& context, const sl::TempUse& use) {
+    // Temp 0 stands for none where a target is only named.
     const bool isDummy = use.role == sl::Role::Named && use.temp == 0;
     return isDummy ? use.temp : ztSHADER_RemapFunctionTemp(context, use.temp);
 }

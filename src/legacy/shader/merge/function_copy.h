@@ -31,6 +31,7 @@ struct CopyRules {
     bool movesConstants = false;
 };
 
+// What the copying of one function needs.
 struct CopyContext {
     ztSHADER* shader;
     const ztSHADER* library;

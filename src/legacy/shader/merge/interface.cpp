@@ -1,6 +1,6 @@
-// The records of an object are taken in their order: one that has a twin in the shader is that, and
-// any other is copied. Then the temps that belong to no function follow their records, and those
-// without a record get new numbers.
+// The records of an object are taken in their order: one that the shader has too, its twin, becomes
+// that, and any other is copied. Then the common temps, which belong to no function, follow their
+// records, and those without a record get new numbers.
 #include "legacy/shader/merge/interface.h"
 
 #include "legacy/shader/code/calls.h"
@@ -164,8 +164,9 @@ class Joiner {
 
     // ---- shared variables
 
+    // Whether each object has put variables of its own into the block. One without records of its
+    // variables is the same memory for all.
     static bool placesVariables(const auto*) { return false; }
-    // Without records of its variables it is the same memory for all.
     static bool placesVariables(const ztSTORAGE_BLOCK* block) {
         return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES &&
                block->description.firstMember != -1;
@@ -322,6 +323,7 @@ class Joiner {
 
     // ---- uniforms and variables
 
+    // Gives a copy the place in the shader's tree that its original has in the object's.
     template <class Record>
     static void hang(Members<Record> all, Record* copy, const Places& places, int16_t position) {
         copy->firstChild = copy->nextSibling = -1;
@@ -440,7 +442,7 @@ class Joiner {
     ztSHADER* to_;
     const ztSHADER* from_;
     ztLIB_LINK_MAP* map_;
-    Scratch<bool> isCommon_;  // by temp of the object
+    Scratch<bool> isCommon_;  // by temp of the object: it belongs to no function
     Places ioBlocks_, uniformBlocks_, storageBlocks_, attributes_, outputs_, uniforms_, variables_;
     const ztVARIABLE* movedVariable_ = nullptr;  // a shared one that lies elsewhere than it did
 };

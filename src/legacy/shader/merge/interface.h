@@ -1,4 +1,5 @@
-// One interface for all objects of a stage.
+// Merging joins the shaders of one stage that were compiled apart, its objects. Here their inputs,
+// outputs, uniforms, blocks and global variables become one interface.
 #pragma once
 
 #include "legacy/shader/merge/function_copy.h"

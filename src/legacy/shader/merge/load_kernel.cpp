@@ -29,6 +29,8 @@ ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     return ztSTATUS_OK;
 }
 
+// Ends the loaded kernel where its body ends: its entry part then belongs to no function, and so is
+// the main code. Of the other kernels only the bodies that it calls stay.
 void cutKernels(ztSHADER* shader, const ztKERNEL_FUNCTION* loaded) {
     for (ztKERNEL_FUNCTION* kernel : kernelsOf(shader)) {
         const std::span code = codeOf(shader, &kernel->function);

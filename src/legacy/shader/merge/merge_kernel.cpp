@@ -22,9 +22,12 @@ using namespace tzc;
 
 namespace {
 
+// The front end's temps for the addresses of the two memories, and how many from 0 on the entry
+// parts of kernels may work in.
 constexpr uint32_t kPrivateBaseTemp = 1;
 constexpr uint32_t kConstantBaseTemp = 4;
 constexpr uint32_t kFixedEntryTemps = 8;
+
 constexpr uint32_t kLeastAlignment = 8;
 constexpr uint32_t kMostAlignment = 128;  // that of a long16
 constexpr uint32_t kInheritedFlags = ztSHADER_FLAG_NEEDS_BUILTINS | ztSHADER_FLAG_NEEDS_INT64 |
@@ -180,8 +183,9 @@ class Merger {
         return ztUNIFORM_SetFormat(uniform, isAddress ? ztSL_INT8 : ztSL_UINT, isAddress);
     }
 
-    // Where the work item's private memory begins. The compiler knows a MUL of a number and an ADD
-    // of the address, and makes do with memory for those that run at a time.
+    // Where the work item's private memory begins: address + number * size. There is memory only
+    // for the items that run at a time, so TZC_MCPREPROC looks for this MUL and ADD, and wraps the
+    // number.
     ztSTATUS findPrivateMemory(sl::Emitter& code, sl::Source* base) {
         sl::Source address, size, offset;
         TZC_TRY(addBuiltinUniform("#private_address", ztUNIFORM_KIND_PRIVATE_ADDRESS, ztTYPE_UINT,
@@ -251,6 +255,7 @@ class Merger {
         return sl::reserveCode(merged_, instCount);
     }
 
+    // The input's code names the temps of the definer in place of its own.
     static void lead(Input& input, uint32_t temp, const Input& definer, uint32_t defined,
                      uint32_t count) {
         for (uint32_t i = 0; i < count && uint64_t{temp} + i < input.tempCount; ++i)
@@ -515,6 +520,7 @@ class Merger {
             const bool isBuiltin = original && isBuiltinKind(sl::kindOf(original));
             if (!original) continue;
             ztUNIFORM* own = nullptr;
+            // The first of a built-in kind serves all inputs.
             ztUNIFORM*& twin = isBuiltin ? builtinUniforms_[sl::kindOf(original)] : own;
             twins[i].isNew = !twin;
             if (!twin)

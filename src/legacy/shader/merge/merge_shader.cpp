@@ -76,8 +76,9 @@ class Resolver {
     }
 
     ztSTATUS _ztSHADER_ResolveExternFunctions(ztSHADER* shader, Shaders shaders) {
-        shader->instructionState = ztBUILD_NOTHING;
-        // One may come in as the callee of another, and nobody would look at it then.
+        shader->instructionState = ztBUILD_NOTHING;  // an open instruction is given up
+        // Complains of all that no shader defines, or several. Below, one that has come in as the
+        // callee of another is not looked at again.
         ztSHADER* definer;
         for (const ztFUNCTION* function : functionsOf(shader))
             if (function->flags & ztFUNCTION_FLAG_EXTERN)

@@ -5,7 +5,7 @@
 
 namespace tzc::cg {
 
-// Those that it has at all.
+// The components that the source has at all, whichever its swizzle reads.
 inline uint32_t _ztCG_GetOperandComponents(const ztLINKTREE* tree, const sl::Source& source) {
     const auto componentsOf = [](const auto* record) {
         return sl::firstComponents(record ? sl::typeInfoOf(record).components : 4);
@@ -25,7 +25,7 @@ inline uint32_t lastChannelOf(const Row& row) {
     return components >> sl::componentAt(coordinate.swizzle, W) & 1 ? W : Z;
 }
 
-// Slot 2 reads it.
+// Slot 2 reads that channel.
 inline ztSTATUS lastOfCoordinate(Row& row) {
     replicate(row.inst, 2, lastChannelOf(row));
     return ztSTATUS_OK;

@@ -20,10 +20,6 @@ template <uint32_t kRounding>
 bool roundsBy(const Site& at) {
     return at.inst->rounding == kRounding;
 }
-template <Predicate... kParts>
-bool some(const Site& at) {
-    return (kParts(at) || ...);
-}
 
 // clang-format off
 inline constexpr Predicate
@@ -51,6 +47,7 @@ inline constexpr Predicate
     _ztCG_IsIntToFloatConv        = every<_ztCG_IsFloatOrHalfTarget, no<fromFloat>>,
     _ztCG_IsRoundedIntToFloatConv = every<_ztCG_IsIntToFloatConv, _ztCG_HasRoundingMod>,
     _ztCG_IsFloatFormatConv       = every<hasIsaExtensions, _ztCG_HasExtendedInsts, _ztCG_IsFloatOrHalfTarget, fromFloat, changesFormat>,
+    // From half to float; the next is the other way.
     _ztCG_IsFloatToHalfConv       = every<_ztCG_SupportsES30, formatIs<ztSL_FLOAT>, sourceFormatIs<ztSL_FLOAT16>>,
     _ztCG_IsHalfConvert           = every<_ztCG_SupportsES30, formatIs<ztSL_FLOAT16>, _ztCG_IsFloatSource0>,
     cutsToHalf                    = every<_ztCG_IsHalfConvert, roundsBy<ztSL_ROUND_RTZ>>,
@@ -58,19 +55,19 @@ inline constexpr Predicate
 
     clampsIntegers = every<saturates, changesFormat, isLeftToPatterns>,
     _ztCG_IsSatIntClampBoth = every<clampsIntegers,
-        some<every<toShort, sourceFormatIs<ztSL_INT>>,
-             every<toChar, sourceFormatIs<ztSL_INT16, ztSL_INT>>>>,
+        any<every<toShort, sourceFormatIs<ztSL_INT>>,
+            every<toChar, sourceFormatIs<ztSL_INT16, ztSL_INT>>>>,
     _ztCG_IsSatIntClampHigh = every<clampsIntegers,
-        some<every<toChar, hasUnsignedSource>,
-             every<toShort, sourceFormatIs<ztSL_UINT16, ztSL_UINT>>,
-             every<formatIs<ztSL_INT>, sourceFormatIs<ztSL_UINT>>>>,
+        any<every<toChar, hasUnsignedSource>,
+            every<toShort, sourceFormatIs<ztSL_UINT16, ztSL_UINT>>,
+            every<formatIs<ztSL_INT>, sourceFormatIs<ztSL_UINT>>>>,
     _ztCG_IsSatIntClampLow = every<clampsIntegers,
         formatIs<ztSL_UINT8, ztSL_UINT16, ztSL_UINT>, fromSigned>,
 
     _ztCG_IsSatSignedToULong   = every<saturates, fromSigned, formatIs<ztSL_UINT64>>,
     _ztCG_IsSignedToLongConv   = every<toLong, fromSigned, no<_ztCG_IsSatSignedToULong>>,
     _ztCG_IsUnsignedToLongConv = every<toLong, hasUnsignedSource>,
-    _ztCG_IsLongToNarrowConv   = every<no<saturates>, fromLong, some<toChar, toShort, toInt>>,
+    _ztCG_IsLongToNarrowConv   = every<no<saturates>, fromLong, any<toChar, toShort, toInt>>,
     _ztCG_IsLongToLongConv     = every<no<saturates>, fromLong, toLong>,
 
     _ztCG_IsIntToIntConv = every<hasIsaExtensions, _ztCG_IsNonFloatTarget, no<fromFloat>,

@@ -34,6 +34,7 @@ inline bool _ztCG_IsInverseOfPrevCond(const Site& at) {
 
 // The McCondition that holds of b and a when this one holds of a and b.
 constexpr uint32_t withOperandsExchanged(uint32_t condition) {
+    // GT and LT, which are 1 and 2, take each other's place, and so do GE and LE.
     if (condition < MC_COND_GT || condition > MC_COND_LE) return condition;
     return condition & 1 ? condition + 1 : condition - 1;
 }
@@ -192,7 +193,7 @@ inline bool _ztCG_IsSignMulFloor(const Site& at) {
     return user.inst->opcode == ztSL_MUL && resultOf(user).isIndexRegister;
 }
 
-// The correction is long.
+// The correction that makes the quotient exact is long, so it must have room.
 inline bool _ztCG_IsIntDivByRcp(const Site& at) {
     constexpr uint32_t kShortShader = 200, kLargeStateArea = 1024;
     return every<supportsCL, _ztCG_IsSingleUse>(at) &&
