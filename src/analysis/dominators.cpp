@@ -64,6 +64,7 @@ uint32_t leaveBlock(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* userData) {
 }
 
 void findImmediateDominators(const Numbering& numbering, bool isPost) {
+    if (!numbering.count) return;  // nothing leads to the exit
     const uint32_t* order = numbering.order + numbering.left;
     const std::span links(numbering.links, numbering.count);
     links[0] = DominatorLink::root(0);
