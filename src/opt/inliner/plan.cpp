@@ -13,7 +13,8 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kForced = NUR_FUNCFLAG_INLINE | NUR_FUNCFLAG_FORCE_INLINE;  // must be inlined
-constexpr int64_t kMostInsts = 1 << 20;  // that a branch can reach
+// No program is as long, and to find that out later would take minutes.
+constexpr int64_t kMostInsts = 1 << 17;
 // Functions that call each other twice at every step double the code as often. Products of two
 // such numbers are still right.
 constexpr int64_t kMany = 1 << 30;
