@@ -226,7 +226,8 @@ TZC_API uint32_t ztSHADER_GoNURPass(const struct ztSHADER* shader);
 TZC_API uint32_t ztSHADER_DoPatch(const struct ztSHADER* shader);
 TZC_API uint32_t ztSHADER_DumpSource(const struct ztSHADER* shader);
 
-/* Changes the two load-balance values when the options ask for it, and returns whether. */
+/* Changes ztHINTS::vsOutputRate and vsOutputBatch, which balance the load of the vertex stage, when
+ * the options ask for it, and returns whether. */
 TZC_API uint32_t ztOPT_getLoadBalanceForShader(const struct ztSHADER* shader, int32_t* min,
                                                int32_t* max);
 

@@ -77,6 +77,7 @@ static int32_t scale(uint32_t percentage, int32_t value) {
     return static_cast<int32_t>(std::clamp<double>(product / 100.0, INT32_MIN, INT32_MAX));
 }
 
+/* The options give percentages of the two values for all shaders, or the values for one shader. */
 uint32_t ztOPT_getLoadBalanceForShader(const ztSHADER* shader, int32_t* min, int32_t* max) {
     const uint32_t* words = ztGetOptimizerOption();
     const uint32_t balanced = words[ztOPTION_LOAD_BALANCE_SHADER];

@@ -27,7 +27,8 @@ static bool addName(uint32_t* words, uint32_t list, uint32_t kind, const char* a
     return true;
 }
 
-/* "-Dname" or "-D name=value", as often as it occurs. */
+/* "-Dname" or "-D name=value", as often as it occurs. Of the settings that begin so, only -DUMP: is
+ * left out: -DEBUG:1 also defines EBUG:1, and -UPLOADUBO:1 undefines PLOADUBO:1. */
 static void readDefinitions(uint32_t* words, const char* text, const char* key, uint32_t kind) {
     const char* at = text;
     while ((at = std::strstr(at, key))) {

@@ -26,7 +26,8 @@ TZC_DECLARE_PASS(TZC_COMBSAMPLER);
 // Marks the functions that get a texture or an image as an argument: they must be inlined.
 TZC_DECLARE_PASS(TZC_MARKTEXFUNC);
 // Where a sampler was passed to a function as a value, its readers name the sampler itself again.
-// What they ask about it is answered by uniforms of the driver.
+// If they ask for the size, the levels or the samples of its texture, uniforms of the driver
+// answer.
 TZC_DECLARE_PASS(TZC_VINSTCONV);
 // Arrays that hold constants alone become uniforms with a value.
 TZC_DECLARE_PASS(TZC_TABLES);
@@ -85,5 +86,5 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding: what runs for one thread at a time is written once for
 // each, values of 16 bits get the types by which the chip moves them, and instructions the marks
-// that some chips want.
+// that some chips want, at the ends of blocks and on accesses to memory.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

@@ -30,6 +30,8 @@ bool holdsPair(const NUR_Symbol* pair, const NUR_Symbol* other) {
     if (pair->imageId != other->imageId || !holds(pair->imageIndex, other->imageIndex))
         return false;
     if (other->samplerId == NUR_NONE) return true;
+    // Two arrays have a slot for each texture with each sampler: first all textures with the first
+    // sampler. So those of fewer textures with any sampler do not lie side by side.
     const bool isInOnePiece =
         other->samplerIndex != NUR_ELEMENT_BY_REGISTER || pair->imageIndex == other->imageIndex;
     return pair->samplerId == other->samplerId && isInOnePiece &&

@@ -15,14 +15,15 @@ struct TZC_PEPGEN_PASS_DATA {
 
 // TZC_SEPPOST and TZC_KEPGEN get the profile itself, or null.
 
-// Lays out the inputs and outputs of a stage that no linker has laid out.
+// Gives the inputs and outputs of a stage their indices, and offsets where they lie in memory, if
+// no linker has done so.
 TZC_DECLARE_PASS(TZC_IOLAYOUT);
 // Makes one variable of those that share a location.
 TZC_DECLARE_PASS(TZC_IOPACK);
 // Writes the profile of a stage: all that a driver must know.
 TZC_DECLARE_PASS(TZC_SEPGEN);
 // Prints what the options ask for, and if a driver wants it, adds the code that drops fragments
-// whose colour is all but zero.
+// whose colour is almost zero.
 TZC_DECLARE_PASS(TZC_SEPPOST);
 // Completes the profile of a kernel: its properties, its memory, and where each argument goes.
 TZC_DECLARE_PASS(TZC_KEPGEN);

@@ -281,7 +281,8 @@ inline TZC_UNI_LIST_NODE* tzcULIterator_Last(const TZC_UL_ITERATOR* it) {
 namespace tzc {
 
 // A list as a range of `Record*`. The next link is read only when the loop moves on: the body may
-// remove its record from the list, or insert after it, but not free it.
+// remove its record from the list, or insert after it, but not free it. Over a circular list the
+// loop must end itself.
 template <class Record, class Node, bool kHeldByDataNode>
 class ListRange {
   public:

@@ -48,9 +48,11 @@ TZC_API uint32_t NUR_Shader_AdjustWorkGroupSize(NUR_Shader* shader, const TZC_HW
 TZC_API NUR_Inst* NUR_Inst_FindCallParamInst(const NUR_Function* calledFunction, NUR_Inst* start,
                                              uint32_t backward, const NUR_Symbol* parameter,
                                              NUR_Operand** outOperand);
-/* Redirects the moves around a call from the parameters' registers to others. `map` leads from a
- * register's symbol to its image: with useMap the moves name the register and get the image,
- * without it they name the image and get the called function's register. `beforeCall` and
+/* Redirects the moves around a call from the parameters' registers to others: when the call is
+ * inlined, to the caller's copies of them. The parameters are those of `paramFunction`, which may
+ * be another than the called function, and the moves lie in `lookupFunction`, the caller. `map`
+ * leads from a register's symbol to its image: with useMap the moves name the register and get the
+ * image, without it they name the image and get the called function's register. `beforeCall` and
  * `afterCall` may be null: nothing is searched on that side. */
 TZC_API TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader* shader, NUR_Function* calledFunction,
                                                    NUR_Function* paramFunction,

@@ -15,7 +15,7 @@ using namespace tzc;
 // as hash, neighbours share a cache line. An output's register, unlike an operand, is used by
 // several instructions.
 uint32_t _tzcDU_UsageHash(const TZC_DU_USAGE* usage) {
-    const uint64_t operand = usage->outputReg;
+    const uint64_t operand = usage->outputReg;  // or the operand, which shares its place
     if (operand > UINT32_MAX) [[likely]]
         return static_cast<uint32_t>(operand / alignof(NUR_Operand));
     return hashWords(reinterpret_cast<uintptr_t>(usage->inst), operand);
@@ -166,8 +166,8 @@ TZC_ERR _tzcDU_LinkUsage(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex
 
 // ---- what leaves the shader
 
-// Whether `inst` takes the output that the definition writes. A definition that reaches neither an
-// EMIT nor the end of the shader loses its output flag.
+// Whether `inst` takes the output that the definition writes. Asked about the end of the shader, it
+// also clears the output flag of a definition that reaches neither that nor an EMIT.
 uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, std::span<const uint32_t> reaching,
                                 uint32_t index, const NUR_Inst* inst) {
     TZC_DU_DEF* def = defAt(du, index);

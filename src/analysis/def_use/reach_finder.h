@@ -29,8 +29,8 @@ class ReachFinder {
     ReachFinder(const TZC_DU_INFO* du, const FoundCode& code, const ShaderFlow& flow, TZC_MM* mm);
     TZC_ERR build();
 
-    // The finder moves through all stretches in the order of their numbers, and there past each
-    // instruction.
+    // The finder moves through all stretches of straight code in the order of their numbers, and
+    // there past each instruction.
     void enter(uint32_t stretch) { stretch_ = stretch; }
     void pass(const NUR_Inst* inst) { writes_.pass(inst); }
     // Appends the definitions that reach this place, channel by channel, of each the highest index

@@ -109,7 +109,7 @@ ztSTATUS ztBuildCLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char**
                        {takesNurClLibrary(shader)}, nullptr, source);
 }
 
-// One text serves the chips of all four levels.
+// One text serves all of these chips.
 char* ztBuildTexFormatConvertLibSource() {
     constexpr uint32_t kLevels[] = {TZC_HW_FULL_LINKER, TZC_HW_TORVE1_SINGLE_PIPE,
                                     TZC_HW_UNIFORM_BLOCKS, TZC_HW_TORVE0};

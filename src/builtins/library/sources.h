@@ -19,7 +19,8 @@
 // The caller frees all texts with ztoOS_Free.
 extern "C" {
 
-// ztLIB_GLSL or ztLIB_BLEND_EQUATION; "library unavailable" when nobody could compile it.
+// ztLIB_GLSL or ztLIB_BLEND_EQUATION; any other type gives only what every library begins with.
+// "Library unavailable" when nobody could compile it.
 ztSTATUS ztBuildGLSLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char** source);
 ztSTATUS ztBuildCLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char** source);
 // Null for a chip that has none, and without memory.

@@ -30,6 +30,7 @@ bool readsAlpha(const ztSHADER* shader, const ztOUTPUT* color) {
 void removeAlphaWrites(ztSHADER* shader, const ztOUTPUT* color) {
     const auto writesAlphaAlone = [&](const ztSL_INSTRUCTION& inst) {
         const sl::Target target = sl::targetOf(inst);
+        // A texture modifier writes nothing itself: its load decides.
         return sl::hasFlag(inst, sl::kTextureModifier) ||
                (sl::roleOf(inst) == sl::Role::Written && !sl::hasFlag(inst, sl::kSideEffect) &&
                 !target.isIndexed() && target.number() + target.offset() == color->tempIndex &&

@@ -16,13 +16,13 @@ ztSTATUS _ztSHADER_ReserveMainEnd(ztSHADER* shader, uint32_t* end);
 // What the emitter writes from now on runs last, also after an early return. It must hold nothing
 // yet, since indices may change. Gives the index of main's end.
 uint32_t _ztSHADER_InsertAtMainEnd(tzc::sl::Emitter& code, ztSHADER* shader);
-// Or it runs first, and once, also when main begins with a loop.
+// What the emitter writes from now on runs first, and once, also when main begins with a loop.
 void _ztSHADER_InsertAtMainStart(tzc::sl::Emitter& code, const ztSHADER* shader);
 
 // Jumps to the index come to the NOPs; a function that starts there does not take them in.
 ztSTATUS _ztSHADER_InsertNOPsAt(ztSHADER* shader, uint32_t index, uint32_t count);
 
-// An id that no label of a front end has, and no instruction for its index.
+// An id for a new label, which no label of a front end has, and no index of an instruction is.
 uint32_t _ztSHADER_NewPatchLabel(tzc::sl::Emitter& code, ztSHADER* shader);
 
 // All code reads the temps from `temp` on in place of the attribute; what waits in an emitter does

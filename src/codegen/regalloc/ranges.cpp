@@ -41,6 +41,7 @@ static void addBubble(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, TZC_
     const uint64_t load = function->at(lr->end).nextLoadUse;
     const uint64_t bubble = uint64_t{lr->end} + ctx->options.bubble;
     const bool isWide = ctx->options.opts & TZC_RA_OPT_WIDE_BUBBLES;
+    // Should registers run out, the next attempt does without wide ones.
     ctx->haveBubblesGrown |= isWide && load != bubble;
     const uint64_t limit = isWide ? std::max(load, bubble) : std::min(load, bubble);
     lr->end = static_cast<uint32_t>(std::min<uint64_t>(limit, function->lastPoint()));
@@ -100,6 +101,7 @@ TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     return TZC_OK;
 }
 
+// When registers run out, a range may take the place of a lighter one, which goes to memory.
 void tzcRA_ComputeLRWeights(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     forEachSpan(ctx, function, [](const TZC_RA_SPAN&, TZC_RA_LR* lr) {
         lr->weight = static_cast<float>(lr->end - lr->start) / static_cast<float>(lr->linkCount);

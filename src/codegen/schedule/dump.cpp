@@ -67,7 +67,8 @@ void _tzcIS_DumpEdge(const TZC_IS_CONTEXT* ctx, uint32_t id) {
     say(ctx->dumper, "conflict type: ");
     if (edge.producer) say(ctx->dumper, " %s_SET_TO", kProducers[edge.producer]);
     if (edge.rewritten) say(ctx->dumper, "_DEST_%s", nameOf(edge.rewritten));
-    for (uint32_t slot = 0; slot + 1 < NUR_MAX_SOURCES; ++slot) {
+    constexpr uint32_t kNamedSources = 4;  // the dump leaves out the fifth
+    for (uint32_t slot = 0; slot < kNamedSources; ++slot) {
         const uint32_t channels = edge.read >> NUR_CHANNEL_COUNT * slot & NUR_ENABLE_XYZW;
         if (channels) say(ctx->dumper, "_SRC%d_%s", slot, nameOf(channels));
     }

@@ -130,7 +130,7 @@ void traceBlock(const TZC_IS_CONTEXT* ctx, uint32_t bit, const char* what) {
 }
 
 // Puts the block's instructions into the order that was found. They only change places within the
-// block, so all analyses hold as they did.
+// block, so the control flow stays, and before register allocation def-use holds too.
 void relink(const TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
     TZC_BASIC_BLOCK* block = ctx->block;
     TZC_BI_LIST* list = &functionOf(block)->insts;
@@ -254,7 +254,8 @@ TZC_ERR TZC_IS_Perform(TZC_PASS_WORKER* worker) {
         for (NUR_Function* function : functionsOf(shader))
             TZC_TRY(scheduleFunction(&ctx, function));
         NUR_Shader_RenumberInstIds(shader);
-        // Once registers are allocated, only those keep the order of instructions.
+        // Once registers are allocated, the order keeps to them alone, and no more to the virtual
+        // registers that def-use speaks of.
         if (ctx.options->instance) report(worker, TZC_PASS_SPOILS_DEF_USE);
     }
     if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling ends for shader(%d)\n", shader->id);

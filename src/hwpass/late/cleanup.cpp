@@ -1,6 +1,6 @@
 // The last changes before machine code is written. Values of 16 bits get the types by which the
 // chip moves and converts them, what runs for one thread at a time is written once for each, and
-// instructions get the marks that some chips want.
+// instructions get the marks that some chips want, at the ends of blocks and on accesses to memory.
 #include "analysis/cfg.h"
 #include "hwpass/edit.h"
 #include "hwpass/late/resource_ops.h"

@@ -121,8 +121,8 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
 
 }  // namespace
 
-// The driver fills uniforms with a texture's size and levels, its companions, once for each
-// binding. Of several variables with one binding, all use those of the longest array.
+// The driver fills a uniform with the size of an image, its companion, once for each binding. Of
+// several variables with one binding, all use that of the longest array.
 NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
     if (!isImage(image) || image->binding < 0) return image;
     NUR_Symbol* owner = nullptr;

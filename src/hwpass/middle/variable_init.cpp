@@ -135,8 +135,8 @@ TZC_ERR _tzcHWP_PrependInitMov(NUR_Symbol* reg, const Start& start) {
 
 // ---- gl_PointSize
 //
-// A vertex shader that never writes it gets its 1 from TZC_POINTSIZE, on the chips that need one,
-// and from a flag the link knows of it. A geometry shader gets the 1 here.
+// A vertex shader that never writes it gets its 1 from TZC_POINTSIZE, on the chips that need one.
+// NUR_SYMFLAG_UNDEFINED tells the link of it. A geometry shader gets the 1 here.
 
 NUR_Symbol* pointSizeOf(const NUR_Shader* shader) {
     if (shader->kind != NUR_SHADER_VERTEX && shader->kind != NUR_SHADER_GEOMETRY) return nullptr;

@@ -23,6 +23,7 @@ constexpr auto kComponentsRead = [] {
 template <class Word>
 TempUse useOf(const Word& word, uint32_t indexReg, Place place, Role role, uint8_t components) {
     const bool isIndexed = word.indexMode != ztSL_NOT_INDEXED;
+    // Without an index, the field of the index register holds the rest of the offset.
     const uint32_t lowOffset = word.index >> ztSL_NUMBER_BITS & ztSL_LOW_OFFSET_MASK;
     return {word.index & ztSL_NUMBER_MASK,
             place,

@@ -24,7 +24,7 @@ enum class Place : uint8_t {
 struct TempUse {
     uint32_t temp;  // as the operand numbers it, without its offset
     Place place;
-    Role role;           // Read, but for the target and the index register of a named one
+    Role role;           // Read, but for the target, and the index register of a Role::Named one
     uint8_t components;  // that are read or written
     bool isIndexed;      // by a register: any temp of its variable's range may be meant
     uint32_t offset;     // constant

@@ -110,7 +110,7 @@ tzc::IoOrder tzcLNK_SortIoByRegister(const TZC_IO_MAPPING_TABLE& table);
 uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABLE& table,
                                    const TZC_HW_IO_LINK* links, uint32_t slotCount);
 // For so many primitives, of `vertices` each. With `isTight` a thread group may have fewer threads
-// than the budget allows.
+// than the budget allows. `extra` vertices are held by the next stage while it works.
 tzc::VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint32_t budget,
                                            uint32_t maxWindow, uint32_t primitives, bool isTight,
                                            uint32_t bytesPerVertex, uint32_t extra);

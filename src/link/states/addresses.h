@@ -1,7 +1,11 @@
-// The numbers of the chip's states that run shaders. Where one ends in "V2" it takes the place of
-// the other on chips with TZC_HW_INST_STATES_V2 or TZC_HW_VARYING_STATES_V2. An "END" is the last
-// instruction of the main function and a "LIMIT" the one behind it. The units are called VS
-// (vertex), HS and DS (tessellation control and evaluation), GS (geometry) and PS (fragment).
+// The numbers of the chip's states that run shaders. Those that end in "V2" are for chips with
+// TZC_HW_INST_STATES_V2 or TZC_HW_VARYING_STATES_V2; if there is one of the same name without it,
+// they take its place. The units are called VS (vertex), HS and DS (tessellation control and
+// evaluation), GS (geometry) and PS (fragment).
+//
+// "START" is where the code begins and "END" the last instruction of the main function. Some chips
+// take a "LIMIT" instead, the one behind it, or START and END as one "RANGE". "LAST_INST" is the
+// last instruction of all functions. "SMALL" states are for chips with a small area for code.
 #pragma once
 
 #include <cstdint>

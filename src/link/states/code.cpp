@@ -10,7 +10,8 @@ namespace {
 constexpr uint32_t kMaxCommandWords = 1024;
 
 // Chips say in one of three ways where code begins and ends: by `range`, by `start` and `end`, or
-// in a small area by `smallStart` and `smallLimit`.
+// in a small area by `smallStart` and `smallLimit`. Those with TZC_HW_INST_STATES_V2 have `limitV2`
+// in place of `end` for code in memory.
 struct CodeStates {
     const Unit& unit;
     HwState start, end, limitV2;

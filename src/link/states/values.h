@@ -25,6 +25,7 @@ enum CodeFlushV2 : uint32_t {
 
 // Bits of STATE_CONTROL, and of STATE_CONTROL_V2 where they lie elsewhere.
 inline constexpr uint32_t kControlSelectsFragment = 0x11;
+// Always set on chips with TZC_HW_CTRL_FLAG_A.
 inline constexpr uint32_t kControlFlagA = 0x1000, kControlFlagAV2 = 0x2;
 inline constexpr uint32_t kControlDual16 = 1u << 29, kControlDual16V2 = 0x4;
 inline constexpr uint32_t kControlReadsTargetV2 = 1u << 10;
@@ -68,7 +69,7 @@ constexpr uint64_t reuseWindowFor(uint64_t vertexCount) {
 
 inline constexpr uint32_t kVertexBufferBytes = 32 * 1024;
 
-// ztHINTS::vsOutputRate is this by the room that the outputs leave, in tens.
+// ztHINTS::vsOutputRate: this, divided by the room that the outputs leave, then by 10, rounded up.
 inline constexpr uint32_t kOutputRateScale = 20480;
 // ztHINTS::vsOutputBatch: how often the buffer has room for the outputs of all threads.
 constexpr uint32_t outputBatchFor(uint32_t threadCount, uint32_t slotsPerVertex) {

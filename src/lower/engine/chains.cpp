@@ -17,7 +17,7 @@ class Spelling {
   public:
     Spelling(NUR_Inst* first, NUR_Inst* matched) : first_(first), matched_(matched) {}
 
-    // Whether the pattern is one of those.
+    // Whether the new instructions only spell out the matched one.
     bool isPlain() {
         if (!isPlain(matched_)) return false;
         uint32_t written = 0;

@@ -199,6 +199,7 @@ TZC_ERR rewriteSymbol(NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand) 
     const bool isDone = symbol->kind == NUR_SYM_VIRREG && !operand->indexWord;
     if (isDone || symbol->flags & NUR_SYMFLAG_NO_VIRREG) return TZC_OK;
 
+    // A symbol with a redirectId has been flattened: that is its first leaf.
     if (symbol->redirectId != NUR_NONE && symbol->kind == NUR_SYM_UNIFORM) {
         if (!isIndexed || !UniformLeaves(shader, operand->typeId).countsValues()) {
             return pointAtUniformLeaf(shader, operand);

@@ -365,25 +365,27 @@ constexpr TZC_PATTERN kProjectiveShadow[] = {
       emit(NUR_OP_ADD, t3(asFloat), o4, t2(readWhole)).only(NUR_ENABLE_XYZW),
       emit(NUR_OP_ADD, t4(asFloat), o5, t2(readWhole)).only(NUR_ENABLE_XYZW),
       emit(NUR_OP_TEXLD_G_PCF, o1, o2(readX), t2(readWhole), t3, t4)}},
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o5)
+    // A reference value in its own place has gone to the coordinate by now. What a gather still has
+    // stands where others have the channel, and is a reference value too.
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4)
           .when(chipHas<TZC_HW_FULL_LINKER>, modifiersAre<NUR_TEXLDFLAG_GATHER>)},
+     {PROJECT_INTO_T2,
+      PROJECT_REFERENCE(o4),
+      SATURATE_REFERENCE,
+      emit(NUR_OP_TEXLD_PCF, o1, o2(readX), t2(readWhole), t2)}},
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4, o5)
+          .when(chipHas<TZC_HW_FULL_LINKER>, modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_LOD>)},
      {PROJECT_INTO_T2,
       PROJECT_REFERENCE(o5),
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_PCF, o1, o2(readX), t2(readWhole), t2)}},
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o5, o6)
-          .when(chipHas<TZC_HW_FULL_LINKER>, modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_LOD>)},
-     {PROJECT_INTO_T2,
-      PROJECT_REFERENCE(o6),
-      SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), t2(readWhole), o5, t2)}},
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o5, o6)
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), t2(readWhole), o4, t2)}},
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4, o5)
           .when(chipHas<TZC_HW_FULL_LINKER>,
                 modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_BIAS>)},
      {PROJECT_INTO_T2,
-      PROJECT_REFERENCE(o6),
+      PROJECT_REFERENCE(o5),
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(readX), t2(readWhole), o5, t2)}},
+      emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(readX), t2(readWhole), o4, t2)}},
 };
 
 // Which level would be read

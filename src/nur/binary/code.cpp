@@ -142,7 +142,7 @@ void describe(Io& io, RecordOf<Io, NUR_PhiOperandArray>& array) {
 
 void describeNew(Saver& io, const NUR_PhiOperandArray* array) {
     const uint32_t count = array ? array->count : 0;
-    io.reserve(16 + 24 * uint64_t{count});
+    io.reserve(16 + 24 * uint64_t{count});  // the bytes of the records in memory
     io.words(count);
     if (array) describe(io, *array);
 }

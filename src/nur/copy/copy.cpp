@@ -39,6 +39,7 @@ class WordCopier {
         bytes(&elements, sizeof elements);
         note(copyElements(mm_, elements, count));
     }
+    // As it is: only files have it scrambled.
     void scrambled(uint32_t& size, uint8_t*& text) { counted(size, text); }
     void idList(NUR_IdList& list) {
         bytes(&list, sizeof list);
@@ -76,7 +77,8 @@ TZC_ERR fixupEntry(NUR_CopyContext* context, void* entry) {
     return fixup(context, static_cast<Entry*>(entry));
 }
 
-// ---- the records of symbols. Each symbol still has the payload of the source's.
+// ---- the records of symbols. Each symbol still has the record of the source's, until
+// NUR_Shader_RegisterSymbol gives it a new one.
 
 TZC_ERR copyUniform(NUR_CopyContext* context, NUR_Symbol* symbol) {
     const NUR_Uniform* source = symbol->uniform;

@@ -14,7 +14,7 @@ namespace {
 struct Index {
     uint32_t kind = NUR_GENKIND_IMMEDIATE;
     uint32_t value = 0;
-    uint32_t sub = 0;
+    uint32_t sub = 0;  // the column of a matrix
 };
 
 // A constant or a symbol; both are null when there is no such thing.

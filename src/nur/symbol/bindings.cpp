@@ -52,7 +52,7 @@ uint32_t NUR_ResType_GetBlockAddrUniformKind(uint32_t descriptorType) {
         case TZC_DESCRIPTOR_STORAGE_BUFFER_DYNAMIC:
             return NUR_UNIFORM_STORAGE_BLOCK_ADDR;
         default:
-            return 0;
+            return NUR_UNIFORM_PLAIN;  // images and samplers, which have no address
     }
 }
 

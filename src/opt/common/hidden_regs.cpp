@@ -69,7 +69,7 @@ TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
 
 TZC_ERR HiddenRegs::find(NUR_Shader* shader, TZC_DU_INFO* du) {
     if (du && du->seesAllRegs) {
-        assert(find(shader) || !hasAny_);
+        assert(find(shader) || !hasAny_);  // debug builds look all the same
         return TZC_OK;
     }
     TZC_TRY(find(shader));

@@ -17,10 +17,10 @@ class HiddenRegs {
   public:
     explicit HiddenRegs(TZC_MM* mm) : kinds_(mm) {}
 
-    // Registers made later are not hidden.
+    // Looks through the whole shader. A register that is made later counts as not hidden.
     TZC_ERR find(NUR_Shader* shader);
-    // The same where `du` is kept up, or null. Passes that keep it up add no hidden accesses, so a
-    // look that has found none is good until the definitions are built anew.
+    // The same, but when `du` notes that an earlier look has found none, it does not look again:
+    // passes that keep `du` up add no hidden accesses. `du` may be null.
     TZC_ERR find(NUR_Shader* shader, TZC_DU_INFO* du);
 
     bool hasAny() const { return hasAny_; }

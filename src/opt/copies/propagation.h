@@ -41,9 +41,10 @@ struct TZC_CPP {
     bool isDefUseSpoiled = false;
 
     Vector<Verdict> verdicts;  // by instruction id
-    Vector<uint32_t> visits;   // by global block id: the last search that came by
-    uint32_t search = 0;
-    Vector<const TZC_BASIC_BLOCK*> pending;  // of that search
+    // The search for the blocks that may run between a move and its reader.
+    uint32_t search = 0;                     // its number
+    Vector<uint32_t> visits;                 // by global block id: the last search that came by
+    Vector<const TZC_BASIC_BLOCK*> pending;  // blocks that it has yet to look at
     // Filled anew for each move.
     Vector<NUR_Inst*> defs;
     Vector<Use> uses;

@@ -1,8 +1,8 @@
-// A copy can have parameters of its own only when each value that goes in is written right before
-// the call and each one that comes out is read right behind it. The optimiser may have done away
-// with such moves, as when one call's result is the next one's argument; the copies then go on
-// sharing the register, as the calls did. So they do when a function below the callee names it, as
-// those of a legacy kernel may name its arguments.
+// The copy of an inlined function can have parameters of its own only when each value that goes in
+// is written right before the call and each one that comes out is read right behind it. The
+// optimiser may have done away with such moves, as when one call's result is the next one's
+// argument; the copies then go on sharing the register, as the calls did. So they do when a
+// function below the callee names it, as those of a legacy kernel may name its arguments.
 #include <algorithm>
 
 #include "nur/symbol/reg_symbol.h"

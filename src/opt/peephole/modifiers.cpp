@@ -192,6 +192,7 @@ bool canReadModified(const TZC_PH_CONTEXT& context, NUR_Inst* inst, Use use,
         return refuse(context, "prevented by its use instruction:\n", use.inst,
                       "because the enable is not covered\n");
     }
+    // This message alone is traced with those of the MAD merges.
     if (isModifiedOrShifted(use.operand))
         return context.trace.refuse(kTraceMad, "not processed because its usage in:\n", use.inst,
                                     "has modifier:\n");

@@ -372,8 +372,8 @@ TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_
     return TZC_OK;
 }
 
-// Marks the registers that vision instructions write: what has this mark is packed with nothing
-// else. Notes what may be read by an index.
+// Marks the registers that vision instructions write with NUR_SYMFLAG_UNDEFINED, which here means
+// that they are packed with nothing else. Notes what may be read by an index.
 TZC_ERR TZC_VEC_Prepare(TZC_VEC& vec) {
     for (NUR_Inst* inst : AllInsts(vec.shader)) {
         if (isVision(inst) && inst->dest->kind == NUR_OPND_SYMBOL)

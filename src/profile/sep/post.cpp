@@ -1,5 +1,5 @@
 // The last pass. On request it puts two instructions behind the main function of a fragment shader
-// that drop a fragment whose colour is all but zero. They do not run until the driver moves the end
+// that drop a fragment whose colour is almost zero. They do not run until the driver moves the end
 // of the code over them. Then it prints what the options ask for.
 #include "codegen/mcode/inst.h"
 #include "nur/dump/trace.h"

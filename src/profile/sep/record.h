@@ -93,7 +93,7 @@ TZC_ERR giveData(Entry& entry, uint32_t word) {
 }
 
 // Puts instructions before the one at `pc`. Jumps to `firstMoved` and further go with their
-// targets.
+// targets, also those of the new instructions.
 TZC_ERR insertCode(const ztHW_CAPS& caps, std::span<const TZC_MC_INST> added, uint32_t pc,
                    uint32_t firstMoved, Sep* sep);
 

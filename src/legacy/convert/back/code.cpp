@@ -16,7 +16,7 @@ struct Body {
     uint32_t start, end;
 };
 
-// A jump or a call, and the label or the function that it goes to.
+// A jump or a call, and the label or the function that it goes to; the Layout for the end of main.
 struct Transfer {
     uint32_t index;
     const void* place;

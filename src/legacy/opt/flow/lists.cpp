@@ -25,8 +25,10 @@ class ListBuilder {
                     TZC_TRY(forEachOrigin(
                         value, [&](uint32_t origin) { return addRead(code, read, origin); }));
             for (const Value& value : valuesOf(optimizer_, code))
-                TZC_TRY(forEachOrigin(value.isGone ? kNotRead : value.replaced,
-                                      [&](uint32_t origin) { return addReplaced(code, origin); }));
+                if (!value.isGone)
+                    TZC_TRY(forEachOrigin(value.replaced, [&](uint32_t origin) {
+                        return addReplaced(code, origin);
+                    }));
             if (hasFlag(code->instruction, kWritesMemory))
                 TZC_TRY(ztOpt_AddIndexToList(optimizer_, &lists_[id].users, ztOPT_OUTPUT));
         }

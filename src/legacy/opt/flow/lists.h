@@ -8,8 +8,8 @@
 struct ztOPTIMIZER_CODE_NODE {
     const ztOPT_CODE* code;
     ztOPT_LIST users;
-    ztOPT_LIST dependencies0;  // and what a call or an emit reads
-    ztOPT_LIST dependencies1;  // and the stored value and the index of the target
+    ztOPT_LIST dependencies0;  // who wrote source 0, and what a call or an emit reads
+    ztOPT_LIST dependencies1;  // who wrote source 1, the stored value and the target's index
     ztOPT_LIST prevDefinitions;
     ztOPT_LIST nextDefinitions;
 };

@@ -217,8 +217,9 @@ ztSTATUS ztSHADER_ReallocateKernelFunctions(ztSHADER* shader, uint32_t size) {
 
 ztSTATUS ztSHADER_BeginKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
     if (!shader || !kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(begin(shader, &kernel->function));
     shader->currentKernelFunction = kernel;
-    return begin(shader, &kernel->function);
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztKERNEL_FUNCTION_SetCodeEnd(ztKERNEL_FUNCTION* kernel) {
