@@ -78,10 +78,10 @@ bool _tzcCGC_IsSmallIntOperand(const NUR_Operand* operand) {
 }
 
 // The chip has no move of halves: it converts them to themselves, or moves their bits.
-TZC_ERR moveHalf(NUR_Inst* inst) {
+TZC_ERR moveHalf(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     NUR_Operand* source = inst->src[0];
-    const NUR_BuiltinTypeInfo& destType = typeInfo(inst->dest);
-    if (destType.componentTypeId == NUR_TYPE_HALF) {
+    const bool isToHalf = typeInfo(inst->dest).componentTypeId == NUR_TYPE_HALF;
+    if (isToHalf && tzcHW_HasFeature(hw, TZC_HW_EXTENDED_INSTS)) {
         NUR_Operand* code;
         TZC_TRY(NUR_Function_NewOperand(functionOf(inst), &code));
         NUR_Operand_SetImmediateUint(code, MC_TYPE_F16);
@@ -90,10 +90,11 @@ TZC_ERR moveHalf(NUR_Inst* inst) {
         inst->opcode = NUR_OP_CONV;
         return TZC_OK;
     }
-    const bool isUnsigned = destType.flags & (NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
     if (source->kind == NUR_OPND_IMMEDIATE) {
         source->immediate = NUR_ConvFloat32ToFloat16(source->immediateFloat);
     }
+    if (isToHalf) setComponentType(inst->dest, NUR_TYPE_USHORT);
+    const bool isUnsigned = typeInfo(inst->dest).flags & (NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
     setComponentType(source, isUnsigned ? NUR_TYPE_USHORT : NUR_TYPE_SHORT);
     return TZC_OK;
 }
@@ -106,12 +107,12 @@ void widenAttribute(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* value
     setComponentType(inst->dest, isHalf ? NUR_TYPE_FLOAT : NUR_TYPE_UINT);
 }
 
-TZC_ERR retype(const NUR_Shader* shader, NUR_Inst* inst) {
+TZC_ERR retype(const NUR_Shader* shader, NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     if (shader->dual16Mode && (inst->opcode == NUR_OP_CONV || inst->opcode == NUR_OP_I2I)) {
         narrowConversion(inst);
     }
     if (inst->opcode == NUR_OP_MOV && _tzcCGC_IsHalfFloatOperand(shader, inst, inst->src[0])) {
-        return moveHalf(inst);
+        return moveHalf(inst, hw);
     }
     if (inst->opcode == NUR_OP_STORE_ATTR || inst->opcode == NUR_OP_ATTR_ST) {
         widenAttribute(shader, inst, sourceAt(inst, 2));
@@ -198,7 +199,7 @@ TZC_ERR TZC_CGCLEANUP_Perform(TZC_PASS_WORKER* worker) {
     // Tells the driver what is done with each sampler and image.
     if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(recordResourceOps(shader, hw, worker->mm));
     for (NUR_Inst* inst : AllInsts(shader)) {
-        TZC_TRY(retype(shader, inst));
+        TZC_TRY(retype(shader, inst, hw));
         if (!shader->dual16Mode || inst->threadMode != NUR_THREAD_T0T1) continue;
         TZC_TRY(_tzcCGC_SplitSingleTInst(shader, inst));
         report(worker, TZC_PASS_SPOILS_DEF_USE);

@@ -4,6 +4,7 @@
 // docs/lowering.md explains the words of the tables.
 #include "lower/patterns/long.h"
 #include "lower/patterns/packed.h"
+#include "tzc/nur/shader.h"
 
 namespace tzc {
 
@@ -256,6 +257,19 @@ void toSignedLowPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* opera
 constexpr uint32_t kHalfSign = 0x8000, kHalfSize = 0x7fff, kHalfExponent = 0x7c00,
                    kLeastNormalHalf = 0x0400, kHalfNan = 0x7e00;
 constexpr uint32_t kFloatSign = 0x80000000, kFloatExponent = 0x7f800000;
+
+// Reads a half as its bits. A constant one has been kept as a float so far.
+void asHalfBits(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    const auto bitsOf = [](float value) -> uint32_t { return NUR_ConvFloat32ToFloat16(value); };
+    if (isImmediate(operand)) operand->immediate = bitsOf(operand->immediateFloat);
+    _tzcLOWER_SetComponentType(operand, NUR_TYPE_UINT);
+    if (operand->kind != NUR_OPND_CONST) return;
+    NUR_Const bits = *constantAt(context->shader, operand->constId);
+    for (uint32_t& word : bits.value.u32) word = bitsOf(std::bit_cast<float>(word));
+    succeeds(context, NUR_Shader_AddConstant(context->shader, operand->typeId, &bits.value,
+                                             &operand->constId));
+}
+
 // A half's exponent and mantissa, shifted by this, lie where a float has its own, and its exponent
 // lacks the difference between the biases.
 constexpr uint32_t kMantissaShift = 13, kBiasDifference = 0x38000000;
@@ -448,7 +462,7 @@ constexpr TZC_PATTERN kConvert[] = {
     // From a half to a float, by the bits: t2 is the float of a normal number, and t3 that of a
     // denormal one.
     {{match(NUR_OP_CONVERT, o1, o2).when(isHalfToFloatByBits)},
-     {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<kHalfSize>),
+     {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asHalfBits), kUint<kHalfSize>),
       emit(NUR_OP_LSHIFT, t2(onDest<asUint>), t1, kUint<kMantissaShift>),
       emit(NUR_OP_ADD, t2(onDest<asUint>), t2, kUint<kBiasDifference>),
       emit(NUR_OP_I2F, t3(typeAsFloats), t1),
@@ -458,7 +472,7 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_OR_BITWISE, t5(onDest<asUint>), t2, kUint<kFloatExponent>),
       emit(NUR_OP_COMPARE, NUR_COND_GE, t4(asBool), t1, kUint<kHalfExponent>),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, t5, t2),
-      emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<kHalfSign>),
+      emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asHalfBits), kUint<kHalfSign>),
       emit(NUR_OP_LSHIFT, t1(onDest<asUint>), t1, kUint<16>),
       emit(NUR_OP_OR_BITWISE, o1(onDest<asUint>), t2, t1)}},
     // And back. What a half does not hold is cut off first where the result is rounded toward 0: t1
@@ -510,3 +524,4 @@ PatternList conversionPatterns(uint32_t opcode) {
 // Lets the compiler check the list of other names for the words of this file.
 #define TZC_NAMES_OF_CONVERSIONS
 #include "lower/patterns/established_names.h"
+#include "tzc/nur/shader.h"

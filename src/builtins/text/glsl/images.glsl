@@ -19,13 +19,18 @@
 
 // Width, height, and the last slice.
 #define EXTENT(image) uvec3(image.z & 0xffffu, image.z >> 16, (image.w >> 16) - 1u & 0xffffu)
-#define SLICE_ADDRESS(image, slice) (image.x + uint(slice) * (image.z >> 16) * image.y)
+#define SLICE_OFFSET(image, slice) (uint(slice) * (image.z >> 16) * image.y)
+#define SLICE_ADDRESS(image, slice) (image.x + SLICE_OFFSET(image, slice))
 
 // An atomic needs an address in any case, so it gets that of the nearest texel.
 uint _kex_image_atomic_address(uvec4 image, ivec3 at) {
     ivec3 inside = clamp(at, ivec3(0), ivec3(EXTENT(image)) - ivec3(1, 1, 0));
 //@if $IMAGES
+//@if $BITINSTS
     return kex_asm_image_addr_3d(image, ivec3(inside.xy, SLICE_ADDRESS(image, inside.z)));
+//@else
+    return kex_asm_image_addr(image, inside.xy) + SLICE_OFFSET(image, inside.z);
+//@end
 //@else
     return SLICE_ADDRESS(image, inside.z) + uint(inside.y) * image.y + 4u * uint(inside.x);
 //@end
