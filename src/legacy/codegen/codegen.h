@@ -98,31 +98,31 @@ struct ztCODEGEN {
 
     // The chip and the options.
     uint32_t threadFactor;  // shader cores
-    uint32_t lastSampler;
+    uint32_t lastSampler;   // the highest number that one may have
     uint32_t maxVaryings;
     uint32_t maxAttributes;
-    bool unifiedConstants;
+    bool unifiedConstants;  // the vertex and the fragment stage share the constant registers
     bool hasFloorCeilSign;
     bool hasSqrtSinCos;
-    bool hasDivTrigPi;
-    bool hasTexLodBias;
-    bool supportsCL;
-    bool supportsES30;
+    bool hasDivTrigPi;   // a division, and angles in half turns
+    bool hasTexLodBias;  // a texture load takes the level or bias beside the coordinate, not in it
+    bool supportsCL;     // one of the two type fields below
+    bool supportsES30;   // integers
     bool supportsDual16;
     bool hasLodqFlush;
     bool hasExtendedInsts;
-    bool hasIntTypeField;
-    bool hasIntTypeField2;
-    bool hasNarrowIntTypes;
-    bool hasIsaExtensions;
+    bool hasIntTypeField;    // typed integers, one channel at a time (machine/integers.cpp);
+    bool hasIntTypeField2;   // or, on later chips, all channels at once but for products
+    bool hasNarrowIntTypes;  // of 8 and 16 bits
+    bool hasIsaExtensions;   // immediates, rounding modes, integer conversions
     bool hasIntJmpCompare;
-    bool memoryOpWorkaround;
-    bool useImmediates;
-    bool immediateOption;
-    bool instructionCache;
-    bool useInstructionMemory;
-    bool altStateAddresses;
-    bool fragmentCodeLow;
+    bool memoryOpWorkaround;    // what is stored passes through a plain temp (machine/append.cpp)
+    bool useImmediates;         // the chip has them and the options do not forbid them;
+    bool immediateOption;       // or the options force them
+    bool instructionCache;      // the chip can run code from video memory,
+    bool useInstructionMemory;  // and this stage does
+    bool altStateAddresses;     // the states with V2 in their names, for control and code
+    bool fragmentCodeLow;       // the states that hold it begin lower (states/stage.cpp)
 
     // Constant registers.
     tzc::sl::Scratch<ztCODEGEN_REGISTER> constantImage;

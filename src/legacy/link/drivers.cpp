@@ -191,6 +191,8 @@ ztSTATUS emptiedOnFailure(ztPROGRAM_STATE* state, ztSTATUS status) {
     return status;
 }
 
+// Whether the code runs from video memory, through the cache: on some chips always, on others when
+// it is too long for the instruction states.
 bool usesInstructionCache(const Link& link, bool mayOutgrow) {
     return chipHas(TZC_HW_LAST_INST_STATE) ||
            (mayOutgrow && chipHas(TZC_HW_SEPARATE_START_END_STATES) && link.outgrowsStates());

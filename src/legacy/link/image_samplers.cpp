@@ -66,6 +66,8 @@ ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const sl::Sourc
     return addPair(kernel, function, image, pair);
 }
 
+// Whether the chip reads an image of integers with a constant sampler as it is. Any of the three
+// features says so.
 bool keepsImageReads(uint32_t flags) {
     const ztHW_CAPS* caps = ztGetHWCaps();
     return !(flags & ztLINK_CL_LIBRARY) &&

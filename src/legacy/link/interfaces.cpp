@@ -13,7 +13,8 @@ namespace {
 constexpr ztSTATUS kNoMatch = ztSTATUS_OK;
 constexpr ztSTATUS kMatch = ztSTATUS_TRUE;
 
-// The members of both chains, and all below them.
+// The members of both chains, and all below them: false when they differ, else each has the number
+// of its twin.
 bool linkMembers(const ztSHADER* one, int32_t first, const ztSHADER* other, int32_t otherFirst) {
     ztVARIABLE* b = variablesOf(other).at(otherFirst);
     for (ztVARIABLE* a : Siblings(variablesOf(one), first)) {

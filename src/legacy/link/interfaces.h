@@ -33,7 +33,10 @@ ztSTATUS findReadOutputs(const ztSHADER* producer, const ztSHADER* fragment,
 
 extern "C" {
 
+// Refuses an input or output that must have an element for each vertex, and is declared without.
 ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader);
+// These two refuse what the stages declare differently. Where they agree, each record gets the
+// number of its twin in the other stage: `linkHalf` of a uniform, `linkedIndex` of anything else.
 ztSTATUS ztLINKTREE_LinkUniforms(const ztSHADER* vertex, const ztSHADER* fragment);
 ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* vertex, const ztSHADER* fragment);
 // Whether the names agree; those of instances need not.

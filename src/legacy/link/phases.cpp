@@ -135,6 +135,7 @@ ztSTATUS Link::rewriteGraphics() {
     }
     if (isPair() && vertex && fragment)
         TZC_TRY(_ztLinkDefaultUniformBlocks(vertex, fragment, &uploadMode_));
+    // ztLINK_DEPTH_RANGE is link flag 8.
     if (!chipHas(TZC_HW_KEEP_LINK_FLAG_8)) flags_ &= ~ztLINK_DEPTH_RANGE;
     return ztSTATUS_OK;
 }
@@ -142,6 +143,7 @@ ztSTATUS Link::rewriteGraphics() {
 ztSTATUS Link::optimize() {
     uint32_t option =
         ztGetOptimizerOption()[ztOPTION_OPTIMIZER_FLAGS] | ztLINKTREE_MoveFlagBits(flags_);
+    // Bit 15 is TZC_HW_KEEP_LOAD_USERS.
     if (stages_[kCompute] && !ztHasHWCapsBit15()) option |= ztOPTIMIZE_LOAD_USERS;
     // What the fragment stage reads is known when its own dead code is gone.
     const ztSHADER* fragment = nullptr;

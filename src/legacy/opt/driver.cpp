@@ -111,6 +111,7 @@ class Driver {
         if (inlines_) run(ztOpt_InlineFunctions);
         run(ztOPTIMIZE_PRECISION, ztOpt_UpdatePrecision);
         run(ztOPTIMIZE_CONSTANTS, ztOpt_PropagateConstants);
+        // The checks go by constants, also where the options leave out that pass by itself.
         run(ztOPTIMIZE_REDUNDANT_CHECKS, ztOpt_PropagateConstants);
         run(ztOPTIMIZE_REDUNDANT_CHECKS, ztOpt_RemoveRedundantChecks);
         run(ztOPTIMIZE_MADD, ztOpt_OptimizeMADD);
@@ -161,7 +162,7 @@ class Driver {
             run(ztOPTIMIZE_DEAD_CODE, ztOpt_RemoveDeadCode);
             optimizeMoves();
             run(ztOpt_RemoveNOPs);
-            // Only the last of the three that runs decides.
+            // Only the last of the three that runs decides whether it goes on.
             bool hasChanged = run(ztOpt_OptimizeConstantAssignment);
             if (has(ztOPTIMIZE_CONSTANTS)) hasChanged = run(ztOpt_PropagateConstants);
             if (has(ztOPTIMIZE_ARGUMENT_CONSTANTS))

@@ -64,6 +64,7 @@ struct Resources {
 
 // False for a shader that is no stage of a graphics API.
 bool findLimits(uint32_t type, Resources& limits) {
+    // The limits have a word for each stage, and those of samplers another order (tzc/caps.h).
     struct Stage {
         uint32_t type, column, samplerColumn;
     };

@@ -154,9 +154,10 @@ struct ztLINKTREE {
     bool isOptimized;     // so that temps which hold constants are looked for
     bool linkFlag;        // the code goes to the instruction cache
     uint32_t uploadMode;  // not 0: the members of uniform blocks stay in registers
-    bool positionMatrixChain;
+    // Hints for the driver, from ztLINKTREE_AnalysePosition().
+    bool positionMatrixChain;  // the position is an attribute times matrices, and nothing else
     uint32_t positionMatrixCount;
-    bool positionWFromZ;
+    bool positionWFromZ;  // its w is a copy of some z
     void* itemPool;
     const char* shortage;  // what the code needs more of than the chip has, if the status is vague
 };

@@ -65,7 +65,7 @@ void settleOpcode(const ztLINKTREE* tree, uint32_t index, ztSL_INSTRUCTION& inst
         case ztSL_CONV:
             if (second.isConstant()) inst.source[0].format = plainFormat(second.bits());
             break;
-        case ztSL_NORM:
+        case ztSL_NORM:  // a number over its own size
             if (std::has_single_bit(uint32_t{inst.target.enable})) inst.opcode = ztSL_SIGN;
             break;
         case ztSL_LOAD:

@@ -1,6 +1,9 @@
 // Turns the emit rows of a matched pattern into machine instructions. The result may lie where a
 // source does: in the last row by taking a dying register, and in any row when the code says so,
 // which is why such a source is copied before the result is first written.
+//
+// emitRow() makes the instruction of a row and lets the pattern's fix-up set what is left. finish()
+// sends it out, with moves for sources of another type, and in dual-16 code perhaps once a thread.
 #include "legacy/codegen/engine/narrow.h"
 #include "legacy/codegen/engine/operands.h"
 #include "support/numeric.h"

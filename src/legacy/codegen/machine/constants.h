@@ -10,8 +10,10 @@ struct ztCG_CONSTANT {
     bool isInTemp;     // loaded just now, for the next machine instruction
 };
 
-// The values are those of x up to the highest component of the mask; the mask says which matter.
-// Outside the generation of code nothing is loaded. No room is ztSTATUS_LIMIT_EXCEEDED.
+// The values are those of x up to the highest component of the mask; the mask says which matter. An
+// aligned constant starts at x of its register, any other where there is room. One that may reuse
+// shares the place of an earlier constant with the same values. Outside the generation of code
+// nothing is loaded. No room is ztSTATUS_LIMIT_EXCEEDED.
 ztSTATUS _ztCG_AllocConstant(ztCODEGEN* codegen, uint32_t mask, const uint32_t* values,
                              bool isAligned, bool mayReuse, ztCG_CONSTANT* constant);
 

@@ -1,6 +1,7 @@
-// Integer operations on chips with typed instructions. The first of these chips do one channel at a
-// time and know only 32 bits: a narrow value lies extended in its word, and every operation leaves
-// it so. The later ones split only products and quotients.
+// Integer operations on chips with typed instructions. The first of these chips (hasIntTypeField)
+// do one channel at a time and, but for their divider, know only 32 bits: a narrow value lies
+// extended in its word, and every operation leaves it so. The later ones (hasIntTypeField2) split
+// only products and quotients. docs/legacy_generator.md says which slots an instruction reads.
 #include <utility>
 
 #include "legacy/codegen/machine/constants.h"
@@ -212,7 +213,8 @@ ztSTATUS _ztCG_FinishNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst, Integer
     return steps.apply(MC_OP_SELECT, wide, &value, ~type.largest(), true, MC_COND_LT);
 }
 
-// The loads of a kernel all land in one register.
+// The loads of a kernel all land in the one register that resources/inputs.cpp has set aside for
+// them, and a move takes each value on. That is a rule of the chips; its reason is not known here.
 ztSTATUS emitLoad(ztCODEGEN* codegen, TZC_MC_INST inst) {
     if (codegen->redirectRegister < 0) return _ztCG_AppendInstruction(codegen, inst);
     TZC_MC_INST move = helper(inst, MC_OP_MOV);
@@ -224,7 +226,8 @@ ztSTATUS emitLoad(ztCODEGEN* codegen, TZC_MC_INST inst) {
     return _ztCG_AppendInstruction(codegen, move);
 }
 
-// The move waits for the old value to arrive.
+// The move waits for the old value to arrive. With the workaround a compare-exchange already ends
+// in such a move, from the scratch register that it writes (append.cpp).
 ztSTATUS emitAtomic(ztCODEGEN* codegen, TZC_MC_INST inst) {
     TZC_TRY(_ztCG_AppendInstruction(codegen, inst));
     if (codegen->memoryOpWorkaround && opcodeOf(inst) == MC_OP_ATOM_CMP_XCHG) return ztSTATUS_OK;

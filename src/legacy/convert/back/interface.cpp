@@ -60,6 +60,7 @@ void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
         case NUR_SHADER_COMPUTE:
             std::ranges::copy(from.compute.groupSize, to.compute.localSize);
             to.compute.isSizeDeclared = from.compute.isGroupSizeDeclared;
+            // Without patches, the field says whether a pass has chosen the size of the group.
             shader->inputPatchVertices = from.compute.isGroupSizeAdjusted;
             shader->workGroupSize = from.compute.defaultGroupSize;
             std::ranges::copy(from.compute.cutFactors, shader->computeHalves);
@@ -116,6 +117,8 @@ ztSTATUS addDefaultBlock(ztSHADER* shader, NUR_Shader* nur) {
     sl::release(block->members);
     block->memberCount = 0;
 
+    // Loads may have got uniforms with addresses inside the block. The driver finds them in a
+    // chain.
     const NUR_Symbol* address = symbolAt(nur, from->uniformId);
     ztUNIFORM* previous = counterpartOf(shader, address);
     while ((address = symbolAt(nur, address->uniform->plain.nextAddressId))) {

@@ -1,4 +1,11 @@
-// What can be proven of the scalar integers that the addresses of loads are made of.
+// What can be proven of the scalar integers that the addresses of loads are made of. There is a
+// search for each half of an address:
+//
+// - sumIn() asks where a kernel's pointer leads. The pointer may have been made anywhere before the
+//   load, and is of use only when all of it is known.
+// - evaluateNear() asks what is added to the address of a block. As a rule that is worked out right
+//   in front of the load, so it looks no further; a load for which it finds nothing stays a load.
+//   Where only a part is known, it also says which instruction adds the rest: that may be an index.
 #include <optional>
 
 #include "legacy/link/blocks/blocks.h"
@@ -10,7 +17,7 @@ namespace {
 
 // The entry part of a kernel puts the address of constant memory there.
 constexpr uint32_t kConstantAddressTemp = 4;
-constexpr uint32_t kNearby = 3;            // instructions before a reader
+constexpr uint32_t kNearby = 3;            // instructions in front of a reader, for evaluateNear()
 constexpr uint32_t kDeepest = 8;           // writers behind one another that are followed
 constexpr uint32_t kSeveral = UINT32_MAX;  // in place of a writer: no single one is known
 
@@ -42,6 +49,7 @@ struct Sum {
     uint32_t bytes;
 };
 
+// What the temp holds when instruction `index` reads it; nothing when a part of it is not known.
 std::optional<Sum> sumIn(const tree::Writers& writers, uint32_t temp, uint32_t index,
                          uint32_t depth) {
     if (temp == kConstantAddressTemp) return Sum{true, 0};
@@ -66,7 +74,8 @@ std::optional<Sum> sumIn(const tree::Writers& writers, uint32_t temp, uint32_t i
     return Sum{addresses != 0, apply(*writer, parts[0].bytes, parts[1].bytes)};
 }
 
-// A writer of one component is only known to give what is read when it is the temp's only one.
+// As ztLINKTREE_EvaluateTempNear() says, which has the same outputs. A writer of one component is
+// only known to give what is read when it is the temp's only one.
 bool evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index, uint32_t depth,
                   int32_t* value, const ztSL_INSTRUCTION** partlyKnown) {
     *value = -1;
@@ -91,7 +100,7 @@ bool evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index, u
     if (isKnown[0] && isKnown[1]) {
         *value = static_cast<int32_t>(apply(*writer, values[0], values[1]));
     } else if (isKnown[0] || isKnown[1]) {
-        *value = values[isKnown[1]];
+        *value = isKnown[0] ? values[0] : values[1];
         *partlyKnown = writer;
     }
     return isKnown[0] && isKnown[1];

@@ -73,9 +73,10 @@ const ztSL_INSTRUCTION* ztLINKTREE_FindLastWriter(std::span<const ztSL_INSTRUCTI
 // a known number of bytes, and how many.
 bool ztLINKTREE_EvaluateTemp(const tzc::tree::Writers& writers, uint32_t temp, uint32_t index,
                              int32_t* value);
-// Whether the last three instructions make the temp a constant, which `value` gets. If not, but one
-// of the two sources of the instruction that writes it is known, gives that source's value and the
-// instruction; else -1 and null.
+// Whether the temp, as instruction `index` reads it, is a constant, which `value` gets. Each writer
+// that counts is one of the three instructions in front of its reader. If the temp is no constant,
+// but one of the two sources of the instruction that writes it is known, gives that source's value
+// and the instruction; else -1 and null.
 bool ztLINKTREE_EvaluateTempNear(const tzc::tree::Writers& writers, uint32_t temp, uint32_t index,
                                  int32_t* value, const ztSL_INSTRUCTION** writer);
 

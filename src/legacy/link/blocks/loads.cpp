@@ -23,7 +23,8 @@ struct Offset {
     uint32_t indexReader = 0;  // the instruction before which the index has its value
 };
 
-// The source of the writer that is not the known one, at the component that is written.
+// The source of the writer that is not the known one, at the component that is written. `which`
+// gets its number: 1 unless the second source is the known one.
 sl::Source unknownSourceOf(const tree::Writers& writers, const ztSL_INSTRUCTION& writer,
                            uint32_t* which) {
     const sl::Source second = sl::sourceOf(writer, 1);

@@ -74,6 +74,8 @@ class Placement {
             for (ztUNIFORM* member : membersOf(block)) {
                 const int32_t position = sl::uniformPosition(shader_, member->index);
                 member->flags &= ~(kMemberInMemory | ztUNIFORM_FLAG_IN_REGISTERS);
+                // The code may have lost what indexed it; then only the default block keeps its
+                // registers.
                 const bool isIndexed = member->flags & ztUNIFORM_FLAG_READ_INDEXED;
                 if ((position != -1 && isNamed[position]) ||
                     (isIndexed && block->index == shader_->defaultUboIndex))

@@ -28,6 +28,9 @@ inline ztSTATUS _ztCG_SetNormDot(Row& row) {
     return ztSTATUS_OK;
 }
 
+// The names say what has 32 bits: with High the result; with Result, Add and Mul what slot 2, 0 or
+// 1 reads; with Acc the result and slot 2.
+
 // clang-format off
 inline constexpr Fixup
     _ztCG_SetNormMul = all<set<mcField::kInfX0To0, 1>, _ztCG_SetNormDot>,

@@ -172,6 +172,8 @@ inline ztSTATUS _ztCG_SetModReciprocal(Row& row) {
     return placeValue(row, 1, {ztSL_FLOAT, bitsOf(1 / std::bit_cast<float>(divisor))});
 }
 
+// Where a fix-up has several names, they do the same, and only stand in different patterns.
+
 // clang-format off
 inline constexpr Fixup
     _ztCG_SetTypeFromTargetPlain = _ztCG_SetTypeFromTarget,
@@ -233,7 +235,7 @@ inline constexpr Fixup
     _ztCG_SetExtFindMsb = all<_ztCG_SetTypeFromSource, extended<MC_EXT_BIT_FINDMSB>>,
     _ztCG_SetConst8Src2 = all<constant<2, 8>, _ztCG_SetTypeFromSource>,
 
-    // Memory keeps denormals as they are.
+    // Memory keeps denormals as they are: that is what this bit says, and not how to round.
     _ztCG_SetRoundingBit      = set<mcField::kDenorm, 1>,
     keepsDenormals            = with<&ztCODEGEN::hasIsaExtensions, _ztCG_SetRoundingBit>,
     _ztCG_SetTypeRounding     = all<_ztCG_SetTypeFromTarget, keepsDenormals>,

@@ -88,6 +88,16 @@ template <uint32_t kPair, LongWord kWord>
 inline constexpr Fixup storesAtOffset =
     all<offsetOfWords<1, kPair, kWord>, storesWords<kPair, kWord>>;
 
+// Lo and Hi in the names of the stores mean now a word and now a pair. What each does, without the
+// _ztCG_SetLong in front:
+//
+//                                  pair 0            pair 1
+//     STORE1      its low words    Store1Low         Store2HighAddr
+//                 its high words   Store1High        Store2High
+//     STORE, or   its offset       StoreOffsetLo     StoreOffsetHi
+//     ADD with    its low words    StoreMaskHi       StoreMaskLo
+//     STORE1      its high words   StoreMaskHiHi     StoreMaskLoHi
+
 // clang-format off
 inline constexpr Fixup
     // Three bits of a 64-bit type are the 32-bit type with its sign.

@@ -1,4 +1,5 @@
-// Fix-ups that pick the divisor and the reference out of a coordinate, and finish texture loads.
+// Fix-ups that pick the divisor (Proj) and the reference of a depth comparison (Pcf) out of a
+// coordinate, and finish texture loads.
 #pragma once
 
 #include "legacy/codegen/patterns/fixups/fields.h"

@@ -88,6 +88,7 @@ inline bool invertsToKill(const Site& at) {
     return isInvertible(at) && (_ztCG_IsFloatSource0(at) || at.codegen->hasIntJmpCompare) &&
            (at.condition() != ztSL_COND_NE || comparesOneChannel(at));
 }
+// Whether it compares the source of this number with 0.
 template <uint32_t kTested>
 bool testsAgainstZero(const Site& at) {
     uint32_t condition, tested;

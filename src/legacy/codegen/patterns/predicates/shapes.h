@@ -81,15 +81,19 @@ inline bool _ztCG_IsVertexShader(const Site& at) {
 }
 inline constexpr Predicate _ztCG_IsVertexTexLod = every<_ztCG_HasTexLodBias, _ztCG_IsVertexShader>;
 
+// A listed application, whose DP3 is rounded toward zero.
 inline bool _ztCG_IsPatchApp8(const Site& at) {
     return isListed(kLegacyCodegenApps, at.tree()->patchId);
 }
 inline bool _ztCG_IsListedTanApp(const Site& at) {
     return isListed(kLegacyTanApps, at.tree()->patchId);
 }
+// Whether a maximum or minimum is one instruction. For listed applications, older chips add a 0 to
+// that of floats.
 inline bool _ztCG_IsPlainMinMax(const Site& at) {
     return at.codegen->hasExtendedInsts || !_ztCG_IsListedTanApp(at);
 }
+// Whether an option asks for a NOP behind each such instruction.
 inline bool _ztCG_IsNopAfterOption(const Site& at) {
     const uint32_t opcode = at.inst->opcode;
     return ztGetOptimizerOption()[opcode == ztSL_DP3   ? ztOPTION_INSERT_NOP_DP3
@@ -189,7 +193,8 @@ inline bool _ztCG_IsModByScalarConst(const Site& at) {
 
 // ---- Memory, images and textures
 
-// The words that a 64-bit access moves, counted from its lowest channel in whole pairs of them.
+// The channels that a 64-bit access moves, in whole pairs from the lowest one on: 2 or 4; 0 for any
+// other instruction.
 inline uint32_t _ztCG_GetLongComponents(const ztSL_TARGET& target) {
     const uint32_t enable = target.enable;
     if (!sl::isLong(target.format) || !enable) return 0;
