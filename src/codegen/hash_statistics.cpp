@@ -25,6 +25,8 @@ static void printBuckets(TZC_DUMPER* dumper, const TZC_HASH_TABLE* table) {
         longestCount, longest);
 }
 
+// The "time" of the texts is no time: all searches together are given by the nodes that they looked
+// at, successful and failed ones by their number.
 static void printSearches(TZC_DUMPER* dumper, const TZC_HASH_STATISTICS& statistics) {
     const uint32_t searches = statistics.successfulSearches + statistics.failedSearches;
     tzcDumper_PrintStrSafe(dumper, "Total search time is : %d\nAverage search time is : %d\n",

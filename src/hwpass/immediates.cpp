@@ -241,7 +241,8 @@ void narrowHalves(NUR_Const* value) {
     value->typeId = vectorType(NUR_TYPE_UINT, type.componentCount);
 }
 
-// Whether the source must be read from a uniform, and with what value.
+// Whether the source must be read from a uniform, and with what value. On the way an immediate gets
+// its final bits, also one that stays.
 bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, const TZC_HW_CONFIG* hw,
                   NUR_Const* outValue) {
     NUR_Operand* source = inst->src[index];

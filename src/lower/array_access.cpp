@@ -23,7 +23,7 @@ using namespace tzc;
 namespace {
 
 enum class Access {
-    Direct,
+    Direct,  // the operand stays as it is
     Array,
     PerVertex,
     PerPatch
@@ -59,6 +59,7 @@ class AccessLowering {
 
   private:
     TZC_ERR lower(NUR_Inst* inst);
+    // `isArrayOfInst`: this is the array that the instruction, an LDARR or STARR, accesses.
     Access accessOf(const NUR_Operand* operand, bool isArrayOfInst) const;
     Value takeIndex(NUR_Operand* operand) const;
     TZC_ERR addValueRegister(const NUR_Operand* operand, uint32_t precision, NUR_Symbol** outReg);

@@ -15,7 +15,7 @@ void tzcLOWER_InitContext(NUR_Shader* shader, TZC_LOWER_CONTEXT* context,
 
 TZC_ERR tzc::runPatternSet(TZC_LOWER_CONTEXT* context, TZC_COMPILE_PARAM* request,
                            PatternChoice getPattern, PatternCompare compare) {
-    TZC_DU_INFO* chains = context->chains;
+    TZC_DU_INFO* chains = context->chains;  // all sets of a pass share them
     tzcPATN_Initialize(context, request, context->shader, context->passMemory, getPattern, compare);
     context->chains = chains;
     const TZC_ERR result = tzcPATN_Transform(context);

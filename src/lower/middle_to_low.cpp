@@ -31,6 +31,7 @@ bool isLeftToLegacy(uint32_t opcode) {
 
 PatternList visionList(uint32_t opcode) {
     if (!chipHas(TZC_HW_VX2)) return {};
+    // It only says so. Kernels whose calls cl_intrinsics.cpp converts are refused there.
     if (opcode == NUR_OP_VX_DP2X16 || opcode == NUR_OP_VX_SELECTADD) {
         ztoOS_Print("Error: opcode %s is not supported in VX2", NUR_OpcodeNames[opcode]);
     }
@@ -49,7 +50,7 @@ PatternList generalList(uint32_t opcode) {
 
 // ---- the runs
 
-// All sets compare alike.
+// How each set compares an instruction with a pattern's: all alike.
 constexpr auto _tzcLOWER_CmpOpcodeA = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeB = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeC = hasOpcode;

@@ -60,8 +60,8 @@ static_assert(MC_OP_IMADHISAT1 - MC_OP_IMADHI1 == MC_OP_IMADLOSAT0 - MC_OP_IMADL
 
 // Whether a barrier has anything to wait for: a work group that fits the cores runs in step anyway.
 bool needsBarrier(const NUR_Shader* shader, const ztHW_CAPS& caps) {
-    constexpr uint32_t kMaxCoresOutOfStep = 7;
-    constexpr uint32_t kThreadsPerCore = 4;  // that run in step
+    constexpr uint32_t kMaxCoresOutOfStep = 7;  // a patch of 32 vertices takes 8
+    constexpr uint32_t kThreadsPerCore = 4;     // that run in step
     if (shader->kind == NUR_SHADER_TC) return caps.threadBudget <= kMaxCoresOutOfStep;
     if (shader->kind != NUR_SHADER_COMPUTE) return false;
     const uint32_t size = NUR_Shader_GetWorkGroupSize(shader);
@@ -245,7 +245,7 @@ uint32_t _tzcGEN_GetInstType(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst
         case NUR_OP_CMOV:
         case NUR_OP_SELECT:
             if (mcIsAny(inst->condition, NUR_COND_ANYMSB, NUR_COND_ALLMSB, NUR_COND_SELMSB)) {
-                // Halves are chosen as their bits.
+                // Packed selects test each component. Halves are chosen as their bits.
                 const uint32_t type = dataTypeOf(source(inst->isPacked ? 0 : 1));
                 return type == MC_TYPE_F16 ? uint32_t{MC_TYPE_U16} : type;
             }

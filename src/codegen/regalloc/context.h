@@ -20,13 +20,13 @@
 #include "tzc/nur/type.h"
 
 enum TZC_RA_TRACE : uint32_t {
-    TZC_RA_TRACE_TABLE = 0x1,
-    TZC_RA_TRACE_SORT = 0x2,
+    TZC_RA_TRACE_TABLE = 0x1,   // the ranges of each function
+    TZC_RA_TRACE_SORT = 0x2,    // the order in which they are coloured
     TZC_RA_TRACE_COLORS = 0x4,  // and spill code
-    TZC_RA_TRACE_AFTER = 0x8,
+    TZC_RA_TRACE_AFTER = 0x8,   // the shader
     TZC_RA_TRACE_ANY_STEP = 0xf,
-    TZC_RA_TRACE_BEFORE = 0x10,
-    TZC_RA_TRACE_COUNT = 0x20,
+    TZC_RA_TRACE_BEFORE = 0x10,  // the shader
+    TZC_RA_TRACE_COUNT = 0x20,   // of registers
 };
 
 // A register, and the channel to which the value's x moves. In dual-16 mode a value of high
@@ -55,23 +55,23 @@ enum TZC_RA_LR_FLAG : uint32_t {
     TZC_LR_RESTRICTED = 1 << 2,  // its channels cannot move
     TZC_LR_INCOMING = 1 << 3,    // has its value when the shader starts
     TZC_LR_OUTPUT = 1 << 4,
-    TZC_LR_SAMPLE_MASK = 1 << 5,
-    TZC_LR_SUBSAMPLE_DEPTH = 1 << 6,
-    TZC_LR_CHANNEL_PAIRS = 1 << 7,   // is written two channels at a time
-    TZC_LR_WHOLE_VARIABLE = 1 << 8,  // holds every value of a variable
-    TZC_LR_INDEXED = 1 << 9,         // is an array that a register indexes
-    TZC_LR_PAIR_LOW = 1 << 10,       // halves of a 256-bit operand: an even register and the next
+    TZC_LR_SAMPLE_MASK = 1 << 5,      // holds that variable,
+    TZC_LR_SUBSAMPLE_DEPTH = 1 << 6,  // or that one
+    TZC_LR_CHANNEL_PAIRS = 1 << 7,    // is written two channels at a time
+    TZC_LR_WHOLE_VARIABLE = 1 << 8,   // holds every value of a variable
+    TZC_LR_INDEXED = 1 << 9,          // is an array that a register indexes
+    TZC_LR_PAIR_LOW = 1 << 10,        // halves of a 256-bit operand: an even register and the next
     TZC_LR_PAIR_HIGH = 1 << 11,
-    TZC_LR_NEVER_BORROWS = 1 << 12,
-    TZC_LR_STORED = 1 << 13,
-    TZC_LR_LOADED = 1 << 14,
+    TZC_LR_NEVER_BORROWS = 1 << 12,  // the register of a range that is dead for a while
+    TZC_LR_STORED = 1 << 13,         // to memory
+    TZC_LR_LOADED = 1 << 14,         // from memory
     TZC_LR_HIGH_PRECISION = 1 << 15,
     TZC_LR_WIDE = 1 << 16,        // its two threads cannot share a register
     TZC_LR_NO_ADDRESS = 1 << 17,  // is more than an index that a MOVA makes within one function
     TZC_LR_INDEXES_UNIFORMS = 1 << 18,
-    TZC_LR_INDEXES_OTHERS = 1 << 19,
-    TZC_LR_INDEXES_REGISTERS = 1 << 20,
-    TZC_LR_FLOAT_INDEX = 1 << 21,
+    TZC_LR_INDEXES_OTHERS = 1 << 19,     // arrays of anything else,
+    TZC_LR_INDEXES_REGISTERS = 1 << 20,  // and among those, of registers
+    TZC_LR_FLOAT_INDEX = 1 << 21,        // a MOVA makes it from a float
 
     // what one attempt at colouring decides
     TZC_LR_BOUND = 1 << 24,  // the chip says where it lies
@@ -194,7 +194,8 @@ struct TZC_RA_CONTEXT {
     bool isSpilling = false;
     uint32_t reserve = 0;  // registers for the operands of spill code
     uint32_t nextSpillOffset = 0;
-    uint32_t budget = NUR_NONE;
+    uint32_t budget = NUR_NONE;  // see tzcRA_GetRegBudget; NUR_NONE until someone asks
+    // Registers of stores have stayed taken for longer than they must.
     bool haveBubblesGrown = false;
     bool setsOutputsAside = false;       // they take no part in the scan
     bool placesFragColorsFirst = false;  // right behind the inputs
@@ -310,8 +311,8 @@ TZC_ERR tzcRA_ColorAddressRegs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* funct
 
 // ---- arrays.cpp
 
-// Whether every reader of the element can read the array instead. Unless it only checks, it makes
-// them do so.
+// Whether every reader of the element can read the array instead. The check enters in the plan how
+// long the array must live. Without `checkOnly`, after colouring, the readers are changed.
 bool tzcRA_FoldArrayRead(TZC_RA_CONTEXT* ctx, NUR_Inst* load, bool checkOnly);
 TZC_ERR tzcRA_RewriteAddressMove(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);

@@ -99,6 +99,8 @@ class Preparer {
         return isPlain ? web : NUR_NONE;
     }
 
+    // Whether neither half already belongs to another pair. Notes this one, for the instructions
+    // that follow.
     bool hasOwnPair(NUR_Inst* inst) {
         const uint32_t first = pairedSourceOf(inst);
         if (first == NUR_NONE) return true;

@@ -32,9 +32,11 @@ enum TZC_IS_PRODUCER : uint32_t {
 };
 
 enum TZC_IS_NODE_FLAG : uint32_t {
+    // a binding neighbour must stand right beside it; nothing sets these two so far
     TZC_IS_HAS_BINDING_PRED = 0x1,
     TZC_IS_HAS_BINDING_SUCC = 0x2,
-    TZC_IS_DEPENDS_ON_MOVA = 0x4,
+    TZC_IS_DEPENDS_ON_MOVA = 0x4,  // reads the result of one
+    // how far the tour has come with what is above it
     TZC_IS_FEW_DETOURS_TRIED = 0x8,
     TZC_IS_ALL_DETOURS_TRIED = 0x20,
     TZC_IS_FORKS_MERGED = 0x80,
@@ -43,15 +45,18 @@ enum TZC_IS_NODE_FLAG : uint32_t {
 enum TZC_IS_EDGE_FLAG : uint32_t {
     TZC_IS_FROM_STORE = 0x1,
     TZC_IS_TO_STORE = 0x2,
+    // one field, of two bits
     TZC_IS_OF_MEMORY = 0x4,
     TZC_IS_OF_IMAGES = 0x8,
     TZC_IS_OF_ATTRIBUTES = 0xc,
+
     TZC_IS_OF_ATOMICS = 0x10,
-    TZC_IS_CONTINUOUS_BINDING = 0x400,
-    TZC_IS_FROM_LDARR = 0x800,
-    TZC_IS_FROM_MOVA = 0x1000,
-    TZC_IS_DODGING = 0x2000,  // keeps an array or an index from being overwritten early
-    TZC_IS_USES_RETURN_VALUE = 0x4000,
+    TZC_IS_CONTINUOUS_BINDING = 0x400,  // between binding neighbours
+    TZC_IS_FROM_LDARR = 0x800,          // to a reader of the result
+    TZC_IS_FROM_MOVA = 0x1000,          // likewise
+    TZC_IS_DODGING = 0x2000,            // keeps an array or an index from being overwritten early
+    TZC_IS_USES_RETURN_VALUE = 0x4000,  // of a call, before a texture is loaded
+    // one end is an instruction that no other may cross
     TZC_IS_BARRIER = 0x8000,
     TZC_IS_EMIT = 0x10000,
 };

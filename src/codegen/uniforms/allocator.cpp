@@ -100,6 +100,7 @@ bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol) {
     return type.kind == NUR_TYPEKIND_SAMPLER && type.typeId != NUR_TYPE_SAMPLER_T;
 }
 
+// LTC: what depends on uniforms alone, and the driver computes before a draw.
 bool tzc::isSamplerRead(const NUR_Symbol* sampler) {
     constexpr uint32_t kUses =
         NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE | NUR_UNIFLAG_USED_IN_LTC;

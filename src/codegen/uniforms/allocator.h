@@ -86,6 +86,7 @@ TZC_ERR placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONF
 
 extern "C" {
 
+// The first is for one stage with states of its own, the second for all stages together.
 void _tzcUA_InitConstRegMap(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                             TZC_UA_CONST_REG_MAP* map);
 void _tzcUA_InitUnifiedConstRegMap(const TZC_HW_CONFIG* hw, TZC_UA_CONST_REG_MAP* map);

@@ -45,6 +45,7 @@ struct Pair {
     std::optional<int32_t> slotIn(const Pair& other) const {
         const std::optional<uint32_t> column = other.image.find(image);
         const std::optional<uint32_t> row = sampler.symbol ? other.sampler.find(sampler) : 0;
+        // Several samplers, each with a part of the textures, would have gaps between their slots.
         const bool isInOnePiece = !sampler.isAny() || image.count() == other.image.count();
         if (!column || !row || !isInOnePiece) return std::nullopt;
         return other.symbol->uniform->hwReg + *row * other.image.count() + *column;

@@ -18,7 +18,7 @@ struct TZC_UBO_ACCESS {
     NUR_Operand* operand;
     NUR_Inst* mova;  // that has put the index into an address register, in this block; or null
     TZC_UBO_INDEX_KEY indexKey;
-    uint32_t indexSymId;    // NUR_NONE for a read without index
+    uint32_t indexSymId;    // for traces; NUR_NONE for a read without index
     uint32_t indexSwizzle;  // the channel of that symbol
     int32_t constOffset;    // bytes from the start of the uniform
     uint32_t stride;

@@ -22,8 +22,8 @@ struct TZC_DUBO_STATE {
     uint32_t regCount[kUniformStageCount];  // its uniforms still need,
     uint32_t reserved[kUniformStageCount];  // other uses take,
     uint32_t maxRegs[kUniformStageCount];   // and may be taken in all.
-    TZC_DUBO_BLOCK dubo;
-    TZC_DUBO_BLOCK cubo;
+    TZC_DUBO_BLOCK dubo;                    // #DefaultUBO
+    TZC_DUBO_BLOCK cubo;                    // #ConstantUBO
     uint32_t offsetAddressCount;  // numbers the uniforms that point into the default block
 };
 

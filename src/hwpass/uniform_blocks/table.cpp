@@ -120,6 +120,7 @@ TZC_ERR _tzcUF_MatchGlobalUniform(Items* collection, const NUR_Shader* shader,
                                   const NUR_Symbol* symbol, Item** outItem) {
     Item* named = _tzcUF_FindGlobalUniformByName(collection, textAt(shader, symbol->nameId));
     const uint32_t location = locationOf(symbol);
+    // OpenCL knows no locations: there the name alone tells uniforms apart.
     if (location != kNoLocation && shader->clientKind != NUR_CLIENT_CL) {
         bool isExact;
         if (const Item* there =

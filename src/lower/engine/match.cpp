@@ -86,7 +86,8 @@ class SlotReader {
     NUR_Operand* slots_[kPatternSlotCount];
 };
 
-// Binds each reference to its operand. One that is bound already must be the same operand.
+// Binds each reference to its operand. One that is bound already must be the same operand. The
+// first 0 of a row says that the instruction has no operand there, or an undefined one.
 bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row,
                   std::span<NUR_Operand* const, kPatternSlotCount> operands) {
     bool compares = true;  // up to the first 0; what lies behind may be anything
@@ -107,6 +108,7 @@ bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& ro
     return true;
 }
 
+// All must hold, or one of them if the row says so. The first that settles it ends the loop.
 bool predicatesHold(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row,
                     NUR_Inst* inst) {
     bool hasPredicate = false;

@@ -193,6 +193,7 @@ TZC_ERR _tzcLOWER_ConvertZemiIntrinsic(NUR_Shader* shader, NUR_Inst* inst, uint3
     const uint32_t opcode = visionOpcodeOf(kind);
     TZC_TRY(_tzcLOWER_IntrinsicToInstruction(inst, opcode));
 
+    // The chip is told the type of each source, and a plain 0 would be an int.
     if (opcode == NUR_OP_VX_IADD && NUR_Operand_IsConstZero(shader, inst->src[2])) {
         inst->src[2]->typeId = inst->src[0]->typeId;
     }

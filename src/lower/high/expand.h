@@ -1,6 +1,7 @@
 // What the files of the high-level expansion share: symbols.cpp and flatten.cpp give the symbols
 // their final form, operands.cpp points the code at them, split.cpp takes instructions on whole
-// aggregates apart, and expand.cpp is the pass.
+// aggregates apart, and expand.cpp is the pass. handed_over.cpp, indices.cpp and misfits.cpp check
+// what the front end has handed over.
 #pragma once
 
 #include "nur/code/questions.h"
@@ -38,6 +39,8 @@ struct FlatMember {
     uint32_t arrayStride = 0;  // for an array type that does not say its own
 };
 
+// ---- handed_over.cpp, indices.cpp and misfits.cpp
+
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it.
 TZC_ERR checkPlaces(const NUR_Function* function, TZC_MM* mm);
@@ -50,8 +53,11 @@ TZC_ERR checkIndices(NUR_Inst* inst);
 TZC_ERR checkTypes(const NUR_Inst* inst);
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);
-// Also that variables have registers: only shaders of Vulkan are given theirs.
+// For a shader that comes expanded, in place of the checks above: whether its operands are there,
+// and its variables have registers. Only shaders of Vulkan are given theirs.
 TZC_ERR checkExpanded(const NUR_Shader* shader);
+
+// ---- symbols, types and operands
 
 // Gives a variable consecutive new registers, each with its symbol.
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable);

@@ -23,6 +23,7 @@ bool isRectangle(const NUR_Operand* sampler) {
 constexpr auto isCube = hasTypeFlag<NUR_BUILTIN_SAMPLER_CUBE | NUR_BUILTIN_IMAGE_CUBE>;
 constexpr auto isLayered = hasTypeFlag<NUR_BUILTIN_SAMPLER_ARRAY>;
 
+// Cubes are left to a function of the library.
 bool chipQueriesLod(PatternContext* context, NUR_Inst* call) {
     return tzcHW_HasFeature(requestOf(context).systemContext->hwConfig, TZC_HW_LODQ) &&
            !argumentIs<0, isCube>(context, call);
@@ -335,6 +336,6 @@ PatternList intrinsicPatterns(uint32_t kind) {
 
 }  // namespace tzc
 
-// Lets the compiler check the list of other names for the words of this file.
+// Compiles the names by which others know this file's words, so that their list stays right.
 #define TZC_NAMES_OF_INTRINSICS
 #include "lower/patterns/established_names.h"

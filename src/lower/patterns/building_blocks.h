@@ -10,8 +10,8 @@
 //     as...               the operand has as many components as before, but of this type
 //     ...Like...          a type, or a shape, which is a type and its channels, is taken over
 //
-// "First" is the first instruction of the match. established_names.h has other names for all of
-// these.
+// "First" is the first instruction of the match. established_names.h lists the names by which these
+// words are known outside this source.
 #pragma once
 
 #include <algorithm>

@@ -1,6 +1,5 @@
-// The established names of the conditions and setters of the lowering tables, each with what it
-// stands for, for those who look one up. The tables themselves are written with the words on the
-// right.
+// Outside this source, the conditions and setters of the lowering tables are known by longer names.
+// Here they are, for those who look one up: each name with the words that the tables use for it.
 //
 // A source file whose own words are on the right includes this at its end, with its part switched
 // on, so that the compiler reads every line.

@@ -140,6 +140,6 @@ PatternList longPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Lets the compiler check the list of other names for the words of this file.
+// Compiles the names by which others know this file's words, so that their list stays right.
 #define TZC_NAMES_OF_LONG
 #include "lower/patterns/established_names.h"

@@ -164,7 +164,7 @@ constexpr TZC_PATTERN kSwizzle[] = {
 // Whether a component is true. OpenCL asks for the top bit of each, the graphics languages for any
 // bit, which is made the top one first. The two halves of a wide vector are asked apart. What three
 // bytes or three shorts leave unused of their channel must not count: it is cleared, or repeats the
-// last one.
+// last one. Machine code knows the type of one component, not their number: P3 also does for two.
 constexpr TZC_PATTERN kAny[] = {
     {{match(NUR_OP_ANY, o1, o2).when(sourceIs<0, isWide>)},
      {emit(NUR_OP_ANY, t1(onDest<writeIntX>), o2(toLowHalf)),
@@ -267,6 +267,6 @@ PatternList movePatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Lets the compiler check the list of other names for the words of this file.
+// Compiles the names by which others know this file's words, so that their list stays right.
 #define TZC_NAMES_OF_MOVES
 #include "lower/patterns/established_names.h"

@@ -395,6 +395,6 @@ PatternList _tzcLOWER_GetM2LDivModPatterns(PatternContext*, NUR_Inst* inst) {
 
 }  // namespace tzc
 
-// Lets the compiler check the list of other names for the words of this file.
+// Compiles the names by which others know this file's words, so that their list stays right.
 #define TZC_NAMES_OF_SCALAR
 #include "lower/patterns/established_names.h"
