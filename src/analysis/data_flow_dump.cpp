@@ -10,6 +10,8 @@ using namespace tzc;
 
 namespace {
 
+// Attributes of vertices and patches are left out: they lie in memory, so that no t register holds
+// them.
 void dumpDef(TZC_DUMPER* dumper, const TZC_DU_DEF* def) {
     if (!def->inst || def->reg == NUR_NONE || def->channel >= kAnyChannel) {
         printText(dumper, "deleted\n");

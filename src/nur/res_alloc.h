@@ -3,10 +3,11 @@
 
 #include "tzc/nur/nur.h"
 
+// Where a resource has its place, if the type of its binding leaves that open.
 enum TZC_RES_BINDING_FLAG : uint32_t {
-    TZC_RESBIND_SAMPLER_SLOTS = 0x1,
-    TZC_RESBIND_BUFFER_IN_REGS = 0x2,
-    TZC_RESBIND_TEXEL_BUFFER_IN_REGS = 0x4,
+    TZC_RESBIND_SAMPLER_SLOTS = 0x1,         // read as a texture
+    TZC_RESBIND_BUFFER_IN_REGS = 0x2,        // a sampler whose texels lie in a buffer
+    TZC_RESBIND_TEXEL_BUFFER_IN_REGS = 0x4,  // a texel buffer that the code reads as an image
 };
 
 struct TZC_RES_BINDING_ALLOC {

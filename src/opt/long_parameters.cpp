@@ -61,7 +61,7 @@ struct TZC_PAOPT_CONTEXT {
 
     NUR_Shader* shader;
     Trace trace;
-    uint32_t threshold;
+    uint32_t threshold;  // parameters that take fewer registers stay as they are
     HiddenRegs hidden;
     Vector<TZC_PAOPT_PARAM> params;
     Map<const NUR_Function*, TZC_PAOPT_CANDIDATE> candidates;

@@ -11,12 +11,15 @@ struct TZC_IL_PASS_DATA {
 };
 
 enum TZC_CPP_FLAG : uint32_t {
+    // The operand of an image fetch takes over the type of a multisample sampler that it comes to
+    // read, since the library function for the fetch is chosen by that type.
     TZC_CPP_KEEP_MULTISAMPLE_TYPE = 0x1,
+    // Also copies of output parameters, such as the result of a call, are looked through.
     TZC_CPP_FROM_OUTPUT_PARAMETERS = 0x2,
 };
 struct TZC_CPP_PASS_DATA {
     uint32_t flags;   // TZC_CPP_FLAG
-    uint32_t global;  // across blocks
+    uint32_t global;  // also moves whose readers stand in other blocks
 };
 
 // TZC_LOOP may get one.

@@ -66,7 +66,7 @@ struct Text {
 
 struct Expression {
     NUR_Inst* inst;  // null once its value is lost
-    bool isCommon;
+    bool isCommon;   // the trace has shown it as such
     Text text;
     uint32_t lookedAt;  // the number of the last look at what an instruction overwrites
 };
@@ -362,6 +362,7 @@ Text textOf(const NUR_Inst* inst) {
     if (inst->dest) add(inst->dest);
     const uint32_t result = hash;
     for (const NUR_Operand* source : sourcesOf(inst)) add(source);
+    // Turned over, for without sources both would be one place, and count twice.
     return {~hash, result};
 }
 

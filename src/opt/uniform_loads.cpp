@@ -75,7 +75,7 @@ class Joiner {
         NUR_Inst* first;
         uint32_t place;     // of the first, in the code
         uint32_t channels;  // that any of them takes
-        bool isMixed;       // not all take the same
+        bool isMixed;       // not all take the same; loads that do are left to TZC_LCSE
         Value value;        // of the one load for them all
     };
     struct Load {

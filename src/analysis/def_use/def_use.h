@@ -69,7 +69,7 @@ struct TZC_DU_USAGE {
         NUR_Operand* operand;
         uintptr_t outputReg;  // of a usage by an EMIT or OUTPUT_USAGE_INST
     };
-    uint32_t isIndex;  // as whoever recorded the usage says; the build says 0
+    uint32_t isIndex;  // for whoever records an index apart from its operand; the build does not
 
     uint8_t channelMask;
     uint8_t halfMask;

@@ -211,7 +211,8 @@ TZC_ERR tzcNUR_FinalizeShaderIO(TZC_NUR_SHADER_IO* io) {
     return TZC_OK;
 }
 
-// Stands for the layout of the records; a change of the format takes other words.
+// By this number a file says which layout its records have. The sizes only stand for that layout,
+// and nothing checks them: whoever changes the format changes one of them.
 uint32_t tzcNUR_ComputeLayoutSignature() {
     constexpr uint32_t kSizes[] = {1616, 128, 384, 32, 32, 24,  24, 136,
                                    112,  72,  16,  16, 16, 136, 72, 40};

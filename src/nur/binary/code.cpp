@@ -266,7 +266,7 @@ void describeLabels(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {
 // ---- instructions
 
 struct StoredOpcode {
-    uint32_t flagB : 1;
+    uint32_t flagB : 1;  // only carried along, like flagA: nothing here sets or reads them
     uint32_t flagA : 1;
     uint32_t id : 20;
     uint32_t opcode : 10;

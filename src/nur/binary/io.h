@@ -5,7 +5,8 @@
 //         io.words(label.id, label.symbolId);
 //     }
 //
-// The first failure stays: after it nothing is written, and whatever is read is 0.
+// The first failure stays: after it nothing is written, and every word, half and byte that is read
+// is 0. bytes() then leaves its destination as it was.
 #pragma once
 
 #include <bit>
@@ -262,6 +263,7 @@ template <class Io>
 bool describeTableHead(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table, uint32_t firstId) {
     StoredTable stored = {firstId,     table.currentBlock, table.usedBytes,
                           table.flags, table.entrySize,    table.blockSize};
+    // Less than the six words; but the size that a caller is told depends on it.
     io.reserve(20);
     io.words(stored.firstId, stored.currentBlock, stored.usedBytes, stored.flags, stored.entrySize,
              stored.blockSize);

@@ -70,6 +70,8 @@ bool tzc::isSaturatingSum(const NUR_Inst* inst, const NUR_Operand& modifier) {
     return inst->opcode == NUR_OP_VX_IADD && vxModifier(modifier).saturates;
 }
 
+// Also changes the destination, as the state word of a sum does not say whether it saturates.
+// visionState() only gives the word.
 uint32_t NUR_Inst_GetZemiState(NUR_Inst* inst, const NUR_Operand* modifierOperand) {
     if (!modifierOperand) return 0;
     if (tzc::isSaturatingSum(inst, *modifierOperand)) inst->dest->modifier = NUR_DSTMOD_SAT;
@@ -90,7 +92,7 @@ uint32_t tzc::visionState(const NUR_Inst* inst, const NUR_Operand& modifierOpera
             return state.add(m.format0, 3).add(m.format1, 3).add(m.saturates, 1);
         case NUR_OP_VX_FILTER:
             return state.add(m.format0, 3).add(m.mode, 4);
-        case NUR_OP_VX_MAGPHASE:
+        case NUR_OP_VX_MAGPHASE:  // the two highest bits of the mode change places
             return state.add(m.format0, 3).add(m.mode >> 5, 1).add(m.mode >> 4, 1);
         case NUR_OP_VX_MULSHIFT:
             return state.add(m.format0, 3).add(m.format1, 3).add(m.rounding == 2, 1);

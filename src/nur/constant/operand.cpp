@@ -117,8 +117,9 @@ bool readWords(const NUR_Shader* shader, const NUR_Operand* operand,
     return true;
 }
 
-// The value as a constant of the operand's type. A front end may leave the swizzle of a vector
-// unset; then the vector is read as it lies.
+// The value as a constant of the operand's type. To an instruction, a swizzle of 0 is xxxx. But a
+// front end also leaves it at 0 where it means a whole vector, such as a texel offset; so here 0
+// stands for xyzw.
 bool readValue(const NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* outValue) {
     const uint32_t typeId = operand->typeId;
     if (!wordTypeOf(typeId) || builtinType(typeId).regCount != 1) {

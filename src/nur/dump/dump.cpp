@@ -83,7 +83,8 @@ TZC_ERR dumpRecords(TZC_DUMPER* dumper, const NUR_IdList& list, const char* titl
     return TZC_OK;
 }
 
-// A uniform that cannot be printed ends its section only, and is reported when nothing follows.
+// Whoever reads a dump mostly wants the code. So a uniform that cannot be printed ends only its own
+// section, and its error is returned only when no other section follows.
 TZC_ERR dumpUniformsAndFunctions(TZC_DUMPER* dumper, const NUR_Shader* shader) {
     TZC_ERR err = TZC_OK;
     if (shader->uniforms.count) {

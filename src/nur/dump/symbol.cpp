@@ -200,10 +200,10 @@ const NUR_Type* typeOf(const NUR_Symbol* symbol) {
     const NUR_Shader* shader = shaderOf(symbol);
     const NUR_Type* type = typeAt(shader, symbol->typeId);
     if (type || symbol->kind != NUR_SYM_UNIFORM || !symbol->uniform) return type;
-    constexpr uint32_t kNoKey = 0xfff;
+    constexpr uint32_t kNoArgument = 0xfff;  // the bindingKey of a uniform that is none
     const NUR_Uniform* uniform = symbol->uniform;
-    const bool hasOwnType = uniform->bindingKey != kNoKey && uniform->typeId;
-    return hasOwnType ? typeAt(shader, uniform->typeId) : nullptr;
+    const bool isTypedArgument = uniform->bindingKey != kNoArgument && uniform->typeId;
+    return isTypedArgument ? typeAt(shader, uniform->typeId) : nullptr;
 }
 
 void dumpInitializer(TZC_DUMPER* dumper, const NUR_Uniform* uniform, const NUR_Type* type) {

@@ -43,7 +43,7 @@ Extent extentOf(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operan
             return {.isWhole = operand == inst->src[0]};
         case NUR_OP_STARR:
             return {.isWhole = operand == inst->dest};
-        case NUR_OP_COPY:
+        case NUR_OP_COPY:  // source 1 is the number of bytes
             return {.isWhole = inst->src[1] && inst->src[1]->immediate > kRegisterBytes};
         case NUR_OP_ATTR_LD:
             if (operand == inst->src[0] && inst->src[2]) {

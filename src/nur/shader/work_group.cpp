@@ -51,6 +51,8 @@ uint32_t NUR_Shader_IsRegCountLimitedByWorkGroup(const NUR_Shader* shader) {
     return (shader->flags & kLimited) != 0;
 }
 
+// A kernel that leaves the size of its groups open gets the assumed one here, since the answer
+// depends on it.
 uint32_t NUR_Shader_GetMaxRegCountForWorkGroup(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const uint32_t base = tzcGetHwMaxTempRegCount(hw);
     if (!NUR_Shader_IsRegCountLimitedByWorkGroup(shader)) return base;

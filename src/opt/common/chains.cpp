@@ -104,7 +104,7 @@ struct Chains::Search {
 // Both ways are tried in turn, each for twice as long as before, so the shorter one sets the cost.
 NUR_Inst* Chains::accessBetween(NUR_Inst* from, NUR_Inst* to, const Regs& regs,
                                 Access access) const {
-    constexpr uint32_t kDefsPerInst = 4;
+    constexpr uint32_t kDefsPerInst = 4;  // that take as long to look at as one instruction
     if (!regs) return nullptr;
     const Search search = {du, from, to, regs, access, isEmitted(regs)};
     const bool areDefsEnough = !search.isEmitted && from->block->flowKind != TZC_FLOW_CALL;

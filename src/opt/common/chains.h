@@ -145,7 +145,7 @@ class Chains {
 };
 
 // Whether a MOVA makes an index into uniforms, for which some chips have an address register of its
-// own.
+// own. The vectoriser has named it; all who join two MOVAs ask.
 bool TZC_VEC_MovaIndexesUniform(const Chains& chains, NUR_Inst* mova);
 
 }  // namespace tzc

@@ -193,7 +193,7 @@ TZC_ERR setConstant(NUR_Shader* shader, NUR_Operand* source, uint32_t scalarType
 TZC_ERR setLiteral(NUR_Shader* shader, NUR_Operand* source, uint32_t scalarTypeId,
                    const LaneValues& values, uint32_t lanes);
 
-// ---- results in other channels
+// ---- results in other channels, for all who move them; some names are from the vectoriser
 
 // Whether the operand's type has one word for each component, and takes one register.
 bool hasPlainType(const NUR_Operand* operand);

@@ -158,6 +158,7 @@ TZC_ERR tzcCPF_LoadInValues(Flow& flow, uint32_t id) {
     return TZC_OK;
 }
 
+// The head of a loop, to which a later block leads back, waits for turnBack().
 TZC_ERR tzcCPF_AddToWorklist(Flow& flow, uint32_t id, uint32_t from) {
     if (std::exchange(flow.blocks[id].isWaiting, true)) return TZC_OK;
     flow.cpf.trace.print(kTraceConstants, "Adding BB[%d]", id);

@@ -153,6 +153,7 @@ TZC_ERR tzcCPF_FoldInst(TZC_CPF& cpf, NUR_Inst* inst, const Lanes& results) {
     LaneValues values = {};
     for (const uint32_t channel : Channels(enable)) values[channel] = results[channel]->bits;
     const bool isScalar = areAllEqual(values, enable);
+    // The legacy code generator takes no vector of different numbers.
     if (!isScalar && !usesFullLinker(cpf.hw)) return TZC_OK;
 
     cpf.trace.show(kTraceConstants, "[CPF] Fold Const\n", inst);
@@ -170,6 +171,7 @@ bool tzcCPF_PropagateConst(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     if (source->kind != NUR_OPND_SYMBOL || tzcCPF_GetTempIndex(cpf, source) == NUR_NONE)
         return true;
     const uint32_t lanes = lanesOf(inst, source);
+    // Where no lane is read, the remainder makes it the first.
     const MaybeConstant constant =
         tzcCPF_GetSrcChannelConst(cpf, source, firstChannel(lanes) % NUR_CHANNEL_COUNT);
     if (!constant) return false;
@@ -192,7 +194,8 @@ bool writesPacked(const NUR_Inst* inst) {
     return inst->isPacked || (inst->dest && typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED);
 }
 
-// A vector of different numbers lies in a constant register, of which an instruction reads one.
+// A vector of different numbers lies in a constant register, of which an instruction reads one. The
+// legacy code generator takes none.
 TZC_ERR propagateVector(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     const uint32_t lanes = lanesOf(inst, source);
     if (!worksByChannel(inst) || channelCount(lanes) < 2 || source->kind != NUR_OPND_SYMBOL ||

@@ -68,9 +68,9 @@ class ConstantChannels {
 
   private:
     struct Reg {
-        uint32_t age;  // the channels are of this one
-        uint8_t constant;
-        uint8_t listed;  // in keys_
+        uint32_t age;      // the channels below count only while this is age_
+        uint8_t constant;  // which have a value in values_
+        uint8_t listed;    // in keys_
     };
 
     TZC_CPF_CONST& valueOf(TZC_CPF_CONST_KEY key) const {

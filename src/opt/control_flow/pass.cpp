@@ -162,6 +162,8 @@ TZC_ERR transform(Context& context, NUR_Inst* inst) {
         case NUR_OP_JMP:
             if (leadsTo(inst, next))
                 return remove(context, inst, "found pattern jmp-to-next:\n", kRemove);
+            // An unreached CALL must also leave the call graph. Who builds the next control-flow
+            // graph sees to both.
             if (!next || isLabel(next) || isCall(next)) return TZC_OK;
             context.isWayLost = true;
             return remove(context, next, "found unreachable code:\n", kRemove);

@@ -283,7 +283,7 @@ TZC_ERR Decider::run(uint32_t* outSplit) {
     for (NUR_Inst* inst : AllInsts(shader_)) {
         if (!isTruthTest(inst)) continue;
         TZC_TRY(compare(inst));
-        if (!isTruthTest(inst)) continue;
+        if (!isTruthTest(inst)) continue;  // it makes the comparison itself now
         Place place = placeTested(inst);
         hasJunctions = hasJunctions || junctionFor(inst, place);
     }

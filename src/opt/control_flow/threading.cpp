@@ -183,10 +183,10 @@ TZC_ERR Liveness::find(const NUR_Shader* shader) {
 
 struct Way {
     NUR_Inst* last;       // of the block where it begins
-    bool isJump;          // that leads into it
+    bool isJump;          // `last` jumps into it; else the code runs on into it
     uint32_t firstBlock;  // in Threader::blocks_, where the skipped ones and the end follow
     uint32_t blockCount;
-    NUR_Inst* goal = nullptr;
+    NUR_Inst* goal = nullptr;  // where it may lead at once: the start of a block; null for nowhere
 };
 
 class Threader {
@@ -213,8 +213,7 @@ class Threader {
     bool isFree(std::span<TZC_BASIC_BLOCK* const> skipped, const TZC_BASIC_BLOCK* goal) const;
     TZC_ERR findMeetings();
     TZC_ERR findWays();
-    TZC_ERR staysTogether(std::span<TZC_BASIC_BLOCK* const> skipped, TZC_BASIC_BLOCK* goal,
-                          bool* outStays);
+    TZC_ERR mayPart(std::span<TZC_BASIC_BLOCK* const> skipped, TZC_BASIC_BLOCK* goal, bool* outMay);
     TZC_ERR findGoal(Way& way);
     TZC_ERR redirect(const Way& way);
 
@@ -410,11 +409,11 @@ TZC_ERR Threader::findMeetings() {
 
 // Whether threads that came together to the goal over the skipped blocks need not do so any more:
 // before their ways meet in any case, none of them looks at the others.
-TZC_ERR Threader::staysTogether(std::span<TZC_BASIC_BLOCK* const> skipped, TZC_BASIC_BLOCK* goal,
-                                bool* outStays) {
+TZC_ERR Threader::mayPart(std::span<TZC_BASIC_BLOCK* const> skipped, TZC_BASIC_BLOCK* goal,
+                          bool* outMay) {
     if (!std::exchange(hasLooked_, true)) TZC_TRY(findMeetings());
-    *outStays = meetings_.empty();
-    if (*outStays) return TZC_OK;
+    *outMay = meetings_.empty();
+    if (*outMay) return TZC_OK;
     const TZC_BASIC_BLOCK* meeting = skipped[0];
     while (meeting && std::ranges::find(skipped, meeting) != skipped.end())
         meeting = postDominators_[meeting->globalId];
@@ -427,7 +426,7 @@ TZC_ERR Threader::staysTogether(std::span<TZC_BASIC_BLOCK* const> skipped, TZC_B
         if (meetings_[block->globalId] || i == kMostBetween) return TZC_OK;
         for (auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) TZC_TRY(seen.set(next));
     }
-    *outStays = true;
+    *outMay = true;
     return TZC_OK;
 }
 
@@ -442,9 +441,9 @@ TZC_ERR Threader::findGoal(Way& way) {
         });
         if (!hasTest) break;
         if (!goal || !goal->first || isHead_[goal->globalId] || !isFree(skipped, goal)) continue;
-        bool stays;
-        TZC_TRY(staysTogether(skipped, goal, &stays));
-        if (stays) way.goal = goal->first;
+        bool isAllowed;
+        TZC_TRY(mayPart(skipped, goal, &isAllowed));
+        if (isAllowed) way.goal = goal->first;
     }
     return TZC_OK;
 }

@@ -40,7 +40,7 @@ bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
 }
 
 // One half of a pair stays where it is: a vision instruction reads both, T256, as one value of 256
-// bits.
+// bits. VX_SELECTADD has four sources; should a fifth come along, that stays too.
 bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* use,
                    uint32_t index) {
     return hasRegNumber(use) && !use->modifier && !use->rounding &&

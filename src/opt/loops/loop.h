@@ -101,10 +101,10 @@ struct TZC_LOOP_INFO {
     TZC_LOOP_INFO* parent = nullptr;
     tzc::Vector<TZC_LOOP_INFO*> children;
     tzc::BlockSet body;
-    tzc::BlockSet breaks;     // other blocks than the end that lead out
-    tzc::BlockSet continues;  // and that lead to the head
-    tzc::BlockSet backBone;   // run before the loop is left, whichever way
-    tzc::BlockSet endDominators;
+    tzc::BlockSet breaks;         // other blocks than the end that lead out
+    tzc::BlockSet continues;      // and that lead to the head
+    tzc::BlockSet backBone;       // run before the loop is left, whichever way
+    tzc::BlockSet endDominators;  // run in every round that comes to the end
     TZC_LOOP_DEF_TABLE defTable;
     uint32_t bodyFlags = 0;  // TZC_LOOP_BODY_FLAG; with the table
     tzc::Vector<TZC_LOOP_IV> ivs;
@@ -158,9 +158,9 @@ struct TZC_LOOP_OPTS {
     uint32_t hoistBudget = 0;  // of values, before registers are counted
     uint32_t hoistedCount = 0;
     bool hasRelaxedLimits = false;  // the chip has room for more code and more registers
-    bool hasInverted = false;
-    bool hasCopiedLoops = false;
-    bool isDone = false;
+    bool hasInverted = false;       // a loop tests at its bottom that did not
+    bool hasCopiedLoops = false;    // whose bounds may be constants now, for TZC_LOOP_FOLD to find
+    bool isDone = false;            // has no loops, or none that unrolling could still change
 };
 
 enum TZC_LOOP_STEP : uint32_t {

@@ -100,6 +100,7 @@ bool canFindElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
 TZC_ERR findElement(TZC_PH_CONTEXT& context, const NUR_Inst* sum, Use use) {
     NUR_Operand* offset = use.inst->src[1];
     NUR_Operand index = throughSource(use, sum, 0);
+    // The byte order is that of the access, whatever its address is made of.
     index.isBigEndian = offset->isBigEndian;
     index.typeId = scalarTypeOf(index.typeId);
     index.leftShift = std::countr_zero(sum->src[1]->immediate);
@@ -366,7 +367,7 @@ TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     // sum goes.
     if (isInPlace && (uses->size() != useCount || namesOutput(sum->dest))) return TZC_OK;
     for (const Use use : *uses) TZC_TRY(addItself(context, sum, use));
-    if (!isInPlace) return TZC_OK;
+    if (!isInPlace) return TZC_OK;  // dead code elimination sees whether anybody reads it still
     return context.chains.remove(sum);
 }
 

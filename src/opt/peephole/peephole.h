@@ -103,7 +103,7 @@ TZC_ERR convertToLocalAccess(TZC_PH_CONTEXT& context, NUR_Inst* inst);
 // The context's table, with the readers of the instruction. One step has it at a time.
 TZC_ERR TZC_PH_CollectDestUsages(TZC_PH_CONTEXT& context, NUR_Inst* inst, UseTable** outTable);
 
-// What a step says when a reader cannot take an instruction's place.
+// What a step says when a reader cannot take an instruction's place. Some say nothing, and give {}.
 struct MergeTexts {
     uint32_t traceBits;
     const char* inOtherBlock;

@@ -274,7 +274,7 @@ void rewriteIndex(NUR_Shader* shader, const Packing& packing, NUR_Operand* opera
     if (const NUR_Symbol* index =
             TZC_VEC_FindPackedSymbol(packing, symbolAt(shader, indexSymbolId(operand)), &channel)) {
         NUR_Operand_SetRelIndexing(operand, index->id);
-        operand->indexMode += channel;
+        operand->indexMode += channel;  // NUR_INDEX_X to NUR_INDEX_W follow one another
     }
 }
 
