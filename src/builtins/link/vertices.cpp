@@ -13,6 +13,11 @@ namespace {
 
 constexpr uint32_t kComponentBytes = 4;
 
+// Without integers, the chip counts in floats.
+uint32_t countFormat() {
+    return chipHas(TZC_HW_INTEGER) ? ztSL_INT : ztSL_FLOAT;
+}
+
 // The name is a format for the two numbers.
 ztSTATUS _ztGetOrAddPrelinkUniform(ztSHADER* shader, const char* format, uint32_t kind,
                                    ztUNIFORM** out, uint32_t index = 0) {
@@ -28,7 +33,7 @@ sl::Source readDrawValue(sl::Emitter& code, ztSHADER* shader, const char* name) 
     const ztSTATUS status =
         _ztGetOrAddPrelinkUniform(shader, name, ztUNIFORM_KIND_GENERAL_PATCH, &uniform);
     code.check(status);
-    return failed(status) ? sl::Source{} : patch::valueOf(uniform);
+    return failed(status) ? sl::Source{} : patch::valueOf(uniform).as(countFormat());
 }
 
 ztVARIABLE* findId(const ztSHADER* shader, ztBUILTIN_ID id) {
@@ -61,12 +66,12 @@ ztVARIABLE* findUsedId(const ztSHADER* shader, ztBUILTIN_ID id) {
 }
 
 sl::Target idTarget(const ztVARIABLE* id) {
-    return sl::target(id->tempIndex, ztSL_ENABLE_X, ztSL_INT);
+    return sl::target(id->tempIndex, ztSL_ENABLE_X, countFormat());
 }
 
 sl::Source compute(sl::Emitter& code, uint32_t opcode, const sl::Source& a,
                    const sl::Source& b = {}) {
-    return code.emit(opcode, code.newTemp(ztSL_INT, ztSL_ENABLE_X), a, b);
+    return code.emit(opcode, code.newTemp(countFormat(), ztSL_ENABLE_X), a, b);
 }
 
 // A gap that the application asked for keeps what the buffer holds.
@@ -164,7 +169,7 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     const sl::Target vertex = vertexId ? idTarget(vertexId) : sl::Target{};
     const sl::Target instance = instanceId ? idTarget(instanceId) : sl::Target{};
     for (ztVARIABLE* id : {vertexId, instanceId}) {
-        const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS);
+        const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS) && chipHas(TZC_HW_INTEGER);
         if (!id || !(isConverted || (addsStart && id == vertexId))) continue;
         // The temp that the chip fills is only read: whoever writes to it takes it for another.
         id->tempIndex = ztSHADER_NewTempRegs(shader, 1, id->type);

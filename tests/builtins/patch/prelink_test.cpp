@@ -176,6 +176,20 @@ TEST(Prelink, IdsBecomeIntegersThatCountFromTheStartOfTheArray) {
         }
 }
 
+TEST(Prelink, IdsAreCountedInFloatsWithoutIntegers) {
+    useLibraries("full", {{TZC_HW_VERTEX_ID_INPUTS, false},
+                          {TZC_HW_VERTEX_ID_FROM_START, false},
+                          {TZC_HW_INTEGER, false}});
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex
+        variable int gl_VertexID = t5
+        output float id = t1
+        MOV t1.x, t5.x)");
+    ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+    const EvalInput input = {
+        .values = {{"gl_VertexID", evalFloats({2})}, {"#sh_startVertex", evalFloats({40})}}};
+    EXPECT_EQ(run(shader.get(), input).outputs.at("id")[0].bits, std::bit_cast<uint32_t>(42.0f));
+}
+
 TEST(Prelink, IdsReachTheMachineCode) {
     const std::string vertex = R"(vertex
         variable int gl_VertexID = t5
