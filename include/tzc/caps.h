@@ -13,10 +13,10 @@ typedef struct ztSHADER ztSHADER;
 /* Feature bits by number: bit n % 32 of feature word n / 32, which is also bit n % 8 of byte n / 8.
  * Where a bit means several things, the first is its name. */
 enum {
-    TZC_HW_TORVE0 = 0,
+    TZC_HW_TORVE0 = 0,         /* integers; older chips have only floats */
     TZC_HW_UNIFORM_BLOCKS = 1, /* Torve1: members may live in constant registers */
     TZC_HW_FULL_LINKER = 2,    /* Torve2: the NUR path, texture loads with LOD or bias */
-    TZC_HW_LODQ_FLUSH = 3,
+    TZC_HW_LODQ_FLUSH = 3,     /* texture level queries, for the legacy generator */
     TZC_HW_EXTENDED_INSTS = 4, /* bit fields, halves, gather, vector compare-and-jump, offsets */
     TZC_HW_INST_STATES_V2 = 5, /* and image load and store */
     TZC_HW_GEOMETRY = 6,       /* stage supported */
@@ -26,14 +26,14 @@ enum {
     TZC_HW_SQRT_SIN_COS = 10,
     TZC_HW_DIV_TRIG_PI = 11, /* sin and cos scaled by pi, div; encoded rounding toward zero */
     TZC_HW_DUAL16 = 13,
-    TZC_HW_KEEP_LOAD_USERS = 15, /* clear: users of a LOAD are moved */
-    TZC_HW_NARROW_INT = 16,      /* 8- and 16-bit integers */
-    TZC_HW_SELECT_MAP_ANY_CHANNEL = 17,
-    TZC_HW_SPECIAL_REG_SWIZZLE = 18,
-    TZC_HW_ATTR_INDEX_IN_GROUP = 19, /* vertex indices of inputs wrap at 16 */
+    TZC_HW_KEEP_LOAD_USERS = 15,        /* clear: users of a LOAD are moved */
+    TZC_HW_NARROW_INT = 16,             /* 8- and 16-bit integers */
+    TZC_HW_SELECT_MAP_ANY_CHANNEL = 17, /* clear: the number of a vertex must lie in x */
+    TZC_HW_SPECIAL_REG_SWIZZLE = 18,    /* clear: the sample position is copied before it is read */
+    TZC_HW_ATTR_INDEX_IN_GROUP = 19,    /* vertex indices of inputs wrap at 16 */
     TZC_HW_DUAL16_SAMPLE_IN_R0 = 20,
-    TZC_HW_NO_MIN_TEMP_REGS = 21,
-    TZC_HW_IMMEDIATES = 22, /* immediate operands, rounding modes, i2i */
+    TZC_HW_NO_MIN_TEMP_REGS = 21, /* clear: code in video memory takes at least three */
+    TZC_HW_IMMEDIATES = 22,       /* immediate operands, rounding modes, i2i */
     TZC_HW_INT_JMP_COMPARE = 23,
     TZC_HW_SEPARATE_START_END_STATES = 24, /* and an instruction cache for long code */
     TZC_HW_LAST_INST_STATE = 25,           /* and an instruction cache for all code */
@@ -58,7 +58,7 @@ enum {
     TZC_HW_TEXLD_U = 45,
     TZC_HW_TEXLD_U_FETCH = 46, /* with TZC_HW_TEXLD_U: images are read by texture loads */
     TZC_HW_IMAGE_ANY_SOURCE = 47,
-    TZC_HW_LAST_FRAG_DATA = 48, /* and psHintAControl */
+    TZC_HW_LAST_FRAG_DATA = 48, /* the fragment stage can read what its target holds */
     TZC_HW_IMAGE_FORMAT_IN_INST = 49,
     TZC_HW_MULTISAMPLE_FETCH = 50,
     TZC_HW_WIDE_LOAD = 51,
@@ -74,36 +74,36 @@ enum {
     TZC_HW_MEMORY_DEST = 62,     /* memory instructions with a destination */
     TZC_HW_NO_KERNEL_SELECT_MOVE = 63,
 
-    TZC_HW_NO_SHADER_CENSUS = 65,
-    TZC_HW_KEEP_LINK_FLAG_8 = 67,
-    TZC_HW_FACE_IS_NUMBER = 68,
+    TZC_HW_NO_SHADER_CENSUS = 65, /* clear: loads with a level or bias reserve registers */
+    TZC_HW_KEEP_LINK_FLAG_8 = 67, /* clear: ztLINK_DEPTH_RANGE is passed over */
+    TZC_HW_FACE_IS_NUMBER = 68,   /* and an input says whether the fragment is a helper */
     TZC_HW_REDUCED_BLEND_LIBRARY = 69,
     TZC_HW_GATHER_INSTS = 71,
     TZC_HW_TORVE1_SINGLE_PIPE = 72,
-    TZC_HW_VX2 = 73,
-    TZC_HW_TEMP_REGS_121 = 74,
+    TZC_HW_VX2 = 73,           /* vision instructions that the first version lacks */
+    TZC_HW_TEMP_REGS_121 = 74, /* a thread can have so many */
     TZC_HW_ADVANCED_BLEND = 77,
     TZC_HW_VERTEX_ID_FROM_START = 78,
     TZC_HW_FIXED_CONST_ALLOC = 79,
     TZC_HW_SAMPLERS_FROM_BOTTOM = 80,
     TZC_HW_INT32_DIV = 81,
     TZC_HW_INT_DIV = 82,
-    TZC_HW_BIG_ENDIAN_FLAG = 84,
+    TZC_HW_BIG_ENDIAN_FLAG = 84, /* of a memory instruction, as the next */
     TZC_HW_UNALIGNED_FLAG = 85,
     TZC_HW_END_OF_BLOCK_BIT = 86,
     TZC_HW_DYNAMIC_INDEXING = 87, /* without the dependency workaround */
     TZC_HW_COMPUTE_GROUP_STATE = 88,
     TZC_HW_LODQ = 89,
     TZC_HW_COMPUTE_GROUP_HINT = 90,
-    TZC_HW_IMAGE_READ_2D = 92,
-    TZC_HW_VISION_SOURCE0_LIMIT = 93,
-    TZC_HW_TEXTURES_AS_SAMPLERS = 94,
+    TZC_HW_IMAGE_READ_2D = 92,        /* unfiltered integer reads need no library */
+    TZC_HW_VISION_SOURCE0_LIMIT = 93, /* it is no immediate, and has a plain swizzle */
+    TZC_HW_TEXTURES_AS_SAMPLERS = 94, /* textures are read through sampler slots alone */
     TZC_HW_MULTI_GPU = 95,
 
     TZC_HW_POINT_SIZE_CLAMP = 96,
-    TZC_HW_MOVBIX_ANY_MASK = 97,
+    TZC_HW_MOVBIX_ANY_MASK = 97, /* clear: of the address register B0 only x can be written */
 
-    TZC_HW_CTRL_FLAG_A = 129,
+    TZC_HW_CTRL_FLAG_A = 129, /* the state that controls a stage has a bit that is always set */
     TZC_HW_COMPUTE_ON_FRAGMENT_PIPE = 130,
     TZC_HW_NO_CONST_SELECT_STATE = 131,
     TZC_HW_SAMPLER_BASE_STATES = 133, /* each stage numbers its samplers from 0 */
@@ -111,14 +111,15 @@ enum {
     TZC_HW_VS_COUNT_IDS = 135, /* vertex inputs may start at register 0 */
     TZC_HW_VS_OUTPUT_BY_COMPONENTS = 136,
     TZC_HW_PS_INPUT_SLOT_STATES = 137,
-    TZC_HW_CTRL_HIGH_BIT = 138,
+    TZC_HW_CTRL_HIGH_BIT = 138, /* and one for code with atomics */
     TZC_HW_VARYING_STATES_V2 = 139,
     TZC_HW_INSTANCE_INDEX = 140, /* gl_InstanceIndex counts from the base instance */
     TZC_HW_NO_ATOMICS_PATCH = 141,
 };
 
 /* The hardware capability record, 62 words. Stages stand in the order vertex, tessellation control,
- * tessellation evaluation, geometry, fragment, compute. What is reserved is not read. */
+ * tessellation evaluation, geometry, fragment, compute. What is reserved is not read. What a zero
+ * does stands in docs/driver.md. */
 typedef struct ztHW_CAPS {
     uint32_t features[5]; /* TZC_HW_* */
     uint32_t chipModel;
@@ -145,8 +146,8 @@ typedef struct ztHW_CAPS {
     uint32_t samplerCount;
     uint32_t maxStageSamplers;
     uint32_t vtxBufferSizeKb;
-    uint32_t localMemorySize; /* in bytes; also computeGroupValue */
-    uint32_t vtxBufferBaseLimit;
+    uint32_t localMemorySize;    /* in bytes; also computeGroupValue */
+    uint32_t vtxBufferBaseLimit; /* finished vertices that can be kept for reuse */
     uint32_t reserved45[2];
     float minPointSize;
     float maxPointSize;
@@ -156,7 +157,7 @@ typedef struct ztHW_CAPS {
     uint32_t vsInstStateBase;
     uint32_t psInstStateBase;
     uint32_t stageConstStateBase[5]; /* vsConstStateBase to psConstStateBase */
-    uint32_t vsRateWordA;
+    uint32_t vsRateWordA;            /* a vertex of n slots leaves room for A - n * B */
     uint32_t vsRateWordB;
     uint32_t reserved61;
 } ztHW_CAPS;

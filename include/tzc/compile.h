@@ -58,24 +58,24 @@ typedef struct TZC_SHADER_RESOURCE_LAYOUT {
 
 /* What a library link point does. */
 enum {
-    TZC_LIB_LINK_INTRINSICS = 0, /* intrinsic and external calls */
-    TZC_LIB_LINK_LAYERS = 1,     /* further output layers of a fragment shader */
-    TZC_LIB_LINK_TEXEL_FETCH = 2,
-    TZC_LIB_LINK_FACE_SELECT = 3,
-    TZC_LIB_LINK_FACE_TRUE = 4,
-    TZC_LIB_LINK_IMAGE_FORMATS = 5, /* and then intrinsic and external calls */
-    TZC_LIB_LINK_RESOURCE_VALUE = 6,
+    TZC_LIB_LINK_INTRINSICS = 0,     /* intrinsic and external calls */
+    TZC_LIB_LINK_LAYERS = 1,         /* further output layers of a fragment shader */
+    TZC_LIB_LINK_TEXEL_FETCH = 2,    /* texture reads of one binding */
+    TZC_LIB_LINK_FACE_SELECT = 3,    /* gl_FrontFacing is turned round, by a select */
+    TZC_LIB_LINK_FACE_TRUE = 4,      /* gl_FrontFacing is true */
+    TZC_LIB_LINK_IMAGE_FORMATS = 5,  /* and then intrinsic and external calls */
+    TZC_LIB_LINK_RESOURCE_VALUE = 6, /* gives the image of one binding its format */
 };
 
 /* The mode of TZC_LIB_LINK_TEXEL_FETCH: what becomes of a texture read. */
 enum {
-    TZC_TEXEL_FETCH_KEEP = 0,
-    TZC_TEXEL_FETCH_CALL = 1,
+    TZC_TEXEL_FETCH_KEEP = 0, /* nothing */
+    TZC_TEXEL_FETCH_CALL = 1, /* the function is called in its place */
     TZC_TEXEL_FETCH_CALL_TOO = 2,
     TZC_TEXEL_FETCH_AS_IMAGE = 3, /* the function gets an image in place of the texel buffer */
     TZC_TEXEL_FETCH_KEEP_TOO = 4,
-    TZC_TEXEL_FETCH_CONSTANTS_ONLY = 5, /* it gets neither the operation nor an extra layer */
-    TZC_TEXEL_FETCH_MOVE_COORDINATE = 6,
+    TZC_TEXEL_FETCH_CONSTANTS_ONLY = 5,  /* it gets neither the operation nor an extra layer */
+    TZC_TEXEL_FETCH_MOVE_COORDINATE = 6, /* the read stays, and takes the function's coordinate */
 };
 
 /* TZC_LIB_LINK_CONSTANT.type; constants of other types are passed over. */
@@ -106,9 +106,9 @@ typedef struct TZC_LIB_LINK_POINT {
         struct {
             uint32_t set;
             uint32_t binding;
-            uint32_t companionTag;
-            uint32_t resOpMask;
-            uint32_t flags; /* TZC_TEXEL_FETCH_EXTRA_LAYER */
+            uint32_t companionTag; /* the driver's word for an image that is added */
+            uint32_t resOpMask;    /* which operations are meant, as in a profile's resOpMasks */
+            uint32_t flags;        /* TZC_TEXEL_FETCH_EXTRA_LAYER */
             uint32_t mode;
         } texelFetch;
         struct {

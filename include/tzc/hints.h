@@ -30,35 +30,41 @@ typedef enum ztHINTS_MEMORY_SLOT {
     ztHINTS_MEMORY_SLOT_COUNT = 6,
 } ztHINTS_MEMORY_SLOT;
 
-/* vs, hs, ds, gs and ps at the start of a name are the stages as in TZC_SEP_STAGE. */
+/* vs, hs, ds, gs and ps at the start of a name are the stages as in TZC_SEP_STAGE. What a driver
+ * needs beside the states stands in docs/driver.md. */
 typedef struct ztHINTS {
-    uint32_t stageInputCount;
-    uint32_t inputComponentCount;
-    uint32_t instStateAreaSize;
-    uint32_t unifiedConstantCount;
-    uint32_t psFlatMode;
-    uint32_t shaderControl;
-    uint32_t vsOutputRate; /* this and the next balance the load of the vertex stage */
+    uint32_t stageInputCount;      /* varyings that the fragment stage reads, or ids of a kernel */
+    uint32_t inputComponentCount;  /* of them, made even */
+    uint32_t instStateAreaSize;    /* instructions that fit into the states */
+    uint32_t unifiedConstantCount; /* that the stages share; only from the older generator */
+    uint32_t psFlatMode;           /* inputs that are not interpolated: 1 as in D3D, 2 in OpenGL */
+    uint32_t shaderControl;        /* control bits of all stages, as the states have them */
+    uint32_t vsOutputRate;         /* this and the next balance the load of the vertex stage */
     uint32_t vsOutputBatch;
-    uint32_t stageHintA[ztHINTS_STAGE_SLOT_COUNT]; /* to F: the shaderHintA to F of the stages */
+    uint32_t stageHintA[ztHINTS_STAGE_SLOT_COUNT]; /* these six: what the code does, as TZC_HINT_*
+                                                      say it */
     uint32_t stageHintD[ztHINTS_STAGE_SLOT_COUNT];
     uint32_t stageHintB[ztHINTS_STAGE_SLOT_COUNT];
     uint32_t stageHintE[ztHINTS_STAGE_SLOT_COUNT];
     uint32_t stageHintC[ztHINTS_STAGE_SLOT_COUNT];
     uint32_t stageHintF[ztHINTS_STAGE_SLOT_COUNT];
     uint32_t codeInVideoMemory;
-    uint32_t codeInStates; /* at an offset in the area that the stages share */
-    uint32_t unifiedConstMode;
+    uint32_t codeInStates;     /* at an offset in the area that the stages share */
+    uint32_t unifiedConstMode; /* TZC_ALLOC_MODE, as the next */
     uint32_t unifiedSamplerMode;
-    uint32_t vsInstEnd;
-    uint32_t psInstStart;
-    uint32_t packedConstRegCount; /* registers that the vertex stage uses */
+    uint32_t vsInstEnd;   /* in the area that all code shares: the end of the vertex code */
+    uint32_t psInstStart; /* and the start of the fragment code */
+    /* With TZC_ALLOC_PACK_FLOAT: constant registers of the stages before the fragment stage, and
+     * the first of that. */
+    uint32_t packedConstRegCount;
     uint32_t packedPsConstBase;
+    /* With TZC_ALLOC_GPIPE_TOP_PS_BOTTOM: the lowest sampler slot of the stages before the fragment
+     * stage, and the highest of that. */
     uint32_t gpipeSamplerBase;
     uint32_t psSamplerEnd;
-    uint32_t constRegUsage;
-    uint32_t samplerUsage;
-    uint32_t hintPresetC; /* built-in program that replaced the code, 4 for none */
+    uint32_t constRegUsage; /* constant registers of all stages, in the modes that count them so */
+    uint32_t samplerUsage;  /* and sampler slots */
+    uint32_t hintPresetC;   /* built-in program that replaced the code, 4 for none */
 
     uint32_t vertexShaderId;
     uint32_t vsInstCount;
@@ -72,9 +78,9 @@ typedef struct ztHINTS {
     uint32_t fragmentConstantCount;
     uint32_t psTempCount;
     uint32_t reserved296;
-    uint32_t psDual16Fixup;
-    uint32_t psHighHalfInputs;
-    uint32_t psRtOutputs[16]; /* output of each render target, or 0xffffffff */
+    uint32_t psDual16Fixup;    /* two pixels to a thread: the position has a register for each */
+    uint32_t psHighHalfInputs; /* and so have so many varyings */
+    uint32_t psRtOutputs[16];  /* output of each render target, or 0xffffffff */
 
     /* Two instructions that the driver may let run after the fragment code: the state that ends the
      * code, its values for one and for both, the state of the first, and three words of each. */
@@ -83,35 +89,35 @@ typedef struct ztHINTS {
     uint32_t psExtraInst1[3];
 
     /* Flags, two bits each. */
-    uint32_t psHintsLowByte : 2;
+    uint32_t psHintsLowByte : 2; /* older generator: something writes but a colour's alpha */
     uint32_t reservedFlag1 : 2;
-    uint32_t psizeOut : 2;
-    uint32_t psizeLast : 2;
+    uint32_t psizeOut : 2;  /* the vertex stage writes the size of points */
+    uint32_t psizeLast : 2; /* in its last slot */
     uint32_t vsOutputInMemory : 2;
     uint32_t psDepthOut : 2;
-    uint32_t psKill : 2;
-    uint32_t psKill2 : 2;
+    uint32_t psKill : 2;  /* the code may drop a fragment */
+    uint32_t psKill2 : 2; /* the same; from the older generator, the source may */
     uint32_t computeOnFragmentPipeHint : 2;
-    uint32_t dual16Hint : 2;
+    uint32_t dual16Hint : 2; /* two pixels to a thread */
     uint32_t psSamplePositionIn : 2;
     uint32_t psFrontFacingIn : 2;
     uint32_t psDsx : 2;
     uint32_t psDsy : 2;
-    uint32_t psFacingOrPos : 2; /* depends on which way y points */
-    uint32_t psLastCentroid : 2;
-    uint32_t disableEZ : 2;
+    uint32_t psFacingOrPos : 2;  /* depends on which way y points */
+    uint32_t psLastCentroid : 2; /* the last varying is taken at the centroid */
+    uint32_t disableEZ : 2;      /* the depth must not be tested early */
     uint32_t computeBarrier : 2;
-    uint32_t psSampleFreq : 2;
+    uint32_t psSampleFreq : 2; /* the code runs once for each sample */
     uint32_t psSampleMaskOut : 2;
-    uint32_t psAnySample : 2;
-    uint32_t psizeOut2 : 2;
-    uint32_t soPsize : 2;
-    uint32_t soUsed : 2;
+    uint32_t psAnySample : 2; /* a varying is taken at the sample */
+    uint32_t psizeOut2 : 2;   /* as psizeOut, of the last stage before the rasterizer */
+    uint32_t soPsize : 2;     /* transform feedback captures the size of points */
+    uint32_t soUsed : 2;      /* or anything at all */
     uint32_t primIdOut : 2;
-    uint32_t sharedMemInConst : 2;
-    uint32_t vsHintG : 2; /* clip distances */
-    uint32_t positionMatrixChain : 2;
-    uint32_t positionWFromZ : 2;
+    uint32_t sharedMemInConst : 2;    /* a constant register has the address of sharedMemNode */
+    uint32_t vsHintG : 2;             /* clip distances */
+    uint32_t positionMatrixChain : 2; /* the position is a product; see ztUNIFORM.modelViewProj */
+    uint32_t positionWFromZ : 2;      /* its w is the z of what it is copied from */
     uint32_t computeGroupIdIn : 2;
     uint32_t computeLocalIdIn : 2;
     uint32_t psFragOutUsage : 2;
@@ -119,24 +125,25 @@ typedef struct ztHINTS {
     uint8_t psInputMaskBytes[8]; /* components read: four of the position, then the point's */
     uint32_t reserved428;
     uint8_t hasConstValues[ztHINTS_MEMORY_SLOT_COUNT];
-    uint8_t psCompTypes[128];
+    uint8_t psCompTypes[128]; /* of the varyings: 0 perspective, 1 linear, 2 constant, 3 that in 16
+                                 bits */
     uint16_t reserved566;
     uint32_t psEarlyTest;
-    uint32_t psSpecialInputCode;
-    uint32_t psPointCoordComp; /* the first component of an input, as the next two */
+    uint32_t psSpecialInputCode; /* where the values of the sample are */
+    uint32_t psPointCoordComp;   /* the first component of an input, as the next two */
     uint32_t psRtIndexComp;
     uint32_t psPrimIdComp;
-    uint32_t positionMatrixCount;
+    uint32_t positionMatrixCount; /* factors of positionMatrixChain */
     uint32_t reserved592[3];
     uint32_t stageCodeSlots[5][8]; /* vertex to fragment */
     uint32_t programmedStages;     /* bit 1 << ztHINTS_STAGE_SLOT */
-    uint32_t samplerMask;
-    uint32_t outputLocationMask;
+    uint32_t samplerMask;          /* this and the next only from the older generator */
+    uint32_t outputLocationMask;   /* render targets that get a colour */
     uint32_t computeIdOrder; /* of local (L), group (W), global id: LWG, WLG, GWL, GLW, WGL, LGW */
-    uint32_t vsOutputReg16;
+    uint32_t vsOutputReg16;  /* registers of three slots that the older states have no room for */
     uint32_t vsOutputReg17;
     uint32_t vsOutputReg18;
-    uint32_t plainOutputSlots;
+    uint32_t plainOutputSlots; /* that the fragment stage may read */
     uint32_t psizeSlot;
     /* The stage's first slot. Only with TZC_HW_SAMPLER_BASE_STATES is it added to those that the
      * profile names. */
@@ -156,7 +163,7 @@ typedef struct ztHINTS {
     uint32_t gsConstRegBase;
     uint32_t psConstRegBase[3];
 
-    uint32_t psOutputRegs[4];
+    uint32_t psOutputRegs[4]; /* a byte for each render target: the register of its colour */
     uint32_t workGroupSizeX;
     uint32_t workGroupSizeY;
     uint32_t workGroupSizeZ;
@@ -168,7 +175,7 @@ typedef struct ztHINTS {
     uint16_t reserved918;
     uint32_t hsInputCount;
     uint32_t reserved924;
-    uint32_t computeClHintB;
+    uint32_t computeClHintB;   /* work items of OpenCL that run at a time */
     uint32_t sharedMemorySize; /* of a work group in the chip's own memory; else sharedMemNode */
     uint32_t computeHintACopy; /* work groups that may run at a time, if they share memory */
     uint32_t gprSpilledStages[ztHINTS_STAGE_SLOT_COUNT];

@@ -85,12 +85,13 @@ typedef struct TZC_HW_STAGE_RECORD {
     uint32_t samplerBaseState : 1; /* and samplerBase */
     uint32_t samplerBase : 7;
 
-    uint32_t vtxBufferBase : 9;
-    uint32_t vtxBufferOffset : 16;
-    uint32_t vtxBufferUnits : 7;
-    uint8_t vtxBufferCount;
-    uint8_t minVtxBufferCount;
-    uint16_t patchLimit;
+    /* The stage's part of the buffer that holds vertices until the next stage has read them. */
+    uint32_t vtxBufferBase : 9;    /* finished vertices that are kept for reuse */
+    uint32_t vtxBufferOffset : 16; /* bytes of a geometry stage's marks, beside its vertices */
+    uint32_t vtxBufferUnits : 7;   /* threads that may run at a time */
+    uint8_t vtxBufferCount;        /* in KB; one more is always the stage's own */
+    uint8_t minVtxBufferCount;     /* what it needs for one primitive at a time */
+    uint16_t patchLimit;           /* primitives at a time that it has room for */
 } TZC_HW_STAGE_RECORD;
 
 /* Fills TZC_HW_STAGE_COUNT records; after a failure they are all empty. With link flags other than

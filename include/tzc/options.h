@@ -7,7 +7,8 @@
 
 TZC_BEGIN_DECLS
 
-/* Word numbers. A window is two words, low and high; see ztOPT_IsShaderIdInRange. */
+/* Word numbers. A window is two words, low and high; see ztOPT_IsShaderIdInRange. The text that
+ * sets each is in docs/settings.md. Some are for front ends, and the library does not read them. */
 enum {
     ztOPTION_OPTIMIZER_FLAGS = 0, /* ztOPTIMIZE_* */
 
@@ -39,7 +40,7 @@ enum {
     ztOPTION_FORCE_IMMEDIATE = 26,
     ztOPTION_CODE_PATCH = 27, /* any of the patches down to ztOPTION_SPLIT_VEC_DP4 */
     ztOPTION_HASH_HISTOGRAM_SIZE = 28,
-    ztOPTION_PATCH_TEXLD_INTERVAL = 29,
+    ztOPTION_PATCH_TEXLD_INTERVAL = 29, /* of so many texture loads one is repeated */
     ztOPTION_PATCH_TEXLD_REPEATS = 30,
     ztOPTION_INSERT_NOP = 31,
     ztOPTION_INSERT_NOP_MUL = 32,
@@ -48,7 +49,7 @@ enum {
     ztOPTION_INSERT_NOP_DP4 = 35,
     ztOPTION_INSERT_NOP_SEEN_TEXLD = 36,
     ztOPTION_SPLIT_MAD = 37,
-    ztOPTION_SPLIT_VEC = 38,
+    ztOPTION_SPLIT_VEC = 38, /* products of vectors become two; the next four say which */
     ztOPTION_SPLIT_VEC_MUL = 39,
     ztOPTION_SPLIT_VEC_MULLO = 40,
     ztOPTION_SPLIT_VEC_DP3 = 41,
@@ -108,7 +109,8 @@ enum {
     ztOPTION_WORD_COUNT = 94,
 };
 
-/* ztOPTION_OPTIMIZER_FLAGS, and the same word of each legacy shader. */
+/* ztOPTION_OPTIMIZER_FLAGS, and the same word of each legacy shader. Most switch on the pass of the
+ * legacy optimiser with this name. */
 enum {
     ztOPTIMIZE_DEAD_CODE = 0x1,
     ztOPTIMIZE_MOV = 0x2,
@@ -120,7 +122,7 @@ enum {
     ztOPTIMIZE_MADD = 0x80,
     ztOPTIMIZE_LOAD_USERS = 0x100,
     ztOPTIMIZE_DEFINITION_PLACEMENT = 0x200,
-    ztOPTIMIZE_CODE_PATCH = 0x400,
+    ztOPTIMIZE_CODE_PATCH = 0x400, /* what ztOPTION_CODE_PATCH is about */
     ztOPTIMIZE_PRECISION = 0x800,
     ztOPTIMIZE_REROLL_LOOPS = 0x1000,
     ztOPTIMIZE_CL_LIBRARY = 0x2000,
@@ -128,23 +130,23 @@ enum {
     ztOPTIMIZE_ARGUMENT_CONSTANTS = 0x8000,
     ztOPTIMIZE_NO_INLINE = 0x10000,
     ztOPTIMIZE_INLINE_LEVEL_1 = 0x20000, /* the next three bits are the levels 2 to 4 */
-    ztOPTIMIZE_REDUCED = 0x200000,
+    ztOPTIMIZE_REDUCED = 0x200000,       /* the slower passes are left out */
     ztOPTIMIZE_DEFAULT = 0x7FC09AFF,
 };
 #define ztOPTIMIZE_SINGLE_PASS 0x80000000u /* each pass runs once */
 
 /* ztOPTION_FEATURES. */
 enum {
-    ztFEATURE_LINK_TREE_STEP = 0x1,
-    ztFEATURE_OWN_TEMPS_FOR_COPIES = 0x2,
-    ztFEATURE_NO_INSTRUCTION_LIMITS = 0x4,
-    ztFEATURE_NO_CONST_MOV_PATTERN = 0x10,
-    ztFEATURE_ALTERNATIVE_LINK_STEP = 0x20,
-    ztFEATURE_EXTRA_RA_STEP = 0x40,
-    ztFEATURE_ZERO_FRAGMENT_OUTPUTS = 0x80,
-    ztFEATURE_PARTIAL_IMAGE_READ = 0x100,
-    ztFEATURE_MEMORY_INST_FLAG = 0x8000,
-    ztFEATURE_MEMORY_IMAGE_PASS = 0x10000,
+    ztFEATURE_LINK_TREE_STEP = 0x1,         /* not read */
+    ztFEATURE_OWN_TEMPS_FOR_COPIES = 0x2,   /* when the legacy optimiser inlines a function */
+    ztFEATURE_NO_INSTRUCTION_LIMITS = 0x4,  /* of the legacy generator */
+    ztFEATURE_NO_CONST_MOV_PATTERN = 0x10,  /* of the same */
+    ztFEATURE_ALTERNATIVE_LINK_STEP = 0x20, /* a legacy link leaves dead code in */
+    ztFEATURE_EXTRA_RA_STEP = 0x40,         /* inputs are copied to themselves, for traces */
+    ztFEATURE_ZERO_FRAGMENT_OUTPUTS = 0x80, /* also a colour that some path does not write */
+    ztFEATURE_PARTIAL_IMAGE_READ = 0x100,   /* a read outside an image keeps what was there */
+    ztFEATURE_MEMORY_INST_FLAG = 0x8000,    /* all loads and stores are marked as local */
+    ztFEATURE_MEMORY_IMAGE_PASS = 0x10000,  /* and memory accesses as unaligned */
 };
 
 /* ztOPTION_DEBUG_LEVEL; each level includes those below it. */

@@ -144,8 +144,8 @@ typedef struct TZC_IO_MAPPING_TABLE {
     uint64_t ioIndexMask;
     TZC_IO_USAGE_MAPPING usageMappings[TZC_IO_USAGE_COUNT];
     uint64_t soIoIndexMask; /* slots that transform feedback captures */
-    uint32_t ioMemAccessed;
-    uint32_t reserved;
+    uint32_t ioMemAccessed; /* 1: some slot lies in memory */
+    uint32_t reserved;      /* 0 as generated; else slots in memory have all four components */
     uint32_t isPerPrim;
 } TZC_IO_MAPPING_TABLE;
 
@@ -203,9 +203,10 @@ typedef struct TZC_CONST_SUB_ARRAY_MAPPING {
     TZC_CONST_HW_LOCATION hwFirstConstLoc;
 } TZC_CONST_SUB_ARRAY_MAPPING;
 
+/* All uniforms in constant registers. */
 typedef struct TZC_CONST_ARRAY_MAPPING {
     uint32_t arrayIndex;
-    uint32_t constKind;
+    uint32_t constKind; /* as generated 3: of all types */
     uint32_t totalRegCount;
     TZC_CONST_SUB_ARRAY_MAPPING* subArrayMappings;
     uint32_t countOfSubArrayMapping;
@@ -252,7 +253,7 @@ typedef struct TZC_SAMPLER_MAPPING_TABLE {
 struct TZC_RESOURCE_MAPPING {
     uint32_t resourceIndex;
     uint32_t resourceKind;
-    uint32_t kindWordA; /* kinds 0 and 2 */
+    uint32_t kindWordA; /* kinds 0 and 2; saved as it is, like the next */
     uint32_t kindWordB; /* kind 0 */
     uint32_t hwResourceSlot;
 };
@@ -304,6 +305,8 @@ typedef struct TZC_UAV_MAPPING_TABLE {
 
 /* ---------------------------------------------------------------- what the driver supplies */
 
+/* Values that the code reads, and no application sets. The driver writes them where `location` of
+ * the entry says. */
 typedef enum TZC_PRIV_CONST_KIND {
     TZC_PRIV_CONST_NUM_GROUPS = 0,
     TZC_PRIV_CONST_IMAGE_LEVEL_BASE_SIZE = 1,
@@ -334,11 +337,13 @@ typedef enum TZC_PRIV_CONST_KIND {
     TZC_PRIV_CONST_DEFAULT_UBO_ADDRESS = 27,
 } TZC_PRIV_CONST_KIND;
 
+/* Which member of `location` is in use. The compiler makes only the last two; the others may come
+ * from a file. */
 typedef enum TZC_PRIV_LOCATION_KIND {
     TZC_PRIV_LOCATION_CONST_VAL = 0,
     TZC_PRIV_LOCATION_REGISTER = 1,
-    TZC_PRIV_LOCATION_SUB_ARRAY = 2,
-    TZC_PRIV_LOCATION_DEFAULT_UBO = 3,
+    TZC_PRIV_LOCATION_SUB_ARRAY = 2,   /* constant registers */
+    TZC_PRIV_LOCATION_DEFAULT_UBO = 3, /* a member of the block for what found no registers */
 } TZC_PRIV_LOCATION_KIND;
 
 /* `data` of this and the next records ties an entry to a binding of the program's profile.
@@ -358,19 +363,20 @@ typedef struct TZC_PRIV_CONST_MAPPING {
         TZC_CONST_SUB_ARRAY_MAPPING* subArray;
         uint32_t dubMember; /* index into dubMembers */
     } location;
-    uint32_t locationWord;
+    uint32_t locationWord; /* with TZC_PRIV_LOCATION_CONST_VAL; saved as it is */
 } TZC_PRIV_CONST_MAPPING;
 
+/* Memory that the driver supplies; its address goes where `uav` says. */
 typedef enum TZC_PRIV_MEM_KIND {
-    TZC_PRIV_MEM_TEMP_REG_SPILL = 0,
-    TZC_PRIV_MEM_CONST_SPILL = 1,
-    TZC_PRIV_MEM_ADDRESS_IN_UNIFORM = 4,
-    TZC_PRIV_MEM_EXTRA_LAYER = 5,
+    TZC_PRIV_MEM_TEMP_REG_SPILL = 0,     /* for temporary registers */
+    TZC_PRIV_MEM_CONST_SPILL = 1,        /* for uniforms and literals that found no registers */
+    TZC_PRIV_MEM_ADDRESS_IN_UNIFORM = 4, /* what a work group shares */
+    TZC_PRIV_MEM_EXTRA_LAYER = 5,        /* the second part of an image whose texels take two */
 } TZC_PRIV_MEM_KIND;
 
 typedef struct TZC_PRIV_MEM_MAPPING {
-    uint32_t privMemKind; /* TZC_PRIV_MEM_KIND */
-    uint32_t privMemIndex;
+    uint32_t privMemKind;  /* TZC_PRIV_MEM_KIND */
+    uint32_t privMemIndex; /* of an extra layer: the uavIndex of its image */
     uint32_t dataIsBorrowed;
     void* data;
     TZC_CONST_VAL_MAPPING** constValPointers; /* literals that live in the memory */

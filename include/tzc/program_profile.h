@@ -3,7 +3,7 @@
  *
  * The caller owns the record; all it points to is the record's, allocated through ztoOS_Allocate,
  * but for pointers to entries of a stage's profile in the same record, which own nothing. Arrays by
- * stage follow TZC_PEP_STAGE. */
+ * stage follow TZC_PEP_STAGE. The ordinal of an entry is its place in its table. */
 #ifndef TZC_PROGRAM_PROFILE_H
 #define TZC_PROGRAM_PROFILE_H
 
@@ -233,7 +233,8 @@ typedef struct TZC_PROG_VK_MAPPING {
 
 /* ---------------------------------------------------------------- OpenGL */
 
-/* Only a profile read from a file has these tables; the compiler leaves them empty. */
+/* Only a profile read from a file has these tables; the compiler leaves them empty. The words are
+ * saved as they are, and nothing reads them. */
 
 typedef enum TZC_PROG_GL_ITEM_KIND {
     TZC_PROG_GL_ITEM_CONSTANTS = 0,
@@ -337,24 +338,25 @@ typedef struct TZC_KEP_ARGUMENT {
     uint32_t number;
     uint32_t isImage;
     uint32_t isSampler;
-    uint32_t isQualified;
-    uint32_t type; /* NUR type id */
+    uint32_t isQualified; /* it is a pointer */
+    uint32_t type;        /* NUR type id */
     uint32_t reserved;
     uint32_t addressSpace; /* NUR_AddressSpace */
     uint32_t typeQualifier;
-    uint32_t typeQualifierCopy;
+    uint32_t typeQualifierCopy; /* always the same */
     char* name;
     char* typeName;
 } TZC_KEP_ARGUMENT;
 
+/* An image with one sampler that the kernel reads it with, or none. */
 typedef struct TZC_KEP_IMAGE_ARGUMENT {
-    uint32_t imageNumber;
+    uint32_t imageNumber; /* of the argument */
     uint32_t hasNoSampler;
     uint32_t samplerNumber;  /* of the sampler argument paired with it, or 0xffffffff */
-    uint32_t ownSamplerWord; /* without a paired sampler */
+    uint32_t ownSamplerWord; /* the value that the code was made for, without a paired sampler */
     TZC_CONST_SUB_ARRAY_MAPPING* descriptor;
-    uint32_t imageInfo[8];
-    uint32_t pairedSamplerWord;
+    uint32_t imageInfo[8];      /* TZC_IMAGE_DESC, which the code was made for */
+    uint32_t pairedSamplerWord; /* the same as ownSamplerWord with one */
 } TZC_KEP_IMAGE_ARGUMENT;
 
 typedef struct TZC_KEP_CONSTANT_ARGUMENT {

@@ -41,16 +41,16 @@ typedef struct ztUNIFORM_BLOCK {
     int16_t index;
     int16_t auxHalf;      /* its element in an array of blocks, or -1 */
     int16_t uniformIndex; /* number of the address uniform */
-    uint32_t stageWord;
+    uint32_t stageWord;   /* ztSHADER_TYPE_* of the shader, which a link writes */
     uint32_t blockFlags;  /* ztBLOCK_FLAG_* */
     uint32_t storageKind; /* ztBLOCK_LAYOUT_* */
     uint32_t byteSize;
     uint32_t bindingPoint;
     uint32_t memberCount; /* 0 until somebody asks for the members */
     ztUNIFORM** members;
-    int16_t linkedIndex; /* the same block in the linked stage */
-    uint8_t isInMemory;  /* this and the next are the linker's */
-    uint8_t isPlaced;
+    int16_t linkedIndex; /* the same block in the other stage of a link */
+    uint8_t isInMemory;  /* the linker's: some member is read from memory, not from a register */
+    uint8_t isPlaced;    /* the linker's: it has decided that of each member */
     int32_t nameLength;
     char name[];
 } ztUNIFORM_BLOCK;
@@ -133,7 +133,8 @@ TZC_API ztSTATUS ztSHADER_GetIoBlockCount(const ztSHADER* shader, uint32_t* coun
 TZC_API ztSTATUS ztSHADER_GetIoBlock(const ztSHADER* shader, uint32_t position, ztIO_BLOCK** block);
 TZC_API ztSTATUS ztSHADER_GetIoBlockByName(const ztSHADER* shader, const char* name,
                                            const char* instanceName, ztIO_BLOCK** block);
-/* No io block has variables. */
+/* What the functions above are to the other blocks. They find nothing: the members of an io block
+ * are attributes or outputs. */
 TZC_API ztSTATUS ztSHADER_GetIoBlockVariableCount(const ztSHADER* shader, const ztIO_BLOCK* block,
                                                   uint32_t* count);
 TZC_API ztSTATUS ztSHADER_GetIoBlockVariable(const ztSHADER* shader, const ztIO_BLOCK* block,

@@ -47,8 +47,8 @@ typedef struct ztINDEX_LIST {
 
 /* The value of a load-time constant. */
 typedef struct ztOPT_LTC_VALUE {
-    uint32_t enable; /* the components that are known */
-    uint32_t sourceWord;
+    uint32_t enable;     /* the components that are known */
+    uint32_t sourceWord; /* the first word of the ztSL_SOURCE that it was worked out from */
     uint32_t format;
     int32_t index; /* of the expression; -1 when it cannot be computed */
     union {
@@ -57,6 +57,8 @@ typedef struct ztOPT_LTC_VALUE {
     } value[4];
 } ztOPT_LTC_VALUE;
 
+/* All of these open one instruction; the names say what may be given besides. Those with
+ * WithPrecision do the same as those without, and are there because front ends call both. */
 TZC_API ztSTATUS ztSHADER_AddOpcode(ztSHADER* shader, uint32_t opcode, uint32_t temp,
                                     uint32_t enable, uint32_t format, uint32_t precision,
                                     uint32_t srcLoc);
@@ -104,6 +106,8 @@ TZC_API ztSTATUS ztSHADER_AddSourceIndexedWithPrecision(ztSHADER* shader, uint32
                                                         uint32_t indexMode, uint32_t indexReg,
                                                         uint32_t format, uint32_t precision);
 
+/* What a shorter name leaves out is this: no index, the float format, and the precision that the
+ * attribute or uniform has. */
 TZC_API ztSTATUS ztSHADER_AddSourceAttribute(ztSHADER* shader, const ztATTRIBUTE* attribute,
                                              uint32_t swizzle, uint32_t offset);
 TZC_API ztSTATUS ztSHADER_AddSourceAttributeFormatted(ztSHADER* shader,

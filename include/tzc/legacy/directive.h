@@ -11,25 +11,47 @@
 
 TZC_BEGIN_DECLS
 
+/* What each makes the shader do. Those about colours, depth and samples leave all stages but the
+ * fragment stage alone. */
 typedef enum ztPATCH_KIND {
+    /* Loads of a texture whose format the chip cannot sample, or not swizzle, give what they
+     * should. */
     ztPATCH_INPUT_CONVERSION = 1,
+    /* A colour is written as its render target stores it, whose format the chip cannot write. */
     ztPATCH_OUTPUT_CONVERSION = 2,
+    /* Loads that compare with a depth do so in code. */
     ztPATCH_DEPTH_COMPARISON = 3,
+    /* A colour is multiplied by constants. */
     ztPATCH_COLOR_FACTORING = 6,
+    /* A colour is multiplied by its own alpha. To blend it, take ztPATCH_ALPHA_BLEND. */
     ztPATCH_ALPHA_BLENDING = 7,
+    /* The depth grows with the slope of the surface and by a constant. */
     ztPATCH_DEPTH_BIAS = 8,
+    /* Coordinates are wrapped in code, for textures whose sizes are no powers of two. */
     ztPATCH_NP2_TEXTURE = 9,
+    /* A kernel of one dimension that is started as a rectangle, being too long for the chip, sees
+     * the ids of a row. */
     ztPATCH_GLOBAL_WORK_SIZE = 10,
+    /* A kernel reads or writes an image by the library function for its format. */
     ztPATCH_READ_IMAGE = 11,
     ztPATCH_WRITE_IMAGE = 12,
+    /* Loads of a texture that lies upside down take 1 - y. */
     ztPATCH_Y_FLIPPED_TEXTURE = 13,
+    /* Instructions that write nothing but the alpha of a colour are removed. */
     ztPATCH_REMOVE_ALPHA_ASSIGNMENT = 14,
+    /* For a render target that lies upside down: gl_FragCoord and its like, the face and the
+     * derivatives are turned round. */
     ztPATCH_Y_FLIPPED_SHADER = 15,
+    /* Alpha to coverage, sample coverage and the sample mask are applied in code. */
     ztPATCH_SAMPLE_MASK = 16,
     ztPATCH_IGNORED = 17,
+    /* The tessellation control stage gets patches of another size than it was compiled for. */
     ztPATCH_TCS_INPUT_MISMATCH = 18,
+    /* One instruction on 64-bit integers becomes the call of a library function. */
     ztPATCH_CL_LONG_ULONG = 19,
+    /* Fragments whose colour is 0 in all components are dropped. */
     ztPATCH_COLOR_KILL = 20,
+    /* A colour is blended with what the render target holds, for one that the chip cannot blend. */
     ztPATCH_ALPHA_BLEND = 21,
 } ztPATCH_KIND;
 
@@ -62,12 +84,12 @@ typedef struct ztINPUT_CONVERSION {
     } textureParams; /* the driver's own */
     ztUNIFORM* sampler;
     ztUNIFORM* layerSamplers[ztPATCH_MAX_LAYERS]; /* the sampler, and those that the patcher adds */
-    uint32_t arrayIndex;
+    uint32_t arrayIndex; /* the element that is meant, where the sampler is an array */
     ztFORMAT_INFO formatInfo;
-    uint32_t swizzled;
-    uint32_t flagA; /* the format needs a conversion function */
-    uint32_t flagB; /* 0 chooses the unsigned variant of a depth and stencil format */
-    uint32_t swizzle[4];
+    uint32_t swizzled;   /* the swizzle changes something */
+    uint32_t flagA;      /* the format needs a conversion function */
+    uint32_t flagB;      /* 0 chooses the unsigned variant of a depth and stencil format */
+    uint32_t swizzle[4]; /* the channel for each component: 0 to 3, 4 for zero, 5 for one */
     uint32_t shaderType; /* the stage that it is for */
 } ztINPUT_CONVERSION;
 
@@ -75,16 +97,16 @@ typedef struct ztOUTPUT_CONVERSION {
     uint32_t layers;
     ztFORMAT_INFO formatInfo;
     int32_t location;
-    ztOUTPUT* layerOutputs[ztPATCH_MAX_LAYERS];
+    ztOUTPUT* layerOutputs[ztPATCH_MAX_LAYERS]; /* the colour, and those that the patcher adds */
 } ztOUTPUT_CONVERSION;
 
 typedef struct ztDEPTH_COMPARISON {
     ztFORMAT_INFO formatInfo;
     ztUNIFORM* sampler;
     uint32_t arrayIndex;
-    uint32_t compareMode;
-    uint32_t compareFunction;
-    uint32_t hasDepthSuffix; /* the patcher chose a function for the depth format */
+    uint32_t compareMode;     /* 0: loads give the depth itself */
+    uint32_t compareFunction; /* from 0x200, never, to 0x207, always, as OpenGL numbers them */
+    uint32_t hasDepthSuffix;  /* the patcher chose a function for the depth format */
 } ztDEPTH_COMPARISON;
 
 typedef struct ztCOLOR_FACTORING {
@@ -96,15 +118,16 @@ typedef struct ztALPHA_BLENDING {
     int32_t location;
 } ztALPHA_BLENDING;
 
-/* The depth bias or the height of the render target, which the patcher adds; or the flipped
- * sampler. */
+/* Of ztPATCH_DEPTH_BIAS the factor of the slope and the constant, and of ztPATCH_Y_FLIPPED_SHADER
+ * the height of the render target, both added by the patcher; of ztPATCH_Y_FLIPPED_TEXTURE the
+ * sampler, which the driver names. */
 typedef struct ztPATCH_UNIFORM {
     ztUNIFORM* uniform;
 } ztPATCH_UNIFORM;
 
 typedef struct ztNP2_TEXTURE_ENTRY {
-    uint32_t sampler;
-    uint32_t wrap[3];
+    uint32_t sampler; /* its number, not that of the uniform */
+    uint32_t wrap[3]; /* ztWRAP_* of tzc/legacy/patch.h, for each coordinate */
     uint32_t coordinateCount;
 } ztNP2_TEXTURE_ENTRY;
 
@@ -113,20 +136,22 @@ typedef struct ztNP2_TEXTURE {
     ztNP2_TEXTURE_ENTRY* entries;
 } ztNP2_TEXTURE;
 
+/* Either uniform has in x how many work items, or groups, the rectangle has in a row. */
 typedef struct ztGLOBAL_WORK_SIZE {
     ztUNIFORM* globalWidth;
     ztUNIFORM* groupWidth;
-    uint32_t flag;
+    uint32_t flag; /* the last row is not full: items from globalWidth.y on do nothing */
 } ztGLOBAL_WORK_SIZE;
 
-/* Uniforms by number, as in the next. */
+/* Uniforms by number, as in the next. Of the types and orders the low four bits of OpenCL's numbers
+ * count. */
 typedef struct ztREAD_IMAGE {
     uint32_t imageSampler; /* loads from it are patched */
     uint32_t reserved4;
     uint32_t imageType;
-    uint32_t image;
+    uint32_t image; /* this and the next describe them to a chip without image instructions */
     uint32_t sampler;
-    uint32_t samplerValue;
+    uint32_t samplerValue; /* TZC_SAMPLER_* */
     uint32_t channelDataType;
     uint32_t channelOrder;
 } ztREAD_IMAGE;
@@ -145,13 +170,14 @@ typedef struct ztREMOVE_ALPHA_ASSIGNMENT {
     uint32_t removes[ztPATCH_MAX_RENDER_TARGETS]; /* by location */
 } ztREMOVE_ALPHA_ASSIGNMENT;
 
+/* The patcher adds the two uniforms, if they are asked for. */
 typedef struct ztSAMPLE_MASK {
     uint32_t hasAlphaToCoverage;
     uint32_t hasSampleCoverage;
-    ztUNIFORM* coverage;
+    ztUNIFORM* coverage; /* x how much is covered, y whether to invert that */
     uint32_t hasSampleMask;
-    ztUNIFORM* mask;
-    uint64_t reserved32;
+    ztUNIFORM* mask; /* a bit for each sample */
+    uint64_t reserved;
 } ztSAMPLE_MASK;
 
 typedef struct ztTCS_INPUT_MISMATCH {
@@ -161,18 +187,21 @@ typedef struct ztTCS_INPUT_MISMATCH {
 
 typedef struct ztCL_LONG_ULONG {
     uint32_t instruction; /* in the code as the front end made it */
-    uint32_t extra;       /* goes to the library function */
+    /* 1 for one component, which a shift to the left has a function of its own for. The others are
+     * handed the number, and do not need it. */
+    uint32_t extra;
 } ztCL_LONG_ULONG;
 
 typedef struct ztALPHA_BLEND {
     int32_t location;
-    ztOUTPUT* output; /* from here on the patcher's */
-    ztUNIFORM* equation;
-    ztUNIFORM* function;
+    /* From here on the patcher's; the driver gives the uniforms their values. */
+    ztOUTPUT* output;
+    ztUNIFORM* equation; /* OpenGL's numbers as floats, of the colour and of alpha */
+    ztUNIFORM* function; /* in the same way: source and target of the colour, and of alpha */
     ztUNIFORM* renderTargetSize;
     ztUNIFORM* constantColor;
-    ztUNIFORM* renderTargetSampler;
-    ztUNIFORM* yInvert;
+    ztUNIFORM* renderTargetSampler; /* reads what the render target holds */
+    ztUNIFORM* yInvert;             /* not 0: it lies upside down */
     uint64_t reserved64[3];
 } ztALPHA_BLEND;
 
@@ -201,8 +230,8 @@ typedef struct ztPATCH_DIRECTIVE {
     struct ztPATCH_DIRECTIVE* next;
 } ztPATCH_DIRECTIVE;
 
-/* 0 layers are those of the format, and more than ztPATCH_MAX_LAYERS a failure. The parameters that
- * have a number for their name are only stored. */
+/* 0 layers are those of the format, and more than ztPATCH_MAX_LAYERS a failure. `value` and the
+ * parameters that have a number for their name are only stored. */
 TZC_API ztSTATUS ztCreateInputConversionDirective(
     ztUNIFORM* sampler, uint32_t arrayIndex, const ztFORMAT_INFO* format, const uint32_t swizzle[4],
     uint32_t layers, uint32_t param6, uint32_t param7, uint32_t param8, float value,

@@ -14,7 +14,7 @@ TZC_BEGIN_DECLS
 #define ztKERNEL_FUNCTION_MAGIC 0x4e43464bu /* "KFCN" */
 
 enum {
-    ztFUNCTION_FLAG_INTRINSIC = 0x1,
+    ztFUNCTION_FLAG_INTRINSIC = 0x1, /* a library has the body, and a link brings it */
     ztFUNCTION_FLAG_INLINE = 0x2,
     ztFUNCTION_FLAG_LOADED_KERNEL = 0x2, /* the same bit of a kernel */
     ztFUNCTION_FLAG_NO_INLINE = 0x4,
@@ -29,10 +29,10 @@ enum {
     ztFUNCTION_FLAG_EXTERN = 0x800, /* declared only: another shader has the body */
     ztFUNCTION_FLAG_MANGLED = 0x1000,
     ztFUNCTION_FLAG_FROM_LIBRARY = 0x2000,
-    ztFUNCTION_FLAG_PATCH_STUB = 0x4000,
+    ztFUNCTION_FLAG_PATCH_STUB = 0x4000, /* made by a patch to call a library; inlined first */
     ztFUNCTION_FLAG_USES_SAMPLER = 0x8000,
     ztFUNCTION_FLAG_IMAGE_ARGUMENT = 0x10000,
-    ztFUNCTION_FLAG_CL_IMAGE_FUNCTION = 0x20000,
+    ztFUNCTION_FLAG_CL_IMAGE_FUNCTION = 0x20000, /* reads or writes a kernel's image */
     ztFUNCTION_FLAG_GROWN_BY_INLINING = 0x40000,
     ztFUNCTION_FLAG_NOT_CALLED = 0x80000,
 };
@@ -66,7 +66,7 @@ enum {
 typedef struct ztFUNCTION_ARGUMENT {
     uint32_t temp;
     uint8_t enable;
-    uint8_t qualifier;
+    uint8_t qualifier; /* ztARGUMENT_QUALIFIER */
     uint8_t precision;
     uint8_t reserved7;
     int16_t variableIndex; /* or -1 */
@@ -97,6 +97,7 @@ typedef struct ztFUNCTION {
     char* name; /* lies behind the record */
 } ztFUNCTION;
 
+/* An image and a sampler that the kernel reads it with. */
 typedef struct ztIMAGE_SAMPLER {
     uint8_t image; /* uniform number */
     uint32_t isConstantSampler;

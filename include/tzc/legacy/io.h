@@ -68,15 +68,15 @@ typedef enum ztINTERPOLATION {
 #define ztNO_TEMP 0xffffffffu
 
 enum {
-    ztATTRIBUTE_FLAG_TEXTURE = 0x1,
-    ztATTRIBUTE_FLAG_PACKED_AWAY = 0x2,
-    ztATTRIBUTE_FLAG_ALWAYS_USED = 0x4,
-    ztATTRIBUTE_FLAG_UNUSED = 0x8,
+    ztATTRIBUTE_FLAG_TEXTURE = 0x1,         /* of a point, x and y are the point coordinate */
+    ztATTRIBUTE_FLAG_PACKED_AWAY = 0x2,     /* lies in the free components of another attribute */
+    ztATTRIBUTE_FLAG_ALWAYS_USED = 0x4,     /* has registers even if no code reads it */
+    ztATTRIBUTE_FLAG_UNUSED = 0x8,          /* the linked code does not read it */
     ztATTRIBUTE_FLAG_TEXTURE_BIT_15 = 0x10, /* of the constructor's argument */
     ztATTRIBUTE_FLAG_PER_PATCH = 0x20,
-    ztATTRIBUTE_FLAG_POINT_COORD = 0x40,
-    ztATTRIBUTE_FLAG_FEEDS_POSITION = 0x80,
-    ztATTRIBUTE_FLAG_ENABLED = 0x100,
+    ztATTRIBUTE_FLAG_POINT_COORD = 0x40,    /* like TEXTURE, for z and w, after packing */
+    ztATTRIBUTE_FLAG_FEEDS_POSITION = 0x80, /* the position is computed from it */
+    ztATTRIBUTE_FLAG_ENABLED = 0x100,       /* the driver must feed it */
     ztATTRIBUTE_FLAG_INVARIANT = 0x200,
     ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY = 0x400,
     ztATTRIBUTE_FLAG_PRECISE = 0x800,
@@ -91,7 +91,7 @@ enum {
     ztATTRIBUTE_FLAG_IS_POSITION = 0x100000, /* is copied straight into it */
     ztATTRIBUTE_FLAG_DRIVER_LOCATION = 0x200000,
     ztATTRIBUTE_FLAG_SHARES_LOCATION = 0x400000, /* with an earlier attribute */
-    ztATTRIBUTE_FLAG_OWNS_REGISTERS = 0x800000,
+    ztATTRIBUTE_FLAG_OWNS_REGISTERS = 0x800000,  /* inputIndex is not that of another attribute */
 };
 
 /* The neighbours of an attribute or output among the members of its io block; -1 for none. */
@@ -109,18 +109,19 @@ typedef struct ztATTRIBUTE {
     uint32_t isArray;
     uint32_t flags;     /* ztATTRIBUTE_FLAG_* */
     int32_t inputIndex; /* first hardware register, or -1; loading brings back the vertex stage's */
-    uint32_t shaderMode;
-    uint32_t componentModes[4];
+    uint32_t shaderMode;        /* ztINTERPOLATION */
+    uint32_t componentModes[4]; /* the same for each component, since packing joins attributes */
     int32_t location;
-    int32_t fieldIndex;
+    int32_t fieldIndex; /* the front end's; it must agree between stages */
     int32_t ioBlockIndex;
-    uint32_t linkWord;
+    uint32_t linkWord; /* not read: it only travels with the shader */
     ztMEMBER_LINKS linkIndex;
-    int16_t linkHalf; /* its variable, or -1 */
+    int16_t linkHalf; /* its variable, whose name must agree between stages; or -1 */
     int32_t nameLength;
     char name[];
 } ztATTRIBUTE;
 
+/* What has the name of an attribute's flag means the same. */
 enum {
     ztOUTPUT_FLAG_ALWAYS_USED = 0x2,
     ztOUTPUT_FLAG_CAPTURED = 0x8, /* by transform feedback */
@@ -148,16 +149,16 @@ typedef struct ztOUTPUT {
     uint32_t tempIndex; /* or ztNO_TEMP */
     uint32_t flags;     /* ztOUTPUT_FLAG_* */
     uint32_t arrayLength;
-    uint32_t arrayIndex;
+    uint32_t arrayIndex; /* the element that this record is */
     uint32_t shaderMode;
     int32_t location;
     uint32_t renderTarget;
-    uint32_t fieldIndex;
+    uint32_t fieldIndex; /* this and the next four as in an attribute */
     int32_t ioBlockIndex;
     uint32_t linkWord;
     ztMEMBER_LINKS linkIndex;
-    int16_t linkHalf;         /* its variable, or -1 */
-    uint32_t layoutQualifier; /* advanced blend modes */
+    int16_t linkHalf;
+    uint32_t layoutQualifier; /* ztBLEND_*: the advanced blend equations that it may be used with */
     int32_t nameLength;
     char name[];
 } ztOUTPUT;
@@ -170,13 +171,13 @@ enum {
 
 typedef struct ztFEEDBACK_VARYING {
     char* name;
-    uint32_t elementCount;
-    uint32_t isWholeOutput;
+    uint32_t elementCount;  /* how many are captured */
+    uint32_t isWholeOutput; /* all of them */
     uint32_t isArray;
-    ztOUTPUT* output;
-    uint32_t isIndexed; /* a built-in name with a bracket */
-    int32_t element;    /* the number in the bracket, or -1 */
-    uint32_t endOfBuffer;
+    ztOUTPUT* output;     /* the first that is captured */
+    uint32_t isIndexed;   /* a built-in name with a bracket */
+    int32_t element;      /* the number in the bracket, or -1 */
+    uint32_t endOfBuffer; /* the next varying goes to another buffer */
 } ztFEEDBACK_VARYING;
 
 /* What linking works out for a varying. */
@@ -185,7 +186,7 @@ typedef struct ztFEEDBACK_INFO {
     uint32_t byteSize;
     uint32_t rows;
     uint32_t isArray;
-    uint32_t* cell;
+    uint32_t* cell; /* a word that goes with the record; no code here reads it */
 } ztFEEDBACK_INFO;
 
 /* The id of "gl_" or "#" and a key; 0 for any other name. */

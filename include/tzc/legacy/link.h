@@ -9,28 +9,32 @@
 TZC_BEGIN_DECLS
 
 /* Link flags, beside those of tzc/options.h. */
-#define ztLINK_DEAD_CODE 0x1u
-#define ztLINK_LIVE_RANGES 0x2u
-#define ztLINK_DEPTH_RANGE 0x8u /* the position's z goes from 0 to w */
+#define ztLINK_DEAD_CODE 0x1u   /* what has no effect goes, and inputs that nobody reads */
+#define ztLINK_LIVE_RANGES 0x2u /* a register is free again once its value has been read */
+/* The legacy generator makes a position whose z goes from -w to w one with z from 0 to w. */
+#define ztLINK_DEPTH_RANGE 0x8u
 /* What the legacy generator does to inputs of the fragment stage before its code. The full linker
  * looks at none of them: it gives the position its w and turns the point coordinate unasked. */
 #define ztLINK_POSITION_PROLOGUE 0x10u     /* gl_FragCoord.w, without TZC_HW_POSITION_W */
 #define ztLINK_FRONT_FACING_PROLOGUE 0x20u /* gl_FrontFacing is true for the back */
 #define ztLINK_POINT_COORD_PROLOGUE 0x40u  /* gl_PointCoord.y becomes 1 - y */
+/* Code behind the end of the fragment stage drops black, clear fragments. The driver moves the end
+ * over it when it wants that. */
 #define ztLINK_FRAGMENT_POST_PASS 0x100u
-#define ztLINK_MULTI_GPU 0x200u
-#define ztLINK_TEXTURE_REGISTERS 0x400u /* texture loads reserve registers */
-#define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u
-#define ztLINK_NO_UNIFORM_BLOCKS 0x8000u
+#define ztLINK_MULTI_GPU 0x200u              /* several chips share the work groups of a kernel */
+#define ztLINK_TEXTURE_REGISTERS 0x400u      /* texture loads reserve registers; links set it */
+#define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u    /* arrays end behind the last element that is read */
+#define ztLINK_NO_UNIFORM_BLOCKS 0x8000u     /* none is made for uniforms that find no registers */
 #define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS /* limits and interfaces are not checked again */
-#define ztLINK_SEPARATE_STAGES 0x20000u
+#define ztLINK_SEPARATE_STAGES 0x20000u      /* the other stages of the program are not known */
 #define ztLINK_NO_DUAL16 0x40000u
 #define ztLINK_NO_INLINE 0x80000u
-#define ztLINK_INLINE_MASK 0xf80000u /* three places above the same ztOPTIMIZE_* bits */
-#define ztLINK_ROBUST_ACCESS 0x2000000u
-#define ztLINK_NO_DENORM_FLAG 0x4000000u
+#define ztLINK_INLINE_MASK 0xf80000u     /* three places above the same ztOPTIMIZE_* bits */
+#define ztLINK_ROBUST_ACCESS 0x2000000u  /* accesses outside a block are skipped */
+#define ztLINK_NO_DENORM_FLAG 0x4000000u /* no instruction is told to keep denormal numbers */
+/* A kernel's image reads become texture loads, each with a uniform for its image and sampler. */
 #define ztLINK_PAIR_IMAGE_SAMPLERS 0x8000000u
-#define ztLINK_NO_UNIFIED_UNIFORMS 0x80000000u
+#define ztLINK_NO_UNIFIED_UNIFORMS 0x80000000u /* stages need not agree where a uniform lies */
 
 /* A data word of the lists ztLIST_MATRIX_PRODUCTS (the matrix, then the vector) and
  * ztLIST_SPLIT_MATRICES (the two matrices): a ztSL_KIND and the number of an operand. */
@@ -53,9 +57,9 @@ TZC_API ztSTATUS ztHINTS_Destroy(ztHINTS* hints);
 TZC_API uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader);
 
 /* These change the shaders in place. Without a state they check the link and generate nothing. A
- * graphics link that fails empties the state; any other leaves it as it was. They set options of
- * the process, so links with different flags must not run side by side. `dual16HighPrecision` may
- * be null. */
+ * graphics link that fails empties the state, unless the stages were refused at once, as for their
+ * language versions; any other leaves it as it was. They set options of the process, so links with
+ * different flags must not run side by side. `dual16HighPrecision` may be null. */
 TZC_API ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
                                const uint32_t* dual16HighPrecision, ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
@@ -64,7 +68,8 @@ TZC_API ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE*
 
 /* Of stages that were linked one by one; they stay as they are. */
 TZC_API ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STATE* state);
-/* 0 or 1 when the outputs of each stage are exactly the inputs of the next. */
+/* Fails unless the outputs of each stage are exactly the inputs of the next. Both 0 and 1 say that
+ * they are. */
 TZC_API ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders);
 
 /* Vertex to fragment, as in ztHINTS_STAGE_SLOT. */

@@ -34,8 +34,9 @@ enum {
     ztWRAP_MIRRORED_REPEAT = 2,
 };
 
-/* Applies the directives in their order, and packs the shader. One that fails does not stop the
- * others; the first failure is the result. The list may be null. */
+/* Applies the directives in their order, but before all others those that name an instruction
+ * (ztPATCH_CL_LONG_ULONG), so that it is still where they say. Then the shader is packed. One that
+ * fails does not stop the others; the first failure is the result. The list may be null. */
 TZC_API ztSTATUS ztSHADER_DynamicPatch(ztSHADER* shader, ztPATCH_DIRECTIVE* list);
 
 /* For a stage whose integer attributes arrive as floats. */

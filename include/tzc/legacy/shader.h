@@ -20,7 +20,7 @@ TZC_BEGIN_DECLS
 struct TZC_DI_CONTEXT;
 struct ztLIB_LINK_MAP;
 
-/* ztSHADER.type */
+/* ztSHADER.type. A compute shader is of a graphics API, and CL a program of OpenCL kernels. */
 enum {
     ztSHADER_TYPE_VERTEX = 1,
     ztSHADER_TYPE_FRAGMENT = 2,
@@ -35,9 +35,10 @@ enum {
 
 /* ztSHADER.flags */
 enum {
-    ztSHADER_FLAG_FROM_NUR_1 = 0x1, /* 1, 8, 2000, 8000 and 1000000 mirror flags of a NUR shader */
-    ztSHADER_FLAG_HW_REGISTERS = 0x2, /* temp indices are hardware registers already */
-    ztSHADER_FLAG_UNIFORMS_MAPPED = 0x4,
+    /* This, 8 and 2000 are copied between legacy and NUR shaders, and not read. */
+    ztSHADER_FLAG_FROM_NUR_1 = 0x1,
+    ztSHADER_FLAG_HW_REGISTERS = 0x2,    /* temp indices are hardware registers already */
+    ztSHADER_FLAG_UNIFORMS_MAPPED = 0x4, /* they keep the places that an earlier link chose */
     ztSHADER_FLAG_FROM_NUR_8 = 0x8,
     ztSHADER_FLAG_VERTEX_ID = 0x10,
     ztSHADER_FLAG_INSTANCE_ID = 0x20,
@@ -49,8 +50,8 @@ enum {
     ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY = 0x800,
     ztSHADER_FLAG_NEEDS_INT64 = 0x1000, /* the 64-bit integer library patch */
     ztSHADER_FLAG_TO_NUR_2000 = 0x2000,
-    ztSHADER_FLAG_KEEP_RESULTS = 0x4000, /* also those that nobody reads */
-    ztSHADER_FLAG_FROM_NUR_8000 = 0x8000,
+    ztSHADER_FLAG_KEEP_RESULTS = 0x4000,  /* also those that nobody reads */
+    ztSHADER_FLAG_FROM_NUR_8000 = 0x8000, /* shared variables lie in the chip's own memory */
     ztSHADER_FLAG_TWO_SIDED = 0x10000,
     ztSHADER_FLAG_CLAMP_COLORS = 0x20000,
     ztSHADER_FLAG_LONG_DIRECTIVE = 0x40000, /* one is in the list that is being applied */
@@ -59,7 +60,7 @@ enum {
     ztSHADER_FLAG_INVARIANT_OUTPUTS = 0x200000, /* those that are added from now on */
     ztSHADER_FLAG_LIBRARY_CONSTANTS = 0x400000, /* it took uniforms in a library's memory */
     ztSHADER_FLAG_HAS_MAIN = 0x800000,
-    ztSHADER_FLAG_FROM_NUR_1000000 = 0x1000000,
+    ztSHADER_FLAG_FROM_NUR_1000000 = 0x1000000, /* an offset is added to the work group id */
     ztSHADER_FLAG_QUERIES_IMAGES = 0x2000000,
 };
 
@@ -131,26 +132,25 @@ typedef union ztSTAGE_LAYOUT {
 
 struct ztSHADER {
     uint32_t magic;
-    uint32_t clientApiVersion;
-    uint32_t id;       /* from the process-wide counter, which starts at 0 */
-    uint32_t shaderId; /* the driver's own */
-    uint32_t constVectorUniformCount;
+    uint32_t clientApiVersion;        /* ztCLIENT_API */
+    uint32_t id;                      /* from the process-wide counter; 0 is no shader's */
+    uint32_t shaderId;                /* the driver's own */
+    uint32_t constVectorUniformCount; /* this and the next number the uniforms of their kind */
     uint32_t ltcUniformNameCount;
     uint32_t tempRegCount;
     uint32_t sharedTempCount; /* temps that all kernels of a program have in common */
-    uint32_t defaultUBO;
+    uint32_t defaultUBO;      /* a link may put uniforms that find no registers into a block */
     int32_t defaultUboIndex;  /* of "#DefaultUBO", or -1 */
     int32_t constantUboIndex; /* of "#ConstantUBO...", or -1 */
-    uint32_t constantUboWord; /* constants in that block */
+    uint32_t constantUboWord; /* registers of constants in that block */
     void* constantUboData;
-    uint32_t
-        constantUboPassBytes; /* of it, from the passes of NUR; the legacy generator adds more */
-    uint32_t compilerType;    /* two letters, then the type in the upper half */
+    uint32_t constantUboPassBytes; /* of it, from NUR's passes; the legacy generator adds more */
+    uint32_t compilerType;         /* two letters, then the type in the upper half */
     uint32_t compilerVersion;
     uint32_t type;                  /* ztSHADER_TYPE_* */
     uint32_t flags;                 /* ztSHADER_FLAG_* */
     uint32_t maxKernelFunctionArgs; /* and the number of the first uniform */
-    uint32_t kernelWord;
+    uint32_t kernelWord;            /* not read: it only travels with the shader */
     uint32_t constantMemorySize;
     void* constantMemory;
     uint32_t privateMemorySize;
@@ -166,12 +166,12 @@ struct ztSHADER {
 
     uint32_t uniformArraySize;
     uint32_t uniformCount;
-    uint32_t uniformWord; /* mapping level */
+    uint32_t uniformWord; /* how many links have given uniforms registers; see addressHigh */
     ztUNIFORM** uniforms;
     uint32_t samplerIndex; /* next free one */
     uint32_t uniformBlockArraySize;
     uint32_t uniformBlockCount;
-    uint32_t uniformBlockWord;
+    uint32_t uniformBlockWord; /* not read */
     ztUNIFORM_BLOCK** uniformBlocks;
 
     uint32_t inputLocationArraySize;
@@ -180,7 +180,7 @@ struct ztSHADER {
     uint32_t outputLocationArraySize;
     uint32_t outputLocationCount;
     int32_t* outputLocations;
-    uint32_t locationWords[4];
+    uint32_t locationWords[4]; /* not read */
 
     uint32_t outputArraySize;
     uint32_t outputCount;
@@ -191,7 +191,7 @@ struct ztSHADER {
     uint32_t storageBlockArraySize;
     uint32_t storageBlockCount;
     ztSTORAGE_BLOCK** storageBlocks;
-    uint32_t frontEndWord; /* this and the next only travel with the shader */
+    uint32_t frontEndWord; /* the front end's, as the next: they only travel with the shader */
     uint16_t frontEndHalf;
     uint32_t ioBlockArraySize;
     uint32_t ioBlockCount;
@@ -208,9 +208,9 @@ struct ztSHADER {
     uint32_t functionLabelCount;              /* given out so far */
 
     ztSTAGE_LAYOUT layout;
-    uint32_t inputPatchVertices;
-    uint32_t workGroupSize;
-    uint16_t computeHalves[3];
+    uint32_t inputPatchVertices; /* of a compute shader: whether workGroupSize was changed */
+    uint32_t workGroupSize;      /* invocations to compile for, if the source declares no size */
+    uint16_t computeHalves[3];   /* by which the work group was made smaller, for each dimension */
 
     uint32_t codeCount;                      /* slots of `code` */
     uint32_t lastInstruction;                /* the one being built; once it is closed, the count */
@@ -220,15 +220,16 @@ struct ztSHADER {
     ztSL_INSTRUCTION* code;
     int32_t* instructionMoveMap; /* the last user of each LOAD, or -1 */
 
-    uint32_t ltcUniformCount;
-    uint32_t ltcUniformBegin;
-    ztINDEX_LIST* ltcCodeUniformIndex;
+    /* Load-time constants, which the driver computes. */
+    uint32_t ltcUniformCount;          /* those that get a value */
+    uint32_t ltcUniformBegin;          /* position of the first */
+    ztINDEX_LIST* ltcCodeUniformIndex; /* by expression: the number of its uniform */
     uint32_t ltcInstructionCount;
     ztSL_INSTRUCTION* ltcExpressions;
-    ztOPT_LTC_VALUE* ltcValues;
-    uint32_t uninitializedVarsFlag; /* the position gets its z from w */
-    ztINDEX_LIST* codeIndexLists[2];
-    uint32_t optimizationOption; /* ztOPTIMIZE_* */
+    ztOPT_LTC_VALUE* ltcValues;      /* by uniform, those that are known when linking */
+    uint32_t uninitializedVarsFlag;  /* the position gets its z from w */
+    ztINDEX_LIST* codeIndexLists[2]; /* ztLIST_* */
+    uint32_t optimizationOption;     /* ztOPTIMIZE_* */
 
     uint32_t feedbackVaryingCount;
     ztFEEDBACK_VARYING* feedbackVaryings;
@@ -237,27 +238,27 @@ struct ztSHADER {
     ztUNIFORM* feedbackStateUniform;
     ztUNIFORM* feedbackBufferUniform;   /* when interleaved */
     ztUNIFORM** feedbackBufferUniforms; /* else one for each varying, in an owned array */
-    int32_t feedbackWord;
-    uint32_t feedbackVertexSize; /* in bytes, over all varyings */
+    int32_t feedbackWord;               /* -1; not read */
+    uint32_t feedbackVertexSize;        /* in bytes, over all varyings */
 
     uint32_t sourceSize;
     char* source;
     struct ztLIB_LINK_MAP* libLinkMaps;
     uint32_t constantUboMode; /* constants may go into a block only at ztNO_BUILTIN_PROGRAM */
-    uint32_t dual16Mode;
-    uint32_t dual16Threshold;
+    uint32_t dual16Mode;      /* not 0: the linked code runs two pixels to a thread */
+    uint32_t dual16Threshold; /* not 0: it shall, whatever that costs */
     uint32_t hwRegisterCount;
     uint32_t scratchRegisterCount; /* they follow those */
-    uint32_t clipDistanceWord;
-    uint32_t disableEZ;
-    uint32_t blendModeQualifier;
-    uint32_t earlyFragTest;
+    uint32_t clipDistanceWord;     /* goes to the driver as ztHINTS.vsHintG */
+    uint32_t disableEZ;            /* the driver must not test the depth early */
+    uint32_t blendModeQualifier;   /* ztBLEND_* */
+    uint32_t earlyFragTest;        /* the source asks for an early test */
     uint32_t usesLastFragData;
     uint32_t tcsInputVerticesPatched;
     ztSTATUS notStagesRelatedLinkError;
     struct TZC_DI_CONTEXT* debugInfo;
-    uint32_t fragOutUsage;
-    uint32_t patchInsertCounts[2];
+    uint32_t fragOutUsage;         /* 0 to 2, handed on to the driver */
+    uint32_t patchInsertCounts[2]; /* not read */
 };
 
 /* Slots of ztSHADER_INFO.builtinSlot that the record's own flags are about. */
@@ -286,7 +287,7 @@ typedef struct ztSHADER_INFO {
     uint32_t readsPositionInput;
     uint32_t readsFrontFacingInput;
     uint32_t usesSubsampleDepthTemp;
-    uint32_t callerFlag; /* the caller forbids dual-16 */
+    uint32_t callerFlag; /* the caller forbids two pixels to a thread */
     uint32_t usesHighPrecision;
     uint32_t usesIntegerTarget;
     uint32_t reserved208;

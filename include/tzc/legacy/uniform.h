@@ -16,19 +16,22 @@ struct ztHINTS;
 #define ztUNIFORM_MAGIC 0x46494e55u /* "UNIF" */
 #define ztUNIFORM_INITIALIZER_WORDS 16
 
+/* What a uniform is in the source, or which value the compiler needs from the driver. */
 typedef enum ztUNIFORM_CATEGORY {
     ztUNIFORM_NORMAL = 0,
-    ztUNIFORM_STRUCT = 1,
+    ztUNIFORM_STRUCT = 1, /* has no value itself, but children that have */
     ztUNIFORM_BLOCK_CATEGORY = 2,
     ztUNIFORM_BLOCK_MEMBER = 3,
     ztUNIFORM_BLOCK_ADDRESS = 4,
-    ztUNIFORM_LOD_MIN_MAX = 5, /* this and the next are children of their sampler */
+    ztUNIFORM_LOD_MIN_MAX = 5, /* this and the next are children of their sampler or image */
     ztUNIFORM_LEVEL_BASE_SIZE = 6,
-    ztUNIFORM_TOP_LEVEL_STRUCT = 10,
-    ztUNIFORM_SAMPLE_LOCATION = 11,
-    ztUNIFORM_MULTISAMPLE_BUFFERS = 12,
-    ztUNIFORM_SAMPLER_FOR_CL_IMAGE = 14,
-    ztUNIFORM_IMAGE_FOR_CL_IMAGE = 15, /* the first ends those that a kernel declared itself */
+    ztUNIFORM_TOP_LEVEL_STRUCT = 10,     /* treated as ztUNIFORM_STRUCT */
+    ztUNIFORM_SAMPLE_LOCATION = 11,      /* where the samples lie in a pixel */
+    ztUNIFORM_MULTISAMPLE_BUFFERS = 12,  /* whether the render target has several samples */
+    ztUNIFORM_SAMPLER_FOR_CL_IMAGE = 14, /* an image and a sampler that a kernel reads it with */
+    /* The same where the image stays one: `parent` is the number of the kernel's own, and the first
+     * initializer word the value of the sampler. The first ends those that the kernel declared. */
+    ztUNIFORM_IMAGE_FOR_CL_IMAGE = 15,
     ztUNIFORM_WORK_THREAD_COUNT = 16,
     ztUNIFORM_WORK_GROUP_COUNT = 17,
     ztUNIFORM_WORK_GROUP_ID_OFFSET = 18,
@@ -36,14 +39,15 @@ typedef enum ztUNIFORM_CATEGORY {
     ztUNIFORM_VIEW_INDEX = 20,
 } ztUNIFORM_CATEGORY;
 
-/* The low bits of the flags. */
+/* The low bits of the flags: arguments of a kernel, and values that the driver fills in unasked. An
+ * address or size is that of the memory with this name. */
 typedef enum ztUNIFORM_KIND {
     ztUNIFORM_KIND_NONE = 0,
     ztUNIFORM_KIND_KERNEL_ARG = 1,
     ztUNIFORM_KIND_KERNEL_ARG_LOCAL = 2,
     ztUNIFORM_KIND_KERNEL_ARG_SAMPLER = 3,
     ztUNIFORM_KIND_KERNEL_ARG_CONSTANT = 4,
-    ztUNIFORM_KIND_LOCAL_MEMORY_SIZE = 5,
+    ztUNIFORM_KIND_LOCAL_MEMORY_SIZE = 5, /* of all KERNEL_ARG_LOCAL of a work group */
     ztUNIFORM_KIND_KERNEL_ARG_PRIVATE = 6,
     ztUNIFORM_KIND_LOCAL_ADDRESS = 7,
     ztUNIFORM_KIND_PRIVATE_ADDRESS = 8,
@@ -53,14 +57,14 @@ typedef enum ztUNIFORM_KIND {
     ztUNIFORM_KIND_NUM_GROUPS = 12,
     ztUNIFORM_KIND_GLOBAL_OFFSET = 13,
     ztUNIFORM_KIND_WORK_DIM = 14,
-    ztUNIFORM_KIND_FEEDBACK_BUFFER = 15,
-    ztUNIFORM_KIND_FEEDBACK_STATE = 16,
+    ztUNIFORM_KIND_FEEDBACK_BUFFER = 15, /* where transform feedback writes */
+    ztUNIFORM_KIND_FEEDBACK_STATE = 16,  /* 0 while it is off */
     ztUNIFORM_KIND_PRINTF_ADDRESS = 17,
     ztUNIFORM_KIND_PRINTF_BUFFER_SIZE = 18,
     ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS = 19,
-    ztUNIFORM_KIND_GENERAL_PATCH = 20,
-    ztUNIFORM_KIND_EXTRA_LAYER = 21,
-    ztUNIFORM_KIND_SPILL_ADDRESS = 22, /* of a storage block too */
+    ztUNIFORM_KIND_GENERAL_PATCH = 20, /* a value of the draw call; the name says which */
+    ztUNIFORM_KIND_EXTRA_LAYER = 21,   /* the second image of one whose texels take two */
+    ztUNIFORM_KIND_SPILL_ADDRESS = 22, /* for registers in memory; of a storage block too */
     ztUNIFORM_KIND_GLOBAL_WORK_SCALE = 23,
     ztUNIFORM_KIND_NUM_GROUPS_SINGLE_GPU = 24,
 } ztUNIFORM_KIND;
@@ -70,16 +74,16 @@ enum {
     ztUNIFORM_FLAG_INITIALIZED = 0x20, /* from `initializer`, or constant memory at `offset` */
     ztUNIFORM_FLAG_LOAD_TIME_CONSTANT = 0x40,
     ztUNIFORM_FLAG_ARRAY = 0x80,
-    ztUNIFORM_FLAG_INACTIVE = 0x100,
+    ztUNIFORM_FLAG_INACTIVE = 0x100, /* has no place: the application does not see it */
     ztUNIFORM_FLAG_USED_IN_SHADER = 0x200,
-    ztUNIFORM_FLAG_USED_IN_LTC = 0x400,
+    ztUNIFORM_FLAG_USED_IN_LTC = 0x400, /* by ltcExpressions */
     ztUNIFORM_FLAG_READ_INDEXED = 0x800,
-    ztUNIFORM_FLAG_IN_REGISTERS = 0x1000, /* a member of a block that has registers too */
-    ztUNIFORM_FLAG_FORCED_ACTIVE = 0x2000,
+    ztUNIFORM_FLAG_IN_REGISTERS = 0x1000,   /* a member of a block that has registers too */
+    ztUNIFORM_FLAG_FORCED_ACTIVE = 0x2000,  /* a pipeline must keep the place of an earlier link */
     ztUNIFORM_FLAG_HAS_COMPANIONS = 0x8000, /* a sampler whose sizes are asked for */
-    ztUNIFORM_FLAG_READ_DIRECTLY = 0x10000,
+    ztUNIFORM_FLAG_READ_DIRECTLY = 0x10000, /* without an index */
     ztUNIFORM_FLAG_IN_DEFAULT_BLOCK = 0x20000,
-    ztUNIFORM_FLAG_GATHERED = 0x40000,
+    ztUNIFORM_FLAG_GATHERED = 0x40000, /* a sampler that a TEXGATHER reads */
     ztUNIFORM_FLAG_ATOMIC_COUNTER = 0x80000,
     ztUNIFORM_FLAG_BUILTIN = 0x100000,
     ztUNIFORM_FLAG_COMPILER_MADE = 0x200000,
@@ -90,13 +94,15 @@ enum {
     ztUNIFORM_FLAG_LEVELS_QUERIED = 0x4000000,
     ztUNIFORM_FLAG_HAS_BOUNDS = 0x8000000, /* an address that fills a register, for robust access */
     ztUNIFORM_FLAG_BUFFER_SAMPLER = 0x10000000,
-    ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER = 0x40000000,
+    ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER = 0x40000000, /* and keeps it, if nobody reads it later too */
 
+    /* A vector that the optimiser took out of the code, and a uniform that gets the value of a
+     * load-time constant. */
     ztUNIFORM_CONSTANT_VECTOR = ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_INITIALIZED,
     ztUNIFORM_LTC_RESULT = ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_LOAD_TIME_CONSTANT,
 };
 
-/* Of kernel arguments (reserved32) and variables (varHalf). */
+/* What the source says of kernel arguments (reserved32) and variables (varHalf). */
 enum {
     ztQUALIFIER_VOLATILE = 0x1,
     ztQUALIFIER_RESTRICT = 0x2,
@@ -148,9 +154,9 @@ typedef struct ztUNIFORM {
     uint32_t magic;
     uint16_t index;
     int16_t blockIndex; /* a storage block for the two kinds that say so, else a uniform block */
-    int16_t auxIndex;   /* of an image and sampler pair: its sampler */
-    uint16_t auxHalf;   /* and its number */
-    int16_t linkHalf;   /* the same uniform in the linked stage */
+    int16_t auxIndex;   /* of ztUNIFORM_SAMPLER_FOR_CL_IMAGE: the sampler, -1 for a constant one */
+    uint16_t auxHalf;   /* of the same: its place among the pairs of the kernel */
+    int16_t linkHalf;   /* position of the same uniform in the other stage of a link */
     uint8_t category;
     uint8_t swizzle; /* the low two bits: its first component in the register */
     ztUNIFORM_STAGE_BITS stageBits;
@@ -158,40 +164,40 @@ typedef struct ztUNIFORM {
     int32_t physical;     /* register, or sampler number */
     int32_t binding;      /* sampler number that holds over it */
     int32_t address;      /* where values are uploaded */
-    uint32_t addressHigh; /* mapping level */
+    uint32_t addressHigh; /* how many links have given it registers */
     uint32_t flags;       /* ztUNIFORM_KIND and ztUNIFORM_FLAG_* */
-    uint32_t linkWord;    /* usage */
+    uint32_t linkWord;    /* of a sampler, for drivers: which resOpTypes its loads have */
     int32_t blockOffset;  /* array stride in bytes */
     int16_t blockHalf;    /* matrix stride in bytes */
     int32_t arrayLength;
-    uint32_t usedArraySize;
+    uint32_t usedArraySize; /* up to the last element that is read */
     int32_t arrayDimCount;
     int32_t* arrayLengths;
     int32_t offset;      /* in its block */
     uint32_t type;       /* for structures and blocks the index of a type name */
-    uint32_t reserved32; /* ztQUALIFIER_* */
+    uint32_t reserved32; /* ztQUALIFIER_* of a kernel argument */
     uint32_t precision;
     int32_t bindingPoint;
     int32_t location;
-    uint32_t modelViewProj;
-    uint32_t imageFormat;
-    uint32_t ltcWord; /* vector width of a kernel argument */
-    int32_t ltcIndex; /* where the name of its type lies in typeNameBuffer */
+    uint32_t modelViewProj; /* from 1 on, the last to be applied first: a matrix of the position */
+    uint32_t imageFormat;   /* of the data, in spite of the name: see ztUNIFORM_FORMAT_MASK */
+    uint32_t ltcWord;       /* vector width of a kernel argument */
+    int32_t ltcIndex;       /* where the name of its type lies in typeNameBuffer */
     uint32_t initializer[ztUNIFORM_INITIALIZER_WORDS];
-    int16_t counterBuffer; /* of an atomic counter */
-    int16_t counterHalf;   /* slot in ltcValues */
+    int16_t counterBuffer; /* of an atomic counter: the uniform with the address */
+    int16_t counterHalf;   /* of ztUNIFORM_LTC_RESULT: its place in ltcValues */
     int16_t firstChild;
     int16_t nextSibling;
     int16_t prevSibling;
     int16_t parent;
-    uint16_t fieldHalf;                 /* ztIMAGE_FORMAT */
+    uint16_t fieldHalf;                 /* ztIMAGE_FORMAT of an image */
     struct ztUNIFORM* addressChainNext; /* further addresses into the default block */
     uint32_t addressChainOffset;
     int32_t nameLength;
     char name[];
 } ztUNIFORM;
 
-/* The constructors' outputs may be null. */
+/* The constructors' outputs may be null. The first two differ in the order of the parameters. */
 TZC_API ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
                                      uint32_t arrayLength, uint32_t precision, ztUNIFORM** uniform);
 TZC_API ztSTATUS ztSHADER_AddUniformEx(ztSHADER* shader, const char* name, uint32_t type,

@@ -23,12 +23,12 @@ typedef enum ztVARIABLE_CATEGORY {
 } ztVARIABLE_CATEGORY;
 
 enum {
-    ztVARIABLE_FLAG_LOCAL = 0x1,
+    ztVARIABLE_FLAG_LOCAL = 0x1,  /* optimisers leave what writes and copies it as it is */
     ztVARIABLE_FLAG_OUTPUT = 0x2, /* lies on the temps of an output */
     ztVARIABLE_FLAG_COMPILER_MADE = 0x10,
     ztVARIABLE_FLAG_UNUSED = 0x20,
-    ztVARIABLE_FLAG_STATIC = 0x40,
-    ztVARIABLE_FLAG_EXTERN = 0x80,
+    ztVARIABLE_FLAG_STATIC = 0x40, /* when shaders are merged, no other of its name is the same */
+    ztVARIABLE_FLAG_EXTERN = 0x80, /* another shader defines it */
     ztVARIABLE_FLAG_POINTER = 0x100,
     ztVARIABLE_FLAG_PRECISE = 0x200,
     ztVARIABLE_FLAG_PER_VERTEX = 0x800,
@@ -40,7 +40,7 @@ enum {
 typedef struct ztVARIABLE {
     uint32_t magic;
     uint16_t index;
-    int16_t varIndexHalf; /* its block */
+    int16_t varIndexHalf; /* position of its storage or io block */
     uint32_t category;
     int16_t firstChild;
     int16_t nextSibling;
@@ -53,18 +53,19 @@ typedef struct ztVARIABLE {
     int32_t arrayLength; /* -1: unsized */
     int32_t arrayDimCount;
     int32_t* arrayLengths;
-    uint32_t tempIndex;
-    int32_t arrayStride;
-    int16_t strideHalf; /* matrix stride */
-    uint32_t topLevelArraySize;
+    uint32_t tempIndex;         /* the first of its temps; a member of a storage block has none */
+    int32_t arrayStride;        /* in bytes, like all strides */
+    int16_t strideHalf;         /* matrix stride */
+    uint32_t topLevelArraySize; /* of the outermost array around a member of a storage block */
     int32_t topLevelArrayStride;
-    int32_t varWord;     /* offset in its block, or in constant memory */
-    int16_t linkedIndex; /* the same variable in the linked stage */
+    int32_t varWord;     /* offset in its block, or in constant memory; else -1 */
+    int16_t linkedIndex; /* the same variable in the other stage of a link */
     int32_t nameLength;  /* or a built-in id */
     char name[];
 } ztVARIABLE;
 
-/* What a front end says of a variable or a block. */
+/* What a front end says of a variable or a block. Where two names share a place, a variable has the
+ * first, and a block the second. */
 typedef struct ztDESCRIPTION {
     union {
         uint32_t category;

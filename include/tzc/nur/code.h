@@ -14,24 +14,24 @@
 typedef enum NUR_OperandKind {
     NUR_OPND_NONE = 0,
     NUR_OPND_UNDEF = 1,
-    NUR_OPND_SYMBOL = 2,
-    NUR_OPND_VIRREG = 3,
-    NUR_OPND_SAMPLER_INDEXING = 4,
-    NUR_OPND_PARAMETERS = 5,
-    NUR_OPND_TEXLD = 6, /* modifiers of a texture load */
-    NUR_OPND_ARRAY = 7,
-    NUR_OPND_FIELD = 8,
+    NUR_OPND_SYMBOL = 2,           /* a variable, uniform, sampler and so on */
+    NUR_OPND_VIRREG = 3,           /* the symbol of a virtual register */
+    NUR_OPND_SAMPLER_INDEXING = 4, /* the sampler whose slot is in the index register */
+    NUR_OPND_PARAMETERS = 5,       /* a list of arguments */
+    NUR_OPND_TEXLD = 6,            /* modifiers of a texture load */
+    NUR_OPND_ARRAY = 7,            /* an element of another operand */
+    NUR_OPND_FIELD = 8,            /* a member of another operand */
     NUR_OPND_LABEL = 9,
     NUR_OPND_FUNCTION = 10,
     NUR_OPND_INTRINSIC = 11,
-    NUR_OPND_IMMEDIATE = 12,
-    NUR_OPND_CONST = 13,
-    NUR_OPND_UNUSED = 15, /* released */
-    NUR_OPND_VX_MODIFIER = 16,
+    NUR_OPND_IMMEDIATE = 12,   /* a scalar in the operand itself */
+    NUR_OPND_CONST = 13,       /* an entry of the shader's table of constants */
+    NUR_OPND_UNUSED = 15,      /* released */
+    NUR_OPND_VX_MODIFIER = 16, /* of a vision instruction */
     NUR_OPND_SIZEOF = 17,
     NUR_OPND_OFFSETOF = 18,
     NUR_OPND_PHI = 19,
-    NUR_OPND_NAME = 21,
+    NUR_OPND_NAME = 21, /* a string, such as the function of an EXTCALL */
 } NUR_OperandKind;
 
 typedef enum NUR_Rounding {
@@ -40,7 +40,7 @@ typedef enum NUR_Rounding {
     NUR_ROUND_RTZ = 2, /* toward 0 */
     NUR_ROUND_RTP = 3, /* up */
     NUR_ROUND_RTN = 4, /* down */
-    NUR_ROUND_GT = 6,
+    NUR_ROUND_GT = 6,  /* this and the next are not used */
     NUR_ROUND_LT = 7,
 } NUR_Rounding;
 
@@ -48,16 +48,16 @@ typedef enum NUR_Rounding {
 typedef enum NUR_SourceModifier {
     NUR_SRCMOD_NEG = 1,
     NUR_SRCMOD_ABS = 2, /* conjugate on complex opcodes */
-    NUR_SRCMOD_X3 = 4,
+    NUR_SRCMOD_X3 = 4,  /* of the offset of an access to memory: times 3 */
 } NUR_SourceModifier;
 
 /* Modifier value of a destination. */
 typedef enum NUR_DestModifier {
     NUR_DSTMOD_NONE = 0,
-    NUR_DSTMOD_SAT = 1,
+    NUR_DSTMOD_SAT = 1, /* clamps to the range from 0 to 1 */
     NUR_DSTMOD_SAT0 = 2,
     NUR_DSTMOD_SAT1 = 3,
-    NUR_DSTMOD_INT_SAT = 4,
+    NUR_DSTMOD_INT_SAT = 4, /* an integer that does not fit becomes the nearest that does */
     NUR_DSTMOD_RTE = 5,
     NUR_DSTMOD_RTZ = 6,
     NUR_DSTMOD_RTP = 7,
@@ -71,11 +71,11 @@ typedef enum NUR_ModifierOrder {
 
 typedef enum NUR_OperandFlag {
     NUR_OPNDFLAG_HAS_HW_REG = 0x1,
-    NUR_OPNDFLAG_T256_HI = 0x2,
+    NUR_OPNDFLAG_T256_HI = 0x2, /* with the next one value of 256 bits */
     NUR_OPNDFLAG_T256_LO = 0x4,
-    NUR_OPNDFLAG_5BIT_OFFSET = 0x8,
-    NUR_OPNDFLAG_UNIFORM_INDEX = 0x10,
-    NUR_OPNDFLAG_FULL_READ = 0x20, /* reads every channel that its swizzle names */
+    NUR_OPNDFLAG_5BIT_OFFSET = 0x8,    /* the offsets of an image access, packed into a number */
+    NUR_OPNDFLAG_UNIFORM_INDEX = 0x10, /* the same for all threads */
+    NUR_OPNDFLAG_FULL_READ = 0x20,     /* reads every channel that its swizzle names */
 } NUR_OperandFlag;
 
 /* How an operand is indexed. 1 to 4 name the channel of the index register. */
@@ -232,8 +232,7 @@ struct NUR_Operand {
 /* What an operand touches; NUR_Operand_GetOperandInfo fills it. */
 typedef struct NUR_OperandInfo {
     NUR_Operand* operand;
-    uint32_t
-        first; /* first virtual register, or the value, constant id, uniform index, symbol id */
+    uint32_t first;     /* virtual register, or the value, constant id, uniform index, symbol id */
     uint32_t count;     /* virtual registers */
     uint32_t symbolReg; /* first register of the operand's symbol; NUR_NONE */
     uint32_t indexedReg;
@@ -299,7 +298,7 @@ struct NUR_Inst {
     };
     uint32_t opcode : 10; /* NUR_Opcode */
     uint32_t id : 20;
-    uint32_t flagA : 1;
+    uint32_t flagA : 1; /* this and the next are only copied and saved */
     uint32_t flagB : 1;
     uint32_t typeId; /* of the result */
     union {

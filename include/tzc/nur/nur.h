@@ -63,7 +63,7 @@ typedef enum NUR_ShaderKind {
 #define NUR_API_VG 0x4756u
 
 typedef enum NUR_ShaderFlag {
-    NUR_SHADERFLAG_LEGACY_BIT0 = 0x1,
+    NUR_SHADERFLAG_LEGACY_BIT0 = 0x1, /* this and the next are a legacy shader's, and not read */
     NUR_SHADERFLAG_LEGACY_BIT1 = 0x2,
     NUR_SHADERFLAG_SEPARATE_PROGRAM = 0x4, /* linked without its neighbouring stages */
     NUR_SHADERFLAG_READS_INVOCATION_ID = 0x10,
@@ -78,10 +78,10 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_POINT_COORD_FROM_GS = 0x10000, /* the geometry stage comes directly before */
     NUR_SHADERFLAG_PRIMITIVE_ID_FROM_GS = 0x20000,
     NUR_SHADERFLAG_SAMPLE_RATE = 0x40000, /* runs once for each sample */
-    NUR_SHADERFLAG_POST_PASS = 0x80000,
+    NUR_SHADERFLAG_POST_PASS = 0x80000,   /* gets the code of ztLINK_FRAGMENT_POST_PASS */
     NUR_SHADERFLAG_PER_PATCH_LAYOUT = 0x100000,
     NUR_SHADERFLAG_COMPACT_PATCH_IO = 0x200000, /* at most 4 vertices on either side of the patch */
-    NUR_SHADERFLAG_EMULATED_SHARED = 0x400000,
+    NUR_SHADERFLAG_EMULATED_SHARED = 0x400000,  /* shared variables lie in the chip's own memory */
     NUR_SHADERFLAG_LOCAL_ATOMICS = 0x800000,
     NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS = 0x2000000,
     NUR_SHADERFLAG_KERNEL_REQUEST = 0x4000000,        /* compiled with TZC_COMPILE_KERNEL_FLAG */
@@ -92,7 +92,7 @@ typedef enum NUR_ShaderFlag {
 typedef enum NUR_ShaderFlag2 {
     NUR_SHADERFLAG2_INPUTS_SHARE_LOCATIONS = 0x1, /* each with components of its own */
     NUR_SHADERFLAG2_OUTPUTS_SHARE_LOCATIONS = 0x2,
-    NUR_SHADERFLAG2_GROUP_ID_OFFSET = 0x4,
+    NUR_SHADERFLAG2_GROUP_ID_OFFSET = 0x4, /* the driver gives one, which is added */
     NUR_SHADERFLAG2_NO_DUMP = 0x8,
     NUR_SHADERFLAG2_USES_DSY = 0x10,
     NUR_SHADERFLAG2_ROBUST_ADDRESSES = 0x20,
@@ -178,7 +178,7 @@ struct NUR_Shader {
     uint32_t clientKind; /* NUR_ClientKind */
     uint32_t id;
     uint32_t constUniformCount; /* numbers the constant uniforms */
-    uint32_t legacyWord;
+    uint32_t legacyWord;        /* ztSHADER.ltcUniformNameCount, for the way back */
     uint32_t registerBase;
     uint32_t nextVirReg;
     uint32_t tempCount;
@@ -192,7 +192,7 @@ struct NUR_Shader {
     uint32_t apiVersion; /* major << 24 | minor << 16 */
     uint32_t constUboIndex;
     uint32_t defaultUboIndex; /* in the list of uniform blocks; 0xffffffff none */
-    uint32_t defaultUboWord;
+    uint32_t defaultUboWord;  /* only copied and saved, as all that have no better name */
     uint32_t privateMemorySize;
     uint32_t localMemorySize;
     uint32_t sourceEntryCount;
@@ -211,10 +211,10 @@ struct NUR_Shader {
     NUR_IdList perPatchOutputRegs;
     NUR_IdList extraIds; /* empty until somebody needs it */
     NUR_IdList uniforms;
-    uint32_t isSamplerOffsetMode;
-    int32_t samplerBase;
-    uint32_t baseSamplerId;
-    int32_t baseSamplerReg;
+    uint32_t isSamplerOffsetMode; /* a link has divided the sampler slots among the stages */
+    int32_t samplerBase;          /* and this stage has those from here on */
+    uint32_t baseSamplerId;       /* stands for slot 0, where the code computes the slot */
+    int32_t baseSamplerReg;       /* not read */
     NUR_StageLayout layout;
     NUR_IdList globals;
     NUR_IdList sharedVariables;
@@ -239,7 +239,7 @@ struct NUR_Shader {
     uint32_t spillUavIndex;
     uint32_t concurrentGroups; /* work groups that run at the same time */
     uint32_t groupsPerCore;
-    uint32_t dual16Mode;
+    uint32_t dual16Mode;      /* two pixels to a thread */
     uint32_t dual16Threshold; /* when set, no ratio of instructions speaks against the mode */
     uint32_t isLibrary;       /* not saved */
 
@@ -264,14 +264,14 @@ struct NUR_Shader {
     /* set by the register and uniform allocators */
     uint32_t hwRegCount;
     uint32_t isRegsAllocated;
-    uint32_t isUnifiedUniforms;
+    uint32_t isUnifiedUniforms; /* the stages agree where each uniform lies */
     uint32_t isUniformsAllocated;
     uint32_t isUnifiedSamplers;
-    uint32_t isSamplerRemapped;
-    uint32_t stageInfoReg;
+    uint32_t isSamplerRemapped; /* some sampler has another slot than it asked for */
+    uint32_t stageInfoReg;      /* of the hardware's inputs to a tessellation or geometry stage */
     uint32_t stageInfoChannel;
     uint32_t isRegSpilled;
-    uint32_t specialInputReg;
+    uint32_t specialInputReg; /* has the sample's id, position and mask */
     uint32_t specialInputChannel;
     uint32_t spillSize;
     uint32_t positionUsage[4];   /* channels of gl_Position that a fragment shader reads */

@@ -88,9 +88,9 @@ typedef struct NUR_Type {
     uint32_t typeId;
     uint32_t kind : 4; /* NUR_TypeKind */
     uint32_t alignmentLog2 : 3;
-    uint32_t qualifier : 3;    /* 1 const, 2 volatile, 4 restrict */
-    uint32_t addressSpace : 2; /* NUR_AddressSpace */
-    uint32_t duplicateCount : 8;
+    uint32_t qualifier : 3;      /* 1 const, 2 volatile, 4 restrict */
+    uint32_t addressSpace : 2;   /* NUR_AddressSpace */
+    uint32_t duplicateCount : 8; /* later structures of the same name, which got a number */
     uint32_t reservedBits : 12;
     uint32_t arrayStride; /* bytes; 0 when not given */
     uint32_t reserved0;
@@ -135,18 +135,18 @@ typedef struct NUR_SymAliasTable {
 typedef enum NUR_SymbolKind {
     NUR_SYM_UNKNOWN = 0,
     NUR_SYM_UNIFORM = 1,
-    NUR_SYM_UBO = 2,
-    NUR_SYM_VARIABLE = 3,
-    NUR_SYM_BUFFER = 4,
+    NUR_SYM_UBO = 2,      /* a uniform block */
+    NUR_SYM_VARIABLE = 3, /* inputs, outputs and parameters too */
+    NUR_SYM_BUFFER = 4,   /* a storage block */
     NUR_SYM_FIELD = 5,
     NUR_SYM_FUNCTION = 6,
-    NUR_SYM_SAMPLER = 7,
-    NUR_SYM_SAMPLER_T = 8,
+    NUR_SYM_SAMPLER = 7,   /* of a graphics API, with its texture or without */
+    NUR_SYM_SAMPLER_T = 8, /* of OpenCL, as IMAGE_T */
     NUR_SYM_TEXTURE = 9,
     NUR_SYM_IMAGE = 10,
     NUR_SYM_IMAGE_T = 11,
     NUR_SYM_CONST = 12,
-    NUR_SYM_VIRREG = 13,
+    NUR_SYM_VIRREG = 13, /* a virtual register */
     NUR_SYM_TYPE = 14,
     NUR_SYM_LABEL = 15,
     NUR_SYM_IOBLOCK = 16,
@@ -176,7 +176,8 @@ typedef enum NUR_StorageClass {
     NUR_STORAGE_SHARED = 18,
 } NUR_StorageClass;
 
-/* What a uniform-like symbol stands for; it takes the place of the storage class. */
+/* What a uniform-like symbol stands for; it takes the place of the storage class. Those that have a
+ * TZC_PRIV_CONST_* of the same name get their value from the driver. */
 typedef enum NUR_UniformKind {
     NUR_UNIFORM_PLAIN = 0,
     NUR_UNIFORM_KERNEL_ARG = 1,
@@ -278,6 +279,8 @@ typedef enum NUR_SymbolFlag {
     NUR_UNIFLAG_INITIALIZED = 0x40000, /* has a value at compile time */
     NUR_UNIFLAG_USED = 0x80000,
     NUR_UNIFLAG_USED_IN_LTC = 0x100000,
+    /* DUB are the constant registers. DUBO is the block in memory for uniforms that find no place
+     * there, and CUBO the one for constants. */
     NUR_UNIFLAG_MOVED_TO_DUB = 0x200000,
     NUR_UNIFLAG_USED_IN_TEXTURE_SIZE = 0x400000,
     NUR_UNIFLAG_IMPLICITLY_USED = 0x800000,
@@ -461,18 +464,19 @@ struct NUR_Uniform {
             uint32_t levelBaseSizeId;
             uint32_t levelsSamplesId;
             uint32_t reserved;
-            uint32_t texelBufferSamplerId;
-            uint32_t boundValue; /* NUR_SAMPLER_UNBOUND */
-            uint32_t firstEntry; /* in the profile's sampler mappings */
+            uint32_t texelBufferSamplerId; /* the image that a texel buffer is read through */
+            uint32_t boundValue;           /* NUR_SAMPLER_UNBOUND */
+            uint32_t firstEntry;           /* in the profile's sampler mappings */
         } sampler;
         struct {
             TZC_IMAGE_DESC desc;
-            uint32_t boundSampler; /* NUR_SAMPLER_UNBOUND */
+            uint32_t boundSampler; /* the value of its sampler, or NUR_SAMPLER_UNBOUND */
             uint32_t samplerId;
+            /* An image of OpenCL that is read with several samplers has a symbol for each. */
             uint32_t nextVariantId;
             uint32_t firstImageId;
-            uint32_t libFuncNameId;
-            uint32_t companionId;
+            uint32_t libFuncNameId; /* of the library function that reads or writes it */
+            uint32_t companionId;   /* the uniform with its size */
         } image;
     };
 };

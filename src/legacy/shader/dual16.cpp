@@ -10,8 +10,9 @@ using namespace tzc;
 
 namespace {
 
+// Any other mode is never.
 enum Dual16Mode {
-    kDual16ByApplication = 1,
+    kDual16ByApplication = 1,  // only for those on two lists
     kDual16ByShader = 2,
     kDual16Always = 3
 };

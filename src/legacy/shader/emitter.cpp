@@ -58,7 +58,7 @@ void Emitter::put(const ztSL_INSTRUCTION& given, Use use) {
     ztSL_INSTRUCTION inst = given;
     if (!inst.srcLoc) inst.srcLoc = srcLoc_;
     noteOperands(shader_, inst);
-    place_.count = use != Use::DefinesLabel;
+    place_.count = use != Use::DefinesLabel;  // a label takes no room
     check(isAtEnd_ ? append(inst, use) : pending_.push({place_, pending_.size(), use, inst}));
 }
 

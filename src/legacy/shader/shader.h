@@ -22,14 +22,15 @@ ztSTATUS ztSHADER_CollectShaderInfo(const ztSHADER* shader, ztSHADER_INFO* info)
 // Which of the three compute ids come first and second among the attributes, as the hints code it.
 ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* order);
 
-// Works out the usage flags and usedArraySize anew. With ztLINK_KEEP_OUTPUTS among the flags only
-// what the compiler made loses its marks first.
+// Works out the usage flags anew, and raises usedArraySize to what the code reads now. With
+// ztLINK_KEEP_OUTPUTS among the flags only what the compiler made loses its marks first.
 ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags);
 void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTION* inst,
                                           uint32_t isLoadTime, uint32_t followsGather);
 
-// What the chip had when it was first asked.
+// Whether the chip has TZC_HW_FULL_LINKER; the first answer holds for the whole process.
 uint32_t ztSHADER_UsesNurCodeGenerator(void);
+// Whether it has TZC_HW_KEEP_LOAD_USERS, the feature with number 15.
 uint32_t ztHasHWCapsBit15(void);
 
 }  // extern "C"

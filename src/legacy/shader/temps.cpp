@@ -65,6 +65,7 @@ uint32_t positionsRead(const ztSL_INSTRUCTION& inst) {
         default:
             break;
     }
+    // These answer by all components, or have several values in one.
     const bool looksAcross = inst.target.condition == ztSL_COND_ALLMSB ||
                              inst.target.condition == ztSL_COND_ANYMSB || inst.target.packedCount ||
                              inst.source[0].packedCount;

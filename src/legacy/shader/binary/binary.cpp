@@ -109,6 +109,8 @@ ztSTATUS takeType(ztSHADER* shader, const Header& header) {
     return ztSTATUS_INVALID_DATA;
 }
 
+// A graphics shader may be older than this library, but not newer. Any other must not be older than
+// the version that the caller has set in the shader.
 ztSTATUS checkCompilerVersion(const ztSHADER* shader, uint32_t stored) {
     const bool isDrawn =
         shader->type == ztSHADER_TYPE_VERTEX || shader->type == ztSHADER_TYPE_FRAGMENT;
@@ -160,7 +162,8 @@ void restoreBlocks(ztSHADER* shader, Variant variant) {
     }
 }
 
-// The further addresses into the default block, in the order in which they were made.
+// The further addresses into the default block, in the order in which they were made. The writer
+// has put their offsets where other uniforms have values.
 void restoreAddressChains(ztSHADER* shader) {
     for (ztUNIFORM* uniform : uniformsOf(shader)) {
         const ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(uniform->blockIndex);
@@ -195,6 +198,7 @@ void restore(ztSHADER* shader, Variant variant) {
     restoreBlocks(shader, variant);
     restoreAddressChains(shader);
     for (ztUNIFORM* uniform : uniformsOf(shader)) restorePlacement(shader, uniform);
+    // Labels were given out from 0xffffffff downwards.
     for (const ztFUNCTION* routine : routinesOf(shader))
         shader->functionLabelCount = std::max(shader->functionLabelCount, 0 - routine->label);
     if (variant == Variant::Graphics) return;

@@ -153,8 +153,7 @@ class Checker {
                                   uniform->flags & ztUNIFORM_FLAG_INITIALIZED &&
                                   uniform->blockIndex == -1;
         const bool isLtcResult = (uniform->flags & ztUNIFORM_LTC_RESULT) == ztUNIFORM_LTC_RESULT;
-        // The names of two fields mislead: ltcIndex is where the name of the type lies in
-        // typeNameBuffer, and counterHalf the place of a load-time constant in ltcValues.
+        // The name of a type lies in typeNameBuffer, and a load-time constant in ltcValues.
         const auto isBelow = [](int32_t value, uint32_t end) {
             return static_cast<uint32_t>(value) < end;
         };

@@ -9,7 +9,7 @@ namespace tzc::sl {
 
 namespace {
 
-// Of the fields alone.
+// The least that a record of each kind takes, as in records.cpp.
 constexpr uint32_t kFunctionSize = 42;
 constexpr uint32_t kKernelSize = 54;
 constexpr uint32_t kArgumentSize = 12;
@@ -41,6 +41,8 @@ void elements(Stream& io, Element*& array, uint32_t& size, uint32_t& field, uint
 
 }  // namespace
 
+// The two forms have no mark, so a reader must be told which it gets. Sections that one of them
+// lacks are lost, as the storage blocks of a kernel program are.
 void Image::transfer() {
     io_.u32(shader_->samplerIndex);
     attributes();

@@ -7,6 +7,7 @@
 
 namespace tzc::sl {
 
+// The two forms of an image. Programs of kernels have the second.
 enum class Variant {
     Graphics,
     Kernel
@@ -60,6 +61,7 @@ class Image {
     void transfer();
 
   private:
+    // Each of these writes or reads one section.
     // ---- records.cpp
     void attributes();
     void uniforms();

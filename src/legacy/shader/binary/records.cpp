@@ -1,5 +1,10 @@
 // The declarations of a shader in its image: the fields of each record in their order, then the
 // lengths of its dimensions, then its name.
+//
+// Each ...Fields function lists the fields of one kind of record, for writer and reader alike; what
+// they hold is said in the headers of tzc/legacy. An image of a kernel program has zeros where the
+// other has a field that kernels do not need, and the other way round. A reader sets what stands in
+// neither, mostly to -1 for none.
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/binary/image.h"
 
@@ -7,7 +12,8 @@ namespace tzc::sl {
 
 namespace {
 
-// Of the fields alone.
+// The least that a record of each kind takes. A reader checks a count against the bytes that are
+// left before it takes memory for so many.
 constexpr uint32_t kAttributeSize = 28;
 constexpr uint32_t kUniformSize = 130;
 constexpr uint32_t kOutputSize = 36;
@@ -20,6 +26,7 @@ void attributeFields(Stream& io, ztATTRIBUTE& a, bool isKernel) {
     io.s16(a.type).u32(a.flags).length16(a.arrayLength).s16(a.isArray);
     io.exactS16(a.nameLength).s16(a.precision);
     isKernel ? io.zeros(4) : io.s16(a.ioBlockIndex).s16(a.linkWord);
+    // Its neighbours in its io block, and its variable.
     io.s16(a.linkIndex.next).s16(a.linkIndex.previous).s16(a.linkHalf);
     isKernel ? io.zeros(2) : io.s16(a.shaderMode);
     a.inputIndex = a.location = -1;
@@ -40,12 +47,15 @@ void treeLinks(Stream& io, Record& record) {
     io.s16(record.firstChild).s16(record.nextSibling).s16(record.prevSibling).s16(record.parent);
 }
 
-// An address has no value of its own; a further one into the default block has its place there.
+// The values of an initialised uniform. The address of a block has none, so the first word is free
+// for a further address into the default block: it says how far from the start that leads. From
+// this word restoreAddressChains (binary.cpp) knows such an address again.
 void value(Stream& io, ztUNIFORM& u) {
     if (u.addressChainOffset) u.initializer[0] = u.addressChainOffset;
     io.bytes(u.initializer, sizeof u.initializer);
 }
 
+// Where a link has put it, and linkWord, which is how its texture is read.
 void placement(Stream& io, ztUNIFORM& u) {
     io.s16(u.physical).s16(u.binding).u32(u.address).u32(u.linkWord);
 }
@@ -57,6 +67,7 @@ void graphicsUniformFields(Stream& io, ztUNIFORM& u) {
     io.u32(u.flags).s16(u.auxIndex).u16(u.category);
     treeLinks(io, u);
     io.s16(u.precision).zeros(2).u32(u.location).s16(u.counterBuffer).s16(u.blockIndex);
+    // How it lies in its block: two strides, the order of a matrix, and the offset.
     io.u32(u.blockOffset).s16(u.blockHalf).s16(isRowMajor).u32(u.offset);
     value(io, u);
     io.s16(u.counterHalf).u32(u.bindingPoint).u16(u.fieldHalf).length16(u.usedArraySize);
@@ -65,6 +76,7 @@ void graphicsUniformFields(Stream& io, ztUNIFORM& u) {
     u.ltcIndex = -1;
 }
 
+// Also for the arguments of a kernel that is not loaded.
 void kernelUniformFields(Stream& io, ztUNIFORM& u, bool isArgument) {
     int16_t isPointer = u.stageBits.isPointer;
     u.magic = ztUNIFORM_MAGIC;
@@ -73,6 +85,7 @@ void kernelUniformFields(Stream& io, ztUNIFORM& u, bool isArgument) {
     io.s16(u.auxIndex).u16(u.auxHalf);
     value(io, u);
     isArgument ? io.zeros(2) : io.s16(u.counterHalf);
+    // What OpenCL tells of an argument: qualifiers, vector width, and the name of its type.
     io.s16(u.reserved32).s16(u.ltcWord).u32(u.ltcIndex).u16(u.category);
     treeLinks(io, u);
     io.s16(u.blockIndex).u32(u.blockOffset).u32(u.offset);
@@ -218,7 +231,7 @@ uint32_t Image::section(Record**& array, uint32_t& size, uint32_t& slots, uint32
                         Fields fields) {
     uint32_t count =
         std::count_if(array, array + slots, [&](Record* one) { return isStored(one); });
-    // Others name blocks by position.
+    // Other records name a block by its position, so none may be missing.
     if constexpr (requires { array[0]->description; }) io_.require(count == slots);
     io_.count16(count);
     records(array, size, slots, count, leastSize, [&](Record*& slot) {
@@ -259,7 +272,9 @@ void Image::uniforms() {
             [&](ztUNIFORM_BLOCK& block) { uniformBlockFields(io_, block, isKernel_); });
 }
 
-// Once a kernel is loaded, and without arguments, a uniform's number is its position.
+// A program of kernels leaves the numbers below maxKernelFunctionArgs to the arguments, so that its
+// first uniform has a higher one. Where there are no arguments, or the numbers begin at 0, each is
+// a position in the array, and what the image left out is an empty slot again.
 void Image::placeKernelUniforms() {
     ztSHADER& s = *shader_;
     if (!io_.isGood() || !s.uniformCount || (s.maxKernelFunctionArgs && s.uniforms[0]->index))
@@ -275,6 +290,7 @@ void Image::outputs() {
     const uint32_t count = section(s.outputs, s.outputArraySize, s.outputCount, kOutputSize,
                                    [&](ztOUTPUT& output) { outputFields(io_, output, isKernel_); });
     if (io_.isWriting() || !io_.require(count || !isKernel_ || s.type == ztSHADER_TYPE_CL)) return;
+    // The image has neither the elements' numbers nor, for colours, their locations.
     const ztOUTPUT* previous = nullptr;
     int32_t colorCount = 0;
     for (ztOUTPUT* output : outputsOf(shader_)) {
@@ -316,7 +332,8 @@ void Image::locations() {
     }
 }
 
-// Blocks are stored only beside variables. Where there is none, one that nobody uses keeps them.
+// Storage and io blocks are stored only beside variables. For a shader that has blocks alone an
+// unused variable is written, so that they are not lost.
 uint32_t Image::variables() {
     ztSHADER& s = *shader_;
     const auto fields = [&](ztVARIABLE& variable) {

@@ -2,7 +2,8 @@
 //
 //     io.u16(record.type).s16(record.arrayLength).zeros(2).u32(record.flags);
 //
-// The first failure is kept. After it nothing is written, and what is read is zero.
+// The first failure is kept. After it nothing is written, fields are read as zero, and `bytes`
+// leaves its target as it was.
 #pragma once
 
 #include "legacy/shader/memory.h"

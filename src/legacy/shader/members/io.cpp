@@ -148,6 +148,7 @@ ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t 
     return ztSTATUS_OK;
 }
 
+// The built-in outputs whose elements can get their temps one by one.
 bool isBuiltinArray(int32_t id) {
     return id == ztBUILTIN_BOUNDING_BOX || id == ztBUILTIN_TESS_LEVEL_INNER ||
            id == ztBUILTIN_TESS_LEVEL_OUTER || id == ztBUILTIN_COLOR;
@@ -324,6 +325,7 @@ ztSTATUS ztATTRIBUTE_IsPosition(const ztATTRIBUTE* attribute, uint32_t* feedsPos
 ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t* type,
                              uint32_t* arrayLength) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    // Such an input has an element for each vertex of the largest patch.
     const bool spansPatch =
         (shader->type == ztSHADER_TYPE_TCS || shader->type == ztSHADER_TYPE_TES) &&
         attribute->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY && !sl::isBuiltin(attribute);

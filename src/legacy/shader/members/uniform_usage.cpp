@@ -26,6 +26,8 @@ bool isMatrix(uint32_t type) {
            (type >= ztTYPE_FLOAT_2X3 && type <= ztTYPE_FLOAT_4X3);
 }
 
+// An array may be cut behind the last element that is read. An index can reach any of them, and
+// matrices and arrays of arrays are kept whole.
 void widenUsedSize(ztUNIFORM* uniform, uint32_t row, bool isIndexed) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
     const uint32_t length = uniform->arrayLength;

@@ -27,6 +27,8 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const void* values) {
     return bind(uniform, uniform->address, rowsOf(uniform, count, uniform->arrayLength), values);
 }
 
+// With the hints of the linked program the address can also be had where the full linker has placed
+// the uniforms: it is counted from the first constant of the stage.
 ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                 const void* values) {
     const ztHW_CAPS* caps = ztGetHWCaps();

@@ -32,7 +32,8 @@ void append(ztSHADER* shader, ztUNIFORM* uniform) {
 }
 
 // Some applications declare far more than they use, and more than the smallest chips hold. Their
-// arrays are cut to lengths that leave room for other uniforms. A matrix takes four vectors.
+// arrays are cut to lengths that leave room for other uniforms, which are fixed for the listed
+// applications. A matrix takes four vectors.
 int32_t lengthThatFits(const ztSHADER* shader, uint32_t type, int32_t length) {
     constexpr int64_t kSmallChipVectors = 168;
     const ztHW_CAPS* caps = ztGetHWCaps();

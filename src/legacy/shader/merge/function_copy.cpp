@@ -15,6 +15,7 @@ using sl::CopyContext;
 
 namespace {
 
+// From now on these temps of the library become those of the shader from `to` on.
 void enter(ztLIB_LINK_MAP* map, uint32_t from, uint32_t to, uint32_t count) {
     for (uint32_t i = 0; i < count && uint64_t{from} + i < map->tempCount; ++i)
         map->temps[from + i] = to + i;
@@ -74,7 +75,8 @@ ztSTATUS copyArguments(ztSHADER* shader, const ztSHADER* library, const ztFUNCTI
     return ztSTATUS_OK;
 }
 
-// Where the temps of an argument go.
+// Where the temps of an argument go. The shader's own calls of a function that it only declared
+// have passed it in `from`, and are led to `to`.
 struct ArgumentMove {
     uint32_t from, to, count;
     uint8_t qualifier;
@@ -98,6 +100,7 @@ ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* 
     copy->lastTemp = copy->firstTemp + original->lastTemp - original->firstTemp;
     copy->tempCount = original->tempCount;
     const uint32_t spare = ztSHADER_NewTempRegs(shader, outside.size(), ztTYPE_FLOAT_X4);
+    // Until here `to` was the temp in the library.
     for (ArgumentMove& move : moves) {
         const bool isInside = move.to - original->firstTemp < original->tempCount;
         move.to += isInside ? copy->firstTemp - original->firstTemp : spare - outside.first;
@@ -436,6 +439,7 @@ ztSTATUS ztSHADER_CopyUniformMapped(const CopyContext& context, int32_t position
         link = static_cast<int16_t>(sl::uniformPosition(shader, linked->index));
         return ztSTATUS_OK;
     };
+    // It lies in the library's constant memory, which will follow that of the kernel program.
     const bool liesInMemory = context.rules.movesConstants && shader->type == ztSHADER_TYPE_CL &&
                               uniform->flags & ztUNIFORM_FLAG_INITIALIZED && uniform->offset >= 0;
     if (sl::isConstantVector(uniform) && !liesInMemory) {

@@ -41,9 +41,10 @@ struct Input {
     uint32_t privateBase, constantBase;  // temps of its own; 0 without such memory
     uint32_t firstInstruction, firstVariable;
     uint32_t tempShift, tempCount;
-    uint32_t* temps;
+    uint32_t* temps;  // by temp of the input: the one that its code is to name
 
-    // Without regard to who defines it.
+    // Where a temp of its own lies, though its code may be led to that of another input. Those that
+    // the kernels of a program share come first and stay.
     uint32_t shifted(uint32_t temp) const {
         return temp < shader->sharedTempCount || temp == ztNO_TEMP ? temp : temp + tempShift;
     }
@@ -512,6 +513,7 @@ class Merger {
 
     ztSTATUS _ztSHADER_MergeKernelUniforms(const Input& input, uint32_t firstInstruction) {
         const ztSHADER* from = input.shader;
+        // Each input has numbered its samplers from here on.
         const uint32_t firstSampler = ztGetHWCaps()->stageSamplerBase[ztHINTS_STAGE_FRAGMENT];
         Twins twins;
         TZC_TRY(twins.grow(from->uniformCount));
