@@ -151,7 +151,10 @@ inline ztHW_CAPS ofChance(uint32_t seed, bool isOlder) {
     // These build on each other: code that works on addresses does so with integers.
     if (!isOlder) set(true, {TZC_HW_FULL_LINKER, TZC_HW_INTEGER});
     if (has(TZC_HW_UNIFORM_BLOCKS) || has(TZC_HW_B0_REGISTER)) set(true, {TZC_HW_INTEGER});
-    if (has(TZC_HW_INTEGER)) set(true, {TZC_HW_TORVE0});
+    if (has(TZC_HW_INTEGER))
+        set(true, {TZC_HW_TORVE0});
+    else
+        set(false, {TZC_HW_VERTEX_ID_INPUTS});  // such ids are integers
 
     constexpr void (*kCodeAreas[])(ztHW_CAPS&) = {smallWords, es3Words, fullWords};
     const uint32_t area = random() % std::size(kCodeAreas);
