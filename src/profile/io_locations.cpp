@@ -164,7 +164,9 @@ static bool mayMixKinds(const NUR_Shader* shader, IoSide side) {
            (side == IoSide::kInputs ? uint32_t{NUR_SHADER_VERTEX} : uint32_t{NUR_SHADER_FRAGMENT});
 }
 
-// The hardware fills and reads whole locations, so here the components must be as declared.
+// The hardware fills and reads whole locations, so each variable must lie at its components. What
+// does not begin with the first one is packed even when it lies there alone: the packed variable
+// begins there.
 TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
     const NUR_IdList* lists =
         side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;

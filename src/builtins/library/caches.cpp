@@ -37,6 +37,7 @@ constexpr PatchText kClPatchTexts[ztCL_PATCH_LIB_COUNT] = {
     {"cl/images.cl", "R", ztLIB_CL_R},  {},
     {"cl/long.cl", "", ztLIB_CL_LONG},
 };
+// The same functions for kernels whose driver gives a directive for each 64-bit instruction.
 constexpr PatchText kDirectedLongs = {"cl/long.cl", "", ztLIB_CL_LONG_DIRECTIVE,
                                       "-cl-kex-longulong-patch"};
 

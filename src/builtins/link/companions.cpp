@@ -45,6 +45,7 @@ ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origi
         const sl::Source source = sl::sourceOf(shader_->code[index], 0);
         *origin = {elementOf(shader_, source), source};
         if (origin->element.uniform) return ztSTATUS_OK;
+        // The sampler's number lies in a temp, which was written before.
         if (source.kind == ztSL_KIND_SAMPLER && source.isIndexed())
             temp = source.indexReg;
         else if (source.isTemp() && !source.isIndexed())

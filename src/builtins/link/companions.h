@@ -37,13 +37,13 @@ class OpaqueArguments {
     // A uniform, or else one of an array's temps, or else one of two that a select chooses between,
     // or else an argument of the function around the call.
     struct Origin {
-        Element element;
-        sl::Source source;
-        uint32_t arrayLength;
+        Element element;       // the uniform, which `source` may index
+        sl::Source source;     // what is read: the uniform, or the first of the array's temps
+        uint32_t arrayLength;  // temps from there on; 0 unless it is one of an array
         bool isSelect;
         uint32_t choice;  // the instruction that reads the array, or the first one of the select
-        ztFUNCTION* function;
-        uint32_t position;
+        ztFUNCTION* function;  // whose argument it is
+        uint32_t position;     // of the argument
     };
 
     ztSTATUS findOrigin(uint32_t call, uint32_t temp, Origin* origin) const;

@@ -100,6 +100,7 @@ ztSTATUS _ztSHADER_EmulateLastFragData(ztSHADER* shader) {
     if (!last) return ztSTATUS_OK;
     shader->usesLastFragData = true;
     const auto isCopy = [](const ztVARIABLE* data) { return sl::nameOf(data) == kLastFragData; };
+    // Where the chip does not let a shader read its targets, the input stays as it is.
     if (!chipHas(TZC_HW_LAST_FRAG_DATA) || variablesOf(shader).find(isCopy)) return ztSTATUS_OK;
 
     const bool hadPosition = patch::findAttribute(shader, ztBUILTIN_POSITION);

@@ -43,7 +43,8 @@ std::string_view variantNameOf(const ztSHADER* shader, const ztUNIFORM* image) {
                : "%s";
 }
 
-// `from` has one argument less than `to` when that takes the extra layer, as its second.
+// The moves before the call fill the arguments of `to` from now on, and the reads behind it take
+// its result. `from` has one argument less when `to` takes the extra layer, as its second.
 ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, const ztFUNCTION* to) {
     const auto counterpart = [&](uint32_t position) {
         return to->arguments[position ? position + to->argumentCount - from->argumentCount : 0];
@@ -79,6 +80,7 @@ ztSTATUS _ztLIB_PatchImageSizeCalls(ztSHADER* shader, const ztFUNCTION* function
         }
         ztUNIFORM* size;
         TZC_TRY(_ztLIB_GetImageSizeUniform(shader, image, &size));
+        // The move of the image into the argument moves the size instead.
         code[index - 1].target.format = ztSL_INT;
         sl::setSource(code[index - 1], 0, sl::read(size));
     }

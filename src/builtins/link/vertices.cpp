@@ -124,9 +124,10 @@ ztSTATUS storeSeparately(sl::Emitter& code, ztSHADER* shader, const sl::Source& 
     return ztSTATUS_OK;
 }
 
-// The first vertex of a draw goes to the start of the buffer.
+// The first vertex of a draw goes to the start of the buffer, so the draw's start has to come off
+// an id that includes it.
 ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::Source& instanceId,
-                        bool countsFromStart) {
+                        bool includesStart) {
     TZC_TRY(ztSHADER_InitTransformFeedbackVaryingInfo(shader));
     TZC_TRY(_ztGetOrAddPrelinkUniform(shader, "#__TransformFeedbackState%d",
                                       ztUNIFORM_KIND_FEEDBACK_STATE,
@@ -137,7 +138,7 @@ ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::
     code.jump(done, ztSL_COND_EQ, patch::valueOf(shader->feedbackStateUniform), sl::constant(0));
 
     sl::Source vertex = vertexId;
-    if (countsFromStart)
+    if (includesStart)
         vertex = compute(code, ztSL_SUB, vertex, readDrawValue(code, shader, "#sh_startVertex"));
     if (chipHas(TZC_HW_VERTEX_ID_FROM_START)) {
         const sl::Source count = readDrawValue(code, shader, "#sh_totalVtxCountPerInstance");
@@ -156,6 +157,8 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     const bool captures = shader->feedbackVaryingCount && !chipHas(TZC_HW_STREAM_OUT);
     ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
     ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);
+    // Such a chip counts the vertices of a draw from 0, the language from the draw's start. The
+    // oldest chips, those without TORVE0, are left as they are.
     const bool addsStart =
         vertexId && chipHas(TZC_HW_TORVE0) && !chipHas(TZC_HW_VERTEX_ID_FROM_START);
     if (captures && !vertexId)

@@ -13,14 +13,15 @@ class Call {
 
     // Parameters are counted by their registers.
     uint32_t parameterCount() const { return parameters_.size(); }
-    bool takes(uint32_t index) const;
-    bool gives(uint32_t index) const;
+    bool takes(uint32_t index) const;  // an argument; false where there is no parameter
+    bool gives(uint32_t index) const;  // a result; the same
     const char* nameOf(uint32_t index) const;
 
     // A parameter that is not there, or that only gives, is left alone.
     void pass(uint32_t index, const Value& argument);
     // Only some channels of it.
     void pass(uint32_t index, const Value& argument, uint32_t enable);
+    // The texture reads in the callee become reads of that kind, unless it is unknown.
     void call(uint32_t resOpType = NUR_RESOP_UNKNOWN);
     // It is a failure when the callee gives nothing there.
     Value result(uint32_t index);

@@ -65,6 +65,9 @@ void gatherReturns(Emitter& code, NUR_Function* main) {
     if (end) code.place(end);
 }
 
+// The driver's function is f(color, out layer 0, out layer 1, ...). It gets all four channels of
+// the colour, with 0 for those that the output lacks. Layer 0 goes back to the output, and the
+// others to new outputs, which the driver finds in the profile.
 TZC_ERR splitOutput(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request,
                     NUR_Function* function) {
     NUR_Shader* shader = context.shader;

@@ -134,6 +134,8 @@ TZC_ERR putIntoRow(NUR_Inst* inst, NUR_Operand* operand, bool hasLayer) {
     return TZC_OK;
 }
 
+// The library's function always takes a level, and a line as a plane of one row. Behind sampler and
+// coordinate the instruction may have modifiers, or the level itself.
 TZC_ERR expandFetch(NUR_Inst* inst) {
     const uint32_t flags = firstArgumentType(inst).flags;
     if (flags & NUR_BUILTIN_SAMPLER_BUFFER) return TZC_OK;

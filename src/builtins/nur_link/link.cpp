@@ -97,7 +97,8 @@ TZC_ERR linkPoint(const TZC_LIB_LINK_CONTEXT& context, bool& isChanged) {
     }
 }
 
-// Up to then an operand may have an index; the lowering to the middle level sees to them.
+// The copied functions may index operands. Below NUR_LEVEL_HIGH_LOWERED the lowering to the middle
+// level still sees to those; from there on nothing would.
 TZC_ERR finishLink(const TZC_HW_CONFIG* hw, NUR_Shader* shader, bool isChanged,
                    uint32_t* outChanged) {
     uint32_t isLowered = false;
@@ -184,6 +185,7 @@ TZC_ERR TZC_LINKINTLIB_Perform(TZC_PASS_WORKER* worker) {
     dumpIfAsked(shader, "Before link internal lib functions");
     const bool isOpenCl = worker->compileParam->clientApi == NUR_CLIENT_CL;
     const bool hasVision = isOpenCl && ztGetOptimizerOption()[ztOPTION_CL_PACKED_BASIC_TYPE];
+    // A kernel with packed types needs the lowering in finishLink() even without a call.
     if (!hw->privateData || !usesFullLinker(hw) ||
         !(hasVision || tzcShaderHasIntrinsicCalls(shader)))
         return TZC_OK;

@@ -63,6 +63,8 @@ extern const LinkRules kIntrinsicRules, kLayerRules, kTexelFetchRules;
 FunctionName intrinsicFunctionName(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request);
 
 // ---- resources
+// A companion is a sampler or image that the compiler adds for one of the shader's own. Its tag is
+// the companionTag of the link point that asks for it, or UINT32_MAX when none does.
 
 // The uniform, sampler or image that a source reads, itself or through copies; else null.
 NUR_Symbol* resourceIn(const NUR_Inst* inst, const NUR_Operand* source);

@@ -95,12 +95,14 @@ ztSTATUS applyAll(ztSHADER* shader, const ztPATCH_DIRECTIVE* list) {
         if (directive->kind == ztPATCH_CL_LONG_ULONG) shader->flags |= ztSHADER_FLAG_LONG_DIRECTIVE;
         if (hasHandler(directive->kind)) TZC_TRY(steps.push({directive, steps.size()}));
     }
+    // Before any step links a function of the library: the kernel's own may have the same names.
     if (shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE &&
         !failed(loadClPatch(shader, ztCL_PATCH_LONG)))
         _ztSHADER_FreeLibNames(shader, ztCLPatchLibs[ztCL_PATCH_LONG]);
     std::ranges::sort(steps, {}, &Step::turn);
     for (Step& step : steps) step.status = apply(shader, *step.directive);
 
+    // Of several failures, the first in the driver's order is reported.
     std::ranges::sort(steps, {}, &Step::order);
     ztSTATUS status = ztSTATUS_OK;
     for (const Step& step : steps) TZC_TRY(status = step.status);

@@ -245,6 +245,7 @@ void noteCode(StateContext& context, const StageRecord& record, const Varyings& 
     hints.psInstCount = sep.instCount;
     hints.dual16Hint = hintOf(sep, TZC_HINT_executeOnDual16);
     hints.psKill = hints.psKill2 = hintOf(sep, TZC_HINT_hasKill);
+    // This compiler sets no bit there for a fragment stage.
     hints.psHintsLowByte = (sep.exeHints.words[kFragmentHintWord] & 0xff) != 0;
     hints.psDsx = hintOf(sep, TZC_HINT_usesDsx);
     hints.psDsy = hintOf(sep, TZC_HINT_usesDsy);

@@ -237,13 +237,14 @@ void tzc::programImmSpill(StateContext& context, const StageRecord& record, cons
 void tzc::programSharedMemory(StateContext& context, const StageRecord& record, const Unit& unit) {
     const Sep& sep = *record.sep;
     const uint32_t size = hintOf(sep, TZC_HINT_localMemorySize);
+    // In the chip's own local memory it takes none of the driver's.
     if (hintOf(sep, TZC_HINT_computeFlag22)) {
         context.hints->sharedMemorySize = size;
         return;
     }
     if (!size || !leavesMemoryToUs(sep) || spansChips(sep)) return;
     Block block = blockOf(sep, TZC_PRIV_MEM_ADDRESS_IN_UNIFORM);
-    block.size *= hintOf(sep, TZC_HINT_computeHintA);
+    block.size *= hintOf(sep, TZC_HINT_computeHintA);  // a part for each work group at work
     if (!block.size) return;
     // No group may count on zeros, as another one may have left something there. But what is saved
     // with a kernel has to be the same each time.

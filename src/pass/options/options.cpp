@@ -60,7 +60,7 @@ void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
     if (hasGroupState && !isGroupSizeFree) options->ph.opts |= TZC_PH_OPT_LOCAL_MEMORY;
     if (!isFullLinker) options->ph.opts &= ~TZC_PH_OPT_LOCAL_MEMORY;
 
-    options->is[1].on = 0;
+    options->is[1].on = 0;  // the second run of the scheduler is only for those who ask for it
     if (isListed(kNoAtomicPatchApps, patchId)) options->atomPatch.on = 0;
 }
 

@@ -17,7 +17,7 @@ namespace {
 using Binding = TZC_PROG_VK_BINDING;
 using Placement = TZC_RES_BINDING_ALLOC;
 
-constexpr uint32_t kFirstInvalidSlot = 0xFFFFFFFE;
+constexpr uint32_t kFirstInvalidSlot = 0xFFFFFFFE;  // and kUnassigned behind it
 
 // The image formats of texel buffers that name none.
 enum : uint32_t {

@@ -126,9 +126,10 @@ ztSTATUS tzcFinalizeKEP(Kep* kep) {
 
 uint32_t tzcPEP_GetResOpBit(uint32_t resOpType) {
     constexpr uint32_t kLastType = 19;
-    // Each of these three is a form of one of the first three types.
-    constexpr uint32_t kFirstVariant = 14, kLastVariant = 16;
-    if (resOpType == 0 || resOpType > kLastType) return 0;
-    const bool isVariant = resOpType >= kFirstVariant && resOpType <= kLastVariant;
-    return 1u << (resOpType - 1) | (isVariant ? 1u << (resOpType - kFirstVariant) : 0);
+    if (resOpType == NUR_RESOP_UNKNOWN || resOpType > kLastType) return 0;
+    const uint32_t bit = 1u << (resOpType - 1);
+    // A read that compares counts as a plain one too, with the same kind of level.
+    const bool compares =
+        resOpType >= NUR_RESOP_SAMPLE_PCF && resOpType <= NUR_RESOP_SAMPLE_PCF_LOD;
+    return compares ? bit | 1u << (resOpType - NUR_RESOP_SAMPLE_PCF) : bit;
 }

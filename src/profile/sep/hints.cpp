@@ -36,6 +36,9 @@ class Hints {
     TZC_EXE_HINTS* hints_;
 };
 
+// Where the driver's link is to put the samplers of the stage; below, its constants. Unless the
+// program link has divided the samplers among the stages (budgetSamplers), each keeps to its own
+// partition, which is TZC_ALLOC_UNIFIED.
 uint32_t samplerMode(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     if (shader->isUnifiedUniforms) return TZC_ALLOC_GPIPE_BOTTOM_PS_TOP;
     if (!shader->isUnifiedSamplers) return TZC_ALLOC_UNIFIED;

@@ -149,6 +149,7 @@ bool names(const ztSL_INSTRUCTION& inst, uint32_t uniform) {
     return source.isUniform() && source.number() == uniform;
 }
 
+// `pair` is the uniform that stands for an image and its sampler together; its parent is the image.
 ztSTATUS replaceRead(ztSHADER* shader, uint32_t index, const ztREAD_IMAGE* read,
                      const ztUNIFORM* pair) {
     const ztSL_INSTRUCTION load = shader->code[index];

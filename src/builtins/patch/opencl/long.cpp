@@ -13,7 +13,7 @@ namespace {
 
 constexpr ztSTATUS kNoFunction = ztSTATUS_LIBRARY_FUNCTION_MISSING;
 
-// The inner functions that are linked along with one.
+// Functions that are linked along with one, whether it calls them or not.
 // clang-format off
 constexpr const char* kDivisionHelpers[] = {
     "kex_Mul64_32RShift", "kex_Mul64HiLo_32RShift", "kex_Mul64ThenNeg", "kex_Add64",
@@ -141,7 +141,7 @@ struct Site {
     ztSHADER* shader;
     uint32_t index;
     ztSL_INSTRUCTION inst;
-    uint32_t extra;
+    uint32_t channelCount;
     ztFUNCTION* function = nullptr;
 };
 
@@ -153,7 +153,7 @@ void callWithSources(Stub& stub, const Site& site, uint32_t sourceCount) {
 
 ztSTATUS replaceOperation(const Site& site, const char* name, uint32_t sourceCount) {
     Stub stub(site.shader, site.function, name, site.index);
-    _ztPATCH_MoveToArgument(stub, sl::constant(site.extra));
+    _ztPATCH_MoveToArgument(stub, sl::constant(site.channelCount));
     callWithSources(stub, site, sourceCount);
     _ztPATCH_ResultToTarget(stub, sl::targetOf(site.inst));
     return stub.replace(site.index);
@@ -224,10 +224,10 @@ ztSTATUS _ztPATCH_LongFuncName(const ztSL_INSTRUCTION& inst, bool isScalar, Name
 }
 
 ztSTATUS patch::replaceLongInstruction(sl::Emitter& code, ztSHADER* shader, ztSHADER* library,
-                                       uint32_t index, uint32_t extra) {
-    Site site = {shader, index, shader->code[index], extra};
-    TZC_TRY(
-        _ztPATCH_LinkLongFuncWithHelpers(shader, library, site.inst, extra == 1, &site.function));
+                                       uint32_t index, uint32_t channelCount) {
+    Site site = {shader, index, shader->code[index], channelCount};
+    TZC_TRY(_ztPATCH_LinkLongFuncWithHelpers(shader, library, site.inst, channelCount == 1,
+                                             &site.function));
     if (site.inst.opcode != ztSL_JMP) return _ztPATCH_BuildLongOpStub(site);
     return testsForZero(site.inst) ? _ztPATCH_BuildLongTestStub(code, site)
                                    : _ztPATCH_BuildLongCompareStub(code, site);

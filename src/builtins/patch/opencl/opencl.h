@@ -26,9 +26,9 @@ ztSTATUS _ztPATCH_LongFuncName(const ztSL_INSTRUCTION& inst, bool isScalar, tzc:
 
 namespace tzc::patch {
 
-// No index changes until the caller finishes `code`. `extra` goes to the function, and is 1 for a
-// scalar.
+// No index changes until the caller finishes `code`. The count goes to the function as its first
+// argument. Only whether it is 1 makes a difference, so a caller may give 0 for any vector.
 ztSTATUS replaceLongInstruction(sl::Emitter& code, ztSHADER* shader, ztSHADER* library,
-                                uint32_t index, uint32_t extra);
+                                uint32_t index, uint32_t channelCount);
 
 }  // namespace tzc::patch

@@ -1,4 +1,5 @@
 // The built-in functions of OpenCL C that a front end declares and leaves to the link.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include cl/header.cl
 
 ulong _kex_mul_long(ulong a, ulong b) {

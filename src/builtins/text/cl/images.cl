@@ -1,5 +1,6 @@
 // What the image directives of a kernel call, for the channel order $ORDER. An image comes as the
 // first register of its descriptor, and to a write without image instructions as both.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include cl/header.cl
 //@include cl/texels.cl
 //@include cl/loads.cl

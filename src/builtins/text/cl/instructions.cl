@@ -1,5 +1,6 @@
 // Texels by the image instructions, which convert every format and know the border. They take the
 // descriptor as the driver gave it, and a slice by its address.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@for results
 
 $T4 _kex_fetch_$T(uint4 image, uint4 more, int4 at) {

@@ -1,5 +1,6 @@
 // What the passes of NUR call in a kernel. An image comes as both registers of its descriptor. The
 // name of a read says its sampler, so the argument is not looked at.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include cl/header.cl
 //@include cl/texels.cl
 

@@ -1,5 +1,6 @@
 // Texels of the channel order $ORDER by loads and stores. Outside the image a read gives the
 // colour of the border, and a write does nothing.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@for formats
 
 $T4 _kex_fetch_$FORMAT_$ORDER(uint4 image, uint4 more, int4 at) {

@@ -3,6 +3,7 @@
 // Every function works on four integers at once and without branches, so that those which its
 // caller left undefined do no harm. The name says whether the ulong4 has a sign. A comparison of
 // vectors gives -1, so a carry is subtracted.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include cl/header.cl
 
 // The copies that the compiler makes of a function share its arguments, and the legacy generator

@@ -1,5 +1,6 @@
 // A sampler on the texels of type $T that _kex_fetch_$SOURCE gives. Directions from `axes` on are
 // not filtered: they choose a layer, or are 0. Integers have no linear filter.
+// What //@ and $ mean is said in builtins/library/template.h.
 $T4 _kex_sample_$SOURCE(uint4 image, uint4 more, float4 at, int axes, uint sampler) {
     const int4 size = _kex_getImageSize(image, more);
     const int4 isAxis = (int4)(0, 1, 2, 3) < axes;

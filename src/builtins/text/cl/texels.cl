@@ -1,5 +1,6 @@
 // Texels in memory, and how a sampler chooses among them. `image` and `more` are the two registers
 // of a descriptor; a place is x, y and the slice. The layers of a 1D array are its rows.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 // What read_image$RET gives of the channel type, what lies in memory, and the number of the type.
 //@table formats  FORMAT   RET  T      E       SCALE     NUMBER

@@ -1,5 +1,6 @@
 // Atomics for the chips on which those of a work group disturb each other. The invocations that run
 // at the same time, four on each core, take turns.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 // The link puts the index of the invocation in its place.
 flat in int glLocalinvocationIndex;

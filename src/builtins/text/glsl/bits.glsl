@@ -1,4 +1,5 @@
 // Functions of integers. Where the chip has no instruction for them, they are shifts and masks.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 //@if $ROAD == nur
 //@table fieldNames  EXTRACT          INSERT

@@ -1,5 +1,6 @@
 // The built-in library of legacy shaders. A front end declares the functions that it needs, and the
 // link adds the arguments that only the driver can know, such as the size of a texture.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include glsl/header.glsl
 //@for ROAD in legacy
 //@include glsl/types.glsl

@@ -1,5 +1,6 @@
 // textureGather for legacy shaders. Without the instruction, the four texels are read one by one,
 // each at its middle, where no filter mixes it with another.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 // `which` is the component, or for a shadow sampler what to compare with.
 //@table gathered  CLASS  G  SHADOW  WHICH

@@ -1,4 +1,5 @@
 // What every GLSL library begins with. The text keeps to what both versions of the language have.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@if $DESKTOP
 #version 400
 //@else

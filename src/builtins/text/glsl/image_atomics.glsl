@@ -1,4 +1,5 @@
 // Atomics on the images of legacy shaders, whose texels are single words.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 //@table operations  NAME      INSTRUCTION
 //@                  Add       atomadd

@@ -1,4 +1,5 @@
 // Images through loads and stores at the texel's address, with a pair of functions for each format.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 // The N channels of a texel have so many BITS, from these STARTS on. FOR says whether legacy
 // shaders can name the format too.

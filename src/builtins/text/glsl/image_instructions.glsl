@@ -1,5 +1,6 @@
 // Images through the chip's instructions, which know the formats. A texel of 16 bytes is too wide
 // for them: its z and w are the x and y of a second image, and its functions end in _1.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 // The instructions take a slice by its address, and check only x and y.
 ivec3 _kex_image_place(uvec4 image, ivec3 at) {

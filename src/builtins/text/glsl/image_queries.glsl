@@ -1,5 +1,6 @@
 // The intrinsics of NUR that ask for a size or an address. The driver gives each sampler and image
 // that is asked a uniform with its width, its height, and its depth or the number of its layers.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 #define LEVEL(channels) max(size.channels >> lod, 1)
 

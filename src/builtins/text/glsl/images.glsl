@@ -5,6 +5,7 @@
 //
 // Layers and the faces of a cube are slices, and these lie one behind the other. Outside the image a
 // load gives zeros and a store does nothing.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 //@table imageShapes  SHAPE        COORDINATE  AT
 //@                   _1d          int         ivec3(at,0,0)

@@ -1,5 +1,6 @@
 // An input at another place in the pixel: its value, moved along its derivatives. The link adds the
 // arguments from `mode` on. A place is given from the pixel's corner, in pixels.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 #define AT_CENTROID 0
 #define AT_SAMPLE 1

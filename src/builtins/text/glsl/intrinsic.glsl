@@ -1,5 +1,6 @@
 // The library of NUR shaders: a function for each intrinsic that is not lowered to instructions. It
 // takes the intrinsic's arguments; a matrix comes and goes as its columns.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include glsl/header.glsl
 //@for ROAD in nur
 //@include glsl/types.glsl

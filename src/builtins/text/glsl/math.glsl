@@ -1,4 +1,5 @@
 // Functions of floats, by component.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 #define PI 3.14159265358979
 // From here on every float is a whole number.

@@ -2,6 +2,7 @@
 //
 // NUR has taken a matrix apart before it names the function, so there the name has the type of a
 // column. A transpose is named after its result.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 //@if $ROAD == nur
 //@table squares  INVERSE        TWO   THREE  FOUR

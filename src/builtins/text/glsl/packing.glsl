@@ -1,4 +1,5 @@
 // Floats in fewer bits. The first component takes the lowest ones.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 // ---- halves, each in the low 16 bits of its word
 

@@ -1,4 +1,5 @@
 // The intrinsics of NUR that take a sampler. The parts of their modifier come as arguments.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 // ---- texelFetch; the link has made a line the row 0 of a plane
 

@@ -1,5 +1,6 @@
 // What the functions on textures share. `size` is that of the base level: width, height, and depth
 // or the number of layers.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 #define LAYER(coordinate) max(floor((coordinate) + 0.5), 0.0)
 

@@ -1,5 +1,6 @@
 // Sizes of textures and images, and samples, for legacy shaders. The link passes the size of the
 // base level behind the sampler, and to textureSize the range of levels too.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 #define LEVEL(channels) max(size.channels >> lod, 1)
 

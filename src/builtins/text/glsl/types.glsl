@@ -1,5 +1,6 @@
 // The types that functions are repeated for. One body serves scalars and vectors alike, and has no
 // branch, since the channels of a vector would not agree on it.
+// What //@ and $ mean is said in builtins/library/template.h.
 
 //@table widths   T      I      U      LESS
 //@               float  int    uint   IS_LESS

@@ -1,5 +1,6 @@
 // The equations of KHR_blend_equation_advanced. Colours come and go premultiplied; each
 // _kex_blend_* is the function f of the source and the target without their alpha.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include glsl/header.glsl
 
 // BIT is the ztBLEND_* bit. A chip with advanced blending of its own has the equations of CHIP.

@@ -1,6 +1,7 @@
 // Blending as OpenGL has it, for render targets that the chip cannot blend. Equations and factors
 // come as the numbers that OpenGL gives them, in floats, for the chip may have no integers; nor
 // is there a bool but in an `if`.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include glsl/header.glsl
 
 // "One minus" a factor has the number behind that of the factor. These are the odd numbers, but the

@@ -11,6 +11,7 @@
 //
 // These are constants in every call. Each test of one is an `if` with a single comparison, which the
 // optimiser decides, so that one way is left.
+// What //@ and $ mean is said in builtins/library/template.h.
 //@include glsl/header.glsl
 
 // ---------------------------------------------------------------- swizzles
