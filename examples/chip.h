@@ -45,7 +45,7 @@ static inline void describeChip(ztHW_CAPS* chip) {
     chip->samplerCount = 32;
     chip->maxStageSamplers = 16;
     chip->vtxBufferSizeKb = 16;
-    chip->vtxBufferBaseLimit = 4;
+    chip->vertexReuseLimit = 4;
     chip->localMemorySize = 32768;
     chip->assumedWorkGroupSize = 128;
     chip->maxWorkGroupSize = 1024;

@@ -126,7 +126,7 @@ inline ztHW_CAPS referenceCaps() {
     caps.maxStageSamplers = 16;
     caps.vtxBufferSizeKb = 16;
     caps.localMemorySize = 32768;
-    caps.vtxBufferBaseLimit = 4;
+    caps.vertexReuseLimit = 4;
     caps.assumedWorkGroupSize = 128;
     caps.maxWorkGroupSize = 1024;
     caps.minWorkGroupSize = 1;

@@ -74,7 +74,7 @@ void Translator::declareConstant(const Instruction& variable, uint32_t offset) {
                                  type.isArray(), &length, ztNO_TEMP, ztVARIABLE_NORMAL,
                                  ztPRECISION_HIGH, 0, -1, -1, &position));
     ztVARIABLE* record = shader_->variables[position];
-    record->varWord = static_cast<int32_t>(offset);
+    record->memoryOffset = static_cast<int32_t>(offset);
     record->arrayStride = static_cast<int32_t>(type.byteSize / length);
     if (variable.operands.size() > 1) return;
     record->flags |= ztVARIABLE_FLAG_EXTERN;

@@ -204,9 +204,9 @@ ztUNIFORM* Translator::addUniformArgument(const Instruction& parameter,
                       (isPointer                         ? kind
                        : type.kind == spv::OpTypeSampler ? +ztUNIFORM_KIND_KERNEL_ARG_SAMPLER
                                                          : +ztUNIFORM_KIND_KERNEL_ARG);
-    argument->reserved32 = isPointer ? space : 0;
+    argument->argumentQualifiers = isPointer ? space : 0;
     argument->precision = ztPRECISION_HIGH;
-    argument->ltcWord = data.isVector() ? data.count : 0;
+    argument->argumentVectorWidth = data.isVector() ? data.count : 0;
     return argument;
 }
 

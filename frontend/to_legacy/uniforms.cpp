@@ -53,7 +53,7 @@ void addExtraLayer(ztSHADER* shader, int16_t position) {
     check(ztSHADER_AddUniformEx1(
         shader, (std::string("#sh_imageExtraLayer_") + image->name).c_str(), image->type,
         ztPRECISION_HIGH, -1, -1, -1, image->arrayDimCount, image->arrayLengths, ztUNIFORM_NORMAL,
-        0, position, -1, image->fieldHalf, nullptr, &layer));
+        0, position, -1, image->imageTexelFormat, nullptr, &layer));
     layer->flags |= ztUNIFORM_KIND_EXTRA_LAYER | +ztUNIFORM_FLAG_COMPILER_MADE;
 }
 
@@ -168,10 +168,10 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
                                      isLeaf ? ztVARIABLE_BLOCK_MEMBER : ztVARIABLE_STRUCT,
                                      precision, 0, link.parent, link.previous, &position));
         ztVARIABLE* variable = shader->variables[position];
-        variable->varIndexHalf = link.block;
-        variable->varWord = offset;
+        variable->ownerBlock = link.block;
+        variable->memoryOffset = offset;
         variable->arrayStride = strideOf(type);
-        variable->strideHalf = matrixStride;
+        variable->matrixStrideInBlock = matrixStride;
     } else {
         const uint32_t category = !isLeaf     ? ztUNIFORM_STRUCT
                                   : isInBlock ? ztUNIFORM_BLOCK_MEMBER
@@ -184,8 +184,8 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
         uniform->imageFormat =
             isLeaf && isNarrow(inner) ? memoryFormatOf(inner) : ztTYPE_GetFormat(typeId);
         if (isInBlock) {
-            uniform->blockOffset = strideOf(type);
-            uniform->blockHalf = matrixStride;
+            uniform->elementStride = strideOf(type);
+            uniform->vectorStride = matrixStride;
             uniform->stageBits.isRowMajor = inner.isMatrix() && link.field->isRowMajor();
         }
         for (uint32_t i = 0; isLeaf && !isInBlock && i < type.slots; ++i) {

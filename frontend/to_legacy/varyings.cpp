@@ -75,9 +75,9 @@ void chain(std::span<Record*> members, ztIO_BLOCK* block, uint32_t flags) {
     for (Record* member : members) {
         member->flags |= flags;
         member->ioBlockIndex = block->index;
-        (previous ? previous->linkIndex.next : block->description.firstMember) =
+        (previous ? previous->memberLinks.next : block->description.firstMember) =
             static_cast<int16_t>(member->index);
-        if (previous) member->linkIndex.previous = static_cast<int16_t>(previous->index);
+        if (previous) member->memberLinks.previous = static_cast<int16_t>(previous->index);
         previous = member;
     }
 }

@@ -74,9 +74,9 @@ enum {
     TZC_HW_MEMORY_DEST = 62,     /* memory instructions with a destination */
     TZC_HW_NO_KERNEL_SELECT_MOVE = 63,
 
-    TZC_HW_NO_SHADER_CENSUS = 65, /* clear: loads with a level or bias reserve registers */
-    TZC_HW_KEEP_LINK_FLAG_8 = 67, /* clear: ztLINK_DEPTH_RANGE is passed over */
-    TZC_HW_FACE_IS_NUMBER = 68,   /* and an input says whether the fragment is a helper */
+    TZC_HW_NO_SHADER_CENSUS = 65,  /* clear: loads with a level or bias reserve registers */
+    TZC_HW_KEEP_LINK_FLAG_8 = 67,  /* clear: ztLINK_DEPTH_RANGE is passed over */
+    TZC_HW_HELPER_INVOCATION = 68, /* and an input says whether the fragment is a helper */
     TZC_HW_REDUCED_BLEND_LIBRARY = 69,
     TZC_HW_GATHER_INSTS = 71,
     TZC_HW_TORVE1_SINGLE_PIPE = 72,
@@ -146,8 +146,8 @@ typedef struct ztHW_CAPS {
     uint32_t samplerCount;
     uint32_t maxStageSamplers;
     uint32_t vtxBufferSizeKb;
-    uint32_t localMemorySize;    /* in bytes; also computeGroupValue */
-    uint32_t vtxBufferBaseLimit; /* finished vertices that can be kept for reuse */
+    uint32_t localMemorySize;  /* in bytes; also computeGroupValue */
+    uint32_t vertexReuseLimit; /* finished vertices that can be kept for reuse */
     uint32_t reserved45[2];
     float minPointSize;
     float maxPointSize;

@@ -41,13 +41,13 @@ typedef struct ztHINTS {
     uint32_t shaderControl;        /* control bits of all stages, as the states have them */
     uint32_t vsOutputRate;         /* this and the next balance the load of the vertex stage */
     uint32_t vsOutputBatch;
-    uint32_t stageHintA[ztHINTS_STAGE_SLOT_COUNT]; /* these six: what the code does, as TZC_HINT_*
-                                                      say it */
-    uint32_t stageHintD[ztHINTS_STAGE_SLOT_COUNT];
-    uint32_t stageHintB[ztHINTS_STAGE_SLOT_COUNT];
-    uint32_t stageHintE[ztHINTS_STAGE_SLOT_COUNT];
-    uint32_t stageHintC[ztHINTS_STAGE_SLOT_COUNT];
-    uint32_t stageHintF[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t middleMemoryUse[ztHINTS_STAGE_SLOT_COUNT]; /* these six: what the code does, as
+                                                      TZC_HINT_* say it */
+    uint32_t machineMemoryUse[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t middleControlUse[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t machineControlUse[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t middleTextureUse[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t machineTextureUse[ztHINTS_STAGE_SLOT_COUNT];
     uint32_t codeInVideoMemory;
     uint32_t codeInStates;     /* at an offset in the area that the stages share */
     uint32_t unifiedConstMode; /* TZC_ALLOC_MODE, as the next */
@@ -64,7 +64,7 @@ typedef struct ztHINTS {
     uint32_t psSamplerEnd;
     uint32_t constRegUsage; /* constant registers of all stages, in the modes that count them so */
     uint32_t samplerUsage;  /* and sampler slots */
-    uint32_t hintPresetC;   /* built-in program that replaced the code, 4 for none */
+    uint32_t builtinProgramId; /* built-in program that replaced the code, 4 for none */
 
     uint32_t vertexShaderId;
     uint32_t vsInstCount;
@@ -89,7 +89,7 @@ typedef struct ztHINTS {
     uint32_t psExtraInst1[3];
 
     /* Flags, two bits each. */
-    uint32_t psHintsLowByte : 2; /* older generator: something writes but a colour's alpha */
+    uint32_t psAlphaAlone : 2; /* older generator: something writes but a colour's alpha */
     uint32_t reservedFlag1 : 2;
     uint32_t psizeOut : 2;  /* the vertex stage writes the size of points */
     uint32_t psizeLast : 2; /* in its last slot */
@@ -115,7 +115,7 @@ typedef struct ztHINTS {
     uint32_t soUsed : 2;      /* or anything at all */
     uint32_t primIdOut : 2;
     uint32_t sharedMemInConst : 2;    /* a constant register has the address of sharedMemNode */
-    uint32_t vsHintG : 2;             /* clip distances */
+    uint32_t vsClipDistances : 2;     /* clip distances */
     uint32_t positionMatrixChain : 2; /* the position is a product; see ztUNIFORM.modelViewProj */
     uint32_t positionWFromZ : 2;      /* its w is the z of what it is copied from */
     uint32_t computeGroupIdIn : 2;
@@ -167,7 +167,7 @@ typedef struct ztHINTS {
     uint32_t workGroupSizeX;
     uint32_t workGroupSizeY;
     uint32_t workGroupSizeZ;
-    /* The work-group size of the older code generator; of a link of NUR TZC_HINT_computeHalfA to C.
+    /* The work-group size of the older code generator; of a link of NUR TZC_HINT_cutFactorX to C.
      */
     uint16_t computeHalfA;
     uint16_t computeHalfB;
@@ -175,9 +175,9 @@ typedef struct ztHINTS {
     uint16_t reserved918;
     uint32_t hsInputCount;
     uint32_t reserved924;
-    uint32_t computeClHintB;   /* work items of OpenCL that run at a time */
-    uint32_t sharedMemorySize; /* of a work group in the chip's own memory; else sharedMemNode */
-    uint32_t computeHintACopy; /* work groups that may run at a time, if they share memory */
+    uint32_t concurrentItemCount; /* work items of OpenCL that run at a time */
+    uint32_t sharedMemorySize;    /* of a work group in the chip's own memory; else sharedMemNode */
+    uint32_t concurrentGroupCount; /* work groups that may run at a time, if they share memory */
     uint32_t gprSpilledStages[ztHINTS_STAGE_SLOT_COUNT];
     uint32_t reserved968[2];
 

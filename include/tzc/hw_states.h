@@ -86,12 +86,12 @@ typedef struct TZC_HW_STAGE_RECORD {
     uint32_t samplerBase : 7;
 
     /* The stage's part of the buffer that holds vertices until the next stage has read them. */
-    uint32_t vtxBufferBase : 9;    /* finished vertices that are kept for reuse */
-    uint32_t vtxBufferOffset : 16; /* bytes of a geometry stage's marks, beside its vertices */
-    uint32_t vtxBufferUnits : 7;   /* threads that may run at a time */
-    uint8_t vtxBufferCount;        /* in KB; one more is always the stage's own */
-    uint8_t minVtxBufferCount;     /* what it needs for one primitive at a time */
-    uint16_t patchLimit;           /* primitives at a time that it has room for */
+    uint32_t vertexReuseWindow : 9;  /* finished vertices that are kept for reuse */
+    uint32_t geometryMarkBytes : 16; /* bytes of a geometry stage's marks, beside its vertices */
+    uint32_t vertexThreads : 7;      /* threads that may run at a time */
+    uint8_t vertexBufferKb;          /* in KB; one more is always the stage's own */
+    uint8_t minVertexBufferKb;       /* what it needs for one primitive at a time */
+    uint16_t patchLimit;             /* primitives at a time that it has room for */
 } TZC_HW_STAGE_RECORD;
 
 /* Fills TZC_HW_STAGE_COUNT records; after a failure they are all empty. With link flags other than

@@ -338,8 +338,8 @@ typedef struct TZC_KEP_ARGUMENT {
     uint32_t number;
     uint32_t isImage;
     uint32_t isSampler;
-    uint32_t isQualified; /* it is a pointer */
-    uint32_t type;        /* NUR type id */
+    uint32_t isPointerArgument; /* it is a pointer */
+    uint32_t type;              /* NUR type id */
     uint32_t reserved;
     uint32_t addressSpace; /* NUR_AddressSpace */
     uint32_t typeQualifier;

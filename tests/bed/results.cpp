@@ -103,7 +103,7 @@ void noteArguments(const TZC_KERNEL_EXECUTABLE_PROFILE& kep) {
         add({property.type, property.countOfValues, property.values[0], property.values[1],
              property.values[2]});
     for (const TZC_KEP_ARGUMENT& argument : std::span(kep.arguments, kep.countOfArguments)) {
-        add({argument.number, argument.isImage, argument.isSampler, argument.isQualified,
+        add({argument.number, argument.isImage, argument.isSampler, argument.isPointerArgument,
              argument.type, argument.addressSpace, argument.typeQualifier,
              argument.typeQualifierCopy});
         for (const char* name : {argument.name, argument.typeName}) text += name ? name : "none";

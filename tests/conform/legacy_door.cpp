@@ -22,7 +22,7 @@ using namespace tzc;
 // them, and takes an image that has none for one of halves.
 uint32_t formatOf(const ztSHADER* shader, const ztUNIFORM* image) {
     constexpr uint8_t kFormats[] = {10, 1, 10, 3, 26, 27, 4, 13, 32, 6, 7, 16, 35, 9};
-    return usesImageInsts(shader) ? 0 : kFormats[image->fieldHalf];
+    return usesImageInsts(shader) ? 0 : kFormats[image->imageTexelFormat];
 }
 
 // The float that is left in a half.
@@ -68,7 +68,7 @@ class OpenGlProgram final : public Executable {
             const auto isHelper = [](const ztATTRIBUTE* attribute) {
                 return sl::isBuiltin(attribute, ztBUILTIN_HELPER_INVOCATION);
             };
-            if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FACE_IS_NUMBER) &&
+            if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_HELPER_INVOCATION) &&
                 attributesOf(shader.get()).find(isHelper))
                 notTranslated("gl_HelperInvocation, which is always false on this chip");
             for (const std::string& complaint : checkShader(shader.get()))
@@ -155,8 +155,8 @@ class OpenGlProgram final : public Executable {
                 {.name = uniform->flags & ztUNIFORM_FLAG_ARRAY ? evalElementName(name, i) : name,
                  .shape = {format.isFloat() ? frontend::Shape::Float : frontend::Shape::Int,
                            type.components, type.rows},
-                 .offset = static_cast<uint32_t>(uniform->offset + i * uniform->blockOffset),
-                 .matrixStride = static_cast<uint32_t>(uniform->blockHalf),
+                 .offset = static_cast<uint32_t>(uniform->offset + i * uniform->elementStride),
+                 .matrixStride = static_cast<uint32_t>(uniform->vectorStride),
                  .isRowMajor = static_cast<bool>(uniform->stageBits.isRowMajor),
                  .width = format.width});
         }

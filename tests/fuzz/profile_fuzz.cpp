@@ -9,7 +9,7 @@ using namespace tzc;
 
 /* The states ask for as much memory as a profile says. */
 static bool isModest(const Sep& sep) {
-    return hintOf(sep, TZC_HINT_computeHintA) < 256 &&
+    return hintOf(sep, TZC_HINT_concurrentGroups) < 256 &&
            std::ranges::all_of(privMemoriesOf(sep), [](const TZC_PRIV_MEM_MAPPING& memory) {
                return !memory.uav || memory.uav->uavSize < 65536;
            });

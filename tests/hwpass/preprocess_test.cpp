@@ -375,7 +375,7 @@ TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {
                               TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_MULTI_GPU}),
                     TZC_COMPILE_MULTI_GPU);
     giveLocalMemory(subject.shader.get());
-    subject.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
+    subject.shader->flags |= NUR_SHADERFLAG_LOCAL_MEMORY;
     for (int run = 0; run < 2; ++run) ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "");
     EXPECT_EQ(subject.opcodes(), "MOV ADD MOV");
     const NUR_Operand* address = subject.insts()[0]->src[0];
@@ -388,7 +388,7 @@ TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {
                   chipWith({TZC_HW_COMPUTE_GROUP_HINT, TZC_HW_COMPUTE_GROUP_STATE,
                             TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_MULTI_GPU}),
                   TZC_COMPILE_MULTI_GPU);
-    plain.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
+    plain.shader->flags |= NUR_SHADERFLAG_LOCAL_MEMORY;
     ASSERT_EQ(plain.run(TZC_PASS(TZC_MCPREPROC)), "");
     EXPECT_EQ(plain.opcodes(), "ADD MOV MUL");
 }

@@ -359,18 +359,18 @@ TEST(VertexBuffer, SizesGroups) {
 
     Pipeline pipeline("full");
     pipeline.chip.caps.vtxBufferSizeKb = 40;
-    pipeline.chip.caps.vtxBufferBaseLimit = 511;
+    pipeline.chip.caps.vertexReuseLimit = 511;
     pipeline.add(TZC_SEP_STAGE_VS, 1, 15);
     pipeline.add(TZC_SEP_STAGE_PS, 15, 1);
     ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
     // 124 vertices of 256 bytes fit: 95 of a group, a window of 23, and 8 more.
-    EXPECT_EQ(pipeline.records[0].vtxBufferCount, 31);
-    EXPECT_EQ(pipeline.records[0].vtxBufferBase, 23u);
+    EXPECT_EQ(pipeline.records[0].vertexBufferKb, 31);
+    EXPECT_EQ(pipeline.records[0].vertexReuseWindow, 23u);
     pipeline.chip.caps.vtxBufferSizeKb = 3;
     EXPECT_EQ(pipeline.link(), ztSTATUS_VERTEX_BUFFER_FULL);
     pipeline.chip.caps.vtxBufferSizeKb = 0;  // none to share out
     EXPECT_EQ(pipeline.link(), ztSTATUS_OK);
-    EXPECT_EQ(pipeline.records[0].vtxBufferCount, 0u);
+    EXPECT_EQ(pipeline.records[0].vertexBufferKb, 0u);
 
     Sep& control = pipeline.add(TZC_SEP_STAGE_HS);
     tzcSetHint(&control.exeHints, TZC_HINT_inputCtrlPointCount, 3);
@@ -407,7 +407,7 @@ TEST(VertexBuffer, GivesEveryStageAThreadAndNoMoreThanThereIs) {
             TZC_EXE_HINTS* hints = addNext(TZC_SEP_STAGE_GS);
             tzcSetHint(hints, TZC_HINT_inputVtxCountPerPrim, primitiveVertices = upTo(6));
             tzcSetHint(hints, TZC_HINT_maxOutputVtxCount, upTo(100));
-            tzcSetHint(hints, TZC_HINT_gsFlag14, upTo(2));
+            tzcSetHint(hints, TZC_HINT_restartsStrips, upTo(2));
         }
         addNext(TZC_SEP_STAGE_PS);
         hepTestCaptureConsole();
@@ -420,18 +420,18 @@ TEST(VertexBuffer, GivesEveryStageAThreadAndNoMoreThanThereIs) {
         uint32_t units = 0;
         for (const TZC_HW_STAGE_RECORD& record : std::span(pipeline.records, 4)) {
             if (!record.sep) continue;
-            units += record.vtxBufferCount + 1;
-            EXPECT_GT(record.vtxBufferUnits, 0u) << seed;
-            EXPECT_GE(record.vtxBufferCount, std::max<int>(record.minVtxBufferCount, 1)) << seed;
+            units += record.vertexBufferKb + 1;
+            EXPECT_GT(record.vertexThreads, 0u) << seed;
+            EXPECT_GE(record.vertexBufferKb, std::max<int>(record.minVertexBufferKb, 1)) << seed;
         }
         EXPECT_LE(units, pipeline.chip.caps.vtxBufferSizeKb) << seed;
         // A geometry stage marks its strips there, too.
         if (primitiveVertices) {
-            EXPECT_GE(pipeline.records[3].vtxBufferOffset, 8 * pipeline.chip.caps.threadBudget);
+            EXPECT_GE(pipeline.records[3].geometryMarkBytes, 8 * pipeline.chip.caps.threadBudget);
         }
         // The primitives that a geometry stage gets at a time lie there whole.
         const TZC_HW_STAGE_RECORD& last = pipeline.records[seed % 3 != 0 ? 2 : 0];
-        EXPECT_GE(last.vtxBufferCount * 1024u,
+        EXPECT_GE(last.vertexBufferKb * 1024u,
                   last.patchLimit * primitiveVertices * last.outputSlotCount * 16)
             << seed;
     }

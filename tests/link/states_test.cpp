@@ -187,15 +187,15 @@ TEST(States, AProfileIsToldInFull) {
 
         // atomics
         {kVs,
-         give<TZC_HINT_shaderHintD, 16>,
+         give<TZC_HINT_machineMemoryUse, 16>,
          {},
-         [](auto& h) { h.stageHintD[0] = 16, h.shaderControl |= 1u << 31; }},
+         [](auto& h) { h.machineMemoryUse[0] = 16, h.shaderControl |= 1u << 31; }},
         {kPs,
-         give<TZC_HINT_shaderHintD, 16>,
+         give<TZC_HINT_machineMemoryUse, 16>,
          {{0x5580, 1u << 31}},
-         [](auto& h) { h.stageHintD[4] = 16, h.shaderControl |= 1u << 31; }},
+         [](auto& h) { h.machineMemoryUse[4] = 16, h.shaderControl |= 1u << 31; }},
 
-        {kVs, give<TZC_HINT_shaderHintG>, {}, [](auto& h) { h.vsHintG = 1; }},
+        {kVs, give<TZC_HINT_vsClipDistances>, {}, [](auto& h) { h.vsClipDistances = 1; }},
         {kDs, give<TZC_HINT_tessDomainType, TZC_TESS_DOMAIN_TRIANGLE>, {{0x52C0, 2 ^ 0}}},
         {kDs, give<TZC_HINT_tessDomainType, TZC_TESS_DOMAIN_QUAD>, {{0x52C0, 2 ^ 1}}},
         {kDs, give<TZC_HINT_tessPartitionType, 3>, {{0x52C0, 3 << 4}}},
@@ -224,23 +224,23 @@ TEST(States, AProfileIsToldInFull) {
          {{0x5580, 4}},
          [](auto& h) { h.dual16Hint = 1, h.shaderControl |= 4; }},
         {kPs,
-         give<TZC_HINT_psHintA>,
+         give<TZC_HINT_readsLastFragData>,
          {{0x5580, 1 << 10}},
          [](auto& h) { h.shaderControl |= 1 << 10; }},
         {kPs, give<TZC_HINT_hasKill>, {}, [](auto& h) { h.psKill = h.psKill2 = 1; }},
         {kPs, give<TZC_HINT_usesDsx>, {}, [](auto& h) { h.psDsx = 1; }},
         {kPs, give<TZC_HINT_usesDsy>, {}, [](auto& h) { h.psDsy = 1; }},
-        {kPs, give<TZC_HINT_psFlags2Bit4>, {}, [](auto& h) { h.psFacingOrPos = 1; }},
+        {kPs, give<TZC_HINT_takesDsy>, {}, [](auto& h) { h.psFacingOrPos = 1; }},
         {kPs, give<TZC_HINT_earlyPixelTestInRa>, {}, [](auto& h) { h.psEarlyTest = 1; }},
         {kPs, give<TZC_HINT_fragOutUsage, 2>, {}, [](auto& h) { h.psFragOutUsage = 2; }},
-        {kPs, give<TZC_HINT_psInputMaskA, 1>, {}, [](auto& h) { h.psInputMaskBytes[0] = 1; }},
+        {kPs, give<TZC_HINT_positionMask, 1>, {}, [](auto& h) { h.psInputMaskBytes[0] = 1; }},
         {kPs,
-         give<TZC_HINT_psInputMaskA, 2>,
+         give<TZC_HINT_positionMask, 2>,
          {},
          [](auto& h) { h.psInputMaskBytes[1] = h.psFacingOrPos = 1; }},
-        {kPs, give<TZC_HINT_psInputMaskB, 1>, {}, [](auto& h) { h.psInputMaskBytes[4] = 1; }},
+        {kPs, give<TZC_HINT_pointCoordMask, 1>, {}, [](auto& h) { h.psInputMaskBytes[4] = 1; }},
         {kPs,
-         give<TZC_HINT_psInputMaskB, 2>,
+         give<TZC_HINT_pointCoordMask, 2>,
          {},
          [](auto& h) { h.psInputMaskBytes[5] = h.psFacingOrPos = 1; }},
         {kPs,
@@ -277,14 +277,14 @@ TEST(States, AProfileIsToldInFull) {
         {kGps, give<TZC_HINT_workGroupSizeX, 5>, {}, [](auto& h) { h.workGroupSizeX = 5; }},
         {kGps, give<TZC_HINT_workGroupSizeY, 5>, {}, [](auto& h) { h.workGroupSizeY = 5; }},
         {kGps, give<TZC_HINT_workGroupSizeZ, 5>, {}, [](auto& h) { h.workGroupSizeZ = 5; }},
-        {kGps, give<TZC_HINT_computeHalfA, 5>, {}, [](auto& h) { h.computeHalfA = 5; }},
-        {kGps, give<TZC_HINT_computeHalfB, 5>, {}, [](auto& h) { h.computeHalfB = 5; }},
-        {kGps, give<TZC_HINT_computeHalfC, 5>, {}, [](auto& h) { h.computeHalfC = 5; }},
-        {kGps, give<TZC_HINT_clHintB, 5>, {}, [](auto& h) { h.computeClHintB = 5; }},
-        {kGps, give<TZC_HINT_computeHintA, 5>, {}, [](auto& h) { h.computeHintACopy = 5; }},
-        {kGps, give<TZC_HINT_computeHintB, 5>, {{0x427, 5 << 8}}},
+        {kGps, give<TZC_HINT_cutFactorX, 5>, {}, [](auto& h) { h.computeHalfA = 5; }},
+        {kGps, give<TZC_HINT_cutFactorY, 5>, {}, [](auto& h) { h.computeHalfB = 5; }},
+        {kGps, give<TZC_HINT_cutFactorZ, 5>, {}, [](auto& h) { h.computeHalfC = 5; }},
+        {kGps, give<TZC_HINT_concurrentItems, 5>, {}, [](auto& h) { h.concurrentItemCount = 5; }},
+        {kGps, give<TZC_HINT_concurrentGroups, 5>, {}, [](auto& h) { h.concurrentGroupCount = 5; }},
+        {kGps, give<TZC_HINT_groupsPerCores, 5>, {{0x427, 5 << 8}}},
         {kGps,
-         give<TZC_HINT_computeFlag22, 1, TZC_HINT_localMemorySize, 64>,
+         give<TZC_HINT_chipSharedMemory, 1, TZC_HINT_localMemorySize, 64>,
          {},
          [](auto& h) { h.sharedMemorySize = 64; }},
     };
@@ -401,7 +401,7 @@ TEST(States, TheDriverBalancesTheVertexStageByItsOutputs) {
         ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
         const ztHINTS hints = toldOf(pipeline).hints;
         EXPECT_EQ(hints.vsOutputRate, (20480 / (1000 - 10 * size) + 9) / 10) << chip;
-        EXPECT_EQ(hints.vsOutputBatch, 2048 / (pipeline.records[0].vtxBufferUnits * size)) << chip;
+        EXPECT_EQ(hints.vsOutputBatch, 2048 / (pipeline.records[0].vertexThreads * size)) << chip;
     }
 }
 
@@ -440,12 +440,12 @@ TEST(States, LiteralsAreLoadedForEachStage) {
 // In some of them a kernel counts as a compute stage.
 TEST(States, TheDriverGetsTheHintsOfEachStage) {
     constexpr std::pair<TZC_HINT, uint32_t(ztHINTS::*)[ztHINTS_STAGE_SLOT_COUNT]> kTold[] = {
-        {TZC_HINT_shaderHintA, &ztHINTS::stageHintA},
-        {TZC_HINT_shaderHintB, &ztHINTS::stageHintB},
-        {TZC_HINT_shaderHintC, &ztHINTS::stageHintC},
-        {TZC_HINT_shaderHintD, &ztHINTS::stageHintD},
-        {TZC_HINT_shaderHintE, &ztHINTS::stageHintE},
-        {TZC_HINT_shaderHintF, &ztHINTS::stageHintF},
+        {TZC_HINT_middleMemoryUse, &ztHINTS::middleMemoryUse},
+        {TZC_HINT_middleControlUse, &ztHINTS::middleControlUse},
+        {TZC_HINT_middleTextureUse, &ztHINTS::middleTextureUse},
+        {TZC_HINT_machineMemoryUse, &ztHINTS::machineMemoryUse},
+        {TZC_HINT_machineControlUse, &ztHINTS::machineControlUse},
+        {TZC_HINT_machineTextureUse, &ztHINTS::machineTextureUse},
         {TZC_HINT_gprSpilled, &ztHINTS::gprSpilledStages}};
     constexpr TZC_SEP_STAGE kStages[] = {TZC_SEP_STAGE_VS, TZC_SEP_STAGE_HS, TZC_SEP_STAGE_DS,
                                          TZC_SEP_STAGE_GS, TZC_SEP_STAGE_PS, TZC_SEP_STAGE_GPS,
@@ -459,8 +459,8 @@ TEST(States, TheDriverGetsTheHintsOfEachStage) {
             if (slot == ztHINTS_STAGE_CL)
                 sep.shVersion = TZC_SEP_CLIENT_CL << 24 | TZC_SEP_STAGE_GPS << 16;
             ztHINTS expected = toldOf(pipeline).hints;
-            const bool isOfCores = hint != TZC_HINT_shaderHintA && hint != TZC_HINT_shaderHintD &&
-                                   hint != TZC_HINT_gprSpilled;
+            const bool isOfCores = hint != TZC_HINT_middleMemoryUse &&
+                                   hint != TZC_HINT_machineMemoryUse && hint != TZC_HINT_gprSpilled;
             (expected.*field)[isOfCores ? std::min<uint32_t>(slot, ztHINTS_STAGE_COMPUTE) : slot] =
                 1;
             tzcSetHint(&sep.exeHints, hint, 1);
@@ -519,8 +519,8 @@ TEST(States, SomeDriversProvideTheMemoryOfTheGroupsThemselves) {
         Sep& sep = pipeline.add(TZC_SEP_STAGE_GPS);
         sep.shVersion = client << 24 | TZC_SEP_STAGE_GPS << 16;
         tzcSetHint(&sep.exeHints, TZC_HINT_localMemorySize, 64);
-        tzcSetHint(&sep.exeHints, TZC_HINT_computeHintA, 4);
-        tzcSetHint(&sep.exeHints, TZC_HINT_shaderFlags2Bit2, spansChips);
+        tzcSetHint(&sep.exeHints, TZC_HINT_concurrentGroups, 4);
+        tzcSetHint(&sep.exeHints, TZC_HINT_groupIdOffset, spansChips);
         tzcSetHint(&sep.exeHints, TZC_HINT_gprSpilled, 1);
         TZC_CONST_HW_LOCATION location = {.validChannelMask = NUR_ENABLE_X};
         TZC_UAV_MAPPING memory = {.addrSourceKind = TZC_UAV_ADDR_LOCATION, .uavSize = 64};

@@ -254,7 +254,7 @@ TEST_F(WorkGroup, WhatRunsAtATime) {
     hw.caps.localMemorySize = 1000;
     shader->localMemorySize = 400;
     EXPECT_EQ(NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, &hw), 4u);
-    shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
+    shader->flags |= NUR_SHADERFLAG_LOCAL_MEMORY;
     EXPECT_EQ(NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, &hw), 2u);
 
     // nothing traps before the sizes are known

@@ -8,7 +8,7 @@ TEST(ExeHints, FieldsKeepToTheirBits) {
     tzcSetHint(&hints, TZC_HINT_allocCrByUnifiedMode, TZC_ALLOC_PACK_FLOAT);
     tzcSetHint(&hints, TZC_HINT_gprSpillSize, 0xfedcba98);
     tzcSetHint(&hints, TZC_HINT_psZeroKillAppended, 1);
-    tzcSetHint(&hints, TZC_HINT_computeHalfB, 0x1234);
+    tzcSetHint(&hints, TZC_HINT_cutFactorY, 0x1234);
 
     EXPECT_EQ(hints.words[10], 0x74u);
     EXPECT_EQ(hints.words[11], 0xfedcba98u);

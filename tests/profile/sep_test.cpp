@@ -222,9 +222,9 @@ TEST(Sep, ListsTheValuesThatTheDriverPutsIntoTheDefaultBlock) {
 }
 
 TEST(Sep, SaysWhatKindsOfInstructionsTheShaderHas) {
-    constexpr TZC_HINT kHints[] = {TZC_HINT_shaderHintA, TZC_HINT_shaderHintB,
-                                   TZC_HINT_shaderHintC, TZC_HINT_shaderHintD,
-                                   TZC_HINT_shaderHintE, TZC_HINT_shaderHintF};
+    constexpr TZC_HINT kHints[] = {TZC_HINT_middleMemoryUse,   TZC_HINT_middleControlUse,
+                                   TZC_HINT_middleTextureUse,  TZC_HINT_machineMemoryUse,
+                                   TZC_HINT_machineControlUse, TZC_HINT_machineTextureUse};
     for (uint32_t used = 0; used < std::size(kHints); ++used) {
         SepSample sample;
         const uint32_t level = used < 3 ? NUR_LEVEL_MIDDLE_LOWERED : NUR_LEVEL_MACHINE;
@@ -250,7 +250,7 @@ TEST(Sep, SaysInItsHintsWhatThePassesFoundOut) {
     const HintRow rows[] = {
         {kPs,
          [](auto& s) { s.flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM; },
-         {{TZC_HINT_shaderFlagsBit2, 1}}},
+         {{TZC_HINT_isSeparateProgram, 1}}},
         {kPs, [](auto& s) { s.dual16Mode = 1; }, {{TZC_HINT_executeOnDual16, 1}}},
         {kPs,
          [](auto& s) { s.isUnifiedUniforms = 1; },
@@ -263,10 +263,10 @@ TEST(Sep, SaysInItsHintsWhatThePassesFoundOut) {
         {kGs, [](auto& s) { s.stageInfoChannel = 2; }, {{TZC_HINT_stageInfoChannel, 2}}},
         {kGps,
          [](auto& s) { s.flags2 |= NUR_SHADERFLAG2_GROUP_ID_OFFSET; },
-         {{TZC_HINT_shaderFlags2Bit2, 1}}},
+         {{TZC_HINT_groupIdOffset, 1}}},
         {kGps,
          [](auto& s) { s.flags2 |= NUR_SHADERFLAG2_ROBUST_ADDRESSES; },
-         {{TZC_HINT_shaderFlags2Bit5, 1}}},
+         {{TZC_HINT_robustAddresses, 1}}},
 
         {kTc,
          [](auto& s) { s.layout.tess.inputVertexCount = 5; },
@@ -274,7 +274,9 @@ TEST(Sep, SaysInItsHintsWhatThePassesFoundOut) {
         {kTc,
          [](auto& s) { s.layout.tess.outputVertexCount = 5; },
          {{TZC_HINT_outputCtrlPointCount, 5}}},
-        {kTc, [](auto& s) { s.layout.tess.isOutputVerticesRead = 1; }, {{TZC_HINT_hsHintA, 1}}},
+        {kTc,
+         [](auto& s) { s.layout.tess.isOutputVerticesRead = 1; },
+         {{TZC_HINT_readsOutputVertices, 1}}},
         {kTc,
          [](auto& s) { s.flags |= NUR_SHADERFLAG_COMPACT_PATCH_IO; },
          {{TZC_HINT_hsCompactPatchIo, 1}}},
@@ -298,29 +300,31 @@ TEST(Sep, SaysInItsHintsWhatThePassesFoundOut) {
         {kGs,
          [](auto& s) { s.layout.geometry.outputPrimitive = NUR_GEOMETRY_LINE_STRIP; },
          {{TZC_HINT_outputPrim, TZC_GS_OUTPUT_LINE_STRIP}}},
-        {kGs, [](auto& s) { s.flags |= NUR_SHADERFLAG_RESTARTS_STRIPS; }, {{TZC_HINT_gsFlag14, 1}}},
+        {kGs,
+         [](auto& s) { s.flags |= NUR_SHADERFLAG_RESTARTS_STRIPS; },
+         {{TZC_HINT_restartsStrips, 1}}},
 
         {kPs, [](auto& s) { s.isEarlyFragTest = 1; }, {{TZC_HINT_earlyPixelTestInRa, 1}}},
         {kPs, [](auto& s) { s.hasKill = 1; }, {{TZC_HINT_hasKill, 1}}},
         {kPs, [](auto& s) { s.usesDsx = 1; }, {{TZC_HINT_usesDsx, 1}}},
         {kPs, [](auto& s) { s.usesDsy = 1; }, {{TZC_HINT_usesDsy, 1}}},
-        {kPs, [](auto& s) { s.flags2 |= NUR_SHADERFLAG2_USES_DSY; }, {{TZC_HINT_psFlags2Bit4, 1}}},
+        {kPs, [](auto& s) { s.flags2 |= NUR_SHADERFLAG2_USES_DSY; }, {{TZC_HINT_takesDsy, 1}}},
         {kPs, [](auto& s) { s.specialInputReg = 5; }, {{TZC_HINT_psSpecialInputRegNo, 5}}},
         {kPs, [](auto& s) { s.specialInputChannel = 3; }, {{TZC_HINT_psSpecialInputChannel, 3}}},
         {kPs,
          [](auto& s) { s.flags |= NUR_SHADERFLAG_SAMPLE_RATE; },
          {{TZC_HINT_executeOnSampleFreq, 1}}},
-        {kPs, [](auto& s) { s.lastFragData = 1; }, {{TZC_HINT_psHintA, 1}}},
-        {kPs, [](auto& s) { s.positionUsage[2] = 7; }, {{TZC_HINT_psInputMaskA, 4}}},
-        {kPs, [](auto& s) { s.pointCoordUsage[1] = 7; }, {{TZC_HINT_psInputMaskB, 2}}},
+        {kPs, [](auto& s) { s.lastFragData = 1; }, {{TZC_HINT_readsLastFragData, 1}}},
+        {kPs, [](auto& s) { s.positionUsage[2] = 7; }, {{TZC_HINT_positionMask, 4}}},
+        {kPs, [](auto& s) { s.pointCoordUsage[1] = 7; }, {{TZC_HINT_pointCoordMask, 2}}},
         {kPs, [](auto& s) { s.fragOutUsage = 2; }, {{TZC_HINT_fragOutUsage, 2}}},
 
-        {kGps, [](auto& s) { s.concurrentGroups = 5; }, {{TZC_HINT_computeHintA, 5}}},
-        {kGps, [](auto& s) { s.groupsPerCore = 5; }, {{TZC_HINT_computeHintB, 5}}},
+        {kGps, [](auto& s) { s.concurrentGroups = 5; }, {{TZC_HINT_concurrentGroups, 5}}},
+        {kGps, [](auto& s) { s.groupsPerCore = 5; }, {{TZC_HINT_groupsPerCores, 5}}},
         {kGps, [](auto& s) { s.hasBarrier = 1; }, {{TZC_HINT_useBarrier, 1}}},
         {kGps,
-         [](auto& s) { s.flags |= NUR_SHADERFLAG_EMULATED_SHARED; },
-         {{TZC_HINT_computeFlag22, 1}}},
+         [](auto& s) { s.flags |= NUR_SHADERFLAG_LOCAL_MEMORY; },
+         {{TZC_HINT_chipSharedMemory, 1}}},
         {kGps,
          [](auto& s) {
              std::ranges::copy(std::array{2, 3, 4}, s.layout.compute.groupSize);
@@ -333,9 +337,9 @@ TEST(Sep, SaysInItsHintsWhatThePassesFoundOut) {
          [](auto& s) {
              std::ranges::copy(std::array{5, 6, 7}, s.layout.compute.cutFactors);
          },
-         {{TZC_HINT_computeHalfA, 5}, {TZC_HINT_computeHalfB, 6}, {TZC_HINT_computeHalfC, 7}}},
+         {{TZC_HINT_cutFactorX, 5}, {TZC_HINT_cutFactorY, 6}, {TZC_HINT_cutFactorZ, 7}}},
         {kCl, [](auto& s) { s.privateMemorySize = 64; }, {{TZC_HINT_privateMemorySize, 64}}},
-        {kCl, [](auto& s) { s.state->concurrentItems = 5; }, {{TZC_HINT_clHintB, 5}}},
+        {kCl, [](auto& s) { s.state->concurrentItems = 5; }, {{TZC_HINT_concurrentItems, 5}}},
     };
     const TZC_HW_CONFIG chip = useChip();
     for (const HintRow& row : rows) {

@@ -115,7 +115,7 @@ typedef struct ztATTRIBUTE {
     int32_t fieldIndex; /* the front end's; it must agree between stages */
     int32_t ioBlockIndex;
     uint32_t linkWord; /* not read: it only travels with the shader */
-    ztMEMBER_LINKS linkIndex;
+    ztMEMBER_LINKS memberLinks;
     int16_t linkHalf; /* its variable, whose name must agree between stages; or -1 */
     int32_t nameLength;
     char name[];
@@ -156,7 +156,7 @@ typedef struct ztOUTPUT {
     uint32_t fieldIndex; /* this and the next four as in an attribute */
     int32_t ioBlockIndex;
     uint32_t linkWord;
-    ztMEMBER_LINKS linkIndex;
+    ztMEMBER_LINKS memberLinks;
     int16_t linkHalf;
     uint32_t layoutQualifier; /* ztBLEND_*: the advanced blend equations that it may be used with */
     int32_t nameLength;

@@ -50,8 +50,8 @@ enum {
     ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY = 0x800,
     ztSHADER_FLAG_NEEDS_INT64 = 0x1000, /* the 64-bit integer library patch */
     ztSHADER_FLAG_TO_NUR_2000 = 0x2000,
-    ztSHADER_FLAG_KEEP_RESULTS = 0x4000,  /* also those that nobody reads */
-    ztSHADER_FLAG_FROM_NUR_8000 = 0x8000, /* shared variables lie in the chip's own memory */
+    ztSHADER_FLAG_KEEP_RESULTS = 0x4000,       /* also those that nobody reads */
+    ztSHADER_FLAG_CHIP_SHARED_MEMORY = 0x8000, /* shared variables lie in the chip's own memory */
     ztSHADER_FLAG_TWO_SIDED = 0x10000,
     ztSHADER_FLAG_CLAMP_COLORS = 0x20000,
     ztSHADER_FLAG_LONG_DIRECTIVE = 0x40000, /* one is in the list that is being applied */
@@ -60,7 +60,7 @@ enum {
     ztSHADER_FLAG_INVARIANT_OUTPUTS = 0x200000, /* those that are added from now on */
     ztSHADER_FLAG_LIBRARY_CONSTANTS = 0x400000, /* it took uniforms in a library's memory */
     ztSHADER_FLAG_HAS_MAIN = 0x800000,
-    ztSHADER_FLAG_FROM_NUR_1000000 = 0x1000000, /* an offset is added to the work group id */
+    ztSHADER_FLAG_GROUP_ID_OFFSET = 0x1000000, /* an offset is added to the work group id */
     ztSHADER_FLAG_QUERIES_IMAGES = 0x2000000,
 };
 
@@ -90,7 +90,7 @@ typedef enum ztLANGUAGE {
 #define ztCOMPILER_TYPE(language, shaderType) ((uint32_t)(language) | (uint32_t)(shaderType) << 16)
 #define ztCOMPILER_VERSION(major, minor) ((uint32_t)(major) << 24 | (uint32_t)(minor) << 16)
 
-/* ztSHADER.constantUboMode; 0 to 3 choose a built-in program in place of a fragment shader. */
+/* ztSHADER.builtinProgram; 0 to 3 choose a built-in program in place of a fragment shader. */
 #define ztNO_BUILTIN_PROGRAM 4u
 /* A word of the geometry layout that the source leaves open. */
 #define ztLAYOUT_UNDECLARED 0xffffffffu
@@ -138,11 +138,11 @@ struct ztSHADER {
     uint32_t constVectorUniformCount; /* this and the next number the uniforms of their kind */
     uint32_t ltcUniformNameCount;
     uint32_t tempRegCount;
-    uint32_t sharedTempCount; /* temps that all kernels of a program have in common */
-    uint32_t defaultUBO;      /* a link may put uniforms that find no registers into a block */
-    int32_t defaultUboIndex;  /* of "#DefaultUBO", or -1 */
-    int32_t constantUboIndex; /* of "#ConstantUBO...", or -1 */
-    uint32_t constantUboWord; /* registers of constants in that block */
+    uint32_t sharedTempCount;      /* temps that all kernels of a program have in common */
+    uint32_t defaultUBO;           /* a link may put uniforms that find no registers into a block */
+    int32_t defaultUboIndex;       /* of "#DefaultUBO", or -1 */
+    int32_t constantUboIndex;      /* of "#ConstantUBO...", or -1 */
+    uint32_t constantUboRegisters; /* registers of constants in that block */
     void* constantUboData;
     uint32_t constantUboPassBytes; /* of it, from NUR's passes; the legacy generator adds more */
     uint32_t compilerType;         /* two letters, then the type in the upper half */
@@ -166,7 +166,8 @@ struct ztSHADER {
 
     uint32_t uniformArraySize;
     uint32_t uniformCount;
-    uint32_t uniformWord; /* how many links have given uniforms registers; see addressHigh */
+    uint32_t
+        uniformMappingLevel; /* how many links have given uniforms registers; see mappingLevel */
     ztUNIFORM** uniforms;
     uint32_t samplerIndex; /* next free one */
     uint32_t uniformBlockArraySize;
@@ -210,7 +211,8 @@ struct ztSHADER {
     ztSTAGE_LAYOUT layout;
     uint32_t inputPatchVertices; /* of a compute shader: whether workGroupSize was changed */
     uint32_t workGroupSize;      /* invocations to compile for, if the source declares no size */
-    uint16_t computeHalves[3];   /* by which the work group was made smaller, for each dimension */
+    uint16_t
+        workGroupCutFactors[3]; /* by which the work group was made smaller, for each dimension */
 
     uint32_t codeCount;                      /* slots of `code` */
     uint32_t lastInstruction;                /* the one being built; once it is closed, the count */
@@ -227,7 +229,7 @@ struct ztSHADER {
     uint32_t ltcInstructionCount;
     ztSL_INSTRUCTION* ltcExpressions;
     ztOPT_LTC_VALUE* ltcValues;      /* by uniform, those that are known when linking */
-    uint32_t uninitializedVarsFlag;  /* the position gets its z from w */
+    uint32_t positionZFromW;         /* the position gets its z from w */
     ztINDEX_LIST* codeIndexLists[2]; /* ztLIST_* */
     uint32_t optimizationOption;     /* ztOPTIMIZE_* */
 
@@ -244,12 +246,12 @@ struct ztSHADER {
     uint32_t sourceSize;
     char* source;
     struct ztLIB_LINK_MAP* libLinkMaps;
-    uint32_t constantUboMode; /* constants may go into a block only at ztNO_BUILTIN_PROGRAM */
+    uint32_t builtinProgram;  /* constants may go into a block only at ztNO_BUILTIN_PROGRAM */
     uint32_t dual16Mode;      /* not 0: the linked code runs two pixels to a thread */
     uint32_t dual16Threshold; /* not 0: it shall, whatever that costs */
     uint32_t hwRegisterCount;
     uint32_t scratchRegisterCount; /* they follow those */
-    uint32_t clipDistanceWord;     /* goes to the driver as ztHINTS.vsHintG */
+    uint32_t clipDistanceWord;     /* goes to the driver as ztHINTS.vsClipDistances */
     uint32_t disableEZ;            /* the driver must not test the depth early */
     uint32_t blendModeQualifier;   /* ztBLEND_* */
     uint32_t earlyFragTest;        /* the source asks for an early test */
@@ -287,11 +289,11 @@ typedef struct ztSHADER_INFO {
     uint32_t readsPositionInput;
     uint32_t readsFrontFacingInput;
     uint32_t usesSubsampleDepthTemp;
-    uint32_t callerFlag; /* the caller forbids two pixels to a thread */
+    uint32_t forbidsDual16; /* the caller forbids two pixels to a thread */
     uint32_t usesHighPrecision;
     uint32_t usesIntegerTarget;
     uint32_t reserved208;
-    uint32_t callerCount; /* the caller's estimate of machine instructions */
+    uint32_t instructionEstimate; /* the caller's estimate of machine instructions */
 } ztSHADER_INFO;
 
 /* The getters' outputs may be null. */

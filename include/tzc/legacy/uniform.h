@@ -102,7 +102,8 @@ enum {
     ztUNIFORM_LTC_RESULT = ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_LOAD_TIME_CONSTANT,
 };
 
-/* What the source says of kernel arguments (reserved32) and variables (varHalf). */
+/* What the source says of kernel arguments (argumentQualifiers) and variables (variableQualifiers).
+ */
 enum {
     ztQUALIFIER_VOLATILE = 0x1,
     ztQUALIFIER_RESTRICT = 0x2,
@@ -124,7 +125,7 @@ enum {
     ztUNIFORM_NAMED_TYPEDEF = 0x400,
 };
 
-/* fieldHalf of an image. */
+/* imageTexelFormat of an image. */
 typedef enum ztIMAGE_FORMAT {
     ztIMAGE_DEFAULT = 0,
     ztIMAGE_RGBA32F = 1,
@@ -154,43 +155,44 @@ typedef struct ztUNIFORM {
     uint32_t magic;
     uint16_t index;
     int16_t blockIndex; /* a storage block for the two kinds that say so, else a uniform block */
-    int16_t auxIndex;   /* of ztUNIFORM_SAMPLER_FOR_CL_IMAGE: the sampler, -1 for a constant one */
-    uint16_t auxHalf;   /* of the same: its place among the pairs of the kernel */
-    int16_t linkHalf;   /* position of the same uniform in the other stage of a link */
+    int16_t
+        pairedSampler; /* of ztUNIFORM_SAMPLER_FOR_CL_IMAGE: the sampler, -1 for a constant one */
+    uint16_t auxHalf;  /* of the same: its place among the pairs of the kernel */
+    int16_t linkHalf;  /* position of the same uniform in the other stage of a link */
     uint8_t category;
     uint8_t swizzle; /* the low two bits: its first component in the register */
     ztUNIFORM_STAGE_BITS stageBits;
     uint16_t reserved16;
-    int32_t physical;     /* register, or sampler number */
-    int32_t binding;      /* sampler number that holds over it */
-    int32_t address;      /* where values are uploaded */
-    uint32_t addressHigh; /* how many links have given it registers */
-    uint32_t flags;       /* ztUNIFORM_KIND and ztUNIFORM_FLAG_* */
-    uint32_t linkWord;    /* of a sampler, for drivers: which resOpTypes its loads have */
-    int32_t blockOffset;  /* array stride in bytes */
-    int16_t blockHalf;    /* matrix stride in bytes */
+    int32_t physical;      /* register, or sampler number */
+    int32_t binding;       /* sampler number that holds over it */
+    int32_t address;       /* where values are uploaded */
+    uint32_t mappingLevel; /* how many links have given it registers */
+    uint32_t flags;        /* ztUNIFORM_KIND and ztUNIFORM_FLAG_* */
+    uint32_t linkWord;     /* of a sampler, for drivers: which resOpTypes its loads have */
+    int32_t elementStride; /* array stride in bytes */
+    int16_t vectorStride;  /* matrix stride in bytes */
     int32_t arrayLength;
     uint32_t usedArraySize; /* up to the last element that is read */
     int32_t arrayDimCount;
     int32_t* arrayLengths;
-    int32_t offset;      /* in its block */
-    uint32_t type;       /* for structures and blocks the index of a type name */
-    uint32_t reserved32; /* ztQUALIFIER_* of a kernel argument */
+    int32_t offset;              /* in its block */
+    uint32_t type;               /* for structures and blocks the index of a type name */
+    uint32_t argumentQualifiers; /* ztQUALIFIER_* of a kernel argument */
     uint32_t precision;
     int32_t bindingPoint;
     int32_t location;
     uint32_t modelViewProj; /* from 1 on, the last to be applied first: a matrix of the position */
     uint32_t imageFormat;   /* of the data, in spite of the name: see ztUNIFORM_FORMAT_MASK */
-    uint32_t ltcWord;       /* vector width of a kernel argument */
-    int32_t ltcIndex;       /* where the name of its type lies in typeNameBuffer */
+    uint32_t argumentVectorWidth; /* vector width of a kernel argument */
+    int32_t typeNamePlace;        /* where the name of its type lies in typeNameBuffer */
     uint32_t initializer[ztUNIFORM_INITIALIZER_WORDS];
     int16_t counterBuffer; /* of an atomic counter: the uniform with the address */
-    int16_t counterHalf;   /* of ztUNIFORM_LTC_RESULT: its place in ltcValues */
+    int16_t ltcPlace;      /* of ztUNIFORM_LTC_RESULT: its place in ltcValues */
     int16_t firstChild;
     int16_t nextSibling;
     int16_t prevSibling;
     int16_t parent;
-    uint16_t fieldHalf;                 /* ztIMAGE_FORMAT of an image */
+    uint16_t imageTexelFormat;          /* ztIMAGE_FORMAT of an image */
     struct ztUNIFORM* addressChainNext; /* further addresses into the default block */
     uint32_t addressChainOffset;
     int32_t nameLength;

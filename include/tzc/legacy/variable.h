@@ -40,27 +40,27 @@ enum {
 typedef struct ztVARIABLE {
     uint32_t magic;
     uint16_t index;
-    int16_t varIndexHalf; /* position of its storage or io block */
+    int16_t ownerBlock; /* position of its storage or io block */
     uint32_t category;
     int16_t firstChild;
     int16_t nextSibling;
     int16_t prevSibling;
     int16_t parent;
-    uint32_t type;    /* for structures and blocks the index of a type name */
-    uint16_t varHalf; /* ztQUALIFIER_* */
+    uint32_t type;               /* for structures and blocks the index of a type name */
+    uint16_t variableQualifiers; /* ztQUALIFIER_* */
     uint32_t precision;
     uint32_t flags;      /* ztVARIABLE_FLAG_* */
     int32_t arrayLength; /* -1: unsized */
     int32_t arrayDimCount;
     int32_t* arrayLengths;
-    uint32_t tempIndex;         /* the first of its temps; a member of a storage block has none */
-    int32_t arrayStride;        /* in bytes, like all strides */
-    int16_t strideHalf;         /* matrix stride */
-    uint32_t topLevelArraySize; /* of the outermost array around a member of a storage block */
+    uint32_t tempIndex;          /* the first of its temps; a member of a storage block has none */
+    int32_t arrayStride;         /* in bytes, like all strides */
+    int16_t matrixStrideInBlock; /* matrix stride */
+    uint32_t topLevelArraySize;  /* of the outermost array around a member of a storage block */
     int32_t topLevelArrayStride;
-    int32_t varWord;     /* offset in its block, or in constant memory; else -1 */
-    int16_t linkedIndex; /* the same variable in the other stage of a link */
-    int32_t nameLength;  /* or a built-in id */
+    int32_t memoryOffset; /* offset in its block, or in constant memory; else -1 */
+    int16_t linkedIndex;  /* the same variable in the other stage of a link */
+    int32_t nameLength;   /* or a built-in id */
     char name[];
 } ztVARIABLE;
 

@@ -81,7 +81,7 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_POST_PASS = 0x80000,   /* gets the code of ztLINK_FRAGMENT_POST_PASS */
     NUR_SHADERFLAG_PER_PATCH_LAYOUT = 0x100000,
     NUR_SHADERFLAG_COMPACT_PATCH_IO = 0x200000, /* at most 4 vertices on either side of the patch */
-    NUR_SHADERFLAG_EMULATED_SHARED = 0x400000,  /* shared variables lie in the chip's own memory */
+    NUR_SHADERFLAG_LOCAL_MEMORY = 0x400000,     /* shared variables lie in the chip's own memory */
     NUR_SHADERFLAG_LOCAL_ATOMICS = 0x800000,
     NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS = 0x2000000,
     NUR_SHADERFLAG_KERNEL_REQUEST = 0x4000000,        /* compiled with TZC_COMPILE_KERNEL_FLAG */

@@ -147,7 +147,7 @@ ztSTATUS replaceHelperInvocation(ztSHADER* shader) {
     _ztSHADER_InsertAtMainStart(code, shader);
     const sl::Target isHelper = code.newTemp(ztSL_BOOL, ztSL_ENABLE_X);
     _ztSHADER_RedirectAttribute(shader, helper, isHelper.number());
-    if (chipHas(TZC_HW_FACE_IS_NUMBER))
+    if (chipHas(TZC_HW_HELPER_INVOCATION))
         code.emit(ztSL_SET, isHelper.when(ztSL_COND_EQ), patch::valueOf(helper).as(ztSL_BOOL),
                   sl::constant(true, ztSL_BOOL));
     else

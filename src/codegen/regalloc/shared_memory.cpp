@@ -104,7 +104,7 @@ void tzcRA_ConvertLocalToGlobal(NUR_Shader* shader) {
             if (isLocalAtomic(inst->opcode)) inst->opcode += NUR_OP_ATOMADD - NUR_OP_ATOMADD_L;
         }
     }
-    shader->flags &= ~NUR_SHADERFLAG_EMULATED_SHARED;
+    shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;
 }
 
 TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
@@ -119,12 +119,12 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
     }
     if (state->isSharedMemoryRebased) return TZC_OK;
     if (!NUR_Shader_GetLocalMemorySize(shader)) {
-        shader->flags &= ~NUR_SHADERFLAG_EMULATED_SHARED;
+        shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;
         return TZC_OK;
     }
     groups = placesFor(groups);
     if (isCompute) shader->concurrentGroups = groups;
-    if (shader->flags & NUR_SHADERFLAG_EMULATED_SHARED) {
+    if (shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY) {
         if (const uint32_t local = countLocalGroups(ctx, groups)) {
             groups = local;
             if (isCompute) shader->concurrentGroups = groups;

@@ -93,7 +93,7 @@ bool getsLocalAddressFromChip(const NUR_Shader* shader, const TZC_HW_CONFIG* hw)
     return tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT) &&
            tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) &&
            tzcHW_HasFeature(hw, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) &&
-           shader->flags & NUR_SHADERFLAG_EMULATED_SHARED && !shader->state->isSharedMemoryRebased;
+           shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY && !shader->state->isSharedMemoryRebased;
 }
 
 // The chip puts the address of the group's memory into the w of gl_LocalInvocationID.

@@ -62,7 +62,7 @@ void readStage(const ztLINKTREE* tree, ztCODEGEN* codegen) {
         codegen->isKernel && !tree::hasFeature(tree, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE);
     codegen->stageKind = borrowsVertexPipe ? uint32_t{ztSHADER_TYPE_VERTEX} : shader->type;
     codegen->useInstructionMemory =
-        codegen->instructionCache && (codegen->isKernel || tree->linkFlag);
+        codegen->instructionCache && (codegen->isKernel || tree->runsFromVideoMemory);
 
     const bool isVertex = codegen->stageKind == ztSHADER_TYPE_VERTEX;
     const uint32_t pipe = isVertex ? ztHINTS_STAGE_VERTEX : ztHINTS_STAGE_FRAGMENT;
@@ -145,16 +145,16 @@ uint32_t census(const ztSHADER_INFO& info,
 
 void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHINTS& hints) {
     const uint32_t slot = slotOf(codegen);
-    hints.stageHintA[slot] = hints.stageHintD[slot] =
+    hints.middleMemoryUse[slot] = hints.machineMemoryUse[slot] =
         census(info, {{ztSL_LOAD},
                       {ztSL_STORE, ztSL_STORE1},
                       {ztSL_IMAGE_RD, ztSL_IMAGE_RD_3D},
                       {ztSL_IMAGE_WR, ztSL_IMAGE_WR_3D},
                       {ztSL_ATOMADD, ztSL_ATOMSUB, ztSL_ATOMXCHG, ztSL_ATOMCMPXCHG, ztSL_ATOMMIN,
                        ztSL_ATOMMAX, ztSL_ATOMOR, ztSL_ATOMAND, ztSL_ATOMXOR}});
-    hints.stageHintB[slot] = hints.stageHintE[slot] =
+    hints.middleControlUse[slot] = hints.machineControlUse[slot] =
         census(info, {{ztSL_JMP, ztSL_JMP_ANY}, {ztSL_CALL}, {ztSL_KILL}});
-    hints.stageHintC[slot] = hints.stageHintF[slot] = census(
+    hints.middleTextureUse[slot] = hints.machineTextureUse[slot] = census(
         info,
         {{ztSL_TEXLD, ztSL_TEXLDP, ztSL_TEXLDPCF, ztSL_TEXLDPCFPROJ, ztSL_TEXLODQ, ztSL_TEXLD_U}});
     hints.computeBarrier = census(info, {{ztSL_BARRIER}});
@@ -273,7 +273,7 @@ ztSTATUS fillConstantBlock(ztSHADER* shader, const ztCODEGEN* codegen, uint32_t 
     TZC_TRY(sl::allocateBytes(block->byteSize, &words));
     if (shader->constantUboData)
         std::memcpy(words, shader->constantUboData, std::min(oldSize, block->byteSize));
-    uint32_t* next = words + 4 * (shader->constantUboWord - added);
+    uint32_t* next = words + 4 * (shader->constantUboRegisters - added);
     for (const ztCG_CONST_ENTRY& entry : codegen->constantList)
         if (entry.isInTemp) next = std::copy_n(entry.values, 4, next);
     sl::release(shader->constantUboData);
@@ -287,7 +287,7 @@ uint32_t resetConstantBlock(ztSHADER* shader) {
     ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(shader->constantUboIndex);
     if (!block) return 0;
     block->byteSize = shader->constantUboPassBytes;
-    shader->constantUboWord = (block->byteSize + kRegisterBytes - 1) / kRegisterBytes;
+    shader->constantUboRegisters = (block->byteSize + kRegisterBytes - 1) / kRegisterBytes;
     return block->byteSize;
 }
 

@@ -159,7 +159,7 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
     TZC_TRY(addName(c.nur, sl::builtinIdOf(block), block->names, &nameId));
     TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
     const int32_t first = block->description.firstMember;
-    for (const Record* member = all.at(first); member; member = all.at(member->linkIndex.next)) {
+    for (const Record* member = all.at(first); member; member = all.at(member->memberLinks.next)) {
         const int32_t prefix = block->instanceNameLength > 0 ? block->instanceNameLength + 1 : 0;
         const char* name = member->name + (prefix < member->nameLength ? prefix : 0);
         uint32_t fieldName, fieldType;
@@ -180,7 +180,7 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
     record->instanceNameLength = block->instanceNameLength;
     record->direction = block->description.isOutput ? NUR_STORAGE_OUT : NUR_STORAGE_IN;
     record->flags |= block->blockFlags & kSharedBlockFlags;
-    for (int32_t at = first; all.at(at); at = all.at(at)->linkIndex.next)
+    for (int32_t at = first; all.at(at); at = all.at(at)->memberLinks.next)
         TZC_TRY(convertMember(c, at, symbol->id));
     return TZC_OK;
 }

@@ -131,7 +131,7 @@ void describe(NUR_Symbol* symbol, const ztUNIFORM* uniform) {
     if (type.rows > 1)
         symbol->layoutFlags |=
             uniform->stageBits.isRowMajor ? NUR_LAYOUT_ROW_MAJOR : NUR_LAYOUT_COLUMN_MAJOR;
-    uint32_t format = type.category == ztCATEGORY_IMAGE ? uniform->fieldHalf : 0;
+    uint32_t format = type.category == ztCATEGORY_IMAGE ? uniform->imageTexelFormat : 0;
     switch (symbol->typeId) {
         case NUR_TYPE_SAMPLER_BUFFER:
             format = ztIMAGE_RGBA32F;
@@ -208,7 +208,7 @@ TZC_ERR typeOfUniform(Conversion& c, const ztUNIFORM* uniform, uint32_t* outType
         TZC_TRY(addFields(c, *outTypeId, hasElements ? child->firstChild : uniform->firstChild));
     }
     if (!(uniform->flags & ztUNIFORM_FLAG_ARRAY) && length <= 1) return TZC_OK;
-    return NUR_Shader_AddArrayType(c.nur, *outTypeId, length, std::max(uniform->blockOffset, 0),
+    return NUR_Shader_AddArrayType(c.nur, *outTypeId, length, std::max(uniform->elementStride, 0),
                                    outTypeId);
 }
 
@@ -236,7 +236,7 @@ TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
 TZC_ERR argumentTypeOf(Conversion& c, const ztUNIFORM* uniform, bool isPointer, uint32_t* outId) {
     *outId = c.typeOf(sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK,
                       std::max(sl::vectorWidthOf(uniform), 1u));
-    const uint32_t nameAt = uniform->ltcIndex;
+    const uint32_t nameAt = uniform->typeNamePlace;
     if (nameAt < c.shader->typeNameBufferSize) {
         const char* name = c.shader->typeNameBuffer + nameAt;
         if (!std::memchr(name, 0, c.shader->typeNameBufferSize - nameAt))
@@ -268,7 +268,7 @@ TZC_ERR readConstant(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, u
     const uint32_t width = isByte ? 1 : isShort ? 2 : sl::isLong(format) ? 8 : 4;
     const uint32_t count = _tzcConv_GetTypeComponentCount(c.nur, typeId, true);
     const uint32_t size = count * width;
-    const uint64_t stride = uniform->blockOffset > 0 ? uniform->blockOffset : size;
+    const uint64_t stride = uniform->elementStride > 0 ? uniform->elementStride : size;
     const uint64_t at = uniform->offset + element * stride;
     NUR_Const constant = {};
     if (at + size > c.shader->constantMemorySize || size > sizeof constant.value)

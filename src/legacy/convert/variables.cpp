@@ -44,8 +44,8 @@ uint32_t addressSpaceOf(uint32_t qualifiers) {
 
 void describe(NUR_Symbol* symbol, const ztVARIABLE* variable) {
     symbol->precision = translatePrecision(variable->precision);
-    symbol->addressSpace = addressSpaceOf(variable->varHalf);
-    symbol->qualifier = _tzcConv_ConvertTypeQualifier(variable->varHalf);
+    symbol->addressSpace = addressSpaceOf(variable->variableQualifiers);
+    symbol->qualifier = _tzcConv_ConvertTypeQualifier(variable->variableQualifiers);
     if (variable->flags & ztVARIABLE_FLAG_PRECISE) symbol->flags |= NUR_SYMFLAG_PRECISE;
 }
 

@@ -345,11 +345,12 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     for (const Slot slot : {kVertex, kFragment}) {
         if (!stages[slot]) continue;
         // The driver has only the constant block of the given shader.
-        if (copies.stages[slot]->constantUboWord > stages[slot]->constantUboWord)
+        if (copies.stages[slot]->constantUboRegisters > stages[slot]->constantUboRegisters)
             return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED,
                               "the %s stage needs %u vectors of constants in memory, of at most %u",
-                              sl::stageName(stages[slot]), copies.stages[slot]->constantUboWord,
-                              stages[slot]->constantUboWord);
+                              sl::stageName(stages[slot]),
+                              copies.stages[slot]->constantUboRegisters,
+                              stages[slot]->constantUboRegisters);
         _ztSetUniformStageType(stages[slot]);
     }
     return ztSTATUS_OK;

@@ -45,7 +45,7 @@ ztSTATUS addPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM*
     if (pair.isConstantSampler)
         uniform->initializer[0] = pair.sampler;
     else
-        uniform->auxIndex = pair.sampler;
+        uniform->pairedSampler = pair.sampler;
     return ztKERNEL_FUNCTION_AddImageSampler(function, pair.image, pair.isConstantSampler,
                                              pair.sampler);
 }

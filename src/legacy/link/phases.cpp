@@ -373,7 +373,7 @@ ztSTATUS Link::generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLas
                 nullptr,
                 Title("Final %s shader IR.", isKernel_ ? "kernel" : kStageNames[slot]).text,
                 nullptr, tree->shader, true);
-        tree->linkFlag = usesCache;
+        tree->runsFromVideoMemory = usesCache;
         for (ztLINKTREE_TEMP& temp : tempsOf(tree)) temp.reg = -1;  // as a first try has left it
         tree->uploadMode = uploadMode_;
         const uint32_t separate = isPipeline ? ztLINK_SEPARATE_STAGES : 0u;

@@ -23,8 +23,8 @@ bool suitsDual16(const ztSHADER* shader, const ztSHADER_INFO* info) {
     if (!info && failed(ztSHADER_CollectShaderInfo(shader, &own))) return false;
     if (!info) info = &own;
     return !info->usesHighPrecision && !info->usesIntegerTarget && !info->usesVertexIdTemp &&
-           !info->usesInstanceIdTemp && !info->callerFlag &&
-           info->callerCount <= kMostDual16Instructions && !info->opcodeCount[ztSL_CALL];
+           !info->usesInstanceIdTemp && !info->forbidsDual16 &&
+           info->instructionEstimate <= kMostDual16Instructions && !info->opcodeCount[ztSL_CALL];
 }
 
 }  // namespace

@@ -67,7 +67,7 @@ void freeInterface(ztSHADER* shader) {
     shader->inputLocationArraySize = shader->inputLocationCount = 0;
     shader->outputLocationArraySize = shader->outputLocationCount = 0;
     shader->defaultUboIndex = shader->constantUboIndex = -1;
-    shader->constantUboWord = shader->constantUboPassBytes = 0;
+    shader->constantUboRegisters = shader->constantUboPassBytes = 0;
     sl::release(shader->constantUboData);
 }
 
@@ -154,7 +154,7 @@ void cleanUp(ztSHADER* shader) {
     shader->debugInfo = nullptr;
     shader->layout = {};
     shader->inputPatchVertices = shader->workGroupSize = 0;
-    std::ranges::fill(shader->computeHalves, 0);
+    std::ranges::fill(shader->workGroupCutFactors, 0);
     shader->earlyFragTest = shader->usesLastFragData = 0;
     shader->notStagesRelatedLinkError = ztSTATUS_OK;
 }
@@ -182,7 +182,7 @@ ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** out) {
     shader->type = type;
     shader->samplerIndex = firstSampler(caps, type);
     shader->optimizationOption = ztOPTIMIZE_DEFAULT;
-    shader->constantUboMode = ztNO_BUILTIN_PROGRAM;
+    shader->builtinProgram = ztNO_BUILTIN_PROGRAM;
     shader->frontEndHalf = UINT16_MAX;
     shader->feedbackWord = -1;
     if (type == ztSHADER_TYPE_COMPUTE || type == ztSHADER_TYPE_CL) {

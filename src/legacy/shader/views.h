@@ -260,7 +260,7 @@ uint32_t registerCountOf(const Record* record) {
 // Of an image, a ztIMAGE_FORMAT.
 template <class Uniform>
 auto& imageFormatOf(Uniform* uniform) {
-    return uniform->fieldHalf;
+    return uniform->imageTexelFormat;
 }
 // The ztSL format of the data; of a kernel's argument also what the name of its type stands for.
 template <class Uniform>
@@ -270,12 +270,12 @@ auto& dataFormatOf(Uniform* uniform) {
 // Of a kernel's argument; 0 counts as 1.
 template <class Uniform>
 auto& vectorWidthOf(Uniform* uniform) {
-    return uniform->ltcWord;
+    return uniform->argumentVectorWidth;
 }
 // ztQUALIFIER_*
 template <class Uniform>
 auto& qualifiersOf(Uniform* uniform) {
-    return uniform->reserved32;
+    return uniform->argumentQualifiers;
 }
 
 inline uint32_t kindOf(const ztUNIFORM* uniform) {

@@ -151,9 +151,9 @@ struct ztLINKTREE {
     uint32_t codeCount;
     ztLINKTREE_CODE* codeArray;
     bool hasKill;
-    bool isOptimized;     // so that temps which hold constants are looked for
-    bool linkFlag;        // the code goes to the instruction cache
-    uint32_t uploadMode;  // not 0: the members of uniform blocks stay in registers
+    bool isOptimized;          // so that temps which hold constants are looked for
+    bool runsFromVideoMemory;  // the code goes to the instruction cache
+    uint32_t uploadMode;       // not 0: the members of uniform blocks stay in registers
     // Hints for the driver, from ztLINKTREE_AnalysePosition().
     bool positionMatrixChain;  // the position is an attribute times matrices, and nothing else
     uint32_t positionMatrixCount;

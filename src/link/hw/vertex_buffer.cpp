@@ -56,7 +56,7 @@ TZC_ERR giveAllToVertices(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
     const uint32_t cap = std::min(caps.vtxBufferSizeKb - 1, kMaxUnits[kVertex]);
     const uint32_t bytesPerVertex = kSlotBytes * outputSlotsOf(record);
     const auto needFor = [&](uint32_t vertices) {
-        return tzcLNK_SizeVtxBuffer(1, cap, groupBudgetOf(caps), caps.vtxBufferBaseLimit, vertices,
+        return tzcLNK_SizeVtxBuffer(1, cap, groupBudgetOf(caps), caps.vertexReuseLimit, vertices,
                                     true, bytesPerVertex, kTriangleVertices);
     };
     if (needFor(1).isCapped) return refuse(TZC_ERR_VERTEX_BUFFER_FULL, caps, record);
@@ -65,9 +65,9 @@ TZC_ERR giveAllToVertices(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
     for (uint32_t step = std::bit_floor(cap * kUnit / kSlotBytes); step; step /= 2) {
         if (!needFor(vertices + step).isCapped) vertices += step;
     }
-    record.vtxBufferCount = record.minVtxBufferCount = cap;
-    record.vtxBufferBase = needFor(vertices).window;
-    record.vtxBufferUnits = needFor(vertices).threads;
+    record.vertexBufferKb = record.minVertexBufferKb = cap;
+    record.vertexReuseWindow = needFor(vertices).window;
+    record.vertexThreads = needFor(vertices).threads;
     return TZC_OK;
 }
 
@@ -159,7 +159,7 @@ class Sharing {
         if (records_[stage].outputStage == TZC_SEP_STAGE_GS) {
             vertices = hint(kGeometry, TZC_HINT_inputVtxCountPerPrim);
         }
-        return tzcLNK_SizeVtxBuffer(vertices, cap(stage), budget_, caps_.vtxBufferBaseLimit,
+        return tzcLNK_SizeVtxBuffer(vertices, cap(stage), budget_, caps_.vertexReuseLimit,
                                     primitives, isTight_, kSlotBytes * slots_[stage], held);
     }
 
@@ -168,7 +168,7 @@ class Sharing {
     // all.
     VertexBufferNeed sizeGeometry(uint32_t primitives, uint32_t* held, Trial* trial) const {
         constexpr uint32_t kMarkBytes = 8, kVerticesPerMark = 64;
-        const bool restartsStrips = hint(kGeometry, TZC_HINT_gsFlag14);
+        const bool restartsStrips = hint(kGeometry, TZC_HINT_restartsStrips);
         const uint32_t threads = std::min(budget_, primitives);
         const uint32_t maxVertices = hint(kGeometry, TZC_HINT_maxOutputVtxCount);
         uint32_t& overhead = trial->geometryOverhead = kMarkBytes * caps_.threadBudget;
@@ -207,23 +207,23 @@ class Sharing {
             const VertexBufferNeed& need = trial.needs[stage];
             if (!sep(stage) || need.isCapped) continue;
             TZC_HW_STAGE_RECORD& record = records_[stage];
-            record.vtxBufferCount = need.bytes / kUnit;
-            if (primitives == 1) record.minVtxBufferCount = record.vtxBufferCount;
-            record.vtxBufferBase = need.window;
-            record.vtxBufferUnits = need.threads;
+            record.vertexBufferKb = need.bytes / kUnit;
+            if (primitives == 1) record.minVertexBufferKb = record.vertexBufferKb;
+            record.vertexReuseWindow = need.window;
+            record.vertexThreads = need.threads;
             record.patchLimit = primitives;
-            if (stage == kGeometry) record.vtxBufferOffset = trial.geometryOverhead;
+            if (stage == kGeometry) record.geometryMarkBytes = trial.geometryOverhead;
         }
     }
 
     void giveAwayRest() {
         int64_t rest = available_;
-        for (const TZC_HW_STAGE_RECORD& record : records_) rest -= record.vtxBufferCount;
+        for (const TZC_HW_STAGE_RECORD& record : records_) rest -= record.vertexBufferKb;
         for (const uint32_t stage : {kEvaluation, kControl, kGeometry, kVertex}) {
             if (!sep(stage)) continue;
             const int64_t given =
-                std::min<int64_t>(rest, cap(stage) - records_[stage].vtxBufferCount);
-            records_[stage].vtxBufferCount += given;
+                std::min<int64_t>(rest, cap(stage) - records_[stage].vertexBufferKb);
+            records_[stage].vertexBufferKb += given;
             rest -= given;
         }
     }
@@ -264,7 +264,8 @@ VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint
 uint32_t tzcHSP_GetHsOutputMode(const Sep& sep, uint32_t inputCount, uint32_t outputCount) {
     if (!inputCount && !outputCount) return 0;
     if (hintOf(sep, TZC_HINT_hsCompactPatchIo)) return 2;
-    return sep.outputMapping.perVertex.ioMemAccessed == 1 && hintOf(sep, TZC_HINT_hsHintA);
+    return sep.outputMapping.perVertex.ioMemAccessed == 1 &&
+           hintOf(sep, TZC_HINT_readsOutputVertices);
 }
 
 uint32_t tzcHSP_GetHsPatchesPerGroup(const Sep& sep, uint32_t budget, bool modeIsZero,
@@ -290,7 +291,7 @@ TZC_ERR tzc::divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, boo
     if (std::ranges::none_of(records, sharesBuffer)) return TZC_OK;
     if (areSeparate || caps.vtxBufferSizeKb == 0) {
         for (TZC_HW_STAGE_RECORD& record : records) {
-            if (sharesBuffer(record)) record.vtxBufferUnits = groupBudgetOf(caps);
+            if (sharesBuffer(record)) record.vertexThreads = groupBudgetOf(caps);
         }
         return TZC_OK;
     }

@@ -38,7 +38,7 @@ uint32_t commonControl(const StateContext& context, const Sep& sep) {
     constexpr uint32_t kUsesAtomics = 0x10;
     const uint32_t flagA = context.has(TZC_HW_INST_STATES_V2) ? kControlFlagAV2 : kControlFlagA;
     const bool hasHighBit =
-        hintOf(sep, TZC_HINT_shaderHintD) & kUsesAtomics && context.has(TZC_HW_CTRL_HIGH_BIT);
+        hintOf(sep, TZC_HINT_machineMemoryUse) & kUsesAtomics && context.has(TZC_HW_CTRL_HIGH_BIT);
     return (context.has(TZC_HW_CTRL_FLAG_A) ? flagA : 0) | (hasHighBit ? kControlAtomics : 0);
 }
 
@@ -46,7 +46,7 @@ uint32_t fragmentControl(const StateContext& context, const Sep& sep) {
     const bool isV2 = context.has(TZC_HW_INST_STATES_V2);
     const uint32_t dual16 = isV2 ? kControlDual16V2 : kControlDual16;
     const bool readsTarget =
-        isV2 && context.has(TZC_HW_LAST_FRAG_DATA) && hintOf(sep, TZC_HINT_psHintA);
+        isV2 && context.has(TZC_HW_LAST_FRAG_DATA) && hintOf(sep, TZC_HINT_readsLastFragData);
     return commonControl(context, sep) | (readsTarget ? kControlReadsTargetV2 : 0) |
            (hintOf(sep, TZC_HINT_executeOnDual16) ? dual16 : 0) |
            (context.has(TZC_HW_NO_CONST_SELECT_STATE) ? 0 : kControlSelectsFragment);

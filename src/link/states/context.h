@@ -83,14 +83,14 @@ Outputs collectOutputs(StateContext& context, const StageRecord& record);
 void noteRasterizerInputs(StateContext& context, const StageRecord& record, const Outputs& outputs);
 // The stage's part of the vertex buffer, and that part with its window and its threads.
 inline uint32_t bufferUnitsOf(const StageRecord& record) {
-    return field(record.vtxBufferCount + 1, 0, 6);
+    return field(record.vertexBufferKb + 1, 0, 6);
 }
 inline uint32_t bufferStateOf(const StageRecord& record) {
-    return field(record.vtxBufferBase, 20, 9) | field(record.vtxBufferUnits, 12, 7) |
+    return field(record.vertexReuseWindow, 20, 9) | field(record.vertexThreads, 12, 7) |
            bufferUnitsOf(record);
 }
 inline uint32_t outputsStateOf(const StageRecord& record, const Outputs& outputs) {
-    return field(record.vtxBufferUnits * outputs.slotCount, 8, 11) | field(outputs.slotCount, 0, 6);
+    return field(record.vertexThreads * outputs.slotCount, 8, 11) | field(outputs.slotCount, 0, 6);
 }
 
 void programVertexStage(StateContext& context, const StageRecord& record);

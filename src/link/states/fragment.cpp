@@ -226,14 +226,14 @@ void noteInputs(ztHINTS& hints, const Sep& sep, const Varyings& varyings) {
     }
     hints.psSpecialInputCode = sampleValuePlaceOf(sep);
 
-    const uint32_t position = hintOf(sep, TZC_HINT_psInputMaskA);
-    const uint32_t pointCoord = hintOf(sep, TZC_HINT_psInputMaskB);
+    const uint32_t position = hintOf(sep, TZC_HINT_positionMask);
+    const uint32_t pointCoord = hintOf(sep, TZC_HINT_pointCoordMask);
     // Four components of the position, then two of the point coordinate.
     for (uint32_t i = 0; i < 6; ++i)
         hints.psInputMaskBytes[i] = (position | pointCoord << 4) >> i & 1;
-    hints.psFacingOrPos =
-        hasUsage(inputs, TZC_IO_USAGE_ISFRONTFACE) || hasUsage(inputs, TZC_IO_USAGE_SAMPLEPOS) ||
-        (position | pointCoord) & NUR_ENABLE_Y || hintOf(sep, TZC_HINT_psFlags2Bit4);
+    hints.psFacingOrPos = hasUsage(inputs, TZC_IO_USAGE_ISFRONTFACE) ||
+                          hasUsage(inputs, TZC_IO_USAGE_SAMPLEPOS) ||
+                          (position | pointCoord) & NUR_ENABLE_Y || hintOf(sep, TZC_HINT_takesDsy);
 }
 
 void noteCode(StateContext& context, const StageRecord& record, const Varyings& varyings) {
@@ -246,7 +246,7 @@ void noteCode(StateContext& context, const StageRecord& record, const Varyings& 
     hints.dual16Hint = hintOf(sep, TZC_HINT_executeOnDual16);
     hints.psKill = hints.psKill2 = hintOf(sep, TZC_HINT_hasKill);
     // This compiler sets no bit there for a fragment stage.
-    hints.psHintsLowByte = (sep.exeHints.words[kFragmentHintWord] & 0xff) != 0;
+    hints.psAlphaAlone = (sep.exeHints.words[kFragmentHintWord] & 0xff) != 0;
     hints.psDsx = hintOf(sep, TZC_HINT_usesDsx);
     hints.psDsy = hintOf(sep, TZC_HINT_usesDsy);
     hints.psEarlyTest = hintOf(sep, TZC_HINT_earlyPixelTestInRa);

@@ -107,7 +107,7 @@ Block blockOf(const Sep& sep, TZC_PRIV_MEM_KIND kind) {
 // With robust access an address has its first and its last valid byte behind it.
 void programAddress(StateContext& context, const StageRecord& record, const Unit& unit,
                     const Block& block, uint32_t address, uint32_t patch) {
-    const bool hasBounds = hintOf(*record.sep, TZC_HINT_shaderFlags2Bit5);
+    const bool hasBounds = hintOf(*record.sep, TZC_HINT_robustAddresses);
     const uint32_t state = constantWindowOf(context, record, unit) + 4 * block.location->hwRegNo;
     uint32_t written = 0;
     for (uint32_t c = 0; c < NUR_CHANNEL_COUNT; ++c) {
@@ -175,7 +175,7 @@ bool leavesMemoryToUs(const Sep& sep) {
 
 // So does a driver that spreads the work groups over several chips.
 bool spansChips(const Sep& sep) {
-    return isCompute(sep) && hintOf(sep, TZC_HINT_shaderFlags2Bit2);
+    return isCompute(sep) && hintOf(sep, TZC_HINT_groupIdOffset);
 }
 
 }  // namespace
@@ -238,13 +238,13 @@ void tzc::programSharedMemory(StateContext& context, const StageRecord& record, 
     const Sep& sep = *record.sep;
     const uint32_t size = hintOf(sep, TZC_HINT_localMemorySize);
     // In the chip's own local memory it takes none of the driver's.
-    if (hintOf(sep, TZC_HINT_computeFlag22)) {
+    if (hintOf(sep, TZC_HINT_chipSharedMemory)) {
         context.hints->sharedMemorySize = size;
         return;
     }
     if (!size || !leavesMemoryToUs(sep) || spansChips(sep)) return;
     Block block = blockOf(sep, TZC_PRIV_MEM_ADDRESS_IN_UNIFORM);
-    block.size *= hintOf(sep, TZC_HINT_computeHintA);  // a part for each work group at work
+    block.size *= hintOf(sep, TZC_HINT_concurrentGroups);  // a part for each work group at work
     if (!block.size) return;
     // No group may count on zeros, as another one may have left something there. But what is saved
     // with a kernel has to be the same each time.

@@ -115,7 +115,7 @@ uint32_t geometryConfig(const StateContext& context, const StageRecord& record,
     const TZC_IO_MAPPING_TABLE& ids = sep.inputMapping.perPrim;
     uint32_t config = kStageEnabled | field(tempCountOf(context, record), 12, 7) |
                       field(vertexMapPlaceOf(sep), 20, 2) |
-                      field(hintOf(sep, TZC_HINT_gsFlag14), 24, 1) |
+                      field(hintOf(sep, TZC_HINT_restartsStrips), 24, 1) |
                       field(hasUsage(ids, TZC_IO_USAGE_PRIMITIVEID), 26, 1) |
                       field(hasUsage(ids, TZC_IO_USAGE_INSTANCINGID), 27, 1);
     if (outputs.isInMemory) return config;
@@ -176,7 +176,7 @@ void tzc::programGeometryStage(StateContext& context, const StageRecord& record)
     noteRasterizerInputs(context, record, outputs);
     const uint32_t maxVertices = hintOf(sep, TZC_HINT_maxOutputVtxCount);
     const uint32_t primitives =
-        tzcHSP_GetGsPrimitivesPerGroup(sep, record.vtxBufferUnits, groupBudgetOf(*context.caps));
+        tzcHSP_GetGsPrimitivesPerGroup(sep, record.vertexThreads, groupBudgetOf(*context.caps));
     const uint32_t primitiveSlots = maxVertices * outputs.slotCount;
     const uint32_t groupBytes = 16 * primitiveSlots * primitives;
 
@@ -188,7 +188,8 @@ void tzc::programGeometryStage(StateContext& context, const StageRecord& record)
     programOutputMap(context, kGeometryUnit, outputs);
     context.set(STATE_GS_OUTPUTS,
                 field(outputs.slotCount, 2, 6) | field(primitiveSlots, 8, 9) | groupBytes << 16);
-    context.set(STATE_GS_GROUP_SIZE, field((record.vtxBufferOffset + groupBytes + 15) / 16, 0, 12));
+    context.set(STATE_GS_GROUP_SIZE,
+                field((record.geometryMarkBytes + groupBytes + 15) / 16, 0, 12));
     context.set(STATE_GS_BUFFER,
                 bufferUnitsOf(record) | field(primitives, 8, 8) | bufferUnitsOf(record) << 21);
     tzcHSP_ProgramStreamOut(record, context);

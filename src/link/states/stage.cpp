@@ -44,17 +44,17 @@ void noteStage(StateContext& context, const StageRecord& record) {
     ztHINTS& hints = *context.hints;
     const uint32_t slot = hintSlotOf(sep);
     hints.programmedStages |= 1u << slot;
-    hints.stageHintA[slot] = hintOf(sep, TZC_HINT_shaderHintA);
-    hints.stageHintD[slot] = hintOf(sep, TZC_HINT_shaderHintD);
+    hints.middleMemoryUse[slot] = hintOf(sep, TZC_HINT_middleMemoryUse);
+    hints.machineMemoryUse[slot] = hintOf(sep, TZC_HINT_machineMemoryUse);
     hints.samplerBaseOffsets[slot] = record.samplerBase;
     hints.gprSpilledStages[slot] = hintOf(sep, TZC_HINT_gprSpilled);
 
     // In these a kernel counts as a compute stage.
     const uint32_t coreSlot = std::min<uint32_t>(slot, ztHINTS_STAGE_COMPUTE);
-    hints.stageHintB[coreSlot] = hintOf(sep, TZC_HINT_shaderHintB);
-    hints.stageHintE[coreSlot] = hintOf(sep, TZC_HINT_shaderHintE);
-    hints.stageHintC[coreSlot] = hintOf(sep, TZC_HINT_shaderHintC);
-    hints.stageHintF[coreSlot] = hintOf(sep, TZC_HINT_shaderHintF);
+    hints.middleControlUse[coreSlot] = hintOf(sep, TZC_HINT_middleControlUse);
+    hints.machineControlUse[coreSlot] = hintOf(sep, TZC_HINT_machineControlUse);
+    hints.middleTextureUse[coreSlot] = hintOf(sep, TZC_HINT_middleTextureUse);
+    hints.machineTextureUse[coreSlot] = hintOf(sep, TZC_HINT_machineTextureUse);
 
     const bool isOnFragmentUnit =
         isCompute(sep) ? context.has(TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) : !isGeometryPipe(sep);

@@ -92,7 +92,7 @@ ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCo
     hints.packedConstRegCount = hints.packedPsConstBase = kUnassigned;
     hints.constRegUsage = hints.samplerUsage = kUnassigned;
     hints.gpipeSamplerBase = systemContext->hwConfig->caps.samplerCount;
-    hints.hintPresetC = kNoBuiltinProgram;
+    hints.builtinProgramId = kNoBuiltinProgram;
     hints.psSpecialInputCode = kUnassigned;
     std::ranges::fill(hints.psOutputRegs, kUnassigned);
     for (auto& slots : hints.stageCodeSlots) std::ranges::fill(slots, kUnassigned);

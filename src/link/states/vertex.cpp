@@ -50,7 +50,7 @@ void noteLoadBalance(StateContext& context, const StageRecord& record, const Out
     }
     const uint32_t room = context.caps->vsRateWordA - size * context.caps->vsRateWordB;
     hints.vsOutputRate = (divideOrZero(kOutputRateScale, room) + 9) / 10;
-    hints.vsOutputBatch = outputBatchFor(record.vtxBufferUnits, size);
+    hints.vsOutputBatch = outputBatchFor(record.vertexThreads, size);
 }
 
 void noteVertexOutputs(StateContext& context, const StageRecord& record, const Outputs& outputs) {
@@ -139,11 +139,11 @@ void noteCompute(StateContext& context, const StageRecord& record, uint32_t inpu
     hints.workGroupSizeY = hintOf(sep, TZC_HINT_workGroupSizeY);
     hints.workGroupSizeZ = hintOf(sep, TZC_HINT_workGroupSizeZ);
     hints.computeBarrier = hintOf(sep, TZC_HINT_useBarrier);
-    hints.computeHalfA = hintOf(sep, TZC_HINT_computeHalfA);
-    hints.computeHalfB = hintOf(sep, TZC_HINT_computeHalfB);
-    hints.computeHalfC = hintOf(sep, TZC_HINT_computeHalfC);
-    hints.computeClHintB = hintOf(sep, TZC_HINT_clHintB);
-    hints.computeHintACopy = hintOf(sep, TZC_HINT_computeHintA);
+    hints.computeHalfA = hintOf(sep, TZC_HINT_cutFactorX);
+    hints.computeHalfB = hintOf(sep, TZC_HINT_cutFactorY);
+    hints.computeHalfC = hintOf(sep, TZC_HINT_cutFactorZ);
+    hints.concurrentItemCount = hintOf(sep, TZC_HINT_concurrentItems);
+    hints.concurrentGroupCount = hintOf(sep, TZC_HINT_concurrentGroups);
 }
 
 // The first id takes the place of the position, and the others come as varyings.
@@ -157,8 +157,9 @@ void programOnFragmentUnit(StateContext& context, const StageRecord& record, uin
         context.set(STATE_VARYING_SIZES_HIGH, 0);
     }
     if (context.has(TZC_HW_COMPUTE_GROUP_STATE)) {
-        const uint32_t groups =
-            context.has(TZC_HW_COMPUTE_GROUP_HINT) ? hintOf(*record.sep, TZC_HINT_computeHintB) : 0;
+        const uint32_t groups = context.has(TZC_HW_COMPUTE_GROUP_HINT)
+                                    ? hintOf(*record.sep, TZC_HINT_groupsPerCores)
+                                    : 0;
         context.set(STATE_COMPUTE_GROUPS,
                     field(context.caps->localMemorySize / 1024, 0, 7) | field(groups, 8, 8));
     }
@@ -180,7 +181,7 @@ void tzc::programVertexStage(StateContext& context, const StageRecord& record) {
     ztHINTS& hints = *context.hints;
     hints.vsInstCount = record.sep->instCount;
     hints.vsTempCount = tempCountOf(context, record);
-    hints.vsHintG = hintOf(*record.sep, TZC_HINT_shaderHintG);
+    hints.vsClipDistances = hintOf(*record.sep, TZC_HINT_vsClipDistances);
 
     context.set(STATE_VS_INPUTS, vertexInputsState(context, record));
     const Outputs outputs = collectOutputs(context, record);

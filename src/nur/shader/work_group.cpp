@@ -112,7 +112,7 @@ uint32_t NUR_Shader_CalcWorkGroupsPerCoreGroup(const NUR_Shader* shader, const T
     uint32_t count =
         threadsPerCoreGroup(shader, hw) / std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
     const uint32_t localSize = NUR_Shader_GetLocalMemorySize(shader);
-    if (shader->flags & NUR_SHADERFLAG_EMULATED_SHARED && localSize) {
+    if (shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY && localSize) {
         count = std::min(count, hw->caps.localMemorySize / localSize);
     }
     return count;

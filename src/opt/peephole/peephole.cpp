@@ -182,7 +182,7 @@ TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block
     }
     // Later passes must know that the chip's local memory is in use.
     if (context.options.opts & TZC_PH_OPT_LOCAL_MEMORY)
-        context.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
+        context.shader->flags |= NUR_SHADERFLAG_LOCAL_MEMORY;
     trace.block(kTracePhBlockOutput, "Peephole End for BB", block);
     return TZC_OK;
 }

@@ -85,7 +85,7 @@ TZC_ERR tzcKEP_AddArgument(const NUR_Symbol* symbol, NUR_Shader* shader, Kep* ke
         .number = number,
         .isImage = isImage(symbol),
         .isSampler = symbol->kind == NUR_SYM_SAMPLER || symbol->kind == NUR_SYM_SAMPLER_T,
-        .isQualified = symbol->uniform->isPointer != 0,
+        .isPointerArgument = symbol->uniform->isPointer != 0,
         .type = symbol->typeId,
         .addressSpace = symbol->addressSpace,
         .typeQualifier = symbol->qualifier,

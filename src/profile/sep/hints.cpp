@@ -57,14 +57,16 @@ uint32_t constantMode(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
 
 void fillCommon(Hints& hints, const TZC_HW_CONFIG* hw) {
     const NUR_Shader* shader = hints.shader;
-    hints.set(TZC_HINT_shaderFlagsBit2, shader->clientKind == NUR_CLIENT_D3D ||
-                                            shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM);
-    hints.set(TZC_HINT_shaderHintA, shader->instUsage[kMemoryUsage][NUR_LEVEL_MIDDLE_LOWERED]);
-    hints.set(TZC_HINT_shaderHintB, shader->instUsage[kControlUsage][NUR_LEVEL_MIDDLE_LOWERED]);
-    hints.set(TZC_HINT_shaderHintC, shader->instUsage[kTextureUsage][NUR_LEVEL_MIDDLE_LOWERED]);
-    hints.set(TZC_HINT_shaderHintD, shader->instUsage[kMemoryUsage][NUR_LEVEL_MACHINE]);
-    hints.set(TZC_HINT_shaderHintE, shader->instUsage[kControlUsage][NUR_LEVEL_MACHINE]);
-    hints.set(TZC_HINT_shaderHintF, shader->instUsage[kTextureUsage][NUR_LEVEL_MACHINE]);
+    hints.set(TZC_HINT_isSeparateProgram, shader->clientKind == NUR_CLIENT_D3D ||
+                                              shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM);
+    hints.set(TZC_HINT_middleMemoryUse, shader->instUsage[kMemoryUsage][NUR_LEVEL_MIDDLE_LOWERED]);
+    hints.set(TZC_HINT_middleControlUse,
+              shader->instUsage[kControlUsage][NUR_LEVEL_MIDDLE_LOWERED]);
+    hints.set(TZC_HINT_middleTextureUse,
+              shader->instUsage[kTextureUsage][NUR_LEVEL_MIDDLE_LOWERED]);
+    hints.set(TZC_HINT_machineMemoryUse, shader->instUsage[kMemoryUsage][NUR_LEVEL_MACHINE]);
+    hints.set(TZC_HINT_machineControlUse, shader->instUsage[kControlUsage][NUR_LEVEL_MACHINE]);
+    hints.set(TZC_HINT_machineTextureUse, shader->instUsage[kTextureUsage][NUR_LEVEL_MACHINE]);
 
     hints.set(TZC_HINT_executeOnDual16, shader->dual16Mode);
     hints.set(TZC_HINT_allocCrByUnifiedMode, constantMode(shader, hw));
@@ -74,8 +76,8 @@ void fillCommon(Hints& hints, const TZC_HW_CONFIG* hw) {
     hints.set(TZC_HINT_crSpilled, shader->isConstSpilled);
     hints.set(TZC_HINT_stageInfoRegNo, shader->stageInfoReg);
     hints.set(TZC_HINT_stageInfoChannel, shader->stageInfoChannel);
-    hints.setFromFlag2(TZC_HINT_shaderFlags2Bit2, NUR_SHADERFLAG2_GROUP_ID_OFFSET);
-    hints.setFromFlag2(TZC_HINT_shaderFlags2Bit5, NUR_SHADERFLAG2_ROBUST_ADDRESSES);
+    hints.setFromFlag2(TZC_HINT_groupIdOffset, NUR_SHADERFLAG2_GROUP_ID_OFFSET);
+    hints.setFromFlag2(TZC_HINT_robustAddresses, NUR_SHADERFLAG2_ROBUST_ADDRESSES);
 }
 
 void fillTessControl(Hints& hints) {
@@ -83,7 +85,7 @@ void fillTessControl(Hints& hints) {
     hints.set(TZC_HINT_inputCtrlPointCount, layout.inputVertexCount);
     hints.set(TZC_HINT_outputCtrlPointCount, layout.outputVertexCount);
     hints.setFromFlag(TZC_HINT_hsCompactPatchIo, NUR_SHADERFLAG_COMPACT_PATCH_IO);
-    hints.set(TZC_HINT_hsHintA, layout.isOutputVerticesRead);
+    hints.set(TZC_HINT_readsOutputVertices, layout.isOutputVerticesRead);
 }
 
 void fillTessEvaluation(Hints& hints) {
@@ -109,7 +111,7 @@ void fillGeometry(Hints& hints) {
     hints.set(TZC_HINT_inputVtxCountPerPrim, verticesPerPrimitive(layout.inputPrimitive));
     hints.translate(TZC_HINT_outputPrim, layout.outputPrimitive - NUR_GEOMETRY_LINE_STRIP,
                     {TZC_GS_OUTPUT_LINE_STRIP, TZC_GS_OUTPUT_TRIANGLE_STRIP});
-    hints.setFromFlag(TZC_HINT_gsFlag14, NUR_SHADERFLAG_RESTARTS_STRIPS);
+    hints.setFromFlag(TZC_HINT_restartsStrips, NUR_SHADERFLAG_RESTARTS_STRIPS);
 }
 
 uint32_t maskOf(std::span<const uint32_t> channelUsages) {
@@ -124,13 +126,13 @@ void fillFragment(Hints& hints) {
     hints.set(TZC_HINT_hasKill, shader->hasKill);
     hints.set(TZC_HINT_usesDsx, shader->usesDsx);
     hints.set(TZC_HINT_usesDsy, shader->usesDsy);
-    hints.setFromFlag2(TZC_HINT_psFlags2Bit4, NUR_SHADERFLAG2_USES_DSY);
+    hints.setFromFlag2(TZC_HINT_takesDsy, NUR_SHADERFLAG2_USES_DSY);
     hints.set(TZC_HINT_psSpecialInputRegNo, shader->specialInputReg);
     hints.set(TZC_HINT_psSpecialInputChannel, shader->specialInputChannel);
     hints.setFromFlag(TZC_HINT_executeOnSampleFreq, NUR_SHADERFLAG_SAMPLE_RATE);
-    hints.set(TZC_HINT_psHintA, shader->lastFragData);
-    hints.set(TZC_HINT_psInputMaskA, maskOf(shader->positionUsage));
-    hints.set(TZC_HINT_psInputMaskB, maskOf(shader->pointCoordUsage));
+    hints.set(TZC_HINT_readsLastFragData, shader->lastFragData);
+    hints.set(TZC_HINT_positionMask, maskOf(shader->positionUsage));
+    hints.set(TZC_HINT_pointCoordMask, maskOf(shader->pointCoordUsage));
     hints.set(TZC_HINT_fragOutUsage, shader->fragOutUsage);
 }
 
@@ -139,20 +141,20 @@ void fillCompute(Hints& hints) {
     const auto& layout = shader->layout.compute;
     if (isOpenClKernel(shader) && shader->clientKind != NUR_CLIENT_VK) {
         hints.set(TZC_HINT_privateMemorySize, shader->privateMemorySize);
-        hints.set(TZC_HINT_clHintB, shader->state->concurrentItems);
+        hints.set(TZC_HINT_concurrentItems, shader->state->concurrentItems);
     }
     hints.set(TZC_HINT_localMemorySize, NUR_Shader_GetLocalMemorySize(shader));
-    hints.set(TZC_HINT_computeHintA, shader->concurrentGroups);
-    hints.set(TZC_HINT_computeHintB, shader->groupsPerCore);
+    hints.set(TZC_HINT_concurrentGroups, shader->concurrentGroups);
+    hints.set(TZC_HINT_groupsPerCores, shader->groupsPerCore);
     hints.set(TZC_HINT_workGroupSizeX, layout.groupSize[0]);
     hints.set(TZC_HINT_workGroupSizeY, layout.groupSize[1]);
     hints.set(TZC_HINT_workGroupSizeZ, layout.groupSize[2]);
     hints.set(TZC_HINT_workGroupSize, NUR_Shader_GetWorkGroupSize(shader));
     hints.set(TZC_HINT_useBarrier, shader->hasBarrier);
-    hints.setFromFlag(TZC_HINT_computeFlag22, NUR_SHADERFLAG_EMULATED_SHARED);
-    hints.set(TZC_HINT_computeHalfA, layout.cutFactors[0]);
-    hints.set(TZC_HINT_computeHalfB, layout.cutFactors[1]);
-    hints.set(TZC_HINT_computeHalfC, layout.cutFactors[2]);
+    hints.setFromFlag(TZC_HINT_chipSharedMemory, NUR_SHADERFLAG_LOCAL_MEMORY);
+    hints.set(TZC_HINT_cutFactorX, layout.cutFactors[0]);
+    hints.set(TZC_HINT_cutFactorY, layout.cutFactors[1]);
+    hints.set(TZC_HINT_cutFactorZ, layout.cutFactors[2]);
 }
 
 }  // namespace

@@ -551,7 +551,7 @@ uint32_t Hardware::localMemoryParts() const {
 // The legacy generator's code takes any number.
 uint32_t Hardware::residentGroups() const {
     constexpr uint32_t kMost = 4;  // enough to meet each other
-    for (const uint32_t allowed : {localMemoryParts(), hints_.computeHintACopy})
+    for (const uint32_t allowed : {localMemoryParts(), hints_.concurrentGroupCount})
         if (allowed) return std::min(allowed, kMost);
     return kMost;
 }
@@ -560,7 +560,7 @@ McMemory Hardware::localMemory() const {
     if (!hints_.sharedMemorySize) return {};
     const uint32_t size = localMemoryParts()
                               ? caps_.localMemorySize
-                              : hints_.sharedMemorySize * std::max(hints_.computeHintACopy, 1u);
+                              : hints_.sharedMemorySize * std::max(hints_.concurrentGroupCount, 1u);
     if (size > caps_.localMemorySize) throw McError{"more local memory than the chip has"};
     return {{0, std::vector<uint32_t>((size + 3) / 4, McMachine::kNotWritten)}};
 }

@@ -259,7 +259,7 @@ void LinkedProgram::bind(Hardware& hardware, Resources& resources) const {
             if (held != texture.name) throw McError{held + " and " + texture.name + " in one slot"};
         }
     }
-    resources.upload(hardware.memory, states.hints.computeHintACopy);
+    resources.upload(hardware.memory, states.hints.concurrentGroupCount);
 }
 
 void LinkedProgram::placeAttributes(Draw& draw, const EvalInput& common) const {

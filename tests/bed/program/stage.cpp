@@ -204,22 +204,22 @@ McMachine loadStage(const ztHW_CAPS& caps, NUR_Shader* shader, const Profile& se
         }
     }
     resources.writeUniforms(shader, sep, write);
-    resources.upload(machine.memory, hint(sep, TZC_HINT_computeHintA));
+    resources.upload(machine.memory, hint(sep, TZC_HINT_concurrentGroups));
     for (const TZC_PRIV_MEM_MAPPING& memory : std::span(
              sep.staticPrivMapping.privMemMappings, sep.staticPrivMapping.countOfPrivMemMapping)) {
         if (memory.privMemKind != TZC_PRIV_MEM_TEMP_REG_SPILL) continue;
         machine.memory[kSpillAddress].assign(memory.uav->uavSize / 4, McMachine::kNotWritten);
         // Threads that have taken their part before; the count is about to begin anew.
         machine.memory[kSpillAddress][0] = ~(1000 * seed);
-        writeAddress(machine, *memory.uav->addr.location, hint(sep, TZC_HINT_shaderFlags2Bit5),
+        writeAddress(machine, *memory.uav->addr.location, hint(sep, TZC_HINT_robustAddresses),
                      memory.uav->uavSize);
     }
-    if (shader->kind == NUR_SHADER_COMPUTE && hint(sep, TZC_HINT_computeFlag22)) {
+    if (shader->kind == NUR_SHADER_COMPUTE && hint(sep, TZC_HINT_chipSharedMemory)) {
         machine.localMemory[0].assign(caps.localMemorySize / 4, McMachine::kNotWritten);
     }
     machine.textures = Resources::texturesOf(shader);
     machine.checksBounds =
-        hint(sep, TZC_HINT_shaderFlags2Bit5) && ztHW_HasFeature(&caps, TZC_HW_BOUNDS_CHECK);
+        hint(sep, TZC_HINT_robustAddresses) && ztHW_HasFeature(&caps, TZC_HW_BOUNDS_CHECK);
     if (hint(sep, TZC_HINT_executeOnDual16)) machine.dual16Thread = seed % 2;
     return machine;
 }
@@ -328,7 +328,7 @@ EvalResult CompiledStage::run(const EvalInput& input, const EvalValues& memory) 
         McMemory shared[] = {std::move(machine.memory), std::move(machine.localMemory)};
         const auto groups = groupsFor(shader, input);
         // The chip that hands out the local memory itself is in hardware.h.
-        const bool haveSides = hint(sep, TZC_HINT_computeHintA) >= groups.size() &&
+        const bool haveSides = hint(sep, TZC_HINT_concurrentGroups) >= groups.size() &&
                                !tzcHW_HasFeature(&setup_.chip, TZC_HW_COMPUTE_GROUP_HINT);
         const size_t atATime = haveSides ? groups.size() : 1;
         std::vector<McMachine> threads;

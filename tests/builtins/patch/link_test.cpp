@@ -298,7 +298,7 @@ LegacyShaderPtr withImages(bool hasExtraLayer = true, const std::string& more = 
     LegacyShaderPtr shader = parseLegacy(text);
     for (uint32_t i = 0;
          const uint16_t format : {ztIMAGE_RGBA16UI, ztIMAGE_R32UI, ztIMAGE_RGBA32UI})
-        shader->uniforms[i++]->fieldHalf = format;
+        shader->uniforms[i++]->imageTexelFormat = format;
     const int32_t length = 2;
     ztUNIFORM* child;
     for (const char* name : {"#sh_imageSize$wide", "extra"}) {

@@ -110,7 +110,7 @@ TEST(Prelink, BuffersOfTexelsHaveNoSamplersNumber) {
 
 TEST(Prelink, TheHelperInvocationIsReadOnlyWhereTheChipHasIt) {
     for (const bool hasIt : {false, true}) {
-        useLibraries("full", {{TZC_HW_FACE_IS_NUMBER, hasIt}});
+        useLibraries("full", {{TZC_HW_HELPER_INVOCATION, hasIt}});
         const LegacyShaderPtr shader = parseLegacy(kColorHead + R"(
             attribute bool gl_HelperInvocation
             MOV t1, 0.0

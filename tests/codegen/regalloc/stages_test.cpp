@@ -419,7 +419,7 @@ function @main(void)() {
                          [size](NUR_Shader* shader) {
                              tzc::markGroupPlace(shader);
                              shader->localMemorySize = size;
-                             shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
+                             shader->flags |= NUR_SHADERFLAG_LOCAL_MEMORY;
                          })
             .code();
     };

@@ -775,7 +775,7 @@ TEST(Engine, AnImageIsReadByItsFormat) {
                                        {ztIMAGE_R32UI, ".u32 "}}) {
         const LegacyShaderPtr shader = parseLegacy(
             kHead + std::string("uniform image2D p \n MOV i2.xy, 0 \n IMAGE_RD t1, p, i2.xy"));
-        shader->uniforms[shader->uniformCount - 1]->fieldHalf = format;
+        shader->uniforms[shader->uniformCount - 1]->imageTexelFormat = format;
         Generated generated(shader.get());
         EXPECT_EQ(generated.generate(), ztSTATUS_OK);
         EXPECT_NE(generated.text().find(std::string("img_load.skpHp") + type), std::string::npos)

@@ -109,7 +109,8 @@ TEST(LegacyStates, SayWhereEverythingLies) {
     EXPECT_EQ(hints.programmedStages, 0x11u);
     EXPECT_EQ(hints.fragmentShaderId, program.shaders[4]->id);
     EXPECT_TRUE(hints.psizeOut && hints.psDepthOut && hints.psKill && hints.psKill2 &&
-                hints.psHintsLowByte && hints.psFlatMode && hints.stageHintC[ztHINTS_STAGE_VERTEX]);
+                hints.psAlphaAlone && hints.psFlatMode &&
+                hints.middleTextureUse[ztHINTS_STAGE_VERTEX]);
 }
 
 TEST(LegacyStates, ACounterLiesWhereTheAddressOfItsBufferDoes) {
@@ -202,7 +203,7 @@ TEST(LegacyStates, SayHowEachVaryingIsInterpolated) {
         ASSERT_EQ(program.link(flags), ztSTATUS_OK) << chip;
         const ztHINTS& hints = *program.state.hints;
         EXPECT_EQ(hints.psPointCoordComp, 13u) << chip;
-        EXPECT_EQ(hints.vsHintG, 1u) << chip;
+        EXPECT_EQ(hints.vsClipDistances, 1u) << chip;
         EXPECT_TRUE(hints.psEarlyTest && hints.disableEZ && hints.psLastCentroid) << chip;
         // Two bits for each component: 2 and 3 are the coordinates.
         if (chip == std::string("unified")) continue;
@@ -393,7 +394,7 @@ TEST(LegacyStates, ConstantsThatFindNoRegisterAreLoaded) {
         unsetenv("TZC_OPTION");
         const Linked program({vertex});
         const ztSHADER* shader = program.shaders[0].get();
-        EXPECT_GT(shader->constantUboWord, 10u);
+        EXPECT_GT(shader->constantUboRegisters, 10u);
         const ztUNIFORM_BLOCK* block = shader->uniformBlocks[shader->constantUboIndex];
         EXPECT_FALSE(shader->uniforms[block->uniformIndex]->flags & ztUNIFORM_FLAG_INACTIVE);
     }
@@ -453,9 +454,9 @@ TEST(LegacyStates, SayWhatKindsOfInstructionsThereAre) {
              "output float4 color location(0) = t1\nMOV t1, at.xyxy\nMOV i5, n\n" +
                  code});
         const ztHINTS& hints = *program.state.hints;
-        return std::array{hints.stageHintA[ztHINTS_STAGE_FRAGMENT],
-                          hints.stageHintB[ztHINTS_STAGE_FRAGMENT],
-                          hints.stageHintC[ztHINTS_STAGE_FRAGMENT]};
+        return std::array{hints.middleMemoryUse[ztHINTS_STAGE_FRAGMENT],
+                          hints.middleControlUse[ztHINTS_STAGE_FRAGMENT],
+                          hints.middleTextureUse[ztHINTS_STAGE_FRAGMENT]};
     };
     const std::pair<const char*, const char*> alike[] = {
         {"IMAGE_RD t1, flat, n", "IMAGE_RD_3D t1, deep, n"},

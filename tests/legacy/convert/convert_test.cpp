@@ -176,8 +176,8 @@ TEST(ConvertToNur, PassesOnWhatTheCodeDoesNotShow) {
         NOP table[0]
         ADD t1, t10, t11.xyxy)");
     shader->dual16Threshold = 1;
-    shader->variables[3]->varHalf = ztQUALIFIER_GLOBAL_SPACE;
-    shader->variables[4]->varHalf = ztQUALIFIER_LOCAL_SPACE | ztQUALIFIER_CONST;
+    shader->variables[3]->variableQualifiers = ztQUALIFIER_GLOBAL_SPACE;
+    shader->variables[4]->variableQualifiers = ztQUALIFIER_LOCAL_SPACE | ztQUALIFIER_CONST;
     const Converted converted(shader.get());
     ASSERT_EQ(converted.status, ztSTATUS_OK);
     EXPECT_EQ(converted.nur->dual16Threshold, 1);
@@ -388,7 +388,7 @@ TEST(ConvertToNur, WideVectorsAndConstantsOfAKernel) {
         })"});
     ztSHADER* kernel = program.shaders[0].get();
     for (ztUNIFORM* uniform : tzc::uniformsOf(kernel))
-        if (tzc::sl::nameOf(uniform) == "eight") uniform->ltcWord = 8;
+        if (tzc::sl::nameOf(uniform) == "eight") uniform->argumentVectorWidth = 8;
     EXPECT_EQ(convertsRight(kernel, true), "");
     const Converted converted(kernel);
     const std::string text = dumpShader(converted.nur);
@@ -572,7 +572,7 @@ TEST(ConvertToNur, ArgumentsOfAKernelHaveTheirNamedTypes) {
             ztUNIFORM* uniform = shader->uniforms[i];
             ASSERT_EQ(ztUNIFORM_SetFormat(uniform, ztSL_INT | cases[i].first, isPointer),
                       ztSTATUS_OK);
-            uniform->ltcIndex = nameAt;
+            uniform->typeNamePlace = nameAt;
             nameAt += std::strlen(kNames + nameAt) + 1;
         }
         const Converted converted(shader.get());
@@ -588,7 +588,7 @@ TEST(ConvertToNur, ArgumentsOfAKernelHaveTheirNamedTypes) {
             }
             EXPECT_EQ(type->kind, cases[i].second) << i;
             EXPECT_EQ(!!(type->flags & NUR_TYPEFLAG_UNION), i == 2);
-            const char* name = kNames + shader->uniforms[i]->ltcIndex;
+            const char* name = kNames + shader->uniforms[i]->typeNamePlace;
             EXPECT_TRUE(!i || !std::strcmp(tzc::textAt(converted.nur, type->nameId), name)) << name;
         }
     }

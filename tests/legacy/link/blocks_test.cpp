@@ -83,7 +83,7 @@ TEST(LegacyBlocks, TheStagesShareOneDefaultBlock) {
     EXPECT_EQ(named(vertex, "shared")->offset, 12);
     EXPECT_EQ(named(vertex, "s.x")->offset, 48);
     EXPECT_EQ(named(fragment, "shared")->offset, 12);
-    EXPECT_EQ(named(fragment, "shared")->blockOffset, 8);
+    EXPECT_EQ(named(fragment, "shared")->elementStride, 8);
     EXPECT_EQ(named(fragment, "#DepthRange.far")->offset, 64);
     for (const ztUNIFORM* outside :
          {named(vertex, "#hidden"), named(vertex, "s.t"), named(fragment, "texture")})
@@ -242,7 +242,7 @@ TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
             "fragment\n output float4 color = t1 location(0)\n MOV t1, 1.0"};
         LegacyProgram sources(texts), linked(texts);
         ztUNIFORM* big = named(linked.shaders[0], "big");
-        big->blockHalf = 16;
+        big->vectorStride = 16;
         for (ztSHADER* stage : linked.pointers())
             if (stage) stage->defaultUBO = 1;
         ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << spare;
@@ -316,9 +316,9 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
             MOV i2.x, 0
             MOV i2.y, 1
             )" + code);
-        for (const char* array : {"array", "more"}) named(shader, array)->blockOffset = 16;
-        named(shader, "pairs")->blockHalf = 16;
-        named(shader, "pairs")->blockOffset = 32;
+        for (const char* array : {"array", "more"}) named(shader, array)->elementStride = 16;
+        named(shader, "pairs")->vectorStride = 16;
+        named(shader, "pairs")->elementStride = 32;
         named(shader, "pairs")->stageBits.isRowMajor = isRowMajor;
         const EvalResult before = evaluate(shader.get(), input);
         ASSERT_EQ(ztLINKTREE_LoadsToUniforms(shader.get()), ztSTATUS_OK);
@@ -347,7 +347,7 @@ TEST(LegacyBlocks, WordsOfARowMajorMatrixAreFoundInItsColumns) {
             "vertex\n uniformblock B size(128) { float4 a offset(0)  matrix2x4 m offset(64) }\n"
             "output float o = t1\n LOAD t1.x, B, " +
             std::to_string(64 + 4 * word));
-        named(shader, "m")->blockHalf = 16;
+        named(shader, "m")->vectorStride = 16;
         named(shader, "m")->stageBits.isRowMajor = true;
         const EvalResult before = evaluate(shader.get(), input);
         ASSERT_EQ(ztLINKTREE_LoadsToUniforms(shader.get()), ztSTATUS_OK);

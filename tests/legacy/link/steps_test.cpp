@@ -286,7 +286,7 @@ TEST(LegacyLinkSteps, AReadTakesTheImageAndTheSamplerThatWereMovedThereLast) {
         const ztUNIFORM *one = named("sampler#second#0"), *other = named("sampler#first#1");
         ASSERT_TRUE(one && other) << dumpCode(kernel);
         EXPECT_EQ(one->parent, named("second")->index);
-        EXPECT_EQ(one->auxIndex, named("how")->index);
+        EXPECT_EQ(one->pairedSampler, named("how")->index);
         EXPECT_EQ(other->initializer[0], 5u);
         std::vector<uint32_t> samplers;
         for (const ztSL_INSTRUCTION& inst : codeOf(kernel))

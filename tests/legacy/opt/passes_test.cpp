@@ -793,7 +793,7 @@ TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
             parseLegacy("vertex\nattribute float4 a\noutput float4 gl_Position = t1\n" + code);
         runLegacyPass(shader.get(), ztOpt_ZeroUninitializedVariables);
         EXPECT_EQ(sl::sourceOf(shader->code[0], 0).isConstant(), isZeroed) << code;
-        EXPECT_EQ(shader->uninitializedVarsFlag, takesZFromW) << code;
+        EXPECT_EQ(shader->positionZFromW, takesZFromW) << code;
     }
 }
 

@@ -302,7 +302,7 @@ TEST_F(LegacyAccessors, GiveBackWhatWasSet) {
     ztVARIABLE* variable = program_->variables[1];
     for (const auto& [field, value] : {std::pair{1, 50}, {2, 60}, {3, 70}})
         require(ztSHADER_UpdateVariable(program_, 1, field, value));
-    EXPECT_EQ(std::pair(variable->tempIndex, +variable->varHalf), std::pair(50u, 60));
+    EXPECT_EQ(std::pair(variable->tempIndex, +variable->variableQualifiers), std::pair(50u, 60));
     EXPECT_EQ(ztSHADER_GetDebugInfo(program_), program_->debugInfo);
     EXPECT_TRUE(program_->debugInfo);
 }

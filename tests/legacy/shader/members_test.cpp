@@ -550,7 +550,7 @@ TEST(LegacySummary, Dual16NeedsPlainCodeOfLowPrecision) {
     const LegacyShaderPtr shader = parseLegacy("fragment\nNOP");
     for (const auto& [forbids, length, suits] :
          {std::tuple{0u, 1023u, true}, {0u, 1024u, false}, {1u, 0u, false}}) {
-        const ztSHADER_INFO info = {.callerFlag = forbids, .callerCount = length};
+        const ztSHADER_INFO info = {.forbidsDual16 = forbids, .instructionEstimate = length};
         EXPECT_EQ(ztSHADER_IsDual16Shader(shader.get(), &info), suits) << length;
     }
     useChip();

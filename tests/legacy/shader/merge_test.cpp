@@ -399,7 +399,7 @@ TEST(MergeShader, SharedVariablesOfObjectsLieBehindEachOther) {
     ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
     std::vector<int32_t> places;
     for (const ztVARIABLE* variable : variablesOf(merge.result))
-        places.push_back(variable->varWord);
+        places.push_back(variable->memoryOffset);
     EXPECT_THAT(places, ElementsAre(0, 16, 32, 48));
     EXPECT_EQ(merge.result->storageBlocks[0]->byteSize, 64u);
 }
@@ -882,14 +882,14 @@ TEST(MergeKernel, ArgumentsKeepTheNamesOfTheirTypes) {
                                           "(int a = i9.x) {\nRET\n}"))
                      .get();
         require(ztSHADER_AddTypeNameBuffer(all[i], 6, i ? "int_b" : "int_a"));
-        all[i]->kernelFunctions[0]->uniformArguments[0]->ltcIndex = 0;
+        all[i]->kernelFunctions[0]->uniformArguments[0]->typeNamePlace = 0;
     }
     ztSHADER* merged;
     require(ztSHADER_MergeKernel(2, all, &merged));
     const LegacyShaderPtr program(merged);
     for (const int i : {0, 1})
         EXPECT_STREQ(
-            merged->typeNameBuffer + merged->kernelFunctions[i]->uniformArguments[0]->ltcIndex,
+            merged->typeNameBuffer + merged->kernelFunctions[i]->uniformArguments[0]->typeNamePlace,
             i ? "int_b" : "int_a");
 }
 

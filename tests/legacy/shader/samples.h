@@ -117,7 +117,7 @@ inline LegacyShaderPtr richKernelProgram() {
             RET
         })");
     require(ztSHADER_AddTypeNameBuffer(built.get(), 5, "Name"));
-    built->kernelFunctions[1]->uniformArguments[0]->ltcIndex = 0;
+    built->kernelFunctions[1]->uniformArguments[0]->typeNamePlace = 0;
     require(ztKERNEL_FUNCTION_AddImageSampler(built->kernelFunctions[1], 1, true, 0x12));
     uint32_t& debugLevel = ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL];
     debugLevel = ztDEBUG_LOCATIONS;

@@ -48,7 +48,7 @@ ztSTATUS loadFromBlock(ztCODEGEN* codegen, ztCG_CONST_ENTRY& entry) {
     ztSHADER* shader = codegen->tree->shader;
     ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(shader->constantUboIndex);
     const ztUNIFORM* address = block ? sl::uniformByNumber(shader, block->uniformIndex) : nullptr;
-    const ztCG_VALUE offset = {ztSL_INT, shader->constantUboWord * kRegisterBytes};
+    const ztCG_VALUE offset = {ztSL_INT, shader->constantUboRegisters * kRegisterBytes};
     if (!address || address->physical < 0 || !_ztCG_FitsImmediate(offset))
         return ztSTATUS_LIMIT_EXCEEDED;
 
@@ -61,7 +61,7 @@ ztSTATUS loadFromBlock(ztCODEGEN* codegen, ztCG_CONST_ENTRY& entry) {
     TZC_TRY(_ztCG_AppendInstruction(codegen, load));
     entry.swizzle = ztSL_ConvertEnable2PackedSwizzle(mask);
     entry.isInTemp = true;
-    block->byteSize = ++shader->constantUboWord * kRegisterBytes;
+    block->byteSize = ++shader->constantUboRegisters * kRegisterBytes;
     return ztSTATUS_OK;
 }
 

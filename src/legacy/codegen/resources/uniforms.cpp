@@ -35,7 +35,8 @@ ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32
     const uint32_t width = isByte ? 1 : format == ztSL_INT16 || format == ztSL_UINT16 ? 2 : 4;
     const uint32_t parts = sl::isLong(format) ? 2 : 1;
     const uint32_t row = reg % type.rows, rowBytes = type.components * width;
-    const uint64_t stride = uniform->blockOffset > 0 ? uniform->blockOffset : type.rows * rowBytes;
+    const uint64_t stride =
+        uniform->elementStride > 0 ? uniform->elementStride : type.rows * rowBytes;
     const uint64_t start = uniform->offset + reg / type.rows * stride +
                            (row - row % parts) * rowBytes + row % parts * width;
     const uint32_t sign = width < 4 && sl::isSigned(format) ? 1u << (8 * width - 1) : 0;
@@ -116,17 +117,17 @@ class Mapping {
         TZC_TRY(isPlaced_.grow(shader_->uniformCount));
         for (ztUNIFORM* uniform : uniformsOf(shader_))
             if (!sl::isSampler(uniform)) uniform->physical = -1;
-        // A uniform's level (addressHigh) is the number of links that have placed it.
-        for (uint32_t level = shader_->uniformWord + 1; level-- > 0;) {
+        // A uniform's level (mappingLevel) is the number of links that have placed it.
+        for (uint32_t level = shader_->uniformMappingLevel + 1; level-- > 0;) {
             for (uint32_t position = 0; position < shader_->uniformCount; ++position) {
                 ztUNIFORM* uniform = shader_->uniforms[position];
                 if (uniform && !isPlaced_[position] &&
-                    std::min(uniform->addressHigh, shader_->uniformWord) == level &&
+                    std::min(uniform->mappingLevel, shader_->uniformMappingLevel) == level &&
                     isMapped(uniform) && isWanted(uniform))
                     TZC_TRY(place(position));
             }
         }
-        ++shader_->uniformWord;
+        ++shader_->uniformMappingLevel;
         return ztSTATUS_OK;
     }
 
@@ -181,7 +182,7 @@ class Mapping {
         uniform->address =
             reg * kRegisterBytes + 4 * sl::componentAt(swizzle, 0) + 4 * codegen_->constantBase;
         uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
-        ++uniform->addressHigh;
+        ++uniform->mappingLevel;
         isPlaced_[position] = true;
     }
 

@@ -89,7 +89,7 @@ void programTargets(StageStates& stage) {
         registers[target] = colorRegister(stage, color);
         hints.outputLocationMask |= 1u << target;
         hints.psRtOutputs[target] = location;
-        if (looksForAlpha && writesAlphaAlone(stage, color)) hints.psHintsLowByte = 1;
+        if (looksForAlpha && writesAlphaAlone(stage, color)) hints.psAlphaAlone = 1;
         color->renderTarget = target++;
     }
     for (uint32_t word = 0; word < std::size(kStates); ++word) {

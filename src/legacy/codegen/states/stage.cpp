@@ -265,7 +265,7 @@ ztSTATUS _ztCG_EmitStates(const ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* h
                          codegen->constantBase};
     sl::Scratch<TZC_MC_INST> code;
     TZC_TRY(gatherCode(stage, code));
-    hints->hintPresetC = ztNO_BUILTIN_PROGRAM;
+    hints->builtinProgramId = ztNO_BUILTIN_PROGRAM;
     hints->codeInVideoMemory = codegen->useInstructionMemory;
 
     const Pipe& pipe = isOnVertexPipe(stage) ? kVertexPipe : kFragmentPipe;

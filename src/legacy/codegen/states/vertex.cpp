@@ -146,7 +146,7 @@ void noteOutputs(StageStates& stage, const Slots& slots) {
     hints.psizeOut = hints.psizeOut2 = slots.hasPointSize;
     if (slots.hasPointSize) hints.psizeSlot = slots.count - 1;
     hints.psizeLast = 1;
-    hints.vsHintG = stage.shader->clipDistanceWord;
+    hints.vsClipDistances = stage.shader->clipDistanceWord;
     hints.computeOnFragmentPipeHint = 0;
 }
 

@@ -43,9 +43,9 @@ constexpr uint32_t kLinkKeepsAttributesEnabled = ztLINK_SEPARATE_STAGES;
 void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
     if (nur->flags & NUR_SHADERFLAG_LEGACY_BIT0) shader->flags |= ztSHADER_FLAG_FROM_NUR_1;
     if (nur->flags & NUR_SHADERFLAG_LEGACY_BIT1) shader->flags |= ztSHADER_FLAG_FROM_NUR_8;
-    if (nur->flags & NUR_SHADERFLAG_EMULATED_SHARED) shader->flags |= ztSHADER_FLAG_FROM_NUR_8000;
+    if (nur->flags & NUR_SHADERFLAG_LOCAL_MEMORY) shader->flags |= ztSHADER_FLAG_CHIP_SHARED_MEMORY;
     if (nur->flags2 & NUR_SHADERFLAG2_GROUP_ID_OFFSET)
-        shader->flags |= ztSHADER_FLAG_FROM_NUR_1000000;
+        shader->flags |= ztSHADER_FLAG_GROUP_ID_OFFSET;
     shader->constVectorUniformCount = nur->constUniformCount;
     shader->ltcUniformNameCount = nur->legacyWord;
     shader->id = nur->id;
@@ -63,7 +63,7 @@ void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
             // Without patches, the field says whether a pass has chosen the size of the group.
             shader->inputPatchVertices = from.compute.isGroupSizeAdjusted;
             shader->workGroupSize = from.compute.defaultGroupSize;
-            std::ranges::copy(from.compute.cutFactors, shader->computeHalves);
+            std::ranges::copy(from.compute.cutFactors, shader->workGroupCutFactors);
             break;
         case NUR_SHADER_TE: {
             const uint32_t code = from.tess.code;
@@ -192,7 +192,7 @@ constexpr MadeUniform kMadeUniforms[] = {
 };
 
 ztSTATUS addSpillBlock(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* address) {
-    if (!nur->isRegSpilled || !(shader->flags & ztSHADER_FLAG_FROM_NUR_1000000)) return ztSTATUS_OK;
+    if (!nur->isRegSpilled || !(shader->flags & ztSHADER_FLAG_GROUP_ID_OFFSET)) return ztSTATUS_OK;
     ztDESCRIPTION description = blockDescription();
     description.descIndex = 1;
     description.precision = ztPRECISION_HIGH;
@@ -300,9 +300,9 @@ ztSTATUS moveToDefaultBlock(ztSHADER* shader, ztUNIFORM* uniform, int32_t offset
     uniform->blockIndex = shader->defaultUboIndex;
     uniform->offset = offset;
     uniform->flags |= ztUNIFORM_FLAG_IN_DEFAULT_BLOCK;
-    if (uniform->arrayLength > 1) uniform->blockOffset = type.rows * type.components * 4;
+    if (uniform->arrayLength > 1) uniform->elementStride = type.rows * type.components * 4;
     if (type.rows > 1)
-        uniform->blockHalf = 4 * (uniform->stageBits.isRowMajor ? type.rows : type.components);
+        uniform->vectorStride = 4 * (uniform->stageBits.isRowMajor ? type.rows : type.components);
     return ztSTATUS_OK;
 }
 

@@ -59,16 +59,16 @@ ztSTATUS placeMember(const Side& other, const Side& side, ztUNIFORM* member, int
     if (const ztUNIFORM* twin = memberNamed(other, sl::nameOf(member))) {
         if (twin->type != member->type) return ztSTATUS_UNIFORM_MISMATCH;
         member->offset = twin->offset;
-        member->blockOffset = twin->blockOffset;
-        member->blockHalf = twin->blockHalf;
+        member->elementStride = twin->elementStride;
+        member->vectorStride = twin->vectorStride;
         return ztSTATUS_OK;
     }
     const bool isArray = member->flags & ztUNIFORM_FLAG_ARRAY;
     int32_t matrixStride, size, alignment;
     member->offset = ztLINKTREE_MemberLayout(*offset, member->type, side.block->storageKind,
                                              isArray, &matrixStride, &size, &alignment);
-    member->blockHalf = static_cast<int16_t>(matrixStride);
-    member->blockOffset = isArray ? size : 0;
+    member->vectorStride = static_cast<int16_t>(matrixStride);
+    member->elementStride = isArray ? size : 0;
     *offset = member->offset + size * (isArray ? elementCountOf(member) : 1);
     return ztSTATUS_OK;
 }
@@ -186,7 +186,7 @@ ztSTATUS _ztLinkDefaultUniformBlocks(ztSHADER* vertex, ztSHADER* fragment, uint3
 ztSTATUS _ztLinkAddConstantUBO(ztSHADER* shader) {
     if (usesFullLinker() || !chipHas(TZC_HW_UNIFORM_BLOCKS) || !chipHas(TZC_HW_IMMEDIATES) ||
         ztGetOptimizerOption()[ztOPTION_NO_IMMEDIATE] == 1 ||
-        shader->constantUboMode != ztNO_BUILTIN_PROGRAM || shader->constantUboIndex != -1 ||
+        shader->builtinProgram != ztNO_BUILTIN_PROGRAM || shader->constantUboIndex != -1 ||
         vectorCount(shader, ztUNIFORM_NORMAL) >= tree::constantRegisterLimit(shader->type))
         return ztSTATUS_OK;
     const char* name = shader->type == ztSHADER_TYPE_VERTEX     ? "#ConstantUBO_Vertex"

@@ -76,8 +76,8 @@ std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, 
 // a column of a matrix. 0 when it is neither.
 uint32_t registersPerStep(const ztUNIFORM* member, uint32_t row, int32_t bytes) {
     const uint32_t rows = sl::typeInfoOf(member).rows;
-    if (member->arrayLength > 1 && bytes == member->blockOffset) return row < rows ? rows : 0;
-    return rows > 1 && !member->stageBits.isRowMajor && bytes == member->blockHalf && !row;
+    if (member->arrayLength > 1 && bytes == member->elementStride) return row < rows ? rows : 0;
+    return rows > 1 && !member->stageBits.isRowMajor && bytes == member->vectorStride && !row;
 }
 
 // Whether a MOV from the member's registers can take the place of the load. It gives whole words,

@@ -476,7 +476,7 @@ class Collector {
         *node = {shader_->ltcCodeUniformIndex, index, {(*uniform)->index, 0}};
         shader_->ltcCodeUniformIndex = node;
         (*uniform)->flags |= ztUNIFORM_LTC_RESULT;
-        (*uniform)->counterHalf = shader_->ltcUniformCount++;  // its place in ltcValues
+        (*uniform)->ltcPlace = shader_->ltcUniformCount++;  // its place in ltcValues
         ++shader_->ltcUniformNameCount;
         shader_->ltcInstructionCount = index + 1;
         return ztSTATUS_OK;

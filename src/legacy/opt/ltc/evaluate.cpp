@@ -288,7 +288,7 @@ ztSTATUS ztSHADER_EvaluateLTCValueWithinLinkTime(ztSHADER* shader) {
                                            &result, table.begin()));
         for (uint32_t i = first; i <= last; ++i)
             if (const int32_t number = ztSHADER_GetLtcCodeUniformIndex(shader, i); number != -1)
-                shader->ltcValues[uniformByNumber(shader, number)->counterHalf] = result;
+                shader->ltcValues[uniformByNumber(shader, number)->ltcPlace] = result;
     }
     return ztSTATUS_OK;
 }

@@ -17,10 +17,10 @@ std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& sour
                                       uint32_t component) {
     const ztUNIFORM* uniform = uniformByNumber(shader, source.number());
     if (!uniform || !(uniform->flags & ztUNIFORM_FLAG_LOAD_TIME_CONSTANT) || !shader->ltcValues ||
-        static_cast<uint32_t>(uniform->counterHalf) >= shader->ltcUniformCount)
+        static_cast<uint32_t>(uniform->ltcPlace) >= shader->ltcUniformCount)
         return std::nullopt;
-    // For such a uniform, counterHalf is its place among the values.
-    const ztOPT_LTC_VALUE& value = shader->ltcValues[uniform->counterHalf];
+    // For such a uniform, ltcPlace is its place among the values.
+    const ztOPT_LTC_VALUE& value = shader->ltcValues[uniform->ltcPlace];
     for (uint32_t place = 0; place < 4; ++place)
         if (value.enable >> place & 1 && !component--) return value.value[place].bits;
     return std::nullopt;

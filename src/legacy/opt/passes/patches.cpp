@@ -34,8 +34,7 @@ bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t 
     return false;
 }
 
-// Tells the driver whether the position gets its z from its w. In spite of its name the flag is not
-// about uninitialised variables.
+// Tells the driver whether the position gets its z from its w.
 ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
     ztSHADER* shader = optimizer->shader;
     const ztOUTPUT* position = outputsOf(shader).find(
@@ -46,7 +45,7 @@ ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
         const Target target = targetOf(code->instruction);
         if (roleOf(code->instruction) == Role::Written && isDirect(target) &&
             target.index == position->tempIndex && target.enable & ztSL_ENABLE_Z)
-            shader->uninitializedVarsFlag = takesZFromW(optimizer, code, position->tempIndex);
+            shader->positionZFromW = takesZFromW(optimizer, code, position->tempIndex);
     }
     return ztSTATUS_OK;
 }

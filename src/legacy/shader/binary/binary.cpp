@@ -137,9 +137,9 @@ void forgetMissingBlocks(ztSHADER* shader) {
         if (sl::standsForStorageBlock(uniform) && !shader->storageBlockCount)
             uniform->blockIndex = -1;
     for (ztVARIABLE* variable : variablesOf(shader))
-        if (!storageBlocksOf(shader).at(variable->varIndexHalf) &&
-            !ioBlocksOf(shader).at(variable->varIndexHalf))
-            variable->varIndexHalf = -1;
+        if (!storageBlocksOf(shader).at(variable->ownerBlock) &&
+            !ioBlocksOf(shader).at(variable->ownerBlock))
+            variable->ownerBlock = -1;
     if (shader->ioBlockCount) return;
     for (ztATTRIBUTE* attribute : attributesOf(shader)) {
         attribute->ioBlockIndex = -1;

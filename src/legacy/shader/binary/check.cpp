@@ -133,8 +133,8 @@ class Checker {
         return all.at(record->index) == record && isNameOrId(record->nameLength) &&
                hasSoundSize(record->type, record->arrayLength) &&
                isNoneOrIn(ioBlocksOf(shader_), record->ioBlockIndex) &&
-               leadsOn(all, record->index, record->linkIndex.next) &&
-               leadsBack(all, record->index, record->linkIndex.previous) &&
+               leadsOn(all, record->index, record->memberLinks.next) &&
+               leadsBack(all, record->index, record->memberLinks.previous) &&
                isNoneOrIn(variablesOf(shader_), record->linkHalf);
     }
     bool attribute(const ztATTRIBUTE* attribute) const {
@@ -160,10 +160,10 @@ class Checker {
         return uniform->nameLength >= 0 && hasBlock &&
                hasSoundShape(uniform, uniform->category == ztUNIFORM_BLOCK_MEMBER) &&
                isNoneOrIn(uniformsOf(shader_), uniform->counterBuffer) &&
-               (uniform->ltcIndex == -1 ||
-                isBelow(uniform->ltcIndex, shader_->typeNameBufferSize)) &&
+               (uniform->typeNamePlace == -1 ||
+                isBelow(uniform->typeNamePlace, shader_->typeNameBufferSize)) &&
                (!liesInMemory || isBelow(uniform->offset, shader_->constantMemorySize)) &&
-               (!isLtcResult || isBelow(uniform->counterHalf, shader_->ltcUniformCount));
+               (!isLtcResult || isBelow(uniform->ltcPlace, shader_->ltcUniformCount));
     }
 
     bool variable(const ztVARIABLE* variable) const {

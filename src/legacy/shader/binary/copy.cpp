@@ -20,7 +20,7 @@ void copySettings(ztSHADER& to, const ztSHADER& from) {
                                      &ztSHADER::frontEndWord,
                                      &ztSHADER::maxKernelFunctionArgs,
                                      &ztSHADER::kernelWord,
-                                     &ztSHADER::uniformWord,
+                                     &ztSHADER::uniformMappingLevel,
                                      &ztSHADER::uniformBlockWord,
                                      &ztSHADER::privateMemorySize,
                                      &ztSHADER::localMemorySize,
@@ -32,7 +32,7 @@ void copySettings(ztSHADER& to, const ztSHADER& from) {
                                      &ztSHADER::clientApiVersion,
                                      &ztSHADER::tcsInputVerticesPatched,
                                      &ztSHADER::fragOutUsage,
-                                     &ztSHADER::uninitializedVarsFlag,
+                                     &ztSHADER::positionZFromW,
                                      &ztSHADER::samplerIndex,
                                      &ztSHADER::ltcUniformBegin,
                                      &ztSHADER::dual16Mode,
@@ -62,7 +62,7 @@ void copyLayout(ztSHADER& to, const ztSHADER& from) {
     to.layout = from.layout;
     to.inputPatchVertices = from.inputPatchVertices;
     to.workGroupSize = from.workGroupSize;
-    std::ranges::copy(from.computeHalves, to.computeHalves);
+    std::ranges::copy(from.workGroupCutFactors, to.workGroupCutFactors);
     if (from.type == ztSHADER_TYPE_TCS)
         to.layout.tcs.inputVertices = twinOf(to, from.layout.tcs.inputVertices);
 }

@@ -169,14 +169,14 @@ void Image::layout() {
     io_.u32(s.tempRegCount).u32(s.sharedTempCount);
     if (isKernel_) {
         io_.u16(isSizeDeclared).u16(s.inputPatchVertices).u16(s.workGroupSize);
-        io_.bytes(s.computeHalves, sizeof s.computeHalves).u32(s.optimizationOption);
+        io_.bytes(s.workGroupCutFactors, sizeof s.workGroupCutFactors).u32(s.optimizationOption);
         return;
     }
     io_.u32(s.constantUboIndex).u32(s.earlyFragTest).u32(s.usesLastFragData);
     if (s.type == ztSHADER_TYPE_COMPUTE) {
         io_.bytes(localSize, sizeof localSize).u32(isSizeDeclared);
         io_.u32(s.inputPatchVertices).u32(s.workGroupSize);
-        io_.bytes(s.computeHalves, sizeof s.computeHalves);
+        io_.bytes(s.workGroupCutFactors, sizeof s.workGroupCutFactors);
     }
     io_.u32(s.notStagesRelatedLinkError);
 }

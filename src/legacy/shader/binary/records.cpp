@@ -27,7 +27,7 @@ void attributeFields(Stream& io, ztATTRIBUTE& a, bool isKernel) {
     io.exactS16(a.nameLength).s16(a.precision);
     isKernel ? io.zeros(4) : io.s16(a.ioBlockIndex).s16(a.linkWord);
     // Its neighbours in its io block, and its variable.
-    io.s16(a.linkIndex.next).s16(a.linkIndex.previous).s16(a.linkHalf);
+    io.s16(a.memberLinks.next).s16(a.memberLinks.previous).s16(a.linkHalf);
     isKernel ? io.zeros(2) : io.s16(a.shaderMode);
     a.inputIndex = a.location = -1;
 }
@@ -37,7 +37,7 @@ void outputFields(Stream& io, ztOUTPUT& o, bool isKernel) {
     io.u16(o.index).s16(o.declaredType).s16(o.type).length16(o.arrayLength);
     io.u32(o.tempIndex).u32(o.flags).exactS16(o.nameLength);
     isKernel ? io.zeros(6) : io.s16(o.precision).s16(o.ioBlockIndex).s16(o.linkWord);
-    io.s16(o.linkIndex.next).s16(o.linkIndex.previous).s16(o.linkHalf);
+    io.s16(o.memberLinks.next).s16(o.memberLinks.previous).s16(o.linkHalf);
     isKernel ? io.zeros(6) : io.s16(o.shaderMode).u32(o.layoutQualifier);
     o.location = -1;
 }
@@ -64,16 +64,16 @@ void graphicsUniformFields(Stream& io, ztUNIFORM& u) {
     int16_t isRowMajor = u.stageBits.isRowMajor;
     u.magic = ztUNIFORM_MAGIC;
     io.u16(u.type).length16(u.arrayLength).count16(u.arrayDimCount).exactS16(u.nameLength);
-    io.u32(u.flags).s16(u.auxIndex).u16(u.category);
+    io.u32(u.flags).s16(u.pairedSampler).u16(u.category);
     treeLinks(io, u);
     io.s16(u.precision).zeros(2).u32(u.location).s16(u.counterBuffer).s16(u.blockIndex);
     // How it lies in its block: two strides, the order of a matrix, and the offset.
-    io.u32(u.blockOffset).s16(u.blockHalf).s16(isRowMajor).u32(u.offset);
+    io.u32(u.elementStride).s16(u.vectorStride).s16(isRowMajor).u32(u.offset);
     value(io, u);
-    io.s16(u.counterHalf).u32(u.bindingPoint).u16(u.fieldHalf).length16(u.usedArraySize);
+    io.s16(u.ltcPlace).u32(u.bindingPoint).u16(u.imageTexelFormat).length16(u.usedArraySize);
     placement(io, u);
     u.stageBits.isRowMajor = isRowMajor;
-    u.ltcIndex = -1;
+    u.typeNamePlace = -1;
 }
 
 // Also for the arguments of a kernel that is not loaded.
@@ -82,23 +82,23 @@ void kernelUniformFields(Stream& io, ztUNIFORM& u, bool isArgument) {
     u.magic = ztUNIFORM_MAGIC;
     io.u16(u.type).u16(u.index).length16(u.arrayLength).count16(u.arrayDimCount).u32(u.flags);
     io.u16(u.imageFormat).s16(isPointer).s16(u.precision).exactS16(u.nameLength);
-    io.s16(u.auxIndex).u16(u.auxHalf);
+    io.s16(u.pairedSampler).u16(u.auxHalf);
     value(io, u);
-    isArgument ? io.zeros(2) : io.s16(u.counterHalf);
+    isArgument ? io.zeros(2) : io.s16(u.ltcPlace);
     // What OpenCL tells of an argument: qualifiers, vector width, and the name of its type.
-    io.s16(u.reserved32).s16(u.ltcWord).u32(u.ltcIndex).u16(u.category);
+    io.s16(u.argumentQualifiers).s16(u.argumentVectorWidth).u32(u.typeNamePlace).u16(u.category);
     treeLinks(io, u);
-    io.s16(u.blockIndex).u32(u.blockOffset).u32(u.offset);
+    io.s16(u.blockIndex).u32(u.elementStride).u32(u.offset);
     if (isArgument)
         io.zeros(4).zeros(8);
     else
         placement(io, u);
     u.stageBits.isPointer = isPointer;
-    u.blockHalf = u.counterBuffer = -1;
+    u.vectorStride = u.counterBuffer = -1;
     u.usedArraySize = u.arrayLength;
     if (!isArgument) return;
     // It lies in no array yet, and so in no tree and no block.
-    u.blockIndex = u.blockOffset = u.offset = -1;
+    u.blockIndex = u.elementStride = u.offset = -1;
     u.firstChild = u.nextSibling = u.prevSibling = u.parent = -1;
 }
 
@@ -110,10 +110,10 @@ void variableFields(Stream& io, ztVARIABLE& v, bool isKernel, bool isLocal) {
     isShort ? io.zeros(2) : io.count16(v.arrayDimCount);
     io.zeros(2).u32(v.tempIndex).exactS16(v.nameLength).s16(v.category);
     treeLinks(io, v);
-    isKernel ? io.u16(v.varHalf) : io.zeros(2);
+    isKernel ? io.u16(v.variableQualifiers) : io.zeros(2);
     io.s16(v.precision).s16(v.flags);
-    isShort ? io.zeros(2) : io.s16(v.varIndexHalf);
-    if (isKernel) io.u32(v.arrayStride).u32(v.varWord);
+    isShort ? io.zeros(2) : io.s16(v.ownerBlock);
+    if (isKernel) io.u32(v.arrayStride).u32(v.memoryOffset);
     if (isShort) v.arrayDimCount = 0;
     v.linkedIndex = -1;
 }
@@ -341,7 +341,7 @@ uint32_t Image::variables() {
     };
     if (io_.isWriting() && !isKernel_ && !variablesOf(shader_).count() &&
         (s.storageBlockCount || s.ioBlockCount)) {
-        ztVARIABLE unused = {.varIndexHalf = -1,
+        ztVARIABLE unused = {.ownerBlock = -1,
                              .firstChild = -1,
                              .nextSibling = -1,
                              .prevSibling = -1,

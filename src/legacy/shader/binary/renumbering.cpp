@@ -49,15 +49,15 @@ int32_t Renumbering::outputPosition(const ztOUTPUT* output) const {
 }
 
 void Renumbering::apply(ztATTRIBUTE& attribute) const {
-    attribute.linkIndex.next = attributes_(attribute.linkIndex.next);
-    attribute.linkIndex.previous = attributes_(attribute.linkIndex.previous);
+    attribute.memberLinks.next = attributes_(attribute.memberLinks.next);
+    attribute.memberLinks.previous = attributes_(attribute.memberLinks.previous);
     attribute.linkHalf = variables_(attribute.linkHalf);
 }
 
 void Renumbering::apply(ztOUTPUT& output) const {
     output.index = outputs_(output.index);
-    output.linkIndex.next = outputs_(output.linkIndex.next);
-    output.linkIndex.previous = outputs_(output.linkIndex.previous);
+    output.memberLinks.next = outputs_(output.memberLinks.next);
+    output.memberLinks.previous = outputs_(output.memberLinks.previous);
     output.linkHalf = variables_(output.linkHalf);
 }
 

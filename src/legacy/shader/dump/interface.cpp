@@ -89,7 +89,7 @@ void dumpVariable(DumpLine& line, const ztSHADER* shader, const ztVARIABLE* vari
         const TempRange range = tempRangeFrom(shader, nearestArray(shader, variable), variable);
         addTemps(line, range.first, range.size());
     } else {
-        line.add(" :offset %d", variable->varWord);
+        line.add(" :offset %d", variable->memoryOffset);
     }
     line.add(";\n").write();
 }

@@ -253,7 +253,8 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
     *length = 0;
     if (!last) return ztSTATUS_INVALID_REQUEST;
     if (last->arrayStride)
-        *length = static_cast<int32_t>((int64_t{bufferSize} - last->varWord) / last->arrayStride);
+        *length =
+            static_cast<int32_t>((int64_t{bufferSize} - last->memoryOffset) / last->arrayStride);
     return ztSTATUS_OK;
 }
 

@@ -49,7 +49,7 @@ ztSTATUS newAttribute(const ztSHADER* shader, const char* name, uint32_t type, u
     std::ranges::fill(attribute->componentModes, shaderMode);
     attribute->inputIndex = attribute->location = attribute->fieldIndex = -1;
     attribute->ioBlockIndex = attribute->linkHalf = -1;
-    attribute->linkIndex = {-1, -1};
+    attribute->memberLinks = {-1, -1};
     return ztSTATUS_OK;
 }
 
@@ -142,7 +142,7 @@ ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t 
         output->arrayIndex = element;
         output->location = locations[element];
         output->ioBlockIndex = output->linkHalf = -1;
-        output->linkIndex = {-1, -1};
+        output->memberLinks = {-1, -1};
     }
     shader->outputCount += length;
     return ztSTATUS_OK;

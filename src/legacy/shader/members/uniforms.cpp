@@ -136,10 +136,10 @@ namespace tzc::sl {
 ztSTATUS newUniform(std::string_view name, ztUNIFORM** out) {
     TZC_TRY(newRecord(ztUNIFORM_MAGIC, name, out));
     ztUNIFORM* uniform = *out;
-    uniform->blockIndex = uniform->auxIndex = uniform->linkHalf = uniform->blockHalf = -1;
-    uniform->physical = uniform->binding = uniform->address = uniform->blockOffset = -1;
-    uniform->offset = uniform->bindingPoint = uniform->location = uniform->ltcIndex = -1;
-    uniform->counterBuffer = uniform->counterHalf = -1;
+    uniform->blockIndex = uniform->pairedSampler = uniform->linkHalf = uniform->vectorStride = -1;
+    uniform->physical = uniform->binding = uniform->address = uniform->elementStride = -1;
+    uniform->offset = uniform->bindingPoint = uniform->location = uniform->typeNamePlace = -1;
+    uniform->counterBuffer = uniform->ltcPlace = -1;
     uniform->firstChild = uniform->nextSibling = uniform->prevSibling = uniform->parent = -1;
     uniform->arrayLength = 1;
     return ztSTATUS_OK;
@@ -164,7 +164,7 @@ ztSTATUS declareUniform(ztSHADER* shader, const char* name, const UniformDeclara
     uniform->offset = declaration.offset;
     uniform->parent = declaration.parent;
     uniform->prevSibling = declaration.prevSibling;
-    uniform->fieldHalf = declaration.imageFormat;
+    uniform->imageTexelFormat = declaration.imageFormat;
     linkIntoTree(uniformsOf(shader), uniform, static_cast<int16_t>(shader->uniformCount));
     append(shader, uniform);
     return give(out, uniform);

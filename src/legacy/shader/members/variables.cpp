@@ -85,8 +85,8 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
     variable->precision = precision;
     variable->tempIndex = temp;
     variable->topLevelArraySize = variable->arrayLength;
-    variable->arrayStride = variable->topLevelArrayStride = variable->varWord = -1;
-    variable->varIndexHalf = variable->strideHalf = variable->linkedIndex = -1;
+    variable->arrayStride = variable->topLevelArrayStride = variable->memoryOffset = -1;
+    variable->ownerBlock = variable->matrixStrideInBlock = variable->linkedIndex = -1;
     variable->firstChild = variable->nextSibling = -1;
     variable->parent = parent;
     variable->prevSibling = prevSibling;
@@ -129,7 +129,7 @@ ztSTATUS ztSHADER_UpdateVariable(ztSHADER* shader, uint32_t position, uint32_t f
     ztVARIABLE* variable = variablesOf(shader).at(position);
     if (!variable) return ztSTATUS_INVALID_ARGUMENT;
     if (field == ztVARIABLE_UPDATE_TEMP) variable->tempIndex = value;
-    if (field == ztVARIABLE_UPDATE_QUALIFIERS) variable->varHalf = value;
+    if (field == ztVARIABLE_UPDATE_QUALIFIERS) variable->variableQualifiers = value;
     return ztSTATUS_OK;
 }
 

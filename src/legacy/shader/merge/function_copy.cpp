@@ -37,7 +37,7 @@ ztSTATUS copyVariable(ztSHADER* shader, const ztSHADER* library, const ztVARIABL
     TZC_TRY(ztSHADER_CopyVariable(shader, variable, position));
     ztVARIABLE* copy = shader->variables[shader->variableCount - 1];
     copy->firstChild = copy->nextSibling = copy->prevSibling = copy->parent = -1;
-    copy->varIndexHalf = -1;
+    copy->ownerBlock = -1;
     const sl::TempRange range = sl::indexingRangeOf(library, variable);
     if (range.size() > sl::tempRangeOf(variable).size()) {
         const int32_t length = range.size();
@@ -248,7 +248,7 @@ ztSTATUS mapAttribute(const CopyContext& context, sl::Source& source) {
     if (!ztSHADER_FindAttributeByFullName(context.shader, context.library, attribute, &own)) {
         TZC_TRY(ztSHADER_CopyAttribute(context.shader, attribute, &own));
         own->ioBlockIndex = own->linkHalf = -1;
-        own->linkIndex = {-1, -1};
+        own->memberLinks = {-1, -1};
         own->flags &= ~uint32_t{ztATTRIBUTE_FLAG_BLOCK_MEMBER};
     }
     source.setNumber(own->index);

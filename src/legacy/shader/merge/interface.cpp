@@ -178,15 +178,15 @@ class Joiner {
         constexpr int32_t kAlignment = 16;
         const Members<ztVARIABLE> theirs = variablesOf(from_);
         if (const ztVARIABLE* parent = variablesOf(to_).at(copy->parent)) {
-            copy->varWord += parent->varWord - theirs.at(variable->parent)->varWord;
+            copy->memoryOffset += parent->memoryOffset - theirs.at(variable->parent)->memoryOffset;
             return;
         }
         const ztVARIABLE* next = theirs.at(variable->nextSibling);
-        const ztSTORAGE_BLOCK* block = storageBlocksOf(from_).at(variable->varIndexHalf);
-        const int32_t end = next ? next->varWord : static_cast<int32_t>(block->byteSize);
-        ztSTORAGE_BLOCK* own = to_->storageBlocks[copy->varIndexHalf];
-        copy->varWord = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
-        own->byteSize = copy->varWord + std::max(end - variable->varWord, 0);
+        const ztSTORAGE_BLOCK* block = storageBlocksOf(from_).at(variable->ownerBlock);
+        const int32_t end = next ? next->memoryOffset : static_cast<int32_t>(block->byteSize);
+        ztSTORAGE_BLOCK* own = to_->storageBlocks[copy->ownerBlock];
+        copy->memoryOffset = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
+        own->byteSize = copy->memoryOffset + std::max(end - variable->memoryOffset, 0);
     }
     // Code names no shared variable: it adds their offsets to one address. They can be corrected
     // where that happens before main only.
@@ -249,8 +249,8 @@ class Joiner {
             const Record* record = theirs.at(block->description.firstMember);
             const Record* twin =
                 own.at(to_->ioBlocks[ioBlocks_.of(block->index)]->description.firstMember);
-            for (; record && twin;
-                 record = theirs.at(record->linkIndex.next), twin = own.at(twin->linkIndex.next))
+            for (; record && twin; record = theirs.at(record->memberLinks.next),
+                                   twin = own.at(twin->memberLinks.next))
                 places[record->index] = {static_cast<int16_t>(twin->index), true, false};
         }
     }
@@ -258,7 +258,8 @@ class Joiner {
     template <class Record>
     void finishVarying(Record* copy, const Places& places) {
         copy->ioBlockIndex = ioBlocks_.of(copy->ioBlockIndex);
-        copy->linkIndex = {places.of(copy->linkIndex.next), places.of(copy->linkIndex.previous)};
+        copy->memberLinks = {places.of(copy->memberLinks.next),
+                             places.of(copy->memberLinks.previous)};
         copy->linkHalf = -1;
     }
 
@@ -391,13 +392,13 @@ class Joiner {
         const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
         if (isArgument || (temps.size() && !isCommon(temps.first))) return ztSTATUS_OK;
         const int16_t parent = variables_.of(variable->parent),
-                      block = storageBlocks_.of(variable->varIndexHalf);
+                      block = storageBlocks_.of(variable->ownerBlock);
         const bool isShared =
-            block != -1 && placesVariables(storageBlocksOf(from_).at(variable->varIndexHalf));
+            block != -1 && placesVariables(storageBlocksOf(from_).at(variable->ownerBlock));
         const bool hasTwin = sl::isBuiltin(variable) || isGlobal(variable);
         ztVARIABLE* own = !hasTwin ? nullptr : variablesOf(to_).find([&](const ztVARIABLE* other) {
             return other->category == variable->category && other->parent == parent &&
-                   other->varIndexHalf == block && haveOneName(other, variable) &&
+                   other->ownerBlock == block && haveOneName(other, variable) &&
                    (sl::isBuiltin(other) || isGlobal(other)) &&
                    !(hasTemps(other) && isInFunction(to_, other->tempIndex));
         });
@@ -405,7 +406,7 @@ class Joiner {
         if (own) {
             if (!areAlike(variable, own)) return complain("variable", variable->name);
             place = {static_cast<int16_t>(own->index), true, false};
-            if (isShared && variable->varWord != own->varWord) movedVariable_ = variable;
+            if (isShared && variable->memoryOffset != own->memoryOffset) movedVariable_ = variable;
             if (hasTemps(variable))
                 enter(variable->tempIndex, own->tempIndex, registerCountOf(variable));
             return ztSTATUS_OK;
@@ -413,9 +414,9 @@ class Joiner {
         TZC_TRY(ztSHADER_CopyVariable(to_, variable, &place.position));
         place.isKnown = place.isNew = true;
         own = to_->variables[place.position];
-        own->varIndexHalf = block;
+        own->ownerBlock = block;
         hang(variablesOf(to_), own, variables_, place.position);
-        if (isShared && !storageBlocks_[variable->varIndexHalf].isNew) {
+        if (isShared && !storageBlocks_[variable->ownerBlock].isNew) {
             placeShared(variable, own);
             movedVariable_ = variable;
         }
@@ -480,14 +481,14 @@ void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object) {
         const ztVARIABLE* holder = nullptr;
         for (const ztVARIABLE* variable :
              Siblings(variablesOf(object), theirs->description.firstMember))
-            if (static_cast<uint32_t>(variable->varWord) <= offset &&
-                (!holder || holder->varWord < variable->varWord))
+            if (static_cast<uint32_t>(variable->memoryOffset) <= offset &&
+                (!holder || holder->memoryOffset < variable->memoryOffset))
                 holder = variable;
         const ztVARIABLE* twin = !holder ? nullptr : variablesOf(shader).find([&](auto* other) {
-            return other->varIndexHalf == shared->index && other->parent == -1 &&
+            return other->ownerBlock == shared->index && other->parent == -1 &&
                    nameOf(other) == nameOf(holder);
         });
-        return twin ? offset + twin->varWord - holder->varWord : offset;
+        return twin ? offset + twin->memoryOffset - holder->memoryOffset : offset;
     };
     const ztSL_INSTRUCTION* first = nullptr;
     for (ztSL_INSTRUCTION& inst : codeOf(shader)) {

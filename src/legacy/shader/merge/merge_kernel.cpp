@@ -272,11 +272,12 @@ class Merger {
                                          ? defined->arrayStride
                                          : sizeof(uint32_t) * type.components * type.rows;
         const uint64_t size = elementSize * std::max(defined->arrayLength, 1);
-        if (defined->varWord + size > definer->constantMemorySize || declared->varWord < 0 ||
-            declared->varWord + size > input.shader->constantMemorySize)
+        if (defined->memoryOffset + size > definer->constantMemorySize ||
+            declared->memoryOffset < 0 ||
+            declared->memoryOffset + size > input.shader->constantMemorySize)
             return ztSTATUS_INVALID_DATA;
-        std::copy_n(constantsOf(definer) + defined->varWord, size,
-                    constantsOf(merged_) + input.constantOffset + declared->varWord);
+        std::copy_n(constantsOf(definer) + defined->memoryOffset, size,
+                    constantsOf(merged_) + input.constantOffset + declared->memoryOffset);
         return ztSTATUS_OK;
     }
 
@@ -294,7 +295,7 @@ class Merger {
             const auto* entry = names_.definitionOf(declared);
             if (!entry) continue;
             const Input& definer = inputs_[entry->input];
-            if (entry->record->varWord >= 0)
+            if (entry->record->memoryOffset >= 0)
                 TZC_TRY(copyConstant(input, declared, definer.shader, entry->record));
             else
                 lead(input, declared->tempIndex, definer, entry->record->tempIndex,
@@ -336,7 +337,7 @@ class Merger {
         for (const ztUNIFORM* argument : uniformArgumentsOf(original)) {
             ztUNIFORM*& slot = copy->uniformArguments[copy->uniformArgumentCount++];
             TZC_TRY(sl::cloneRecord(argument, &slot));
-            if (slot->ltcIndex != -1) slot->ltcIndex += input.typeNameOffset;
+            if (slot->typeNamePlace != -1) slot->typeNamePlace += input.typeNameOffset;
         }
         for (const ztIMAGE_SAMPLER& pair :
              std::span(original->imageSamplers, original->imageSamplerCount))
@@ -455,7 +456,7 @@ class Merger {
         copy->index = merged_->maxKernelFunctionArgs + merged_->uniformCount;
         merged_->uniforms[merged_->uniformCount++] = copy;
         copy->addressChainNext = nullptr;
-        if (copy->ltcIndex != -1) copy->ltcIndex += input.typeNameOffset;
+        if (copy->typeNamePlace != -1) copy->typeNamePlace += input.typeNameOffset;
         if (sl::isSampler(copy)) copy->physical += samplerShift;
         if (copy->blockIndex != -1)
             copy->blockIndex = sl::standsForStorageBlock(copy)

@@ -126,7 +126,7 @@ EvalInput withMemory(const ztSHADER* shader, EvalInput input) {
         for (int32_t i = 0; i < uniform->arrayLength; ++i) {
             const std::string name = blockNameOf(shader, uniform, i);
             if (sl::standsForStorageBlock(uniform) && storage)
-                addBlock(input, name, storage, variablesOf(shader), &ztVARIABLE::varWord);
+                addBlock(input, name, storage, variablesOf(shader), &ztVARIABLE::memoryOffset);
             else if (!sl::standsForStorageBlock(uniform) && block && name[0] != '#')
                 addBlock(input, name, block, uniformsOf(shader), &ztUNIFORM::offset);
         }

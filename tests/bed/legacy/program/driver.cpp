@@ -66,9 +66,9 @@ class StageValues {
         if (uniform->category == ztUNIFORM_BLOCK_MEMBER && block && !isOwn)
             return memberOf(world_.block(block->name), uniform);
         if (uniform->category == ztUNIFORM_WORK_GROUP_COUNT)
-            return {{{{std::max(hints_.computeHintACopy, 1u), true}}}};
+            return {{{{std::max(hints_.concurrentGroupCount, 1u), true}}}};
         if (uniform->category == ztUNIFORM_WORK_THREAD_COUNT)
-            return {{{{std::max(hints_.computeClHintB, 1u), true}}}};
+            return {{{{std::max(hints_.concurrentItemCount, 1u), true}}}};
         LegacyState::Registers registers = state_.valueOf(uniform);
         if (hasBounds(uniform))
             for (EvalRegister& each : registers) each = withBounds(each[0].bits, each[1].bits);
@@ -83,11 +83,11 @@ class StageValues {
         const bool isRowMajor = type.rows > 1 && member->stageBits.isRowMajor;
         for (uint32_t reg = 0; reg < sl::registerCountOf(member); ++reg) {
             const uint32_t row = reg % type.rows;
-            const uint32_t element = member->offset + reg / type.rows * member->blockOffset;
+            const uint32_t element = member->offset + reg / type.rows * member->elementStride;
             for (uint32_t i = 0; i < type.components; ++i)
                 visit(reg, i,
-                      element + (isRowMajor ? i * member->blockHalf + 4 * row
-                                            : row * member->blockHalf + 4 * i));
+                      element + (isRowMajor ? i * member->vectorStride + 4 * row
+                                            : row * member->vectorStride + 4 * i));
         }
     }
 
@@ -148,7 +148,7 @@ LegacyDriver::LegacyDriver(const LegacyProgram& program, const EvalInput& input)
 
 // The addresses of the linker's own memory are in the states already.
 void LegacyDriver::bind(const ztSHADER* shader, Hardware::Stage pipe) {
-    const uint32_t groups = program_.state.hints->computeHintACopy;
+    const uint32_t groups = program_.state.hints->concurrentGroupCount;
     for (const ztSTORAGE_BLOCK* block : storageBlocksOf(shader))
         if (block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES)
             memory_.room(block->name, block->byteSize * (groups ? groups : kGroupCount));

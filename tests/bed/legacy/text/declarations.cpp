@@ -286,7 +286,7 @@ int16_t LegacyReader::addVariable(const Declarator& what, const std::string& nam
                                    what.precision, 0, link.parent, link.previous, &position));
     ztVARIABLE* added = shader_->variables[position];
     added->flags |= what.qualities.number("flags", 0);
-    added->varWord = what.qualities.number("offset", -1);
+    added->memoryOffset = what.qualities.number("offset", -1);
     if (temp) *temp += sl::registerCountOf(added);
 
     Link below = {position, -1};
@@ -326,7 +326,7 @@ void LegacyReader::block(bool isStorage) {
                                          ztBLOCK_LAYOUT_STD430, &added));
         fill(added, [&](const Declarator& member, Link link) {
             const int16_t position = addVariable(member, member.name, link, nullptr);
-            shader_->variables[position]->varIndexHalf = added->index;
+            shader_->variables[position]->ownerBlock = added->index;
             return position;
         });
     } else {

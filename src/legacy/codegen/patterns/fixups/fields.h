@@ -101,7 +101,7 @@ inline ztSTATUS _ztCG_SetTypeFromSource(Row& row) {
     const ztUNIFORM* image = source.isUniform()
                                  ? sl::uniformByNumber(row.codegen->tree->shader, source.number())
                                  : nullptr;
-    const uint32_t format = image ? image->fieldHalf : uint32_t{ztIMAGE_DEFAULT};
+    const uint32_t format = image ? image->imageTexelFormat : uint32_t{ztIMAGE_DEFAULT};
     if (format == ztIMAGE_DEFAULT) return _ztCG_SetTypeFromTarget(row);
     const bool isUnsigned = format >= ztIMAGE_RGBA32UI && format <= ztIMAGE_R32UI;
     return setType(row, format <= ztIMAGE_RGBA8_SNORM ? ztSL_FLOAT
