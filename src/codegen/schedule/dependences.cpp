@@ -318,13 +318,13 @@ class DagBuilder {
     void addMemoryEdges(const NUR_Inst* inst) {
         constexpr uint32_t kBuffersAndImages = 1 << kGlobal | 1 << kImages;
         uint32_t memories = memoriesOf(inst->opcode);
+        const uint32_t kind = isAtomic(inst->opcode)        ? TZC_IS_OF_ATOMICS
+                              : memories >> kImages & 1     ? TZC_IS_OF_IMAGES
+                              : memories >> kAttributes & 1 ? TZC_IS_OF_ATTRIBUTES
+                                                            : TZC_IS_OF_MEMORY;
         if (ctx_->mayOverlapImages && memories & kBuffersAndImages) memories |= kBuffersAndImages;
         for (uint32_t memory = 0; memories >> memory; ++memory) {
             if (!(memories >> memory & 1)) continue;
-            const uint32_t kind = isAtomic(inst->opcode)  ? TZC_IS_OF_ATOMICS
-                                  : memory == kImages     ? TZC_IS_OF_IMAGES
-                                  : memory == kAttributes ? TZC_IS_OF_ATTRIBUTES
-                                                          : TZC_IS_OF_MEMORY;
             const auto tie = [kind](uint32_t flags) {
                 return
                     [flags, kind](TZC_IS_DAG_EDGE& edge, uint32_t) { edge.flags |= flags | kind; };
