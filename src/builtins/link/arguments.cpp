@@ -10,7 +10,7 @@ using namespace tzc;
 namespace {
 
 // Of the kinds from ztFUNCTION_KIND_FIRST_LEVEL_QUERY on, these are the last that gather and the
-// last that ask for levels.
+// last that ask for levels. docs/libraries.md lists the kinds.
 constexpr uint32_t kLastGatherKind = 74;
 constexpr uint32_t kLastLevelsKind = 76;
 

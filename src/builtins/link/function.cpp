@@ -10,6 +10,8 @@ using namespace tzc;
 
 namespace {
 
+// Gathers with offsets are kinds of their own, and always need the size, to add an offset to the
+// coordinate. docs/libraries.md lists the kinds.
 constexpr uint32_t kGatherKind = ztFUNCTION_KIND_FIRST_LEVEL_QUERY;
 constexpr uint32_t kMultisampleFetchKind = ztFUNCTION_KIND_LAST_LEVEL_QUERY;
 

@@ -21,6 +21,7 @@ struct SampleArgument {
     uint32_t type;
     bool isForCentroidAlone = false;
 };
+// In the order in which the functions of text/glsl/interpolation.glsl take them.
 constexpr SampleArgument kSampleArguments[] = {
     {"_input_mode", ztTYPE_INT},
     {"_input_position", ztTYPE_FLOAT_X4},

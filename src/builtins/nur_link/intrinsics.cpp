@@ -81,6 +81,8 @@ bool shadesSamples(const NUR_Shader* shader) {
     return false;
 }
 
+// The functions of text/glsl/interpolation.glsl take these arguments in this order; only that for
+// the centroid has the coverage among them.
 TZC_ERR expandInterpolation(NUR_Shader* shader, NUR_Inst* inst, bool needsCoverage) {
     const NUR_Symbol* input = variableIn(argumentsOf(inst)[0]);
     const uint32_t flags = input ? input->flags : 0;
@@ -110,6 +112,7 @@ TZC_ERR expandInterpolation(NUR_Shader* shader, NUR_Inst* inst, bool needsCovera
 
 // ---- images and textures
 
+// The functions for texels that lie in two images take the second one last.
 TZC_ERR expandImageAccess(const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     const NUR_Operand* source = argumentsOf(inst)[0];
     NUR_Symbol* image = resourceIn(inst, source);

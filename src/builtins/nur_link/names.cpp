@@ -1,5 +1,6 @@
 // The name of the library function for an intrinsic: "_kex_", the intrinsic's name, and what tells
-// its forms apart. ../text/glsl has a function for each name that is formed here.
+// its forms apart. "_kex_image_load_iimage_2d_array_rgba32i" loads from an iimage2DArray of that
+// format. ../text/glsl has a function for each name that is formed here.
 #include "builtins/nur_link/link.h"
 #include "hep.h"
 #include "hwpass/walks.h"

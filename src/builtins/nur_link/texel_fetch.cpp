@@ -15,6 +15,7 @@ using namespace tzc;
 
 namespace {
 
+// Classes of modifiers and operations have the numbers that docs/libraries.md tells drivers.
 enum : int32_t {
     kNoModifier = 0,
     kBias = 1,

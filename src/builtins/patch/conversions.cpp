@@ -1,5 +1,6 @@
 // Textures of formats that the chip cannot sample, swizzle or compare. The driver stores them in
-// one that it can, and each load becomes the call of a function that is named after the format.
+// one that it can, and each load becomes the call of a function that is named after the format:
+// "_txcvt_B16G16R16F_2_A8R8G8B8" makes texels of three halves from two layers of bytes.
 #include <atomic>
 
 #include "builtins/library/caches.h"

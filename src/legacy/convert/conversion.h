@@ -14,7 +14,8 @@
 
 namespace tzc::convert {
 
-// Flags that only converted shaders have.
+// Flags that only converted shaders have. The conversion itself asks for kShaderKeepsResults and
+// kShaderQueriesImages; the others are only stored with the shader.
 enum : uint32_t {
     kShaderNeedsInt64 = 0x200,
     kShaderLegacyBit13 = 0x400,

@@ -1,4 +1,4 @@
-// Converts a legacy shader to NUR at the middle level: the header, the declarations, the code.
+// Converts a legacy shader to NUR: the header, the declarations, the code.
 #include "legacy/convert/convert.h"
 
 #include <cstring>
@@ -22,7 +22,7 @@ namespace tzc::convert {
 namespace {
 
 constexpr uint32_t kScratchChunkSize = 1024;
-constexpr uint32_t kLongShader = 2000;  // instructions
+constexpr uint32_t kLongShader = 2000;  // instructions, for which large pages pay
 
 constexpr FlagPair kShaderFlags[] = {
     {ztSHADER_FLAG_FROM_NUR_1, NUR_SHADERFLAG_LEGACY_BIT0},
@@ -107,6 +107,8 @@ TZC_ERR copyHeader(Conversion& c) {
     nur->fragOutUsage = shader->fragOutUsage;
     nur->dual16Threshold = shader->dual16Threshold;
     nur->flags |= translateFlags(shader->flags, kShaderFlags);
+    // The code is fit for the middle level. But on the driver's NUR path the pipeline is to run its
+    // steps to that level too, which it does for a shader that stands below it.
     const bool isLowered = !options[ztOPTION_DRIVER_NUR_PATH] ||
                            nur->flags & (kShaderKeepsResults | kShaderQueriesImages);
     nur->level = isLowered ? NUR_LEVEL_MIDDLE : NUR_LEVEL_HIGH_LOWERED;

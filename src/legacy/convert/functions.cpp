@@ -10,7 +10,7 @@
 namespace tzc::convert {
 namespace {
 
-// Flags that only converted functions have.
+// Flags that only converted functions have. They are stored with the shader, and not read here.
 enum : uint32_t {
     kFunctionMangled = 0x8000,
     kFunctionFromLibrary = 0x10000,

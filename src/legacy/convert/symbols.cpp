@@ -10,7 +10,8 @@
 namespace tzc::convert {
 namespace {
 
-// Flags that only converted inputs and outputs have.
+// Flags that only converted inputs and outputs have. They are stored with the shader, and not read
+// here.
 enum : uint32_t {
     kIoTexture = 0x80000,
     kIoPackedAway = 0x100000,  // of an input

@@ -30,7 +30,7 @@ struct Family {
     uint8_t scalar;
     uint8_t firstVector;  // 0: there are none
     uint8_t firstPacked;
-    uint8_t usualCount;
+    uint8_t usualCount;  // fills a register, and serves for a count that no vector has
     uint8_t usualPackedCount;
 };
 

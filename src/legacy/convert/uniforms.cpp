@@ -20,7 +20,8 @@ constexpr FlagPair kUniformFlags[] = {
 };
 constexpr uint32_t kUsedAnywhere = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
 
-// NUR's number of each ztIMAGE_FORMAT.
+// NUR's number of each ztIMAGE_FORMAT. `kFormatSuffixes` in builtins/nur_link/names.cpp says which
+// format a number is.
 constexpr uint8_t kImageFormats[] = {0, 1, 10, 3, 26, 27, 4, 13, 32, 6, 7, 16, 35, 9};
 
 uint32_t kindOfNormal(const ztUNIFORM* uniform) {
@@ -225,6 +226,7 @@ TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
         describe(field, member);
         if (const ztUNIFORM_BLOCK* block = uniformBlocksOf(c.shader).at(member->blockIndex))
             field->layoutFlags |= _tzcConv_ConvertBlockLayout(block->storageKind);
+        // A uniform has no virtual registers, so here the offset counts legacy uniforms.
         if (field->fieldInfo)
             field->fieldInfo->regOffset =
                 _tzcConv_GetFirstLeafUniformIndex(c.shader, member) - base;

@@ -105,6 +105,7 @@ class Divider {
         const uint32_t byOne = code_.newLabel(), isExact = code_.newLabel();
         const uint32_t done = code_.newLabel();
         const Source divisor = emit(ztSL_I2F, ztSL_FLOAT, b);
+        // 2^32 / 1 does not fit into a word. By 0 any result will do.
         code_.jump(byOne, ztSL_COND_LE, divisor, sl::constant(1.0f));
 
         const Source negated = word(ztSL_SUB, sl::constant(0u), b);
@@ -127,10 +128,11 @@ class Divider {
         const Source scaled =
             word(ztSL_ADD, sl::constant(kScaleDownAndRoundUp), divisor.as(ztSL_UINT));
         const Source guess = word(ztSL_F2I, emit(ztSL_RCP, ztSL_FLOAT, scaled.as(ztSL_FLOAT)));
+        // -b * guess is 2^32 - b * guess in a word: what the guess lacks, times b.
         const Source correction = word(ztSL_MULHI, word(ztSL_MUL, negated, guess), guess);
         const sl::Target refined = code_.newTemp(ztSL_UINT, ztSL_ENABLE_X);
         code_.emit(ztSL_ADD, refined, correction, guess);
-        const uint32_t isClosest = code_.newLabel();
+        const uint32_t isClosest = code_.newLabel();  // one more would pass 2^32
         code_.jump(isClosest, ztSL_COND_G, word(ztSL_MUL, refined.read(), b), negated);
         code_.emit(ztSL_ADD, refined, refined.read(), sl::constant(1u));
         code_.define(isClosest);
@@ -149,6 +151,7 @@ ztSTATUS ztLINKTREE_ScalarizeMod(ztSHADER* shader) {
 ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps) {
     if (!chipHas(TZC_HW_TORVE0) || std::ranges::none_of(codeOf(shader), dividesIntegers))
         return ztSTATUS_OK;
+    // The instruction of these chips takes one component, unless they have TZC_HW_INT_DIV as well.
     const bool divides = chipHas(TZC_HW_INT32_DIV);
     if (!divides || !chipHas(TZC_HW_INT_DIV)) TZC_TRY(scalarize(shader, dividesIntegers));
     if (divides || std::ranges::none_of(codeOf(shader), dividesWords)) return ztSTATUS_OK;

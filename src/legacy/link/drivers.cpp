@@ -214,6 +214,7 @@ ztSTATUS linkGraphics(Link& link, const Stages& stages, const ztPROGRAM_STATE* s
 
 ztSTATUS linkPair(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
     Link link(stages, flags);
+    // Where the passes of NUR come first, passThroughNur() packs behind them.
     link.packs = linkLevel() == ztNURCG_LEGACY;
     TZC_TRY(linkGraphics(link, stages, state));
     if (!state) return ztSTATUS_OK;
@@ -426,7 +427,7 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
 ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STATE* state) {
     Stages stages{};
     TZC_TRY(_ztClassifyProgramStages(count, shaders, stages));
-    if (stages[kCompute]) return ztSTATUS_OK;
+    if (stages[kCompute]) return ztSTATUS_OK;  // it is alone, and was linked whole
     return emptiedOnFailure(state, hasMiddleStages(stages) ? _ztLinkPipelineStages(stages, state)
                                                            : _ztLinkPipelinePair(stages, state));
 }

@@ -10,6 +10,9 @@ using namespace tzc;
 
 namespace {
 
+// The gl_Color of the fixed pipeline. In a vertex shader it is an attribute; in a fragment shader,
+// the front or the back colour that the vertex stage gives, as the face is. Front ends hand it over
+// under these two names with a '#'.
 struct Color {
     std::string_view attribute, varying;
     const char *front, *back;
@@ -19,7 +22,7 @@ constexpr Color kColors[] = {
     {"#AttrSecondaryColor", "#VaryingSecondaryColor", "gl_FrontSecondaryColor",
      "gl_BackSecondaryColor"},
 };
-constexpr uint32_t kBoundingBoxTemps = 2;
+constexpr uint32_t kBoundingBoxTemps = 2;  // it is an array of two corners
 
 template <class Record>
 Record* builtin(Members<Record> records, int32_t id) {
@@ -137,6 +140,8 @@ ztSTATUS passPositionW(ztSHADER* producer, ztSHADER* fragment) {
 
 }  // namespace
 
+// A fragment stage may read both colours, and a link needs an output for each of its inputs. So
+// there are two, though nothing may ever write to the temps of those that are added.
 ztSTATUS _ztLinkVertexColorOutputs(ztSHADER* vertex) {
     for (const Color& color : kColors) {
         ztATTRIBUTE* attribute = attributeNamed(vertex, color.attribute);
@@ -145,6 +150,7 @@ ztSTATUS _ztLinkVertexColorOutputs(ztSHADER* vertex) {
             if (!builtin(outputsOf(vertex), ztSHADER_GetBuiltinId(name)))
                 TZC_TRY(addOutput(vertex, name, ztTYPE_FLOAT_X4, ztPRECISION_DEFAULT,
                                   ztSHADER_NewTempRegs(vertex, 1, ztTYPE_FLOAT_X4)));
+        // For drivers, which find the record so: no check here looks at the flag in a vertex stage.
         attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_NOT_PER_VERTEX};
     }
     return ztSTATUS_OK;

@@ -57,6 +57,8 @@ std::string_view matchedName(const ztSHADER* shader, const Record* record) {
     return name;
 }
 
+// Whether the input reads the output: by the location if it has one, and else by the name. It is a
+// failure when it does and the two are declared differently.
 ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* output,
                                  const ztSHADER* consumer, const ztATTRIBUTE* input) {
     if ((input->ioBlockIndex == -1) != (output->ioBlockIndex == -1)) return kNoMatch;

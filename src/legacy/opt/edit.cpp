@@ -193,7 +193,7 @@ ztSTATUS ztOpt_CopyCodeListAfter(ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* f
                                  ztOPT_CODE* last) {
     for (ztOPT_CODE* code : Chain(function->firstCode)) {
         TZC_TRY(ztOpt_AddCodeAfter(optimizer, last, code->instruction, &last));
-        code->scratch = last;  // its copy, for the jumps
+        code->scratch = last;  // here: its copy, by which the jumps below find theirs
         if ((last->callee = code->callee))
             last->nextCall = std::exchange(code->callee->calls, last);
     }

@@ -22,7 +22,7 @@ struct ztOPT_CODE {
     ztOPT_CODE* target;      // of a jump
     ztOPT_FUNCTION* callee;  // of a CALL
     ztOPT_CODE* nextCall;    // of the same callee
-    ztOPT_CODE* scratch;     // free for the passes
+    ztOPT_CODE* scratch;     // free for each pass or edit, to which it means what that says
 
     // From the last renumbering.
     uint32_t id;

@@ -68,6 +68,13 @@ ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader) {
     return ztSTATUS_OK;
 }
 
+// The code at the left becomes that at the right:
+//
+//     MOV t1, a               JMP tail
+//     JMP end                 ...
+//     ...               tail: MOV t1, a
+//     MOV t1, a               JMP end
+//     JMP end
 ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
     const auto code = codeOf(shader);
     if (std::ranges::count_if(code, sl::isGoto) < 2) return ztSTATUS_OK;

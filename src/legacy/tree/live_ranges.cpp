@@ -5,6 +5,11 @@
 // that cannot write it, and else through the function and out to all its callers. A value that is
 // live before the generator meets its name is so at a loop head or the start of a function, and is
 // listed there.
+//
+//     MOV t1, a          The order is MOV, MOV, the code of f, CALL, ADD. Say that f changes t2.
+//     MOV t2, b          Back from the ADD, the search for t1 passes over the CALL and lists t1 at
+//     CALL f             the start of f, which must leave its register alone. That for t2 goes on
+//     ADD t3, t1, t2     through f, and from its start to the second MOV.
 #include <utility>
 
 #include "legacy/shader/code/calls.h"

@@ -75,8 +75,10 @@ std::array<ztUNIFORM*, 2> matricesOf(const ztSHADER* shader, const sl::Source& s
     return std::ranges::all_of(pair, isMatrix4x4) ? pair : std::array<ztUNIFORM*, 2>{};
 }
 
-// A MUL for each component of the vector, in their order, and an ADD for each but the first; a
-// shorter vector has the fourth column added as it is.
+// Whether the code before the ADD is what front ends make of matrix * vector: a MUL for each
+// component of the vector, in their order, and an ADD for each but the first. A shorter vector has
+// the fourth column added as it is. So it is MUL MUL ADD MUL ADD MUL ADD, or of two components
+// MUL MUL ADD ADD.
 bool isProduct(const ztLINKTREE* tree, const ztSL_INSTRUCTION* sum, uint32_t width) {
     const uint32_t distance = width == 4 ? 6 : 2 * width - 1;  // from the first MUL
     if (sum - tree->shader->code < distance || (sum - distance)->opcode != ztSL_MUL) return false;

@@ -23,6 +23,7 @@ ztLINKTREE_OUTPUT outputEntry(const ztSHADER* shader, uint32_t position) {
     ztLINKTREE_OUTPUT entry{};
     entry.tempIndex = entry.attributeIndex = -1;
     const ztOUTPUT* output = shader->outputs[position];
+    // The rasteriser fills this one, so any register will do for it.
     if (output && sl::isBuiltin(output, ztBUILTIN_POINT_COORD))
         output = outputsOf(shader).find(
             [](const ztOUTPUT* other) { return sl::isBuiltin(other, ztBUILTIN_POSITION); });

@@ -1,6 +1,6 @@
 // Reads and writes of a kernel's image become calls of the library function for its format, shape
-// and sampler. Where the chip has image instructions, those convert the format and the function has
-// only the shape in its name.
+// and sampler, such as "_read_image_nearest_unnorm_none_intcoord_f_unorm8_2d_BGRA". Where the chip
+// has image instructions, those convert the format and the function has only the shape in its name.
 #include "builtins/library/caches.h"
 #include "builtins/link/function.h"
 #include "builtins/patch/opencl/opencl.h"

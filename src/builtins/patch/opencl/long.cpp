@@ -1,4 +1,5 @@
-// An instruction on 64-bit integers becomes the call of a library function that is named after it.
+// An instruction on 64-bit integers becomes the call of a library function that is named after it,
+// such as "long_Add", "ulong_cmp_less" or "long_F2I_sat_rte".
 // A jump calls the function for its condition first, and then tests the word that this gives.
 #include "builtins/library/caches.h"
 #include "builtins/link/function.h"

@@ -73,7 +73,9 @@ float _kex_atan2_float(float y, float x) {
 
 // ---- exponential functions and their like, as exact as the arcs
 
-// The whole powers of 2 are split off, so that rounding the exponent does not count.
+// The whole powers of 2 are split off, so that rounding the exponent does not count. The logarithm
+// of 2 is taken in two parts, 0.693359375 and what that is too much; the first has so few bits that
+// its product is exact.
 float _kex_exp_float(float x) {
     if (fabs(x) > 200.0f) return x > 0.0f ? INFINITY : 0.0f;
     const float whole = rint(x * M_LOG2E_F);

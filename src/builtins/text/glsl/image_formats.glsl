@@ -103,6 +103,8 @@ $Gvec4 _kex_image_unpack_$FORMAT(uvec4 words) {
     vec4 texel = uintBitsToFloat(words);
 //@end
 //@else
+// Each field goes to the top of its word, and down again with its sign if it has one. What that
+// gives for the channels beyond N is not looked at.
 //@if $BYTES == 8
     uvec4 raised = words.xxyy << (32 - BITS - STARTS & 31);
 //@else

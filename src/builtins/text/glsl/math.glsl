@@ -56,7 +56,7 @@ $T _kex_modf_$T($T x, out $T whole) {
     return mix($T(0.0), x - truncated, $LESS(abs(x), $T(ALL_WHOLE)));
 }
 
-// A denormal counts as zero.
+// A denormal counts as zero. 0x3f000000 is the exponent of the numbers from 0.5 up to 1.
 $T _kex_frexp_$T($T x, out $I exponent) {
     $U bits = floatBitsToUint(x);
     $U biased = bits >> 23 & 0xffu;

@@ -84,6 +84,8 @@ void Generator::enterLabel() {
     forgetAddresses(codegen_);
 }
 
+// The temps that live on through a loop get their registers at its head, before those inside can
+// take them. At the head of a function they are only kept out of what it writes.
 ztSTATUS Generator::keepPreservedTemps(uint32_t index) {
     ztLINKTREE_TEMP_REF* preserved = tree_->codeArray[index].preservedTemps;
     if (!preserved || codegen_->isPreallocated) return ztSTATUS_OK;

@@ -9,6 +9,13 @@
 //   result.
 // - What a jump of the pattern guards is run in any case, so it is neither indexed nor saturated.
 //
+// An example, with match(ztSL_MUL, {1, 2, 3}) and match(ztSL_SUB, {4, 1, 5}):
+//
+//     MUL t7.y, a, b       bind() finds that 1 is t7, which the pattern itself writes: a producer
+//     SUB t8.z, t7.y, c    compose() makes the MUL as if it gave z: a.y * b.y
+//
+// so that the row MAD {4, 2, 3, -5} becomes mad t8.z, a.y, b.y, -c.
+//
 // All is done on copies, so a pattern that fails leaves no trace.
 #include "legacy/codegen/engine/pattern.h"
 

@@ -40,9 +40,9 @@ ztSTATUS noteExtendedFormats(ztCODEGEN* codegen, std::span<const ztSL_INSTRUCTIO
 
 bool needsExtension(const ztCODEGEN* codegen, const ztSL_INSTRUCTION& reader, uint32_t which) {
     const sl::Source source = sl::sourceOf(reader, which);
+    // STORE1 has patterns of its own that do it (rows/memory.inc).
     if (!isNarrow(source.format) || source.isConstant() || reader.opcode == ztSL_STORE1)
         return false;
-
     return !source.isTemp() ||
            !(codegen->extendedFormats[runOf(codegen->tree, source)] >> source.format & 1);
 }

@@ -3,6 +3,7 @@
 #include "legacy/codegen/engine/operands.h"
 
 #include "legacy/codegen/resources/resources.h"
+#include "tzc/nur/code.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -12,16 +13,15 @@ namespace {
 
 // Chips that do not hand the ids over in a register have a source type for each.
 constexpr uint32_t kVertexIdType = MC_SRC_HIGH_TEMP, kInstanceIdType = MC_SRC_SPECIAL;
-constexpr uint32_t kPreallocatedInstanceId = 128, kPreallocatedVertexId = 129;
-constexpr uint32_t kFaceInYVersion = 3;
+constexpr uint32_t kFaceInYVersion = 3;  // of DX; its shaders find the face in y
 
 // 0 for any other temp.
 uint32_t specialTypeOf(const ztCODEGEN* codegen, uint32_t number) {
     if (tree::hasFeature(codegen->tree, TZC_HW_VERTEX_ID_INPUTS)) return 0;
     if (codegen->isPreallocated)
-        return number == kPreallocatedVertexId     ? kVertexIdType
-               : number == kPreallocatedInstanceId ? kInstanceIdType
-                                                   : 0;
+        return number == NUR_HWREG_VERTEX_ID     ? kVertexIdType
+               : number == NUR_HWREG_INSTANCE_ID ? kInstanceIdType
+                                                 : 0;
     const ztLINKTREE_TEMP& temp = codegen->tree->tempArray[number];
     const int32_t name = temp.variable && !temp.definitions ? sl::builtinIdOf(temp.variable) : 0;
     return name == ztBUILTIN_VERTEX_ID     ? kVertexIdType
@@ -64,7 +64,8 @@ ztSTATUS readTemp(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* read
     return ztSTATUS_OK;
 }
 
-// Its moves are made all the same, so without room among the constants the temp serves.
+// A temp that only ever holds known constants is read as one. Its moves are made all the same, so
+// without room among the constants the temp serves.
 ztSTATUS readAsConstant(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* read,
                         bool* isRead) {
     *isRead = false;
@@ -304,6 +305,7 @@ ztSTATUS setSampler(ztCODEGEN* codegen, TZC_MC_INST& inst, const sl::Source& sam
         const ztUNIFORM* uniform = samplerOf(codegen->tree->shader, sampler);
         if (!uniform || uniform->physical < 0) return ztSTATUS_INVALID_INDEX;
         number = uniform->physical + sampler.offset();
+        // Behind the end of its array any sampler will do, if an instruction can name it.
         if (number > kSampler.limit() && sampler.offset() >= sl::registerCountOf(uniform))
             number = codegen->lastSampler;
         TZC_TRY(findIndex(codegen, sampler, &relative));

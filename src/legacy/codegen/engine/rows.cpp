@@ -269,7 +269,8 @@ bool picksAnotherType(const TZC_MC_INST& inst, uint32_t type) {
            (type == MC_TYPE_F32) != (typeOf(inst) == MC_TYPE_F32);
 }
 
-// Only zero is the same in all types.
+// Whether the slot has a value of that type in 32 bits, which the instruction would narrow as one
+// of the type that it compares. Only zero is the same in all types.
 bool Emission::misconverts(const Row& row, uint32_t slot, uint32_t type) const {
     const sl::Source& operand = row.operands[slot];
     return codegen_->isDual16 && slot && picksAnotherType(row.inst, type) &&
@@ -288,6 +289,7 @@ bool isCopyOf(const ztLINKTREE* tree, uint32_t kind, const sl::Source& source, u
     return false;
 }
 
+// With a value that is not as exact. A MIN or MAX gives one of the two, and either will do.
 bool Emission::compares(const Row& row, uint32_t slot) const {
     return slot < 2 &&
            mcIsAny(opcodeOf(row.inst), MC_OP_SET, MC_OP_CMP, MC_OP_SELECT, MC_OP_BRANCH,

@@ -175,6 +175,7 @@ ztSTATUS emitEpilogues(ztCODEGEN* codegen) {
     TZC_TRY(convertDepthRange(codegen));
     codegen->endPC = std::max(_ztCG_GetCurrentPc(codegen), 1u);
     TZC_TRY(emitColorEpilogue(codegen));
+    // A jump to the end of main would else land in the first function, or nowhere.
     const bool needsNop = codegen->functions.size() > 1 || !_ztCG_GetCurrentPc(codegen);
     return needsNop ? emitNop(codegen) : ztSTATUS_OK;
 }

@@ -147,7 +147,9 @@ ztSTATUS boundBeyond(Steps& steps, TZC_MC_SRC* value) {
     return steps.apply(MC_OP_XOR, MC_TYPE_S32, value, INT32_MAX);
 }
 
-// A whole word has no room above it, so an overflow is told from the signs or the carry.
+// A whole word has no room above it, so an overflow is told from the carry, or of signed numbers
+// from the signs: a and b have the same, and the sum has the other. Of a difference, a and b have
+// different ones, and the result has that of b.
 ztSTATUS emitSaturatingSum(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
     Steps steps(codegen, inst);
     TZC_MC_SRC a = sourceIn(inst, 0), b = sourceIn(inst, 2), sum, first, second;

@@ -186,7 +186,7 @@ void fixRegister(const ztLINKTREE* tree, ztLINKTREE_TEMP& temp, uint32_t reg, ui
     if (ztSHADER_DumpCodeGenVerbose(tree->shader)) _ztCG_DumpTempRegister(temp);
 }
 
-// They share the register behind the attributes.
+// They share the register behind the attributes: the vertex in x, and the instance in y.
 ztSTATUS placeIds(const ztLINKTREE* tree, ztCODEGEN* codegen, uint32_t next) {
     if (tree->shader->type != ztSHADER_TYPE_VERTEX ||
         !tree::hasFeature(tree, TZC_HW_VERTEX_ID_INPUTS))

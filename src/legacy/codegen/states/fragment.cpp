@@ -38,6 +38,8 @@ Colors sortColors(StageStates& stage) {
             const uint32_t location = hasLocation
                                           ? output->location
                                           : std::ranges::find(colors, nullptr) - colors.begin();
+            // The application has as many as GLSL says, the compiler's own outputs as many as the
+            // chip. The built-in colours are of the older languages, which promise four.
             uint32_t limit = ztGetGLSLCaps()->words[ztGLSL_DRAW_BUFFERS];
             if (sl::nameOf(output).starts_with('#')) limit = stage.tree->hwCaps.renderTargetCount;
             if (sl::isBuiltin(output, ztBUILTIN_COLOR))

@@ -145,6 +145,7 @@ void Expansion::writeMove(const NUR_Operand* element) {
     emit(ztSL_MOV, dest(), value);
 }
 
+// The generator joins FMA_MUL and FMA_ADD only when nothing else reads the temp between them.
 void Expansion::writeTwoSteps(uint32_t first, uint32_t second) {
     const auto [a, b, c] = sources<3>();
     const Target target = dest();

@@ -147,7 +147,9 @@ uint32_t BackWriter::_tzcConvBack_GetEnable(const NUR_Operand* dest) const {
     return dest->swizzle << (nur->isRegsAllocated ? dest->hwChannel : 0) & ztSL_ENABLE_XYZW;
 }
 
-// The allocator moves values to other channels, those that are read and those that are written.
+// The allocator moves values to other channels, those that are read and those that are written. An
+// `a.xy` that now begins at z is read as `a.zw`. And if the result has moved from xy to yz, the two
+// stand at the second and third place of the swizzle, since those places belong to y and z.
 uint32_t BackWriter::_tzcConvBack_GetSwizzle(const NUR_Operand* operand) const {
     uint32_t swizzle = operand->swizzle;
     if (!nur->isRegsAllocated) return swizzle;

@@ -190,7 +190,8 @@ constexpr TZC_PATTERN kCompare[] = {
     {{match(NUR_OP_COMPARE, o1, o2, o3),
       match(NUR_OP_COMPARE, o4, o5, o6).when(repeatsMsbTest, continuesSelect)},
      {emit(NUR_OP_CSELECT, kSame, o4, o2, o3, o6)}},
-    // a ? b : c, where the mask of a comparison with b is made a bool
+    // `x = a < b ? b : c`, which comes as t = a < b; u = t >> 31; if (!u) x = c; if (u) x = b. The
+    // SELECT both compares and chooses. Behind it, the same for `a < b ? a : b`.
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(comparesTwoWords, destIs<isInt32>),
       match(NUR_OP_RSHIFT, o4, o1, o5).when(_tzcConv_IsShiftBy31, sparesFirstSources),
       match(NUR_OP_SET, NUR_COND_NOT, o6, o4, o7).when(fitsComparison),
@@ -211,6 +212,7 @@ constexpr TZC_PATTERN kSet[] = {
     {{match(NUR_OP_SET, NUR_COND_NOT, o1, o2, o3),
       match(NUR_OP_SET, NUR_COND_NZ, o4, o5, o6).when(continuesSelect)},
      {emit(NUR_OP_CSELECT, NUR_COND_NZ, o4, o2, o6, o3)}},
+    // `x = a < b ? b : c` as u = a < b; if (!u) x = c; if (u) x = b
     {{match(NUR_OP_SET, o1, o2, o3).when(comparesTwoWords),
       match(NUR_OP_COMPARE, NUR_COND_NOT, o4, o1, o5).when(fitsComparison),
       match(NUR_OP_COMPARE, NUR_COND_NZ, o4, o1, o3).when(continuesSelect)},

@@ -6,6 +6,10 @@
 // - evaluateNear() asks what is added to the address of a block. As a rule that is worked out right
 //   in front of the load, so it looks no further; a load for which it finds nothing stays a load.
 //   Where only a part is known, it also says which instruction adds the rest: that may be an index.
+//
+//     MUL t5.x, t4.x, 16
+//     ADD t6.x, t5.x, 32      of t6 evaluateNear() knows 32, and names the ADD, whose other source
+//     LOAD t7, block, t6.x    loads.cpp follows to the index t4 and its step of 16
 #include <optional>
 
 #include "legacy/link/blocks/blocks.h"

@@ -27,6 +27,8 @@ bool isOpaque(const ztUNIFORM* uniform) {
 
 bool belongsInBlock(const ztSHADER* shader, const ztUNIFORM* uniform) {
     const std::string_view name = sl::nameOf(uniform);
+    // A '#' begins the names of the compiler's own uniforms, which stay out, but also those of
+    // gl_DepthRange, which belongs to the language.
     const bool isDepthRange =
         name == "#DepthRange.near" || name == "#DepthRange.far" || name == "#DepthRange.diff";
     if ((uniform->flags & (ztUNIFORM_FLAG_INITIALIZED | ztUNIFORM_FLAG_LOAD_TIME_CONSTANT)) ||

@@ -158,6 +158,7 @@ ztSTATUS convertLoads(ztSHADER* shader, AddressOf addressOf) {
         end = sl::groupEnd(code, first);
         for (uint32_t index = first; index < end; ++index) {
             const ztUNIFORM* address = addressOf(code[index]);
+            // In a group the load is only the address of an atomic.
             if (address &&
                 (end - first > 1 || !convertLoad(shader, writers, emitter, index, address)))
                 keepInMemory(shader, address);

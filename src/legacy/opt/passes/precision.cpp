@@ -1,6 +1,6 @@
-// Gives every operand of a fragment shader a precision, by which later stages choose between 16
-// and 32 bits. A temp has the highest of its writes, and a write without one takes it from its
-// sources.
+// Gives the temps and constants of a fragment shader their precisions, by which later stages choose
+// between 16 and 32 bits. A temp has the highest of its writes, and a write without one takes it
+// from its sources. Uniforms and attributes keep what they were declared with, even if it is none.
 #include "legacy/opt/passes/passes.h"
 #include "support/numeric.h"
 
@@ -68,6 +68,7 @@ bool update(ztSL_INSTRUCTION& inst, bool followsSources, const Scratch<uint8_t>&
         if (source.isConstant())
             inst.source[which].precision = precisionOfConstant(source);
         else if (source.kind == ztSL_KIND_SAMPLER && source.isIndexed() && !which)
+            // The sampler is known by its number alone, which is in that temp.
             inst.source[which].precision = temps[source.indexReg];
         else if (source.isTemp())
             inst.source[which].precision =

@@ -16,11 +16,14 @@ inline ztSTATUS _ztCG_SetIntTypeFromTarget(Row& row) {
 inline ztSTATUS _ztCG_SetIntTypeFromSource(Row& row) {
     return setIntegerType(row, row.sourceFormat());
 }
-// So that it can saturate.
+// Of a conversion that is only a move. It saturates in the type of the instruction, which the rows
+// leave at float.
 inline ztSTATUS _ztCG_SetTypeOfHalf(Row& row) {
     return row.format() == ztSL_FLOAT16 ? _ztCG_SetTypeFromTarget(row) : ztSTATUS_OK;
 }
 
+// I2I has the type of its source as its own and finds that of the result in slot 1. CONV has them
+// the other way round.
 inline ztSTATUS _ztCG_SetIntConvert(Row& row) {
     constexpr uint32_t kTargetTypeShift = 4;
     TZC_TRY(_ztCG_SetTypeFromSource(row));

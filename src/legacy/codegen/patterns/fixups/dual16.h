@@ -28,8 +28,12 @@ inline ztSTATUS _ztCG_SetNormDot(Row& row) {
     return ztSTATUS_OK;
 }
 
-// The names say what has 32 bits: with High the result; with Result, Add and Mul what slot 2, 0 or
-// 1 reads; with Acc the result and slot 2.
+// T0 and T1 are the two threads, as are Single0 and Single1. The rest of a name says what has 32
+// bits: with High the result; with Result, Add and Mul what slot 2, 0 or 1 reads; with Acc the
+// result and slot 2. So these rows keep the product exact until it is cut:
+//
+//     emit(MC_OP_MUL, {A, 2, 3, _}, _ztCG_SetDual16HighT0),
+//     emit(MC_OP_FRC, {4, _, _, A}, _ztCG_SetDual16ResultT0),
 
 // clang-format off
 inline constexpr Fixup

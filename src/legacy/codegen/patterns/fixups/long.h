@@ -36,7 +36,7 @@ ztSTATUS readsHighWord(Row& row) {
 
 // The enabled channels of a pair.
 struct LongPair {
-    uint32_t base;
+    uint32_t base;  // the channel that the pair begins with
     uint32_t enable;
 
     LongPair(const Row& row, uint32_t number) {

@@ -13,6 +13,7 @@ bool agreeIn(const TZC_MC_INST& a, const TZC_MC_INST& b, std::initializer_list<M
                                [&](McField field) { return mcGet(a, field) == mcGet(b, field); });
 }
 
+// Of dual-16 code: whether it runs in one thread, or names a register that each thread has.
 bool needsThreads(const TZC_MC_INST& inst) {
     return threadOf(inst) != MC_THREAD_BOTH || mcGet(inst, kDestHighPrecision) ||
            reads(inst, 0, MC_SRC_HIGH_TEMP) || reads(inst, 2, MC_SRC_HIGH_TEMP);
@@ -43,6 +44,7 @@ bool mayReadResult(const TZC_MC_INST& inst, uint32_t slot, const TZC_MC_INST& wr
            sl::componentsRead(swizzleIn(inst, slot), maskOf(inst)) & maskOf(writer);
 }
 
+// An instruction reads one constant register, so for another the mad would need a copy.
 bool needsOtherConstant(const TZC_MC_INST& product, const TZC_MC_SRC& addend) {
     for (const uint32_t slot : {0, 1})
         if (addend.type == MC_SRC_UNIFORM && reads(product, slot, MC_SRC_UNIFORM) &&

@@ -5,7 +5,8 @@
 
 namespace tzc::cg {
 
-// Drops a move of a register onto itself, and lets the move before take more channels.
+// Drops a move of a register onto itself, and lets the move before take more channels: behind
+// mov r1.x, r2.x a mov r1.y, r2.y makes it mov r1.xy, r2.xy.
 ztSTATUS _ztCG_MergeMov(Row& row);
 // Makes a mad of the mul before, when the sum overwrites the product.
 ztSTATUS _ztCG_MergeMulAdd(Row& row);

@@ -1,4 +1,6 @@
-// The constants of the series for angles and their inverses, by their bits.
+// The constants of the series for angles and their inverses, by their bits. Chips that have sine
+// and cosine count the angle in half turns, or, older ones, in quarter turns: hence TrigScalePi and
+// TrigScaleHalfPi.
 #pragma once
 
 #include "legacy/codegen/patterns/fixups/fields.h"

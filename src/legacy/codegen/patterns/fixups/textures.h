@@ -1,5 +1,9 @@
 // Fix-ups that pick the divisor (Proj) and the reference of a depth comparison (Pcf) out of a
-// coordinate, and finish texture loads.
+// coordinate, and finish texture loads. A row of rows/textures.inc for each:
+//
+//     emit(MC_OP_RCP, {A4, _, _, 3}, _ztCG_SetProjBySrc1),       1 / the last channel of operand 3
+//     emit(MC_OP_MOV, {A1, _, _, 3}, _ztCG_SetPcfRefBySrc1),     the same channel, from 0 to 1
+//     emit(MC_OP_TEXLD, {1, 3, _, A1, 2}, _ztCG_SetShadowCoord)  operand 3 without it
 #pragma once
 
 #include "legacy/codegen/patterns/fixups/fields.h"
@@ -19,7 +23,8 @@ inline uint32_t _ztCG_GetOperandComponents(const ztLINKTREE* tree, const sl::Sou
     return ztSL_ENABLE_XYZW;
 }
 
-// The last channel of the coordinate: w, which a short one repeats, or else z.
+// The last channel of the coordinate. One of three components may be read as xyzz, so that w
+// repeats its z, or as xyzw, where w is a component that the source does not have: then it is z.
 inline uint32_t lastChannelOf(const Row& row) {
     const sl::Source coordinate = sl::sourceOf(row.last(), 1);
     const uint32_t components = _ztCG_GetOperandComponents(row.codegen->tree, coordinate);
@@ -32,11 +37,19 @@ inline ztSTATUS lastOfCoordinate(Row& row) {
     return ztSTATUS_OK;
 }
 
-// Takes the reference out of the coordinate. Where a bias or level lies in w, that stays.
+// Takes the reference out of the coordinate, by repeating the channel before it:
+//
+//     2D             x  y  reference
+//     cube           x  y  z      reference
+//     2D array       x  y  layer  reference
+//     1D array       x  0  layer  reference,  or  x  layer  reference
+//
+// The chip finds a layer in z, where that brings it in the last case as well.
+// The coordinates of all other samplers stay as they are: of a plain line the chip reads x alone.
+// Where a bias or level lies in w, that stays too.
 inline ztSTATUS _ztCG_FixShadowSwizzle(Row& row) {
     const ztUNIFORM* sampler = samplerOf(row.codegen->tree->shader, sl::sourceOf(row.last(), 0));
     if (!sampler) return ztSTATUS_OK;
-    // The layer of lines lies in y where only the reference follows, and else in z.
     const bool endsAtY =
         sampler->type == ztTYPE_SAMPLER_2D_SHADOW ||
         (sampler->type == ztTYPE_SAMPLER_1D_ARRAY_SHADOW && lastChannelOf(row) == Z);
@@ -55,6 +68,7 @@ inline ztSTATUS intoWOfVarying(Row& row) {
     setDest(row.inst, row.codegen->tree->shader->attributes[varying]->inputIndex, ztSL_ENABLE_W);
     return ztSTATUS_OK;
 }
+// And there the load reads it. X is 0, so the other positions keep what they read.
 inline ztSTATUS _ztCG_SetSrc0SwizzleW(Row& row) {
     setSwizzle(row.inst, 0, swizzleIn(row.inst, 0) | swizzleOf(X, X, X, W));
     return ztSTATUS_OK;
@@ -68,15 +82,21 @@ inline constexpr Fixup
     _ztCG_SetProjRcpW   = all<_ztCG_SetMaskW, swizzled<2, W>>,
     _ztCG_SetProjW      = swizzled<1, W>,
 
-    // A depth comes in x, and its reference is clamped.
+    // What is loaded for a comparison comes in x.
     _ztCG_ClearSamplerSwizzle = set<mcField::kSamplerSwizzle, ztSL_SWIZZLE_XXXX>,
     _ztCG_SetShadowCoord      = all<_ztCG_ClearSamplerSwizzle, _ztCG_FixShadowSwizzle>,
     _ztCG_SetShadowLodZero    = all<constant<1, 0>, _ztCG_SetShadowCoord>,
+
+    // The moves of the reference clamp it (SetSat), as depths lie between 0 and 1. A projected
+    // coordinate has it in z, where it stays. A load with gradients has no slot left for it, and
+    // takes it in w of the coordinate (RefByCompsW and RefW).
     _ztCG_SetPcfRefBySrc1     = all<_ztCG_SetSat, lastOfCoordinate>,
     _ztCG_SetPcfRefByComps    = _ztCG_SetPcfRefBySrc1,
     _ztCG_SetPcfRefByCompsW   = all<_ztCG_SetMaskW, _ztCG_SetPcfRefByComps>,
     _ztCG_SetPcfRefZSat       = all<mask<ztSL_ENABLE_Z>, _ztCG_SetSat, _ztCG_SetSrc2SwizzleZ>,
     _ztCG_SetPcfRefW          = all<_ztCG_SetMaskW, _ztCG_SetSat, _ztCG_SetSrc2SwizzleZ>,
+
+    // Loads that read it there, and comparisons on chips whose loads give the depth itself.
     _ztCG_SetPcfRefZ          = all<_ztCG_SetSrc2SwizzleZ, _ztCG_ClearSamplerSwizzle>,
     _ztCG_SetPcfProjLod       = all<constant<1, 0>, _ztCG_SetPcfRefZ>,
     _ztCG_SetPcfProjSwizzle   = all<swizzled<0, X, Y>, _ztCG_ClearSamplerSwizzle>,

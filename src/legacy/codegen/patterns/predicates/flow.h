@@ -184,7 +184,8 @@ inline bool _ztCG_IsAbsOfPrevSource(const Site& at) {
     return sl::readsSame(at.source(0), absolute) && _ztCG_IsSingleUse(at);
 }
 
-// A truncation that gives an index, perhaps to be scaled: no index is negative.
+// sign(a) * floor(abs(a)) is a truncation, for which one floor does when the result is an index,
+// perhaps after it is scaled: no index is negative.
 inline bool _ztCG_IsSignMulFloor(const Site& at) {
     const ztLINKTREE_TEMP& result = resultOf(at);
     if (at.source(0).swizzle != at.source(1).swizzle) return false;

@@ -54,6 +54,9 @@ bool negates(const Site& at) {
 
 // ---- The chip, the stage and the application
 
+// No feature stands for the normalisation, POPCOUNT or the reversals alone: they came with the
+// chips that have these.
+
 // clang-format off
 inline constexpr Predicate
     _ztCG_HasFloorCeilSign  = flag<&ztCODEGEN::hasFloorCeilSign>,
