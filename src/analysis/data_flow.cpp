@@ -158,6 +158,10 @@ TZC_ERR resizeFlows(Dfa* dfa, uint32_t flowSize) {
 
 // The names are those of the forward direction: what comes before a block are its predecessors, and
 // a function begins at its entry block. Backward all of it is mirrored.
+//
+// A pending block gathers the sets behind the blocks before it. If its own set changes, the blocks
+// after it are pending next. A callee's first block gathers from the calls, and the blocks after a
+// call depend on the callee's last block. All is solved when nothing is pending.
 template <class Dfa>
 class Solver {
     using Function = typename FlowRecords<Dfa>::Function;

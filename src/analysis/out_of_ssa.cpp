@@ -47,6 +47,11 @@ struct Region {
 // A predecessor that comes after the phi may still need the phi's own value where its conditional
 // jump leaves the loop, and in the jump's condition. Then the second copy stands in place of the
 // phi instead.
+//
+// So x = phi(a from P, b from Q), with the duplicate d, becomes
+//     P: ... d = a; x = d; jump    Q: ... d = b; x = d; jump
+// and if Q is such a predecessor
+//     P: ... d = a; jump           Q: ... d = b; jump if x < 9    and where the phi was: x = d
 class PhiReplacer {
   public:
     PhiReplacer(NUR_Function* function, std::span<Region> regions)

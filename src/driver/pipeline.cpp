@@ -335,7 +335,8 @@ void Pipeline::generateCode() {
     run(TZC_PASS(TZC_INSTUSAGE));
 }
 
-// A smaller work group leaves each thread more registers.
+// A smaller work group leaves each thread more registers. If the allocation fails for want of them,
+// the pass says whether the group can be cut, and then is run again.
 void Pipeline::allocateRegisters() {
     const bool canCutWorkGroup = runWith(TZC_PASS(TZC_RA), uint32_t{0});
     if (!canCutWorkGroup) return;

@@ -274,6 +274,8 @@ TZC_ERR ProgramLinker::connectStages() {
         shaders_[i]->state->previousKind = shaders_[i - 1]->kind;
         TZC_TRY(alignBuiltins(shaders_[i - 1], shaders_[i], hw_->caps.maxVaryingSlot));
     }
+    // A last stage that stores all its outputs has room for its clip and cull distances only when
+    // four of them share a slot.
     return storesItsLastOutputs(context_, shaders()) ? locateWrittenDistances(shaders().back())
                                                      : TZC_OK;
 }
@@ -367,6 +369,8 @@ TZC_ERR ProgramLinker::checkLengths() {
     return refuseLongCode(hw_->caps, lengths);
 }
 
+// The memory between stages must be laid out if one reads from it. The rest is for the caller and
+// the options to ask for.
 bool ProgramLinker::wantsProgramPasses() const {
     if (has(TZC_COMPILE_SEPARATE_STAGES)) return false;
     if (options_.dubo.on) return true;

@@ -234,6 +234,8 @@ class MemorySlots {
     }
 
   private:
+    // The code stores an output even if nobody reads it. One that was merged into another has no
+    // place of its own.
     static bool isLocated(const NUR_Symbol* io, IoSide side) {
         return hasLocation(io) &&
                (side == IoSide::kInputs ? isLive(io) : !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT));

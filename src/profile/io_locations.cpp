@@ -97,6 +97,7 @@ TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoS
             }
         }
         TZC_TRY(listAt(lists, tied, io));
+        // The second one to come here makes it shared.
         if (tied && lists[std::countr_zero(tied)].count > 1) {
             shader->flags2 |= isInput ? NUR_SHADERFLAG2_INPUTS_SHARE_LOCATIONS
                                       : NUR_SHADERFLAG2_OUTPUTS_SHARE_LOCATIONS;

@@ -46,7 +46,7 @@ struct alignas(64) Place {
 Place places[16];
 thread_local Place* ownPlace;  // null for a thread that has left nothing
 
-// Sizes go up by quarters.
+// Sizes go up by quarters: 4, 5, 6, 7, 8, 10, 12, 14, 16, 20 ...
 uint32_t classOf(size_t size) {
     const auto order = static_cast<uint32_t>(std::bit_width(size | 4)) - 3;
     return 4 * order + static_cast<uint32_t>(size >> order & 3);
@@ -198,6 +198,7 @@ ChunkHead* ChunkStore::take(size_t size, uint32_t poolId) {
     if (isLong && !isOlder) return store->carve(size);
     ChunkHead* chunk = allocate(size);
 #ifdef MADV_POPULATE_WRITE
+    // All of its pages at once cost less than a fault for each.
     if (chunk && isLong) advise(chunk, size, kPage, MADV_POPULATE_WRITE);
 #endif
     return chunk;
@@ -205,6 +206,7 @@ ChunkHead* ChunkStore::take(size_t size, uint32_t poolId) {
 
 void ChunkStore::giveBack(ChunkHead* chunk) {
     const uint32_t sizeClass = classOf(chunk->size);
+    // What was taken without a store has a size between two classes.
     if (!store || sizeClass >= kClassCount || sizeOfClass(sizeClass) != chunk->size)
         return release(chunk);
     auto* kept = reinterpret_cast<KeptChunk*>(chunk);

@@ -24,7 +24,9 @@ struct DominatorLink {
 // links, those of the roots are set.
 template <class ForEachBefore>
 void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore) {
-    // Leaps of such lengths that any common dominator is a few of them away.
+    // Leaps of such lengths that any common dominator is a few of them away: two of one length are
+    // joined into the next (the jump pointers of skew-binary numbers). In a chain, those of the
+    // depths 2 to 8 lead to 1, 2, 1, 4, 5, 4 and 1.
     const auto setLeap = [&](DominatorLink& link) {
         const DominatorLink& above = links[link.above];
         const DominatorLink& next = links[above.leap];

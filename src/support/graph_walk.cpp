@@ -1,5 +1,10 @@
 // The walks through a directed graph. None of them recurses or allocates a stack: the way back is
 // kept in the nodes, so the depth of a graph has no limit.
+//
+// Where A leads to B and C, B to D, D to F, and C to E, the nodes are met in these orders:
+//     depth first     A B D F C E
+//     children first  A B C D F E
+//     breadth first   A B C D E F
 #include <algorithm>
 
 #include "support/graph.h"
@@ -21,13 +26,14 @@ void mark(TZC_DG_NODE* node, TZC_DG_EDGE* cameBy) {
     node->cameBy = cameBy;
 }
 
-// What a walk does at its nodes; a visitor hides the functions that it needs.
+// What a walk does at its nodes; a visitor hides the functions that it needs. They are the
+// callbacks of tzcDG_TraverseWithCallbacks.
 struct Visitor {
-    bool skip(TZC_DG_NODE*) { return false; }
-    void leave(TZC_DG_NODE*) {}
-    bool skipChild(TZC_DG_NODE*) { return false; }
-    void backFrom(TZC_DG_NODE*) {}
-    void meetMarked(TZC_DG_EDGE*) {}
+    bool skip(TZC_DG_NODE*) { return false; }       // on meeting a node; true: go no further there
+    void leave(TZC_DG_NODE*) {}                     // behind all that lies below the node
+    bool skipChild(TZC_DG_NODE*) { return false; }  // before an unmarked neighbour is met
+    void backFrom(TZC_DG_NODE*) {}                  // in the node above, when a neighbour is done
+    void meetMarked(TZC_DG_EDGE*) {}                // instead of going where the walk has been
 };
 
 // Leaves the node for the one it was reached from, behind the half-edge that led to it. False at
@@ -89,6 +95,7 @@ void walkChildrenFirst(TZC_DG_NODE* start, uint32_t fromTails, V& visitor) {
     TZC_DG_NODE* node = start;
     TZC_DG_EDGE* edge = listChildren(node, fromTails, visitor);
     for (;;) {
+        // Neighbours that another node has listed are left to that one.
         while (edge && (edge->neighbour->cameBy != edge || visitor.skipChild(edge->neighbour))) {
             edge = edgeAfter(edge);
         }
@@ -218,6 +225,8 @@ void tzcDG_TraverseWithCallbacks(TZC_DIRECTED_GRAPH* graph, uint32_t searchMode,
 
 namespace {
 
+// Whether First lists all nodes at once: in these orders the node last returned does not tell which
+// one is next. A post-order then comes reversed, and is that of children first in both.
 bool hasWholeOrder(const TZC_DG_ITERATOR* it) {
     return it->searchMode == TZC_DG_CHILDREN_FIRST ||
            (it->searchMode == TZC_DG_BREADTH_FIRST && it->postOrder);

@@ -1,5 +1,6 @@
 // A small state for each of many elements, as one bit vector for each bit of the state, so that set
-// operations work on all elements at once.
+// operations work on all elements at once. Padding are the bits that the vectors' last words have
+// behind the last element.
 #pragma once
 
 #include "support/bit_vector.h"
@@ -25,6 +26,7 @@ void tzcSV_Destroy(TZC_STATE_VECTOR* sv);
 
 void tzcSV_SetState(TZC_STATE_VECTOR* sv, int32_t i, uint32_t s);
 uint32_t tzcSV_GetState(const TZC_STATE_VECTOR* sv, int32_t i);
+// Both return whether the element was in state s already.
 uint32_t tzcSV_TestState(const TZC_STATE_VECTOR* sv, int32_t i, uint32_t s);
 uint32_t tzcSV_TestAndSetState(TZC_STATE_VECTOR* sv, int32_t i, uint32_t s);
 

@@ -295,6 +295,7 @@ TZC_ERR TZC_LIVE_SETS::solve() {
             const uint32_t stretch = next;
             if (!std::exchange(isPending[stretch], 0)) continue;
             const auto add = [&](uint32_t before, auto select) {
+                // One without a set passes on what it gets.
                 if (hasSet(before) && !addTo(before, select)) return;
                 isPending[before] = 1;
                 if (before < stretch) return;
@@ -305,7 +306,7 @@ TZC_ERR TZC_LIVE_SETS::solve() {
             };
             const Pair* live = reinterpret_cast<const Pair*>(inFrontOf(stretch).data());
             const bool isInMain = flow_.function(stretch) == main;
-            if (isInMain && flow_.callee(stretch))
+            if (isInMain && flow_.callee(stretch))  // then `stretch - 1` lies in front of the call
                 add(stretch - 1, [=](size_t i) { return live[i] & own[i]; });
             for (const uint32_t before : flow_.predecessors(stretch)) {
                 if (!isInMain && flow_.function(before) == main) {

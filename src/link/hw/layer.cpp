@@ -64,7 +64,8 @@ class Code {
     bool isEncoded_ = true;
 };
 
-// Behind the inputs that the hardware fills one after the other.
+// Behind the inputs that the hardware fills one after the other. The first register is that of the
+// position, whether or not the code reads it.
 uint32_t nextInputRegister(const TZC_IO_MAPPING_TABLE& inputs) {
     uint32_t next = 1;
     for (const uint32_t index : usedIndicesOf(inputs)) {

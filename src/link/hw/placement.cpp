@@ -121,7 +121,7 @@ uint32_t constantsOf(const Sep& sep) {
 
 // False when the stage has constants and the record no room for the base.
 bool setConstantBase(TZC_HW_STAGE_RECORD& record, uint32_t base, Shortage& shortage) {
-    constexpr uint32_t kMaxBase = 511;
+    constexpr uint32_t kMaxBase = 511;  // the highest that the chip takes
     record.constBaseState = 1;
     record.constRegBase = base;
     return !constantsOf(*record.sep) || shortage.fits(nullptr, base, kMaxBase);
@@ -156,6 +156,8 @@ bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& short
                                        shortage);
             }
             case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
+                // The stages were given their registers together (codegen/uniforms/unified.cpp), so
+                // their code counts from the first one of all.
                 return setConstantBase(record, 0, shortage);
             default:
                 return true;
@@ -180,7 +182,7 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shorta
         const uint32_t count = samplersOf(sep);
         const uint32_t partition = isCompute(sep) ? uint32_t{TZC_PEP_STAGE_COMPUTE} : slot;
         const auto startAt = [&](uint32_t base) {
-            constexpr uint32_t kMaxBase = 127;
+            constexpr uint32_t kMaxBase = 127;  // the highest that the chip takes
             record.samplerBaseState = isShared;
             record.samplerBase = base;
             return !count || shortage.fits(nullptr, base, kMaxBase);

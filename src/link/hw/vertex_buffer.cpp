@@ -16,10 +16,11 @@ enum : uint32_t {
     kSharingStages,
 };
 
+// These numbers, and those in the formulas below, are the chip's.
 constexpr uint32_t kUnit = 1024, kSlotBytes = 16;
-constexpr uint32_t kMaxUnits[kSharingStages] = {31, 31, 31, 63};
+constexpr uint32_t kMaxUnits[kSharingStages] = {31, 31, 31, 63};  // for one stage
 constexpr uint32_t kTriangleVertices = 3;
-constexpr uint32_t kTessellatorVertices = 6;
+constexpr uint32_t kTessellatorVertices = 6;  // counted for each primitive of an evaluation stage
 // Vertices are kept in fours.
 constexpr uint32_t kVertexGroup = 4;
 constexpr uint32_t kMaxPrimitives = UINT16_MAX;

@@ -80,6 +80,7 @@ TZC_ERR checkPair(const NUR_Symbol* output, const NUR_Symbol* input) {
     if (!haveSameType(output, input) && !(isVulkan && readsPartOf(input, output))) {
         return refusePair(TZC_ERR_INTERFACE_MISMATCH, "type", output, input);
     }
+    // The flags that both must have or both lack, by the rules of their language version.
     uint32_t alike = NUR_Shader_IsES20(shaderOf(input)) ? uint32_t{NUR_SYMFLAG_INVARIANT} : 0;
     if (!inputDecides(input) && !NUR_Shader_IsES31OrAbove(producer)) alike |= NUR_IOFLAG_SAMPLE;
     if ((output->flags ^ input->flags) & alike ||
@@ -210,7 +211,7 @@ class Matcher {
             return isLive(input) && input->ioIndex == -1 && !comesFromProducer(input, true) &&
                    !isOnBothSides(input);
         };
-        nextInput_ = nextOutput_;
+        nextInput_ = nextOutput_;  // they go in step as long as each output has its input
         for (NUR_Symbol* output : io_.outputs) {
             for (NUR_Symbol* input : io_.inputs) {
                 if (isForHardware(output) && isFromHardware(input) &&
@@ -415,6 +416,8 @@ bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
         case NUR_NAME_GL_POSITION:
             return !isRasterized;
         case NUR_NAME_GL_POINT_SIZE:
+            // The rasterizer takes it, unless the vertex shader never writes it: see
+            // hwpass/middle/variable_init.cpp, which sets the flag.
             return !isRasterized ||
                    (producerKind == NUR_SHADER_VERTEX && output->flags & NUR_SYMFLAG_UNDEFINED &&
                     !(output->flags & NUR_SYMFLAG_STATICALLY_USED));
@@ -423,7 +426,7 @@ bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
         case NUR_NAME_GL_PRIMITIVE_ID:
             return true;
         default:
-            // The chip does not clip.
+            // The chip does not clip by distances: nobody but the next stage takes them.
             return isDistance(output->nameId) || isLightingColor(output->nameId);
     }
 }

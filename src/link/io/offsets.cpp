@@ -69,6 +69,7 @@ class OffsetGiver {
         }
     }
 
+    // With the flag the register allocator puts the input behind the others, where it arrives.
     int32_t placeSuppliedInput(uint32_t nameId, NUR_ShaderFlag flag) {
         NUR_Symbol* input = findNamed(io_.inputs, nameId);
         if (!input || !isLive(input) || input->ioMemOffset != kNoOffset) return kNoOffset;

@@ -1,5 +1,12 @@
 // Fewer and fuller slots between two stages. What one hands to the next is laid out anew, on a grid
-// with four columns, and what shares a row becomes one variable, on both sides alike.
+// with four columns, and what shares a row becomes one variable, on both sides alike. So vec3 a,
+// vec2 b, float c and vec2 d[2], which are placed in the order a, d, b, c, fill three rows:
+//
+//     a a a c
+//     d d b b
+//     d d . .
+//
+// Here a and c become one variable, and so do b and d. The array ties its two rows together.
 #include "link/io/interface.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"

@@ -169,6 +169,7 @@ void programTargets(StateContext& context, const TZC_IO_MAPPING_TABLE& outputs) 
     ztHINTS& hints = *context.hints;
     std::ranges::fill(hints.psRtOutputs, kUnassigned);
     uint8_t registers[kMaxTargets] = {}, highRegisters[kMaxTargets] = {};
+    // The chip wants the flag in a stage without outputs too.
     if (!outputs.countOfIoRegMapping) highRegisters[0] = kHasHighHalf;
     uint32_t target = 0;
     for (uint32_t index : usedIndicesOf(outputs)) {

@@ -17,7 +17,7 @@ struct MemoryRequest {
 
 // The node goes into the hints whatever happens, so that finalising releases it.
 uint32_t allocate(StateContext& context, const MemoryRequest& request, void** node) {
-    constexpr uint32_t kFirstInvalidAddress = 0xFFFFFFFE;
+    constexpr uint32_t kFirstInvalidAddress = 0xFFFFFFFE;  // the other one is kUnassigned
     // Of two stages that claim the same unit, the first would lose its memory.
     if (*node) context.fail(TZC_ERR_FAILURE);
     if (request.size > UINT32_MAX && !context.err)

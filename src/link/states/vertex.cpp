@@ -128,6 +128,7 @@ void noteCompute(StateContext& context, const StageRecord& record, uint32_t inpu
     hints.computeLocalIdIn = hasUsage(inputs, TZC_IO_USAGE_THREADIDINGROUP);
     hints.stageInputCount = inputCount;
     hints.psInputSlots = std::max(inputCount, 1u);
+    // Two for each id behind the first: programOnFragmentUnit says why that one does not count.
     hints.inputComponentCount = inputCount == 2 ? 2 : inputCount == 3 ? 4 : 0;
 
     hints.computeOnFragmentPipeHint = context.has(TZC_HW_COMPUTE_ON_FRAGMENT_PIPE);

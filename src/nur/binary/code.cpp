@@ -120,7 +120,7 @@ void describeNew(Loader& io, NUR_Parameters*& slot) {
     const uint32_t count = io.word();
     if (count == NUR_NONE || !io.has(uint64_t{count} * sizeof(uint32_t))) return;
     static_assert(sizeof(NUR_Parameters) == sizeof(uint64_t));
-    const uint64_t words = 1 + (count ? uint64_t{count} : 1);
+    const uint64_t words = 1 + (count ? uint64_t{count} : 1);  // the count, then the pointers
     auto* list = reinterpret_cast<NUR_Parameters*>(io.allocate<uint64_t>(words));
     if (!list) return;
     list->count = count;
@@ -239,7 +239,7 @@ bool namesNothing(const NUR_Operand& operand) {
            (operand.kind == NUR_OPND_FUNCTION && !operand.function);
 }
 
-constexpr uint32_t kOperandIdMask = 0xfffff;
+constexpr uint32_t kOperandIdMask = 0xfffff;  // an operand keeps so many bits of its id
 
 template <class Io>
 void describeOperands(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {

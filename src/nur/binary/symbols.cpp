@@ -96,6 +96,7 @@ void describe(Io& io, RecordOf<Io, NUR_IoBlock>& block) {
 uint32_t storedIndex(const NUR_Uniform* uniform) {
     return uniform ? uniform->index : NUR_NONE;
 }
+// A block without a place has the index 0xffff, which the sign makes NUR_NONE.
 template <class Block>
 uint32_t storedIndex(const Block* block) {
     return block ? static_cast<uint32_t>(static_cast<int16_t>(block->blockIndex)) : NUR_NONE;
@@ -155,7 +156,9 @@ void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
             if constexpr (Io::kLoads) symbol.function = nullptr;
             break;
         default:
-            io.words(symbol.firstVirReg);  // the low half of every other payload
+            // The low half of the payload. Those that are left have no more: a variable's first
+            // register, the variable of a register, and 0.
+            io.words(symbol.firstVirReg);
             if constexpr (Io::kLoads) {
                 if (symbol.kind == NUR_SYM_VIRREG) {
                     io.require(symbol.regNumber < io.shader()->nextVirReg);
@@ -172,7 +175,8 @@ bool namesFunction(const NUR_Symbol& symbol) {
            (isParameterClass(symbol.storageClass) || symbol.variableId & NUR_ID_LOCAL);
 }
 
-// Sampled images consist of two symbols.
+// A variable that stands for an image and mostly a sampler, which are bound apart: see
+// nurSymbolSetSampledImage.
 bool hasParts(const NUR_Symbol& symbol) {
     return symbol.flags & NUR_SYMFLAG_NO_VIRREG;
 }
@@ -203,6 +207,8 @@ void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
     describePayload(io, symbol);
 
     io.words(symbol.structTypeId);
+    // Which of the other words a symbol has in the file depends on its kind. That is the format of
+    // stored shaders: to change it takes a new tzcNUR_ComputeLayoutSignature().
     const bool isFieldOrFunction = symbol.kind == NUR_SYM_FIELD || symbol.kind == NUR_SYM_FUNCTION;
     if (hasParts(symbol) && !isFieldOrFunction) io.words(symbol.samplerFunctionId);
     if (hasParts(symbol)) io.words(symbol.imageId);

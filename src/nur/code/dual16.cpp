@@ -1,4 +1,6 @@
-// Whether an instruction of a dual-16 shader must run for one thread after the other.
+// Whether an instruction of a dual-16 shader must run for one thread after the other. Such a shader
+// runs two threads at a time, and each register holds 16 bits for either of them. What needs 32
+// bits, or an address, cannot be done for both at once.
 #include "nur/code/dual16.h"
 
 #include "config/pass_options.h"
@@ -96,6 +98,7 @@ TZC_ERR checkOperand(NUR_Inst* inst, NUR_Operand* operand, bool* needs, uint32_t
 
     const NUR_Symbol* symbol = NUR_Operand_GetUnderlyingSymbol(operand);
     if (!symbol) symbol = operand->symbol;
+    // Nothing in this library gives a symbol that class.
     if (symbol->storageClass == NUR_STORAGE_UNNAMED && operand == inst->dest) *outNotSupported = 1;
     switch (symbol->kind) {
         case NUR_SYM_VARIABLE:

@@ -78,6 +78,7 @@ uint32_t NUR_Inst_GetZemiState(NUR_Inst* inst, const NUR_Operand* modifierOperan
     return tzc::visionState(inst, *modifierOperand);
 }
 
+// The chip reads other fields of the word for each operation, and in another order.
 uint32_t tzc::visionState(const NUR_Inst* inst, const NUR_Operand& modifierOperand) {
     const VxModifier m = currentModifier(inst, modifierOperand);
     StateWord state;

@@ -89,6 +89,7 @@ Verdict decide(const NUR_Inst* inst, bool (&channels)[kChannels]) {
     const auto holds = [](bool channel) { return channel; };
     const bool any = std::any_of(channels, channels + kChannels, holds);
     const bool all = std::all_of(channels, channels + kChannels, holds);
+    // Vectors differ if any of their channels do, and are equal only if all are.
     const bool isAnyEnough =
         inst->opcode == NUR_OP_JMP_ANY || (inst->opcode == NUR_OP_JMPC && condition == NUR_COND_NE);
     bool isTrue = isAnyEnough ? any : all;

@@ -18,6 +18,7 @@ constexpr uint32_t kDestColumn = 24;
 constexpr uint32_t kSourceColumn = 48;
 constexpr uint32_t kColumnWidth = 24;
 
+// These are no records: the address itself, from -1 downwards, says which one it is.
 void dumpPseudoInst(TZC_DUMPER* dumper, const NUR_Inst* inst) {
     constexpr const char* kNames[] = {"ANY_DEF_INST\n", "UNDEF_INST\n", "HW_SPECIAL_DEF_INST\n",
                                       "INPUT_DEF_INST\n", "OUTPUT_USAGE_INST\n"};

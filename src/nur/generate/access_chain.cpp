@@ -1,5 +1,7 @@
 // Access chains: from a symbol and a list of indices to an offset, in registers or in bytes.
-// Numbers are added up here; indices known only at run time need code.
+// Numbers are added up here; indices known only at run time need code. So of block.list[i].z the
+// places of `list` in the block and of z in an element make one number, and the code multiplies i
+// by the size of an element.
 //
 // A vector cannot be indexed at run time. Its components are copied to an array, which can.
 #include <algorithm>
@@ -230,7 +232,8 @@ TZC_ERR Chain::addScaled(Index index, uint32_t stride) {
 
 // ---- after the last level
 
-// Attributes lie in registers of 16 bytes, counted from the first member of their block.
+// Attributes lie in registers of 16 bytes, counted from the first member of their block. Offsets in
+// them are short, and 16-bit integers are what every chip can divide.
 TZC_ERR Chain::toRegisterAndComponent() {
     if (!isBuiltinType(type_->typeId)) return TZC_ERR_INVALID_ARGUMENT;
     const NUR_BuiltinTypeInfo& element = builtinType(type_->typeId);

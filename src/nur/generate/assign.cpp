@@ -29,6 +29,7 @@ class Side {
         : symbolId(symbolId), indexKind(indexKind), index(index), code_(code) {
         const NUR_Symbol* symbol = NUR_Function_GetSymFromId(code.function, symbolId);
         if (!symbol) return;
+        // An input is read through its own symbol; whatever is written has registers.
         isInRegs_ = isDest ? symbol->kind != NUR_SYM_UNIFORM : NUR_Symbol_IsVirRegBacked(symbol);
         firstReg_ = firstRegOf(symbol);
     }

@@ -46,6 +46,7 @@ uint32_t NUR_Enable_2_Swizzle(uint32_t enable) {
     });
 }
 
+// A disabled channel reads the next enabled one, or the last.
 uint32_t NUR_Enable_2_Swizzle_WShift(uint32_t enable) {
     static constexpr uint8_t kSwizzles[] = {
         NUR_SWIZZLE(0, 0, 0, 0),  // none

@@ -139,6 +139,8 @@ uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader, const TZC_HW_C
     }
 }
 
+// The result is a TZC_TESS_OUTPUT_PRIM, as the hints for the driver hold it. The shifts are those
+// of the fields in profile/stage_layout.h.
 uint32_t NUR_Shader_GetTessOutputPrimitive(uint32_t layoutCode) {
     enum {
         kPoints = 0,

@@ -73,6 +73,8 @@ uint32_t NUR_Shader_GetMaxRegCountForWorkGroup(NUR_Shader* shader, const TZC_HW_
     return passes ? base / passes : 0;
 }
 
+// Whether the group is to be cut and can be: when it leaves each thread too few registers, half as
+// many threads can do the work of two invocations each.
 uint32_t NUR_Shader_CheckEvenWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     if (shader->kind != NUR_SHADER_COMPUTE ||
         NUR_Shader_GetMaxRegCountForWorkGroup(shader, hw) >= kEnoughRegisters) {

@@ -15,9 +15,10 @@ namespace {
 
 // ---- names
 
+// Two names of one value: what a stage reads it by, and what the stage before it writes it by.
 struct BuiltinPair {
-    uint32_t output;
-    uint32_t input;
+    uint32_t read;
+    uint32_t written;
     bool isMutual;  // pairs the other way round as well
 };
 
@@ -30,11 +31,11 @@ constexpr BuiltinPair kBuiltinPairs[] = {
     {NUR_NAME_GL_IN_GL_CULL_DISTANCE, NUR_NAME_GL_CULL_DISTANCE, false},
 };
 
-bool builtinNamesMatch(uint32_t output, uint32_t input) {
-    if (output == input) return true;
+bool builtinNamesMatch(uint32_t a, uint32_t b) {
+    if (a == b) return true;
     for (const BuiltinPair& pair : kBuiltinPairs) {
-        if (pair.output == output && pair.input == input) return true;
-        if (pair.isMutual && pair.output == input && pair.input == output) return true;
+        if (pair.read == a && pair.written == b) return true;
+        if (pair.isMutual && pair.read == b && pair.written == a) return true;
     }
     return false;
 }

@@ -81,6 +81,7 @@ class TypeComparer {
     bool sameStructs(const Comparison& here) const {
         const auto [a, b, outer] = here;
         if ((a->flags ^ b->flags) & (NUR_TYPEFLAG_UNION | NUR_TYPEFLAG_ANONYMOUS)) return false;
+        // Of names only generated ones count; other structs are the same by their fields.
         if (a->flags & NUR_TYPEFLAG_ANONYMOUS && !sameTexts(a->nameId, b->nameId)) return false;
         const auto fieldsA = fieldsOf(a);
         const auto fieldsB = fieldsOf(b);

@@ -54,6 +54,7 @@ void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
 
     char* workGroupSize = nullptr;
     (void)ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &workGroupSize);
+    // Set for applications that choose the size of their work groups themselves.
     const bool isGroupSizeFree = workGroupSize && std::strcmp(workGroupSize, "1") == 0;
     const bool hasGroupState = tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) ||
                                tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT);

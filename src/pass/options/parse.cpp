@@ -74,6 +74,8 @@ void tzcOPTN_ParseOptionString(const char* text, TZC_OPTIONS* options) {
     for (const OptionName& name : kOptionNames) {
         const char* found = std::strstr(text, name.name);
         if (!found) continue;
+        // A name may end in a colon, so that "-CPP:" is not found in "-CPP1:". That colon belongs
+        // to the first item.
         const char* items = found + std::strcspn(name.name, ":");
         for (uint32_t i = 0; i < name.instanceCount; i++) {
             parseOptions(items, options, name.kind, name.firstInstance + i);

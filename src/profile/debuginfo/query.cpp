@@ -202,7 +202,8 @@ uint32_t tzcDIGetVaribleLocByNameAndPC(const TZC_DI_CONTEXT* context, uint32_t p
     return total > 0;
 }
 
-/* The first function of all, which returns nowhere, has the return pc 0. */
+/* The first function of all, which returns nowhere, has the return pc 0. A frame keeps the pc that
+ * runs after the return, one behind the call: the line where a step out stops. */
 void tzcDIPushCallStack(TZC_DI_CONTEXT* context, uint32_t returnPc, uint32_t pc) {
     if (!context) return;
     if (returnPc == 0) {
@@ -235,6 +236,7 @@ void tzcDIGetStackFrameInfo(const TZC_DI_CONTEXT* context, int32_t i, uint32_t* 
     if (nameBuffer) (void)ztoOS_StrCopySafe(nameBuffer, nameSize, name ? name : "");
 }
 
+/* Only the sign of `gate` counts: with a negative one the step mode stays. */
 void tzcDIStep(TZC_DI_CONTEXT* context, int32_t gate, uint32_t mode) {
     if (context && gate >= 0) context->stepMode = mode;
 }

@@ -17,7 +17,9 @@ namespace {
 using Binding = TZC_PROG_VK_BINDING;
 using Placement = TZC_RES_BINDING_ALLOC;
 
-constexpr uint32_t kFirstInvalidSlot = 0xFFFFFFFE;  // and kUnassigned behind it
+// This number and the next one, kUnassigned, both mean "no slot". The compiler writes only the
+// latter, so either test will do.
+constexpr uint32_t kFirstInvalidSlot = 0xFFFFFFFE;
 
 // The image formats of texel buffers that name none.
 enum : uint32_t {
@@ -135,6 +137,9 @@ class StageMapper {
         return shader_->resAlloc ? *shader_->resAlloc : kNone;
     }
 
+    // Drivers expect that a stage without a slot is left out for a sampler, alone or combined, and
+    // for a texture on chips whose textures take sampler slots. Every other entry names all stages
+    // whose layout has it.
     template <class Entry>
     void markStage(Entry& entry, bool isUsed) const {
         entry.stageMask |= 1u << stage_;
@@ -143,7 +148,8 @@ class StageMapper {
 
     // ---- the stage's private entries for a binding
 
-    // The first that there is, and the last of the others.
+    // Each variable that reads the binding may have a value of its own, and a profile has room for
+    // two: drivers know them as the first and the last.
     void findValues(const Binding& binding, TZC_PRIV_CONST_KIND kind,
                     std::span<TZC_PRIV_CONST_MAPPING*> found) const {
         size_t count = 0;

@@ -115,6 +115,7 @@ TZC_ERR addImage(const NUR_Shader* shader, const NUR_Symbol* symbol, Kep* kep) {
     }
     entry->hasNoSampler = !sampler;
     entry->samplerNumber = argumentNumberOf(sampler);
+    // The code was made for this value of the sampler. Drivers look for it in one of two words.
     (sampler ? entry->pairedSamplerWord : entry->ownSamplerWord) = image.boundSampler;
     entry->descriptor = subArrayOf(kep->sep, symbol);
     static_assert(sizeof entry->imageInfo == sizeof image.desc);

@@ -12,11 +12,15 @@ using namespace tzc;
 
 namespace {
 
+// By NUR_ClientKind: unknown, Direct3D, the five versions of OpenGL ES, OpenGL, OpenVG, OpenCL,
+// Vulkan.
 constexpr uint8_t kClients[NUR_CLIENT_KIND_COUNT] = {
     TZC_SEP_CLIENT_UNKNOWN, TZC_SEP_CLIENT_DX,   TZC_SEP_CLIENT_GLES, TZC_SEP_CLIENT_GLES,
     TZC_SEP_CLIENT_GLES,    TZC_SEP_CLIENT_GLES, TZC_SEP_CLIENT_GLES, TZC_SEP_CLIENT_GL,
     TZC_SEP_CLIENT_UNKNOWN, TZC_SEP_CLIENT_CL,   TZC_SEP_CLIENT_VK,
 };
+// By NUR_ShaderKind: unknown, vertex, fragment, precompiled, compute, tessellation control and
+// evaluation, geometry; a library has no stage. A profile names the stages as Direct3D does.
 constexpr uint8_t kStages[NUR_SHADER_KIND_COUNT] = {
     TZC_SEP_STAGE_UNKNOWN, TZC_SEP_STAGE_VS, TZC_SEP_STAGE_PS, TZC_SEP_STAGE_UNKNOWN,
     TZC_SEP_STAGE_GPS,     TZC_SEP_STAGE_HS, TZC_SEP_STAGE_DS, TZC_SEP_STAGE_GS,
@@ -73,7 +77,8 @@ TZC_ERR copyFunction(const NUR_Function* function, TZC_MC_INST* code, CodeCursor
     return TZC_OK;
 }
 
-// Main comes first. When other code follows, its last slot is an empty one that does not count.
+// Main comes first. When other code follows, its last slot is an empty one, which the encoder puts
+// there so that main never runs on into that code. It does not count.
 TZC_ERR copyCode(const NUR_Shader* shader, Sep* sep) {
     CodeCursor total;
     for (const NUR_Function* function : functionsOf(shader)) {

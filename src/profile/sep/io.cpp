@@ -112,6 +112,7 @@ struct Io {
         const NUR_BuiltinTypeInfo& info =
             builtinType(type && isBuiltinType(type->typeId) ? type->typeId : 0);
         uint32_t flags = TZC_IO_CHANNEL_USED;
+        // Drivers know halves as flat too.
         if (member->flags & NUR_SYMFLAG_FLAT || info.componentTypeId == NUR_TYPE_HALF) {
             flags |= TZC_IO_CHANNEL_FLAT;
         } else if (!(member->flags2 & NUR_SYMFLAG2_NOPERSPECTIVE)) {
@@ -147,6 +148,7 @@ Place registerPlace(const Io& io, TZC_IO_USAGE usage, uint32_t offset) {
     Place place = {holder->hwRegister + step, holder->hwChannel, holder->hwHighRegister + step,
                    holder->hwHighChannel};
     if (io.isInSpecialRegister(usage)) place.reg = place.highReg = TZC_HW_REG_SPECIAL;
+    // The code keeps the depth of the sample in its last register, in dual-16 in the last two.
     if (usage == TZC_IO_USAGE_SAMPLEDEPTH) {
         place.highReg = io.shader->hwRegCount - 1;
         place.reg = place.highReg - (io.shader->dual16Mode ? 1 : 0);

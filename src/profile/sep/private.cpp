@@ -300,6 +300,7 @@ class PrivateMapper {
         entry->privKind = TZC_PRIV_OUTPUT_KIND;
         entry->privIndex = output->ioIndex;
         entry->target = &sep_->outputMapping.perVertex.ioRegMappings[output->ioIndex];
+        // The location of the output whose second layer this is; see nur_link/fragments.cpp.
         return keepsSymbols_ ? giveData(*entry, output->sourceLocation) : TZC_OK;
     }
 

@@ -33,6 +33,7 @@ TZC_ERR ReachSearch::goBefore(uint32_t channel, Step step) {
     const Place place = places_[step.place];
     if (place.isReturn && flow_.callee(place.stretch)) return goBeforeCall(channel, step);
     if (place.isEntry) {
+        // A summary has come in by certain calls, and goes back to these alone.
         if (step.isInCallee) return leaveCallee(flow_.function(place.stretch));
         TZC_ERR err = TZC_OK;
         forEachCallOf(flow_.function(place.stretch), [&](const NUR_Inst* call) {
@@ -138,7 +139,8 @@ TZC_ERR ReachSearch::searchFrom(uint32_t channel, uint32_t place) {
 
 TZC_ERR ReachSearch::findAtStart(uint32_t channel, uint32_t stretch, DefSet& found) {
     if (writes_.lastOf(channel) == kNone) return TZC_OK;
-    // Most values are written once, on every way to their readers.
+    // Most values are written once, on every way to their readers. Not so sure in a function that
+    // calls itself: if it does so on all ways, no value gets behind the call.
     const Writes::Write& last = writes_[writes_.lastOf(channel)];
     const TZC_DG_NODE& function = flow_.function(stretch)->node;
     const bool mayRecurse = function.predecessors.head && function.successors.head;

@@ -2,7 +2,14 @@
 // place that dominates it backwards, along all ways on which the value may have come.
 //
 // A function finds what all its callers had. Behind a call stands what the callee has written, and
-// where it may write nothing, what stood before this very call.
+// where it may write nothing, what stood before this very call. An example:
+//
+//     main: a = 1; f(); use(a);      f: use(a); if (c) a = 2;      g: a = 3; f();
+//
+// Backwards from main's use stands a call. So f is summarized, by a search from its end to its
+// start: it writes 2, and has a way that writes nothing. The search goes on in front of main's call
+// and finds 1. It must not go from f's start to all callers, since g's 3 never comes to main. The
+// use in f has been reached from any of them: it finds 1 and 3.
 #pragma once
 
 #include "analysis/def_use/reach/places.h"
@@ -74,10 +81,12 @@ class ReachSearch {
     Vector<Step> pending_;
     DefSet defs_;
 
-    // the callee that is being summarized for it
+    // The callee that is being summarized for it, with those that it calls. The summary enters each
+    // at its end, once. When it comes to the start of one, it goes on in front of the calls by
+    // which it has entered, and at once in front of those that it meets later.
     DefSet calleeDefs_;
-    Vector<Step> returns_;  // that the summary has followed
-    Set<const TZC_CALL_GRAPH_NODE*> passedThrough_;
+    Vector<Step> returns_;                           // the places behind the calls that it entered
+    Set<const TZC_CALL_GRAPH_NODE*> passedThrough_;  // whose start it has come to
 };
 
 }  // namespace tzc
