@@ -344,6 +344,7 @@ Value Emitter::addBuiltIn(Varying varying, const Type& type) {
     const bool isAlsoOutput = which == spv::BuiltInSampleMask ||
                               (which == spv::BuiltInPrimitiveId && stage_ == Stage::Geometry);
     if (varying.isInput && isAlsoOutput) varying.name += "In";
+    if (which == spv::BuiltInSampleMask) code_.requireIntegers();  // it is a set of bits
     // The module says so only of the fragment's input, and the linker wants both ends alike.
     if (!varying.isInput && (which == spv::BuiltInPrimitiveId || which == spv::BuiltInLayer))
         varying.decorations[spv::DecorationFlat] = 0;
