@@ -98,6 +98,8 @@ TEST(Mistakes, AreNamed) {
          "'color' .* no location, which nurSymbolSetLocation"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_INSTANCE_INDEX; },
          ztSTATUS_INVALID_DATA, "fragment stage has no built-in input 'gl_InstanceIndex'"},
+        {[](Request& r) { r.symbol("color")->nameId = NUR_NAME_GL_POSITION; },
+         ztSTATUS_INVALID_DATA, "fragment stage has no built-in output 'gl_Position'"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_FRONT_FACING; },
          ztSTATUS_INVALID_DATA, "'gl_FrontFacing' .* type vec4, and must be bool"},
         // an instruction
@@ -125,7 +127,11 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* an index of 'b', .* nurOperandSetIndexMode"},
         {[](Request& r) { NUR_Operand_SetRelIndexingImmed(r.inst(NUR_OP_ADD)->src[1], 1); },
          ztSTATUS_INVALID_DATA, "ADD .* index 1 for 'b', which is no array"},
+        {[](Request& r) { r.inst(NUR_OP_RET)->opcode = NUR_OP_EMIT0; }, ztSTATUS_INVALID_DATA,
+         "EMIT0 stands in the fragment stage"},
         // operands that do not go together
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_LSHIFT; }, ztSTATUS_INVALID_DATA,
+         "LSHIFT .* types vec4 and uint"},
         {[](Request& r) { NUR_Operand_SetImmediateInt(r.inst(NUR_OP_ADD)->src[1], 1); },
          ztSTATUS_INVALID_DATA, "ADD .* types vec4 and int"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_AND_BITWISE; }, ztSTATUS_INVALID_DATA,

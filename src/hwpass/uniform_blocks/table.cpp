@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "nur/refusal.h"
 #include "support/dumper.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -115,6 +116,12 @@ bool _tzcUF_CheckGlobalUniformCompatible(const Item* item, const NUR_Shader* sha
            !belongsToOneStage(shader, symbol);
 }
 
+TZC_ERR refuseLocation(TZC_ERR err, const NUR_Shader* shader, const NUR_Symbol* uniform,
+                       const char* why) {
+    return TZC_REFUSE(err, "the uniform '%s' of the %s stage has the location %u, %s",
+                      nameOf(uniform), stageName(shader), locationOf(uniform), why);
+}
+
 // *outItem is null when the uniform is a new one.
 TZC_ERR _tzcUF_MatchGlobalUniform(Items* collection, const NUR_Shader* shader,
                                   const NUR_Symbol* symbol, Item** outItem) {
@@ -125,13 +132,19 @@ TZC_ERR _tzcUF_MatchGlobalUniform(Items* collection, const NUR_Shader* shader,
         bool isExact;
         if (const Item* there =
                 _tzcUF_FindGlobalUniformByLocation(collection, location, &isExact)) {
-            if (!isExact) return TZC_ERR_LOCATION_USED_TWICE;
-            if (there != named) return TZC_ERR_LOCATION_MISMATCH;
+            if (there != named)
+                return refuseLocation(
+                    isExact ? TZC_ERR_LOCATION_MISMATCH : TZC_ERR_LOCATION_USED_TWICE, shader,
+                    symbol, "which another one has too");
+            if (!isExact)
+                return refuseLocation(TZC_ERR_LOCATION_USED_TWICE, shader, symbol,
+                                      "and an earlier one in another stage");
         }
     }
     if (named && location != kNoLocation && named->location != kNoLocation &&
         named->location != location) {
-        return TZC_ERR_LOCATION_MISMATCH;
+        return refuseLocation(TZC_ERR_LOCATION_MISMATCH, shader, symbol,
+                              "and another one in another stage");
     }
     *outItem =
         named && _tzcUF_CheckGlobalUniformCompatible(named, shader, symbol) ? named : nullptr;
@@ -140,7 +153,7 @@ TZC_ERR _tzcUF_MatchGlobalUniform(Items* collection, const NUR_Shader* shader,
 
 TZC_ERR _tzcUF_AddShaderUniformToTable(Items* collection, NUR_Shader* shader,
                                        const NUR_Symbol* symbol) {
-    Item* item;
+    Item* item = nullptr;
     TZC_TRY(_tzcUF_MatchGlobalUniform(collection, shader, symbol, &item));
     if (!item) item = _tzcUF_NewGlobalUniformItem(collection);
     return item ? _tzcUF_AddSymbolToGlobalUniformItem(item, shader, symbol) : TZC_ERR_OUT_OF_MEMORY;

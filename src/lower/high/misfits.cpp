@@ -28,7 +28,7 @@ Numbers numbersOf(uint32_t opcode) {
     if (isAmong(NUR_OP_FLOOR, NUR_OP_FWIDTH) || isAmong(NUR_OP_SIN, NUR_OP_ATAN) ||
         opcode == NUR_OP_POW)
         return Numbers::kFloats;
-    if (isAmong(NUR_OP_AND_BITWISE, NUR_OP_NOT_BITWISE)) return Numbers::kIntegers;
+    if (isAmong(NUR_OP_AND_BITWISE, NUR_OP_ROTATE)) return Numbers::kIntegers;
     if (isAmong(NUR_OP_SAT, NUR_OP_NEG) || isAmong(NUR_OP_ADD, NUR_OP_DOT) ||
         isAmong(NUR_OP_MAD, NUR_OP_FMA))
         return Numbers::kFloatsOrIntegers;
@@ -363,6 +363,13 @@ bool fills(const NUR_Symbol* parameter, const NUR_BuiltinTypeInfo& type,
     return given.componentCount >= type.componentCount;
 }
 
+TZC_ERR checkEmit(const NUR_Inst* inst) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    if (shader->kind == NUR_SHADER_GEOMETRY) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s stands in the %s stage, and only geometry has it",
+                      NUR_OpcodeNames[inst->opcode], stageName(shader));
+}
+
 // Warns of a wait for a work group that the stage does not have.
 void warnOfLoneBarrier(const NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
@@ -381,6 +388,7 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
     if (nurOpcodeIsTextureSample(opcode)) return checkTexture(inst);
     if (takesAddress(opcode)) return checkAccess(inst);
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
+    if (opcode == NUR_OP_EMIT0 || opcode == NUR_OP_RESTART0) return checkEmit(inst);
     if (opcode == NUR_OP_BARRIER) warnOfLoneBarrier(inst);
     if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
         TZC_TRY(checkComparison(inst));

@@ -114,13 +114,22 @@ uint32_t ownerOf(const NUR_Symbol* input) {
     }
 }
 
+// Whether it is written for the rasterizer, which comes before the fragment stage.
+bool isForRasterizer(const NUR_Symbol* output) {
+    return output->nameId == NUR_NAME_GL_POSITION || output->nameId == NUR_NAME_GL_POINT_SIZE;
+}
+
 TZC_ERR checkOwner(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
-    const uint32_t owner = io->storageClass == NUR_STORAGE_IN ? ownerOf(io) : 0;
+    const bool isInput = io->storageClass == NUR_STORAGE_IN;
+    const uint32_t owner = isInput ? ownerOf(io) : 0;
+    const bool isLate = shader->kind == NUR_SHADER_FRAGMENT &&
+                        io->storageClass == NUR_STORAGE_OUT && isForRasterizer(io);
     // A library may be linked into any stage.
-    if (!owner || owner == shader->kind || shader->kind == NUR_SHADER_LIBRARY) return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "the %s stage has no built-in input '%s'",
-                      stageName(shader), nameOf(io));
+    const bool isOwn = !owner || owner == shader->kind || shader->kind == NUR_SHADER_LIBRARY;
+    if (isOwn && !isLate) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "the %s stage has no built-in %s '%s'",
+                      stageName(shader), isInput ? "input" : "output", nameOf(io));
 }
 
 // Without a location, an input or output must be one that the chip knows by its name.

@@ -121,6 +121,17 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
         {"TEXLD t1, s, s", kInvalid, "TEXLD .* takes the sampler 's' for a value"},
         {"TEXLD t1, u, pair", ztSTATUS_NOT_A_SAMPLER, "a texture through 'u', which is no sampler"},
         {"TEXLD t1, a, pair", ztSTATUS_NOT_A_SAMPLER, "a texture through 'a', which is no sampler"},
+        {"TEXLOD s, 1.0\n MOV t1, a", kInvalid, "TEXLOD .* no texture load behind it"},
+        {"TEXLOD s, 1.0\n MOV t2, a\n TEXLD t1, s, t2", kInvalid, "TEXLOD .* no texture load"},
+        {"MOV t1, a\n TEXBIAS s, 1.0", kInvalid, "TEXBIAS .* no texture load behind it"},
+        {"MOV t1, a\n BITEXTRACT i2.x, 3", kInvalid, "BITEXTRACT .* no BITRANGE before it"},
+        {"MOV t1, a\n EMIT_VERTEX", kInvalid, "EMIT_VERTEX .* only geometry has it"},
+        {"MOV t1, a\n CALL f\n out:\n MOV t2, t1\n function f() {\n JMP out\n RET\n }", kInvalid,
+         "JMP leaves the function 'f' of the vertex shader"},
+        {"TEXLOD s, 1.0\n TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
+        {"MOV t1, a\n CALL f\n function f() {\n JMP.L out, a.x, 0.5\n MOV t1, u.xyyy\n out:\n "
+         "RET\n }",
+         ztSTATUS_OK, ""},
         {"MOV t1, a\n JMP.NZ end, a.x\n JMP end\n end:", ztSTATUS_OK, ""},
         {"SET.Z t1, a, 1.0\n SET.NZ t1, a, 0.5", ztSTATUS_OK, ""},
         {"TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
@@ -140,6 +151,12 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     hepTestCaptureConsole();
     EXPECT_EQ(program.link(kFlags), kInvalid);
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "the function 'f' .* has no end"), "");
+
+    LegacyProgram tested({kVertexHead + "CALL f\n MOV t1, a\n function f() {\n RET\n }"});
+    tested.shaders[0]->code[0].target.condition = ztSL_COND_NZ;
+    hepTestCaptureConsole();
+    EXPECT_EQ(tested.link(kFlags), kInvalid);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "CALL .* has a condition"), "");
 }
 
 TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
@@ -149,6 +166,17 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"DP3 t1, a, u", "reads component z of 'u', which has 2"},
         {"ADD t1, t5, t6", "reads temp 5, to which nothing writes"},
         {"variable float4 lost = t7\n MOV t1, t7", "reads from 'lost' what nothing has written"},
+        {"uniform int n\n MUL t1, a, n.x", "MUL .* the bits of an integer for a float: only I2F"},
+        {"MUL t1, a, 7u", "MUL .* the bits of an integer for a float"},
+        {"MOV t1, a\n F2I i2.x, a.x\n ADD i2.x, i2.x, 1.5",
+         "ADD .* a float for an integer: only F2I"},
+        {"MOV t1, a\n MOV i2.x, 1.5", "MOV .* the bits of a float for an integer"},
+        {"MOV t1, a\n F2I i2.x, a.x\n JMP.L end, i2.x, 1.5\n end:",
+         "JMP .* a float for an integer"},
+        {"LOAD t1, u.x, 0", "LOAD .* the bits of a float for an integer"},
+        {"output float4 other = t1\n MOV t1, a", "'gl_Position' and 'other' .* are one temp"},
+        {"MOV t1.xyz, a", "never writes some components of its output 'gl_Position'"},
+        {"MOV i2, a\n AND_BITWISE i2, a, i2\n ADD t3, a, 0u\n MOV t1, t3", ""},
         {"MOV t1, pair.xyyy\n MUL t2.xy, pair, u\n ADD t1.xy, t1, t2\n DP2 t1.x, pair, u", ""},
         {"variable float4 all[2] = t7\n F2I i2.x, a.x\n MOV all[i2.x], a\n MOV t1, t8", ""},
         {"function f(in t5, out t6) {\n MOV t6, t5\n RET\n }\n MOV t1, a", ""},
@@ -169,6 +197,38 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
     const std::string console = hepTestTakeConsole();
     EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
     EXPECT_NE(console.find("MOV in the vertex shader writes nothing"), console.npos) << console;
+}
+
+TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
+    const std::pair<const char*, const char*> rows[] = {
+        {"output float4 color = t1\n MOV t2, 1.0", "never writes its output 'color'"},
+        {"output float4 color = t1\n MOV t1.xyz, 1.0", "some components of its output 'color'"},
+        {"output float2 color = t1\n MOV t1.x, 1.0\n MOV t1.y, 0.5", ""},
+        {"output float4 colors[2] = t1\n MOV t1, 1.0", ""},
+        {"output float4 gl_Position = t1\n MOV t1, 1.0",
+         "output 'gl_Position', which comes too late"},
+    };
+    useChip("full");
+    for (const auto& [code, reason] : rows) {
+        LegacyProgram program({kVertexHead + "MOV t1, a", std::string("fragment\n ") + code});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK) << code;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << code << console;
+        EXPECT_NE(console.find(reason), console.npos) << code << console;
+    }
+}
+
+TEST(LegacyLink, OnlyTheVertexStageHasTheNumberOfTheVertex) {
+    useChip("full");
+    LegacyProgram program({kVertexHead + "MOV t1, a",
+                           "fragment\n attribute int gl_VertexID\n output float4 color = t1\n"
+                           "I2F t1, gl_VertexID.x"});
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(kFlags), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                            "I2F .* 'gl_VertexID', which only a vertex shader has"),
+              "");
 }
 
 // They meet those of other programs.
