@@ -374,8 +374,8 @@ class HandedOver {
                              sl::shownName(position));
     }
 
-    // A colour may be meant for a part of its target, and an array of them for some. Of a position
-    // that is missing altogether the link tells.
+    // A colour may be meant for a part of its target, and an array of them for some of these. Of a
+    // position that is missing altogether the link tells.
     void warnOfUnwrittenOutput() const {
         if (mayWriteAny_) return;
         for (const ztOUTPUT* output : outputsOf(shader_)) {
@@ -385,7 +385,7 @@ class HandedOver {
             uint32_t needed = 0;
             if (shader_->type == ztSHADER_TYPE_FRAGMENT &&
                 (!sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR)))
-                needed = sl::firstComponents(sl::typeInfoOf(output).components);
+                needed = written ? 0 : ztSL_ENABLE_XYZW;
             else if (shader_->type == ztSHADER_TYPE_VERTEX && written &&
                      sl::isBuiltin(output, ztBUILTIN_POSITION))
                 needed = ztSL_ENABLE_XYZW;

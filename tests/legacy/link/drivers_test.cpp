@@ -202,7 +202,7 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
 TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
     const std::pair<const char*, const char*> rows[] = {
         {"output float4 color = t1\n MOV t2, 1.0", "never writes its output 'color'"},
-        {"output float4 color = t1\n MOV t1.xyz, 1.0", "some components of its output 'color'"},
+        {"output float4 color = t1\n MOV t1.xyz, 1.0", ""},
         {"output float2 color = t1\n MOV t1.x, 1.0\n MOV t1.y, 0.5", ""},
         {"output float4 colors[2] = t1\n MOV t1, 1.0", ""},
         {"output float4 gl_Position = t1\n MOV t1, 1.0",

@@ -469,6 +469,16 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
     }
 }
 
+// A copy of its function would always run.
+TEST_F(LegacyPasses, ACallWithAConditionStays) {
+    useLevel(ztNURCG_LEGACY);
+    const LegacyShaderPtr shader =
+        parse("MOV t1, a\nCALL.L f, a.x, 0.5\nfunction f() {\nADD t1, t1, b\nRET\n}");
+    shader->optimizationOption = ztOPTIMIZE_DEFAULT;
+    ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), ztSTATUS_OK);
+    EXPECT_NE(dumpCode(shader.get()).find("CALL.L"), std::string::npos) << dumpCode(shader.get());
+}
+
 TEST_F(LegacyPasses, TheLoadedKernelBecomesMainThoughItCallsAnother) {
     const std::string text =
         "kernels args(1)\n"

@@ -84,6 +84,13 @@ uint32_t countCalls(const ztOPT_FUNCTION* function) {
     return count;
 }
 
+// A copy of its body would always run.
+bool hasConditionalCall(const ztOPT_FUNCTION* function) {
+    for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall)
+        if (call->callee && call->instruction.target.condition) return true;
+    return false;
+}
+
 int64_t sizeOf(const ztOPT_FUNCTION* function) {
     return function->codeCount;
 }
@@ -192,8 +199,10 @@ class Inliner {
     }
 
     bool mayInline(const ztOPT_FUNCTION* function) const {
-        if (function == optimizer_->main || !function->firstCode || function->isRecursive)
+        if (function == optimizer_->main || !function->firstCode || function->isRecursive ||
+            hasConditionalCall(function)) {
             return false;
+        }
         const uint32_t kind = listedKind(nameOf(function->function));
         return kind == ztOPTION_NAME_FORCE_INLINE ||
                (kind != ztOPTION_NAME_NOT_INLINE &&
