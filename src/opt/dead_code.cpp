@@ -136,7 +136,8 @@ TZC_ERR tzcDCE_AddToWorkList(Context& context, NUR_Inst* inst) {
 TZC_ERR markChannels(Context& context, NUR_Inst* inst, uint32_t channels) {
     uint8_t& mask = context.liveMasks[inst->id];
     if (!(channels & ~mask)) return TZC_OK;
-    mask |= hasRegNumber(inst->dest) && isAllOrNothing(inst) ? kAllLive : channels;
+    const bool isFirst = !(mask & kAllLive);
+    mask |= isFirst && hasRegNumber(inst->dest) && isAllOrNothing(inst) ? kAllLive : channels;
     return tzcDCE_AddToWorkList(context, inst);
 }
 

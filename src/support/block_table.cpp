@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "support/memory.h"
 #include "support/poison.h"
@@ -44,24 +45,23 @@ void fill(const TZC_BLOCK_TABLE* table, void* entries, const void* source, uint3
     }
 }
 
-// Finds the place for n new entries, and does not clear it: a small shader uses a small part of its
-// blocks, and clearing them whole would cost more than building it.
-uint8_t* placeEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
-    const uint64_t size = uint64_t{n} * table->entrySize;
-    if (size == 0 || size > table->blockSize) return nullptr;
+// Begins a block when the current one lacks the room. New ones are not cleared: a small shader uses
+// a small part of its blocks, and clearing them whole would cost more than building it.
+bool makeRoom(TZC_BLOCK_TABLE* table, uint64_t size) {
+    if (size == 0 || size > table->blockSize) return false;
 
     const uint32_t left = table->blockSize - table->usedBytes;
     const bool startsBlock = size > left;
     const uint32_t block = table->currentBlock + startsBlock;
     // Ids stay below kNoEntry.
-    if ((uint64_t{block} + 1) * table->entriesPerBlock > kNoEntry) return nullptr;
+    if ((uint64_t{block} + 1) * table->entriesPerBlock > kNoEntry) return false;
     if (block >= table->blockCapacity &&
         tzcBT_ReserveBlocks(table, std::max(2 * block, 1u), false) != TZC_OK) {
-        return nullptr;
+        return false;
     }
     uint8_t*& bytes = table->blocks[block];
     if (!bytes) bytes = static_cast<uint8_t*>(tzcMM_Alloc(table->mm, table->blockSize));
-    if (!bytes) return nullptr;
+    if (!bytes) return false;
     if (startsBlock) {
         // The rest of a block that a group of entries does not fit into stays free. It is cleared,
         // since full blocks are saved whole and walks meet these places too.
@@ -69,7 +69,15 @@ uint8_t* placeEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
         table->currentBlock = block;
         table->usedBytes = 0;
     }
-    uint8_t* entries = bytes + table->usedBytes;
+    return true;
+}
+
+// Finds the place for n new entries. A block that has some is there, and mostly has room for more.
+uint8_t* placeEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
+    const uint64_t size = uint64_t{n} * table->entrySize;
+    const bool hasRoom = table->usedBytes && size && size <= table->blockSize - table->usedBytes;
+    if (!hasRoom && !makeRoom(table, size)) return nullptr;
+    uint8_t* entries = table->blocks[table->currentBlock] + table->usedBytes;
     table->usedBytes += static_cast<uint32_t>(size);
     return entries;
 }
@@ -82,9 +90,42 @@ uint32_t idOfPlaced(const TZC_BLOCK_TABLE* table, const uint8_t* entries) {
 
 // An entry that its index does not know could be stored twice: when this fails, the caller takes
 // the entry back.
-bool indexAdded(TZC_BLOCK_TABLE* table, uint32_t id, void* entry) {
+bool indexAdded(TZC_BLOCK_TABLE* table, uint32_t id, void* entry, bool isUnlikeAll) {
     constexpr uint32_t kIndexed = TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED;
-    return (table->flags & kIndexed) != kIndexed || tzcBT_AddToHash(table, id, entry) == TZC_OK;
+    if ((table->flags & kIndexed) != kIndexed) return true;
+    if (!isUnlikeAll) return tzcBT_AddToHash(table, id, entry) == TZC_OK;
+    tzcHTBL_GrowIfCrowded(table->hashIndex);
+    return tzc::setNew(*table->hashIndex, entry, tzc::toWord(id)) == TZC_OK;
+}
+
+uint32_t addEntries(TZC_BLOCK_TABLE* table, const void* source, uint32_t n, bool isUnlikeAll) {
+    uint8_t* entries = placeEntries(table, n);
+    if (!entries) return kNoEntry;
+    fill(table, entries, source, n);
+    const uint32_t id = idOfPlaced(table, entries);
+    if (indexAdded(table, id, entries, isUnlikeAll)) return id;
+    table->usedBytes = static_cast<uint32_t>(entries - table->blocks[table->currentBlock]);
+    return kNoEntry;
+}
+
+bool hasFreeEntry(const TZC_BLOCK_TABLE& table) {
+    return !(table.flags & TZC_BT_BY_ADDRESS) && table.freeHead.id != kNoEntry;
+}
+void* takeFreeEntry(TZC_BLOCK_TABLE& table, uint32_t* outId) {
+    *outId = table.freeHead.id;
+    void* entry = tzc::entryAt(table, *outId);
+    table.freeHead.id = readLink<uint32_t>(&table, entry);
+    return entry;
+}
+
+uint32_t addEntry(TZC_BLOCK_TABLE* table, const void* source, bool isUnlikeAll) {
+    if (!hasFreeEntry(*table)) return addEntries(table, source, 1, isUnlikeAll);
+    uint32_t id;
+    void* entry = takeFreeEntry(*table, &id);
+    fill(table, entry, source, 1);
+    if (indexAdded(table, id, entry, isUnlikeAll)) return id;
+    tzcBT_RemoveEntry(table, id);
+    return kNoEntry;
 }
 
 }  // namespace
@@ -197,13 +238,7 @@ void tzcBT_FreeEntry(TZC_BLOCK_TABLE* table, void* entry) {
 }
 
 uint32_t tzcBT_AddEntries(TZC_BLOCK_TABLE* table, const void* source, uint32_t n) {
-    uint8_t* entries = placeEntries(table, n);
-    if (!entries) return kNoEntry;
-    fill(table, entries, source, n);
-    const uint32_t id = idOfPlaced(table, entries);
-    if (indexAdded(table, id, entries)) return id;
-    table->usedBytes = static_cast<uint32_t>(entries - table->blocks[table->currentBlock]);
-    return kNoEntry;
+    return addEntries(table, source, n, false);
 }
 
 TZC_ERR tzc::addKnownEntries(TZC_BLOCK_TABLE& table, const void* source, uint32_t n,
@@ -222,28 +257,32 @@ TZC_ERR tzc::addKnownEntries(TZC_BLOCK_TABLE& table, const void* source, uint32_
 }
 
 uint32_t tzcBT_AddEntry(TZC_BLOCK_TABLE* table, const void* source) {
-    const bool recycled = !(table->flags & TZC_BT_BY_ADDRESS) && table->freeHead.id != kNoEntry;
-    if (!recycled) return tzcBT_AddEntries(table, source, 1);
-    const uint32_t id = table->freeHead.id;
-    void* entry = tzc::entryAt(*table, id);
-    table->freeHead.id = readLink<uint32_t>(table, entry);
-    fill(table, entry, source, 1);
-    if (indexAdded(table, id, entry)) return id;
-    tzcBT_RemoveEntry(table, id);
-    return kNoEntry;
+    return addEntry(table, source, false);
 }
 
 uint32_t tzcBT_NewEntry(TZC_BLOCK_TABLE* table) {
-    return tzcBT_AddEntry(table, nullptr);
+    return addEntry(table, nullptr, false);
+}
+
+void* tzc::placeEntry(TZC_BLOCK_TABLE& table, uint32_t* outId) {
+    if (hasFreeEntry(table)) return takeFreeEntry(table, outId);
+    uint8_t* entry = placeEntries(&table, 1);
+    if (entry) *outId = idOfPlaced(&table, entry);
+    return entry;
+}
+
+uint32_t tzc::addUnfound(TZC_BLOCK_TABLE& table, const void* source, uint32_t n) {
+    return n == 1 ? addEntry(&table, source, true) : addEntries(&table, source, n, true);
 }
 
 void* tzcBT_RemoveEntry(TZC_BLOCK_TABLE* table, uint32_t id) {
     void* entry = tzc::findEntry(*table, id);
-    if (entry && (table->flags & TZC_BT_RECYCLE)) {
-        writeLink(table, entry, table->freeHead.id);
-        table->freeHead.id = id;
-    }
+    if (entry && (table->flags & TZC_BT_RECYCLE)) tzc::recycleEntry(*table, entry, id);
     return entry;
+}
+
+void tzc::recycleEntry(TZC_BLOCK_TABLE& table, void* entry, uint32_t id) {
+    writeLink(&table, entry, std::exchange(table.freeHead.id, id));
 }
 
 TZC_ERR tzcBT_AddToHash(TZC_BLOCK_TABLE* table, uint32_t id, const void* entry) {
@@ -259,7 +298,7 @@ uint32_t tzcBT_HashSearch(TZC_BLOCK_TABLE* table, const void* key) {
 
 uint32_t tzcBT_AddUniqueEntry(TZC_BLOCK_TABLE* table, const void* source) {
     const uint32_t id = tzcBT_HashSearch(table, source);
-    return id != kNoEntry ? id : tzcBT_AddEntry(table, source);
+    return id != kNoEntry ? id : addEntry(table, source, true);
 }
 
 void tzcBT_RemoveFromHash(TZC_BLOCK_TABLE* table, const void* key) {

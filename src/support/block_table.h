@@ -74,6 +74,14 @@ struct KnownEntry {
 TZC_ERR addKnownEntries(TZC_BLOCK_TABLE& table, const void* source, uint32_t n,
                         std::span<const KnownEntry> indexed);
 
+// tzcBT_AddEntries() for what a search of the index has just not found, so that it needs no other.
+uint32_t addUnfound(TZC_BLOCK_TABLE& table, const void* source, uint32_t n);
+
+// For a table that has no index, and recycles its entries. The caller fills a new one; null when
+// there is no place.
+void* placeEntry(TZC_BLOCK_TABLE& table, uint32_t* outId);
+void recycleEntry(TZC_BLOCK_TABLE& table, void* entry, uint32_t id);
+
 // The entry that an id of this table names.
 inline void* entryAt(const TZC_BLOCK_TABLE& table, uint32_t id) {
     return table.blocks[id / table.entriesPerBlock] +
@@ -130,6 +138,7 @@ class BlockTableView {
     T* find(uint32_t id) const { return static_cast<T*>(findEntry(*table_, id)); }
 
     uint32_t add(const T& entry) const { return tzcBT_AddEntry(table_, &entry); }
+    uint32_t addUnfound(const T& entry) const { return tzc::addUnfound(*table_, &entry, 1); }
     uint32_t addUnique(const T& entry) const { return tzcBT_AddUniqueEntry(table_, &entry); }
     uint32_t addCleared() const { return tzcBT_NewEntry(table_); }
     uint32_t search(const T& contents) const { return tzcBT_HashSearch(table_, &contents); }

@@ -79,6 +79,14 @@ void prepend(TZC_HASH_TABLE* table, TZC_UNI_LIST* bucket, TZC_HASH_NODE* node) {
     ++table->entryCount;
 }
 
+TZC_ERR prependNew(TZC_HASH_TABLE* table, TZC_UNI_LIST* bucket, const void* key, void* value) {
+    auto* node = static_cast<TZC_HASH_NODE*>(tzcMM_Alloc(table->mm, sizeof(TZC_HASH_NODE)));
+    if (!node) return TZC_ERR_OUT_OF_MEMORY;
+    tzcHTBL_InitializeKeyValueNode(node, key, value);
+    prepend(table, bucket, node);
+    return TZC_OK;
+}
+
 TZC_HASH_NODE* remove(TZC_HASH_TABLE* table, TZC_UNI_LIST* bucket, const void* key) {
     TZC_HASH_NODE* node = search(table, bucket, key);
     if (!node) return nullptr;
@@ -225,11 +233,12 @@ TZC_ERR tzcHTBL_DirectSet(TZC_HASH_TABLE* table, const void* key, void* value) {
         node->value = value;
         return TZC_OK;
     }
-    auto* node = tzc::alloc<TZC_HASH_NODE>(table->mm);
-    if (!node) return TZC_ERR_OUT_OF_MEMORY;
-    tzcHTBL_InitializeKeyValueNode(node, key, value);
-    prepend(table, bucket, node);
-    return TZC_OK;
+    return prependNew(table, bucket, key, value);
+}
+
+TZC_ERR tzc::setNew(TZC_HASH_TABLE& table, const void* key, void* value) {
+    if (table.statistics) return tzcHTBL_DirectSet(&table, key, value);  // they tell of the search
+    return prependNew(&table, bucketOf(&table, key), key, value);
 }
 
 void tzc::addNode(TZC_HASH_TABLE& table, uint32_t hash, TZC_HASH_NODE* node) {

@@ -113,6 +113,8 @@ constexpr uint32_t hashText(const char* text) {
 
 // For a key that has this hash, and is not there yet.
 void addNode(TZC_HASH_TABLE& table, uint32_t hash, TZC_HASH_NODE* node);
+// tzcHTBL_DirectSet() for a key that is not there yet.
+TZC_ERR setNew(TZC_HASH_TABLE& table, const void* key, void* value);
 
 // Keys and values are words: a pointer as it is, a number or an enum by its value.
 template <class T>

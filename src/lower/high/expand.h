@@ -65,6 +65,7 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable);
 FlatMember wholeOf(const NUR_Symbol* symbol, int32_t* location);
 
 inline bool holdsStructs(const NUR_Shader* shader, uint32_t typeId) {
+    if (isBuiltinType(typeId)) return false;
     const NUR_Type* type = typeInsideArrays(shader, typeId);
     return type && type->kind == NUR_TYPEKIND_STRUCT;
 }

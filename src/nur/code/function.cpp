@@ -134,21 +134,18 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
 // ---- operands and what they hold
 
 TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand) {
-    const uint32_t id = tzcBT_NewEntry(&function->operandTable);
-    if (id == kNoEntry) {
-        *outOperand = nullptr;
-        return TZC_ERR_OUT_OF_MEMORY;
-    }
-    auto* operand = static_cast<NUR_Operand*>(entryAt(function->operandTable, id));
+    uint32_t id;
+    auto* operand = static_cast<NUR_Operand*>(placeEntry(function->operandTable, &id));
+    *outOperand = operand;
+    if (!operand) return TZC_ERR_OUT_OF_MEMORY;
+    *operand = {};
     operand->kind = NUR_OPND_UNDEF;
     operand->id = id;
-    if (operand->id != id) {  // a million operands: the next ones would have the ids of others
-        tzcBT_RemoveEntry(&function->operandTable, id);
-        *outOperand = nullptr;
-        return TZC_ERR_OUT_OF_MEMORY;
-    }
-    *outOperand = operand;
-    return TZC_OK;
+    if (operand->id == id) return TZC_OK;
+    // A million operands: the next ones would have the ids of others.
+    recycleEntry(function->operandTable, operand, id);
+    *outOperand = nullptr;
+    return TZC_ERR_OUT_OF_MEMORY;
 }
 
 TZC_ERR NUR_Function_FreeOperand(NUR_Function* function, NUR_Operand* operand) {
@@ -159,7 +156,7 @@ TZC_ERR NUR_Function_FreeOperand(NUR_Function* function, NUR_Operand* operand) {
     *operand = {};
     operand->kind = NUR_OPND_UNUSED;
     operand->id = id;
-    tzcBT_RemoveEntry(&function->operandTable, id);
+    recycleEntry(function->operandTable, operand, id);
     return TZC_OK;
 }
 

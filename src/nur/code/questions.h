@@ -118,8 +118,10 @@ bool anyInst(const NUR_Shader* shader, Predicate holds) {
 
 // ---- channels
 
+// Not by std::popcount(), which is a call on machines without an instruction for it.
 inline uint32_t channelCount(uint32_t mask) {
-    return static_cast<uint32_t>(std::popcount(mask));
+    constexpr uint64_t kCounts = 0x4332322132212110;  // four bits for each mask
+    return kCounts >> 4 * (mask & NUR_ENABLE_XYZW) & 0xf;
 }
 inline uint32_t firstChannel(uint32_t mask) {
     return *Channels(mask);

@@ -20,7 +20,7 @@ void* NUR_GetSymFromId(const TZC_BLOCK_TABLE* table, uint32_t id) {
 
 uint32_t NUR_StringTable_FindOrAdd(TZC_BLOCK_TABLE* table, const char* bytes, uint32_t length) {
     const uint32_t id = tzcBT_HashSearch(table, bytes);
-    return id != kNoEntry ? id : tzcBT_AddEntries(table, bytes, length);
+    return id != kNoEntry ? id : addUnfound(*table, bytes, length);
 }
 
 TZC_ERR NUR_Shader_AddString(NUR_Shader* shader, const char* text, uint32_t* outId) {

@@ -36,12 +36,13 @@ TZC_ERR NUR_Shader_AddSymbol(NUR_Shader* shader, uint32_t kind, uint32_t nameId,
     uint32_t id;
     TZC_ERR err =
         NUR_Symbol_Create(shader, &shader->symbalTable, kind, nameId, type, storageClass, &id);
-    if (!err) err = NUR_Shader_RegisterSymbol(shader, symbolAt(shader, id), NUR_NONE, true);
+    NUR_Symbol* symbol = err ? nullptr : symbolAt(shader, id);
+    if (symbol) err = NUR_Shader_RegisterSymbol(shader, symbol, NUR_NONE, true);
     if (!err || err == TZC_ERR_ALREADY_PRESENT) *outId = id;
     if (err) {
         traceFailedSymbol(shader, err, kind, nameId);
     } else {
-        traceAddedSymbol(shader, "Added", symbolAt(shader, id));
+        traceAddedSymbol(shader, "Added", symbol);
     }
     return err;
 }

@@ -72,7 +72,7 @@ TZC_ERR NUR_Symbol_Create(void* owner, TZC_BLOCK_TABLE* table, uint32_t kind, ui
     } else {
         symbol.ownerShader = static_cast<NUR_Shader*>(owner);
     }
-    const uint32_t index = symbols.add(symbol);
+    const uint32_t index = symbols.addUnfound(symbol);
     if (index == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
     symbols[index].id = index | localBit;
     *outId = index | localBit;

@@ -86,6 +86,7 @@ bool HiddenRegs::isAny(const Regs& regs, uint32_t kinds) const {
 
 void HiddenRegs::look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand* operand) {
     if (!namesSymbol(operand->kind)) return;
+    hasAny_ |= namesOtherwise(operand);
     if (isIndexedByRegister(operand)) hideVariable(symbolAt(shader, indexSymbolId(operand)));
     const uint32_t first = firstRegOf(operand->symbol);
     if (first == NUR_NONE) return;

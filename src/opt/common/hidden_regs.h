@@ -27,12 +27,12 @@ class HiddenRegs {
     // Whether passes must not drop what the register, any of them, or the operand gets.
     template <class Place>
     bool has(const Place& place) const {
-        return isAny(place, kUnseen | kDebugged);
+        return hasAny_ && isAny(place, kUnseen | kDebugged);
     }
     // Whether nobody can tell what it has. What a debugger looks at can be read elsewhere, too.
     template <class Place>
     bool isUnseen(const Place& place) const {
-        return isAny(place, kUnseen);
+        return hasAny_ && isAny(place, kUnseen);
     }
 
   private:
@@ -45,11 +45,13 @@ class HiddenRegs {
         return reg < kinds_.size() && kinds_[reg] & kinds;
     }
     bool isAny(const Regs& regs, uint32_t kinds) const;
-    // Also when it names its registers in a way that regOf() does not know.
+    // Whether it names its registers in a way that regOf() does not know.
+    static bool namesOtherwise(const NUR_Operand* operand) {
+        return operand->kind == NUR_OPND_VIRREG || operand->symbol->kind == NUR_SYM_FIELD;
+    }
     bool isAny(const NUR_Operand* operand, uint32_t kinds) const {
-        if (!namesSymbol(operand->kind)) return false;
-        return operand->kind == NUR_OPND_VIRREG || operand->symbol->kind == NUR_SYM_FIELD ||
-               isAny(regOf(operand), kinds);
+        return namesSymbol(operand->kind) &&
+               (namesOtherwise(operand) || isAny(regOf(operand), kinds));
     }
     void look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand* operand);
     void hide(uint32_t first, uint32_t count, Kind kind = kUnseen);

@@ -219,6 +219,11 @@ TZC_ERR propagateVector(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     return TZC_OK;
 }
 
+bool readsConstants(const TZC_CPF& cpf, const NUR_Operand* source) {
+    const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);
+    return reg != NUR_NONE && cpf.constants.hasAnyOf(reg);
+}
+
 TZC_ERR propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return TZC_OK;
     const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
@@ -227,6 +232,7 @@ TZC_ERR propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
         NUR_Operand* source = inst->src[i];
         if (isVision(inst) && (!i || i != modifierSource)) continue;
         if (source->kind != NUR_OPND_TEXLD) {
+            if (!readsConstants(cpf, source)) continue;
             tzcCPF_PropagateConst(cpf, inst, source);
             TZC_TRY(propagateVector(cpf, inst, source));
             continue;
@@ -262,10 +268,8 @@ void becomeMoveOfChoice(TZC_CPF& cpf, NUR_Inst* inst) {
 }
 
 bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
-    return std::ranges::any_of(sourcesOf(inst), [&cpf](const NUR_Operand* source) {
-        const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);
-        return reg != NUR_NONE && cpf.constants.hasAnyOf(reg);
-    });
+    return std::ranges::any_of(
+        sourcesOf(inst), [&cpf](const NUR_Operand* source) { return readsConstants(cpf, source); });
 }
 
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {

@@ -66,8 +66,8 @@ class Readers {
         uint8_t written;    // by channel
         uint8_t writtenAgain;
         uint8_t writtenHere;  // in this block, the last one that writes it
+        bool isCarried;       // a block reads what another may have written, or writes it twice
         const TZC_BASIC_BLOCK* block;
-        bool isCarried;  // a block reads what another may have written, or writes it twice
     };
 
     bool isOnlyWriter(const Regs& written) const {

@@ -98,8 +98,8 @@ bool isZero(const NUR_Inst* inst, const NUR_Operand* source) {
     return isConstantOf(inst, source, 0);
 }
 bool isOne(const NUR_Inst* inst, const NUR_Operand* source) {
-    return isOneOf(source->typeId, {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT}) &&
-           isConstantOf(inst, source, isFloatType(source->typeId) ? kFloatOne : 1);
+    return isConstantOf(inst, source, isFloatType(source->typeId) ? kFloatOne : 1) &&
+           isOneOf(source->typeId, {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT});
 }
 bool hasAllBits(const NUR_Inst* inst, const NUR_Operand* source) {
     return isOneOf(source->typeId, {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT}) &&
