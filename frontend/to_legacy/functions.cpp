@@ -184,10 +184,8 @@ Operand Emitter::formula(uint32_t which, std::span<const Operand> arguments) {
         case GLSLstd450UClamp:
             return term(x.value.as(withSign(x.value.format, which == GLSLstd450SClamp)))
                 .clamp(y, z);
-        case GLSLstd450FMix: {
-            const Term kept = x * (term(1.0f) - z);
-            return kept + y * z;
-        }
+        case GLSLstd450FMix:
+            return x + (y - x) * z;
         case GLSLstd450SmoothStep: {
             const Term gone = z - x, t = (gone / (y - x)).apply(ztSL_SAT), square = t * t;
             return square * (term(3.0f) - t * 2.0f);

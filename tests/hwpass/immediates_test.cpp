@@ -118,6 +118,8 @@ TEST(ReadPort, CopiesAllButOneRegister) {
         {"ADD rf, plain, fixed\nLABEL next:\nMAD rf, plain, fixed, rf", "MOV ADD LABEL MOV MAD"},
         {"ADD rf, plain, a[0]\nMAD rf, plain, a[1], rf", "MOV ADD MOV MAD"},
         {"ADD rf, a[0], a[1]", "MOV ADD"},
+        // That of which one copy serves both
+        {"MAD rf, fixed, plain, f\nMAD rf, fixed, a[1], f", "MOV MAD MAD"},
         {"CMP.ge mask, a[0], a[1], i\nMOV ri, mask", "MOV CMP MOV"},
         {"AND_BITWISE int temp(50).x, i.x, 3\nADD rf, a[0], a[temp(50).x]", "AND_BITWISE MOV ADD"},
         {"AND_BITWISE int temp(50).x, i.x, 3\nADD rf, a[temp(50).x], a[0]", "AND_BITWISE MOV ADD"},

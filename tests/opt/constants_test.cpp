@@ -15,6 +15,7 @@ TEST(Constants, Folding) {
              "MOV o, 2.0; MOV p, 1.0"},
             {"MOD o.x, -7.0, 2.0; REM o.y, -7.0, 2.0; MOD oi.x, -7, 4; RSHIFT oi.y, -8, 1",
              "MOV o.x, 1.0; MOV o.y, -1.0; MOV oi.x, -3; MOV oi.y, -4"},
+            {"MOV t.x, 1.0; MOV t.y, 2.0; MAX o.xy, u, t", "MAX o.xy, u.xy, (1.0 2.0)"},
             {"COMPARE.lt o, 1, 2; COMPARE.lt on, 1, 2", "MOV o, 1.0; MOV on, 4294967295u"},
             {"SET.lt o, 1, 2; SET.ge on, 2, 1; CMP.ne oi, 1, 2, 7",
              "MOV o, 1.0; MOV on, 1u; MOV oi, 7"},

@@ -40,17 +40,54 @@ bool mustLoseSameBits(const NUR_Inst* inst) {
            !readSameRegister(first, second);
 }
 
+// How many instructions of a block read a uniform beside another constant register, and so could
+// share a copy of it.
+class Rivals {
+  public:
+    explicit Rivals(TZC_MM* mm) : ofUniform_(mm) {}
+
+    TZC_ERR count(NUR_Inst* blockStart) {
+        ofUniform_.clear();
+        for (NUR_Inst* inst = blockStart; inst; inst = inst->next) {
+            if (inst != blockStart && startsBlock(inst)) break;
+            const NUR_Operand* first = nullptr;
+            for (const NUR_Operand* source : sourcesOf(inst)) {
+                if (!uniformIn(source) || (first && readSameRegister(source, first))) continue;
+                if (first) TZC_TRY(add(source));
+                if (first) TZC_TRY(add(first));
+                first = source;
+            }
+        }
+        return TZC_OK;
+    }
+    // Elements of an array are copied one by one.
+    uint32_t of(const NUR_Operand* source) const {
+        return isIndexed(source) ? 0 : ofUniform_.get(source->symbol);
+    }
+
+  private:
+    TZC_ERR add(const NUR_Operand* source) {
+        return ofUniform_.set(source->symbol, ofUniform_.get(source->symbol) + 1);
+    }
+
+    Map<const NUR_Symbol*, uint32_t> ofUniform_;
+};
+
 // The source that may read its constant register: one that cannot be read from a temporary, which
-// is an image or a wide source, or else the first. An image that a temporary names is read from its
-// constant register in the end.
-const NUR_Operand* holderOfPort(const NUR_Inst* inst) {
+// is an image or a wide source, or else that of which a copy would serve the fewest. An image that
+// a temporary names is read from its constant register in the end.
+const NUR_Operand* holderOfPort(const NUR_Inst* inst, const Rivals& rivals) {
     const NUR_Operand* holder = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
     const bool losesBits = mustLoseSameBits(inst);
+    bool isBound = holder;
     for (uint32_t index = losesBits ? 2 : 0; index < inst->srcCount; ++index) {
-        const NUR_Symbol* uniform = uniformIn(inst->src[index]);
+        const NUR_Operand* source = inst->src[index];
+        const NUR_Symbol* uniform = uniformIn(source);
         if (!uniform) continue;
-        if (!holder || isImage(uniform) || isWideUniformSource(inst->opcode, index))
-            holder = inst->src[index];
+        const bool mustHold = isImage(uniform) || isWideUniformSource(inst->opcode, index);
+        if (!holder || mustHold || (!isBound && rivals.of(source) < rivals.of(holder)))
+            holder = source;
+        isBound |= mustHold;
     }
     if (holder || !losesBits) return holder;
     for (const uint32_t index : {0, 1})
@@ -128,12 +165,18 @@ uint32_t TZC_READPORTFIX_NeedRun(TZC_PASS_WORKER* worker) {
 TZC_ERR TZC_READPORTFIX_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const bool hasManyPorts = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_MANY_CONST_READS);
+    // In dual-16 mode a copy can lose bits, or make its reader run twice.
+    const bool choosesByRivals = !hasManyPorts && !shader->dual16Mode;
     Copies copies(worker->mm);
+    Rivals rivals(worker->mm);
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) {
-        if (startsBlock(inst)) copies.forget();
+        if (startsBlock(inst)) {
+            copies.forget();
+            if (choosesByRivals) TZC_TRY(rivals.count(inst));
+        }
         if (hasManyPorts && !nurOpcodeWideUniformSource(&opcodeInfo(inst->opcode))) continue;
-        const NUR_Operand* holder = holderOfPort(inst);
+        const NUR_Operand* holder = holderOfPort(inst, rivals);
         const uint32_t threadMode = inst->threadMode;
         for (NUR_Operand* source : sourcesOf(inst)) {
             if (source == holder || !uniformIn(source) || readSameRegister(source, holder))

@@ -194,8 +194,9 @@ bool writesPacked(const NUR_Inst* inst) {
     return inst->isPacked || (inst->dest && typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED);
 }
 
-// A vector of different numbers lies in a constant register, of which an instruction reads one. The
-// legacy code generator takes none.
+// A vector of different numbers lies in a constant register, of which an instruction reads one.
+// Beside a uniform, one of the two is copied to a register later, as the vector is now. The legacy
+// code generator takes none.
 TZC_ERR propagateVector(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     const uint32_t lanes = lanesOf(inst, source);
     if (!worksByChannel(inst) || channelCount(lanes) < 2 || source->kind != NUR_OPND_SYMBOL ||
@@ -208,10 +209,10 @@ TZC_ERR propagateVector(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
         if (!constant || constant->typeId == NUR_TYPE_HALF) return TZC_OK;
         values[lane] = constant->bits;
     }
-    const auto isConstantRegister = [source](const NUR_Operand* other) {
-        return other != source && (namesUniform(other) || isLiteral(other));
+    const auto isOtherLiteral = [source](const NUR_Operand* other) {
+        return other != source && isLiteral(other);
     };
-    if (std::ranges::any_of(sourcesOf(inst), isConstantRegister)) return TZC_OK;
+    if (std::ranges::any_of(sourcesOf(inst), isOtherLiteral)) return TZC_OK;
     cpf.trace.show(kTraceConstants, "[CPF] Propagate const\n", inst);
     TZC_TRY(setLiteral(cpf.shader, source, widened(constant->typeId), values, lanes));
     source->modifier = source->modifierOrder = source->leftShift = 0;

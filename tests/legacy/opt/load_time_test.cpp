@@ -91,6 +91,11 @@ TEST_F(LoadTimeConstants, WhatCostsNoMoreInTheShaderStaysThere) {
         {"ADD t1, u, 1.0", ""},
         {"ADD t2, u, 1.0\nMUL t1, t2, a", "ADD*"},
         {"ADD t2, u, 1.0\nMUL t3, t2, v\nMUL t1, t3, a", "ADD MUL*"},
+        // Copies and modifiers are free, unless nobody reads what they are made from.
+        {"SIN t2, u\nNEG t3, t2\nMUL t1, t3, a", "SIN MUL*"},
+        {"SIN t2, u\nMOV t3, t2.yxzw\nNEG t4, t3\nMUL t5, t4, a\nMUL t1, t5, t3", "SIN*"},
+        {"SIN t2, u\nABS t4.x, t2.y\nMOV t4.yzw, a\nMUL t5, t4, a\nMUL t1, t5, t2", "SIN*"},
+        {"SIN t2.xy, u\nCOS t2.zw, u\nMOV t3, t2.wzyx\nMUL t1, t3, a", "SIN COS MOV*"},
         // A copy of the uniform would come in its place,
         {"ADD t2, u, 1.0\nSET.L t3, t2, v\nMUL t1, t3, a", ""},
         // or it is half of a multiplication with an addition.

@@ -34,6 +34,11 @@ struct Case {
     const char* after;  // null: as before
 };
 
+ztSTATUS optimizeMovesForNur(ztOPTIMIZER* optimizer) {
+    optimizer->usesFullLinker = true;
+    return ztOpt_OptimizeMOVInstructions(optimizer);
+}
+
 const Case kCases[] = {
     {ztOpt_RemoveDeadCode, "MUL t2, a, b\nJMP.L on, t2.x, 0.5\non:\nMOV t1, a", "MOV t1, a"},
     {ztOpt_RemoveDeadCode,
@@ -73,6 +78,11 @@ const Case kCases[] = {
     // A result is moved right behind its call.
     {ztOpt_OptimizeMOVInstructions,
      "CALL f\nMOV t2, t3\nADD t1, t2, b\nfunction f(out t3) {\nADD t3, a, a\nRET\n}", nullptr},
+    // The full linker gives a copy that has to stay the register of the input.
+    {ztOpt_OptimizeMOVInstructions, "MOV t2, a\nSIN t3.x, t2.y\nMOV t2.y, t3.x\nCOS t1, t2",
+     "MOV t2.xzw, a.xzzw\nSIN t3.x, a.y\nMOV t2.y, t3.x\nCOS t1, t2"},
+    {optimizeMovesForNur, "MOV t2, a\nSIN t3.x, t2.y\nMOV t2.y, t3.x\nCOS t1, t2", nullptr},
+    {optimizeMovesForNur, "MOV t2, a\nMUL t1, t2, t2.x", "MUL t1, a, a.x"},
     // What comes back is negated.
     {ztOpt_OptimizeMOVInstructions,
      "variable float4 list[2] = t4\nSIN t1, a\nMOV t4, -t1\nSTORE t1, data, 0\nMOV t1, t4\nSTORE "

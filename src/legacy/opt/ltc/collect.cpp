@@ -108,6 +108,7 @@ class Collector {
     };
     struct Mark {
         bool isCollected;
+        bool isChosen;  // to get a uniform
         uint8_t uses;
         uint32_t copies;         // for readers that would each need one
         const ztOPT_CODE* twin;  // of a code in a second arm: its like in the first
@@ -117,7 +118,6 @@ class Collector {
         uint32_t number;     // of the first with the same value
         uint32_t cost;       // of it and what it reads, in instructions of the chip
         bool readsUniform;   // or what it reads does
-        bool isChosen;       // to get a uniform
         ztUNIFORM* uniform;  // of the first, for all with its value
     };
 
@@ -397,12 +397,45 @@ class Collector {
             Expression& expression = expressions_[index];
             const ztOPT_CODE* code = expression.code;
             if (!code || !marks_[code->id].uses) continue;
-            expression.isChosen = isWorthwhile(expression);
-            if (expression.isChosen) continue;
+            if (leaveToOriginal(code)) continue;
+            marks_[code->id].isChosen = isWorthwhile(expression);
+            if (isChosen(expression)) continue;
             TZC_TRY(noteReader(code));
             if (code->joinsPrevious) TZC_TRY(noteReader(code->prev));
         }
+        for (const Expression& expression : expressions_)
+            if (isChosen(expression) && isOriginalChosen(expression.code))
+                marks_[expression.code->id].isChosen = false;
         return ztSTATUS_OK;
+    }
+
+    bool isChosen(const Expression& expression) const {
+        return expression.code && marks_[expression.code->id].isChosen;
+    }
+
+    // What a MOV, NEG or ABS reads, when one code has written it.
+    const ztOPT_CODE* originalOf(const ztOPT_CODE* code) const {
+        const uint32_t opcode = code->instruction.opcode;
+        const bool isFree = opcode == ztSL_MOV || opcode == ztSL_NEG || opcode == ztSL_ABS;
+        return isFree && !optimizer_->compareFunctionWorkaround
+                   ? definerOf(optimizer_, readAt(optimizer_, code, Place::Source0))
+                   : nullptr;
+    }
+
+    // A MOV gets no uniform, unless it joins several values: its readers take that of what it
+    // copies. Nor do -x and |x| when x has one, since modifiers cost nothing. So later passes see
+    // that all of these go together, and the shader reads fewer constant registers.
+    bool leaveToOriginal(const ztOPT_CODE* code) {
+        const ztOPT_CODE* original = originalOf(code);
+        if (!original || code->instruction.opcode != ztSL_MOV) return false;
+        marks_[original->id].uses |= marks_[code->id].uses;
+        marks_[original->id].copies += marks_[code->id].copies;
+        return true;
+    }
+    bool isOriginalChosen(const ztOPT_CODE* code) const {
+        do code = originalOf(code);
+        while (code && code->instruction.opcode == ztSL_MOV);
+        return code && marks_[code->id].isChosen;
     }
 
     // The uniform takes a register, and where the shader cannot read it in place, also a copy.
@@ -535,7 +568,7 @@ class Collector {
         TZC_TRY(duplicate(driverCode_.begin(), driverCode_.size(), &shader_->ltcExpressions));
         shader_->ltcUniformBegin = shader_->uniformCount;
         for (uint32_t i = 0; i < expressions_.size(); ++i) {
-            if (!expressions_[i].isChosen) continue;
+            if (!isChosen(expressions_[i])) continue;
             ztUNIFORM*& uniform = expressions_[expressions_[i].number].uniform;
             if (!uniform && used + shader_->ltcUniformCount < limit)
                 TZC_TRY(addUniform(i, &uniform));

@@ -192,6 +192,7 @@ class Bypassing {
     ztSTATUS run() {
         TZC_TRY(current_.grow(4 * temps_.size()));
         TZC_TRY(seen_.grow(optimizer_->codes.size()));
+        TZC_TRY(findShared());
         bool hasChanged = false, isEdited = false;
         uint32_t change = 0;
         for (ztOPT_CODE* code : flow_.order) {
@@ -227,6 +228,28 @@ class Bypassing {
         uint32_t values[4];
         uint32_t index;
     };
+
+    static bool copiesInput(const ztSL_INSTRUCTION& inst) {
+        return isMove(inst) && inst.source[0].kind == ztSL_KIND_ATTRIBUTE;
+    }
+
+    // Marks the codes whose results are read together with those of others, as the `MOV c, a` of
+    // `MOV c, a; ADD c.y, c.y, b; SIN t, c` is. Such a MOV stays. The full linker gives c the
+    // register of the input, and the MOV has nothing to do, if nobody reads the input behind it.
+    ztSTATUS findShared() {
+        if (!optimizer_->usesFullLinker || !countCodes(optimizer_, copiesInput)) return ztSTATUS_OK;
+        TZC_TRY(isShared_.grow(optimizer_->codes.size()));
+        const auto mark = [this](uint32_t value) {
+            if (const ztOPT_CODE* code = flow_.values[value].code) isShared_[code->id] = true;
+        };
+        for (const Value& value : flow_.values)
+            for (uint32_t link = value.operands; link; link = flow_.links[link].next)
+                mark(flow_.links[link].value);
+        for (const ztOPT_CODE* code : flow_.order)
+            for (const Read& read : readsOf(optimizer_, code))
+                if (!definerOf(optimizer_, &read)) std::ranges::for_each(read.values, mark);
+        return ztSTATUS_OK;
+    }
 
     uint32_t cellOf(const Source& source) const {
         return temps_[source.number() + source.offset()].cell;
@@ -265,6 +288,7 @@ class Bypassing {
         if (source.isConstant() || source.kind == ztSL_KIND_SAMPLER || copy.isMixed() ||
             copy.isUntouchable() || (copy.range.size() > 1 && !isOpaqueArgument(copy.variable)))
             return false;
+        if (isShared_.size() && isShared_[move->id] && copiesInput(move->instruction)) return false;
         if (!source.isTemp()) return true;
         // Arguments and results are moved right before and behind their call.
         const ztOPT_TEMP& from = temps_[source.number()];
@@ -363,6 +387,7 @@ class Bypassing {
     const Flow& flow_;
     Scratch<uint32_t> current_;  // by slot, the value that it holds where the walk is
     Scratch<Seen> seen_;         // by the id of a MOV
+    Scratch<bool> isShared_;     // by id; empty where that changes nothing
     Scratch<ztOPT_CODE*> idle_;
 };
 
