@@ -53,6 +53,7 @@ TZC_ERR TZC_INSTUSAGE_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     uint32_t memory = 0, control = 0, texture = 0;
     for (const NUR_Inst* inst : AllInsts(shader)) {
+        if (isComponentwise(inst)) continue;  // arithmetic
         memory |= memoryUsageOf(inst->opcode);
         control |= controlUsageOf(inst);
         texture |= nurOpcodeIsTextureSample(inst->opcode);

@@ -38,15 +38,17 @@ PatternList visionList(uint32_t opcode) {
     return visionPatterns(opcode);
 }
 
-PatternList generalList(uint32_t opcode) {
-    for (const auto family :
-         {movePatterns, bitPatterns, arithmeticPatterns, branchPatterns, memoryPatterns,
-          arrayPatterns, conversionPatterns, divisionPatterns, functionPatterns, texturePatterns,
-          longPatterns, imageQueryPatterns}) {
-        if (const PatternList list = family(opcode); !list.empty()) return list;
-    }
-    return {};
+template <auto... families>
+PatternList firstOf(uint32_t opcode) {
+    PatternList list;
+    (void)(... || !(list = families(opcode)).empty());
+    return list;
 }
+
+constexpr auto generalList =
+    firstOf<movePatterns, bitPatterns, arithmeticPatterns, branchPatterns, memoryPatterns,
+            arrayPatterns, conversionPatterns, divisionPatterns, functionPatterns, texturePatterns,
+            longPatterns, imageQueryPatterns>;
 
 // ---- the runs
 

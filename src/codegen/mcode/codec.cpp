@@ -52,6 +52,11 @@ uint32_t mcStoreWithDest(uint32_t opcode) {
     }
 }
 
+bool mcIsPlainStore(uint32_t opcode, uint32_t subOpcode) {
+    return mcStoreWithDest(opcode) != opcode ||
+           (opcode == MC_OP_ZEMI && subOpcode == MC_VX_SCATTER);
+}
+
 static uint32_t categoryOfOpcode(uint32_t opcode) {
     switch (opcode) {
 #define MC_OPCODE(number, id, name, category) \
@@ -356,10 +361,8 @@ uint32_t tzcMC_MakeAndEncodeInst(const TZC_MC_CODEC* codec, uint32_t opcode, uin
     decoded.subOpcode = subOpcode;
     decoded.control = *control;
     if (dest) {
-        const bool isPlainStore = mcStoreWithDest(opcode) != opcode ||
-                                  (opcode == MC_OP_ZEMI && subOpcode == MC_VX_SCATTER);
         decoded.dest = *dest;
-        decoded.hasDest = !isPlainStore;
+        decoded.hasDest = !mcIsPlainStore(opcode, subOpcode);
     }
     std::copy_n(sources, count, decoded.sources);
     decoded.sourceCount = count;

@@ -102,10 +102,9 @@ static uint32_t packImmediate(const TZC_MC_SRC& src) {
     }
 }
 
-uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC*, const TZC_MC_SRC* src, uint32_t visionForm,
-                                uint32_t slot, TZC_MC_INST* inst) {
-    if (slot >= kMcSlotCount || src->type > MC_SRC_IMMEDIATE) return 0;
-    const McSlotFields& fields = kMcSlots[slot];
+template <uint32_t slot>
+static uint32_t encodeSource(const TZC_MC_SRC* src, bool visionForm, TZC_MC_INST* inst) {
+    constexpr McSlotFields fields = kMcSlots[slot];
     const bool noSwizzle = visionForm && slot == 0;
     mcSet(*inst, fields.valid, 1);
     mcSet(*inst, fields.type, src->type);
@@ -133,6 +132,21 @@ uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC*, const TZC_MC_SRC* src, uint
         mcSet(*inst, fields.absolute, src->absolute);
     }
     return 1;
+}
+
+uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC*, const TZC_MC_SRC* src, uint32_t visionForm,
+                                uint32_t slot, TZC_MC_INST* inst) {
+    if (src->type > MC_SRC_IMMEDIATE) return 0;
+    switch (slot) {
+        case 0:
+            return encodeSource<0>(src, visionForm, inst);
+        case 1:
+            return encodeSource<1>(src, visionForm, inst);
+        case 2:
+            return encodeSource<2>(src, visionForm, inst);
+        default:
+            return 0;
+    }
 }
 
 uint32_t _tzcMC_DecodeSrcFromSlot(const TZC_MC_DECODED_INST* decoded, const TZC_MC_INST* inst,

@@ -168,6 +168,8 @@ constexpr bool mcIsConstantBlockProduct(uint32_t zemiSubOpcode) {
 uint32_t mcEncodedOpcode(uint32_t opcode);
 // The variant of a store that has a destination; any other opcode stays.
 uint32_t mcStoreWithDest(uint32_t opcode);
+// Whether it writes no register. Its destination only says which channels it stores.
+bool mcIsPlainStore(uint32_t opcode, uint32_t subOpcode);
 
 uint32_t mcGetOpcode(const TZC_MC_INST* inst);
 void mcSetOpcode(uint32_t opcode, TZC_MC_INST* inst);

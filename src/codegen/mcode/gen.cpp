@@ -96,14 +96,6 @@ static bool isForFragments(const NUR_Shader* shader, uint32_t mcOpcode) {
            shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_COMPUTE;
 }
 
-static uint32_t encode(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
-                       const TZC_MC_DECODED_INST& decoded) {
-    const bool hasRange = isVision(inst);
-    return tzcMC_MakeAndEncodeInst(&ctx->codec, decoded.opcode, decoded.subOpcode, &decoded.control,
-                                   decoded.hasDest || hasRange ? &decoded.dest : nullptr,
-                                   decoded.sources, decoded.sourceCount, inst->machineCode);
-}
-
 TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Inst* inst,
                         uint32_t* count) {
     TZC_MC_GEN_INST_ENTRY& entry = ctx->entries[inst->id];
@@ -127,7 +119,8 @@ TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Ins
     if (!hasCode || isJumpOrCall(inst)) return TZC_OK;
     if (hasForm) {
         noteFeatures(ctx->shader, inst, decoded.opcode);
-        hasForm = !isForFragments(ctx->shader, decoded.opcode) && encode(ctx, inst, decoded);
+        hasForm = !isForFragments(ctx->shader, decoded.opcode) &&
+                  tzcMC_EncodeInst(&ctx->codec, &decoded, inst->machineCode);
     }
     if (!hasForm) reject(ctx, inst);
     return TZC_OK;
@@ -157,7 +150,7 @@ void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
         pc.type = MC_SRC_IMMEDIATE;
         pc.immediateKind = MC_IMM_UNSIGNED;
         pc.value = ctx->entries[target->id].pc;
-        if (!encode(ctx, jump, decoded)) reject(ctx, jump);
+        if (!tzcMC_EncodeInst(&ctx->codec, &decoded, jump->machineCode)) reject(ctx, jump);
     }
     ctx->lastJump = nullptr;
 }

@@ -184,19 +184,13 @@ uint32_t _tzcGEN_GenControl(const TZC_MC_GEN_CONTEXT* ctx, NUR_Inst* inst, uint3
 
 // ---- destination
 
-// A store that writes no register still says which channels it stores.
-static bool hasOnlyChannels(const TZC_MC_DECODED_INST& decoded) {
-    return mcStoreWithDest(decoded.opcode) != decoded.opcode ||
-           (decoded.opcode == MC_OP_ZEMI && decoded.subOpcode == MC_VX_SCATTER);
-}
-
 uint32_t _tzcGEN_GenDest(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
                          TZC_MC_DECODED_INST* decoded) {
     TZC_MC_DEST& dest = decoded->dest;
     const NUR_Operand* operand = inst->dest;
+    const bool hasRegister = !mcIsPlainStore(decoded->opcode, decoded->subOpcode);
+    decoded->hasDest = hasRegister && (hasHwRegister(operand) || isVision(inst));
     if (hasHwRegister(operand)) {
-        decoded->hasDest = 1;
-        const bool hasRegister = !hasOnlyChannels(*decoded);
         if (hasRegister) {
             dest.reg = registerOf(ctx, inst, operand);
             if (dest.reg == kNoMcRegister) return 0;

@@ -73,6 +73,7 @@ uint32_t tzcRA_GetRegOffset(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
     const TZC_RA_LR* own = tzcRA_GetLR(ctx, webOf(ctx, inst, operand));
     if (own->flags & TZC_LR_PAIR_HIGH) return 1;
     const TZC_RA_LR* lr = tzcRA_GetLR(ctx, own->master);
+    if (lr->regCount == 1) return 0;
     const uint32_t offset = firstRegOf(operand->symbol) + constantOffsetOf(operand) - lr->firstReg;
     return offset < lr->regCount ? offset : 0;
 }
@@ -189,7 +190,7 @@ class TableMaker {
     // ---- what the def-use information says
 
     void readDefs() const {
-        for (uint32_t i = 0; i < defCount(du_); ++i) {
+        for (uint32_t i = 0, count = defCount(du_); i < count; ++i) {
             const TZC_DU_DEF* def = defAt(du_, i);
             if (!def->inst) continue;
             TZC_RA_LR* lr = masterOf(def->web);
@@ -207,7 +208,7 @@ class TableMaker {
     }
 
     void readUsages() const {
-        for (uint32_t i = 0; i < usageCount(du_); ++i) {
+        for (uint32_t i = 0, count = usageCount(du_); i < count; ++i) {
             const TZC_DU_USAGE* usage = usageAt(du_, i);
             if (!usage->inst || usage->web == NUR_NONE) continue;
             TZC_RA_LR* lr = masterOf(usage->web);

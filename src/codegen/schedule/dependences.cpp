@@ -171,9 +171,7 @@ void forEachFootprint(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* ope
     }
 }
 
-// No channels when the operand has no index register.
 Footprint indexFootprint(const NUR_Shader* shader, const NUR_Operand* operand) {
-    if (!operand || !namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return {};
     // Either of the two address registers: B0 is the one behind A0.
     if (shader->isRegsAllocated) return {kMemoryCount + NUR_HWREG_A0, 2, NUR_ENABLE_XYZW};
     const NUR_Symbol* index = symbolAt(shader, indexSymbolId(operand));
@@ -249,7 +247,7 @@ class DagBuilder {
     // Calls tie(edge, channel) with an edge from the last writer of each channel.
     template <class Tie>
     void followWriters(const TZC_IS_PLACE& place, uint32_t channels, Tie tie) {
-        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        for (uint32_t channel = 0; channels >> channel; ++channel) {
             const uint32_t writer = place.writers[channel];
             if (nurEnableHas(channels, channel) && writer != NUR_NONE) {
                 tie(edge(writer, node_), 1u << channel);
@@ -288,12 +286,18 @@ class DagBuilder {
         });
     }
 
+    template <class Tie>
+    void readIndex(const NUR_Operand* operand, Tie tie) {
+        if (operand && namesSymbol(operand->kind) && isIndexedByRegister(operand))
+            read(indexFootprint(ctx_->shader, operand), tie);
+    }
+
     void readSource(NUR_Inst* inst, NUR_Operand* source, uint32_t slot) {
         const auto tie = [slot](TZC_IS_DAG_EDGE& edge, uint32_t channel) {
             edge.read |= channel << NUR_CHANNEL_COUNT * slot;
         };
         forEachFootprint(ctx_->shader, inst, source, [&](const Footprint& at) { read(at, tie); });
-        read(indexFootprint(ctx_->shader, source), tie);
+        readIndex(source, tie);
         if (isReturnValue(source)) keep(returnValueReaders_.push(node_));
     }
 
@@ -306,8 +310,8 @@ class DagBuilder {
             }
             for (NUR_Operand* modifier : source->texld) readSource(inst, modifier, slot);
         }
-        read(indexFootprint(ctx_->shader, inst->dest),
-             [](TZC_IS_DAG_EDGE& edge, uint32_t channel) { edge.read |= channel; });
+        readIndex(inst->dest,
+                  [](TZC_IS_DAG_EDGE& edge, uint32_t channel) { edge.read |= channel; });
         forEachFootprint(ctx_->shader, inst, inst->dest, [this](const Footprint& at) {
             write(
                 at, [](TZC_IS_DAG_EDGE& edge, uint32_t channel) { edge.rewritten |= channel; },

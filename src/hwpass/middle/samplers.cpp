@@ -6,6 +6,8 @@
 // for each. What the chip cannot do with an image becomes a call of the library.
 #include "hwpass/middle/samplers.h"
 
+#include <algorithm>
+
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/symbol/names.h"
@@ -101,7 +103,7 @@ TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* imag
 // Makes a source that names a pair, which is a variable without a register, name its sampler. The
 // operand keeps its type: a pair may be sampled with and without a comparison.
 TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
-    NUR_Symbol* pair = symbolIn(source) ? NUR_Operand_GetUnderlyingSymbol(source) : nullptr;
+    NUR_Symbol* pair = symbolIn(source) ? underlyingSymbol(source) : nullptr;
     if (!pair || pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG))
         return TZC_OK;
     NUR_Symbol* image =
@@ -117,6 +119,13 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
     source->kind = NUR_OPND_SYMBOL;
     source->symbol = combined;
     return TZC_OK;
+}
+
+// Of these the pairs are made.
+bool hasTextures(const NUR_Shader* shader) {
+    return std::ranges::any_of(idsOf(shader->uniforms), [shader](uint32_t id) {
+        return symbolAt(shader, id)->kind != NUR_SYM_UNIFORM;
+    });
 }
 
 }  // namespace
@@ -166,6 +175,7 @@ uint32_t TZC_COMBSAMPLER_NeedRun(TZC_PASS_WORKER*) {
 
 TZC_ERR TZC_COMBSAMPLER_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
+    const bool mayHavePairs = shader->clientKind == NUR_CLIENT_VK && hasTextures(shader);
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (isImageAccess(inst->opcode) || inst->opcode == NUR_OP_IMG_ADDR) {
             report(worker, TZC_PASS_SPOILS_DEF_USE);
@@ -179,7 +189,7 @@ TZC_ERR TZC_COMBSAMPLER_Perform(TZC_PASS_WORKER* worker) {
                 TZC_TRY(_tzcIMG_ReplaceReadWithLibCall(hwConfigOf(worker), inst));
             }
         }
-        if (shader->clientKind != NUR_CLIENT_VK) continue;
+        if (!mayHavePairs) continue;
         for (NUR_Operand* source : AllSources(inst)) {
             const NUR_Symbol* before = symbolIn(source);
             TZC_TRY(combine(shader, inst, source));

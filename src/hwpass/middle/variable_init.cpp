@@ -107,7 +107,7 @@ void warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>& st
 }
 
 TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, Start>& starts) {
-    for (uint32_t index = 0; index < usageCount(du); ++index) {
+    for (uint32_t index = 0, count = usageCount(du); index < count; ++index) {
         const TZC_DU_USAGE& usage = *usageAt(du, index);
         if (!usage.inst || isOutputUsage(&usage) || !usage.operand || !mayBeUnwritten(du, usage))
             continue;

@@ -113,7 +113,7 @@ bool predicatesHold(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& 
                     NUR_Inst* inst) {
     bool hasPredicate = false;
     for (const PatternPredicate predicate : row.predicates) {
-        if (!predicate) continue;
+        if (!predicate) break;
         if (predicate(context, inst) == row.needsOnlyOne) return row.needsOnlyOne;
         hasPredicate = true;
     }
@@ -160,7 +160,7 @@ TZC_ERR transform(TZC_PATTERN_CONTEXT* context, NUR_Function* function) {
         // The choice of the list may itself put instructions in front of this one.
         NUR_Inst* before = inst->prev;
         const PatternList list = context->getPattern(context, inst);
-        const TZC_PATTERN* pattern = findPattern(context, list, inst);
+        const TZC_PATTERN* pattern = list.empty() ? nullptr : findPattern(context, list, inst);
         TZC_TRY(context->error);
         const bool isReplaced = pattern && !(pattern->flags & TZC_PATTERN_KEEP);
         if (!isReplaced && inst->prev != before) context->chains = nullptr;

@@ -59,7 +59,7 @@ struct Io {
             return TZC_IO_USAGE_OUTPUTCONTROLPOINTID;
         }
         for (const auto& row : kUsages) {
-            if (isNamed(symbol, row.nameId)) return row.usage;
+            if (symbol->nameId == row.nameId) return row.usage;
         }
         const bool isColor = !isInput && shader->kind == NUR_SHADER_FRAGMENT;
         return isColor ? TZC_IO_USAGE_COLOR : TZC_IO_USAGE_GENERIC;
