@@ -8,6 +8,7 @@
 //
 // Expressions are found by a hash and forgotten through the registers that they watch, so a long
 // block costs no more for each instruction than a short one.
+#include "analysis/def_use/joints.h"
 #include "analysis/dominators.h"
 #include "opt/common/chains.h"
 #include "opt/common/trace.h"
@@ -344,7 +345,7 @@ bool isRenamable(const Context& context, NUR_Inst* inst) {
            hasPlainType(inst->dest) && inst->dest->kind == NUR_OPND_SYMBOL &&
            chains.allUses(inst, [&](Use use) {
                return !use.isOutput() && use.operand->kind == NUR_OPND_SYMBOL &&
-                      !mayTouchArray(use.inst) && !isVision(use.inst) &&
+                      !mayTouchArray(use.inst) && !isVision(use.inst) && !isJoint(use.inst) &&
                       chains.onlyDefOf(use.inst, use.operand) == inst;
            });
 }

@@ -102,6 +102,8 @@ TEST(Constants, KeepsTheChains) {
 }
 
 TEST(Constants, Flow) {
+    std::string longCode;
+    for (int i = 0; i < 4000; ++i) longCode += "ADD p, p, a; ";
     expectRewrites(
         {kPass},
         {
@@ -117,6 +119,12 @@ TEST(Constants, Flow) {
              "MOV t, 2.0; MOV k, 0; LABEL x:; MOV o, 2.0; ADD k, k, 1; JMPC.lt x, k.x, 3"},
             {"MOV t, 2.0; MOV k, 0; JMPC.lt y, i.x, 0; LABEL x:; MOV t, u; ADD k, k, 1; JMPC.lt x, "
              "k.x, 3; LABEL y:; MOV o, t"},
+            {"MOV t, 2.0; MOV k, 0; LABEL x:; MOV o, t; JMPC.lt y, i.x, 0; MOV p, a; LABEL y:; "
+             "ADD k, k, 1; JMPC.lt x, k.x, 3",
+             "MOV t, 2.0; MOV k, 0; LABEL x:; MOV o, 2.0; JMPC.lt y, i.x, 0; MOV p, a; LABEL y:; "
+             "ADD k, k, 1; JMPC.lt x, k.x, 3"},
+            {"MOV t, 2.0; JMPC.lt x, i.x, 0; " + longCode + "LABEL x:; MOV o, t",
+             "MOV t, 2.0; JMPC.lt x, i.x, 0; " + longCode + "LABEL x:; MOV o, 2.0"},
             {"MOV s, 1.0; CALL @f; MOV o, s", Rewrite::kUnchanged, kChangesS},
             {"MOV s, a; CALL @f", Rewrite::kUnchanged,
              "function @f(void)() {\nJMPC.gt x, s.x, 0.0\nMOV s, 0.0\nLABEL x:\nMOV o, s\nRET\n}"},

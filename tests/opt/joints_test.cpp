@@ -70,6 +70,24 @@ TEST(Joints, KeepChainsShortInLongShaders) {
     }
 }
 
+// A joint that read another register than it writes would be a move, and tie the two together.
+TEST(Joints, ReadNoRegisterThatOthersAreGiven) {
+    const std::string codes[] = {
+        "MUL t, a, b; MOV t, t; ADD o, t, a; MUL t, a, b; ADD p, t, b",
+        "ADD t.x, a.x, b.x; MOV t.x, t.x; MUL o, t.x, a; ADD t.x, a.y, b.x; MUL p, t.x, b",
+    };
+    for (const std::string& code : codes) {
+        SCOPED_TRACE(code);
+        const ShaderPtr shader = smallShader(code);
+        for (NUR_Inst* inst : tzc::AllInsts(shader.get())) {
+            if (inst->opcode == NUR_OP_MOV) inst->isKept = inst->isFullDef = 1;
+        }
+        ASSERT_EQ(jointCount(shader.get()), 1u);
+        EXPECT_EQ(judge(shader.get(), {TZC_PASS(TZC_LCSE), TZC_PASS(TZC_VEC)}), "");
+        EXPECT_EQ(jointCount(shader.get()), 1u);
+    }
+}
+
 TEST(Joints, GoWithWhatNobodyReads) {
     const ShaderPtr shader = smallShader(kShapes[0] + "; MOV o, b");
     ASSERT_EQ(judge(shader.get(), {kPass, TZC_PASS(TZC_DCE)}), "");

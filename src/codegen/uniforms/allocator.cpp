@@ -141,11 +141,28 @@ static std::span<const uint32_t> constantWordsOf(const NUR_Shader* shader,
     return {constant->value.u32, type.channels};
 }
 
+// Whether one of the uniforms in front of this one may hold the number. Few are soon looked
+// through.
+static bool mayHoldBefore(UniformAllocation* run, const NUR_Shader* shader, uint32_t index,
+                          uint32_t number) {
+    constexpr uint32_t kFew = 64;
+    if (index <= kFew || run->shader != shader) return true;
+    for (; run->searched < index; ++run->searched) {
+        const NUR_Symbol* symbol = uniformAt(shader, run->searched);
+        if (!symbol) continue;
+        for (const uint32_t word : constantWordsOf(shader, symbol))
+            if (run->numbers.set(word)) return true;
+    }
+    return run->numbers.contains(number);
+}
+
 // Gives a constant the place of another one that has the same words side by side.
-static bool _tzcUA_ReuseConstantRegister(const UniformAllocation* run, const NUR_Shader* shader,
+static bool _tzcUA_ReuseConstantRegister(UniformAllocation* run, const NUR_Shader* shader,
                                          const NUR_Symbol* symbol) {
     const auto wanted = constantWordsOf(shader, symbol);
-    for (uint32_t position = 0; !wanted.empty() && position < symbol->uniform->index; ++position) {
+    if (wanted.empty() || !mayHoldBefore(run, shader, symbol->uniform->index, wanted[0]))
+        return false;
+    for (uint32_t position = 0; position < symbol->uniform->index; ++position) {
         const NUR_Symbol* other = uniformAt(shader, position);
         if (!other || !isPlaced(other->uniform)) continue;
         const auto words = constantWordsOf(shader, other);
@@ -303,6 +320,7 @@ static BlockPlace blockPlaceOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw
 TZC_ERR tzc::startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     clearPlaces(shader);
     _tzcUA_InitConstRegMap(shader, hw, &run->map);
+    run->shader = shader;
     run->blocks = blockPlaceOf(shader, hw);
     TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
     return _tzcUA_GetSamplerRange(shader, hw, &run->samplers);

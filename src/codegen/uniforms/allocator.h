@@ -3,6 +3,7 @@
 #pragma once
 
 #include "hwpass/uniform_blocks/table.h"
+#include "support/map.h"
 #include "support/vector.h"
 #include "tzc/compile.h"
 
@@ -45,12 +46,16 @@ enum class BlockPlace {
 
 // One run of the allocator, for one shader or for all stages of a program.
 struct UniformAllocation {
-    explicit UniformAllocation(TZC_MM* mm) : group(mm) {}
+    explicit UniformAllocation(TZC_MM* mm) : group(mm), numbers(mm) {}
 
     TZC_UA_CONST_REG_MAP map;
     SamplerRange samplers;
     BlockPlace blocks;
     Vector<NUR_Uniform*> group;  // the members of the group that is being placed
+    // Of a run for one shader: the words of all constants among its first `searched` uniforms.
+    const NUR_Shader* shader = nullptr;
+    Set<uint32_t> numbers;
+    uint32_t searched = 0;
 };
 
 enum UniformGroupFlag : uint32_t {

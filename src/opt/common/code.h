@@ -38,8 +38,8 @@ inline bool awaitsCallers(const NUR_Shader* shader) {
     return isLibrary(shader) || shader->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS;
 }
 
-// Passes that propagate values across blocks leave out longer functions: their cost grows faster
-// than the code.
+// Copies are not propagated across the blocks of longer functions: that costs more and more for
+// each instruction.
 uint32_t propagationLimit(uint32_t patchId);
 
 // ---- types

@@ -29,8 +29,8 @@ enum : uint32_t {
     kTraceOutput = 0x2,
 };
 
-constexpr uint32_t kMostRegs = 3072;   // a shader with more is left alone, for the time it takes
-constexpr uint32_t kManyChanges = 16;  // are worth a search for what they have made needless
+constexpr uint32_t kMostFacts = 1 << 20;  // in one function; blocks reached later get none
+constexpr uint32_t kManyChanges = 16;     // are worth a search for what they have made needless
 
 struct Fact {
     TZC_CPF_CONST_KEY key;
@@ -40,6 +40,12 @@ struct Fact {
 struct Facts {
     uint32_t first;
     uint32_t count;
+};
+
+// The first and the last block that name a register.
+struct Stretch {
+    uint32_t first = UINT32_MAX;
+    uint32_t last = 0;
 };
 
 struct TZC_CPF_BB_FLOW {
@@ -57,21 +63,20 @@ struct Flow {
           workList(cpf.mm),
           heads(cpf.mm),
           loopEnds(cpf.mm),
-          homes(cpf.mm) {}
+          loopStarts(cpf.mm),
+          places(cpf.mm) {}
 
     std::span<Fact> factsOf(Facts run) const { return {facts.data() + run.first, run.count}; }
 
     TZC_CPF& cpf;
     Vector<TZC_CPF_BB_FLOW> blocks;  // by node id
     Vector<Fact> facts;
-    Vector<uint32_t> workList;  // a heap: loops settle before what follows them is looked at
-    Vector<uint32_t> heads;     // of loops, to look at again when their whole nest has been seen
-    Vector<uint32_t> loopEnds;  // by block: the last one of the nest that it is in
-    Vector<uint32_t> homes;     // by register: the one block that names it
+    Vector<uint32_t> workList;    // a heap: loops settle before what follows them is looked at
+    Vector<uint32_t> heads;       // of loops, to look at again when their whole nest has been seen
+    Vector<uint32_t> loopEnds;    // by block: the last one of the nest that it is in
+    Vector<uint32_t> loopStarts;  // by block: the first one of that nest, or the block itself
+    Vector<Stretch> places;       // by register
 };
-
-constexpr uint32_t kNoBlock = UINT32_MAX;
-constexpr uint32_t kManyBlocks = UINT32_MAX - 1;
 
 // ---- the trace
 
@@ -111,10 +116,8 @@ void tzcCPF_DumpBBFlow(const Flow& flow, const char* title, uint32_t id) {
 
 // ---- the analysis
 
-// Finds the registers that only one block names. They can hold no constant when that block is
-// entered, so nothing is kept of them between blocks.
-TZC_ERR findHomes(Flow& flow, const TZC_CFG* cfg) {
-    TZC_TRY(flow.homes.resize(NUR_Shader_GetVirRegCount(flow.cpf.shader), kNoBlock));
+TZC_ERR findPlaces(Flow& flow, const TZC_CFG* cfg) {
+    TZC_TRY(flow.places.resize(NUR_Shader_GetVirRegCount(flow.cpf.shader), Stretch()));
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         for (NUR_Inst* inst : instsOf(block)) {
             forEachOperand(inst, [&](NUR_Operand* operand) {
@@ -123,10 +126,10 @@ TZC_ERR findHomes(Flow& flow, const TZC_CFG* cfg) {
                                   : operand->isDest    ? regsWritten(inst)
                                                        : regsRead(inst, operand);
                 for (uint32_t reg = regs.first;
-                     reg < std::min(regs.first + regs.count, flow.homes.size()); ++reg) {
-                    uint32_t& home = flow.homes[reg];
-                    home =
-                        home == kNoBlock || home == block->node.id ? block->node.id : kManyBlocks;
+                     reg < std::min(regs.first + regs.count, flow.places.size()); ++reg) {
+                    Stretch& place = flow.places[reg];
+                    place = {std::min(place.first, block->node.id),
+                             std::max(place.last, block->node.id)};
                 }
             });
         }
@@ -140,12 +143,15 @@ TZC_ERR tzcCPF_SetConstValue(Flow& flow, Facts& run, TZC_CPF_CONST_KEY key,
     return flow.facts.push({key, constant});
 }
 
-// Saves what is constant now, in registers that more than one block names.
-TZC_ERR saveConstants(Flow& flow, Facts& run) {
+// Saves what is constant now and may be asked for from the block on. A register that only one block
+// names can hold no constant when that is entered.
+TZC_ERR saveConstants(Flow& flow, uint32_t id, Facts& run) {
     run = {flow.facts.size(), 0};
+    if (run.first > kMostFacts) return TZC_OK;
     for (const TZC_CPF_CONST_KEY key : flow.cpf.constants.keys()) {
-        const MaybeConstant constant = flow.cpf.constants.get(key);
-        if (constant && flow.homes[key.reg] == kManyBlocks)
+        const Stretch& place = flow.places[key.reg];
+        if (place.first == place.last || place.last < flow.loopStarts[id]) continue;
+        if (const MaybeConstant constant = flow.cpf.constants.get(key))
             TZC_TRY(tzcCPF_SetConstValue(flow, run, key, *constant));
     }
     return TZC_OK;
@@ -173,7 +179,7 @@ TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block, uint32_t from) {
     const uint32_t id = block->node.id;
     TZC_CPF_BB_FLOW& state = flow.blocks[id];
     if (!std::exchange(state.block, block)) {
-        TZC_TRY(saveConstants(flow, state.in));
+        TZC_TRY(saveConstants(flow, id, state.in));
         return tzcCPF_AddToWorklist(flow, id, from);
     }
     tzcCPF_DumpBBFlow(flow, "before merge predecesors\n", id);
@@ -217,7 +223,7 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
     if (isLast && !isTraced) return TZC_OK;
     tzcCPF_DumpBBFlow(flow, "before walk through bb\n", id);
     TZC_TRY(walk(flow, block, CpfMode::kAnalyze));
-    if (isTraced) TZC_TRY(saveConstants(flow, flow.blocks[id].out));
+    if (isTraced) TZC_TRY(saveConstants(flow, id, flow.blocks[id].out));
     for (const TZC_CFG_EDGE* edge : successorEdgesOf<TZC_CFG_EDGE>(block)) {
         if (isTaken(block, edge))
             TZC_TRY(reach(flow, reinterpret_cast<TZC_BASIC_BLOCK*>(edge->edge.neighbour), id));
@@ -228,17 +234,24 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
 
 // Blocks are numbered in the order in which their code stood when the graph was built. An edge to a
 // lower number is taken for the end of a loop.
-TZC_ERR findLoopEnds(Flow& flow, const TZC_CFG* cfg) {
+TZC_ERR findLoops(Flow& flow, const TZC_CFG* cfg) {
     TZC_TRY(flow.loopEnds.resize(flow.blocks.size()));
+    TZC_TRY(flow.loopStarts.resize(flow.blocks.size()));
+    for (uint32_t id = 0; id < flow.loopStarts.size(); ++id) flow.loopStarts[id] = id;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         for (const auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
-            if (next->node.id > block->node.id) continue;
+            if (next->node.id > block->node.id || next->flowKind == TZC_FLOW_EXIT) continue;
             uint32_t& end = flow.loopEnds[next->node.id];
             end = std::max(end, block->node.id);
+            uint32_t& start = flow.loopStarts[block->node.id];
+            start = std::min(start, next->node.id);
         }
     }
     uint32_t last = 0;
     for (uint32_t& end : flow.loopEnds) end = last = std::max(last, end);
+    uint32_t first = UINT32_MAX;
+    for (uint32_t id = flow.loopStarts.size(); id-- > 0;)
+        first = flow.loopStarts[id] = std::min(first, flow.loopStarts[id]);
     return TZC_OK;
 }
 
@@ -262,9 +275,9 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
     const auto hasCode = [](const TZC_BASIC_BLOCK* block) { return block->first != nullptr; };
     if (std::ranges::count_if(blocksOf(cfg), hasCode) < 2 && !flow.cpf.trace.has(kTraceConstants))
         return TZC_OK;
-    TZC_TRY(findHomes(flow, cfg));
+    TZC_TRY(findPlaces(flow, cfg));
     flow.cpf.constants.forgetAll();
-    TZC_TRY(findLoopEnds(flow, cfg));
+    TZC_TRY(findLoops(flow, cfg));
     TZC_TRY(reach(flow, entryBlock(cfg), 0));
     TZC_TRY(turnBack(flow));
     while (!flow.workList.empty()) {
@@ -284,12 +297,6 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
 }
 
 // ---- functions
-
-// The limit is lower for some applications, which the driver names by a patch id.
-bool isSmallEnough(const NUR_Function* function) {
-    const TZC_COMPILE_PARAM* request = function->shader->compileParam;
-    return instCountOf(function) <= propagationLimit(request ? request->patchId : 0);
-}
 
 // Where no instruction makes the first one, there is nothing to find.
 bool hasConstants(TZC_CPF& cpf, const NUR_Function* function) {
@@ -326,15 +333,13 @@ TZC_ERR decideJumps(const NUR_Function* function, bool* outChanged) {
 bool isTreated(const TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_CPF_OPTIONS>(worker);
     const NUR_Shader* shader = shaderOf(worker);
-    return !optionsLeaveOut(shader->id, options->bs, options->as) &&
-           NUR_Shader_GetVirRegCount(shader) <= kMostRegs;
+    return !optionsLeaveOut(shader->id, options->bs, options->as);
 }
 
 }  // namespace
 
 TZC_ERR tzcCPF_RunOnFunction(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig, TZC_MM* mm,
                              NUR_Function* function, uint32_t* outChanged) {
-    if (NUR_Shader_GetVirRegCount(shader) > kMostRegs || !isSmallEnough(function)) return TZC_OK;
     HiddenRegs hidden(mm);
     TZC_TRY(hidden.find(shader));
     TZC_CPF cpf(shader, hwConfig, hidden, mm, Trace());
@@ -367,9 +372,8 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
     cpf.trace.shader(kTraceInput, "Shader before Constant Propagation and Folding");
     TZC_TRY(hidden.find(cpf.shader, builtChains(worker)));
     TZC_TRY(cpf.constants.open(NUR_Shader_GetVirRegCount(cpf.shader)));
-    for (const NUR_Function* function : functionsOf(cpf.shader)) {
-        if (isSmallEnough(function)) TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
-    }
+    for (const NUR_Function* function : functionsOf(cpf.shader))
+        TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
     if (cpf.changeCount) report(worker, TZC_PASS_SPOILS_DEF_USE);
     bool areJumpsChanged = false;
     for (const NUR_Function* function : functionsOf(cpf.shader))
@@ -377,7 +381,8 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
     if (areJumpsChanged) report(worker, TZC_PASS_SPOILS_CFG);
     // What only told constants is no longer read.
     if (cpf.changeCount > kManyChanges && cpf.shader->mainFunction)
-        TZC_TRY(removeUnread(worker, hidden, /*chains=*/nullptr, isSmallEnough));
+        TZC_TRY(removeUnread(worker, hidden, /*chains=*/nullptr,
+                             [](const NUR_Function*) { return true; }));
     cpf.trace.dump(kTraceOutput, "Shader after Constant Propagation and Folding");
     return TZC_OK;
 }

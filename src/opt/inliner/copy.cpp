@@ -281,6 +281,32 @@ TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* retu
     return copy->opcode == NUR_OP_CALL ? addCallSite(copy) : TZC_OK;
 }
 
+// Who reads a result of the call reads the copy's. All of them stand in the straight code behind
+// it, or the parameter would be shared and have no image.
+void redirectResults(Site& site) {
+    for (const uint32_t id : idsOf(site.callee->parameters)) {
+        const NUR_Symbol* parameter = NUR_Function_GetSymFromId(site.callee, id);
+        if (!parameter || parameter->kind != NUR_SYM_VARIABLE ||
+            (parameter->storageClass != NUR_STORAGE_OUTPARM &&
+             parameter->storageClass != NUR_STORAGE_IOPARM))
+            continue;
+        for (uint32_t i = 0; i < ownRegCount(parameter); ++i) {
+            const NUR_Symbol* reg =
+                NUR_Shader_FindVirRegSymbol(site.shader, firstRegOf(parameter) + i);
+            const NUR_Symbol* image = reg ? site.images().get(reg) : nullptr;
+            if (!image) continue;
+            for (NUR_Inst* inst = site.call->next; inst; inst = inst->next) {
+                forEachSource(inst, [&](NUR_Operand* source) {
+                    if (namesSymbol(source->kind) && source->symbol == reg)
+                        NUR_Operand_SetSymbolWithType(source, site.caller, image->id,
+                                                      source->typeId);
+                });
+                if (isCall(inst) || inst->opcode == NUR_OP_LABEL || jumpTarget(inst)) break;
+            }
+        }
+    }
+}
+
 // The call becomes the label behind the copy.
 TZC_ERR inlineCall(Site& site) {
     NUR_Inst* call = site.call;
@@ -297,9 +323,10 @@ TZC_ERR inlineCall(Site& site) {
         if (inst->opcode != NUR_OP_RET || inst->next)
             TZC_TRY(TZC_IL_CopyInstruction(site, inst, returnLabel));
     }
+    redirectResults(site);
     return NUR_Function_MapCallSiteParameters(site.shader, site.callee, site.callee, site.caller,
-                                              previous ? previous->next : nullptr, call, 1,
-                                              &site.symbolTable);
+                                              previous ? previous->next : nullptr,
+                                              /*afterCall=*/nullptr, 1, &site.symbolTable);
 }
 
 // The main function that only calls the kernel becomes the kernel.

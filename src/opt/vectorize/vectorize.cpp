@@ -13,6 +13,7 @@
 // shader computing the same.
 #include "opt/vectorize/vectorize.h"
 
+#include "analysis/def_use/joints.h"
 #include "config/chip.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
@@ -163,7 +164,7 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
         NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
         !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, /*checkOperand=*/1, &use.inst, &use.operand,
                                    nullptr) ||
-        use.isOutput() || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
+        use.isOutput() || isJoint(use.inst) || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
         return TZC_OK;
     }
     NUR_Symbol* fresh;
