@@ -50,19 +50,20 @@ class Joiner {
         groups_.clear();
         newest_.clear();
         knowsDominance_ = false;
-        uint32_t place = 0;
+        uint32_t place = lastCall_ = 0;
         for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
             if (!block->first) continue;
             for (NUR_Inst* inst : instsOf(block)) {
                 ++place;
+                if (isCall(inst)) lastCall_ = place;
                 if (isCandidate(inst)) TZC_TRY(add(inst, place));
             }
         }
         for (Group& group : groups_) {
-            if (group.isMixed) TZC_TRY(loadTogether(group));
+            if (group.isWorthIt) TZC_TRY(loadTogether(group));
         }
         for (const Load& load : loads_) {
-            if (groups_[load.group].isMixed) becomeCopy(load.inst, groups_[load.group].value);
+            if (groups_[load.group].isWorthIt) becomeCopy(load.inst, groups_[load.group].value);
         }
         return TZC_OK;
     }
@@ -75,7 +76,7 @@ class Joiner {
         NUR_Inst* first;
         uint32_t place;     // of the first, in the code
         uint32_t channels;  // that any of them takes
-        bool isMixed;       // not all take the same; loads that do are left to TZC_LCSE
+        bool isWorthIt;     // TZC_LCSE would not find that they are the same
         Value value;        // of the one load for them all
     };
     struct Load {
@@ -93,7 +94,8 @@ class Joiner {
         if (isJoined) TZC_TRY(isAlwaysBefore(groups_[*known].first, load, &isJoined));
         if (isJoined) {
             Group& group = groups_[*known];
-            group.isMixed |= channelsOf(load) != channelsOf(group.first);
+            group.isWorthIt |=
+                channelsOf(load) != channelsOf(group.first) || lastCall_ > group.place;
             group.channels |= channelsOf(load);
             return loads_.push({load, *known});
         }
@@ -136,6 +138,7 @@ class Joiner {
     Map<uint64_t, uint32_t> newest_;  // of each 16 bytes
     Dominance dominance_;
     bool knowsDominance_ = false;
+    uint32_t lastCall_ = 0;  // its place
     bool isChanged_ = false;
 };
 

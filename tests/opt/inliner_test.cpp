@@ -275,12 +275,30 @@ std::string functionOfLength(const std::string& name, uint32_t length) {
     return text + "RET\n}\n";
 }
 
-// Each function has room, but not both; the one in the loop is worth more.
+std::string callsOf(const std::string& name, uint32_t count) {
+    std::string text;
+    while (count--) text += "CALL @" + name + "; ";
+    return text;
+}
+
+// Beside what a long one does, two steps for a call are few.
+TEST(Inliner, LeavesLongFunctionsThatHaveSeveralCalls) {
+    const std::string functions = functionOfLength("short", 40) + functionOfLength("long", 60) +
+                                  "function @once(void)() {\nCALL @long\nRET\n}\n" +
+                                  functionOfLength("longer", 60);
+    const ShaderPtr shader = smallShader(
+        "MOV o, b; CALL @short; CALL @short; CALL @once; CALL @once; CALL @longer", functions);
+    ASSERT_EQ(judge(shader.get(), {{kPass}}), "");
+    EXPECT_EQ(functionNames(shader.get()), "once main ");
+}
+
+// The copies of one function have room, but not those of both; the one in the loop is worth more.
 TEST(Inliner, LeavesWhatWouldOutgrowTheChip) {
-    const uint32_t length = useChip().caps.psInstLimit / 10 * 3;
-    const std::string functions = functionOfLength("f", length) + functionOfLength("g", length);
-    const std::string loop = "LABEL again:; CALL @f; CALL @f; JMPC.lt again, o.x, 9.0; ";
-    const std::string others = "CALL @g; CALL @g; ";
+    constexpr uint32_t kLength = 20;
+    const uint32_t count = useChip().caps.psInstLimit / kLength / 10 * 7;
+    const std::string functions = functionOfLength("f", kLength) + functionOfLength("g", kLength);
+    const std::string loop = "LABEL again:; " + callsOf("f", count) + "JMPC.lt again, o.x, 9.0; ";
+    const std::string others = callsOf("g", count);
     for (const std::string& code : {loop + others, others + loop}) {
         const ShaderPtr shader = smallShader("MOV o, b; " + code, functions);
         ASSERT_EQ(judge(shader.get(), {.passes = {kPass}, .isRun = false}), "");
@@ -290,10 +308,11 @@ TEST(Inliner, LeavesWhatWouldOutgrowTheChip) {
 
 // Of what a function calls, its copies bring as many calls.
 TEST(Inliner, CountsTheCallsInCopies) {
-    const uint32_t limit = useChip().caps.psInstLimit;
+    constexpr uint32_t kLength = 20;
+    const uint32_t count = useChip().caps.psInstLimit / kLength + 1;
     const ShaderPtr shader = smallShader(
-        "MOV o, b; CALL @g; CALL @g; CALL @g; CALL @g",
-        functionOfLength("f", limit / 2) + "function @g(void)() {\nCALL @f\nADD o, o, b\nRET\n}\n");
+        "MOV o, b; " + callsOf("g", count),
+        functionOfLength("f", kLength) + "function @g(void)() {\nCALL @f\nADD o, o, b\nRET\n}\n");
     ASSERT_EQ(judge(shader.get(), {.passes = {kPass}, .isRun = false}), "");
     EXPECT_EQ(functionNames(shader.get()), "g main ");
 }

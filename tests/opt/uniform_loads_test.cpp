@@ -19,6 +19,9 @@ TEST(UniformLoads, OfTheSameSixteenBytesAreOne) {
          "LOAD r0, #.x, 16u; MOV m.x, r0.y; MOV q.xyz, r0.yzw; ADD on, m.x, q"},
         {"LOAD m.x, #, 12u; LOAD q.x, #, 16u; ADD on, m.x, q.x"},
         {"LOAD m.x, #, 4u; LOAD q.x, #, 4u; ADD on, m.x, q.x"},
+        // Whatever a function does, it does not write the block.
+        {"LOAD m.x, #, 4u; CALL @f; LOAD q.x, #, 4u; ADD on, m.x, q.x",
+         "LOAD r0.xy, #.x, 0u; MOV m.x, r0.y; CALL @f; MOV q.x, r0.y; ADD on, m.x, q.x"},
         // The first written channel gets the first word.
         {"LOAD m.y, #, 0u; LOAD q.x, #, 8u; ADD on, m.y, q.x"},
         {"LOAD m.xyz, #, 8u; LOAD q.x, #, 8u; ADD on, m, q.x"},
@@ -35,7 +38,7 @@ TEST(UniformLoads, OfTheSameSixteenBytesAreOne) {
         {"LOAD m.x, $, 0u; LOAD q.x, $, 8u; ADD on, m.x, q.x"},
     };
     for (Rewrite& rewrite : rewrites) {
-        rewrite.more = kBlock;
+        rewrite.more = kBlock + std::string(kChangesS);
         for (std::string* code : {&rewrite.before, &rewrite.after})
             *code = std::regex_replace(*code, std::regex("#"), "given_BaseAddr");
     }

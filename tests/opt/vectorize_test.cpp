@@ -113,6 +113,27 @@ TEST(Vectorize, ResultsMoveIntoOneRegister) {
                     {"ADD.pack m.x, n.x, 1u; ADD.pack m.y, n.y, 1u; MOV on, m"}});
 }
 
+// As calls of a function leave them that were inlined
+TEST(Vectorize, StepsThatFollowEachOtherMeet) {
+    expectRewrites(
+        {kPass}, {
+                     {"DP3 x, a, b; FLOOR x, x; MUL o, x, a; DP3 y, a, a; FLOOR y, y; MUL p, y, a",
+                      "DP3 x.x, a.xyz, b.xyz; DP3 x.y, a.xyz, a.xyz; FLOOR x.xz, x.xy; MUL o, x.x, "
+                      "a; MUL p, x.z, a",
+                      kScalars},
+                     // The second result rests on the first, or would come to wait for a load.
+                     {"DP3 x, a, b; FLOOR z, x; MUL o, z, a; DP3 y, o, a; FLOOR w, y; MUL p, w, a",
+                      Rewrite::kUnchanged, kScalars},
+                     {"LOAD t, $, 0; DP3 x, a, b; FLOOR z, x; MUL o, z, a; DP3 y, t, a; FLOOR w, "
+                      "y; MUL p, w, a",
+                      Rewrite::kUnchanged, kScalars},
+                     // What a writer would overwrite is still wanted.
+                     {"MOV y, a.x; DP3 x, a, b; FLOOR z, x; MUL o, z, y; DP3 y, a, a; FLOOR w, y; "
+                      "MUL p, w, a",
+                      Rewrite::kUnchanged, kScalars},
+                 });
+}
+
 TEST(Vectorize, GatheredVectorsAreShared) {
     const std::string head = "MOV s.x, 0.0; MOV s.y, a.x; ";
     expectRewrites(

@@ -35,8 +35,10 @@ Plan::Limit limitFor(const TZC_HW_CONFIG* hw, uint32_t shaderKind, uint32_t leve
     const int64_t limit = instructionLimit(hw, shaderKind);
     if (level == TZC_IL_LEVEL_NONE) return {0};
     const bool hasCache = tzcHW_HasFeature(hw, TZC_HW_SEPARATE_START_END_STATES);
-    if (level == TZC_IL_LEVEL_USUAL || !hasCache) return {limit};
-    return {level == TZC_IL_LEVEL_MORE ? 2 * limit : INT32_MAX, /*isSoft=*/true};
+    const bool isUnlimited = level == TZC_IL_LEVEL_UNLIMITED;
+    if (level == TZC_IL_LEVEL_USUAL || !hasCache)
+        return {.instCount = limit, .takesLong = isUnlimited};
+    return {isUnlimited ? INT32_MAX : 2 * limit, /*isSoft=*/true, isUnlimited};
 }
 
 // Inlines the function into all callers. When nobody calls it any more it goes, but for those of a

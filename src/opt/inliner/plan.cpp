@@ -4,6 +4,7 @@
 
 #include "config/call_stack.h"
 #include "opt/common/code.h"
+#include "opt/common/variables.h"
 #include "support/map.h"
 #include "support/refuse.h"
 #include "tzc/nur/shader.h"
@@ -57,6 +58,10 @@ TZC_ERR Plan::build() {
 // The main function stays.
 bool Plan::canTake(const Row& row) const {
     return !row.isTaken && row.node != mainNode(context_.callGraph);
+}
+
+bool Plan::mayTake(const Row& row) const {
+    return canTake(row) && !(row.node->function->flags & NUR_FUNCFLAG_NOINLINE);
 }
 
 void Plan::take(Row& row) {
@@ -140,10 +145,39 @@ TZC_ERR Plan::guessRounds() {
     return TZC_OK;
 }
 
+// Many moves go later on, and those of parameters with the calls.
+int64_t Plan::workOf(const Row& row) {
+    int64_t count = 0;
+    for (const NUR_Inst* inst : instsOf(row.node->function))
+        count += inst->opcode != NUR_OP_MOV && inst->opcode != NUR_OP_LABEL;
+    return count;
+}
+
+// Whether a call costs little beside what the function does.
+bool Plan::isLong(const Row& row) {
+    const NUR_Function* function = row.node->function;
+    int64_t steps = 2;  // there and back
+    for (const uint32_t id : idsOf(function->parameters))
+        steps += ownRegCount(NUR_Function_GetSymFromId(function, id));
+    return row.size >= kInstsWorthACallStep * steps;
+}
+
+// Takes those of the functions that are not long with what they take in, and forgets the rest.
+void Plan::takeShort(Vector<Row*>& others) {
+    if (others.empty()) return;
+    for (Row& row : rows_) row.size = workOf(row);
+    const Row* previous = nullptr;
+    for (uint32_t left = calls_.size(); left--;) {
+        Row& callee = rows_[calls_[left].callee];
+        if (std::exchange(previous, &callee) != &callee && mayTake(callee))
+            callee.isTaken = !isLong(callee);
+        Row& caller = rows_[calls_[left].caller];
+        if (callee.isTaken) caller.size = std::min(caller.size + callee.size, kMany);
+    }
+    others.eraseIf([](const Row* row) { return !row->isTaken; });
+}
+
 TZC_ERR Plan::fill(Limit limit) {
-    const auto mayTake = [this](const Row& row) {
-        return canTake(row) && !(row.node->function->flags & NUR_FUNCFLAG_NOINLINE);
-    };
     Vector<Row*> others(context_.mm);
     for (Row& row : rows_) {
         if (!mayTake(row)) continue;
@@ -154,7 +188,11 @@ TZC_ERR Plan::fill(Limit limit) {
         }
     }
     // Mostly there is room for all.
-    for (Row* row : others) row->isTaken = true;
+    if (limit.takesLong) {
+        for (Row* row : others) row->isTaken = true;
+    } else {
+        takeShort(others);
+    }
     update();
     const bool hasRoom = length() <= limit.instCount;
     for (Row* row : others) row->isTaken = false;

@@ -33,6 +33,7 @@ class Plan {
     struct Limit {
         int64_t instCount;
         bool isSoft = false;
+        bool takesLong = false;  // also functions beside which a call costs next to nothing
     };
 
     explicit Plan(const TZC_IL_CONTEXT& context)
@@ -44,7 +45,8 @@ class Plan {
     TZC_ERR fitCallStack();
     // Takes functions with one call, which cost nothing, and then those that save the most calls
     // for their length, as long as the shader stays within the limit. Beyond a soft one it may grow
-    // by a quarter, for short functions and those of inner loops.
+    // by a quarter, for short functions and those of inner loops. What is long and has several
+    // calls stays a function.
     TZC_ERR fill(Limit limit);
 
     const Vector<Row>& rows() const { return rows_; }  // callers first
@@ -58,7 +60,11 @@ class Plan {
     };
 
     bool canTake(const Row& row) const;
+    bool mayTake(const Row& row) const;
     void take(Row& row);
+    static int64_t workOf(const Row& row);
+    static bool isLong(const Row& row);
+    void takeShort(Vector<Row*>& others);
     TZC_ERR guessRounds();
     void update();
     int64_t length() const;

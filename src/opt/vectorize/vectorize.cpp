@@ -9,6 +9,11 @@
 // write one. Channels of B that compute what A has computed already are *aligned*: their readers
 // read A's.
 //
+// Where one result after the other takes the same steps, as with calls of a function that were
+// inlined, a last look at each block brings those of B up to A:
+//
+//     ADD t.x, a.x, 1    SQRT u.x, t.x    ADD v.x, a.y, 1    SQRT w.x, v.x    ...
+//
 // A pair that fails a later test keeps what earlier steps have changed; each of those leaves the
 // shader computing the same.
 #include "opt/vectorize/vectorize.h"
@@ -193,6 +198,74 @@ bool readsResult(NUR_Inst* b, NUR_Inst* a) {
     });
 }
 
+// What makes the sources of an instruction, and the instruction itself.
+struct Writers {
+    NUR_Inst* insts[8];
+    uint32_t count;
+
+    std::span<NUR_Inst*> all() { return {insts, count}; }
+    bool has(const NUR_Inst* inst) const {
+        return std::find(insts, insts + count, inst) != insts + count;
+    }
+};
+
+// Whether only registers can keep the instruction from going elsewhere in its block.
+bool isMovable(const TZC_VEC& vec, NUR_Inst* inst) {
+    bool canMove = hasRegNumber(inst->dest) && isPrivate(inst->dest) && !inst->isKept &&
+                   inst->opcode != NUR_OP_MOVA && !NUR_Inst_IsPartialDestWrite(inst) &&
+                   (worksByChannel(inst) || isDotProduct(inst->opcode));
+    forEachOperand(inst, [&](const NUR_Operand* operand) {
+        canMove &= !hasRunTimeIndex(operand) && !vec.chains.hidden.has(operand);
+    });
+    return canMove;
+}
+
+bool touches(NUR_Inst* inst, const Regs& regs) {
+    return regsWritten(inst).overlaps(regs) ||
+           std::ranges::any_of(sourcesOf(inst), [&](NUR_Operand* source) {
+               return regsRead(inst, source).overlaps(regs);
+           });
+}
+
+// Lists what stands between A and B and makes what B reads, in the order of the block. That must
+// not rest on A, and be little, or many results would wait for their readers.
+bool findWriters(const TZC_VEC& vec, const NUR_Inst* a, NUR_Inst* b, Writers& writers) {
+    writers = {.insts = {b}, .count = 1};
+    for (uint32_t i = 0; i < writers.count; ++i) {
+        NUR_Inst* reader = writers.insts[i];
+        for (const NUR_Operand* source : sourcesOf(reader)) {
+            for (const uint32_t def : vec.chains.defsOf(reader, source)) {
+                NUR_Inst* writer = defAt(vec.chains.du, def)->inst;
+                // With a load, which may still be on its way, A would come to wait for it.
+                if (writer == a || (isInSameBlock(writer, a) && readsMemory(writer->opcode)))
+                    return false;
+                if (!comesBefore(a, writer) || !comesBefore(writer, reader) || writers.has(writer))
+                    continue;
+                if (writers.count == std::size(writers.insts) || !isMovable(vec, writer))
+                    return false;
+                writers.insts[writers.count++] = writer;
+            }
+        }
+    }
+    std::ranges::sort(writers.all(), comesBefore);
+    return true;
+}
+
+// Brings what makes B's sources in front of A, if that changes no result.
+TZC_ERR bringWritersUp(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreUp) {
+    Writers writers;
+    *outAreUp = findWriters(vec, a, b, writers);
+    if (!*outAreUp) return TZC_OK;
+    for (NUR_Inst* writer : writers.all()) {
+        if (writer == b) break;
+        *outAreUp = !touches(a, regsWritten(writer)) && canChangePlace(vec, writer, a, writer);
+        if (!*outAreUp) break;
+        TZC_TRY(vec.chains.moveBefore(a, writer));
+        vec.noteChange();
+    }
+    return TZC_OK;
+}
+
 // Brings the pair into one register, where it is not and can be. To classify a pair chooses its
 // handler, which knows how that goes with operands of their kinds.
 TZC_ERR reconcile(TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair, const Alignment& alignment) {
@@ -278,12 +351,21 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
 // `areNeighbours`: no other candidate with their opcode stands between them.
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;
+    if (vec.movesWriters &&
+        channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle) > NUR_CHANNEL_COUNT)
+        return TZC_OK;
     bool mayMeet;
-    if ((!writeTheSame(a, b) && areHeldApart(vec, a, b)) || !areAlike(vec, a, b, &mayMeet) ||
+    const auto areApart = [&] { return !writeTheSame(a, b) && areHeldApart(vec, a, b); };
+    if ((!vec.movesWriters && areApart()) || !areAlike(vec, a, b, &mayMeet) ||
         (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)))
         return TZC_OK;
     TZC_TRY(giveFreshRegister(vec, a, b));
     if (!mayMeet || readsResult(b, a)) return TZC_OK;
+    if (vec.movesWriters && areApart()) {
+        bool areUp;
+        TZC_TRY(bringWritersUp(vec, a, b, &areUp));
+        if (!areUp) return TZC_OK;
+    }
     const bool isAtA = canChangePlace(vec, b, a, b);
     if (!isAtA && (isReadBefore(vec, a, b) || !canChangePlace(vec, a, a, b))) return TZC_OK;
     bool areTogether;
@@ -316,10 +398,12 @@ TZC_ERR vectorizeGroup(TZC_VEC& vec, Group& group) {
     // Bounds the pairs that are tried in a large group.
     constexpr size_t kEffort = 20000;
     // Results of instructions that stand further apart would wait for each other in registers.
-    constexpr uint32_t kReach = 32;
+    const uint32_t reach = vec.movesWriters ? 16 : 32;
     for (size_t i = 0; i < group.size(); ++i) {
         for (size_t j = i + 1; j < group.size() && j < kEffort / group.size();) {
-            if (group[j]->id > group[i]->id + kReach) break;
+            if (group[j]->id > group[i]->id + reach) break;
+            // A writer may have moved in front of those that were before it.
+            if (vec.movesWriters && comesBefore(group[j], group[i])) std::swap(group[i], group[j]);
             Outcome outcome;
             TZC_TRY(tryPair(vec, group[i], group[j], j == i + 1, &outcome));
             if (outcome == Outcome::kApart) {
@@ -436,6 +520,9 @@ TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
                 vec.isChanged |= wasChanged;
                 if (isSettled) break;
             }
+            vec.movesWriters = true;
+            for (Group& group : groups) TZC_TRY(vectorizeGroup(vec, group));
+            vec.movesWriters = false;
         }
     }
     if (vec.isChanged) vec.chains.close();

@@ -39,6 +39,7 @@ struct TZC_VEC {
     Vector<bool> isCandidate;     // by instruction id, in the block at hand
     Vector<uint8_t> readByIndex;  // by register, the channels that an LDARR may choose
     bool isChanged = false;
+    bool movesWriters = false;  // what B reads is brought up to A: the last look at a block
     const NUR_Inst* waitedFor = nullptr;    // whose first reader is known, until the next change
     const NUR_Inst* firstReader = nullptr;  // null when there is none in its block
 };

@@ -229,6 +229,8 @@ class Inliner {
         if (!level) return false;
         if (calls == 1 || size < function->packedAwayArgumentCount + arguments + level + 2)
             return true;
+        if (size >= kInstsWorthACallStep * (2 + arguments) && level != kUnlimitedLevel)
+            return false;
         const int64_t mostCalls = level == 1 ? 1 : level == 2 ? 4 : 0xffff;
         if (calls <= mostCalls && budget_ > cost) return charge(cost);
         // A short one pays only for what it may have beyond the moves of its arguments.
