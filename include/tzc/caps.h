@@ -24,10 +24,10 @@ enum {
     TZC_HW_INTEGER = 8,        /* ES 3.0 level */
     TZC_HW_FLOOR_CEIL_SIGN = 9,
     TZC_HW_SQRT_SIN_COS = 10,
-    TZC_HW_DIV_TRIG_PI = 11, /* sin and cos scaled by pi, div; encoded rounding toward zero */
-    TZC_HW_DUAL16 = 13,
-    TZC_HW_KEEP_LOAD_USERS = 15,        /* clear: users of a LOAD are moved */
-    TZC_HW_NARROW_INT = 16,             /* 8- and 16-bit integers */
+    TZC_HW_DIV_TRIG_PI = 11,     /* sin and cos scaled by pi, div; encoded rounding toward zero */
+    TZC_HW_DUAL16 = 13,          /* fragment shaders can run two threads at a time, in 16 bits */
+    TZC_HW_KEEP_LOAD_USERS = 15, /* clear: users of a LOAD are moved */
+    TZC_HW_NARROW_INT = 16,      /* 8- and 16-bit integers */
     TZC_HW_SELECT_MAP_ANY_CHANNEL = 17, /* clear: the number of a vertex must lie in x */
     TZC_HW_SPECIAL_REG_SWIZZLE = 18,    /* clear: the sample position is copied before it is read */
     TZC_HW_ATTR_INDEX_IN_GROUP = 19,    /* vertex indices of inputs wrap at 16 */
@@ -52,7 +52,7 @@ enum {
     TZC_HW_IMG_ATOM = 39,
     TZC_HW_FMA = 40,
     TZC_HW_MANY_CONST_READS = 41, /* several constant registers in one instruction */
-    TZC_HW_B0_REGISTER = 42,
+    TZC_HW_B0_REGISTER = 42,      /* an address register that uniforms are indexed with */
     TZC_HW_BOUNDS_CHECK = 43,
     TZC_HW_KEEP_IMAGE_READ = 44, /* with a constant sampler */
     TZC_HW_TEXLD_U = 45,
@@ -61,7 +61,7 @@ enum {
     TZC_HW_LAST_FRAG_DATA = 48, /* the fragment stage can read what its target holds */
     TZC_HW_IMAGE_FORMAT_IN_INST = 49,
     TZC_HW_MULTISAMPLE_FETCH = 50,
-    TZC_HW_WIDE_LOAD = 51,
+    TZC_HW_WIDE_LOAD = 51, /* clear: a register is busy as a whole during a load or store */
     TZC_HW_IMAGE_INSTS = 52,
     TZC_HW_IMAGE_ALL_STAGES = 53,
     TZC_HW_VTX_BUFFER_COUNT_STATE = 54,

@@ -1,5 +1,7 @@
 // Decides whether a fragment shader runs two threads at a time, which pays when few of its
-// instructions need 32 bits; and marks those that do, once the code is final.
+// instructions need 32 bits; and marks those that do, once the code is final. In this mode a
+// channel of a register has 16 bits for either thread. A value of 32 bits takes a register for
+// each, and an instruction on such values runs for one thread after the other.
 #include "hwpass/dual16.h"
 
 #include <bit>

@@ -300,6 +300,7 @@ bool missesLoad(const Context& context, NUR_Inst* store, NUR_Inst* load) {
     if (a->kind != NUR_OPND_IMMEDIATE || b->kind != NUR_OPND_IMMEDIATE || isModifiedOrShifted(a) ||
         isModifiedOrShifted(b))
         return false;
+    // Both count from one address, and lie so far apart that they do not meet.
     return nurSwizzleChannel(store->src[0]->swizzle, 0) ==
                nurSwizzleChannel(load->src[0]->swizzle, 0) &&
            fitsOneRegister(store->dest->typeId) &&
@@ -448,6 +449,7 @@ TZC_ERR forgetOverwritten(Context& context, NUR_Inst* inst) {
         NUR_Inst* known = context.expressions[place].inst;
         // Several of its channels may be watched.
         if (!known || std::exchange(context.expressions[place].lookedAt, look) == look) return;
+        // One that reads a renamed result names the register no more, and has got another hash.
         if (context.renames == renames || touches(known, regs)) return kill(context, place, inst);
         if (!err) err = context.newestByHash.set(hashOf(context.shader, known), place);
     });

@@ -42,7 +42,7 @@ enum {
     ztSHADER_FLAG_FROM_NUR_8 = 0x8,
     ztSHADER_FLAG_VERTEX_ID = 0x10,
     ztSHADER_FLAG_INSTANCE_ID = 0x20,
-    ztSHADER_FLAG_NEEDS_BUILTINS = 0x40,
+    ztSHADER_FLAG_NEEDS_BUILTINS = 0x40, /* the next link adds the library of built-in functions */
     ztSHADER_FLAG_EXTERN_FUNCTIONS = 0x80,
     ztSHADER_FLAG_EXTERN_VARIABLES = 0x100,
     ztSHADER_FLAG_NEEDS_CENTROID = 0x200,
@@ -52,9 +52,9 @@ enum {
     ztSHADER_FLAG_TO_NUR_2000 = 0x2000,
     ztSHADER_FLAG_KEEP_RESULTS = 0x4000,       /* also those that nobody reads */
     ztSHADER_FLAG_CHIP_SHARED_MEMORY = 0x8000, /* shared variables lie in the chip's own memory */
-    ztSHADER_FLAG_TWO_SIDED = 0x10000,
-    ztSHADER_FLAG_CLAMP_COLORS = 0x20000,
-    ztSHADER_FLAG_LONG_DIRECTIVE = 0x40000, /* one is in the list that is being applied */
+    ztSHADER_FLAG_TWO_SIDED = 0x10000,         /* back faces take the back colors */
+    ztSHADER_FLAG_CLAMP_COLORS = 0x20000,      /* to 0 to 1, where the shader writes them */
+    ztSHADER_FLAG_LONG_DIRECTIVE = 0x40000,    /* one is in the list that is being applied */
     ztSHADER_FLAG_LINKED = 0x80000,
     ztSHADER_FLAG_LOADED_KERNEL = 0x100000,
     ztSHADER_FLAG_INVARIANT_OUTPUTS = 0x200000, /* those that are added from now on */

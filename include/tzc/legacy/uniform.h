@@ -227,6 +227,7 @@ TZC_API ztSTATUS ztSHADER_ReallocateUniforms(ztSHADER* shader, uint32_t size);
 
 TZC_API ztSTATUS ztSHADER_GetUniformCount(const ztSHADER* shader, uint32_t* count);
 TZC_API ztSTATUS ztSHADER_GetKernelUniformCount(const ztSHADER* shader, uint32_t* count);
+/* Those that the kernel declared, without what a link has added. */
 TZC_API ztSTATUS ztSHADER_GetKernelOriginalUniformCount(const ztSHADER* shader, uint32_t* count);
 TZC_API ztSTATUS ztSHADER_GetUniform(const ztSHADER* shader, uint32_t position,
                                      ztUNIFORM** uniform);

@@ -1,4 +1,6 @@
-/* The functions that an INTRINSIC instruction of the NUR representation calls. */
+/* The functions that an INTRINSIC instruction of the NUR representation calls. ZEMI names the
+ * vision extension of OpenCL. Its DP8X2 gives two sums of eight products each, and so on; what ends
+ * in _B reads two registers in a row as one source. */
 #ifndef TZC_NUR_INTRINSICS_H
 #define TZC_NUR_INTRINSICS_H
 

@@ -77,6 +77,7 @@ TZC_API TZC_ERR NUR_Shader_ReindexSymbolList(NUR_Shader* shader, const NUR_IdLis
 
 /* The first of `count` new virtual registers. */
 TZC_API uint32_t NUR_Shader_AllocVirRegs(NUR_Shader* shader, uint32_t count);
+/* Makes sure that no new register gets this number or one below. */
 TZC_API void NUR_Shader_UpdateVirRegCount(NUR_Shader* shader, uint32_t number);
 TZC_API uint32_t NUR_Shader_GetVirRegCount(const NUR_Shader* shader);
 /* *outId is NUR_NONE when the register has no symbol. */
@@ -95,6 +96,7 @@ TZC_API uint32_t NUR_Shader_IsES31OrAbove(const NUR_Shader* shader);
 /* 310 becomes 0x03010000; `flag` sets bit 8. */
 TZC_API uint32_t NUR_Shader_DecodeLangVersionToCompilerVersion(const NUR_Shader* shader,
                                                                uint32_t flag, uint32_t langVersion);
+/* 0x03020000 becomes 3 and 0x302. */
 TZC_API void NUR_Shader_DecodeCompilerVersionToShVersion(const NUR_Shader* shader, uint32_t encoded,
                                                          uint32_t* outMajor, uint32_t* outVersion);
 
@@ -103,6 +105,8 @@ TZC_API uint32_t NUR_Shader_GetDefaultPrecision(const NUR_Shader* shader, uint32
                                                 uint32_t kind);
 TZC_API uint32_t NUR_ShaderKind_GetStageIndex(uint32_t kind);
 TZC_API uint32_t NUR_Shader_GetLocalMemorySize(const NUR_Shader* shader);
+/* Some chips have image instructions in compute shaders alone. A null shader stands for one of
+ * these, and with `flag` any shader counts as one of another stage. */
 TZC_API uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader,
                                                 const struct TZC_HW_CONFIG* hwConfig,
                                                 uint32_t flag);

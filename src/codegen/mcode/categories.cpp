@@ -9,8 +9,8 @@ static constexpr McField kSelectMapRange{1, 3, 4};
 static constexpr McField kSelectMapComponent{1, 10, 1};
 static constexpr McField kBranchWord1{3, 4, 1};  // of unknown use; nothing here sets it
 static constexpr McField kEmitRestart{1, 3, 1};
-static constexpr McField kEmitWord2{1, 4, 1};
-static constexpr McField kConvWord1{1, 2, 1};
+static constexpr McField kEmitWord2{1, 4, 1};  // 1: goes on behind the EMIT. 0: jumps to the end
+static constexpr McField kConvWord1{1, 2, 1};  // of unknown use; nothing here sets it
 static constexpr McField kConvDestPacked{1, 7, 1};
 static constexpr McField kConvSourcePacked{1, 8, 1};
 

@@ -118,13 +118,13 @@ struct TZC_MC_INST_CONTROL {
     uint32_t dataType;   // McDataType
     uint32_t rounding;   // McRounding
 
-    uint32_t pack : 2;  // 1 is the normal form, 0 works on packed components
-    uint32_t denorm : 2;
+    uint32_t pack : 2;    // 1 is the normal form, 0 works on packed components
+    uint32_t denorm : 2;  // denormal numbers stay what they are
     uint32_t thread : 2;  // McThread
-    uint32_t skpHp : 2;
+    uint32_t skpHp : 2;   // does nothing for helper pixels, which only lend their values
     uint32_t saturate : 2;
-    uint32_t endOfBlock : 2;
-    uint32_t keep : 1;  // for the generator alone: never drop this move
+    uint32_t endOfBlock : 2;  // the code runs on into the target of a jump
+    uint32_t keep : 1;        // for the generator alone: never drop this move
 
     // Three words whose meaning depends on the opcode. Those without a name are word1 to word3.
     union {

@@ -110,6 +110,7 @@ static uint32_t attributeOwner(const NUR_Shader* shader, uint32_t opcode) {
     return shader->kind == NUR_SHADER_TE ? NUR_SHADER_TC : NUR_SHADER_VERTEX;
 }
 
+// `linear` goes with the buffers that a control or a geometry stage has written, or writes.
 static void setAttributeWords(const NUR_Shader* shader, uint32_t opcode,
                               TZC_MC_INST_CONTROL* control) {
     const uint32_t kind = shader->kind;

@@ -253,6 +253,7 @@ void storeOutput(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* emit,
     });
 }
 
+// In z of its slot. w only comes along: a load of the id reads z alone.
 TZC_ERR storePrimitiveId(const TZC_RA_CONTEXT* ctx) {
     Emitter code = Emitter::atEnd(ctx->functions[0].function);
     store(ctx, code, ownPatch(ctx), kPrimitiveIdSlot,
@@ -291,6 +292,7 @@ TZC_ERR tzcRA_LowerPerPatchAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     if (!hasAttributeMemory(ctx->shader)) return TZC_ERR_INVALID_DATA;
     TZC_TRY(rewriteLoadOperands(ctx, inst));
     Emitter code = Emitter::before(inst);
+    // For a patch, the chip wants 1 in place of the vertex's entry in the evaluation stage, else 0.
     load(ctx, code, inst, {ownPatch(ctx), uint32_t{ctx->shader->kind == NUR_SHADER_TE}},
          slotOf(ctx, code, inst->src[0], inst->src[2], NUR_CHANNEL_X));
     return replace(inst, code);

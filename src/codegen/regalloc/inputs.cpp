@@ -57,7 +57,9 @@ bool writesColor(const NUR_Shader* shader) {
 }
 
 // Places the values of the sample: in a channel of the position that nobody needs, or else in a
-// register behind all others, for which NUR_HWREG_MS_DEPTH stands.
+// register behind all others, for which NUR_HWREG_MS_DEPTH stands. The position arrives in r0,
+// where the chip also takes the fragment's depth from z and its layer from w at the end. So a
+// shader that writes the one in the same channel has no room there.
 void placeSampleValues(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     const uint32_t channel = shader->dual16Mode ? NUR_CHANNEL_Z : NUR_CHANNEL_W;
@@ -89,6 +91,7 @@ uint32_t reserveFragmentRegs(TZC_RA_CONTEXT* ctx) {
 }
 
 uint32_t reserveTessellationRegs(NUR_Shader* shader) {
+    // One map of eight entries then serves both: the inputs in the first half, and the outputs.
     constexpr uint32_t kMaxCompactVertices = 4;
     shader->stageInfoReg = 1;
     shader->stageInfoChannel = 0;
@@ -114,6 +117,8 @@ void requestGeometryIds(TZC_RA_CONTEXT* ctx) {
 }
 
 // The map of the vertices follows the ids that the shader asks for, of which the second is in r1.x.
+// One of up to four vertices takes half a register: zw of r0 when that has no id, or zw of r1
+// behind the second one.
 uint32_t reserveGeometryRegs(NUR_Shader* shader) {
     constexpr uint32_t kIds =
         NUR_SHADERFLAG_READS_INVOCATION_ID | NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
@@ -401,6 +406,7 @@ bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
     const auto in = [&](uint32_t kind, uint32_t reg, uint32_t channel) {
         if (shader->kind == kind) *outColor = {reg, channel};
     };
+    // In a geometry stage that restarts strips, the chip gives the id one channel further on.
     const uint32_t firstId =
         shader->flags & NUR_SHADERFLAG_RESTARTS_STRIPS ? NUR_CHANNEL_W : NUR_CHANNEL_Z;
     *outColor = {};

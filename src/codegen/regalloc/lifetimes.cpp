@@ -6,6 +6,15 @@
 // A call is stepped over unless the callee may write the range, which then merely passes through
 // the callee. What is read without having been written on some way would seem to live since the
 // start of the shader; it cannot, before its first write may have run.
+//
+//     1        MOV t, 0
+//     2  loop: ADD t, t, 1
+//     3        JMP loop, if u
+//     4        MOV v, t
+//
+// Here 4 reads t, so it is alive at the end of the loop's block, up to the write at 2. That reads t
+// as well, so it is alive at the end of both blocks that lead there: up to the write at 1, and
+// again to that at 2. Together these are the gaps from 1 to 4.
 #include "analysis/call_graph.h"
 #include "codegen/regalloc/forms.h"
 #include "tzc/nur/operand.h"

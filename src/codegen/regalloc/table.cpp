@@ -106,6 +106,7 @@ TZC_ERR listCode(TZC_RA_CONTEXT* ctx) {
         TZC_RA_INST* first = ctx->insts.end();
         uint32_t point = 0;
         for (NUR_Inst* inst : instsOf(function)) {
+            // Longer code is refused like code that needs too many registers.
             if (++point > kMaxPoint) return TZC_ERR_REGISTERS_SHORT;
             inst->id = point;
             ctx->insts.pushReserved({.inst = inst});

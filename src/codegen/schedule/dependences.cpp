@@ -149,6 +149,8 @@ Footprint hardwareFootprint(const NUR_Shader* shader, const NUR_Operand* operand
     // After register allocation nothing says where an array begins or ends: it may be any register.
     if (isIndexedByRegister(operand)) return {kMemoryCount, shader->hwRegCount, channels};
     if (reg != NUR_HWREG_MS_DEPTH) return {kMemoryCount + reg, 1, channels};
+    // That is no register of its own: it stands for the shader's last one, or in dual-16 the last
+    // two, as each thread has one.
     const uint32_t count = shader->dual16Mode ? 2 : 1;
     return {kMemoryCount + shader->hwRegCount - count, count, channels};
 }

@@ -1,8 +1,9 @@
 // Tour scheduling: the graph is rewritten until it is one chain, which is the new order.
 //
 // First, wherever two paths leave a node (a fork) and meet again (in a join), they are zipped into
-// one; see zip.h. That leaves a tree, whose branches are zipped in turn. No step loses a
-// dependence: an edge only ever moves to a node that leads to its old end.
+// one; see zip.h. Of F -> a -> b -> J and F -> c -> J becomes F -> a -> c -> b -> J, say: any order
+// will do in which b stays behind a. That leaves a tree, whose branches are zipped in turn. No step
+// loses a dependence: an edge only ever moves to a node that leads to its old end.
 #include "codegen/schedule/zip.h"
 
 using namespace tzc;
@@ -10,6 +11,7 @@ using namespace tzc::is;
 
 // ---- preparation
 
+// The fewer instructions a KILL needs, the sooner they come.
 static void _tzcIS_SpreadKillPriority(TZC_IS_DAG* dag, uint32_t kill) {
     const auto ancestors = _tzcIS_CollectAncestors(dag, kill);
     const uint32_t priority = UINT32_MAX - static_cast<uint32_t>(ancestors.size());

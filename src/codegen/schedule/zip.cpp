@@ -82,7 +82,8 @@ uint32_t endOf(const Side& side, const Walk& walk) {
     return walk.stop == Walk::kPriority ? walk.end : std::min(walk.end + 1, side.length);
 }
 
-// The side's nodes up to the place go last, and so fill some of the other's bubble.
+// The side's nodes up to the place go last, and so fill some of the other's bubble. The other's
+// lowest edge, which led to the same node as the side's, then ends in the highest of them.
 void takeUpTo(Side& side, uint32_t end, const Side& other) {
     if (end <= side.next) return;
     const uint64_t filled = end - side.next + side.bubble();
@@ -150,6 +151,7 @@ bool zipEqualBubbles(Side& a, Side& b) {
     Side& later = a.id() > b.id() ? a : b;
     const Side& other = &later == &a ? b : a;
     takeOne(later, other);
+    // The other still asks for as much work behind it as before.
     other.edgeAt(other.next).bubble = bubble;
     return true;
 }

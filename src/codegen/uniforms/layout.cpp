@@ -69,6 +69,8 @@ class LayoutAllocator {
 
 // ---- bindings
 
+// The mark FUNC_STATIC says of a uniform that the layout has named it, and so placed it if need be.
+
 bool isSamplerAlone(const NUR_Symbol* symbol) {
     return symbol->kind == NUR_SYM_SAMPLER &&
            innermostType(shaderOf(symbol), symbol->typeId).typeId == NUR_TYPE_SAMPLER;

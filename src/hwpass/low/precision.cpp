@@ -123,7 +123,7 @@ class PrecisionRaiser {
     NUR_Shader* shader_;
     uint32_t options_;
     // An instruction so far has worked with all 32 bits. Then so do the bit operations, selections
-    // and texture reads that follow.
+    // and texture reads that follow, whichever of them its result may come to.
     bool isHighpInPlay_ = false;
     bool respectsLowp_ = true;  // low precisions are not raised, until something must be
 };

@@ -213,6 +213,7 @@ const NUR_Symbol* indexedUniformOf(const NUR_Inst* inst, uint32_t heuristics) {
     return last;
 }
 
+// A chip with the address register B0 indexes constant registers slowly where threads differ.
 void collectIndexedUniforms(State* state) {
     uint32_t& heuristics = state->options->heuristics;
     if (tzcHW_HasFeature(state->hw, TZC_HW_B0_REGISTER)) heuristics |= TZC_DUBO_MOVE_INDEXED_ARRAYS;

@@ -156,6 +156,7 @@ TZC_ERR LoadWriter::scaleIndex(Access& access) {
         index = Value(plain).channel(channel).as(NUR_TYPE_INT);
     }
     Emitter code = access.mova ? Emitter::before(access.mova) : Emitter::before(access.inst);
+    // A float index needs an F2I anyway. If the load can shift that, no MAD is needed.
     const bool scalesInLoad =
         isFloat(index) && state_->options->opt == TZC_DUBO_OPT_SCALED_IN_LOAD &&
         blockAddressOf(access) == state_->dubo.address[stage_] &&

@@ -73,7 +73,8 @@ struct Operand : Word {
     void setNumber(uint32_t number) {
         this->index = (this->index & ~uint32_t{ztSL_NUMBER_MASK}) | (number & ztSL_NUMBER_MASK);
     }
-    // In registers, beside the index register.
+    // In registers, beside the index register. The low two bits lie above the number, and the rest
+    // in the place of the index register when there is none.
     uint32_t offset() const {
         return (this->index >> ztSL_NUMBER_BITS & ztSL_LOW_OFFSET_MASK) +
                (isIndexed() ? 0 : indexReg);
@@ -122,7 +123,8 @@ struct Source : Operand<Source, ztSL_SOURCE> {
         const uint64_t high = format == ztSL_INT64 ? uint64_t(int16_t(indexReg)) : indexReg;
         return high << 32 | index;
     }
-    // Of a sampler source, beside the index register.
+    // Of a sampler source, beside the index register. A constant offset lies whole in the place of
+    // that, as ztSHADER_AddSourceSamplerIndexed puts it there.
     uint32_t samplerNumber() const { return number() + (isIndexed() ? 0 : indexReg); }
 
     // What it reads now, read through another swizzle.

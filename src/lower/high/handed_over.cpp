@@ -70,7 +70,7 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     const NUR_Operand *function = inst->src[0], *list = inst->src[1];
     if (function->kind != NUR_OPND_INTRINSIC || function->intrinsic >= NUR_INTRIN_LAST)
         return refuse(inst, "function to call, which NUR_Operand_SetIntrinsic gives it");
-    if (list->kind != NUR_OPND_PARAMETERS) return TZC_OK;  // an OpenCL kernel chains them
+    if (list->kind != NUR_OPND_PARAMETERS) return TZC_OK;  // a kernel's are in PARAM_CHAINs
     if (!list->parameters) return refuse(inst, "list of arguments");
     const std::span<NUR_Operand*> args = argsOf(list->parameters);
     for (size_t i = 0; i < args.size(); ++i) {

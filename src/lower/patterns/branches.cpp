@@ -127,8 +127,8 @@ constexpr TZC_PATTERN kCompare[] = {
      {emit(NUR_OP_COMPARE, NUR_COND_NE, o1, o2, o3)},
      TZC_PATTERN_RESUME_AT_NEW},
     // A condition that also holds when o2 or o3 is not a number, which NAN asks: the destination
-    // gets its mask where any of the three holds. The feature only tells chips apart here: those that
-    // have it get the same rows on the way to the machine level.
+    // gets its mask where any of the three holds. The feature only tells chips apart here: those
+    // that have it get the same rows on the way to the machine level.
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(isUnordered, unless<chipHas<TZC_HW_KEEP_JMP_OVER_JMP>>)},
      {emit(NUR_OP_COMPARE, NUR_COND_NAN, t1(asBool), o2),
@@ -381,6 +381,6 @@ PatternList branchPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Compiles the names by which others know this file's words, so that their list stays right.
+// Longer names that others have for this file's words; compiled here, so that they stay right.
 #define TZC_NAMES_OF_BRANCHES
 #include "lower/patterns/established_names.h"

@@ -149,7 +149,9 @@ void setBound(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
 //
 // Both sides are seen as elements as wide as the narrower component. Narrowing takes the lowest
 // element of each component. Widening puts an unsigned element into a cleared component; else it
-// fills the component with copies, and a shift makes the number.
+// fills the component with copies, and a shift makes the number. So from four bytes to four words,
+// byte i goes to byte 4 * i of a cleared register. A signed one goes to all four bytes of its word,
+// which is then shifted right by 24.
 
 uint32_t bytesTaken(const NUR_Operand* operand) {
     return isPacked(operand) ? componentBytes(operand) : kChannelBytes;
@@ -490,8 +492,8 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_OR_BITWISE, t2(onDest<asUint>), t2, t4),
       emit(NUR_OP_CONVERT, o1(dropModifiers), t2(asFloat))},
      TZC_PATTERN_RESUME_AT_NEW},
-    // To the nearest, and from two to the even one. Beside 0.5 the last bit of a float is worth that
-    // of the least half, so the sum t3 rounds a denormal half.
+    // To the nearest, and from two to the even one. Beside 0.5 the last bit of a float is worth
+    // that of the least half, so the sum t3 rounds a denormal half.
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalfByBits)},
      {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<~kFloatSign>),
       emit(NUR_OP_RSHIFT, t2(onDest<asUint>), t1, kUint<kMantissaShift>),
@@ -521,7 +523,7 @@ PatternList conversionPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Compiles the names by which others know this file's words, so that their list stays right.
+// Longer names that others have for this file's words; compiled here, so that they stay right.
 #define TZC_NAMES_OF_CONVERSIONS
 #include "lower/patterns/established_names.h"
 #include "tzc/nur/shader.h"

@@ -11,7 +11,8 @@ using namespace notation;
 
 namespace {
 
-// Which components of the matched vector: `first`, and from there on each one, or one a channel.
+// Which components of the matched vector: `first`, and from there on each one, or one a channel. Of
+// 16 bytes, four to a channel, those from 1 on are 1, 2, 3, 4 or 1, 5, 9, 13.
 enum Stride : bool {
     kNeighbours,
     kOneInEachChannel
@@ -177,6 +178,6 @@ PatternList divisionPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Compiles the names by which others know this file's words, so that their list stays right.
+// Longer names that others have for this file's words; compiled here, so that they stay right.
 #define TZC_NAMES_OF_DIVISION
 #include "lower/patterns/established_names.h"

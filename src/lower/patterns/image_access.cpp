@@ -283,6 +283,6 @@ PatternList imageLoadPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Compiles the names by which others know this file's words, so that their list stays right.
+// Longer names that others have for this file's words; compiled here, so that they stay right.
 #define TZC_NAMES_OF_IMAGE_ACCESS
 #include "lower/patterns/established_names.h"

@@ -14,7 +14,8 @@ using namespace notation;
 namespace {
 
 void setImageKind(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    // OpenCL numbers them in the order of the types.
+    // The answer counts from 0 at image1d_t in the order of NUR's types. OpenCL's own constants for
+    // kinds of images are others.
     const uint32_t typeId = imageTypeOf(context->shader, operand);
     const bool isKnown = typeId >= NUR_TYPE_IMAGE1D_T && typeId <= NUR_TYPE_IMAGE3D_T;
     becomeNumber(operand, NUR_TYPE_UINT, isKnown ? typeId - NUR_TYPE_IMAGE1D_T : UINT32_MAX);
@@ -98,6 +99,6 @@ PatternList imageQueryPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Compiles the names by which others know this file's words, so that their list stays right.
+// Longer names that others have for this file's words; compiled here, so that they stay right.
 #define TZC_NAMES_OF_IMAGE_QUERIES
 #include "lower/patterns/established_names.h"

@@ -140,7 +140,9 @@ constexpr TZC_PATTERN kConditionalMove[] = {
 
 // a / |a|, for a result that fills its register from x on: a dot product of a with itself, into x
 // alone, the root's reciprocal, and a product. Of a single number that is the sign. In dual-16 mode
-// the product must not change the precision as well: a MOV behind it does that.
+// the product must not change the precision as well: a MOV behind it does that. Chips with that
+// mode have NORM_DP and NORM_MUL, in which infinity times 0 is 0, so that a vector of length 0
+// stays one.
 constexpr TZC_PATTERN kNormalize[] = {
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_X>, chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {emit(NUR_OP_SIGN, o1, o2)}},
@@ -367,8 +369,8 @@ constexpr TZC_PATTERN kHighProductByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
-// Where the chip has no JMP_ANY. JMPC jumps if its condition holds in all channels, or for NE in any,
-// so there is one for each channel.
+// Where the chip has no JMP_ANY. JMPC jumps if its condition holds in all channels, or for NE in
+// any, so there is one for each channel.
 constexpr TZC_PATTERN kJumpIfAny[] = {
     {{match(NUR_OP_JMP_ANY, o1, o2, o3).when(unless<chipHas<TZC_HW_INST_STATES_V2>>)},
      {emit(NUR_OP_JMPC, kSame, o1, o2, o3)},
@@ -508,6 +510,6 @@ PatternList _tzcLOWER_GetL2MPatternsC(PatternContext*, NUR_Inst* inst) {
 
 }  // namespace tzc
 
-// Compiles the names by which others know this file's words, so that their list stays right.
+// Longer names that others have for this file's words; compiled here, so that they stay right.
 #define TZC_NAMES_OF_MACHINE
 #include "lower/patterns/established_names.h"

@@ -75,6 +75,8 @@ void selectFourWindows(uint32_t base, uint32_t* selects) {
     }
 }
 
+// Of each sum, the terms 0 to 2 are from the first source and 3 to 5 from the second. The last two
+// have the coefficient 0.
 template <const Filter& filter, uint32_t base>
 void twoRows(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     DotProduct product = {0x55555555, 0x05400540, {}};
@@ -87,6 +89,8 @@ void twoRows(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     store(context, operand, product);
 }
 
+// Of each sum, three terms are products from the first source, and the fourth is the bin of the
+// second that holds the sum so far.
 template <const Filter& filter, uint32_t base>
 void thirdRow(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     DotProduct product = {0xd5d5d5d5, 0x40404040, {}};
@@ -254,6 +258,6 @@ PatternList visionFilterPatterns() {
 
 }  // namespace tzc
 
-// Compiles the names by which others know this file's words, so that their list stays right.
+// Longer names that others have for this file's words; compiled here, so that they stay right.
 #define TZC_NAMES_OF_VISION_FILTERS
 #include "lower/patterns/established_names.h"

@@ -107,6 +107,7 @@ NUR_Inst* Chains::accessBetween(NUR_Inst* from, NUR_Inst* to, const Regs& regs,
     constexpr uint32_t kDefsPerInst = 4;  // that take as long to look at as one instruction
     if (!regs) return nullptr;
     const Search search = {du, from, to, regs, access, isEmitted(regs)};
+    // Calls count as accesses of everything, and EMITs of the outputs: the code alone shows them.
     const bool areDefsEnough = !search.isEmitted && from->block->flowKind != TZC_FLOW_CALL;
     NUR_Inst* inst = from->next;
     if (inst == to) return nullptr;

@@ -193,6 +193,7 @@ TZC_ERR Decider::compare(NUR_Inst* jump) const {
     return TZC_OK;
 }
 
+// An instruction that replaces the value that it reads, as in t = t & b, is no further reader.
 TZC_ERR Decider::countReads() {
     TZC_TRY(reads_.resize(NUR_Shader_GetVirRegCount(shader_)));
     for (NUR_Inst* inst : AllInsts(shader_)) {
@@ -251,6 +252,10 @@ TZC_ERR Decider::readTruth(NUR_Inst* jump, const NUR_Inst* junction, uint32_t in
 
 //     AND_BITWISE  t, a, b          JMPC.eq  far, a, 0
 //     JMPC.eq      far, t, 0        JMPC.eq  far, b, 0
+//
+//     AND_BITWISE  t, a, b          JMPC.eq  near, a, 0
+//     JMPC.ne      far, t, 0        JMPC.ne  far, b, 0
+//                                   LABEL    near
 TZC_ERR Decider::split(NUR_Inst* jump, uint32_t* outSplit, uint32_t depth) {
     constexpr uint32_t kMostDepth = 8;
     if (!isTruthTest(jump)) return TZC_OK;

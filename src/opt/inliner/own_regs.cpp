@@ -1,5 +1,11 @@
 // Goes down each function and notes the writes that no way has missed so far. A register is the
-// function's own when each read finds such a write above it.
+// function's own when each read finds such a write above it. Here t is not: whoever jumps to `met`
+// reads what an earlier run of the function has left.
+//
+//     JMPC.ne  met, a, 0
+//     MOV      t, 1
+//     LABEL    met
+//     ADD      x, t, 1
 #include "opt/inliner/own_regs.h"
 
 #include "support/try.h"

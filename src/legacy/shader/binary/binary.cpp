@@ -170,6 +170,7 @@ void restoreAddressChains(ztSHADER* shader) {
         if (uniform->category != ztUNIFORM_BLOCK_ADDRESS || !uniform->initializer[0] || !block)
             continue;
         uniform->addressChainOffset = std::exchange(uniform->initializer[0], 0);
+        // The chain begins at the block's own address, which is no further one.
         ztUNIFORM* last = sl::uniformByNumber(shader, block->uniformIndex);
         if (!last || last->initializer[0] || last->addressChainOffset) continue;
         while (last->addressChainNext) last = last->addressChainNext;

@@ -289,6 +289,8 @@ void Image::outputs() {
     ztSHADER& s = *shader_;
     const uint32_t count = section(s.outputs, s.outputArraySize, s.outputCount, kOutputSize,
                                    [&](ztOUTPUT& output) { outputFields(io_, output, isKernel_); });
+    // In the form for kernels, only an OpenCL program may do without outputs, and without
+    // variables.
     if (io_.isWriting() || !io_.require(count || !isKernel_ || s.type == ztSHADER_TYPE_CL)) return;
     // The image has neither the elements' numbers nor, for colours, their locations.
     const ztOUTPUT* previous = nullptr;

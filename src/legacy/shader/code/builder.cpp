@@ -264,6 +264,8 @@ ztSTATUS ztSHADER_AddOpcodeConditionalFormattedEnable(ztSHADER* shader, uint32_t
                                                       uint32_t srcLoc) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(openConditional(shader, opcode, condition, format, enable, target, srcLoc));
+    // A call may name a function that has code by its first instruction, in place of its label.
+    // Then that number becomes a label too.
     ztFUNCTION* callee;
     if (opcode != ztSL_CALL || !_ztSHADER_FindFunctionByHeadIndex(shader, target, &callee))
         return ztSTATUS_OK;

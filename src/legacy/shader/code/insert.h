@@ -9,7 +9,10 @@
 namespace tzc::sl {
 
 // Who of those that go to the instruction behind a gap comes to the gap instead. Gaps before one
-// instruction lie in this order.
+// instruction lie in this order. Take a function that starts with a loop, so that both a CALL and
+// the loop's JMP go to its first instruction. What is put before that with kCallsEnter runs once in
+// each call, and with kAllEnter in each round. The other two put it behind the code before the
+// function.
 enum Entry : uint8_t {
     kNobodyEnters = 0,  // it ends what comes before
     kJumpsEnter = 1,    // it ends what comes before, on every way there

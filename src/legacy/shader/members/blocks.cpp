@@ -58,7 +58,9 @@ void visitMembers(Members<ztUNIFORM> all, int32_t first, Visit& visit) {
     }
 }
 
-// The children of an array of structures are its elements, and the first stands for all.
+// The children of an array of structures are its elements. Of one inside another structure the
+// first stands for all, and of one at the top all are listed: of `s[2] { q[3] { b } }` these are
+// s[0].q[0].b and s[1].q[0].b. Either is a ztVARIABLE_TOP_LEVEL_STRUCT.
 template <class Visit>
 void visitMembers(Members<ztVARIABLE> all, int32_t first, Visit& visit, bool isTopLevel = true) {
     for (ztVARIABLE* variable : Siblings(all, first)) {
@@ -189,6 +191,7 @@ ztSTATUS ztSHADER_AddStorageBlock(ztSHADER* shader, const char* name,
     TZC_TRY(sl::makeRoom(shader->storageBlocks, shader->storageBlockArraySize, count));
     ztSTORAGE_BLOCK* block;
     TZC_TRY(sl::newRecord(ztSTORAGE_BLOCK_MAGIC, name, &block));
+    // The driver puts the block's size behind its address.
     TZC_TRY(
         addAddress(shader, block, count, ztTYPE_UINT_X2, 1, ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS));
     block->linkedIndex = -1;
@@ -271,6 +274,7 @@ ztSTATUS ztSHADER_AddIoBlock(ztSHADER* shader, const char* name, const char* ins
     TZC_TRY(sl::allocateBytes(sizeof *block + blockName.size() + instance.size() + 2, &block));
     block->magic = ztIO_BLOCK_MAGIC;
     block->location = -1;
+    // A built-in one, such as gl_in, has its id there and no names.
     block->blockNameLength = sl::builtinId(instance);
     if (!block->blockNameLength) {
         block->blockNameLength = blockName.copy(block->names, blockName.size());

@@ -25,6 +25,7 @@ int32_t builtinId(std::string_view name) {
     name.remove_prefix(prefix);
     for (int32_t id = -1; const Builtin* builtin = builtinOf(id); --id)
         if (builtin->key && name == builtin->key) return id;
+    // The linker adds this input by its name in GLSL (link/work_groups.cpp).
     return name == "WorkGroupID" ? ztBUILTIN_GROUP_ID : ztBUILTIN_NONE;
 }
 
@@ -39,6 +40,7 @@ const char* ztSHADER_GetBuiltinNameString(const ztSHADER* shader, int32_t id, ui
     if (!shader) return nullptr;
     if (id == ztBUILTIN_POSITION && shader->type == ztSHADER_TYPE_FRAGMENT) return "gl_FragCoord";
     if (!isInput) {
+        // What a stage writes for one of several vertices is a member of the block gl_PerVertex.
         const bool isControl = shader->type == ztSHADER_TYPE_TCS;
         if (id == ztBUILTIN_IN_POSITION || (id == ztBUILTIN_POSITION && isControl))
             return "gl_PerVertex.gl_Position";

@@ -57,7 +57,7 @@ void captureWhole(ztFEEDBACK_VARYING& varying, ztOUTPUT* output) {
 }
 
 // Whether the name is that of the output, or of its element; the varying then takes it. `own` is
-// what the output is called.
+// what the output is called, which may have more behind the name: "v" finds "v[0]" and "v.x" too.
 bool captures(ztFEEDBACK_VARYING& varying, ztOUTPUT* output, string_view name, string_view own) {
     const bool isArray = output->flags & ztOUTPUT_FLAG_ARRAY;
     const string_view rest = from(own, name.size());

@@ -296,6 +296,7 @@ ztSTATUS ztSHADER_GetKernelUniformCount(const ztSHADER* shader, uint32_t* count)
 
 ztSTATUS ztSHADER_GetKernelOriginalUniformCount(const ztSHADER* shader, uint32_t* count) {
     if (!shader) return ztSTATUS_FAILED;
+    // What a link has added begins with such an image.
     const std::span uniforms(shader->uniforms, shader->uniformCount);
     const auto firstAdded = std::ranges::find_if(uniforms, [](const ztUNIFORM* uniform) {
         return uniform && uniform->category == ztUNIFORM_IMAGE_FOR_CL_IMAGE;

@@ -57,12 +57,14 @@ bool takesAddress(const ztSL_INSTRUCTION& inst, const ztSTORAGE_BLOCK* block) {
            source.number() == static_cast<uint32_t>(block->uniformIndex);
 }
 
+// An array that is declared without a size has in each object the one that this needs.
 bool isLonger(const ztVARIABLE* one, const ztVARIABLE* other) {
     return one->category == ztVARIABLE_NORMAL && one->type == other->type &&
            one->arrayDimCount == 1 && other->arrayDimCount == 1 &&
            one->arrayLength > other->arrayLength;
 }
 
+// The shader's own may be longer, since lengthenArrays has seen to it that none of its is shorter.
 bool areAlike(const ztVARIABLE* one, const ztVARIABLE* own) {
     return !hasTypeId(one) || isLonger(own, one) ||
            (one->type == own->type && one->arrayLength == own->arrayLength);

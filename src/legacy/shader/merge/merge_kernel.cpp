@@ -2,9 +2,10 @@
 // are laid one behind the other, and what one only declares is led to the one that defines it.
 //
 // Each input finds its private and constant memory through a temp, which the entry parts of its
-// kernels set. Their functions may be called from anywhere, and a work item now has the private
-// memories of all inputs side by side. So the merged code begins by giving every input a temp of
-// its own for each, which points at its part, and the entry parts leave that alone.
+// kernels set: the code behind a kernel's body that takes its arguments. Their functions may be
+// called from anywhere, and a work item now has the private memories of all inputs side by side. So
+// the merged code begins by giving every input a temp of its own for each, which points at its
+// part, and the entry parts leave that alone.
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
@@ -180,7 +181,7 @@ class Merger {
         TZC_TRY(ztSHADER_AddUniform(merged_, name, type, 1, ztPRECISION_HIGH, &uniform));
         TZC_TRY(ztUNIFORM_SetFlags(uniform, kind));
         *source = sl::read(uniform);
-        const bool isAddress = type == ztTYPE_UINT;
+        const bool isAddress = type == ztTYPE_UINT;  // of bytes
         return ztUNIFORM_SetFormat(uniform, isAddress ? ztSL_INT8 : ztSL_UINT, isAddress);
     }
 
@@ -458,6 +459,7 @@ class Merger {
         copy->addressChainNext = nullptr;
         if (copy->typeNamePlace != -1) copy->typeNamePlace += input.typeNameOffset;
         if (sl::isSampler(copy)) copy->physical += samplerShift;
+        // A program of kernels does not keep its storage blocks, only their addresses.
         if (copy->blockIndex != -1)
             copy->blockIndex = sl::standsForStorageBlock(copy)
                                    ? -1
