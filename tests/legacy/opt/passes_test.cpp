@@ -483,7 +483,7 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
 TEST_F(LegacyPasses, ACallWithAConditionStays) {
     useLevel(ztNURCG_LEGACY);
     const LegacyShaderPtr shader =
-        parse("MOV t1, a\nCALL.L f, a.x, 0.5\nfunction f() {\nADD t1, t1, b\nRET\n}");
+        parse("MOV t1, a\nCALL.L f, a.x, 0.5\nfunction f() {\nMOV t1, b\nRET\n}");
     shader->optimizationOption = ztOPTIMIZE_DEFAULT;
     ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), ztSTATUS_OK);
     EXPECT_NE(dumpCode(shader.get()).find("CALL.L"), std::string::npos) << dumpCode(shader.get());
