@@ -178,7 +178,8 @@ TZC_API uint32_t ztSHADER_FindLabel(const ztSHADER* shader, uint32_t id, ztLABEL
 /* An id above all labels but those of functions. */
 TZC_API uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader);
 
-/* The first of so many new temps in a row; never temp 0. */
+/* The first of so many new temps in a row; never temp 0. The type does not count: a matrix needs a
+ * temp for each column. */
 TZC_API uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type);
 /* Trims the code and empties the label table. A jump needs its label; a call may do without. */
 TZC_API ztSTATUS ztSHADER_Pack(ztSHADER* shader);

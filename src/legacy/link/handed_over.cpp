@@ -82,7 +82,8 @@ Numbers numbersOfFormat(uint32_t format) {
 
 // Nothing is converted unasked. kAny where the bits are not computed with.
 Numbers numbersTaken(const Inst& inst, uint32_t which) {
-    if (!which && takesAddress(inst)) return Numbers::kIntegers;
+    const bool hasOffset = inst.opcode == ztSL_LOAD || inst.opcode == ztSL_STORE;
+    if (which ? hasOffset : takesAddress(inst)) return Numbers::kIntegers;
     if (compares(inst) && inst.target.condition >= ztSL_COND_NE &&
         inst.target.condition <= ztSL_COND_GE)
         return numbersOfFormat(inst.source[0].format);
@@ -187,6 +188,12 @@ class HandedOver {
         const uint32_t category = sl::typeInfoOf(uniform).category;
         const bool isValue = category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED;
         if (readsTexture && !which && isValue) return refuseTexture(uniform);
+        // The legacy generator finds the register that such a member may have.
+        if (isValue && uniform->category == ztUNIFORM_BLOCK_MEMBER && linkLevel() != ztNURCG_LEGACY)
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "%s in the %s shader reads '%s', which lies in a block: a LOAD takes "
+                              "the block's address, and the place in it",
+                              nameOf(inst), sl::stageName(shader_), uniform->name);
         if (sl::isSampler(uniform) && (computes(inst) || (readsTexture && which)))
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "%s in the %s shader takes the sampler '%s' for a value",

@@ -157,6 +157,13 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     hepTestCaptureConsole();
     EXPECT_EQ(tested.link(kFlags), kInvalid);
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "CALL .* has a condition"), "");
+
+    LegacyProgram direct(
+        {kVertexHead + "uniformblock B size(16) { float4 m offset(0) }\n MUL t1, a, m"});
+    hepTestCaptureConsole();
+    EXPECT_EQ(direct.link(kFlags), kInvalid);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "reads 'm', which lies in a block"),
+              "");
 }
 
 TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
@@ -174,6 +181,7 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t1, a\n F2I i2.x, a.x\n JMP.L end, i2.x, 1.5\n end:",
          "JMP .* a float for an integer"},
         {"LOAD t1, u.x, 0", "LOAD .* the bits of a float for an integer"},
+        {"uniform uint p\n LOAD t1, p.x, 16.0", "LOAD .* the bits of a float for an integer"},
         {"output float4 other = t1\n MOV t1, a", "'gl_Position' and 'other' .* are one temp"},
         {"MOV t1.xyz, a", "never writes some components of its output 'gl_Position'"},
         {"MOV i2, a\n AND_BITWISE i2, a, i2\n ADD t3, a, 0u\n MOV t1, t3", ""},

@@ -206,6 +206,8 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_BeginFunction(s, f));
     refuses("'g' begins in 'f'", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_BeginFunction(s, g); });
+    refuses("'g' ends without a beginning", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_EndFunction(s, g); });
 }
 
 // Whoever goes on after a failure has one.

@@ -337,6 +337,8 @@ TEST(LegacyBlocks, FollowOnlyOnesThatAreThere) {
     description.prevBlock = 0;
     EXPECT_EQ(ztSHADER_AddUniformBlock(shader.get(), "b", &description, 0, -1, 1, nullptr),
               ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(ztSHADER_AddUniformBlock(shader.get(), "b", nullptr, 0, -1, 1, nullptr),
+              ztSTATUS_INVALID_ARGUMENT);
     EXPECT_EQ(ztSHADER_AddStorageBlock(shader.get(), "b", &description, 0, nullptr),
               ztSTATUS_INVALID_ARGUMENT);
     EXPECT_EQ(ztSHADER_AddIoBlock(shader.get(), "b", nullptr, &description, 0, nullptr),

@@ -8,7 +8,7 @@ namespace {
 
 template <class Block>
 bool hasValidPrevious(Members<Block> blocks, const ztDESCRIPTION* description) {
-    return description->prevBlock == -1 || blocks.at(description->prevBlock);
+    return description && (description->prevBlock == -1 || blocks.at(description->prevBlock));
 }
 
 template <class Block>

@@ -142,6 +142,9 @@ ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function) {
 
 ztSTATUS ztSHADER_EndFunction(ztSHADER* shader, ztFUNCTION* function) {
     if (!shader || !function) return ztSTATUS_INVALID_ARGUMENT;
+    if (shader->currentFunction != function)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the function '%s' ends without a beginning",
+                          function->name);
     end(shader, function);
     shader->currentFunction = nullptr;
     return ztSTATUS_OK;
