@@ -1,10 +1,12 @@
-// Makes every access that needs an index an instruction of its own, with the value in a new
-// register, so that later passes meet no indexed operand:
+// Makes an access by an index an instruction of its own, with the value in a new register, so that
+// later passes meet no operand with an index in a register:
 //
 //     ATTR_LD value, variable, vertex, element      what belongs to a vertex or to the patch,
 //     ATTR_ST variable, vertex, element, value      also where the index is a constant
 //     LDARR   value, array, index                   any other array, where it is a register
 //     STARR   array, index, value
+//
+// An element of any other array with a constant index stays an operand: it is a known register.
 //
 // On the way it notes which input vertices the shader reads.
 #include "lower/array_access.h"

@@ -1,7 +1,10 @@
-// The records of one kind alone: what tzcOPTN_SetDefaultOptions and tzcOPTN_ParseOptionString do
-// for all of them, for who handles one. BY_NAME(SCPP) makes tzcOPTN_InitializeSCPPOptions, which
-// gives the records their defaults, and tzcOPTN_ParseSCPPOptions, which takes the items behind the
-// option's name (":off:trace:1"). Kinds that TZC_OPTION does not name have the first only.
+// What tzcOPTN_SetDefaultOptions and tzcOPTN_ParseOptionString do for all records, for those of one
+// kind alone. The library always sets up all of them, and calls none of these functions: they are
+// for code built with its sources that changes the options of a single pass, as a test does.
+//
+// BY_NAME(SCPP) makes tzcOPTN_InitializeSCPPOptions, which gives the records their defaults, and
+// tzcOPTN_ParseSCPPOptions, which takes the items behind the option's name (":off:trace:1"). Kinds
+// that TZC_OPTION does not name have the first only, such as tzcOPTN_InitializeLinkIntLibOptions.
 #pragma once
 
 #include "pass/options.h"
@@ -49,9 +52,7 @@ BY_NAME(DUAL16)
 BY_NAME(FCP)
 BY_NAME(GEN)
 WITHOUT_NAME(Sep, SEP)
-inline void tzcOPTN_InitializeLinkIntLibOptions(TZC_OPTIONS* options, int32_t level) {
-    tzc::initializeOptions(options, TZC_OPTION_LINKINTLIB, level);
-}
+WITHOUT_NAME(LinkIntLib, LINKINTLIB)
 BY_NAME(UNIFIEDUNIFORM)
 BY_NAME(ATOMPATCH)
 }

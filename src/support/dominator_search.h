@@ -31,6 +31,7 @@ void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore)
         const DominatorLink& above = links[link.above];
         const DominatorLink& next = links[above.leap];
         link.depth = above.depth + 1;
+        // The leap of `above` leads to `next`. When that of `next` is as long, this one spans both.
         link.leap = above.depth - next.depth == next.depth - links[next.leap].depth ? next.leap
                                                                                     : link.above;
     };

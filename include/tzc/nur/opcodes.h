@@ -229,10 +229,10 @@ typedef enum NUR_Opcode {
     NUR_OP_BITFIND_LSB = 215, /* number of the lowest bit of a, or -1 */
     NUR_OP_CTZ = 216,
     NUR_OP_BITSEL = 217,
-    NUR_OP_BITREV = 218,    /* the bits of a from last to first */
-    NUR_OP_BITINSERT = 219, /* a with d bits of b from bit c on */
-    NUR_OP_BITINSERT1 = 220,
-    NUR_OP_BITINSERT2 = 221,
+    NUR_OP_BITREV = 218,     /* the bits of a from last to first */
+    NUR_OP_BITINSERT = 219,  /* a with d bits of b from bit c on */
+    NUR_OP_BITINSERT1 = 220, /* the same, with the number c | d << 8 for both */
+    NUR_OP_BITINSERT2 = 221, /* the same, with both in x and y of one source */
     NUR_OP_LEADZERO = 222,   /* how many bits of a are 0 from the top */
     NUR_OP_POPCOUNT = 223,   /* how many bits of a are 1 */
     NUR_OP_BYTEREV = 224,    /* the bytes of a from last to first */

@@ -55,7 +55,8 @@ TZC_API void NUR_Operand_UpdateEnable(NUR_Operand* operand, uint32_t enable);
  * channel. */
 TZC_API void NUR_Operand_SetRelIndexing(NUR_Operand* operand, uint32_t symbolId);
 TZC_API void NUR_Operand_SetRelIndexingImmed(NUR_Operand* operand, int32_t index);
-/* The precision of a symbol operand is the symbol's, unless that is NUR_PRECISION_ANY. */
+/* The precision of a symbol operand is the symbol's, unless that is NUR_PRECISION_ANY. So to set it
+ * changes all operands of that symbol. */
 TZC_API uint32_t NUR_Operand_GetPrecision(const NUR_Operand* operand);
 TZC_API void NUR_Operand_SetPrecision(NUR_Operand* operand, uint32_t precision);
 

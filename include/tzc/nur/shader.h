@@ -93,9 +93,10 @@ TZC_API uint32_t NUR_Shader_IsES31(const NUR_Shader* shader);
 TZC_API uint32_t NUR_Shader_IsES32(const NUR_Shader* shader);
 TZC_API uint32_t NUR_Shader_IsES40(const NUR_Shader* shader);
 TZC_API uint32_t NUR_Shader_IsES31OrAbove(const NUR_Shader* shader);
-/* 310 becomes 0x03010000; `flag` sets bit 8. */
+/* 310 becomes 0x03010000, or 0x03010100 with `setsBit8`. */
 TZC_API uint32_t NUR_Shader_DecodeLangVersionToCompilerVersion(const NUR_Shader* shader,
-                                                               uint32_t flag, uint32_t langVersion);
+                                                               uint32_t setsBit8,
+                                                               uint32_t langVersion);
 /* 0x03020000 becomes 3 and 0x302. */
 TZC_API void NUR_Shader_DecodeCompilerVersionToShVersion(const NUR_Shader* shader, uint32_t encoded,
                                                          uint32_t* outMajor, uint32_t* outVersion);
@@ -106,10 +107,10 @@ TZC_API uint32_t NUR_Shader_GetDefaultPrecision(const NUR_Shader* shader, uint32
 TZC_API uint32_t NUR_ShaderKind_GetStageIndex(uint32_t kind);
 TZC_API uint32_t NUR_Shader_GetLocalMemorySize(const NUR_Shader* shader);
 /* Some chips have image instructions in compute shaders alone. A null shader stands for one of
- * these, and with `flag` any shader counts as one of another stage. */
+ * these, and with `isGraphics` any shader counts as one of another stage. */
 TZC_API uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader,
                                                 const struct TZC_HW_CONFIG* hwConfig,
-                                                uint32_t flag);
+                                                uint32_t isGraphics);
 /* 0 points, 1 lines, 2 and 3 triangles of either order. */
 TZC_API uint32_t NUR_Shader_GetTessOutputPrimitive(uint32_t layoutCode);
 TZC_API NUR_FeedbackRegInfo* NUR_Shader_GetTransformFeedbackVaryingRegInfo(const NUR_Shader* shader,

@@ -48,6 +48,9 @@ static void moveRun(TZC_BIT_VECTOR* from, TZC_BIT_VECTOR* to, uint32_t start, ui
     if (to) write(to->words, true);
 }
 
+// The definitions of a channel that the build has found have numbers in a row, and go at once.
+// Those that passes have added since got the next free numbers. They come first in the register's
+// list, which is followed until it leads to one of the build.
 void killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
                     uint32_t reg, uint32_t channel) {
     const TZC_DU_REG& defs = regsOf(du)[reg];

@@ -36,7 +36,7 @@ struct TextVariant {
     const char* order = "";
 };
 
-// From the platform's memory when `mm` is null.
+// Takes the platform's memory when `mm` is null.
 ztSTATUS buildSource(const char* file, const ztHW_CAPS& caps, const TextVariant& variant,
                      TZC_MM* mm, char** source);
 

@@ -10,7 +10,7 @@ using namespace tzc;
 
 namespace {
 
-// By the number of the ztBLEND_* bit.
+// Indexed by the number of the ztBLEND_* bit.
 constexpr const char* kEquations[] = {
     "multiply",  "overlay",        "darken",    "lighten",        "colordodge",
     "colorburn", "hardlight",      "softlight", "difference",     "exclusion",

@@ -35,7 +35,7 @@ ztSTATUS getLodMinMax(ztSHADER* shader, const ztUNIFORM* sampler, ztUNIFORM** ou
                     {ztTYPE_INT_X4, ztPRECISION_MEDIUM, ztUNIFORM_LOD_MIN_MAX}, out);
 }
 
-// As they follow the sampler among the arguments.
+// In the order in which they follow the sampler among the arguments.
 constexpr patch::Companion kLevelCompanions[] = {
     {"#input_levelBaseSize", ztTYPE_INT_X3, ztPRECISION_MEDIUM, getLevelBaseSize},
     {"#input_lodMinMax", ztTYPE_INT_X4, ztPRECISION_MEDIUM, getLodMinMax},

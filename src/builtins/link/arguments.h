@@ -1,6 +1,6 @@
-// Some library functions take more than the front end declares: what a sampler or image is like,
-// or where the samples lie. Their records get the arguments before the copy, and their calls the
-// moves behind it.
+// Some library functions take more arguments than the front end declares: what a sampler or image
+// is like, or where the samples lie. The shader's record of such a function gets these arguments
+// before the library's code is copied, and each call gets the moves that fill them afterwards.
 #pragma once
 
 #include "builtins/patch/members.h"
@@ -11,7 +11,7 @@
 // The position of the argument that lies on the temp, or kNoPosition.
 uint32_t _ztFUNCTION_FindArgumentByTemp(const ztSHADER* shader, const ztFUNCTION* function,
                                         uint32_t temp, bool isInput);
-// The first that has it for an argument, or null.
+// The first function that has the temp for an argument, or null.
 ztFUNCTION* _ztSHADER_FindFunctionByArgumentTemp(const ztSHADER* shader, uint32_t temp);
 
 // Texture queries and gathers get the size of the sampler's base level behind the sampler, and
@@ -24,7 +24,7 @@ ztSTATUS _ztLIB_GetImageSizeUniform(ztSHADER* shader, const ztUNIFORM* image, zt
 
 namespace tzc::patch {
 
-// On a new temp, with a variable of its own.
+// The new argument lies on a new temp, which gets a variable of its own.
 ztSTATUS insertArgument(ztSHADER* shader, ztFUNCTION* function, uint32_t position, const char* name,
                         uint32_t type, uint32_t precision, uint8_t qualifier = ztARGUMENT_IN);
 
@@ -33,7 +33,7 @@ inline sl::Target argumentOf(const ztFUNCTION* function, uint32_t position, uint
     return sl::target(argument.temp, argument.enable, format, argument.precision);
 }
 
-// Of a function with code, in packed code.
+// Lists the calls of a function that has code. The shader must be packed.
 ztSTATUS findCalls(const ztSHADER* shader, const ztFUNCTION* function,
                    sl::Scratch<uint32_t>& calls);
 // The last instruction before that one, with no jump or call between them, that writes the temp; or

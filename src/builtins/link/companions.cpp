@@ -99,7 +99,8 @@ ztSTATUS OpaqueArguments::findSelected(const Origin& origin, uint32_t (&temps)[2
     return ztSTATUS_OK;
 }
 
-// Of the companions by the same condition, at the same place.
+// Where a select has chosen the sampler or image, another chooses its companion, by the same
+// condition and at the same place.
 ztSTATUS OpaqueArguments::select(const Origin& origin, const Companion& companion,
                                  sl::Source* out) {
     uint32_t temps[2];
@@ -121,8 +122,8 @@ ztSTATUS OpaqueArguments::select(const Origin& origin, const Companion& companio
     return sl::give(out, selected.read());
 }
 
-// From an array of the companions, by the same index and at the same place, since the index may
-// change before the call.
+// Reads the companion from an array of them, by the same index and at the same place, since the
+// index may change before the call.
 ztSTATUS OpaqueArguments::choose(const Origin& origin, const Companion& companion,
                                  sl::Source* out) {
     const uint32_t first = origin.source.number() + origin.source.offset();

@@ -27,7 +27,7 @@ class OpaqueArguments {
     // What the call has to read for the companion of that.
     ztSTATUS readCompanion(uint32_t call, uint32_t temp, const Companion& companion,
                            sl::Source* source);
-    // And a move of it, right before the call.
+    // Also moves it into the argument, right before the call.
     ztSTATUS passCompanion(uint32_t call, uint32_t temp, const Companion& companion,
                            sl::Target argument);
 

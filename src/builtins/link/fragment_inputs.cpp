@@ -19,7 +19,7 @@ struct Parameter {
     uint8_t qualifier = ztARGUMENT_IN;
 };
 
-// As a front end would, unless it has.
+// Declares the function as a front end would, unless it has.
 ztSTATUS declare(ztSHADER* shader, const char* name, uint32_t kind, uint32_t precision,
                  std::initializer_list<Parameter> parameters, ztFUNCTION** out) {
     if ((*out = sl::functionByName(shader, name)))

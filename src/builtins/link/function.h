@@ -4,14 +4,14 @@
 
 #include "tzc/legacy/patch.h"
 
-// As that, but a function that the library lacks is reported by the status alone.
+// Does the same as that entry, but reports a function that the library lacks by the status alone.
 ztSTATUS _ztSHADER_CopyLibFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                    ztFUNCTION** function);
 // The shader's own function of that name, if it has one with code, whatever the library holds.
 ztSTATUS _ztSHADER_FindOrLinkLibFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                          ztFUNCTION** function);
-// Before anything is linked from the library: the source may have given names of its functions to
-// others, which are called something else from then on.
+// Call it before anything is linked from the library: the source may have given names of its
+// functions to others, which are called something else from then on.
 void _ztSHADER_FreeLibNames(ztSHADER* shader, const ztSHADER* library);
 
 // Appends the library's constant memory to that of a kernel program whose copies have taken some.

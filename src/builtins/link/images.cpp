@@ -11,7 +11,7 @@ namespace tzc::patch {
 
 namespace {
 
-// By ztIMAGE_FORMAT. The plain function is that of the 16-bit formats.
+// Indexed by ztIMAGE_FORMAT. The plain function is that of the 16-bit formats.
 constexpr const char* kVariantNames[] = {
     "%s", "%s_rgba32f", "%s",      "%s_r32f",     "%s_rgba8", "%s_rgba8_snorm", "%s_rgba32i",
     "%s", "%s_rgba8i",  "%s_r32i", "%s_rgba32ui", "%s",       "%s_rgba8ui",     "%s_r32ui",

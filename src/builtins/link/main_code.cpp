@@ -21,7 +21,8 @@ Stretch _ztFindNextMainCodeRange(const sl::CodeOwners& owners, uint32_t from, ui
     return {from, end};
 }
 
-// By old index: where a jump goes that stays in its function, and where one of main does.
+// For an instruction's old index: where a jump to it goes that stays in its function, and where one
+// of main does.
 struct Places {
     uint32_t inFunction, inMain;
 };

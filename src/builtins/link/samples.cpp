@@ -39,7 +39,7 @@ bool isCentroid(uint32_t kind) {
     return kind == ztFUNCTION_KIND_INTERPOLATE_AT_CENTROID;
 }
 
-// Behind the value, and the sample or offset.
+// The position of the first argument that is added: behind the value, and the sample or offset.
 uint32_t firstPositionOf(uint32_t kind) {
     return isCentroid(kind) ? 1 : 2;
 }

@@ -42,7 +42,8 @@ ztVARIABLE* findId(const ztSHADER* shader, ztBUILTIN_ID id) {
     });
 }
 
-// For an id that the code does not read. The temp that its variable had may have gone to others.
+// This is for an id that the code does not read. The temp that its variable had may have gone to
+// others.
 ztSTATUS _ztGetOrAddVertexIdVariable(ztSHADER* shader, ztBUILTIN_ID id, ztVARIABLE** out) {
     if ((*out = findId(shader, id))) {
         (*out)->flags &= ~uint32_t{ztVARIABLE_FLAG_UNUSED};

@@ -10,7 +10,8 @@
 namespace tzc {
 namespace {
 
-// Not the samplers of OpenCL, which are words, nor the number of one that was passed before.
+// The samplers of OpenCL do not count, which are words, nor does the number of a sampler that was
+// passed before.
 bool namesTexture(const NUR_Symbol* symbol) {
     return symbol && (symbol->kind == NUR_SYM_SAMPLER ||
                       (symbol->kind == NUR_SYM_VARIABLE && symbol->flags & NUR_SYMFLAG_NO_VIRREG));
@@ -71,7 +72,8 @@ class Arguments {
         Dest dest;
     };
 
-    // To drop one would give a wrong picture without a word.
+    // Refuses a modifier that the function does not take: to drop it would give a wrong picture
+    // without a word.
     void passModifiers(const NUR_Operand* modifiers) {
         for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
             if (!modifiers->texld[slot]) continue;

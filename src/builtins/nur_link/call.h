@@ -19,7 +19,7 @@ class Call {
 
     // A parameter that is not there, or that only gives, is left alone.
     void pass(uint32_t index, const Value& argument);
-    // Only some channels of it.
+    // Passes only some channels of it.
     void pass(uint32_t index, const Value& argument, uint32_t enable);
     // The texture reads in the callee become reads of that kind, unless it is unknown.
     void call(uint32_t resOpType = NUR_RESOP_UNKNOWN);

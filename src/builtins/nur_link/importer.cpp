@@ -13,7 +13,8 @@
 
 namespace tzc {
 
-// By the tables, without entering the name; only a name with parameter types needs a search.
+// Looks the name up in the tables, without adding it to them. They hold whole names, such as
+// "blur(vf4;", so one that leaves out the parameter types needs a search through the functions.
 NUR_Function* findInLibrary(NUR_Shader* library, const char* name) {
     const uint32_t nameId = tzcBT_HashSearch(&library->stringTable, name);
     const NUR_Symbol* symbol =
@@ -131,8 +132,8 @@ TZC_ERR Importer::copyInstruction(const NUR_Inst* original, NUR_Function* functi
     return TZC_OK;
 }
 
-// Into the operand in the slot, or into a new one. What can fail is mapped on the side, so that the
-// shader never points into the library.
+// Copies into the operand in the slot, or into a new one. What can fail is mapped on the side, so
+// that the shader never points into the library.
 TZC_ERR Importer::copyOperand(const NUR_Operand* from, NUR_Function* function, NUR_Operand** to) {
     if (!from) return TZC_OK;
     if (!*to) TZC_TRY(NUR_Function_NewOperand(function, to));
@@ -209,7 +210,9 @@ TZC_ERR extractFunction(NUR_Shader* library, const char* name, NUR_Shader** outL
         (void)tzcDestroyShader(part);
         return err;
     }
-    // Those of a library have not been linked yet. In a damaged one, two can have the same name.
+    // The import has marked its copies as linked into a shader, which those of a library are not.
+    // In a damaged library two functions can have one name. Then the second copy has got another,
+    // by which there is no original.
     for (NUR_Function* each : functionsOf(part)) {
         const NUR_Function* original = findInLibrary(library, nameOfFunction(each));
         if (original) each->flags = original->flags;

@@ -47,7 +47,7 @@ class Importer {
     NUR_Shader* shader_;
     const bool prefersOwn_;
     NUR_Shader* library_ = nullptr;  // the one that is copied from
-    // From the library's to the shader's.
+    // These lead from what the library has to its copy in the shader.
     Map<const NUR_Function*, NUR_Function*> functions_;
     Map<const NUR_Symbol*, NUR_Symbol*> symbols_;
     Map<const NUR_Label*, NUR_Label*> labels_;

@@ -10,7 +10,7 @@
 namespace tzc {
 namespace {
 
-// By NUR_Symbol.imageFormat. The formats of four 16-bit channels have the plain name.
+// Indexed by NUR_Symbol.imageFormat. The formats of four 16-bit channels have the plain name.
 // clang-format off
 constexpr const char* kFormatSuffixes[] = {
     "",
@@ -26,7 +26,7 @@ constexpr const char* kFormatSuffixes[] = {
 // clang-format on
 static_assert(std::size(kFormatSuffixes) == 45);
 
-// Of an image or a sampler.
+// What the type of an image or a sampler says of its shape.
 struct Shape {
     explicit Shape(const NUR_BuiltinTypeInfo& type) {
         const bool isSampler = type.kind == NUR_TYPEKIND_SAMPLER;

@@ -125,7 +125,7 @@ TZC_ERR Importer::mapVariable(const NUR_Symbol* original, NUR_Symbol** outVariab
     return shareRegisters(original, variable);
 }
 
-// Without an owner it belongs to the shader, under a name that tells where it came from.
+// Without an owner the variable belongs to the shader, under a name that tells where it came from.
 TZC_ERR Importer::addVariable(const NUR_Symbol* original, NUR_Function* owner,
                               NUR_Symbol** outVariable) {
     const char* name = textAt(library_, original->nameId);

@@ -27,7 +27,8 @@ struct Copy {
     sl::Target changed;
 };
 
-// With at least so many components. A projection comes before any change, so it is done here.
+// The copy has at least so many components. A projection comes before any change, so it is done
+// here.
 Copy copyCoordinate(sl::Emitter& code, ztSHADER* shader, const Load& load, uint32_t count) {
     code.before(load.first).setLocation(load.inst.srcLoc);
     sl::Source original = load.coordinate();
@@ -85,7 +86,8 @@ ztSTATUS flipTexture(ztSHADER* shader, const ztUNIFORM* sampler) {
     sl::Emitter code(shader);
     code.check(forEachLoad(shader, [&](const Load& load) {
         if (load.sampler.uniform->index != sampler->index || !isFiltered(load)) return ztSTATUS_OK;
-        // With z: a layer or a reference that repeats y must not be flipped with it.
+        // The copy has a z of its own: a layer or a reference that repeats y must not be flipped
+        // with it.
         const auto [original, changed] = copyCoordinate(code, shader, load, 3);
         code.emit(ztSL_SUB, changed.only(ztSL_ENABLE_Y), sl::constant(1.0f), original.y());
         return ztSTATUS_OK;

@@ -20,7 +20,7 @@ struct UniformShape {
     const ztUNIFORM* parent = nullptr;
 };
 
-// Both mark it as the compiler's own.
+// Both functions mark the uniform as the compiler's own.
 ztSTATUS addUniform(ztSHADER* shader, const char* name, const UniformShape& shape, ztUNIFORM** out);
 ztSTATUS getUniform(ztSHADER* shader, const char* name, const UniformShape& shape, ztUNIFORM** out);
 
@@ -34,7 +34,7 @@ bool isColor(const ztOUTPUT* output);
 // Null also when it has no temp.
 ztOUTPUT* findColor(const ztSHADER* shader, int32_t location);
 
-// On new temps.
+// The variable lies on new temps.
 ztSTATUS addVariable(ztSHADER* shader, const char* name, uint32_t type, int32_t length,
                      uint32_t precision, ztVARIABLE** out);
 

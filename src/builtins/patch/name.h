@@ -10,7 +10,7 @@ namespace tzc::patch {
 
 class Name {
   public:
-    // As printf, behind what is there.
+    // Adds text as printf would write it, behind what is there.
     ztSTATUS add(const char* format, ...) HEP_PRINTF(2, 3);
     const char* text() const { return letters_.size() ? letters_.begin() : ""; }
     uint32_t length() const { return letters_.size() ? letters_.size() - 1 : 0; }

@@ -1,6 +1,9 @@
-// An image is read as its sampler says, and the chip keeps both in one descriptor: an image that is
-// read with several samplers gets a variant for each. What the chip cannot read or write in that
-// way becomes a call of a library function.
+// In OpenCL an image is read as its sampler says, and the chip keeps both in one descriptor: an
+// image that is read with several samplers gets a variant for each. What the chip cannot read or
+// write in that way becomes a call of a library function.
+//
+// Images of graphics shaders have no sampler. On chips without instructions for them, each access
+// becomes an intrinsic function: see _tzcIMG_ReplaceWithIntrinsic().
 #include "hwpass/middle/image_library.h"
 #include "hwpass/middle/samplers.h"
 #include "hwpass/walks.h"
@@ -61,6 +64,8 @@ TZC_ERR _tzcIMG_GetImageVariantForSampler(NUR_Shader* shader, NUR_Symbol* image,
     return TZC_OK;
 }
 
+// An IMG_READ has the sampler behind the coordinates, and an IMG_LOAD an offset between them. The
+// vision extension's reads have other things there.
 const NUR_Operand* samplerOperandOf(const NUR_Inst* read) {
     if (nurOpcodeIsVisionExtension(read->opcode)) return nullptr;
     const bool hasOffset = read->opcode != NUR_OP_IMG_READ && read->opcode != NUR_OP_IMG_READ_3D;

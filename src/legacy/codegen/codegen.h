@@ -162,7 +162,8 @@ struct ztCODEGEN {
     bool hasScratch;              // some component is ztCG_SCRATCH
     ztCODEGEN_ADDRESS_ENTRY addressEntries[4];
     uint32_t addressComponentsInUse;  // by the instruction that is being built
-    // By the first temp of a run: a bit for each narrow format as which it is extended. Or empty.
+    // Indexed by the first temp of a run: a bit for each narrow format as which the run is
+    // extended. It is empty when the code reads no narrow integer.
     tzc::sl::Scratch<uint16_t> extendedFormats;
     uint32_t mainEnd;           // where the epilogues begin
     uint32_t endPC;             // where the chip stops
@@ -182,7 +183,7 @@ extern "C" {
 // Appends the stage's states to those of the program, which a failure leaves as they were.
 ztSTATUS ztCODEGEN_GenerateCode(ztLINKTREE* tree, uint32_t flags, ztPROGRAM_STATE* state);
 
-// Of a zeroed record: what the chip can do, empty maps and entries, and the live ranges.
+// Fills a zeroed record: what the chip can do, empty maps and entries, and the live ranges.
 ztSTATUS _ztCG_Initialize(ztLINKTREE* tree, uint32_t flags, ztCODEGEN* codegen);
 // Fills the entries and resolves their branches. maxRegister already counts the inputs.
 ztSTATUS _ztCG_GenerateCode(ztLINKTREE* tree, ztCODEGEN* codegen);

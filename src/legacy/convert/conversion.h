@@ -143,9 +143,10 @@ TZC_ERR convertUniforms(Conversion& c);
 
 // ---- functions.cpp
 
-// With main, and which of them owns each instruction and names each temp.
+// Makes the functions and main, and notes which of them owns each instruction and names each temp.
 TZC_ERR convertFunctions(Conversion& c);
-// With what is known of kernels. Needs the uniforms and variables.
+// Gives the functions their parameters, and kernels what is known of them. Needs the uniforms and
+// variables.
 TZC_ERR convertParameters(Conversion& c);
 
 // ---- vision.cpp

@@ -7,7 +7,7 @@
 
 extern "C" {
 
-// Into a shader that is constructed and empty. After a failure it can only be destroyed.
+// Converts into a shader that is constructed and empty. After a failure it can only be destroyed.
 ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps, NUR_Shader* nur);
 
 // After linking: gives the legacy shader the interface of the NUR shader that was made from it.

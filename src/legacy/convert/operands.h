@@ -10,7 +10,8 @@ namespace tzc::convert {
 inline constexpr int8_t kByEnable = 0;   // one if it reads only one, else as many as are written
 inline constexpr int8_t kBySymbol = -1;  // as many as what it names
 
-// Of a variable or parameter that the temp belongs to, without arrays; else the unknown type.
+// The type of the variable or parameter that the temp belongs to, without arrays; else the unknown
+// type.
 uint32_t declaredTypeOf(const Conversion& c, uint32_t temp);
 
 class Operands {

@@ -34,7 +34,7 @@ struct Family {
     uint8_t usualPackedCount;
 };
 
-// By format.
+// Indexed by format.
 constexpr Family kFamilies[] = {
     {NUR_TYPE_FLOAT, NUR_TYPE_FLOAT_X2, 0, 4, 0},
     {NUR_TYPE_INT, NUR_TYPE_INT_X2, 0, 4, 0},

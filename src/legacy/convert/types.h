@@ -22,7 +22,8 @@ uint32_t _tzcConv_GetTypeFromFormat(uint32_t format, uint32_t components, bool p
 uint32_t _tzcConv_GetRegisterType(uint32_t typeId);
 ztSTATUS _tzcConv_GetBuiltinNameId(int32_t id, uint32_t* outNameId);
 ztSTATUS _tzcConvBack_GetBuiltinId(uint32_t nameId, int32_t* outId);
-// Of a variable with this built-in id; NUR_STORAGE_NONE when it is a variable like any other.
+// The storage class of a variable with this built-in id; NUR_STORAGE_NONE when it is a variable
+// like any other.
 uint32_t builtinStorage(int32_t id, uint32_t shaderType);
 const char* _tzcConv_GetLastNameComponent(const char* name);
 uint32_t _tzcConv_ConvertTypeQualifier(uint32_t bits);

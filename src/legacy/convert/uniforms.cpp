@@ -156,7 +156,7 @@ uint32_t _tzcConv_GetFirstLeafUniformIndex(const ztSHADER* shader, const ztUNIFO
 
 TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember);
 
-// Of the type that is left when all arrays are taken off: in all, or in one register.
+// Counts for the type that is left when all arrays are taken off: in all, or in one register.
 uint32_t _tzcConv_GetTypeComponentCount(const NUR_Shader* nur, uint32_t typeId, bool inAll) {
     const NUR_BuiltinTypeInfo& type = typeInfo(elementType(nur, typeId));
     if (!inAll) return type.componentsPerReg;

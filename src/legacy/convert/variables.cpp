@@ -18,7 +18,7 @@ constexpr uint32_t kPrivateAddressTemp = 1;
 constexpr uint32_t kLocalAddressTemp = 2;
 constexpr std::string_view kLocalAddressName = "#sh_localMemoryAddress";
 
-// Of its first leaf; ztNO_TEMP when that has none.
+// The first temp of its first leaf; ztNO_TEMP when that has none.
 uint32_t _tzcConv_GetVariableFirstTemp(const ztSHADER* shader, const ztVARIABLE* variable) {
     while (variable && sl::isStruct(variable))
         variable = variablesOf(shader).at(variable->firstChild);

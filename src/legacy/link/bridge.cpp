@@ -20,7 +20,7 @@ using namespace tzc::tree;
 
 namespace {
 
-// By TZC_PEP_STAGE.
+// Indexed by TZC_PEP_STAGE.
 constexpr uint32_t kKinds[] = {NUR_SHADER_VERTEX,   NUR_SHADER_TC,       NUR_SHADER_TE,
                                NUR_SHADER_GEOMETRY, NUR_SHADER_FRAGMENT, NUR_SHADER_COMPUTE};
 constexpr uint32_t kWholeCompile = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;

@@ -91,8 +91,8 @@ bool readsInput(const ztSHADER* shader, const ztOUTPUT* output) {
     return false;
 }
 
-// Of the outputs that the fragment stage or the chip needs, the first to whose temp no instruction
-// writes. It may be meant so, or forgotten.
+// Warns of one output: of those that the fragment stage or the chip needs, the first to whose temp
+// no instruction writes. It may be meant so, or forgotten.
 ztSTATUS warnOfUnwritten(const Stages& stages) {
     const ztSHADER *vertex = stages[kVertex], *fragment = stages[kFragment];
     if (!vertex || !fragment || hasMiddleStages(stages)) return ztSTATUS_OK;

@@ -39,7 +39,7 @@ ztATTRIBUTE* attributeNamed(const ztSHADER* shader, std::string_view name) {
     return attributesOf(shader).find([&](ztATTRIBUTE* each) { return sl::nameOf(each) == name; });
 }
 
-// Without a location, so that it takes none from the application's outputs.
+// The output has no location, so that it takes none from the application's outputs.
 ztSTATUS addOutput(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                    uint32_t temp) {
     ztOUTPUT* output;
@@ -150,7 +150,8 @@ ztSTATUS _ztLinkVertexColorOutputs(ztSHADER* vertex) {
             if (!builtin(outputsOf(vertex), ztSHADER_GetBuiltinId(name)))
                 TZC_TRY(addOutput(vertex, name, ztTYPE_FLOAT_X4, ztPRECISION_DEFAULT,
                                   ztSHADER_NewTempRegs(vertex, 1, ztTYPE_FLOAT_X4)));
-        // For drivers, which find the record so: no check here looks at the flag in a vertex stage.
+        // This is for drivers, which find the record so: no check here looks at the flag in a
+        // vertex stage.
         attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_NOT_PER_VERTEX};
     }
     return ztSTATUS_OK;

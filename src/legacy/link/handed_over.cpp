@@ -56,7 +56,7 @@ bool isArithmetic(const Inst& inst) {
     }
 }
 
-// As its first source.
+// Whether the first source is an address.
 bool takesAddress(const Inst& inst) {
     switch (inst.opcode) {
         case ztSL_LOAD:

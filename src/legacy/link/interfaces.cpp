@@ -39,7 +39,7 @@ bool linkBlocks(const ztSHADER* one, ztSTORAGE_BLOCK* a, const ztSHADER* other,
     return true;
 }
 
-// Of a member whose name is global, because its block has no instance name; else null.
+// The block of a member whose name is global, because its block has no instance name; else null.
 const ztSTORAGE_BLOCK* openBlockOf(const ztSHADER* shader, const ztVARIABLE* variable) {
     if (variable->category != ztVARIABLE_BLOCK_MEMBER) return nullptr;
     const ztSTORAGE_BLOCK* block = storageBlocksOf(shader).at(variable->ownerBlock);

@@ -14,7 +14,7 @@ using sl::isDotProduct;
 namespace {
 
 constexpr uint32_t kMostGroups = 32;
-// By the number of components, from 1.
+// Indexed by the number of components less 1.
 constexpr uint32_t kMostCandidates[] = {128, 64, 32};
 
 // Where the components of a member land.
@@ -71,14 +71,14 @@ void ztLINKTREE_ShiftEnable(ztSL_TARGET& target, Landing landing) {
         target.enable = moved << distanceOf(landing);
 }
 
-// Of an instruction whose result moves.
+// Adapts a source of an instruction whose result moves.
 void ztLINKTREE_ShiftWriteSwizzle(ztSL_SOURCE& source, Landing landing) {
     for (uint32_t position = 0; position < widthOf(landing) && hasComponents(source); ++position)
         source.swizzle = ztSL_SetSwizzleComponent(
             position + distanceOf(landing), ztSL_GetSwizzleComponent(position, &source), &source);
 }
 
-// Of a source whose value has moved.
+// Adapts a source whose value has moved.
 void ztLINKTREE_ShiftReadSwizzle(ztSL_SOURCE& source, Landing landing) {
     for (uint32_t position = 0; position < 4 && hasComponents(source); ++position)
         source.swizzle = ztSL_SetSwizzleComponent(

@@ -3,5 +3,6 @@
 
 #include "legacy/tree/tree.h"
 
-// Of linked trees, whose lists it makes anew. A failure to allocate its own list changes nothing.
+// Packs the varyings of linked trees, whose lists it makes anew. A failure to allocate its own list
+// changes nothing.
 extern "C" ztSTATUS ztLINKTREE_PackVaryingsNow(ztLINKTREE* vertex, ztLINKTREE* fragment);

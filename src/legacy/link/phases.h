@@ -38,7 +38,7 @@ class Link {
 
     // Their trees.
     ztSTATUS buildTrees();
-    // For stages that have been through all of it before.
+    // This is for stages that have been through all of it before.
     ztSTATUS buildLinkedTrees();
     ztSTATUS linkTrees();
     ztSTATUS finishTrees();

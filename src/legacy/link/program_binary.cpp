@@ -46,7 +46,7 @@ struct VideoMemory {
     const char* freeTag;
 };
 
-// In the order of the binary.
+// All of them, in the order of the binary.
 std::array<VideoMemory, TZC_HW_PATCH_COUNT> videoMemoriesOf(ztHINTS* hints) {
     constexpr const char* kTemps = "temp register spill memory";
     constexpr const char* kConstants = "immediate constant spill memory";

@@ -5,7 +5,7 @@
 
 namespace tzc::tree {
 
-// By Slot; null for an absent stage.
+// Indexed by Slot; null for an absent stage.
 using Stages = std::array<ztSHADER*, kSlotCount>;
 
 using Trees = std::array<ztLINKTREE*, kSlotCount>;

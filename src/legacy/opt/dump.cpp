@@ -28,7 +28,7 @@ void dumpList(DumpLine& line, const char* label, ztOPT_LIST list) {
     }
 }
 
-// Without lists until they have been spelled out.
+// The node has no lists until they have been spelled out.
 ztOPTIMIZER_CODE_NODE nodeOf(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     const bool hasLists = code->id < optimizer->lists.size() && optimizer->lists[code->id].code;
     return hasLists ? optimizer->lists[code->id] : ztOPTIMIZER_CODE_NODE{code};
@@ -54,7 +54,7 @@ void dumpLists(void* file, const ztOPTIMIZER_CODE_NODE& own) {
     line.add("\n").write();
 }
 
-// But for main and those that are gone.
+// Visits all functions but main and those that are gone.
 template <class Visit>
 void forEachFunction(const ztOPTIMIZER* optimizer, Visit visit) {
     for (const ztOPT_FUNCTION& function : optimizer->functionArray)

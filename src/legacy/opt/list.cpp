@@ -1,6 +1,6 @@
 // The operations of three kinds of lists: of pointers, of pairs of a key and a value, and of codes.
-// The last are sets, in the order of the codes' ids. Dumps show them, and the packing of varyings
-// uses the first. No pass needs the other operations yet.
+// The last are sets, in the order of the codes' ids, which only dumps fill and show. The packing of
+// varyings uses the first. The library uses no pairs, and not all operations of the others.
 #include "legacy/opt/list.h"
 
 #include "legacy/opt/optimizer.h"
@@ -11,7 +11,8 @@ namespace {
 
 using Node = ztOPTIMIZER_LIST_NODE;
 
-// By the code's id. Entries that stand for no code have negative numbers, and come first.
+// Entries are sorted by the code's id. Entries that stand for no code have negative numbers, and
+// come first.
 int64_t rankOf(const Node& node) {
     return node.code ? int64_t{node.code->id} : int64_t{node.index};
 }
@@ -111,7 +112,7 @@ uint32_t ztOpt_CompareTempComponents(const void* data, const void* key) {
     return ztOpt_CompareTempIndex(data, key) && !(wordOf(key) & ~wordOf(data));
 }
 
-// From a list of load-time constants, if it is there.
+// Takes the code out of a list of load-time constants, if it is there.
 ztSTATUS ztOpt_RemoveCodeFromLTCList(ztLIST* list, const ztOPT_CODE* code) {
     ztLIST_NODE* node = ztLIST_FindNode(list, code, ztOpt_ComparePointer);
     return node ? ztLIST_RemoveNode(list, node) : ztSTATUS_OK;

@@ -27,7 +27,7 @@ struct ztLIST {
 };
 
 void ztLIST_Initialize(ztLIST* list, const ztLIST_CALLBACKS* callbacks);
-// At the tail.
+// Adds at the tail.
 ztSTATUS ztLIST_AddNode(ztLIST* list, void* data);
 ztSTATUS ztLIST_RemoveNode(ztLIST* list, ztLIST_NODE* node);
 // The first for which `compare` is not 0, or null.
@@ -35,12 +35,13 @@ ztLIST_NODE* ztLIST_FindNode(const ztLIST* list, const void* key,
                              uint32_t (*compare)(const void* data, const void* key));
 ztSTATUS ztLIST_Clear(ztLIST* list, uint32_t freesData);
 
-// For ztLIST_FindNode. The data and the key of the last two are no pointers, but each a tempKey.
+// These compare for ztLIST_FindNode. The data and the key of the last two are no pointers, but each
+// a tempKey.
 uint32_t ztOpt_ComparePointer(const void* data, const void* key);
 uint32_t ztOpt_CompareTempIndex(const void* data, const void* key);
 // The same temp, with at least the components of the key.
 uint32_t ztOpt_CompareTempComponents(const void* data, const void* key);
-// From a list of code for load-time constants (LTC); nothing when it is not there.
+// Takes the code out of a list for load-time constants (LTC); does nothing when it is not there.
 ztSTATUS ztOpt_RemoveCodeFromLTCList(ztLIST* list, const ztOPT_CODE* code);
 
 namespace tzc::sl {
@@ -62,7 +63,7 @@ struct ztOPT_KEY_VALUE {
     ztOPT_KEY_VALUE* next;
 };
 
-// At the front, where it hides an older one with that key.
+// Adds at the front, where the pair hides an older one with that key.
 ztSTATUS ztOpt_AddKeyValue(ztOPT_KEY_VALUE** head, uint32_t key, uint32_t value,
                            const ztLIST_CALLBACKS* callbacks);
 // -1 when there is none.

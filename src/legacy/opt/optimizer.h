@@ -175,17 +175,17 @@ void ztOpt_ClearCodeRange(ztOPT_CODE* first, ztOPT_CODE* end);
 // Keeps one between two instructions that would be a group side by side.
 ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer);
 
-// Of the codes as they were last numbered.
+// Describes the temps of the codes as they were last numbered.
 ztSTATUS ztOpt_RebuildTempArray(ztOPTIMIZER* optimizer);
 void ztOpt_DestroyTempArray(ztOPTIMIZER* optimizer);
 // Does nothing while the last one is as it was built. It removes the NOPs first.
 ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer);
-// From the reads: which values are used, and by which codes.
+// Finds out from the reads which values are used, and by which codes.
 ztSTATUS ztOpt_MarkDefinitionsUsed(ztOPTIMIZER* optimizer);
-// After a change. The memory is kept for the next one.
+// Call it after a change. The memory is kept for the next one.
 void ztOpt_DestroyDataFlow(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_RebuildDataFlow(ztOPTIMIZER* optimizer);
-// From the depths of the callees.
+// Works the depth out from those of the callees.
 uint32_t ztOpt_ComputeCallDepth(ztOPT_FUNCTION* function);
 // Gives the largest.
 uint32_t ztOpt_ComputeCallDepths(ztOPTIMIZER* optimizer);
@@ -200,8 +200,8 @@ namespace tzc::sl::opt {
 
 inline constexpr ztSTATUS kChanged = static_cast<ztSTATUS>(16);
 
-// As ztOptimizeShader does, for a stage of a program. For each output there is a mask of the
-// components that somebody reads; without any masks all are.
+// Optimises as ztOptimizeShader does, for a stage of a program. For each output there is a mask of
+// the components that somebody reads; without any masks all are.
 ztSTATUS optimizeStage(ztSHADER* shader, const uint8_t* outputsRead, void* dumpFile);
 
 // The end of a pass: kChanged, with the dump, or 0.

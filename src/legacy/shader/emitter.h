@@ -27,7 +27,7 @@ class Emitter {
 
     // Where the following instructions go. Those for one place keep their order.
     Emitter& at(uint32_t index, Entry entry);
-    // As a part of the instruction: whoever comes to it runs them first.
+    // They become a part of the instruction: whoever comes to it runs them first.
     Emitter& before(uint32_t index) { return at(index, kAllEnter); }
     // Only who comes from the instruction runs them.
     Emitter& after(uint32_t index) { return at(index + 1, kNobodyEnters); }
@@ -40,7 +40,7 @@ class Emitter {
     Source emit(uint32_t opcode, const Target& target = {}, const Source& a = {},
                 const Source& b = {});
     Source mov(const Target& target, const Source& a) { return emit(ztSL_MOV, target, a); }
-    // Into a new temp with the format and precision of `a`.
+    // Computes into a new temp with the format and precision of `a`.
     Source compute(uint32_t opcode, uint32_t enable, const Source& a, const Source& b = {}) {
         return emit(opcode, newTemp(a.format, enable, a.precision), a, b);
     }

@@ -21,7 +21,7 @@ ztSTATUS allocateBytes(size_t size, T** out) {
     return ztSTATUS_OK;
 }
 
-// Null for none.
+// Gives null for none.
 template <class T>
 ztSTATUS allocate(size_t count, T** out) {
     if (count) return allocateBytes(count * sizeof(T), out);
@@ -35,7 +35,7 @@ void release(T*& block) {
     block = nullptr;
 }
 
-// Null for none, and after a failure.
+// Gives null for none, and after a failure.
 template <class T>
 ztSTATUS duplicate(const T* source, size_t count, T** out) {
     *out = nullptr;
@@ -45,7 +45,7 @@ ztSTATUS duplicate(const T* source, size_t count, T** out) {
     return ztSTATUS_OK;
 }
 
-// With a zero behind it.
+// The copy has a zero behind it.
 inline ztSTATUS duplicateText(std::string_view text, char** out) {
     TZC_TRY(allocate(text.size() + 1, out));
     text.copy(*out, text.size());

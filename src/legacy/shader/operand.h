@@ -68,13 +68,13 @@ struct Operand : Word {
     uint16_t indexReg;
 
     bool isIndexed() const { return this->indexMode != ztSL_NOT_INDEXED; }
-    // Of the temp, attribute, uniform or output.
+    // The number of the temp, attribute, uniform or output.
     uint32_t number() const { return this->index & ztSL_NUMBER_MASK; }
     void setNumber(uint32_t number) {
         this->index = (this->index & ~uint32_t{ztSL_NUMBER_MASK}) | (number & ztSL_NUMBER_MASK);
     }
-    // In registers, beside the index register. The low two bits lie above the number, and the rest
-    // in the place of the index register when there is none.
+    // Counted in registers, and added to the index register. The low two bits lie above the number,
+    // and the rest in the place of the index register when there is none.
     uint32_t offset() const {
         return (this->index >> ztSL_NUMBER_BITS & ztSL_LOW_OFFSET_MASK) +
                (isIndexed() ? 0 : indexReg);
@@ -115,7 +115,7 @@ struct Source : Operand<Source, ztSL_SOURCE> {
     bool isConstant() const { return kind == ztSL_KIND_CONSTANT; }
     bool hasModifier() const { return negate || absolute; }
 
-    // Of a constant; of a long one the low word.
+    // The value of a constant; of a long one the low word.
     uint32_t bits() const { return static_cast<uint32_t>(longBits()); }
     // Only 48 bits are stored; a signed constant is extended from there.
     uint64_t longBits() const {
@@ -123,8 +123,8 @@ struct Source : Operand<Source, ztSL_SOURCE> {
         const uint64_t high = format == ztSL_INT64 ? uint64_t(int16_t(indexReg)) : indexReg;
         return high << 32 | index;
     }
-    // Of a sampler source, beside the index register. A constant offset lies whole in the place of
-    // that, as ztSHADER_AddSourceSamplerIndexed puts it there.
+    // The number of a sampler source, to which an index register is added. A constant offset lies
+    // whole in the place of that, as ztSHADER_AddSourceSamplerIndexed puts it there.
     uint32_t samplerNumber() const { return number() + (isIndexed() ? 0 : indexReg); }
 
     // What it reads now, read through another swizzle.
@@ -139,7 +139,7 @@ struct Source : Operand<Source, ztSL_SOURCE> {
     Source w() const { return swizzled(ztSL_SWIZZLE_WWWW); }
 };
 
-// With all that the instruction says of its result.
+// A target with all that the instruction says of its result.
 struct Target : Operand<Target, ztSL_TARGET> {
     uint8_t rounding;
     bool saturate;

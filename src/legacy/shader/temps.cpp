@@ -10,7 +10,7 @@ namespace tzc::sl {
 
 namespace {
 
-// By positions and swizzle.
+// Indexed by positions and swizzle.
 constexpr auto kComponentsRead = [] {
     std::array<std::array<uint8_t, 256>, 16> table{};
     for (uint32_t positions = 0; positions < table.size(); ++positions)

@@ -38,8 +38,8 @@ uint32_t vectorOf(uint32_t scalar, int32_t components) {
     return scalar + (components >= 1 && components <= 4 ? components - 1 : 3);
 }
 
-// As a matrix is written down. In ztSHADER_TYPE_INFO `rows` counts registers, and these are
-// columns.
+// Takes the numbers as a matrix is written down. In ztSHADER_TYPE_INFO `rows` counts registers, and
+// these are columns.
 uint32_t matrixOf(int32_t columns, int32_t rows) {
     static constexpr uint32_t kMatrices[3][3] = {
         {ztTYPE_FLOAT_2X2, ztTYPE_FLOAT_2X3, ztTYPE_FLOAT_2X4},

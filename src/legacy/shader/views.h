@@ -118,7 +118,7 @@ inline std::span<ztSL_INSTRUCTION> codeOf(const ztSHADER* shader) {
     const uint32_t count = shader->lastInstruction + (shader->instructionState != ztBUILD_NOTHING);
     return {shader->code, std::min(count, shader->codeCount)};
 }
-// With the spare NOPs of a shader that is not packed.
+// Has the spare NOPs of a shader that is not packed, too.
 inline std::span<ztSL_INSTRUCTION> codeSlotsOf(const ztSHADER* shader) {
     return {shader->code, shader->codeCount};
 }
@@ -250,14 +250,14 @@ const ztSHADER_TYPE_INFO& typeInfoOf(const Record* record) {
         if (!hasTypeId(record)) return typeInfo(ztTYPE_UNKNOWN);
     return typeInfo(record->type);
 }
-// Of all elements of an attribute, uniform or variable.
+// Counts all elements of an attribute, uniform or variable.
 template <class Record>
 uint32_t registerCountOf(const Record* record) {
     const int32_t length = static_cast<int32_t>(record->arrayLength);
     return typeInfoOf(record).rows * static_cast<uint32_t>(std::max(length, 1));
 }
 
-// Of an image, a ztIMAGE_FORMAT.
+// For an image: a ztIMAGE_FORMAT.
 template <class Uniform>
 auto& imageFormatOf(Uniform* uniform) {
     return uniform->imageTexelFormat;
@@ -267,7 +267,7 @@ template <class Uniform>
 auto& dataFormatOf(Uniform* uniform) {
     return uniform->imageFormat;
 }
-// Of a kernel's argument; 0 counts as 1.
+// For a kernel's argument: 0 counts as 1.
 template <class Uniform>
 auto& vectorWidthOf(Uniform* uniform) {
     return uniform->argumentVectorWidth;
@@ -319,7 +319,7 @@ inline ztKERNEL_FUNCTION* asKernel(const ztFUNCTION* routine) {
 inline uint32_t codeEndOf(const ztFUNCTION* routine) {
     return routine->codeStart + routine->codeLength;
 }
-// Without the entry part of a kernel.
+// The end without the entry part of a kernel.
 inline uint32_t bodyEndOf(const ztFUNCTION* routine) {
     const ztKERNEL_FUNCTION* kernel = asKernel(routine);
     return kernel ? kernel->codeEnd : codeEndOf(routine);

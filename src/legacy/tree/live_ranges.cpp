@@ -233,7 +233,7 @@ class Order {
         return lead(block, owner, nextOf(tree_, index));
     }
 
-    // As if every block led to all later ones.
+    // Works as if every block led to all later ones.
     void findFloors() {
         for (uint32_t block = exitBlock(); block-- > 0;)
             blocks[block].floor = std::min(blocks[block].floor, blocks[block + 1].floor);

@@ -12,8 +12,9 @@ using namespace tzc::tree;
 
 namespace {
 
-// From the first number of the stage on, as if it were alone. The legacy generator, which knows
-// what the other stage has taken, gives them their last ones (codegen/resources/samplers.cpp).
+// Numbers them from the first of the stage on, as if it were alone. The legacy generator, which
+// knows what the other stage has taken, gives them their last ones
+// (codegen/resources/samplers.cpp).
 void numberSamplers(const ztLINKTREE* tree) {
     const bool isVertex = tree->shader->type == ztSHADER_TYPE_VERTEX;
     uint32_t next =

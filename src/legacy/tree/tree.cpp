@@ -91,7 +91,7 @@ void noteDeclarations(ztLINKTREE* tree) {
     }
 }
 
-// Behind it may come something else than the next instruction, or it reads outputs unnamed.
+// Whether something else than the next instruction may run behind it, or it reads outputs unnamed.
 bool endsRun(const ztSL_INSTRUCTION& inst) {
     return sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET ||
            inst.opcode == ztSL_EMIT_VERTEX || inst.opcode == ztSL_BARRIER ||

@@ -102,7 +102,7 @@ struct ztLINKTREE_OUTPUT {
     int32_t tempIndex;   // or -1
     uint32_t tempCount;  // the rows of its type
 
-    // From here on the link with the fragment stage.
+    // The fields from here on tell of the link with the fragment stage.
     bool isLinked;
     bool isArrayElement;
     bool isPacked;
@@ -220,7 +220,7 @@ bool isPlainMov(const ztSL_INSTRUCTION& inst);
 extern "C" {
 
 ztSTATUS ztLINKTREE_Construct(ztLINKTREE** tree);
-// Of packed code. After a failure the tree is only good for being destroyed.
+// Needs packed code. After a failure the tree is only good for being destroyed.
 ztSTATUS ztLINKTREE_Build(ztLINKTREE* tree, ztSHADER* shader, uint32_t linkFlags);
 void ztLINKTREE_Destroy(ztLINKTREE* tree);
 // Items come in order, so that a repeated one is the list's first.
@@ -234,8 +234,8 @@ ztFUNCTION* ztLINKTREE_FindArgumentFunction(const ztSHADER* shader, uint32_t tem
                                             uint32_t qualifier);
 // What only the legacy code generator and the dump read; it holds until the next refresh.
 ztSTATUS ztLINKTREE_ComputeLiveRanges(ztLINKTREE* tree);
-// With the live ranges: moves the position, which may be -1 or lie deeper, to the last call of this
-// level or a lower one that leads to the function, unless it lies behind that already.
+// Needs the live ranges. Moves the position, which may be -1 or lie deeper, to the last call of
+// this level or a lower one that leads to the function, unless it lies behind that already.
 ztSTATUS ztLINKTREE_FindCallSite(const ztLINKTREE* tree, const ztFUNCTION* function,
                                  int32_t callLevel, int32_t* position);
 // Whether `to` runs exactly when `from` has just run, with all that lies between.
@@ -258,8 +258,8 @@ ztSTATUS ztLINKTREE_AnalysePosition(ztLINKTREE* tree);
 ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree);
 ztSTATUS ztLINKTREE_AllocateConstVectors(ztLINKTREE* tree);
 ztSTATUS ztLINKTREE_AssignSamplers(ztLINKTREE* tree);
-// To a sampler and an element, as NUR has it; or, once the samplers have their last numbers, to the
-// number itself.
+// Lowers it to a sampler and an element, as NUR has it; or, once the samplers have their last
+// numbers, to the number itself.
 void ztLINKTREE_LowerGetSamplerIdx(const ztSHADER* shader, ztSL_INSTRUCTION& inst, bool toNumber);
 ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip);
 

@@ -256,6 +256,7 @@ uint32_t NUR_Operand_GetPrecision(const NUR_Operand* operand) {
     }
 }
 
+// Where the precision is the symbol's, this changes that of all operands that name the symbol.
 void NUR_Operand_SetPrecision(NUR_Operand* operand, uint32_t precision) {
     if (!isThere(operand)) return;
     if (hasSymbolPrecision(operand)) {

@@ -53,12 +53,12 @@ uint32_t NUR_Shader_IsES31OrAbove(const NUR_Shader* shader) {
     return NUR_Shader_IsES(shader) && shader->apiVersion >= kVersion31;
 }
 
-uint32_t NUR_Shader_DecodeLangVersionToCompilerVersion(const NUR_Shader* shader, uint32_t flag,
+uint32_t NUR_Shader_DecodeLangVersionToCompilerVersion(const NUR_Shader* shader, uint32_t setsBit8,
                                                        uint32_t langVersion) {
     if (isOpenClKernel(shader)) return 0x01000000;
     const uint32_t major = langVersion / 100;
     const uint32_t minor = langVersion % 100 / 10;
-    return major << 24 | minor << 16 | (flag ? 0x100 : 0);
+    return major << 24 | minor << 16 | (setsBit8 ? 0x100 : 0);
 }
 
 void NUR_Shader_DecodeCompilerVersionToShVersion(const NUR_Shader* shader, uint32_t encoded,
@@ -119,13 +119,13 @@ uint32_t NUR_Shader_GetLocalMemorySize(const NUR_Shader* shader) {
 }
 
 uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
-                                        uint32_t flag) {
+                                        uint32_t isGraphics) {
     if (!tzcHW_HasFeature(hwConfig, TZC_HW_IMAGE_INSTS)) return false;
     if (!tzcHW_HasFeature(hwConfig, TZC_HW_INST_STATES_V2) ||
         tzcHW_HasFeature(hwConfig, TZC_HW_IMAGE_ALL_STAGES)) {
         return true;
     }
-    if (flag) return false;
+    if (isGraphics) return false;
     if (!shader) return true;
     switch (shader->kind) {
         case NUR_SHADER_VERTEX:

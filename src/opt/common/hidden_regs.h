@@ -24,12 +24,15 @@ class HiddenRegs {
     TZC_ERR find(NUR_Shader* shader, TZC_DU_INFO* du);
 
     bool hasAny() const { return hasAny_; }
+    // Two questions, whose answers differ for what only a debugger looks at: it must go on getting
+    // its values, but as nobody else changes it, passes may know them and use them elsewhere.
+    //
     // Whether passes must not drop what the register, any of them, or the operand gets.
     template <class Place>
     bool has(const Place& place) const {
         return hasAny_ && isAny(place, kUnseen | kDebugged);
     }
-    // Whether nobody can tell what it has. What a debugger looks at can be read elsewhere, too.
+    // Whether nobody can tell what it has.
     template <class Place>
     bool isUnseen(const Place& place) const {
         return hasAny_ && isAny(place, kUnseen);

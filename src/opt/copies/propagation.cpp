@@ -75,7 +75,8 @@ TZC_ERR TZC_CPP_Perform(TZC_PASS_WORKER* worker) {
     cpp.data = worker->passData ? *static_cast<const TZC_CPP_PASS_DATA*>(worker->passData)
                                 : TZC_CPP_PASS_DATA{.flags = 0, .global = 1};
     cpp.trace.shader(kTraceCopiesInput, "Shader before Copy Propagation");
-    // `global`: also moves whose readers stand in other blocks.
+    // `global`: also moves whose readers stand in other blocks. One function that is too large ends
+    // that for the whole shader.
     for (const NUR_Function* function : functionsOf(shader)) {
         if (!isSmallEnough(function, worker->compileParam->patchId)) cpp.data.global = 0;
     }

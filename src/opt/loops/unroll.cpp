@@ -32,7 +32,8 @@ constexpr uint32_t kSmallShader = 32;              // so much may come to any sh
 constexpr uint32_t kLongRound = 96;                // beyond, copies must not double the shader
 constexpr uint32_t kMostInstsPerRead = 32;         // with more, the reads hardly overlap
 
-// Among the shader's flags; a front end may set it.
+// Among the shader's flags. NUR_ShaderFlag has no name for it: it comes from legacy shaders with
+// ztSHADER_FLAG_KEEP_RESULTS (kShaderKeepsResults in the conversion).
 constexpr uint32_t kShaderWithoutPartialUnrolling = 0x1000000;
 
 // The operation that updates the counter. A subtraction is an addition, since its step is stored
@@ -122,8 +123,8 @@ bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds) {
     const int64_t distance = int64_t{rounds} * static_cast<int32_t>(test.iv->step);
     const bool rises = test.condition == NUR_COND_LT || test.condition == NUR_COND_LE;
     const bool falls = test.condition == NUR_COND_GT || test.condition == NUR_COND_GE;
-    // So many rounds are never left of a loop that has no more, nor of one that counts from 0 or
-    // later to a small number.
+    // The copies would never run where the loop is known to have no more rounds than they hold, or
+    // where so many steps lead from 0 past the bound. A start below 0 is not told apart.
     if (countRounds(loop, rounds) || (rises && isSmallNumber && distance >= test.bound->immediate))
         return false;
     return ((rises && distance > 0) || (falls && distance < 0)) &&
@@ -182,7 +183,9 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     const TZC_LOOP_INFO* loop = plan.loop;
     const NUR_Label* head = jumpTarget(plan.jump);
     plan.rounds = countRounds(loop, opts_->options->fuf);
-    const uint64_t factor = opts_->copyFactors.get(head);  // 0 in no loop that was unrolled
+    // How often the unrolled loops around this one have repeated it. Without any it is 0, so that
+    // `tof` sets no limit.
+    const uint64_t factor = opts_->copyFactors.get(head);
     if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
     const uint64_t added = uint64_t{plan.rounds - 1} * length;
     if (!mayAdd(loop, length, added, instCount_)) return TZC_OK;

@@ -270,6 +270,8 @@ TZC_ERR TZC_PH_MatchTree(TZC_PH_CONTEXT& context, NUR_Inst* root) {
     const uint32_t first = firstChannel(root->dest->swizzle);
     Result joined, result;
     if (!matchChannel(context, root, first, &joined)) return TZC_OK;
+    // An instruction that works by channel has a piece of each operand for each written channel, in
+    // the lane of that channel, where join() puts the others. Those of a dot product are in place.
     for (ResultOperand& operand : joined.operands) {
         if (opcodeInfo(joined.opcode).flags & NUR_OPF_COMPONENTWISE)
             operand.pieces[first] = operand.pieces[0];

@@ -1,5 +1,6 @@
-// The pass that completes a program's profile: where its attributes and fragment outputs lie, and
-// for Vulkan its descriptors.
+// The pass that completes a program's executable profile (PEP), from which the driver learns where
+// attributes and fragment outputs lie, and for Vulkan the descriptors. It holds the executable
+// profile of each stage (SEP), which earlier passes have filled.
 #include "nur/type/table.h"
 #include "profile/io_layout.h"
 #include "profile/passes.h"

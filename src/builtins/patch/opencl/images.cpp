@@ -25,7 +25,7 @@ constexpr uint32_t kLibraryCount = ztCL_PATCH_IMAGES_R + 1;
 constexpr const char* kVectors[] = {"_float4", "_int4", "_b", "_uint4"};
 constexpr const char* kResults[] = {"_f", "_i", "_b", "_ui"};
 
-// By the nibbles of a sampler.
+// Indexed by the nibbles of a sampler.
 constexpr const char* kAddressing[] = {"_none", "_clamp", "_border", "_wrap", "_mirror"};
 constexpr const char* kFilters[] = {"_nearest", "_linear"};
 constexpr const char* kScales[] = {"_unnorm", "_norm"};
@@ -72,7 +72,7 @@ constexpr ChannelType kChannelTypes[] = {
 constexpr const char* kOrders[] = {"_R", nullptr, nullptr, nullptr, nullptr, "", "_BGRA"};
 // clang-format on
 
-// Null beyond the table.
+// Null for a nibble beyond the table.
 template <class Row, size_t Count>
 const Row* rowOf(const Row (&table)[Count], uint32_t nibble) {
     return (nibble & kNibble) < Count ? &table[nibble & kNibble] : nullptr;
@@ -124,7 +124,7 @@ ztSTATUS loadLibraries(const ztSHADER* shader) {
     return ztSTATUS_OK;
 }
 
-// From the first library that has it.
+// Takes the function from the first library that has it.
 ztSTATUS link(ztSHADER* shader, const Name& name, ztFUNCTION** function) {
     ztSTATUS status = ztSHADER_GetFunctionByName(shader, name.text(), function);
     for (ztSHADER* library : std::span(ztCLPatchLibs, kLibraryCount)) {

@@ -73,15 +73,15 @@ constexpr Operation kOperations[] = {
     {ztSL_MADSAT,   "_MadSat",     2, kMadSatHelpers},
 };
 
-// By condition; the library has no function for the others.
+// Indexed by condition; the library has no function for the others.
 constexpr const char* kConditions[] = {
     nullptr, "_notEqual", "_lessEqual", "_less", "_equal", "_greater", "_greaterEqual",
 };
-// By format.
+// Indexed by format.
 constexpr const char* kIntegers[] = {
     nullptr, "int", nullptr, "uint", "char", "uchar", "short", "ushort", "long", "ulong",
 };
-// By rounding. What a conversion does anyway has no suffix.
+// Indexed by rounding. What a conversion does anyway has no suffix.
 constexpr const char* kToInteger[] = {"", "",     "_rte", "_rtp", "_rtn", "", "", ""};
 constexpr const char* kToFloat[]   = {"", "_rtz", "",     "_rtp", "_rtn", "", "", ""};
 // clang-format on

@@ -11,7 +11,8 @@
 ztSTATUS _ztPATCH_ReadImage(ztSHADER* shader, const ztREAD_IMAGE* read);
 ztSTATUS _ztPATCH_WriteImage(ztSHADER* shader, const ztWRITE_IMAGE* write);
 
-// With and without image instructions. The formats are those of the texel and the coordinate.
+// The library function's name on a chip with image instructions, and on one without. The formats
+// are those of the texel and the coordinate.
 ztSTATUS _ztPATCH_ReadImageImgldFuncName(const ztREAD_IMAGE* read, uint32_t format,
                                          uint32_t coordinateFormat, tzc::patch::Name& name);
 ztSTATUS _ztPATCH_ReadImageFuncName(const ztREAD_IMAGE* read, uint32_t format,

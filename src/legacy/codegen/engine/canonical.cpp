@@ -12,7 +12,7 @@ uint32_t plainFormat(uint32_t format) {
     return format == ztSL_DOUBLE ? uint32_t{ztSL_FLOAT} : format;
 }
 
-// As it lies in a register.
+// The value as it lies in a register.
 uint32_t wordOf(ztCG_VALUE value) {
     switch (value.format) {
         case ztSL_INT8:
@@ -111,7 +111,7 @@ bool convertsByPatterns(const ztSL_INSTRUCTION& inst) {
     return !sl::isFloat(from) && !sl::isFloat(to) && !(sl::isLong(from) && inst.saturate);
 }
 
-// Of 64 bits they only move and combine words; the rest are calls into the library by now.
+// Of 64 bits the patterns only move and combine words; the rest are calls into the library by now.
 bool computesLongByPatterns(const ztCODEGEN* codegen, const ztSL_INSTRUCTION& inst) {
     const auto isModified = [](const ztSL_SOURCE& source) {
         return sl::isLong(source.format) && (source.negate || source.absolute);

@@ -17,7 +17,7 @@ using namespace mcField;
 
 namespace {
 
-// As the source calls what only some chips have.
+// The source's name for what only some chips have.
 const char* sourceNameOf(uint32_t opcode) {
     switch (opcode) {
         case ztSL_TEXGRAD:
@@ -244,7 +244,7 @@ ztSTATUS _ztCG_GenerateCode(ztLINKTREE* tree, ztCODEGEN* codegen) {
         codegen->instructionCount += entry.code.insts.size();
     }
     TZC_TRY(checkLength(codegen));
-    // Before the targets are set, whose bits lie over the last source.
+    // This must come before the targets are set, whose bits lie over the last source.
     if (codegen->writesSampleDepths) TZC_TRY(replacePlaceholder(codegen));
     for (ztCODEGEN_FUNCTION& entry : codegen->functions) TZC_TRY(resolveBranches(codegen, entry));
     return ztSTATUS_OK;

@@ -154,7 +154,7 @@ bool bindSource(Match& match, int8_t reference, uint32_t row, uint32_t slot) {
     if (binding.sourceRow >= 0) return true;
     binding.sourceRow = row;
     binding.sourceSlot = slot;
-    // What the instruction's own target held before.
+    // Where the number is also the target's, the source must be what that has held until then.
     return binding.targetRow < 0 ||
            (namesTarget(sl::sourceOf(inst, slot), sl::targetOf(inst)) &&
             agreeAt(inst.target.enable, inst.source[slot].swizzle, ztSL_SWIZZLE_XYZW));

@@ -289,7 +289,8 @@ bool isCopyOf(const ztLINKTREE* tree, uint32_t kind, const sl::Source& source, u
     return false;
 }
 
-// With a value that is not as exact. A MIN or MAX gives one of the two, and either will do.
+// Whether the row compares the source with a value that is not as exact. A MIN or MAX gives one of
+// the two, and either will do.
 bool Emission::compares(const Row& row, uint32_t slot) const {
     return slot < 2 &&
            mcIsAny(opcodeOf(row.inst), MC_OP_SET, MC_OP_CMP, MC_OP_SELECT, MC_OP_BRANCH,

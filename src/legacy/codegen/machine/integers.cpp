@@ -36,7 +36,7 @@ enum class Preparation {
     InChannelX,  // for the divider
 };
 
-// And of its result.
+// What becomes of the operation's result.
 enum class Finish {
     Cut,
     Clamped,
@@ -248,7 +248,7 @@ ztSTATUS emitNarrowDivision(ztCODEGEN* codegen, TZC_MC_INST inst, IntegerType ty
     return _ztCG_FinishNarrowInteger(codegen, inst, type, Finish::Cut);
 }
 
-// Of one channel, with replicated sources.
+// The instruction writes one channel, and its sources are replicated.
 ztSTATUS _ztCG_EmitNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t opcode = opcodeOf(inst);
     const IntegerType type(typeOf(inst));

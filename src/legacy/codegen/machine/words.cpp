@@ -17,7 +17,7 @@ bool _ztCG_FitsFloat20(uint32_t bits) {
     return tzcFloat20ToFloat32(tzcFloat32ToFloat20(bits)) == bits;
 }
 
-// From the 20 bits of an integer; the codec has widened a float already.
+// Makes the value from the 20 bits of an integer; the codec has widened a float already.
 ztCG_VALUE _ztCG_MakeImmediateValue(uint32_t format, uint32_t raw) {
     const bool isNegative = format == ztSL_INT && raw > kLargestImmediate;
     return {format, isNegative ? raw | ~uint32_t{kLargestImmediate} : raw};

@@ -113,7 +113,7 @@ inline TZC_MC_INST helper(const TZC_MC_INST& served, uint32_t opcode, uint32_t t
 
 // A whole new destination, neither indexed nor of high precision.
 void setDest(TZC_MC_INST& inst, uint32_t reg, uint32_t mask);
-// With the saturation.
+// Copies the saturation too.
 void copyDest(TZC_MC_INST& inst, const TZC_MC_INST& from);
 // Reads the written channels in their places.
 TZC_MC_SRC readDest(const TZC_MC_INST& inst);

@@ -115,7 +115,7 @@ ztSTATUS assignRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE
     return reserve(codegen, attribute->inputIndex, rows, enable, mark);
 }
 
-// From `*next` on, which becomes the first free register.
+// Gives out registers from `*next` on, which becomes the first free one.
 ztSTATUS assignFrom(const ztLINKTREE* tree, ztCODEGEN* codegen, uint32_t* next, ztHINTS* hints) {
     TZC_TRY(reserve(codegen, 0, *next));
     for (ztATTRIBUTE* attribute : attributesOf(tree->shader)) {

@@ -5,9 +5,9 @@
 
 #include "legacy/codegen/codegen.h"
 
-// For the inputs, and for what the chip supplies or takes in registers beside them: the ids of the
-// vertex and the instance, and the depth of a fragment. A shader whose registers NUR has allocated
-// already keeps them.
+// Finds registers for the inputs, and for what the chip supplies or takes in registers beside them:
+// the ids of the vertex and the instance, and the depth of a fragment. A shader whose registers NUR
+// has allocated already keeps them.
 ztSTATUS _ztCG_PlaceInputs(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints);
 // Whether the code reads a component of the attribute with that number.
 bool _ztCG_IsComponentRead(const ztLINKTREE* tree, uint32_t attribute, uint32_t component);

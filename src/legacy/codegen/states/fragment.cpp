@@ -26,7 +26,7 @@ bool isColor(const ztOUTPUT* output) {
     return !sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR);
 }
 
-// By location. Those without one take the first that are free.
+// Indexed by location. Outputs without one take the first places that are free.
 using Colors = std::array<ztOUTPUT*, kMostTargets>;
 
 Colors sortColors(StageStates& stage) {

@@ -156,8 +156,8 @@ void runFromMemory(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
     stage.set(pipe.start, 0);
     stage.set(endAt(codegen->endPC).first, endAt(codegen->endPC).second);
     stage.set(pipe.codeAddress, address);
-    // For a driver that moves the code. The address is the last word of the states so far, and in
-    // the delta list a mark follows it.
+    // This is for a driver that moves the code. The address is the last word of the states so far,
+    // and in the delta list a mark follows it.
     const uint32_t patch = TZC_HW_PATCH_INSTRUCTIONS + slot;
     patchOffsets->stateBufferOffsets[patch] = codegen->states.stateOffset / 4 - 1;
     patchOffsets->stateDeltaOffsets[patch] = codegen->states.deltaIndex - 2;

@@ -1,5 +1,6 @@
 // One NUR instruction as ztSL. A record has two sources, so what has more becomes a group, which
-// the legacy generator joins again. Only the last instruction of a group writes the destination.
+// the legacy generator joins again. Only the last instruction of a group writes the destination. In
+// a select the last two do, each where its own condition holds.
 #include <array>
 
 #include "config/chip.h"
@@ -29,7 +30,7 @@ uint32_t _tzcConvBack_GetOpcode(uint32_t opcode) {
     return opcode < kTwins.size() ? kTwins[opcode] : kNoForm;
 }
 
-// By NUR_ConditionOp.
+// Indexed by NUR_ConditionOp.
 constexpr uint8_t kConditions[] = {
     ztSL_ALWAYS,      ztSL_COND_G,      ztSL_COND_L,      ztSL_COND_GE, ztSL_COND_LE,
     ztSL_COND_EQ,     ztSL_COND_NE,     ztSL_COND_AND,    ztSL_COND_OR, ztSL_COND_XOR,
@@ -240,13 +241,18 @@ void Expansion::writeSelect() {
     const Source no = isMove ? target.read() : other;
     if (!holds.condition) return (void)emit(ztSL_MOV, target, yes);
     if (holds.looksAtOne()) return writePair(target, holds, yes, no);
+    // The pair below could test the result of either opcode. But the generator's table joins the
+    // three (patterns/rows/flow.inc): a CMP with a conditional move of any value, and a SET with a
+    // select that gives one of the values compared, such as a minimum.
     const uint32_t format = sl::isFloat(holds.a.format) ? ztSL_FLOAT + 0u : holds.a.format;
     const Source truth = emit(isMove ? ztSL_CMP : ztSL_SET,
                               temp(target.as(format)).when(holds.condition), holds.a, holds.b);
     writePair(target, {ztSL_COND_Z, truth, {}}, no, yes);
 }
 
-// The range is given the target of its use, unless that would spoil a source.
+// BITINSERT has the offset and the width in two sources, BITINSERT1 in one number, offset |
+// width << 8, and BITINSERT2 in x and y of one source. BITRANGE1 takes such a number, or x and y of
+// a register. The range is given the target of its use, unless that would spoil a source.
 void Expansion::writeBitField() {
     const auto [a, b, c, d] = sources<4>();
     const Target target = dest();
@@ -263,7 +269,7 @@ void Expansion::writeBitField() {
         emit(ztSL_BITRANGE, range, c.x(), d.x());
     } else if (c.isConstant() == (inst_->opcode == NUR_OP_BITINSERT1)) {
         emit(ztSL_BITRANGE1, range, c);
-    } else if (c.isConstant()) {
+    } else if (c.isConstant()) {  // of BITINSERT2: x and y are the same number
         emit(ztSL_BITRANGE, range, c, c);
     } else {
         w_.refuse();

@@ -37,10 +37,13 @@ NUR_Symbol* findVariable(NUR_Shader* nur, int32_t builtinId, const char* name) {
 namespace {
 
 constexpr uint16_t kNoCounterpart = UINT16_MAX;
+// The interface of a validated program is settled, so what the application has declared stays, read
+// or not: the flag is also ztLINK_KEEP_OUTPUTS. ztSHADER_UpdateUniformUsage goes by it, too.
 constexpr uint32_t kLinkKeepsUniformsActive = ztLINK_VALIDATED;
 constexpr uint32_t kLinkKeepsAttributesEnabled = ztLINK_SEPARATE_STAGES;
 
 void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
+    // Nobody reads these two. The conversion to NUR takes them along, and they come back.
     if (nur->flags & NUR_SHADERFLAG_LEGACY_BIT0) shader->flags |= ztSHADER_FLAG_FROM_NUR_1;
     if (nur->flags & NUR_SHADERFLAG_LEGACY_BIT1) shader->flags |= ztSHADER_FLAG_FROM_NUR_8;
     if (nur->flags & NUR_SHADERFLAG_LOCAL_MEMORY) shader->flags |= ztSHADER_FLAG_CHIP_SHARED_MEMORY;
@@ -191,6 +194,9 @@ constexpr MadeUniform kMadeUniforms[] = {
     {NUR_UNIFORM_VIEW_INDEX, ztTYPE_INT, ztPRECISION_HIGH, ztUNIFORM_VIEW_INDEX},
 };
 
+// The memory of spilled registers comes with the hardware states. But a driver that spreads the
+// work groups over several chips, and so gives an offset for their ids, provides it itself. It
+// learns of it by this block.
 ztSTATUS addSpillBlock(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* address) {
     if (!nur->isRegSpilled || !(shader->flags & ztSHADER_FLAG_GROUP_ID_OFFSET)) return ztSTATUS_OK;
     ztDESCRIPTION description = blockDescription();

@@ -17,7 +17,7 @@ enum WrittenAs : uint8_t {
     kAsInteger = 2
 };
 
-// By format.
+// Indexed by format.
 constexpr uint8_t kComponentTypes[] = {
     NUR_TYPE_FLOAT, NUR_TYPE_INT,    NUR_TYPE_BOOL,    NUR_TYPE_UINT,
     NUR_TYPE_CHAR,  NUR_TYPE_UCHAR,  NUR_TYPE_SHORT,   NUR_TYPE_USHORT,

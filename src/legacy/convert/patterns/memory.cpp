@@ -76,7 +76,7 @@ bool _tzcConv_OffsetFits5Bit(PatternContext* context, NUR_Inst* add) {
            (isImmediate(offset) || typeInfo(offset).componentCount == 2) &&
            NUR_Operand_Fits5BitOffset(context->shader, offset);
 }
-// And is that of a plain image, whose coordinate no later lowering takes apart.
+// The image must also be a plain one, whose coordinate no later lowering takes apart.
 bool _tzcConv_AddressCoversSwizzle(PatternContext* context, NUR_Inst* load) {
     const uint32_t flags = typeInfo(imageTypeOf(context->shader, load->src[0])).flags;
     return !isDefined(load->src[2]) &&

@@ -78,8 +78,8 @@ std::optional<Sum> sumIn(const tree::Writers& writers, uint32_t temp, uint32_t i
     return Sum{addresses != 0, apply(*writer, parts[0].bytes, parts[1].bytes)};
 }
 
-// As ztLINKTREE_EvaluateTempNear() says, which has the same outputs. A writer of one component is
-// only known to give what is read when it is the temp's only one.
+// Does what ztLINKTREE_EvaluateTempNear() says, which has the same outputs. A writer of one
+// component is only known to give what is read when it is the temp's only one.
 bool evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index, uint32_t depth,
                   int32_t* value, const ztSL_INSTRUCTION** partlyKnown) {
     *value = -1;
@@ -120,7 +120,7 @@ ztSTATUS Writers::build(const ztSHADER* shader) {
     const auto startRun = [&](uint32_t index) {
         if (index < runStarts_.size()) runStarts_[index] = index;
     };
-    // What follows a function. Its own start is the target of its calls.
+    // What follows a function starts a run. Its own start is the target of its calls.
     for (const ztFUNCTION* routine : routinesOf(shader)) startRun(sl::codeEndOf(routine));
     for (uint32_t index = 0; index < code_.size(); ++index) {
         if (sl::roleOf(code_[index]) == sl::Role::Jump) {

@@ -11,7 +11,7 @@ namespace tzc::tree {
 // again when the usage of the uniforms is worked out anew.
 inline constexpr uint32_t kMemberInMemory = ztUNIFORM_FLAG_USED_IN_SHADER;
 
-// Of a vertex shader, or of any other type.
+// How many constant registers a vertex shader may have, or one of any other type.
 uint32_t constantRegisterLimit(uint32_t shaderType);
 
 // What the searches below need to know of packed code. It stays true while instructions are changed

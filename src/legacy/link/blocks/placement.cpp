@@ -111,8 +111,8 @@ class Placement {
         if (!block->isInMemory) giveBackAddress();
     }
 
-    // For a block that needs no address. The generator places it all the same, so what comes back
-    // is a spare register, if there is one.
+    // This is for a block that needs no address. The generator places it all the same, so what
+    // comes back is a spare register, if there is one.
     void giveBackAddress() { left_ += spare_-- > 0; }
 
     bool fits(const ztUNIFORM* member) const { return sl::registerCountOf(member) <= left_; }

@@ -103,7 +103,8 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
 
 // A temp that a second function names is global. So are those of a caller that a stub names: the
 // small functions that a driver's patch puts in front of others work on the temps of their callers.
-// An argument is not global: it is shared by its function and the callers.
+// An argument is not global: it is shared by its function and the callers. `function` is a caller
+// when the argument's function has it for its lastCaller: see ztOpt_ClassifyTemps.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
     if (temp.function == function && !function->isRecursive) return;
@@ -116,6 +117,8 @@ ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
     const std::span temps(optimizer->tempArray);
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->lastCaller = nullptr;
     for (const ztOPT_CODE* code : optimizer->codes) {
+        // The codes of a function lie in a row. At the first one, all that the function calls learn
+        // that it is their caller, which holds until the next caller begins.
         if (!code->prev && optimizer->calleesFirst.size() > 1)
             for (const ztOPT_CODE* call : Chain(code))
                 if (call->callee) call->callee->lastCaller = code->function;

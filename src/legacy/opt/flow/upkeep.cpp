@@ -96,7 +96,7 @@ void opt::swapValues(ztOPTIMIZER* optimizer, ztOPT_CODE* one, ztOPT_CODE* other)
             if (!value.isGone) value.code = code;
 }
 
-// Behind all edits of a pass. Nobody may read what a deleted code wrote.
+// Called behind all edits of a pass. Nobody may read what a deleted code wrote.
 ztSTATUS opt::endUpkeep(ztOPTIMIZER* optimizer) {
     if (!optimizer->hasFlow) return ztSTATUS_OK;
     dropLists(optimizer);

@@ -18,7 +18,7 @@
 
 namespace tzc::sl::opt {
 
-// For a pass that asks no more than the upkeep gives.
+// This is for a pass that asks no more than the upkeep gives.
 inline ztSTATUS needReads(ztOPTIMIZER* optimizer) {
     return optimizer->hasFlow ? ztSTATUS_OK : ztOpt_BuildDataFlow(optimizer);
 }
@@ -34,8 +34,8 @@ inline void dropValue(Value& value) {
 }
 // After two instructions have exchanged their destinations.
 void swapValues(ztOPTIMIZER* optimizer, ztOPT_CODE* one, ztOPT_CODE* other);
-// Behind the last edit of a pass. It removes the instructions that have become NOPs, whose values
-// nobody may read any more.
+// Call it behind the last edit of a pass. It removes the instructions that have become NOPs, whose
+// values nobody may read any more.
 ztSTATUS endUpkeep(ztOPTIMIZER* optimizer);
 
 }  // namespace tzc::sl::opt

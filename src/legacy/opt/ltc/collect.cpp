@@ -1,17 +1,23 @@
 // Load-time constants: instructions that depend only on uniforms and constants are copied into an
 // array that the driver evaluates, and the shader reads their results from new uniforms. When
-// `scale` is a uniform, the driver gets the MUL, and the shader keeps a MOV:
+// `scale` is a uniform, the driver gets the ADD, and the shader keeps a MOV:
 //
-//     MUL  t, scale, 2          MOV  t, ltc_uniform_0
-//     ADD  u, t, color          ADD  u, t, color
+//     ADD  t, scale, 1          MOV  t, ltc_uniform_0
+//     MUL  u, t, color          MUL  u, t, color
 //
 // The array runs straight through, and all writers of a temp share one slot of the driver's table.
 // So an instruction belongs there only when each component that it reads comes from the latest
-// writer that is there too. With the workaround for compare functions it may also hold loads from
-// uniform blocks, and branches whose two arms write the same.
+// writer that is there too.
 //
-// Equal expressions share a uniform, so that later passes see that they are equal. An expression
-// that costs the shader no more than to read a uniform stays there: see isWorthwhile().
+// ztOpt_FindLoadTimeConstants() collects such expressions, choose() decides which get a uniform,
+// and ztOpt_MakeLoadTimeConstantUniforms() makes these. One of two rules holds for a whole shader:
+//
+// - Usually cost decides. An expression that costs the shader no more than to read a uniform stays
+//   there: see ownCost() and isWorthwhile(). Equal expressions share a uniform, so that later
+//   passes see that they are equal.
+// - With compareFunctionWorkaround, for a listed application, the driver computes all that it can,
+//   whatever it costs the shader, and no uniform is shared. Then the array may also hold loads from
+//   uniform blocks, and branches whose two arms write the same (Diamond).
 #include "config/gates.h"
 #include "legacy/opt/ltc/numbering.h"
 #include "legacy/opt/ltc/rules.h"
@@ -101,7 +107,7 @@ class Collector {
     // How the code that stays in the shader reads a result.
     enum Use : uint8_t {
         kReadsUniform = 1,       // it could read the uniform itself
-        kReadsBesideNumber = 2,  // it could, unless several such become one on vectors
+        kReadsBesideNumber = 2,  // it could, as the only one of its kind: see noteReader()
         kReadsProduct = 4,       // an addition, which could multiply too
         kReadsRegister = 8,      // a copy where the result was computed would serve all of these
         kReadsBesideOther = 16,  // each of these would need a copy of its own
@@ -144,7 +150,8 @@ class Collector {
             ztoOS_Print("%s(TempIndex=%d)", __func__, temp);
     }
 
-    // Of a CALL all that its callee writes.
+    // What the code writes is no load-time constant from here on. A CALL writes all that its callee
+    // does.
     void ztOpt_MarkNotLoadTimeConstant(const ztOPT_CODE* code) {
         const std::span values = valuesOf(optimizer_, code);
         for (size_t i = 0; i < values.size();) {
@@ -363,7 +370,8 @@ class Collector {
         return lastJoin_ = diamond->join;
     }
 
-    // Behind the codes that are collected together with this one; null when it is not.
+    // The code behind those that are collected together with this one; null when it is not
+    // collected.
     ztOPT_CODE* endOfConstant(ztOPT_CODE* code) {
         if (code->instruction.opcode == ztSL_JMP)
             return optimizer_->compareFunctionWorkaround ? endOfDiamond(code) : nullptr;
@@ -475,6 +483,9 @@ class Collector {
             if (const ztOPT_CODE* definer = definerOf(optimizer_, &read)) {
                 Mark& mark = marks_[definer->id];
                 Use use = useBy(reader, read, definer);
+                // A number stands in the instruction itself. But the vectorizer may join two such
+                // readers. Their two numbers then take a constant register, and beside one a chip
+                // may be unable to read the uniform.
                 if (use == kReadsBesideNumber && mark.uses & use) use = kReadsBesideOther;
                 mark.uses |= use;
                 mark.copies += use == kReadsBesideOther;
@@ -493,7 +504,7 @@ class Collector {
         return ztSTATUS_OK;
     }
 
-    // In which the driver will put the result of the expression.
+    // Adds the uniform in which the driver will put the result of the expression.
     ztSTATUS addUniform(uint32_t index, ztUNIFORM** uniform) {
         const ztSL_TARGET& target = expressions_[index].code->instruction.target;
         char name[64];
@@ -503,7 +514,7 @@ class Collector {
         const uint32_t type =
             ztTYPE_GetTypeFromFormat(target.format, std::popcount(target.enable + 0u), 1);
         TZC_TRY(ztSHADER_AddUniformEx(shader_, name, type, precisionOf(target), 1, uniform));
-        // Not by ztSHADER_InsertList, whose search would make this quadratic.
+        // This does not call ztSHADER_InsertList, whose search would make it quadratic.
         ztINDEX_LIST* node;
         TZC_TRY(allocate(1, &node));
         *node = {shader_->ltcCodeUniformIndex, index, {(*uniform)->index, 0}};
@@ -560,8 +571,9 @@ class Collector {
         }
         uint32_t used;
         TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &used));
-        // With the workaround only three tenths of those in use count, which leaves room for more
-        // results.
+        // With the workaround many uniforms are read by the driver's array alone in the end, and
+        // such take no registers. That three tenths keep theirs is a guess for the application;
+        // were it too low, some would find no register, as in any shader with too many uniforms.
         if (optimizer_->compareFunctionWorkaround) used = std::max(used * 3 / 10, 10u);
         const uint32_t limit = constantRegisters();
         release(shader_->ltcExpressions);

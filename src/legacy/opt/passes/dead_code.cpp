@@ -40,7 +40,7 @@ class Liveness {
     ztSTATUS need(uint32_t value) {
         return std::exchange(isValueLive_[value], true) ? ztSTATUS_OK : work_.push(value);
     }
-    // With its whole group.
+    // Keeps the code with its whole group.
     ztSTATUS keep(const ztOPT_CODE* code) {
         if (isLive(code)) return ztSTATUS_OK;
         while (code->joinsPrevious) code = code->prev;

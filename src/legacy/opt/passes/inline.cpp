@@ -177,7 +177,8 @@ class Inliner {
         return ztSTATUS_OK;
     }
 
-    // Of the function and its deepest callees; null when none may be inlined.
+    // The one that measures least, of the function and its deepest callees; null when none may be
+    // inlined.
     ztOPT_FUNCTION* leastInChain(ztOPT_FUNCTION* function,
                                  int64_t (*measure)(const ztOPT_FUNCTION*)) const {
         ztOPT_FUNCTION* least = nullptr;

@@ -155,7 +155,7 @@ ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
     }
     if (!hasChanged) return ztSTATUS_OK;
     TZC_TRY(ztOpt_RebuildDataFlow(optimizer));
-    // And the jumps that now skip nothing.
+    // This also deletes the jumps that now skip nothing.
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) ztOpt_RemoveUnreachableCode(function);
     return finish(optimizer, true, "Removed redundant checkings from the shader");
 }

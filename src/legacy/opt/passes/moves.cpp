@@ -34,7 +34,7 @@ class Retargeting {
             if (ztOPT_CODE* definer = fold(code)) TZC_TRY(folds_.push({definer, code}));
             history_.pass(code);
         }
-        // Only now, since the walk goes by the data flow as it was.
+        // This comes only now, since the walk goes by the data flow as it was.
         for (const Fold& one : folds_) TZC_TRY(follow(one));
         return folds_.size() ? kChanged : ztSTATUS_OK;
     }
@@ -216,7 +216,7 @@ class Bypassing {
                 ++index;
             }
         }
-        // Only now, since later readers may have gone through them.
+        // They go only now, since later readers may have gone through them.
         for (ztOPT_CODE* code : idle_) ztOpt_DeleteCode(code);
         if (idle_.size()) ztOpt_DestroyDataFlow(optimizer_);  // their values have readers
         return hasChanged || idle_.size() ? kChanged : ztSTATUS_OK;

@@ -8,7 +8,7 @@
 
 // It never reports a change.
 ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer);
-// By the present data flow. It also deletes the jumps that skip nothing, and says whether any.
+// Goes by the present data flow. It also deletes the jumps that skip nothing, and says whether any.
 bool ztOpt_RemoveUnreachableCode(ztOPT_FUNCTION* function);
 ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer);
@@ -114,20 +114,21 @@ inline Place placeOfIndex(uint32_t which) {
     return which ? Place::Source1Index : Place::Source0Index;
 }
 
-// Of a conditional JMP; nothing when that is not known.
+// Whether a conditional JMP is taken; nothing when that is not known.
 std::optional<bool> isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump);
 
 // Refuses what would read the target of the code or its group, or make or part a group. Both halves
 // of a select get a new source 0 together, through the first.
 bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source);
 
-// For a pass that walks the codes by id and asks what lies between an earlier one and the present.
+// This is for a pass that walks the codes by id and asks what lies between an earlier one and the
+// present.
 class History {
   public:
     explicit History(const ztOPTIMIZER* optimizer) : optimizer_(optimizer) {}
     ztSTATUS prepare() { return cells_.grow(optimizer_->tempArray.size()); }
 
-    // When the walk leaves the code.
+    // Call it when the walk leaves the code.
     void pass(const ztOPT_CODE* code);
     void noteWrite(uint32_t cell, const ztOPT_CODE* code) { cells_[cell].written = code->id + 1; }
 
@@ -136,7 +137,7 @@ class History {
         return earlier->flow.block == code->flow.block && earlier->id < code->id &&
                lastCall_ <= earlier->id;
     }
-    // Between the earlier code and the present one.
+    // Whether the cell was written between the earlier code and the present one.
     bool ztOpt_IsTempWrittenBetween(uint32_t cell, const ztOPT_CODE* earlier) const {
         return cells_[cell].written > earlier->id + 1;
     }

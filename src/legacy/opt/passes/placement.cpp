@@ -15,8 +15,9 @@ struct Move {
     ztOPT_CODE* destination;
 };
 
-// In order, each in front of its destination. That gives up its record to the first of them, so
-// `scratch` says where its own instruction stands now. Those that are moved are no destinations.
+// Moves the codes in order, each in front of its destination. That gives up its record to the first
+// of them, so `scratch` says where its own instruction stands now. Those that are moved are no
+// destinations.
 ztSTATUS makeMoves(ztOPTIMIZER* optimizer, const Scratch<Move>& moves) {
     for (const auto& [code, destination] : moves) destination->scratch = destination;
     for (const auto& [code, destination] : moves)
@@ -51,7 +52,7 @@ ztOPT_CODE* ztOpt_IsFusableMUL(const ztOPTIMIZER* optimizer, const History& hist
     return isFusable ? product : nullptr;
 }
 
-// In the components that they write and read.
+// Whether they differ only in the components that they write and read.
 bool differInLayoutOnly(ztSL_INSTRUCTION one, const ztSL_INSTRUCTION& other) {
     one.target.enable = other.target.enable;
     one.source[0].swizzle = other.source[0].swizzle;

@@ -36,7 +36,7 @@ bool feedsOnly(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, const ztOPT
            definerOf(optimizer, readAt(optimizer, user, placeOfSource(which))) == code;
 }
 
-// Without a load when no round begins there.
+// The round has no load when none begins there.
 Round roundAt(const ztOPTIMIZER* optimizer, ztOPT_CODE* load) {
     const Source offset = sourceOf(load->instruction, 1);
     if (load->instruction.opcode != ztSL_LOAD || isInGroup(load) || load->flow.readCount ||
@@ -60,7 +60,7 @@ Round roundAt(const ztOPTIMIZER* optimizer, ztOPT_CODE* load) {
     return {};
 }
 
-// Without what differs from round to round.
+// The instruction without what differs from round to round.
 ztSL_INSTRUCTION shapeOf(ztSL_INSTRUCTION inst) {
     inst.srcLoc = inst.target.index = 0;
     for (ztSL_SOURCE& source : inst.source)

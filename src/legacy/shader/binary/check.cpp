@@ -255,7 +255,7 @@ class Checker {
                source.number() < end && (!source.isTemp() || isTempIndex(source.index));
     }
 
-    // Of an array with so many instructions.
+    // Whether it can stand in an array with so many instructions.
     bool instruction(const ztSL_INSTRUCTION& inst, uint32_t count) const {
         const uint32_t target = inst.target.index;
         const auto isCallee = [&](const ztFUNCTION* routine) { return routine->label == target; };

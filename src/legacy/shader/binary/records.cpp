@@ -161,7 +161,8 @@ std::span<char> textOf(Record* record) {
         return {record->name, nameOf(record).size()};
 }
 
-// Where each record of the array names its own slot. Two with one index are invalid.
+// For an array in which each record names its own slot: puts them there. Two with one index are
+// invalid.
 template <class Record>
 void placeByIndex(Stream& io, Record**& array, uint32_t& size, uint32_t& count, uint32_t slots) {
     Record** placed;

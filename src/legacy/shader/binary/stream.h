@@ -36,7 +36,7 @@ class Stream {
         return isGood();
     }
     bool require(bool holds) { return check(holds ? ztSTATUS_OK : ztSTATUS_INVALID_DATA); }
-    // Before memory is taken for them: so many records of at least that size can follow.
+    // Call it before memory is taken for records: so many of at least that size can follow.
     bool hasRoomFor(uint64_t count, uint32_t size) {
         return require(isWriting() || count * size <= left());
     }
@@ -84,7 +84,7 @@ class Stream {
         require(!failed(error));
         return *this;
     }
-    // At most eight. A reader passes over them.
+    // Writes at most eight. A reader passes over them.
     Stream& zeros(uint32_t size) {
         uint64_t nothing = 0;
         return bytes(&nothing, size);

@@ -23,7 +23,7 @@ inline void closeInstruction(ztSHADER* shader) {
     if (shader->instructionState != ztBUILD_NOTHING) ztSHADER_NextInstruction(shader);
 }
 
-// At least so many slots, and some to spare.
+// Makes room for at least so many slots, and some to spare.
 ztSTATUS reserveCode(ztSHADER* shader, uint64_t count);
 
 inline bool isFunctionLabel(uint32_t id) {

@@ -125,6 +125,7 @@ ztSTATUS CodeOwners::build(const ztSHADER* shader) {
 }
 
 ztFUNCTION* CodeOwners::calleeOf(const ztSL_INSTRUCTION& call) const {
+    // While a shader is built, calls name labels, whose numbers may lie beyond the code.
     ztLABEL* label;
     const bool isDefined = call.target.index >= owners_.size() &&
                            ztSHADER_FindLabel(shader_, call.target.index, &label) &&

@@ -9,7 +9,7 @@ namespace tzc::sl {
 
 inline constexpr uint32_t kNoPosition = UINT32_MAX;
 
-// For a pass that asks of many instructions; each of the searches below walks all routines.
+// This is for a pass that asks of many instructions; each of the searches below walks all routines.
 class CodeOwners {
   public:
     ztSTATUS build(const ztSHADER* shader);
@@ -18,7 +18,8 @@ class CodeOwners {
     ztFUNCTION* at(uint32_t index) const {
         return index < owners_.size() ? owners_[index] : nullptr;
     }
-    // By an instruction index or a function's label; null when there is none.
+    // The call names its callee by an instruction index or a function's label. Null when there is
+    // none.
     ztFUNCTION* calleeOf(const ztSL_INSTRUCTION& call) const;
 
   private:
@@ -48,7 +49,7 @@ extern "C" {
 uint32_t ztSHADER_FindFunctionByCodeIndex(const ztSHADER* shader, uint32_t index,
                                           uint32_t* isKernel);
 uint32_t _ztSHADER_FindCallee(const ztSHADER* shader, uint32_t target, uint32_t* isKernel);
-// By its first instruction alone; 1 or 0.
+// Finds a function by its first instruction alone; gives 1 or 0.
 uint32_t _ztSHADER_FindFunctionByHeadIndex(const ztSHADER* shader, uint32_t index,
                                            ztFUNCTION** function);
 

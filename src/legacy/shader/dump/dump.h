@@ -43,10 +43,10 @@ class DumpLine {
         length_ += printName(record, text_ + length_, size_ - length_);
         return *this;
     }
-    // A line of 79 of the character.
+    // Adds a line of 79 of the character.
     DumpLine& addRule(char character);
     uint32_t length() const { return length_; }
-    // And starts anew.
+    // Writes the line, and starts anew.
     void write();
 
   private:
@@ -70,7 +70,8 @@ void dumpEnd(void* file);
 
 // All of it, without title and banners.
 void dumpBody(void* file, const ztSHADER* shader);
-// Between banners, under the title and the id; and under the title alone.
+// The first writes the shader between banners, under the title and the id, and the second under the
+// title alone.
 void dumpShader(void* file, const char* title, const ztSHADER* shader);
 void dumpTitled(void* file, const char* title, const ztSHADER* shader);
 

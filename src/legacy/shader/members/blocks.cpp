@@ -93,8 +93,8 @@ ztSTATUS giveMember(Members<Record> all, Block* block, uint32_t member, Record**
     return member < block->memberCount ? give(out, block->members[member]) : ztSTATUS_FAILED;
 }
 
-// Of the top-level array around a member of a storage block, which applications can ask for. The
-// last dimension of plain values is the member's own, and does not count.
+// Describes the top-level array around a member of a storage block, which applications can ask for.
+// The last dimension of plain values is the member's own, and does not count.
 struct ArrayInfo {
     uint32_t size;
     int32_t stride;

@@ -10,14 +10,14 @@ using sl::give;
 
 namespace {
 
-// Of the argument `texture`, with which a front end adds an attribute.
+// A bit of the argument `texture`, with which a front end adds an attribute.
 constexpr uint32_t kTextureBit15 = 0x8000;
 
 constexpr uint32_t flagIf(bool holds, uint32_t flag) {
     return holds ? flag : 0;
 }
 
-// Of an input or output that is about to be added. Built-in ones go by their ids.
+// Checks an input or output that is about to be added. Built-in ones go by their ids.
 template <class Record>
 ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* name, uint32_t type,
                   const char* kind) {

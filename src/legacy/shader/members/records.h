@@ -59,7 +59,7 @@ ztSTATUS newRecord(uint32_t magic, std::string_view name, Record** out, int32_t 
     name.copy((*out)->name, name.size());
     return ztSTATUS_OK;
 }
-// With the values that say "none".
+// The new record has the values that say "none".
 ztSTATUS newUniform(std::string_view name, ztUNIFORM** out);
 // What a uniform is declared with.
 struct UniformDeclaration {

@@ -15,7 +15,7 @@ uint32_t rowsOf(const ztUNIFORM* uniform, uint32_t count, uint32_t limit) {
     return std::min(count, limit) * sl::typeInfoOf(uniform).rows;
 }
 
-// As one array element, whose values are neither transposed nor converted.
+// Uploads the values as one array element, neither transposed nor converted.
 ztSTATUS bind(const ztUNIFORM* uniform, uint32_t address, uint32_t rows, const void* values) {
     const uint32_t columns = sl::typeInfoOf(uniform).components;
     return ztoSHADER_BindUniform(address, uniform->physical, columns, rows, 1, false,
@@ -41,6 +41,8 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
         TZC_TRY(ztSHADER_ComputeUniformPhysicalAddress(bases, uniform, &address));
         rows = rowsOf(uniform, count, uniform->usedArraySize);
     }
+    // Mode 0, TZC_ALLOC_UNIFIED, gives each stage a fixed part of the registers or samplers. Where
+    // neither is so, a chip with this feature gets its constants by the platform's other call.
     if (ztHW_HasFeature(caps, TZC_HW_UNIFORM_BINDING) && hints->unifiedConstMode &&
         hints->unifiedSamplerMode)
         return bind(uniform, address, rows, values);

@@ -63,7 +63,7 @@ extern "C" {
 ztLIB_LINK_MAP* ztSHADER_GetLibLinkMap(const ztSHADER* library, ztSHADER* shader);
 void ztSHADER_FreeLibLinkMaps(ztSHADER* shader);
 
-// With no rules.
+// Calls copyFunction() without rules.
 ztSTATUS _ztSHADER_CopyFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                 ztFUNCTION** copy);
 

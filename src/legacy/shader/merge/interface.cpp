@@ -18,7 +18,8 @@ constexpr uint32_t kInheritedFlags = ztSHADER_FLAG_VERTEX_ID | ztSHADER_FLAG_INS
                                      ztSHADER_FLAG_NEEDS_BUILTINS | ztSHADER_FLAG_NEEDS_CENTROID |
                                      ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
 
-// By position in the object: the position in the shader, and whether the record there is a copy.
+// Indexed by position in the object: the position in the shader, and whether the record there is a
+// copy.
 struct Place {
     int16_t position;
     bool isKnown, isNew;

@@ -73,7 +73,7 @@ bool isWorkItemId(int32_t id) {
            id == ztBUILTIN_CLUSTER_ID;
 }
 
-// Of an area of memory: none of its variables is larger, or needs more.
+// The alignment of an area of memory: none of its variables is larger, or needs more.
 uint32_t alignmentOf(uint32_t size) {
     return std::clamp(std::bit_floor(size), kLeastAlignment, kMostAlignment);
 }
@@ -442,7 +442,7 @@ class Merger {
         return ztSTATUS_OK;
     }
 
-    // By position in the input: what a uniform has become, and whether it is a new record.
+    // Indexed by position in the input: what a uniform has become, and whether it is a new record.
     struct Twin {
         ztUNIFORM* uniform;
         bool isNew;
@@ -551,7 +551,7 @@ class Merger {
     ztUNIFORM* builtinUniforms_[ztUNIFORM_KIND_MASK + 1] = {};
 };
 
-// Through the binary form, which unlike ztSHADER_Copy has kernels and debug information.
+// Copies through the binary form, which unlike ztSHADER_Copy has kernels and debug information.
 ztSTATUS _ztSHADER_CloneKernelShader(const ztSHADER* shader, ztSHADER** out) {
     uint32_t size;
     TZC_TRY(ztSHADER_SaveEx(shader, nullptr, &size));

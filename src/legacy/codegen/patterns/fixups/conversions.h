@@ -16,8 +16,8 @@ inline ztSTATUS _ztCG_SetIntTypeFromTarget(Row& row) {
 inline ztSTATUS _ztCG_SetIntTypeFromSource(Row& row) {
     return setIntegerType(row, row.sourceFormat());
 }
-// Of a conversion that is only a move. It saturates in the type of the instruction, which the rows
-// leave at float.
+// The type of a conversion that is only a move. It saturates in the type of the instruction, which
+// the rows leave at float.
 inline ztSTATUS _ztCG_SetTypeOfHalf(Row& row) {
     return row.format() == ztSL_FLOAT16 ? _ztCG_SetTypeFromTarget(row) : ztSTATUS_OK;
 }
@@ -58,7 +58,7 @@ ztSTATUS clamp(Row& row) {
     return placeConstant(row.codegen, row.inst, 1, isFloat ? bitsOf(bound) : uint32_t(bound));
 }
 
-// For the format of the result.
+// The mask, or the distance of the shifts, that cuts a value to the format of the result.
 inline ztSTATUS _ztCG_SetMaskByTarget(Row& row) {
     TZC_TRY(setType(row, ztSL_UINT));
     return placeConstant(row.codegen, row.inst, 2, UINT32_MAX >> (32 - widthOf(row.format())));

@@ -30,7 +30,8 @@ inline ztSTATUS _ztCG_SetNormDot(Row& row) {
 
 // T0 and T1 are the two threads, as are Single0 and Single1. The rest of a name says what has 32
 // bits: with High the result; with Result, Add and Mul what slot 2, 0 or 1 reads; with Acc the
-// result and slot 2. So these rows keep the product exact until it is cut:
+// result and slot 2; with Dot2, which adds the two products of a DP2, these and slot 0. So these
+// rows keep the product exact until it is cut:
 //
 //     emit(MC_OP_MUL, {A, 2, 3, _}, _ztCG_SetDual16HighT0),
 //     emit(MC_OP_FRC, {4, _, _, A}, _ztCG_SetDual16ResultT0),

@@ -58,7 +58,7 @@ template <uint32_t kSlot, uint32_t kBits>
 ztSTATUS constant(Row& row) {
     return placeConstant(row.codegen, row.inst, kSlot, kBits);
 }
-// Into slots 1 and 2, from one register.
+// Gives slots 1 and 2 a constant each, from one register.
 template <uint32_t kFirst, uint32_t kSecond>
 ztSTATUS constants(Row& row) {
     ztCG_CONSTANT pair;
@@ -69,7 +69,7 @@ ztSTATUS constants(Row& row) {
     }
     return ztSTATUS_OK;
 }
-// As an immediate where it can be one.
+// Places the value as an immediate where it can be one.
 inline ztSTATUS placeValue(Row& row, uint32_t slot, ztCG_VALUE value) {
     if (!_ztCG_CanUseImmediate(row.codegen, row.last()) || !_ztCG_FitsImmediate(value))
         return placeConstant(row.codegen, row.inst, slot, value.bits);
@@ -121,7 +121,8 @@ inline ztSTATUS typeOfComparison(Row& row) {
     const bool isOfResult = mcIsAny(row.last().opcode, ztSL_MAX, ztSL_MIN);
     return isOfResult ? _ztCG_SetTypeFromTarget(row) : _ztCG_SetTypeFromSource(row);
 }
-// Of what slot 0 reads: a source, or what the pattern's first instruction has computed.
+// Takes the type of what slot 0 reads: a source, or what the pattern's first instruction has
+// computed.
 inline ztSTATUS typeOfTested(Row& row) {
     return setType(row, row.operands[0].kind ? row.operands[0].format : row.first().target.format);
 }

@@ -72,12 +72,12 @@ inline constexpr uint32_t kHalfOne = 0x3C00;
 inline ztSTATUS _ztCG_SetCmpOne(Row& row) {
     return giveIfTrue(row, row.format() == ztSL_FLOAT16 ? kHalfOne : kOne);
 }
-// By a comparison of integers, of whose choice dual-16 code keeps the low bits.
+// The comparison is one of integers, of whose choice dual-16 code keeps the low bits.
 inline ztSTATUS _ztCG_SetCmpFloatOne(Row& row) {
     return giveIfTrue(row, row.codegen->isDual16 ? kHalfOne : kOne);
 }
-// On a comparison of floats. One channel that differs is enough for a branch on inequality; any
-// other needs all.
+// Branches on what a comparison of floats has given. One channel that differs is enough for a
+// branch on inequality; any other needs all.
 inline ztSTATUS branchIfTrue(Row& row) {
     const bool tellsInequality = row.first().target.condition == ztSL_COND_NE;
     TZC_TRY(_ztCG_AddJumpRecord(row));

@@ -29,6 +29,8 @@ ztSTATUS readsHighWord(Row& row) {
                                   : static_cast<int64_t>(static_cast<int32_t>(operand.bits()));
         return placeValue(row, kSlot, {isSigned ? ztSL_INT : ztSL_UINT, uint32_t(bits >> 32)});
     }
+    // A value of 32 bits has no high word in the next register. Only LONGHI, which is there to read
+    // that word, may give its operand any format.
     if (!sl::isLong(operand.format) && row.last().opcode != ztSL_LONGHI) return ztSTATUS_FAILED;
     mcSet(row.inst, kMcSlots[kSlot].reg, mcGet(row.inst, kMcSlots[kSlot].reg) + 1);
     return ztSTATUS_OK;
@@ -88,7 +90,8 @@ template <uint32_t kPair, LongWord kWord>
 inline constexpr Fixup storesAtOffset =
     all<offsetOfWords<1, kPair, kWord>, storesWords<kPair, kWord>>;
 
-// Lo and Hi in the names of the stores mean now a word and now a pair. What each does, without the
+// The names of the stores are given, and follow no rule: Lo and Hi mean now a word and now a pair,
+// and in StoreMask it is Hi that means pair 0. So go by this table, which leaves out the
 // _ztCG_SetLong in front:
 //
 //                                  pair 0            pair 1
@@ -100,7 +103,8 @@ inline constexpr Fixup storesAtOffset =
 
 // clang-format off
 inline constexpr Fixup
-    // Three bits of a 64-bit type are the 32-bit type with its sign.
+    // Three bits of a 64-bit type are the 32-bit type with its sign. The rows of AND, OR and XOR,
+    // of NOT, of MOV_LONG and of CONV each have a name of their own for this fix-up.
     _ztCG_SetLongType    = _ztCG_SetTypeFromTarget,
     _ztCG_SetLongTypeNot = _ztCG_SetLongType,
     _ztCG_SetLongTypeMov = _ztCG_SetLongType,

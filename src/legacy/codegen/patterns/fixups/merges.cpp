@@ -13,7 +13,8 @@ bool agreeIn(const TZC_MC_INST& a, const TZC_MC_INST& b, std::initializer_list<M
                                [&](McField field) { return mcGet(a, field) == mcGet(b, field); });
 }
 
-// Of dual-16 code: whether it runs in one thread, or names a register that each thread has.
+// In dual-16 code: whether the instruction runs in one thread, or names a register that each thread
+// has.
 bool needsThreads(const TZC_MC_INST& inst) {
     return threadOf(inst) != MC_THREAD_BOTH || mcGet(inst, kDestHighPrecision) ||
            reads(inst, 0, MC_SRC_HIGH_TEMP) || reads(inst, 2, MC_SRC_HIGH_TEMP);

@@ -68,7 +68,7 @@ inline ztSTATUS intoWOfVarying(Row& row) {
     setDest(row.inst, row.codegen->tree->shader->attributes[varying]->inputIndex, ztSL_ENABLE_W);
     return ztSTATUS_OK;
 }
-// And there the load reads it. X is 0, so the other positions keep what they read.
+// The load reads the value in that w. X is 0, so the other positions keep what they read.
 inline ztSTATUS _ztCG_SetSrc0SwizzleW(Row& row) {
     setSwizzle(row.inst, 0, swizzleIn(row.inst, 0) | swizzleOf(X, X, X, W));
     return ztSTATUS_OK;

@@ -99,7 +99,7 @@ bool movesFloat(const Site& at) {
     return at.format() == ztSL_FLOAT && _ztCG_IsFloatConstSource(at, 0, kValue);
 }
 
-// Behind its jump.
+// The move that becomes a select, behind the jump that skips it.
 inline bool _ztCG_IsSelectMove(const Site& at) {
     if (at.format() != at.at(-1).source(0).format || !_ztCG_IsNotBranchTarget(at)) return false;
     if (at.format() == ztSL_FLOAT)
@@ -107,7 +107,7 @@ inline bool _ztCG_IsSelectMove(const Site& at) {
     return !at.codegen->hasIntTypeField && _ztCG_IsIntTarget(at);
 }
 
-// Over a move into the very channel that it compares.
+// A jump over a move into the very channel that it compares.
 inline bool _ztCG_IsSelectJmp(const Site& at) {
     const sl::Source compared = at.source(0);
     const sl::Source moved = sl::targetOf(at.inst[1]).read();

@@ -78,7 +78,7 @@ inline constexpr Predicate
     _ztCG_IsKernelDivTrigPi = every<isKernel, _ztCG_HasDivTrigPi>;
 // clang-format on
 
-// Or any other stage without neighbours from which a level could be found.
+// Means any stage without neighbours from which a level could be found.
 inline bool _ztCG_IsVertexShader(const Site& at) {
     return at.tree()->shader->type != ztSHADER_TYPE_FRAGMENT;
 }
@@ -208,7 +208,7 @@ bool longComponentsAre(const Site& at) {
     return _ztCG_GetLongComponents(at.inst->target) == kCount;
 }
 
-// Of a store, whose value does not come from a temp that is as narrow already.
+// A store whose value does not come from a temp that is as narrow already.
 template <uint32_t kByte, uint32_t kShort>
 bool storesWiderValue(const Site& at) {
     if (!promotesIntegers(at.codegen) || !formatIs<kByte, kShort>(at)) return false;
