@@ -97,6 +97,7 @@ class HandedOver {
 
     ztSTATUS check() {
         TZC_TRY(checkFunctions());
+        TZC_TRY(checkPosition());
         TZC_TRY(checkJumps());
         TZC_TRY(checkGroups());
         TZC_TRY(written_.grow(shader_->tempRegCount));
@@ -125,6 +126,15 @@ class HandedOver {
         if (!open) return ztSTATUS_OK;
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the function '%s' of the %s shader has no end",
                           open->name, sl::stageName(shader_));
+    }
+
+    ztSTATUS checkPosition() const {
+        const ztOUTPUT* position = outputsOf(shader_).find(
+            [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_POSITION); });
+        if (!position || sl::typeInfoOf(position).components == 4) return ztSTATUS_OK;
+        return TZC_REFUSE(
+            ztSTATUS_INVALID_DATA, "the %s shader declares '%s' with %u of 4 components",
+            sl::stageName(shader_), sl::shownName(position), sl::typeInfoOf(position).components);
     }
 
     // Some mean something only side by side.

@@ -158,6 +158,11 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     EXPECT_EQ(tested.link(kFlags), kInvalid);
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "CALL .* has a condition"), "");
 
+    LegacyProgram flat({"vertex\n output float2 gl_Position = t1\n MOV t1.xy, 1.0"});
+    hepTestCaptureConsole();
+    EXPECT_EQ(flat.link(kFlags), kInvalid);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "'gl_Position' with 2 of 4"), "");
+
     LegacyProgram direct(
         {kVertexHead + "uniformblock B size(16) { float4 m offset(0) }\n MUL t1, a, m"});
     hepTestCaptureConsole();
