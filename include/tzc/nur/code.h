@@ -54,8 +54,8 @@ typedef enum NUR_SourceModifier {
 /* Modifier value of a destination. */
 typedef enum NUR_DestModifier {
     NUR_DSTMOD_NONE = 0,
-    NUR_DSTMOD_SAT = 1, /* clamps to the range from 0 to 1 */
-    NUR_DSTMOD_SAT0 = 2,
+    NUR_DSTMOD_SAT = 1,  /* clamps to the range from 0 to 1 */
+    NUR_DSTMOD_SAT0 = 2, /* this and the next are not used */
     NUR_DSTMOD_SAT1 = 3,
     NUR_DSTMOD_INT_SAT = 4, /* an integer that does not fit becomes the nearest that does */
     NUR_DSTMOD_RTE = 5,
@@ -273,7 +273,7 @@ typedef enum NUR_ThreadMode {
     NUR_THREAD_T0T1 = 1, /* one after the other */
     NUR_THREAD_T0 = 2,
     NUR_THREAD_T1 = 3,
-    NUR_THREAD_HIGHPVEC2 = 4,
+    NUR_THREAD_HIGHPVEC2 = 4, /* not used */
 } NUR_ThreadMode;
 
 struct NUR_Inst {
@@ -322,7 +322,9 @@ struct NUR_Inst {
         };
         uint32_t control;
     };
-    uint32_t reserved; /* ties those with the same number to one register; 0xffffffff none */
+    /* In spite of its name: instructions with the same number here, which write the same virtual
+     * register, keep it in one place when hardware registers are given out. 0xffffffff none */
+    uint32_t reserved;
     NUR_Operand* dest;
     NUR_Operand* src[NUR_MAX_SOURCES];
     struct TZC_MC_INST* machineCode;

@@ -10,7 +10,8 @@ using namespace tzc;
 
 namespace {
 
-// The image formats of 16 bytes to a texel.
+// The image formats of 16 bytes to a texel, as NUR_Symbol.imageFormat counts them. names.cpp beside
+// this file lists them all.
 enum : uint32_t {
     kRgba32f = 1,
     kRgba32i = 4,

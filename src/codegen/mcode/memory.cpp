@@ -93,6 +93,8 @@ uint32_t mcEncodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category,
     }
     // A store without a destination still says which channels it writes.
     if (category == MC_CAT_STORE) mcSet(*inst, kWriteMask, decoded->dest.writeMask);
+    // So does one to an image: all of them or, in a vision access, a range, which lies in the same
+    // bits. The variant with a destination has got them from that.
     const bool isVariant = decoded->opcode >= MC_PSEUDO_FIRST;
     if (category == MC_CAT_IMG_STORE && !(isVariant && decoded->hasDest)) {
         if (isZemiForm(decoded)) return mcEncodeRange(&decoded->dest, inst);
@@ -111,8 +113,8 @@ uint32_t mcDecodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category, cons
     return 1;
 }
 
-// The slots of a texture access's operands beside sampler and coordinate. An opcode that is given
-// directly, not as one of its variants, has none.
+// The slots of a texture access's operands beside sampler and coordinate. An opcode that has
+// variants for these, as textureVariant() lists them, has none when it is given as itself.
 static McSlotList extraTextureSlots(uint32_t opcode, uint32_t subOpcode) {
     switch (opcode) {
         case MC_OP_EXTENDED:

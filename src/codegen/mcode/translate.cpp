@@ -91,6 +91,7 @@ static bool saturates(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
 static uint32_t memoryFlagsOf(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     uint32_t flags = 0;
+    // By this option all loads and stores are marked as those of a work group's own memory.
     const bool allLocal = ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_MEMORY_INST_FLAG;
     if (mcIsAny(opcode, NUR_OP_LOAD_L, NUR_OP_STORE_L) || isLocalAtomic(opcode) ||
         (allLocal && isLoadOrStore(opcode))) {

@@ -101,7 +101,10 @@ TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     return TZC_OK;
 }
 
-// When registers run out, a range may take the place of a lighter one, which goes to memory.
+// When registers run out, a range may take the place of a lighter one, which goes to memory. The
+// weight grows with the length and falls with the uses. So a long range that is rarely read keeps
+// its registers, and a short and busy one goes; how many loads and stores that takes is not
+// weighed.
 void tzcRA_ComputeLRWeights(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     forEachSpan(ctx, function, [](const TZC_RA_SPAN&, TZC_RA_LR* lr) {
         lr->weight = static_cast<float>(lr->end - lr->start) / static_cast<float>(lr->linkCount);

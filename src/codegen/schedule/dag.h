@@ -32,7 +32,8 @@ enum TZC_IS_PRODUCER : uint32_t {
 };
 
 enum TZC_IS_NODE_FLAG : uint32_t {
-    // a binding neighbour must stand right beside it; nothing sets these two so far
+    // A binding neighbour must stand right beside it. Nothing sets these two so far, but an option
+    // of the list scheduler is about them, and dumps name them.
     TZC_IS_HAS_BINDING_PRED = 0x1,
     TZC_IS_HAS_BINDING_SUCC = 0x2,
     TZC_IS_DEPENDS_ON_MOVA = 0x4,  // reads the result of one
@@ -51,7 +52,7 @@ enum TZC_IS_EDGE_FLAG : uint32_t {
     TZC_IS_OF_ATTRIBUTES = 0xc,
 
     TZC_IS_OF_ATOMICS = 0x10,
-    TZC_IS_CONTINUOUS_BINDING = 0x400,  // between binding neighbours
+    TZC_IS_CONTINUOUS_BINDING = 0x400,  // between binding neighbours; not set either
     TZC_IS_FROM_LDARR = 0x800,          // to a reader of the result
     TZC_IS_FROM_MOVA = 0x1000,          // likewise
     TZC_IS_DODGING = 0x2000,            // keeps an array or an index from being overwritten early

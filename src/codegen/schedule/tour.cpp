@@ -20,7 +20,11 @@ static void _tzcIS_SpreadKillPriority(TZC_IS_DAG* dag, uint32_t kill) {
     }
 }
 
-// Many loads from one address would all go first, and their results take too many registers.
+// Many loads from one address would all go first, and their results take too many registers: a chip
+// without TZC_HW_WIDE_LOAD keeps a whole register busy for each, however little it loads. An edge's
+// bubble is the number of instructions that should stand between a load and its reader. A bubble of
+// six is filled by six further loads, so about as many results wait at a time. Six loads or fewer
+// need no cap for that.
 static void capLoadBubbles(TZC_IS_DAG* dag, uint32_t node) {
     constexpr uint32_t kMaxLoads = 6;
     const auto forEachLoad = [&](auto visit) {
@@ -83,7 +87,9 @@ struct Tour {
 // ---- detours
 
 // Goes up from the join to all that the walk has not marked, and counts the ways down to it, edge
-// by edge. Such walks are much of the work, so they go through the arrays themselves.
+// by edge. A node becomes a fork with its second way, and a third makes no further fork of it: so
+// that is when forkCount grows, by which _tzcIS_CollectForks() knows when it has met them all. Such
+// walks are much of the work, so they go through the arrays themselves.
 void countWays(Tour& tour, uint32_t join, uint32_t limit) {
     const TZC_IS_DAG_NODE* nodes = tour.dag->nodes.data();
     const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
@@ -112,8 +118,12 @@ void countWays(Tour& tour, uint32_t join, uint32_t limit) {
     }
 }
 
-// Mostly the last join lies above this one. Then what was found above it still holds: merging its
-// detours has left one way from each fork, and forks that were left out will be again.
+// Mostly the last join lies above this one. So the first count stops at what the walk has marked,
+// which is that join and all above it, and adds the new ways to the old ones. If it has come to the
+// last join, that is right: a way to that join leads on to this one, merging its detours has left
+// one such way from each fork, and forks that were left out will be again. If it has not, marked
+// nodes may lead to the last join alone. Their old ways are none to this one then, and all is
+// counted anew.
 void updateWays(Tour& tour, uint32_t join, uint32_t limit) {
     const uint32_t last = std::exchange(tour.lastJoin, join);
     tour.forkCount = 0;

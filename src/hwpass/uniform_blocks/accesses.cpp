@@ -177,6 +177,9 @@ TZC_ERR AccessFinder::group() {
             TZC_TRY(firstReads_.set(key, &access));
         }
     }
+    // The trace tells of three steps: equal indexes are found, then those that agree in the rest,
+    // and then lists are cut. The key above compares all at once, so the second step shows the same
+    // groups again, and the third has nothing to do.
     traceGroups(state_, accesses_, "same-indexes", &TZC_UBO_ACCESS::sameIndex);
     const bool sharesMad = state_->options->opt == TZC_DUBO_OPT_SHARED;
     traceGroups(state_, accesses_,

@@ -159,6 +159,8 @@ ztSTATUS Link::optimize() {
             TZC_TRY(findReadOutputs(shader, fragment, outputsRead));
         TZC_TRY(sl::opt::optimizeStage(shader, outputsRead.begin(), nullptr));
         fragment = slot == kFragment && !has(ztLINK_SEPARATE_STAGES) ? shader : nullptr;
+        // At the other levels the shader goes on to NUR, which has a pass of its own for this. Both
+        // leave arrays alone when a debugger is to find them.
         if (linkLevel() == ztNURCG_LEGACY && !isKernel_ &&
             ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] == ztDEBUG_OFF)
             TZC_TRY(_ztLinkConstantTables(shader));

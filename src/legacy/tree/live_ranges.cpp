@@ -233,7 +233,10 @@ class Order {
         return lead(block, owner, nextOf(tree_, index));
     }
 
-    // Works as if every block led to all later ones.
+    // A jump back, or a call of code that lies before it, leads to an earlier place. What lies
+    // before a block's floor cannot run after the block. So the search for a value that nothing
+    // writes before the block stops at the floor. It is found as if every block led to all later
+    // ones: that can only lower it, and then a register is at worst kept where it need not be.
     void findFloors() {
         for (uint32_t block = exitBlock(); block-- > 0;)
             blocks[block].floor = std::min(blocks[block].floor, blocks[block + 1].floor);
@@ -257,7 +260,9 @@ struct Access {
 
 Access accessOf(const ztLINKTREE* tree, uint32_t index, uint32_t temp) {
     const ztSL_INSTRUCTION& inst = tree->shader->code[index];
-    // The second half of a select still reads what was there before the first.
+    // A SET or CMP by itself writes in any case: one value where its condition holds, and 0
+    // elsewhere. Of two that make a select only the second counts as a write, since it still reads
+    // what was there before the first.
     const bool endsComparison = (inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP) &&
                                 tree->codeArray[index].groupEnd == index + 1;
     const bool isSure =
@@ -292,7 +297,9 @@ class Liveness {
         }
         if (!accesses_.size()) return ztSTATUS_OK;
         std::ranges::sort(accesses_, {}, &Access::place);
-        // Where no write can have come, nothing is to be kept. The chip writes the ids.
+        // Where no write can have come, nothing is to be kept. But no instruction writes
+        // gl_VertexID and gl_InstanceID: the chip has put them into their temps before the code
+        // begins, so what has no definition is kept from there.
         const uint32_t floor = order_.blocks[order_.blockAt(accesses_[0].place)].floor;
         TZC_TRY(spread(&temp, temp.definitions ? floor : 0));
         *lastPlace = last_;

@@ -163,6 +163,6 @@ PatternList _tzcLOWER_GetH2MPatterns(TZC_PATTERN_CONTEXT*, NUR_Inst* inst) {
 
 }  // namespace tzc
 
-// Longer names that others have for this file's words; compiled here, so that they stay right.
+// The longer names of this file's words outside this source; compiled, so that they stay right.
 #define TZC_NAMES_OF_HIGH_LEVEL
 #include "lower/patterns/established_names.h"

@@ -160,6 +160,8 @@ class Splitter {
         }
         const NUR_Symbol* symbol = symbolAt(shader_, indexSymbolId(operand));
         if (symbol->kind != NUR_SYM_VIRREG || operand->indexMode != NUR_INDEX_X || more) {
+            // A swizzle has two bits for each lane, and those of YYYY are all 1. So a channel's
+            // number times YYYY reads that channel in all lanes.
             const Value index =
                 Value(symbol, NUR_TYPE_UINT)
                     .withSwizzle((operand->indexMode - NUR_INDEX_X) * NUR_SWIZZLE_YYYY);

@@ -523,7 +523,7 @@ PatternList conversionPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Longer names that others have for this file's words; compiled here, so that they stay right.
+// The longer names of this file's words outside this source; compiled, so that they stay right.
 #define TZC_NAMES_OF_CONVERSIONS
 #include "lower/patterns/established_names.h"
 #include "tzc/nur/shader.h"

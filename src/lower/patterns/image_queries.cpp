@@ -99,6 +99,6 @@ PatternList imageQueryPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Longer names that others have for this file's words; compiled here, so that they stay right.
+// The longer names of this file's words outside this source; compiled, so that they stay right.
 #define TZC_NAMES_OF_IMAGE_QUERIES
 #include "lower/patterns/established_names.h"

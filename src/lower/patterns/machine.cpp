@@ -510,6 +510,6 @@ PatternList _tzcLOWER_GetL2MPatternsC(PatternContext*, NUR_Inst* inst) {
 
 }  // namespace tzc
 
-// Longer names that others have for this file's words; compiled here, so that they stay right.
+// The longer names of this file's words outside this source; compiled, so that they stay right.
 #define TZC_NAMES_OF_MACHINE
 #include "lower/patterns/established_names.h"

@@ -72,6 +72,7 @@ enum Pair : uint32_t {
     kSecondPair
 };
 
+// Where neither x nor y is enabled, those in zw are the first pair, and there is no second.
 uint32_t channelsOf(const PatternContext* context, Pair pair) {
     const uint32_t enable = context->matched->dest->swizzle;
     return pair == kFirstPair && enable & NUR_ENABLE_XY ? enable & NUR_ENABLE_XY
@@ -261,6 +262,6 @@ PatternList memoryPatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Longer names that others have for this file's words; compiled here, so that they stay right.
+// The longer names of this file's words outside this source; compiled, so that they stay right.
 #define TZC_NAMES_OF_MEMORY
 #include "lower/patterns/established_names.h"

@@ -422,6 +422,6 @@ PatternList texturePatterns(uint32_t opcode) {
 
 }  // namespace tzc
 
-// Longer names that others have for this file's words; compiled here, so that they stay right.
+// The longer names of this file's words outside this source; compiled, so that they stay right.
 #define TZC_NAMES_OF_TEXTURES
 #include "lower/patterns/established_names.h"

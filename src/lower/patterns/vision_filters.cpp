@@ -258,6 +258,6 @@ PatternList visionFilterPatterns() {
 
 }  // namespace tzc
 
-// Longer names that others have for this file's words; compiled here, so that they stay right.
+// The longer names of this file's words outside this source; compiled, so that they stay right.
 #define TZC_NAMES_OF_VISION_FILTERS
 #include "lower/patterns/established_names.h"

@@ -32,6 +32,8 @@ uint32_t NUR_Symbol_GetFieldVirRegIndex(const NUR_Symbol* field) {
     }
     if (symbol && symbol->kind == NUR_SYM_VIRREG) return symbol->regNumber + offset;
     if (symbol && symbol->kind == NUR_SYM_VARIABLE) return symbol->firstVirReg + offset;
+    // Nothing with registers contains it. The offset is added all the same, so that only a field at
+    // the start gives NUR_NONE itself.
     return NUR_NONE + offset;
 }
 

@@ -7,10 +7,19 @@
 // A sum that finds an element of a buffer changes, but may have a part that does not. The buffer's
 // address takes that over in front of the loop:
 //
-//     head:  ADD   t, row, i                 MAD   start, row, 4, buffer
+//                                            MUL   distance, row, 4
+//     head:  ADD   t, row, i                 ADD   start, buffer, distance
 //            MUL   u, t, 4             head: MOV   t, i
 //            LOAD  v, buffer, u              MUL   u, t, 4
 //                                            LOAD  v, start, u
+//
+// Each hoisted result takes a register throughout the loop. A small loop is taken to have some to
+// spare, and a large one gives up only what isWorthIt() allows. But a large loop that will be
+// unrolled altogether, which comes later, leaves copies of its body. What they have in common takes
+// registers anyway, so it is hoisted as from a small loop, but for three things: parts of vectors,
+// which are put together in more instructions then; products that are added to something, since the
+// two become a MAD; and sums of the counter and a number, which the compiler computes for each
+// copy.
 #include "analysis/cfg.h"
 #include "analysis/def_use/def_use.h"
 #include "nur/emitter.h"
@@ -89,7 +98,7 @@ class Hoister {
     TZC_LOOP_INFO* loop_;
     TZC_LOOP_OPTS* opts_;
     bool isLarge_;
-    // It is large, but will become copies. What they have in common takes registers anyway.
+    // It is large, but will become copies; see the top.
     bool isUnrolled_ = false;
 };
 
@@ -115,7 +124,8 @@ bool Hoister::isInvariant(NUR_Inst* inst) const {
     return !mayChange;
 }
 
-// Whether a sum can go as well, once the product has, or is one with another product.
+// Whether the sum loses nothing when the product leaves the loop: it can follow, or the peephole
+// optimiser makes a MAD of it and of the product that is its other source.
 bool Hoister::canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const {
     return std::ranges::all_of(sourcesOf(sum), [&](NUR_Operand* source) {
         const Regs read = regsRead(sum, source);
@@ -127,12 +137,15 @@ bool Hoister::canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const {
     });
 }
 
-// Whether a later pass will fold the instruction into this reader, if they stay together.
+// Whether a later pass will fold the instruction into this reader, if they stay together. Of a
+// product and a sum the peephole optimiser makes a MAD. Without the product the sum takes as long
+// as that, so the loop would gain nothing and lose a register, which matters only if it is large. A
+// sum that finds an element of a buffer is no reason to stay: moveIntoAddress() makes a MOV of it.
 bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
     if (isEmit(reader) || !isInSameBlock(inst, reader) || namesOutput(inst->dest)) return false;
     if (inst->opcode == NUR_OP_LSHIFT)
         return isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
-    if (inst->opcode == NUR_OP_MUL && (isUnrolled_ || isLarge_))  // they become one instruction
+    if (inst->opcode == NUR_OP_MUL && (isUnrolled_ || isLarge_))
         return (reader->opcode == NUR_OP_ADD || reader->opcode == NUR_OP_SUB) &&
                (isUnrolled_ || !canDoWithout(inst, reader)) && !elementsFoundBy(reader).buffer;
     const NUR_Operand* source = inst->src[0];
@@ -343,7 +356,8 @@ TZC_ERR Hoister::moveIntoAddress(NUR_Inst* sum) {
     const bool isSecondFixed = isFixed(sum, sum->src[1]);
     NUR_Operand* fixed = sum->src[isSecondFixed];
     if (isFixed(sum, sum->src[0]) == isSecondFixed) return TZC_OK;
-    // Each copy of a round adds two numbers beforehand.
+    // In each copy of an unrolled round the counter is a number too. The compiler adds the two, so
+    // the sum costs nothing there.
     if (isLiteral(fixed) && isUnrolled_) return TZC_OK;
     bool isWorthARegister;
     TZC_TRY(isWorthIt(sum, false, &isWorthARegister));

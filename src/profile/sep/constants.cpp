@@ -100,6 +100,8 @@ TZC_ERR mapLiteral(const NUR_Shader* shader, const NUR_Symbol* symbol, Sep* sep)
         if (!literal) return TZC_ERR_OUT_OF_MEMORY;
         for (uint32_t i = 0; i < value.count; ++i) {
             const uint32_t channel = nurSwizzleChannel(uniform.swizzle, i);
+            // A constant may lie inside another one that has the same words, so this one is there
+            // already.
             if (nurEnableHas(literal->hwConstLoc.validChannelMask, channel)) continue;
             tzcSEP_SetChannelBit(&literal->hwConstLoc, channel);
             literal->constValue[channel] = value.words[i];
@@ -130,6 +132,10 @@ TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep
 
 // ---- uniforms in registers
 
+// A uniform that is used but has got no register is listed all the same, with an open register
+// number: a kernel's arguments are found by these entries. Three kinds are not. What load-time
+// expressions read is for the driver's own computations; a value that is known needs a register to
+// be put into; and so does the address of a uniform block, for the code to read through it.
 bool livesInRegisters(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     if (!uniformOf(symbol)) return false;
     if (symbol->kind == NUR_SYM_SAMPLER && !(symbol->flags & NUR_UNIFLAG_SAMPLER_AS_CONST)) {
@@ -147,6 +153,8 @@ void countRegisters(TZC_CONST_MAPPING_TABLE& table, uint32_t end) {
     table.maxHwConstRegIndex = static_cast<int32_t>(table.hwConstRegCount) - 1;
 }
 
+// The one array that lists all uniforms. Its constKind says of which type they are, and here they
+// are of all types. Profiles for one version of D3D have 0 there; the library only saves the field.
 TZC_CONST_ARRAY_MAPPING* constantArray(const NUR_Shader* shader, TZC_CONST_MAPPING_TABLE& table) {
     constexpr uint32_t kMixedKinds = 3, kDxVersionWithoutKinds = 3;
     if (table.countOfConstArrayMapping) return table.constArrayMappings;

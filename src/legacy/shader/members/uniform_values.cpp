@@ -41,8 +41,9 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
         TZC_TRY(ztSHADER_ComputeUniformPhysicalAddress(bases, uniform, &address));
         rows = rowsOf(uniform, count, uniform->usedArraySize);
     }
-    // Mode 0, TZC_ALLOC_UNIFIED, gives each stage a fixed part of the registers or samplers. Where
-    // neither is so, a chip with this feature gets its constants by the platform's other call.
+    // Mode 0 is TZC_ALLOC_UNIFIED. In spite of that name it gives each stage a part of its own of
+    // the constant registers, or of the sampler slots. Where the stages share both, a chip with
+    // this feature gets its constants by the platform's other call.
     if (ztHW_HasFeature(caps, TZC_HW_UNIFORM_BINDING) && hints->unifiedConstMode &&
         hints->unifiedSamplerMode)
         return bind(uniform, address, rows, values);

@@ -71,7 +71,7 @@ bool skips(const Site& at) {
     return tree::jumpTarget(at.tree(), at.index) == at.index + 1 + kCount &&
            _ztCG_IsNotBranchTarget(at);
 }
-// Some older chips branch on floats alone.
+// Some older chips branch on floats alone. Those with one of these two features take integers too.
 inline bool comparesBeforeBranch(const Site& at) {
     return at.condition() != ztSL_ALWAYS && !sl::isFloat(at.source(0).format) &&
            !at.codegen->hasIntJmpCompare && !feature<TZC_HW_VERTEX_ID_INPUTS>(at);
@@ -99,7 +99,8 @@ bool movesFloat(const Site& at) {
     return at.format() == ztSL_FLOAT && _ztCG_IsFloatConstSource(at, 0, kValue);
 }
 
-// The move that becomes a select, behind the jump that skips it.
+// The move that becomes a select, behind the jump that skips it. One of floats does, but for
+// kernels on some chips; one of integers only where the chip does not take them channel by channel.
 inline bool _ztCG_IsSelectMove(const Site& at) {
     if (at.format() != at.at(-1).source(0).format || !_ztCG_IsNotBranchTarget(at)) return false;
     if (at.format() == ztSL_FLOAT)
