@@ -167,8 +167,8 @@ typedef struct ztHINTS {
     uint32_t workGroupSizeX;
     uint32_t workGroupSizeY;
     uint32_t workGroupSizeZ;
-    /* The work-group size of the older code generator; of a link of NUR TZC_HINT_cutFactorX to C.
-     */
+    /* The work-group size from the older code generator; TZC_HINT_cutFactorX to Z from a link of
+     * NUR. */
     uint16_t computeHalfA;
     uint16_t computeHalfB;
     uint16_t computeHalfC;

@@ -32,6 +32,7 @@ struct PatchText {
     const char* options = "";
 };
 
+// By ztCL_PATCH_LIB.
 constexpr PatchText kClPatchTexts[ztCL_PATCH_LIB_COUNT] = {
     {"cl/images.cl", "RGBA", ztLIB_CL}, {"cl/images.cl", "BGRA", ztLIB_CL_BGRA},
     {"cl/images.cl", "R", ztLIB_CL_R},  {},

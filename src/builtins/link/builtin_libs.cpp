@@ -49,7 +49,8 @@ ztSTATUS linkBlendEquations(ztSHADER* shader) {
     return _ztSHADER_LinkLibraryCode(shader, library, ztLIB_BLEND_EQUATION);
 }
 
-// Other conversions only move or extend words.
+// Those between floats and 64-bit integers, and those that saturate a 64-bit integer to any integer
+// type. Other conversions only move or extend words.
 bool convertsByLibrary(const ztSL_INSTRUCTION& inst) {
     const uint32_t from = inst.source[0].format, to = inst.target.format;
     if (!sl::isLong(from)) return from == ztSL_FLOAT && sl::isLong(to);

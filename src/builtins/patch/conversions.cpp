@@ -123,6 +123,7 @@ ztSTATUS replace(Stub& stub, ztSHADER* shader, const Load& load) {
 
 // ---------------------------------------------------------------- input conversion
 
+// A depth with a stencil has an unsigned variant, which flagB chooses by 0.
 ztSTATUS _ztPATCH_TexConvertFuncName(const ztINPUT_CONVERSION& conversion, const Load& load,
                                      Name& name) {
     const ztFORMAT_INFO& format = conversion.formatInfo;
@@ -233,7 +234,7 @@ ztSTATUS swizzleGather(ztSHADER* shader, const ztINPUT_CONVERSION& conversion, c
 }
 
 ztSTATUS convertLoad(ztSHADER* shader, ztINPUT_CONVERSION& conversion, const Load& load) {
-    // The result of a comparison is no texel.
+    // flagA says that the format needs a function. The result of a comparison is no texel.
     const bool converts = conversion.flagA && (gathers(load) || !compares(load));
     if (!converts && gathers(load)) return swizzleGather(shader, conversion, load);
     const bool swizzles = conversion.swizzled && !gathers(load);

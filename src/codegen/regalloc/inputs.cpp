@@ -199,6 +199,7 @@ class InputPlacer {
     }
 
     void placeNext(NUR_Symbol* input) {
+        // Two threads share a register where it has room, and the second one has zw.
         const uint32_t step = NUR_Symbol_GetDual16IoRegCount(shader_, ctx_->hw, input);
         const uint32_t reg = std::min<uint32_t>(next_, NUR_HWREG_FIRST_SPECIAL - 1);
         put(input, step == 1 ? TZC_RA_COLOR{reg, 0, reg, NUR_CHANNEL_Z} : fromRegister(reg, 0));
@@ -257,6 +258,7 @@ class InputPlacer {
         } else if (const TZC_RA_INPUT* alias = findAlias(input)) {
             put(input, alias->color);
         } else if (shader_->kind == NUR_SHADER_TE && input->nameId == NUR_NAME_GL_PRIMITIVE_ID) {
+            // The chip gives it in z, as it does to the control stage.
             put(input, {next_++, NUR_CHANNEL_Z});
         } else {
             placeNext(input);

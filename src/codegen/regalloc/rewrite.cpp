@@ -88,6 +88,7 @@ TZC_ERR readSpecialRegister(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* op
     switch (operand->hwRegister) {
         case NUR_HWREG_SAMPLE_ID:
         case NUR_HWREG_SAMPLE_MASK_IN:
+            // The factor puts one channel into all four places.
             operand->swizzle = ctx->shader->specialInputChannel * NUR_SWIZZLE_YYYY;
             return TZC_OK;
         case NUR_HWREG_SAMPLE_POS:

@@ -86,7 +86,8 @@ TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
     return replaceUniform(ctx, "#sh_sharedVar", 0, dropIndex);
 }
 
-// A work group that was cut has one for each copy of its code.
+// Puts the number of groups into the instructions that take a group's id modulo that. A work group
+// that was cut has such an instruction in each copy of its code.
 TZC_ERR tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups) {
     for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (!inst->isGroupPlace) continue;
@@ -133,6 +134,7 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
             tzcRA_ConvertLocalToGlobal(shader);
         }
     }
+    // Kernels of OpenCL's own driver read #workGroupCount instead, which was replaced above.
     const bool hasModulus =
         isCompute && (!isOpenClKernel(shader) || shader->clientKind == NUR_CLIENT_VK);
     return hasModulus ? tzcRA_PatchWorkGroupIdMod(shader, groups) : TZC_OK;

@@ -456,6 +456,7 @@ TZC_ERR LayoutAllocator::allocateAll(Vector<NUR_Symbol*>* unplacedAddresses) {
             TZC_TRY(placeUnbound(symbol, unplacedAddresses));
         }
     }
+    // Some stages take their slots downward, from the first one that was free.
     const int64_t past = run_.samplers.next;
     record->samplerSlotCount = static_cast<uint32_t>(std::abs(past - firstSlot));
     record->lastSamplerSlot = static_cast<int32_t>(std::max(past - 1, firstSlot));

@@ -49,6 +49,7 @@ class GatherRewrite {
             .as(vectorType(NUR_TYPE_FLOAT, count));
     }
 
+    // The texture's size in the unit of its coordinates: those of a rectangle count texels.
     Value sizeOf(uint32_t count) {
         if (type_.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
             type_.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW)

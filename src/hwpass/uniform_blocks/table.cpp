@@ -77,7 +77,8 @@ TZC_ERR _tzcUF_AddSymbolToGlobalUniformItem(Item* item, NUR_Shader* shader,
     item->symbolIds[stage] = symbol->id;
     collection.itemOfUniform[stage][symbol->uniform->index] = item;
     item->flags |= symbol->flags;
-    // Nothing reads the spill address before registers are allocated.
+    // A uniform is inactive until a read of it is found. The code that reads the spill address is
+    // not made before registers are allocated, so nobody would find that.
     if (symbol->storageClass != NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS) {
         item->flags |= NUR_SYMFLAG_INACTIVE;
     }

@@ -82,7 +82,7 @@ struct Conversion {
     Vector<NUR_Symbol*> attributes{mm};  // these three by position
     Vector<NUR_Symbol*> outputs{mm};
     Vector<NUR_Symbol*> uniforms{mm};
-    Vector<int32_t> indexingEnds{mm};  // of uniforms, by position
+    Vector<int32_t> indexingEnds{mm};  // for each uniform, the last that an index into it can reach
     Vector<CodePlace> places{mm};
     Vector<TempFacts> temps{mm};
     Map<const ztFUNCTION*, NUR_Function*> functions{mm};

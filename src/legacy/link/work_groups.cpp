@@ -45,6 +45,7 @@ ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     const sl::Source id = sl::read(groupId), count = sl::read(groups);
     const sl::Source row = scalar(ztSL_ADD, scalar(ztSL_MUL, id.z(), count.y()), id.y());
     const sl::Source flat = scalar(ztSL_ADD, scalar(ztSL_MUL, row, count.x()), id.x());
+    // Some chips divide only integers of 16 bits.
     const sl::Target part = code.newTemp(ztSL_UINT16, ztSL_ENABLE_X);
     code.emit(ztSL_MOD, part, flat.as(ztSL_UINT16),
               sl::constant(kGroupCountPlaceholder, ztSL_UINT16));

@@ -81,7 +81,8 @@ struct Outputs {
 Outputs collectOutputs(StateContext& context, const StageRecord& record);
 // The hints of the stage that the rasterizer follows; a later stage overwrites them.
 void noteRasterizerInputs(StateContext& context, const StageRecord& record, const Outputs& outputs);
-// The stage's part of the vertex buffer, and that part with its window and its threads.
+// The stage's part of the vertex buffer: what it was given, and the KB that each stage has anyway.
+// Then the state that holds this part, with the stage's window and threads.
 inline uint32_t bufferUnitsOf(const StageRecord& record) {
     return field(record.vertexBufferKb + 1, 0, 6);
 }

@@ -82,6 +82,7 @@ class Choice {
         Value sum = constantOffsetOf(&operand_);
         if (isIndexedByRegister(&operand_)) {
             const Value index(symbolAt(shader_, indexSymbolId(&operand_)), NUR_TYPE_UINT);
+            // The channel in which the index lies, for all lanes: YYYY is channel 1 in each.
             sum = code_.add(
                 NUR_TYPE_UINT,
                 index.withSwizzle((operand_.indexMode - NUR_INDEX_X) * NUR_SWIZZLE_YYYY), sum);

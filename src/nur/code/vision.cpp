@@ -95,7 +95,7 @@ uint32_t tzc::visionState(const NUR_Inst* inst, const NUR_Operand& modifierOpera
             return state.add(m.format0, 3).add(m.mode, 4);
         case NUR_OP_VX_MAGPHASE:  // the two highest bits of the mode change places
             return state.add(m.format0, 3).add(m.mode >> 5, 1).add(m.mode >> 4, 1);
-        case NUR_OP_VX_MULSHIFT:
+        case NUR_OP_VX_MULSHIFT:  // its word has a single bit for the rounding
             return state.add(m.format0, 3).add(m.format1, 3).add(m.rounding == 2, 1);
         case NUR_OP_VX_DP16X1:
         case NUR_OP_VX_DP8X2:

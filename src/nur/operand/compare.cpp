@@ -61,6 +61,7 @@ bool modifiersEqual(const NUR_Operand* a, const NUR_Operand* b) {
            ((a->modifier & kBoth) != kBoth || a->modifierOrder == b->modifierOrder);
 }
 
+// Whether the first two sources may change places.
 bool isCommutative(uint32_t opcode) {
     switch (opcode) {
         case NUR_OP_ADD:

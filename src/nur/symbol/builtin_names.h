@@ -1,4 +1,5 @@
-// The names that every shader's string table begins with, and so their string ids.
+// The names that every shader's string table begins with. The id of a string is the place of its
+// first character, so they have the same ids everywhere.
 #pragma once
 
 #include "tzc/base.h"

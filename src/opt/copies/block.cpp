@@ -82,7 +82,8 @@ TZC_ERR rewriteSource(TZC_SCPP& scpp, NUR_Inst* inst, NUR_Operand* source) {
     if (isHighp(source) != isHighp(original) && isFloat(source) != isFloat(original)) return TZC_OK;
     const uint32_t swizzle = NUR_Swizzle_FillDisabledFromPrevious(
         lanesOf(inst, source), NUR_Swizzle_Merge(source->swizzle, copy->swizzle));
-    // Vision instructions take few swizzles. The index of a STARR is left alone.
+    // Vision instructions take few swizzles. The index of a STARR must stay a temporary, and the
+    // original may be something else.
     if (!takesSwizzle(inst, swizzle) || (inst->opcode == NUR_OP_STARR && source == inst->src[0])) {
         return TZC_OK;
     }
@@ -216,6 +217,7 @@ TZC_ERR TZC_SCPP_PerformOnBB(TZC_SCPP& scpp, const TZC_BASIC_BLOCK* block) {
     scpp.trace.show(kTraceBlockInput, "bb before scpp from mov:\n", block);
     for (NUR_Inst* inst : instsOf(block)) {
         if (!scpp.copies.empty()) {
+            // The first two read whole arrays, and a copy is of one register.
             const bool takesCopies =
                 inst->opcode != NUR_OP_LDARR && inst->opcode != NUR_OP_COPY && !isEmit(inst);
             for (NUR_Operand* source : sourcesOf(inst)) {

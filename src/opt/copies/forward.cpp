@@ -54,7 +54,8 @@ bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* 
 // Whether the reader can still be encoded. At the machine level, each immediate has been found to
 // fit into its instruction, with the type that it has there.
 bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
-    constexpr uint32_t kNegatable = 1u << (kMcImmediateBits - 1);
+    // Below it an immediate is the same number with a sign and without.
+    constexpr uint32_t kSignBit = 1u << (kMcImmediateBits - 1);
     if (cpp.shader->level < NUR_LEVEL_LOW_LOWERED) return true;
     const NUR_Operand* original = f.original;
     if (original->kind != NUR_OPND_IMMEDIATE) return false;
@@ -64,7 +65,7 @@ bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
     if (isIntegerType(original->typeId) && isIntegerType(f.use->typeId)) {
         const bool areSigned =
             typeFlagsOf(original->typeId) & typeFlagsOf(f.use->typeId) & NUR_BUILTIN_SIGNED;
-        return areSigned || original->immediate < kNegatable;
+        return areSigned || original->immediate < kSignBit;
     }
     return !original->immediate || scalarTypeOf(original->typeId) == scalarTypeOf(f.use->typeId);
 }
@@ -94,6 +95,8 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     // With a constant index the access touches fewer registers than the def-use information says.
     cpp.isDefUseSpoiled |= f.isArrayIndex();
 
+    // Some instructions learn from this source how many components there are. These get a vector of
+    // constants as long as before; for others a scalar will do if all lanes are alike.
     const bool isBeforeMachine = cpp.shader->level < NUR_LEVEL_LOW_LOWERED;
     if (isBeforeMachine && isWidthTakenFromType(f.inst, use) && !isVision(f.inst) &&
         !f.isArrayIndex()) {

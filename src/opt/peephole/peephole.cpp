@@ -93,6 +93,7 @@ TZC_ERR moveDefsCloser(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         NUR_Inst* load =
             def && def->opcode == NUR_OP_LDARR ? privateDefOf(chains, inst, source) : nullptr;
         if (!load) continue;
+        // Only one can stand right in front of the reader, so the first is enough.
         TZC_TRY(TZC_PH_MoveDefCloseToUse(context, inst, load));
         NUR_Inst* index = privateDefOf(chains, load, load->src[1]);
         return index ? TZC_PH_MoveDefCloseToUse(context, load, index) : TZC_OK;
@@ -166,6 +167,7 @@ TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block
     context.lastMoves.clear();
     context.members.clear();
     context.lastMova = nullptr;
+    // What comes before the last jump back may be repeated: addDistanceToBase() asks.
     if (block->first->opcode == NUR_OP_LABEL) {
         for (const NUR_Link* link = block->first->dest->label->referrers; link; link = link->next)
             context.loopEnd =

@@ -191,6 +191,8 @@ TZC_PASS_OPTIONS* sharedRecord(TZC_OPTIONS* options, uint32_t) {
     return &(options->*kMember);
 }
 
+// Behind what a record starts with: whether TZC_OPTION can switch it on and off, how many records
+// there are, and what the field "instance" says in each of two.
 static constexpr OptionKind kKinds[] = {
     {TZC_OPTION_SCPP, recordOf<&TZC_OPTIONS::scpp>, OPTION_STARTS_BY_LEVEL, true, 1, {}, kSCPP},
     {TZC_OPTION_PAOPT, recordOf<&TZC_OPTIONS::paopt>, OPTION_STARTS_ON, true, 1, {}, kPAOPT},
@@ -225,6 +227,7 @@ static_assert(std::ranges::all_of(kKinds, [](const OptionKind& each) {
     return &each == &kKinds[rowOf(each.kind)];
 }));
 
+// The first record that a name speaks of, and how many.
 static constexpr OptionName kNames[] = {
     {"-SCPP", TZC_OPTION_SCPP, 0, 1},
     {"-PAOPT", TZC_OPTION_PAOPT, 0, 1},

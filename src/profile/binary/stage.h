@@ -68,6 +68,8 @@ void describe(Io& io, TZC_SAMPLER_MAPPING& sampler) {
 
 template <class Io>
 void describe(Io& io, TZC_RESOURCE_MAPPING& resource) {
+    // The compiler makes no resources, but a saved profile may have some. Which words follow
+    // depends on the kind.
     io.words(resource.resourceIndex, resource.resourceKind);
     if (resource.resourceKind == 0 || resource.resourceKind == 2) io.words(resource.kindWordA);
     if (resource.resourceKind == 0) io.words(resource.kindWordB);
@@ -80,7 +82,7 @@ void describe(Io& io, TZC_UAV_MAPPING& uav) {
     if (uav.uavKind <= TZC_UAV_SIZED_STORAGE_BUFFER && uav.uavKind != TZC_UAV_BLOCK) {
         io.words(uav.uavFlag);
     }
-    // A stage's profile has no such memory but the code's own.
+    // Files leave out the flag of a block. In a stage's profile each block is the code's own.
     if (Io::kReads && uav.uavKind == TZC_UAV_BLOCK) uav.uavFlag = 1;
     if (uav.uavKind == TZC_UAV_IMAGE) io.words(uav.uavKindWord);
     if (uav.addrSourceKind == TZC_UAV_ADDR_VALUE) io.words(uav.addr.value);

@@ -273,6 +273,7 @@ class PrivateMapper {
 
         TZC_PRIV_CONST_MAPPING* entry = addValue(row->value, registers);
         if (!entry) return TZC_ERR_OUT_OF_MEMORY;
+        // The size, the levels and the samples are those of a texture, which the entry names.
         if (row->value >= TZC_PRIV_CONST_SAMPLER_LEVEL_BASE_SIZE &&
             row->value <= TZC_PRIV_CONST_LEVELS_SAMPLES) {
             NUR_Symbol* texture = servedBy(symbol);

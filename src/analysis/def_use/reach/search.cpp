@@ -33,7 +33,8 @@ TZC_ERR ReachSearch::goBefore(uint32_t channel, Step step) {
     const Place place = places_[step.place];
     if (place.isReturn && flow_.callee(place.stretch)) return goBeforeCall(channel, step);
     if (place.isEntry) {
-        // A summary has come in by certain calls, and goes back to these alone.
+        // A summary has come in by certain calls, and goes back to these alone. Any other search
+        // has started from a read in this function or further down, whoever called it.
         if (step.isInCallee) return leaveCallee(flow_.function(place.stretch));
         TZC_ERR err = TZC_OK;
         forEachCallOf(flow_.function(place.stretch), [&](const NUR_Inst* call) {
@@ -60,7 +61,11 @@ TZC_ERR ReachSearch::goBefore(uint32_t channel, Step step) {
 // ---- calls
 
 // The search goes on in front of the call only when it has found a way through the callee.
-// Summaries do not nest: one that meets a callee without a summary walks it.
+//
+// Summaries do not nest: one that meets a callee without a summary walks it, as in `f: g(); g();`
+// where g is not summarized yet. It enters g from the second call. Once it has come to g's start,
+// leaveCallee() goes on in front of that call, and there is the first one: g is known to let the
+// value pass, so this call is stepped over.
 TZC_ERR ReachSearch::goBeforeCall(uint32_t channel, Step step) {
     const Place place = places_[step.place];
     const TZC_CALL_GRAPH_NODE* callee = flow_.callee(place.stretch);
@@ -139,8 +144,9 @@ TZC_ERR ReachSearch::searchFrom(uint32_t channel, uint32_t place) {
 
 TZC_ERR ReachSearch::findAtStart(uint32_t channel, uint32_t stretch, DefSet& found) {
     if (writes_.lastOf(channel) == kNone) return TZC_OK;
-    // Most values are written once, on every way to their readers. Not so sure in a function that
-    // calls itself: if it does so on all ways, no value gets behind the call.
+    // Most values are written once, on every way to their readers: that write is the answer. Only
+    // a call that never returns lets nothing through, as where a function calls itself on all ways.
+    // So what has callers and calls others, and might be such a function, is searched.
     const Writes::Write& last = writes_[writes_.lastOf(channel)];
     const TZC_DG_NODE& function = flow_.function(stretch)->node;
     const bool mayRecurse = function.predecessors.head && function.successors.head;

@@ -154,7 +154,9 @@ ztSTATUS Emission::saveOverwrittenSources() {
     return ztSTATUS_OK;
 }
 
-// An instruction that goes out channel by channel would have to copy them first.
+// An instruction that goes out channel by channel would have to copy them first. So do all of
+// integers where hasIntTypeField says so, and on later chips their products and quotients, whose
+// opcodes lie side by side.
 bool Emission::mayReuseSources() const {
     if (rows_.size() > 1) return false;
     const ztSL_INSTRUCTION& last = match_.last();
@@ -300,6 +302,7 @@ bool Emission::compares(const Row& row, uint32_t slot) const {
            !reads(row.inst, 1 - slot, MC_SRC_HIGH_TEMP);
 }
 
+// Whether the row takes the difference of the source and of a copy of it. A sum has slots 0 and 2.
 bool Emission::subtractsFromCopy(const Row& row, uint32_t slot) const {
     constexpr uint32_t kMostMoves = 2;  // without an optimiser a front end leaves as many
     if (opcodeOf(row.inst) != MC_OP_ADD || !reads(row.inst, 2 - slot, MC_SRC_TEMP)) return false;
@@ -334,6 +337,7 @@ ztSTATUS Emission::applyForeignTypes(Row& row) {
         const bool isForeign =
             type != typeOf(row.inst) && (operand.hasModifier() || misconverts(row, slot, type));
         if (!readsRegister(row.inst, slot) || (!isForeign && !readsTooExactly(row, slot))) continue;
+        // To an instruction of floats a small integer is a denormal number, and this keeps those.
         if (misconverts(row, slot, type) && codegen_->hasIsaExtensions) mcSet(row.inst, kDenorm, 1);
         TZC_MC_SRC source = sourceIn(row.inst, slot);
         const bool isNegatedAgain = source.negate != operand.negate;
@@ -394,7 +398,8 @@ ztSTATUS Emission::finish(Row& row, bool saturates) {
     if (codegen_->isDual16 && mcGet(row.inst, kDestHighPrecision) && writesResult() &&
         picksAnotherType(row.inst, _ztCG_TypeOfFormat(row.format())))
         return widenChoice(row, saturates);
-    // An instruction of another type, or of one thread, cannot do it for the result.
+    // An instruction of another type, or of one thread, cannot do it for the result. I2F has the
+    // type of its source, but saturates the float.
     const bool saturatesApart =
         saturates &&
         (threadOf(row.inst) != MC_THREAD_BOTH ||

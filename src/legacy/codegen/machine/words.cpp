@@ -28,6 +28,7 @@ ztCG_VALUE _ztCG_DecodeImmediate(uint32_t raw, uint32_t kind) {
     return _ztCG_MakeImmediateValue(kFormats[kind], raw);
 }
 
+// What was read at x is then read at y and so on, for a result that has moved in its register.
 uint32_t shiftSwizzle(uint32_t swizzle, uint32_t shift) {
     while (shift--) swizzle = ((swizzle & 3) | swizzle << 2) & 0xff;
     return swizzle;
@@ -157,7 +158,9 @@ uint32_t perChannelSlots(const TZC_MC_INST& inst) {
         mcIsAny(opcode, MC_OP_DP3, MC_OP_DP4, MC_OP_NORM_DP2, MC_OP_NORM_DP3, MC_OP_NORM_DP4,
                 MC_OP_IMG_ADDR, MC_OP_IMG_ADDR_3D, MC_OP_SWIZZLE))
         return 0;
+    // Its last source has the field's offset in x and the width in y, for all channels.
     if (opcode == MC_OP_BIT_INSERT2) return 0b011;
+    // These two conditions look at all channels of slot 0 for each channel of the result.
     return mcIsAny(mcGet(inst, kCondition), MC_COND_ANYMSB, MC_COND_ALLMSB) ? 0b110 : 0b111;
 }
 

@@ -83,7 +83,7 @@ class BackWriter {
     const NUR_Inst* inst_ = nullptr;
     uint32_t samplerFormat_ = ztSL_INT;
     Map<const NUR_Symbol*, int32_t> attributes_{mm};  // -1: the input lies in a temp
-    Vector<uint8_t> writtenAs_{mm};                   // by register
+    Vector<uint8_t> writtenAs_{mm};  // by register: as floats, as integers, or both
     Map<const NUR_Const*, ztUNIFORM*> constantUniforms_{mm};
     Vector<uint32_t> sharedTemps_{mm};
     uint32_t sharedTempsTaken_ = 0;

@@ -28,10 +28,10 @@ enum : uint32_t {
 };
 
 struct Value {
-    ztOPT_CODE* code;   // null for a merged one
-    uint32_t slot;      // 4 * cell + component
-    uint32_t operands;  // links to the values that it includes
-    uint32_t includers;
+    ztOPT_CODE* code;    // null for a merged one
+    uint32_t slot;       // 4 * cell + component
+    uint32_t operands;   // links to the values that it includes
+    uint32_t includers;  // and to the merged ones that include it
     uint32_t replaced;   // what the slot held before the code
     uint32_t nextMerge;  // of its block
     bool isUsed;
@@ -82,8 +82,8 @@ struct Block {
     uint32_t treeSize;
     uint32_t firstChild;
     uint32_t nextSibling;
-    uint32_t merges;
-    uint32_t mark;
+    uint32_t merges;  // the first of the merged values at its start; nextMerge leads on
+    uint32_t mark;    // these two are notes of the step at hand while the flow is built
     uint32_t secondMark;
 
     bool dominates(const Block& other) const { return other.treeStart - treeStart < treeSize; }

@@ -236,6 +236,7 @@ std::optional<uint32_t> ztOpt_EvaluateConstantCode(const ztSL_INSTRUCTION& inst)
 
 std::optional<bool> conditionHolds(uint32_t condition, uint32_t a, uint32_t b, uint32_t format) {
     static constexpr uint32_t kConditions[] = {
+        // by ztSL_CONDITION
         NUR_COND_NONE, NUR_COND_NE,  NUR_COND_LE,  NUR_COND_LT,  NUR_COND_EQ, NUR_COND_GT,
         NUR_COND_GE,   NUR_COND_AND, NUR_COND_OR,  NUR_COND_XOR, NUR_COND_NZ, NUR_COND_NOT,
         NUR_COND_GEZ,  NUR_COND_GZ,  NUR_COND_LEZ, NUR_COND_LZ};

@@ -127,7 +127,8 @@ class Retargeting {
             if (isSelect && first->instruction.target.enable != inst.target.enable) return nullptr;
             if (!first->joinsPrevious) break;
         }
-        // A lone comparison might find a partner.
+        // Two comparisons in a row that write one temp may be a select. One that was alone must not
+        // become half of it by writing the same temp as its neighbour.
         const ztOPT_CODE* before = first->prev;
         return isSelect && before && before->instruction.opcode == inst.opcode &&
                        before->instruction.target.index == temp
@@ -152,8 +153,8 @@ class Retargeting {
         if (!first) return nullptr;
 
         if (temps_[to].argument && temps_[to].function != code->function) {
-            // Arguments are written right before their call. A lone comparison might find a partner
-            // there.
+            // Arguments are written right before their call, so the instruction moves there. A
+            // comparison stays: there too it might become half of a select.
             if (!isMovable(optimizer_, last) || inst.target.condition ||
                 history_.ztOpt_IsOperandRedefined(inst, last))
                 return nullptr;

@@ -20,6 +20,8 @@ bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
     } while (member->joinsPrevious);
 
     setSource(changed, which, source);
+    // Two SETs or CMPs in a row are a select if they test the same source 0. A lone one must not
+    // become half of a select by what it reads now.
     if (which == 0 && (changed.opcode == ztSL_SET || changed.opcode == ztSL_CMP)) {
         if (code->joinsPrevious) return false;
         if (code->next->joinsPrevious)

@@ -36,7 +36,8 @@ bool feedsOnly(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, const ztOPT
            definerOf(optimizer, readAt(optimizer, user, placeOfSource(which))) == code;
 }
 
-// The round has no load when none begins there.
+// The round has no load when none begins there. A load that reads a temp is none: its address might
+// differ by more than the offset.
 Round roundAt(const ztOPTIMIZER* optimizer, ztOPT_CODE* load) {
     const Source offset = sourceOf(load->instruction, 1);
     if (load->instruction.opcode != ztSL_LOAD || isInGroup(load) || load->flow.readCount ||

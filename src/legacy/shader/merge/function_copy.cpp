@@ -480,6 +480,7 @@ ztLIB_LINK_MAP* ztSHADER_GetLibLinkMap(const ztSHADER* library, ztSHADER* shader
     ztLIB_LINK_MAP* map;
     if (failed(sl::allocate(1, &map))) return nullptr;
     map->tempCount = library->tempRegCount;
+    // The lowest numbers are those of kernel arguments.
     map->uniformCount = library->maxKernelFunctionArgs + library->uniformCount;
     if (failed(sl::allocate(map->tempCount, &map->temps)) ||
         failed(sl::allocate(map->uniformCount, &map->uniforms))) {
