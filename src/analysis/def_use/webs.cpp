@@ -14,7 +14,8 @@ using namespace tzc;
 
 namespace {
 
-// Whether the chip wants all values of an output in one register.
+// Whether the chip wants all values of an output in one register. The feature is named after the
+// other thing that these chips do differently.
 bool keepsOutputsTogether(const NUR_Shader* shader) {
     const TZC_COMPILE_PARAM* param = shader->compileParam;
     return param && param->systemContext && param->systemContext->hwConfig &&
@@ -148,8 +149,8 @@ static uint32_t webOfSeeds(const TZC_DU_INFO* du, std::span<const uint32_t> seed
     return NUR_NONE;
 }
 
-// Adds what the instructions of the seeds write besides. A seed that serves as an index brings
-// nothing along.
+// Adds what the instructions of the seeds write besides. What serves as an index may lie apart from
+// the other channels that its instruction writes, so such a seed brings none of them along.
 static TZC_ERR addMates(const TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     const NUR_Inst* handled = nullptr;
     for (uint32_t i = 0, count = seeds.size(); i < count; ++i) {
@@ -243,7 +244,7 @@ void uniteDefs(const TZC_DU_INFO* du, const DefSets& sets) {
             mate == NUR_NONE || (def->useProperties & TZC_DEF_USED_AS_INDEX &&
                                  defAt(du, mate)->useProperties & TZC_DEF_USED_AS_INDEX);
         if (!isApart) sets.unite(index, mate);
-        // A joint moves nothing.
+        // A joint makes no code (joints.h), so what it reads must lie where it writes.
         if (def->flags & TZC_DEF_TIED && isJoint(def->inst)) {
             const auto joined = defsReaching(du, def->inst, def->inst->src[0]);
             if (!joined.empty()) sets.unite(index, joined[0]);

@@ -145,12 +145,15 @@ TZC_ERR holdPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
         const TZC_DI_SW_LOCATION source = info->swLocs[index];
         for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE; i = info->hwLocs[i].next) {
             const TZC_DI_VARIABLE_LOCATION place = info->hwLocs[i].place;
+            // Register allocation gives a place an end if its value is there from the start.
             const bool isThere = !source.isRegister || source.isUniform || info->hwLocs[i].endPc;
             const NUR_Inst* first = isThere ? nullptr : assignments.firstFor(source, place);
             const uint32_t start = first ? assignments.pcBehind(first) : 0;
             info->hwLocs[i].startPc = narrow(start);
             info->hwLocs[i].endPc = narrow(ctx->pc - 1);
-            // The first value is in a register already when it is stored.
+            // What lies in memory is in a register before its first store, and can be read there
+            // while that runs. This is only said of a variable of one register, whose store is
+            // followed by no earlier code, as it would be in a loop.
             if (!first || place.isRegister || source.regFirst != source.regLast ||
                 ctx->entries[first->id].pc + 1 != start)
                 continue;

@@ -23,11 +23,14 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
     mcSetOpcode(mcEncodedOpcode(decoded->opcode), inst);
     mcSetSubOpcode(codec, decoded->opcode, decoded->subOpcode, inst);
     if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, visionForm, inst)) return 0;
+    // A load has an address and an offset, and no value behind them.
     const McSlotList slots = category == MC_CAT_LOAD ? McSlotList{2, {0, 1}} : kMcAllSlots;
     if (!mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, slots, inst)) {
         return 0;
     }
 
+    // kImageForm lies over all the fields from kPack to kDenorm. So a vision access, which writes
+    // it last, has none of them, and in any other access to an image kPack stays 0.
     mcSet(*inst, kSkpHp, control.skpHp);
     mcSet(*inst, kLocal, control.memoryFlags);  // MC_MEM_LOCAL, the lowest bit
     if (!atomicForm) mcSet(*inst, kDenorm, control.denorm);

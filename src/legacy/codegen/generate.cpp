@@ -66,6 +66,8 @@ void readStage(const ztLINKTREE* tree, ztCODEGEN* codegen) {
 
     const bool isVertex = codegen->stageKind == ztSHADER_TYPE_VERTEX;
     const uint32_t pipe = isVertex ? ztHINTS_STAGE_VERTEX : ztHINTS_STAGE_FRAGMENT;
+    // Where the stages share the constant registers, only what computes on the fragment pipe keeps
+    // to the part of the fragment stage.
     const bool sharesFile =
         codegen->unifiedConstants && (isVertex || !(codegen->isKernel || codegen->isCompute));
     codegen->constantBase = caps.stageConstStateBase[pipe];
@@ -244,6 +246,7 @@ void reserveRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, const ztSHADER
     if (codegen->isKernel)
         _ztCG_NoteRegisterUse(codegen,
                               (codegen->hasIntTypeField2 ? kLeast : kLeastOfOlderKernels) - 1);
+    // The register for the depths of the samples is still to come, and counts among the least.
     if (codegen->useInstructionMemory && !tree::hasFeature(tree, TZC_HW_NO_MIN_TEMP_REGS))
         _ztCG_NoteRegisterUse(codegen, kLeast - 1 - codegen->writesSampleDepths);
     if (codegen->flags & ztLINK_TEXTURE_REGISTERS) _ztCG_NoteSharedRegisters(codegen, info);
@@ -326,6 +329,7 @@ class NextState {
         }
     }
 
+    // The first run has no buffers, and only finds out how large they must be.
     ztSTATUS emit(const ztLINKTREE* tree, ztCODEGEN* codegen) {
         ztHINTS measured = hints;
         startWriter(codegen, UINT32_MAX);

@@ -91,7 +91,7 @@ void noteBuiltinInput(NUR_Shader* nur, const NUR_Symbol* input) {
 TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blockId) {
     const ztATTRIBUTE* attribute = c.shader->attributes[position];
     uint32_t nameId, typeId;
-    if (translateType(attribute->type, &typeId)) return TZC_OK;
+    if (translateType(attribute->type, &typeId)) return TZC_OK;  // its type is none that exists
     TZC_TRY(addName(c.nur, sl::builtinIdOf(attribute), attribute->name, &nameId));
     if (attribute->isArray || attribute->arrayLength > 1)
         TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, attribute->arrayLength, 0, &typeId));
@@ -129,6 +129,7 @@ TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockI
     const bool isArray = output->flags & ztOUTPUT_FLAG_ARRAY || output->arrayLength > 1;
     if (isArray) TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, output->arrayLength, 0, &typeId));
     const bool isPerPatch = output->flags & ztOUTPUT_FLAG_PER_PATCH;
+    // These two are an input and an output at once.
     const bool isInOut = nameId == NUR_NAME_GL_SAMPLE_MASK || nameId == NUR_NAME_SUBSAMPLE_DEPTH;
     const uint32_t storage = isInOut      ? NUR_STORAGE_INOUT
                              : isPerPatch ? NUR_STORAGE_PATCH_OUT
@@ -161,6 +162,7 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
     TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
     const int32_t first = block->description.firstMember;
     for (const Record* member = all.at(first); member; member = all.at(member->memberLinks.next)) {
+        // A member is named "instance.member", and its field "member".
         const int32_t prefix = block->instanceNameLength > 0 ? block->instanceNameLength + 1 : 0;
         const char* name = member->name + (prefix < member->nameLength ? prefix : 0);
         uint32_t fieldName, fieldType;

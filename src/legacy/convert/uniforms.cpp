@@ -282,6 +282,7 @@ TZC_ERR readConstant(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, u
         const uint32_t sign = sl::isSigned(format) ? 1u << (8 * width - 1) : 0;
         for (uint32_t i = 0; i < count; ++i) {
             std::memcpy(&constant.value.u32[i], bytes + i * width, width);
+            // Repeats the sign bit in all higher ones.
             constant.value.u32[i] = (constant.value.u32[i] ^ sign) - sign;
         }
     }

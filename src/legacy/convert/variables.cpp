@@ -159,8 +159,8 @@ TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declare
         // An index needs its variable whatever the name.
         if ((isMisplaced || isTaken) && declared.temps.size() == 1) return TZC_OK;
     }
-    // addNumberedSymbol() tells equal names apart by the temp, which is the same for all of these.
-    // So they get a number of their own before.
+    // What tells an equal name apart here is the count of dimensions, and not the temp as in
+    // addNumberedSymbol().
     if (isTaken && isKernel && first == kPrivateAddressTemp)
         TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "@@", variable->arrayDimCount, &nameId));
 

@@ -113,6 +113,7 @@ class Packer {
         for (const ztOUTPUT* output : outputsOf(shader_)) mark(opt::tempsOfOutput(output));
         for (const ztFUNCTION* routine : routinesOf(shader_)) {
             if (!isLive(routine)) continue;
+            // The first temp of its range needs a number, even if no code names it.
             if (routine->tempCount) mark({routine->firstTemp, routine->firstTemp + 1});
             for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
                 mark({argument.temp, argument.temp + 1});
@@ -190,12 +191,13 @@ class Packer {
             routine->firstTemp = numberOf(first);
             routine->lastTemp = numberOf(std::max(first, last));
             routine->tempCount = routine->lastTemp - routine->firstTemp + 1;
-        } else {
+        } else {  // an empty range, which holds nothing wherever it begins
             routine->firstTemp = numberOf(first) + isUsed({first, first + 1});
             routine->lastTemp = 0;
         }
         for (ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
             argument.temp = numberOf(argument.temp);
+        // Those that the shader lists too are renumbered there.
         for (ztVARIABLE* local : localVariablesOf(routine))
             if (variablesOf(shader_).at(local->index) != local) renumber(local);
     }

@@ -101,6 +101,7 @@ bool placeCode(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) 
             lengths[slot] = {stageName(*sep), sep->instCount, isCompute(*sep)};
     }
     const bool hasCache = hasInstCache(caps);
+    // With both features all code runs from video memory, however short it is.
     const bool isInStates = !(hasCache && ztHW_HasFeature(&caps, TZC_HW_LAST_INST_STATE)) &&
                             codeFitsStates(caps, lengths, shortage);
     return fitEach(records, [&](uint32_t, TZC_HW_STAGE_RECORD& record, const Sep&) {

@@ -87,6 +87,7 @@ class Sharing {
 
     TZC_ERR run() {
         if (available_ < 0) return refuse(TZC_ERR_NOT_FOUND, caps_, largest());
+        // Where whole thread groups are too much even for one primitive, smaller ones must do.
         if (!fitsOnePrimitive()) {
             isTight_ = true;
             if (!fitsOnePrimitive()) return refuse(TZC_ERR_NOT_FOUND, caps_, largest());
@@ -231,10 +232,10 @@ class Sharing {
 
     const ztHW_CAPS& caps_;
     const StageRecords records_;
-    const uint32_t budget_;
-    int64_t available_;  // units
+    const uint32_t budget_;  // threads of a whole group
+    int64_t available_;      // units
     uint32_t slots_[kSharingStages] = {};
-    bool isTight_ = false;
+    bool isTight_ = false;  // groups may have fewer threads
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 // The states of the stages that see whole patches and primitives: tessellation control and
-// evaluation, and geometry. Their code always runs from video memory.
+// evaluation, and geometry. Their code always runs from video memory. The states call them HS, DS
+// and GS; field(value, 4, 6) puts a value into six bits of one, from bit 4 on.
 #include "link/states/context.h"
 #include "link/states/values.h"
 

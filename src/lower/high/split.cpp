@@ -418,6 +418,7 @@ void makeScalarConstantImmediate(const NUR_Shader* shader, NUR_Operand* source) 
     if (type.kind != NUR_TYPEKIND_SCALAR || type.byteSize > 4 || !constant) return;
     const bool isVector =
         isBuiltinType(constant->typeId) && builtinType(constant->typeId).componentCount > 1;
+    // Any lane tells the channel, for all must read the same one.
     const uint32_t channel = isVector ? nurSwizzleChannel(source->swizzle, NUR_CHANNEL_Y) : 0;
     if (isVector && source->swizzle != channel * NUR_SWIZZLE_YYYY) return;
     NUR_Operand_SetImmediate(source, source->typeId, constant->value.u32[channel]);

@@ -114,6 +114,7 @@ TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
     context->matched = inst;
     context->hasChanged = true;
     for (NUR_Operand* source : sourcesOf(inst)) {
+        // What is read of an image is its descriptor, and its type says nothing of those words.
         if (isImageSymbol(source)) source->typeId = inst->dest->typeId;
         // Only of a source in the destination's own place each half is read before it is written.
         const bool isInPlace = NUR_Operand_IsSameSymbolAndIndexing(source, inst->dest) &&

@@ -148,6 +148,7 @@ void dumpLayout(TZC_DUMPER* dumper, const NUR_Symbol* symbol) {
     };
     const uint32_t flags = symbol->layoutFlags;
     const bool hasSet = symbol->descriptorSet != -1;
+    // A location of 0 is only shown beside something else.
     const bool hasFurtherLocation = flags & NUR_LAYOUT_HAS_LOCATION && symbol->location;
     if (!(flags & kShown) && !hasFurtherLocation && !hasSet) return;
 

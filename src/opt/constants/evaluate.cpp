@@ -231,6 +231,7 @@ TZC_ERR propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
     const bool beginsWithPlace = isPlainStore(inst->opcode) || inst->opcode == NUR_OP_LDARR;
     for (uint32_t i = beginsWithPlace ? 1 : 0; i < inst->srcCount; ++i) {
         NUR_Operand* source = inst->src[i];
+        // A vision instruction takes no number but its modifier. That never comes first: 0 is none.
         if (isVision(inst) && (!i || i != modifierSource)) continue;
         if (source->kind != NUR_OPND_TEXLD) {
             if (!readsConstants(cpf, source)) continue;

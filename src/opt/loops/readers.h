@@ -84,6 +84,7 @@ class Readers {
         forEachSource(inst, [&](NUR_Operand* source) {
             const Regs read = regsRead(inst, source);
             for (Reg& reg : recordsOf(read)) {
+                // Which register of an array is read is not known, so none has an only writer.
                 if (read.count > 1) reg.writtenAgain = NUR_ENABLE_XYZW;
                 reg.isCarried = reg.isCarried || read.count > 1 || reg.block != inst->block ||
                                 read.channels & ~reg.writtenHere;

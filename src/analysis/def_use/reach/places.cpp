@@ -1,5 +1,6 @@
 // Finds the places where the value of a register channel changes: its writes, and where ways with
-// different values meet.
+// different values meet. They are told by stretches: a block is one, or two with a CALL between
+// them (analysis/shader_flow.h).
 #include "analysis/def_use/reach/places.h"
 
 #include "analysis/call_graph.h"
@@ -13,6 +14,7 @@ TZC_ERR ValuePlaces::findWriters(uint32_t channel) {
          write = writes_[write].previous) {
         const uint32_t stretch = writes_[write].stretch;
         const TZC_CALL_GRAPH_NODE* function = flow_.function(stretch);
+        // Values from outside are written at kStart, before any function runs.
         const bool isCalled = !tzcUNILST_IsEmpty(&function->node.predecessors);
         if (isCalled && stretch != ShaderFlow::kStart) TZC_TRY(writers_.set(function));
     }

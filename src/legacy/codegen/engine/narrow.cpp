@@ -47,6 +47,8 @@ bool needsExtension(const ztCODEGEN* codegen, const ztSL_INSTRUCTION& reader, ui
            !(codegen->extendedFormats[runOf(codegen->tree, source)] >> source.format & 1);
 }
 
+// A signed value is shifted up to the sign bit of the register and back down; of any other one the
+// upper bits are cleared.
 ztSTATUS emitExtension(ztCODEGEN* codegen, const TZC_MC_INST& move, uint32_t format) {
     const uint32_t spare = format <= ztSL_UINT8 ? 24 : 16;
     const bool isSigned = sl::isSigned(format);

@@ -180,6 +180,8 @@ class FlowBuilder {
             mask |= access.components;
             return ztSTATUS_OK;
         };
+        // Without the RET at the end, which hands on what the function has written, and reads
+        // nothing of its own.
         for (const ztOPT_CODE* code = function->firstCode; code->next; code = code->next) {
             TZC_TRY(listImplicitAccesses(code));
             TZC_TRY(forEachAccess<false>(code, note));

@@ -24,6 +24,7 @@ ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     std::copy_backward(shader->uniforms, shader->uniforms + count, shader->uniforms + count + room);
     std::fill_n(shader->uniforms, room, nullptr);
     std::copy_n(kernel->uniformArguments, kernel->uniformArgumentCount, shader->uniforms);
+    // Without other uniforms nothing lies behind the arguments, and unused room does not count.
     shader->uniformCount = count ? count + room : kernel->uniformArgumentCount;
     shader->maxKernelFunctionArgs = 0;
     return ztSTATUS_OK;

@@ -47,6 +47,8 @@ inline ztSTATUS zeroCondition(Row& row) {
         return ztSTATUS_FAILED;
     return setCondition(row, condition);
 }
+// Of a SELECT that tests what the row before has written. Its type is that of the moves between
+// which the matched jump chose; the first of them is the next instruction.
 inline ztSTATUS _ztCG_SetCondNzNext(Row& row) {
     mcSet(row.inst, mcField::kCondition, MC_COND_NZ);
     return setType(row, row.matched(1).target.format);

@@ -117,7 +117,7 @@ inline bool _ztCG_IsFloatSource0(const Site& at) {
 // clang-format off
 inline constexpr Predicate
     _ztCG_IsFloatTarget       = formatIs<ztSL_FLOAT, ztSL_FLOAT16>,
-    _ztCG_IsFloatOrHalfTarget = formatIs<ztSL_FLOAT, ztSL_FLOAT16>,
+    _ztCG_IsFloatOrHalfTarget = _ztCG_IsFloatTarget,
     _ztCG_IsIntTarget         = formatIs<ztSL_INT, ztSL_UINT>,
     _ztCG_HasSignFloat        = every<_ztCG_HasFloorCeilSign, _ztCG_IsFloatTarget>,
     _ztCG_IsIntAbs            = every<supportsCL, _ztCG_IsNonFloatTarget>,
