@@ -38,7 +38,8 @@ class CompileSession {
     TZC_OPTIONS options_;
 };
 
-// A library that is linked early must be as far as the shader will be when the last one is.
+// Brings all libraries of the request to one level: the highest at which one of them is to be
+// linked, or that of the shader or leastLevel, if that is higher.
 TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel);
 
 }  // namespace tzc

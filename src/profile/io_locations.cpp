@@ -26,7 +26,7 @@ uint64_t locationsOf(const NUR_Symbol* io) {
 
 uint32_t endComponentOf(const NUR_Symbol* io) {
     uint32_t end;
-    NUR_Symbol_GetComponentRange(io, true, nullptr, &end);
+    NUR_Symbol_GetComponentRange(io, /*wholeRegister=*/true, nullptr, &end);
     return end;
 }
 
@@ -128,7 +128,7 @@ TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* sha
 
 uint32_t tzc::firstComponentOf(const NUR_Symbol* io) {
     uint32_t first;
-    NUR_Symbol_GetComponentRange(io, true, &first, nullptr);
+    NUR_Symbol_GetComponentRange(io, /*wholeRegister=*/true, &first, nullptr);
     return first;
 }
 

@@ -79,6 +79,8 @@ ztSTATUS buildSource(const char* file, const ztHW_CAPS& caps, const TextVariant&
     return expandTemplate(kEmbeddedTexts, file, variables, *source, &length);
 }
 
+// Chips with the newer states have such instructions in compute stages alone, unless a feature says
+// that all stages have them.
 bool usesImageInsts(const ztSHADER* shader) {
     const bool computes = shader->type == ztSHADER_TYPE_COMPUTE || shader->type == ztSHADER_TYPE_CL;
     return chipHas(TZC_HW_IMAGE_INSTS) &&

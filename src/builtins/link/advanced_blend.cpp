@@ -26,6 +26,7 @@ ztSTATUS blendOutput(ztSHADER* shader, ztSHADER* library, const ztOUTPUT* color)
     patch::Name name;
     TZC_TRY(name.add("_blend_equation_advanced_%s",
                      std::has_single_bit(modes) ? kEquations[std::countr_zero(modes)] : "all"));
+    // The library function reads gl_FragCoord, which the shader may not have declared.
     ztATTRIBUTE* position;
     TZC_TRY(patch::getPosition(shader, &position));
     ztFUNCTION* function;
@@ -35,6 +36,7 @@ ztSTATUS blendOutput(ztSHADER* shader, ztSHADER* library, const ztOUTPUT* color)
     TZC_TRY(patch::getUniform(shader, "#sh_blend_sampler", {ztTYPE_SAMPLER_2D}, &sampler));
     TZC_TRY(patch::getUniform(shader, "#sh_blend_enable_mode", {ztTYPE_INT_X2, ztPRECISION_MEDIUM},
                               &mode));
+    // Without texelFetch, that function divides the position by the size of the target.
     if (!blendsSomeItself()) {
         TZC_TRY(patch::getUniform(shader, "#sh_rtWidth", {ztTYPE_FLOAT}, &width));
         TZC_TRY(_ztSHADER_GetRtHeightUniform(shader, &height));

@@ -41,9 +41,11 @@ ztSTATUS getPosition(ztSHADER* shader, ztATTRIBUTE** out, uint32_t precision) {
         (*out)->flags |= ztATTRIBUTE_FLAG_ENABLED;
         return ztSTATUS_OK;
     }
-    return ztSHADER_AddAttributeWithLocation(shader, "#Position", ztTYPE_FLOAT_X4, precision, 1,
-                                             false, false, ztINTERPOLATE_SMOOTH, -1, -1, false,
-                                             false, out);
+    return ztSHADER_AddAttributeWithLocation(shader, "#Position", ztTYPE_FLOAT_X4, precision,
+                                             /*arrayLength=*/1, /*isArray=*/false,
+                                             /*texture=*/false, ztINTERPOLATE_SMOOTH,
+                                             /*location=*/-1, /*fieldIndex=*/-1,
+                                             /*isInvariant=*/false, /*isPrecise=*/false, out);
 }
 
 ztOUTPUT* findOutput(const ztSHADER* shader, ztBUILTIN_ID id) {
@@ -65,7 +67,8 @@ ztSTATUS addVariable(ztSHADER* shader, const char* name, uint32_t type, int32_t 
     const uint32_t temp =
         ztSHADER_NewTempRegs(shader, std::max(length, 1) * sl::typeInfo(type).rows, type);
     TZC_TRY(ztSHADER_AddVariableEx(shader, name, type, length > 1, &length, temp, ztVARIABLE_NORMAL,
-                                   precision, 0, -1, -1, nullptr));
+                                   precision, /*typeNameIndex=*/0, /*parent=*/-1,
+                                   /*prevSibling=*/-1, nullptr));
     return sl::give(out, shader->variables[shader->variableCount - 1]);
 }
 

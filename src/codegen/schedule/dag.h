@@ -59,7 +59,7 @@ enum TZC_IS_EDGE_FLAG : uint32_t {
     TZC_IS_USES_RETURN_VALUE = 0x4000,  // of a call, before a texture is loaded
     // one end is an instruction that no other may cross
     TZC_IS_BARRIER = 0x8000,
-    TZC_IS_EMIT = 0x10000,
+    TZC_IS_EMIT = 0x10000,  // likewise, one that ends a vertex or a primitive
 };
 
 // Nodes and edges name each other by their places in the graph; NUR_NONE ends a list. A size of 32

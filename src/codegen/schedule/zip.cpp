@@ -1,6 +1,17 @@
 // Zips two chains of instructions that lead to one node into one chain, from the bottom up. Neither
 // depends on the other, so the rules only choose a good order: what feeds a KILL goes early, and a
 // load gets other work between itself and its user.
+//
+//     F -> a2 -> a1 -> J              F -> a2 -> a1 -> J
+//     F -> b2 -> b1 -> J              F -> b2 -> b1 -> a1
+//
+// A step chooses a side, here a, and puts its lowest node (or several) last. The lowest edge of the
+// other side then ends in that node, where the two sides, now a2 and b2 -> b1, meet anew. The zip
+// is done when one side is empty. The chains of a detour begin at a fork F, which belongs to
+// neither; those of a branch have no F, and each begins at a root of its own.
+//
+// An edge's bubble is the number of instructions that are wanted between its two ends, and what is
+// put between them makes it smaller.
 #include "codegen/schedule/zip.h"
 
 using namespace tzc;
@@ -12,10 +23,10 @@ namespace {
 struct Walk {
     enum Stop {
         kTop,
-        kBubble,
-        kPriority,
-        kJoin,
-        kCount
+        kBubble,    // the next edge has one
+        kPriority,  // the node has a higher one than was allowed
+        kJoin,      // other chains enter the node, too
+        kCount      // as many steps as were allowed
     };
     uint32_t end;  // the place of the node that it has reached
     Stop stop;
@@ -118,7 +129,9 @@ bool zipByBubbles(Side& a, Side& b) {
     if (!a.bubble() && !b.bubble()) return false;
     const Side& waiting = a.bubble() ? a : b;
     Side& filler = a.bubble() ? b : a;
-    const Walk walk = _tzcIS_WalkChainUp(filler, waiting.bubble() - 1, waiting.priority(), false);
+    // The lowest node fills one place before the first step.
+    const Walk walk = _tzcIS_WalkChainUp(filler, waiting.bubble() - 1, waiting.priority(),
+                                         /*stopsAtJoins=*/false);
     takeUpTo(filler, endOf(filler, walk), waiting);
     return true;
 }
@@ -131,17 +144,15 @@ bool zipByPriority(Side& a, Side& b) {
 
 // ---- detours
 
-// A node that other chains enter goes last, where the order of the code agrees: they get more room.
+// A node that more chains enter goes last, so that they get more room: where the order of the code
+// agrees, and the node's bubble is no larger than the other side's.
 bool zipByPredecessors(Side& a, Side& b) {
-    if (a.predecessorCount() < b.predecessorCount()) {
-        if (a.bubble() < b.bubble() || a.id() > b.id()) return false;
-        takeOne(b, a);
-    } else if (b.predecessorCount() < a.predecessorCount() && a.bubble() <= b.bubble()) {
-        if (b.id() > a.id()) return false;
-        takeOne(a, b);
-    } else {
-        return false;
-    }
+    if (a.predecessorCount() == b.predecessorCount()) return false;
+    const bool isLastA = a.predecessorCount() > b.predecessorCount();
+    Side& last = isLastA ? a : b;
+    const Side& other = isLastA ? b : a;
+    if (last.bubble() > other.bubble() || last.id() < other.id()) return false;
+    takeOne(last, other);
     return true;
 }
 
@@ -156,7 +167,8 @@ bool zipEqualBubbles(Side& a, Side& b) {
     return true;
 }
 
-// All of `plain` is without bubbles, and so can fill those that `other` has farther up.
+// All of `plain` is without bubbles, and so can fill those that `other` has farther up. As many of
+// its nodes as these want are kept for them.
 void zipWithPlainPath(Side& plain, Side& other, const Walk& walk) {
     const uint32_t end = endOf(other, walk);
     if (walk.stop != Walk::kBubble)
@@ -169,8 +181,8 @@ void zipWithPlainPath(Side& plain, Side& other, const Walk& walk) {
 }
 
 void zipDetourSegments(Side& a, Side& b) {
-    const Walk walkA = walkSegment(a, true);
-    const Walk walkB = walkSegment(b, true);
+    const Walk walkA = walkSegment(a, /*stopsAtJoins=*/true);
+    const Walk walkB = walkSegment(b, /*stopsAtJoins=*/true);
     if (walkA.stop == Walk::kTop) return zipWithPlainPath(a, b, walkB);
     if (walkB.stop == Walk::kTop) return zipWithPlainPath(b, a, walkA);
     const bool isUrgentA = walkA.stop == Walk::kPriority;
@@ -180,7 +192,8 @@ void zipDetourSegments(Side& a, Side& b) {
     isUrgentA ? takeUpTo(b, endOf(b, walkB), a) : takeUpTo(a, endOf(a, walkA), b);
 }
 
-// The fork's own edge to the meeting node says no more than the other path, but for its bubble.
+// Of the empty side there is only an edge left from the fork to where the sides meet. It says no
+// more than the other path, but for its bubble. What the path leaves of that goes to its top edge.
 uint32_t closeDetour(const Side& empty, const Side& other) {
     uint64_t covered = other.bubble() + (other.length - other.next);
     if (empty.bubble() > covered) covered += other.bubblesAbove(other.next);
@@ -202,8 +215,9 @@ void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, cons
 }
 
 void zipBranchSegments(Side& a, Side& b) {
-    const Walk walkA = walkSegment(a, false);
-    const Walk walkB = walkSegment(b, false);
+    // What is above has been zipped, so no node has several predecessors.
+    const Walk walkA = walkSegment(a, /*stopsAtJoins=*/false);
+    const Walk walkB = walkSegment(b, /*stopsAtJoins=*/false);
     const bool isUrgentA = walkA.stop == Walk::kPriority;
     const bool isUrgentB = walkB.stop == Walk::kPriority;
     if (isUrgentA && isUrgentB) return _tzcIS_MergeChainsByOrder(a, walkA.end, b, walkB.end);
@@ -256,8 +270,8 @@ void traceResult(const TZC_IS_CONTEXT* ctx, const char* kind, uint32_t topEdge, 
 
 uint32_t _tzcIS_MergeDetour(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* chainA, TZC_IS_CHAIN* chainB,
                             const TZC_IS_SET* subgraph) {
-    Side a(&ctx->dag, chainA, true);
-    Side b(&ctx->dag, chainB, true);
+    Side a(&ctx->dag, chainA, /*hasFork=*/true);
+    Side b(&ctx->dag, chainB, /*hasFork=*/true);
     const uint32_t meeting = a.edgeAt(0).to;
     for (;;) {
         traceSides(ctx, "detour", "tour", a, b);
@@ -273,8 +287,8 @@ uint32_t _tzcIS_MergeDetour(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* chainA, TZC_IS_CH
 }
 
 void _tzcIS_MergeBranch(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* chainA, TZC_IS_CHAIN* chainB) {
-    Side a(&ctx->dag, chainA, false);
-    Side b(&ctx->dag, chainB, false);
+    Side a(&ctx->dag, chainA, /*hasFork=*/false);
+    Side b(&ctx->dag, chainB, /*hasFork=*/false);
     const uint32_t meeting = a.edgeAt(0).to;
     while (!a.isEmpty() && !b.isEmpty()) {
         traceSides(ctx, "branch", "branch", a, b);

@@ -187,6 +187,7 @@ bool PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t inde
         // gl_FrontFacing is but yes or no.
         return isInputOtherThan(source, NUR_NAME_GL_FRONT_FACING) || isHighp(inst->dest);
     }
+    // A gather works with 32 bits throughout.
     if (opcode == NUR_OP_TEXLD_GATHER || opcode == NUR_OP_TEXLD_GATHER_PCF) {
         return isHighpInPlay_ = true;
     }

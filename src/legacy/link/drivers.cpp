@@ -148,6 +148,7 @@ ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& sta
     return ztSTATUS_OK;
 }
 
+// Only OpenGL, unlike OpenGL ES, lets the stages of a program have different versions.
 ztSTATUS checkVersions(const Stages& stages) {
     const ztSHADER* first = nullptr;
     for (const ztSHADER* shader : present(stages)) {
@@ -192,7 +193,8 @@ ztSTATUS emptiedOnFailure(ztPROGRAM_STATE* state, ztSTATUS status) {
 }
 
 // Whether the code runs from video memory, through the cache: on some chips always, on others when
-// it is too long for the instruction states.
+// it is too long for the instruction states. That is a guess before there is machine code: when the
+// states turn out too small, generate() goes to video memory by itself.
 bool usesInstructionCache(const Link& link, bool mayOutgrow) {
     return chipHas(TZC_HW_LAST_INST_STATE) ||
            (mayOutgrow && chipHas(TZC_HW_SEPARATE_START_END_STATES) && link.outgrowsStates());
@@ -417,7 +419,8 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
         TZC_TRY(link.linkThroughNur(state));
     } else if (state) {
         if (goesThroughNur) TZC_TRY(link.passThroughNur());
-        TZC_TRY(link.generate(state, false));
+        // The generator itself has all kernels run from video memory, where the chip can.
+        TZC_TRY(link.generate(state, /*usesCache=*/false));
         _ztSetUniformStageType(kernel);
     }
     markLinked(stages);

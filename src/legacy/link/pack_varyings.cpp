@@ -201,6 +201,7 @@ class Packer {
         const bool worksInPlace = sl::hasFlag(inst, sl::kPerComponent) &&
                                   !sl::isMsbTest(inst.target.condition) &&
                                   !inst.target.packedCount && !inst.source[0].packedCount;
+        // Of the groups only a select may move: both of its halves write the temp.
         return (worksInPlace || isDotProduct(inst)) && !(inst.target.enable & ~components) &&
                (isSelect || !vertex_->codeArray[index].isGrouped()) &&
                std::ranges::none_of(sl::tempsOf(inst), readsOutput);
@@ -314,6 +315,7 @@ class Packer {
         std::copy_n(from->componentModes, widthOf(member.landing),
                     to->componentModes + distanceOf(member.landing));
         to->precision = std::max(to->precision, from->precision);
+        // What the first flag says of x and y, the second says of z and w.
         to->flags &= ~uint32_t{ztATTRIBUTE_FLAG_POINT_COORD};
         if (from->flags & ztATTRIBUTE_FLAG_TEXTURE) to->flags |= ztATTRIBUTE_FLAG_POINT_COORD;
         from->flags |= ztATTRIBUTE_FLAG_PACKED_AWAY;

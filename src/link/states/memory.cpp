@@ -38,7 +38,8 @@ uint32_t allocate(StateContext& context, const MemoryRequest& request, void** no
     return address;
 }
 
-// The next state carries an address that the driver may have to change.
+// The next state carries an address that the driver may have to change. It stands behind the first
+// word of its command, and behind the first two of its record in the delta (tzcHSP_LoadStates).
 void notePatch(StateContext& context, uint32_t patch) {
     context.patchOffsets.stateBufferOffsets[patch] = context.commandWords + 1;
     context.patchOffsets.stateDeltaOffsets[patch] = context.deltaWords + 2;

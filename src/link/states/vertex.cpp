@@ -28,6 +28,7 @@ uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
 
     uint32_t count = std::min(inputs.count, record.vsAttributeCount);
     if (context.has(TZC_HW_VS_COUNT_IDS)) {
+        // One register is the least, and counts as that of the ids where there are no attributes.
         hasIds |= count == 0;
     } else if (hasIds && inputs.count == 1) {
         // Such a chip keeps the first register for an attribute, also when there is none.

@@ -262,7 +262,8 @@ TZC_ERR expandLocalIndex(NUR_Shader* shader, NUR_Symbol* index) {
     NUR_Symbol* id;
     TZC_TRY(
         beginComputedInput(shader, index, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
-    return NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr, true);
+    return NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr,
+                                              /*reuseRegister=*/true);
 }
 
 TZC_ERR expandInput(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* input) {
@@ -311,6 +312,7 @@ TZC_ERR _tzcHLEXPAND_AddBaseAddrUniform(NUR_Shader* shader, const NUR_Symbol* bl
     }
     const char* name = blockNameOf(shader, block);
     uint32_t nameId;
+    // The address of shared variables is found by this very name later.
     const char* suffix = std::strcmp(name, "#sh_sharedVar") ? "_BaseAddr" : "";
     TZC_TRY(addFormattedString(shader, &nameId, "%s%s", name, suffix));
     TZC_TRY(NUR_Shader_AddSymbol(

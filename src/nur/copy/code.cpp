@@ -43,6 +43,7 @@ NUR_Label* copyOf(const NUR_CopyContext* context, const NUR_Label* label) {
 
 TZC_ERR copyParameters(NUR_CopyContext* context, NUR_Parameters*& list) {
     if (!list) return TZC_OK;
+    // The list is its count and the pointers behind it, for one of which at least there is room.
     auto* words = reinterpret_cast<uint64_t*>(list);
     TZC_ERR err = copyElements(context->mm, words, 1 + uint64_t{std::max(list->count, 1u)});
     list = reinterpret_cast<NUR_Parameters*>(words);

@@ -43,7 +43,7 @@ TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* viewIndex) {
     viewIndex->flags &= (NUR_SYMFLAG_MATCH_BY_LOCATION - 1) & ~NUR_SYMFLAG_NEEDS_EXPANSION;
     viewIndex->flags |= NUR_SYMFLAG_COMPILER_GEN;
     viewIndex->layoutFlags = 0;
-    TZC_TRY(NUR_Shader_RegisterSymbol(shader, viewIndex, NUR_NONE, true));
+    TZC_TRY(NUR_Shader_RegisterSymbol(shader, viewIndex, NUR_NONE, /*enterLists=*/true));
     return tzcBT_AddToHash(&shader->symbalTable, viewIndex->id, viewIndex);
 }
 

@@ -80,7 +80,7 @@ TZC_ERR NUR_Symbol_Create(void* owner, TZC_BLOCK_TABLE* table, uint32_t kind, ui
 }
 
 // The symbol's table finds it by its name. Its hash node is used again, so that no lack of memory
-// can lose it.
+// can lose it. If another symbol has the new name already, that one stays the one that is found.
 void NUR_Symbol_SetNameId(NUR_Symbol* symbol, uint32_t nameId) {
     TZC_BLOCK_TABLE* table = symbol->flags & NUR_SYMFLAG_LOCAL
                                  ? &symbol->ownerFunction->localSymbolTable
@@ -122,6 +122,7 @@ NUR_Symbol* NUR_Shader_FindVirRegSymbol(NUR_Shader* shader, uint32_t registerNum
 
 const char* NUR_Symbol_GetNameString(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     if (!hasName(symbol)) return "";
+    // Members of gl_in go by the names of the outputs that they come from.
     switch (symbol->nameId) {
         case NUR_NAME_GL_IN_GL_POSITION:
             return textAt(shader, NUR_NAME_GL_POSITION);
@@ -210,8 +211,10 @@ uint32_t NUR_Symbol_GetDual16IoRegCount(const NUR_Shader* shader, const TZC_HW_C
     const bool isInput =
         (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
         (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_INOUT);
+    // Registers of dual-16 code have 16 bits, so an input of 32 takes two.
     if (!shader->dual16Mode || !isInput || symbol->precision != NUR_PRECISION_HIGH) return 1;
-    // Where the states describe slots, each input has four components.
+    // But some chips put both halves of up to two components into one. Where the states describe
+    // slots, each input has four components.
     const bool isNarrowEnough = tzcHW_HasFeature(hwConfig, TZC_HW_DUAL16_NARROW_IO) &&
                                 !tzcHW_HasFeature(hwConfig, TZC_HW_PS_INPUT_SLOT_STATES) &&
                                 NUR_Symbol_GetRegComponentCount(symbol) <= 2;

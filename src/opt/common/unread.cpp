@@ -47,7 +47,7 @@ TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden, TZC
                 above = inst->prev;
                 const uint32_t reg = regOf(inst->dest);
                 if (reg >= reads.size() || reads[reg] || !onlyGivesValue(hidden, inst)) continue;
-                countReads(inst, UINT32_MAX);
+                countReads(inst, UINT32_MAX);  // one less of each
                 TZC_TRY(deleteInst(chains, inst, &isBlockEmptied));
                 isDone = false;
             }

@@ -37,7 +37,9 @@ struct Site {
 
 // ---- parameters that are passed by reference
 
-// Whether the callee can work on `outer` itself in place of its parameter's register `reg`.
+// Whether the callee can work on `outer` itself in place of its parameter's register `reg`. It must
+// not change an argument that only goes in, nor may anything else in it reach that variable: no
+// operand of its own, no callee, and no index that is known only at run time.
 bool canStandIn(const NUR_Function* callee, const NUR_Symbol* reg, const NUR_Operand* outer) {
     const Regs argument = {regOf(outer), hasRegNumber(outer), NUR_ENABLE_XYZW};
     bool canDo = true;
@@ -171,7 +173,8 @@ void remapHalf(Site& site, const NUR_Symbol* half, uint32_t& id, uint32_t& funct
     functionId = image->flags & NUR_SYMFLAG_LOCAL ? image->ownerFunction->symbolId : NUR_NONE;
 }
 
-// A sampled image whose halves are parameters pairs other ones in each copy.
+// A sampled image is a variable without registers that pairs an image and a sampler. One whose
+// halves are parameters pairs other ones in each copy.
 TZC_ERR mapSampledImage(Site& site, const NUR_Symbol* pair) {
     if (pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG) ||
         site.images().contains(pair))
@@ -320,6 +323,7 @@ TZC_ERR inlineCall(Site& site) {
     NUR_Operand_SetLabel(call->dest, returnLabel);
     returnLabel->definition = call;
     for (const NUR_Inst* inst : instsOf(site.callee)) {
+        // The last RET needs no jump: the label comes right behind it.
         if (inst->opcode != NUR_OP_RET || inst->next)
             TZC_TRY(TZC_IL_CopyInstruction(site, inst, returnLabel));
     }

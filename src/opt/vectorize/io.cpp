@@ -124,7 +124,8 @@ uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbo
 
 namespace {
 
-// Whether the group is not passed over.
+// Whether the members can become one variable: none has yet, neighbours may share a register, and
+// those at the first location have room side by side.
 bool canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
     if (!group.count || group.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT) return false;
     const auto mayShare = group.mixesKinds ? canShareRegister : canShareLocation;
@@ -156,7 +157,7 @@ TZC_ERR addJoinedName(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& gro
         }
         for (const char letter : name) TZC_TRY(joined.push(letter));
     }
-    if (group.count == 1) TZC_TRY(joined.push('+'));
+    if (group.count == 1) TZC_TRY(joined.push('+'));  // or it would be the member's own name
     TZC_TRY(joined.push('\0'));
     return NUR_Shader_AddString(param.shader, joined.data(), outId);
 }
@@ -211,6 +212,7 @@ void inheritQualities(NUR_Symbol* packed, const TZC_VEC_IO_GROUP& group) {
     }
     if (isUsed) packed->flags &= ~NUR_SYMFLAG_UNUSED;
     if (!group.mixesKinds) return;
+    // The whole holds bits. How a part is interpolated, its member says: see locateMixed.
     packed->flags |= NUR_SYMFLAG_FLAT;
     packed->precision = NUR_PRECISION_HIGH;
 }
@@ -285,6 +287,7 @@ void rewriteSource(const Packing& packing, NUR_Operand* source) {
                              : nullptr;
     if (!packed) return;
     source->symbol = packed;
+    // Lanes that nobody reads may name channels behind the member's own, and so come to lie past w.
     for (uint32_t lane = 0; lane < NUR_CHANNEL_COUNT; ++lane) {
         const uint32_t channel =
             std::min<uint32_t>(nurSwizzleChannel(source->swizzle, lane) + offset, NUR_CHANNEL_W);

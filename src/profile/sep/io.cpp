@@ -101,7 +101,7 @@ struct Io {
                 reg >= member->endVirReg)
                 continue;
             uint32_t first, end;
-            NUR_Symbol_GetComponentRange(member, true, &first, &end);
+            NUR_Symbol_GetComponentRange(member, /*wholeRegister=*/true, &first, &end);
             if (component >= first && component < end) return member;
         }
         return symbol;
@@ -161,7 +161,7 @@ uint32_t capturedComponents(const NUR_Symbol* varying) {
     if (!(varying->flags & NUR_SYMFLAG_VECTORIZED_OUT)) return (1u << NUR_CHANNEL_COUNT) - 1;
     // It lies in the packed one.
     uint32_t first, end;
-    NUR_Symbol_GetComponentRange(varying, true, &first, &end);
+    NUR_Symbol_GetComponentRange(varying, /*wholeRegister=*/true, &first, &end);
     return (1u << end) - (1u << first);
 }
 

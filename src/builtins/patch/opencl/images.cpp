@@ -172,6 +172,7 @@ ztSTATUS replaceRead(ztSHADER* shader, uint32_t index, const ztREAD_IMAGE* read,
     stub.call();
     _ztPATCH_ResultToTarget(stub, sl::targetOf(load));
     TZC_TRY(stub.replace(index));
+    // A TEXU meant something only together with the load behind it.
     if (index && shader->code[index - 1].opcode == ztSL_TEXU) shader->code[index - 1] = {};
     return ztSTATUS_OK;
 }

@@ -56,7 +56,7 @@ NUR_Inst* mergeResultCast(TZC_PASS_WORKER* worker, NUR_Inst* cast) {
         !canTakeCast(writer, cast) ||
         !tzcDU_IsUniqueUsageOfDef(worker->duInfo, writer, cast, source, 0, nullptr, nullptr,
                                   nullptr) ||
-        !isUntouchedBetween(writer, cast, cast, cast->dest, true)) {
+        !isUntouchedBetween(writer, cast, cast, cast->dest, /*mayNotRead=*/true)) {
         return nullptr;
     }
     trace(worker, "merges with instruction:\n", writer);
@@ -72,7 +72,7 @@ NUR_Inst* mergeParameterCast(TZC_PASS_WORKER* worker, NUR_Inst* cast) {
         !tzcDU_GetUniqueUsageOfDef(worker->duInfo, cast, true, &reader, &source, nullptr) ||
         !canTakeCast(reader, cast) || source->modifier ||
         !tzcDU_IsUniqueDefOfUsage(worker->duInfo, reader, source, 0, cast, nullptr) ||
-        !isUntouchedBetween(cast, reader, cast, cast->src[0], false)) {
+        !isUntouchedBetween(cast, reader, cast, cast->src[0], /*mayNotRead=*/false)) {
         return nullptr;
     }
     trace(worker, "merges with instruction:\n", reader);

@@ -159,7 +159,7 @@ class Mapping {
         const uint32_t flags = uniform->flags;
         if (!(tree_->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS) ||
             flags & (kUsed | ztUNIFORM_FLAG_IN_DEFAULT_BLOCK))
-            return (flags & kUsed) != ztUNIFORM_FLAG_USED_IN_LTC;
+            return (flags & kUsed) != ztUNIFORM_FLAG_USED_IN_LTC;  // the driver alone reads those
         if (flags & ztUNIFORM_FLAG_FORCED_ACTIVE) return false;
         uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
         if (!(flags & ztUNIFORM_FLAG_HAS_COMPANIONS))

@@ -401,6 +401,7 @@ sl::Source BackWriter::sampler(const NUR_Operand* operand) {
     if (!namesSymbol(operand->kind)) return _tzcConvBack_AddSource(operand);
     sl::Source byNumber =
         sl::makeSource(ztSL_KIND_SAMPLER, 0, operand->swizzle, ztSL_FLOAT, precisionOf(operand));
+    // This sampler stands for slot 0; the index is the whole number of the slot.
     if (operand->symbol->id == nur->baseSamplerId) {
         int32_t offset = constantOffsetOf(operand);
         const sl::Source index = _tzcConvBack_GetIndexRegister(operand, nullptr, &offset);

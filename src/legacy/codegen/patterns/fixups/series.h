@@ -1,6 +1,13 @@
 // The constants of the series for angles and their inverses, by their bits. Chips that have sine
 // and cosine count the angle in half turns, or, older ones, in quarter turns: hence TrigScalePi and
 // TrigScaleHalfPi.
+//
+// The others sum up a series from its end, as in
+//
+//     sin(a) = a * (C4 - b * (C3 - b * (C2 - b * (C1 - b * C0)))), where b = a * a
+//
+// The first step takes C0 in slot 1 and C1 in slot 2 (SinC1C0), and each later one a coefficient in
+// slot 2. The signs stand in rows/functions.inc.
 #pragma once
 
 #include "legacy/codegen/patterns/fixups/fields.h"
