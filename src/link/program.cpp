@@ -242,7 +242,7 @@ TZC_ERR ProgramLinker::prepareStages() {
         TZC_TRY(tzcPM_InitializeShaderPassManager(&stage->pm, &stage->request, &pm_.stageMemory,
                                                   shader->dumper, &options_));
         analyses[slot] = &stage->pm.analyses;
-        shader->state->isIoLaidOut = 1;
+        shader->state->isIoLaidOut = 1;  // by the steps below; a shader alone has a pass for it
         if (has(TZC_COMPILE_SEPARATE_STAGES)) shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;
     }
     tzcPM_SetProgramStageShaders(&pm_, analyses);

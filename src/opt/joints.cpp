@@ -192,6 +192,7 @@ class Joiner {
                 const auto isInStretch = [&] {
                     return write < writeCount && writes[write].stretch == stretch;
                 };
+                // One that an earlier run has put there does the work.
                 const auto isJointNext = [&] {
                     return isInStretch() && isJoint(writes[write].inst);
                 };

@@ -85,6 +85,7 @@ class Joiner {
     };
 
     TZC_ERR add(NUR_Inst* load, uint32_t place) {
+        // The uniform that holds the block's address, the 16 bytes, the channel of the address.
         const NUR_Operand* block = load->src[0];
         const uint64_t key = uint64_t{block->symbol->id} << 32 |
                              load->src[1]->immediate / kSlotSize << 2 |

@@ -45,7 +45,8 @@ TZC_API void NUR_Operand_SetTexldGather(NUR_Operand* operand, NUR_Operand* compo
                                         NUR_Operand* refZ);
 TZC_API void NUR_Operand_SetTexldOffset(NUR_Operand* operand, NUR_Operand* offset);
 
-/* ---- single fields. A source that is given no swizzle reads xxxx. */
+/* ---- single fields. A source that is given no swizzle reads xxxx. The functions named Update do
+ * the same as those named Set. */
 
 TZC_API void NUR_Operand_SetSwizzle(NUR_Operand* operand, uint32_t swizzle);
 TZC_API void NUR_Operand_SetEnable(NUR_Operand* operand, uint32_t enable);
@@ -67,9 +68,12 @@ TZC_API void NUR_Operand_Copy(NUR_Operand* to, const NUR_Operand* from);
 TZC_API void NUR_Operand_CopyWithEnable(NUR_Operand* to, const NUR_Operand* from, uint32_t enable);
 TZC_API void NUR_Operand_CopyWithSwizzle(NUR_Operand* to, const NUR_Operand* from,
                                          uint32_t swizzle);
+/* These make a source of what was a destination. It reads the channels that were written, one
+ * behind the other: .yw becomes ywww. With WShift each stays in its place, which gives yyww. */
 TZC_API void NUR_Operand_ReplaceUseOperandWithDef(const NUR_Operand* def, NUR_Operand* use);
 TZC_API void NUR_Operand_Change2Src(NUR_Operand* operand);
 TZC_API void NUR_Operand_Change2Src_WShift(NUR_Operand* operand);
+/* It writes the channels that were read. */
 TZC_API void NUR_Operand_Change2Dest(NUR_Operand* operand);
 TZC_API TZC_ERR NUR_Inst_CopyDest(NUR_Inst* inst, const NUR_Operand* from, uint32_t keepType);
 TZC_API TZC_ERR NUR_Inst_CopySource(NUR_Inst* inst, uint32_t index, const NUR_Operand* from,

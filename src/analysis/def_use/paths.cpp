@@ -176,10 +176,10 @@ uint32_t tzcDU_IsRedefinedBetweenInsts(TZC_MM* mm, TZC_DU_INFO* du, NUR_Inst* fr
     return writer != nullptr;
 }
 
-// Looks at the blocks that the start leads to without the target: none may end the function, and
-// none may lie in a loop. The first walk finds them and counts the ways into each. The second is a
-// topological sort: a block falls when all ways into it have come from fallen ones, and those in a
-// loop never do.
+// Whether every way from the start comes to the target. Looks at the blocks that the start leads to
+// without the target: none may end the function, and none may lie in a loop. The first walk finds
+// them and counts the ways into each. The second is a topological sort: a block falls when all ways
+// into it have come from fallen ones, and those in a loop never do.
 uint32_t _tzcCFG_AllPathsReach(TZC_MM* mm, TZC_BASIC_BLOCK* start, TZC_BASIC_BLOCK* target) {
     if (start == target) return 1;
     const uint32_t blockIds = tzcDG_GetNextNodeId(&start->cfg->graph);

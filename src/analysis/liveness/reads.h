@@ -25,8 +25,10 @@ inline const NUR_Operand* loadedArray(const TZC_DU_INFO* du, const TZC_DU_USAGE*
 template <class Visit>
 void _tzcLV_MarkUsageDefs(const TZC_DU_INFO* du, NUR_Inst* inst, const NUR_Operand* operand,
                           Visit visit) {
+    // The walk is on a cycle when it comes back to a usage that it has marked. The marked one is
+    // changed after 1, 2, 4... steps, so in the end it lies on the cycle and stays long enough.
     uint32_t index = findUsage(du, inst, operand, 0);
-    uint32_t marked = index;  // an earlier usage on the way
+    uint32_t marked = index;
     for (uint32_t steps = 0, limit = 1; index != NUR_NONE; ++steps) {
         const TZC_DU_USAGE* usage = usageAt(du, index);
         for (const uint32_t def : defIndexesOf(usage)) visit(def);

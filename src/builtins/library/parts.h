@@ -19,7 +19,7 @@ inline constexpr uint32_t kPartNameSize = 256;
 template <class Library>
 class Parts {
   public:
-    // `whole` tells the libraries that they are from apart.
+    // `whole` is the library that the part was taken from: two may have functions of one name.
     Library* find(const void* whole, std::string_view function) const {
         for (const Part* part = first_; part; part = part->next)
             if (part->whole == whole && part->function == function) return part->library;

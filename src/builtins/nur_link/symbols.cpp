@@ -107,6 +107,7 @@ TZC_ERR Importer::mapVariable(const NUR_Symbol* original, NUR_Symbol** outVariab
     uint32_t nameId, typeId, id;
     TZC_TRY(NUR_Shader_AddString(shader_, textAt(library_, original->nameId), &nameId));
     TZC_TRY(mapType(original->typeId, &typeId));
+    // Its w is for the address of the group's memory, which the chip puts there.
     if (nameId == NUR_NAME_GL_LOCAL_INVOCATION_ID) typeId = NUR_TYPE_UINT_X4;
     const bool isInput = original->storageClass == NUR_STORAGE_IN;
     const int32_t ioIndex = nextIoIndex(shader_, isInput ? shader_->attributes : shader_->outputs);
@@ -246,7 +247,7 @@ TZC_ERR Importer::addUniform(const NUR_Symbol* original, NUR_Symbol** outUniform
 
     const NUR_Type* array = constArrayType(library_, *original, *original->uniform);
     if (!array) return mapConstant(original->uniform->constId, &symbol->uniform->constId);
-    symbol->flags &= ~NUR_UNIFLAG_INITIALIZED;
+    symbol->flags &= ~NUR_UNIFLAG_INITIALIZED;  // until the list is whole
     uint32_t* ids = allocArray<uint32_t>(&shader_->pool.mm, arrayLengthOf(array));
     if (!ids) return TZC_ERR_OUT_OF_MEMORY;
     for (uint32_t i = 0; i < arrayLengthOf(array); ++i)

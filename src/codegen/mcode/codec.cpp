@@ -242,9 +242,9 @@ static bool acceptsAtomicSwizzle(const TZC_MC_CODEC* codec, const TZC_MC_DECODED
 
 static bool acceptsMemoryAccess(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST& decoded) {
     const uint32_t opcode = decoded.opcode, flags = decoded.control.memoryFlags;
-    const bool readsImage =
+    const bool namesImage =
         mcIsImageAccess(opcode) || mcIsAny(opcode, MC_OP_IMG_ADDR, MC_OP_IMG_ADDR_3D);
-    if (readsImage && !mcHasFeature(codec, TZC_HW_IMAGE_ANY_SOURCE) &&
+    if (namesImage && !mcHasFeature(codec, TZC_HW_IMAGE_ANY_SOURCE) &&
         decoded.sources[0].type != MC_SRC_UNIFORM) {
         return false;
     }
@@ -260,6 +260,7 @@ static bool acceptsMemoryAccess(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_
            mcHasFeature(codec, TZC_HW_VISION_INSTS);
 }
 
+// The chip adds only some source formats to each type.
 static bool acceptsVisionAtomic(const TZC_MC_INST_CONTROL& control) {
     constexpr uint32_t kSourceFormatMask = 7;
     const uint32_t format = control.zemiState & kSourceFormatMask;

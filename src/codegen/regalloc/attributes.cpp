@@ -135,6 +135,7 @@ void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* inst, const 
     NUR_Operand loaded = wholeScratch(ctx, dest->typeId).withSwizzle(attribute->swizzle).operand();
     if (isTessLevel(variable) && isConstantIndex(inst->src[2])) {
         const uint32_t level = constantOf(inst->src[2]);
+        // The level's channel in all four places.
         loaded.swizzle = tzcRA_GetIoLocation(variable, attribute, level).channel * NUR_SWIZZLE_YYYY;
     }
     loaded.modifier = attribute->modifier;
@@ -213,6 +214,7 @@ Vertex findVertex(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vert
                 vertices.firstEntry + number % kVerticesPerMap};
     }
     Vertex vertex = {selectMap(ctx, code, vertices, index), Value(index).x()};
+    // Where the chip does not wrap an index itself, none may lead behind the last vertex.
     if (!ctx->has(TZC_HW_ATTR_INDEX_IN_GROUP) && vertices.count &&
         !isKnownInRange(ctx->shader, index, vertices)) {
         vertex.entry = besideNumber(ctx, code, vertex.entry, NUR_CHANNEL_Z);

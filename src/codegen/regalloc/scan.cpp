@@ -32,7 +32,9 @@ void spillActive(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
 
 // ---- ranges that come with a colour
 
-// What only passes through has been told apart by the callers where that matters.
+// An active range that is alive in the same place at the same time. Two that only callers need may
+// share one: where they meet in a caller, its own scan has kept them apart. Two that the chip has
+// put there itself stay.
 TZC_RA_LR* findRival(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     for (TZC_RA_LR* other : ctx->active) {
         const bool mayShare =

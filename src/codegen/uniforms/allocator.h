@@ -80,7 +80,8 @@ void clearPlaces(NUR_Shader* shader);
 TZC_ERR startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw);
 // Places a uniform of any kind, with its group, if the shader needs it; else it becomes inactive.
 TZC_ERR placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* symbol);
-// On a chip without immediates: the registers behind the last that is taken, or one stage's share.
+// For the numbers of code that is still to come, on a chip without immediates: keeps the registers
+// behind the last that is taken, or one stage's share of them.
 TZC_ERR keepRoomForLateNumbers(const TZC_UA_CONST_REG_MAP& map, NUR_Shader* shader,
                                const TZC_HW_CONFIG* hw, uint32_t share = 0,
                                uint32_t shareCount = 1);

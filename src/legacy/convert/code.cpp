@@ -33,6 +33,7 @@ constexpr Form kForms[] = {
 };
 static_assert(std::size(kForms) == ztSL_OPCODE_COUNT);
 
+// By ztSL_COND_*; a record has five bits for one.
 constexpr uint8_t kConditions[32] = {
     NUR_COND_NONE, NUR_COND_NE,     NUR_COND_LE,     NUR_COND_LT,     NUR_COND_EQ,
     NUR_COND_GT,   NUR_COND_GE,     NUR_COND_AND,    NUR_COND_OR,     NUR_COND_XOR,

@@ -129,6 +129,7 @@ TZC_ERR copyHeader(Conversion& c) {
     return TZC_OK;
 }
 
+// Registers have the numbers of the temps, and behind those come the attributes'.
 TZC_ERR makeTables(Conversion& c) {
     const ztSHADER* shader = c.shader;
     uint64_t count = std::max(shader->tempRegCount, ztSHADER_GetTempCount(shader));

@@ -30,6 +30,7 @@ uint32_t ztLINKTREE_DefaultPrecision(const ztSHADER* shader, uint32_t precision,
         case ztCATEGORY_UINT:
             return isVertex ? ztPRECISION_HIGH : ztPRECISION_MEDIUM;
         case ztCATEGORY_FLOAT:
+            // A fragment shader of ES 3 or Direct3D has no default for floats.
             return isVertex || !ztSHADER_IsTorveCompiler(shader) ? ztPRECISION_HIGH
                                                                  : ztPRECISION_DEFAULT;
         default:
@@ -93,6 +94,7 @@ class Stages {
                 sl::imageFormatOf(a) == sl::imageFormatOf(b));
     }
 
+    // The precision of a member counts for floats alone, and only in ES 3 and Direct3D.
     bool matchMember(const ztUNIFORM* a, const ztUNIFORM* b) const {
         if (a->category == ztUNIFORM_BLOCK_MEMBER)
             return a->stageBits.isRowMajor == b->stageBits.isRowMajor &&

@@ -14,6 +14,7 @@ constexpr uint32_t kLineWidth = 71;
 constexpr int kIndent = 8;
 
 void dumpList(DumpLine& line, const char* label, ztOPT_LIST list) {
+    // By ztOPT_INPUT, which is -1, and those below it.
     static constexpr const char* kSpecials[] = {"input", "output", "global", "undefined"};
     line.add("%s", label);
     for (const ztOPTIMIZER_LIST_NODE* node : Chain(list.head)) {

@@ -24,7 +24,7 @@ bool isPlainTemp(const sl::Source& source) {
     return source.isTemp() && !source.isIndexed() && !source.offset();
 }
 
-bool isLocal(const ztLINKTREE_TEMP& temp) {
+bool isUntouchable(const ztLINKTREE_TEMP& temp) {
     return temp.variable && (temp.variable->flags & ztVARIABLE_FLAG_LOCAL);
 }
 
@@ -122,7 +122,7 @@ bool isWritten(const ztLINKTREE* tree, uint32_t temp, uint32_t first, uint32_t e
 bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);
-    if (!source || isLocal(*source) || !index ||
+    if (!source || isUntouchable(*source) || !index ||
         !ztLINKTREE_IsStraightRange(tree, index - 1, index) ||
         !isWritten(tree, mov.source[0].index, index - 1, index) ||
         !canRetarget(tree, index - 1, mov.target.format) ||
@@ -182,6 +182,7 @@ bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
                                    reader.source[1].kind == ztSL_KIND_CONSTANT))
             return false;
     }
+    // The list begins with the last reader.
     const uint32_t end = tree->codeArray[target.users->index].groupEnd;
     if (source.isTemp() && isWritten(tree, source.index, index, end)) return false;
     replaceReads(tree, mov.target.index, source);
@@ -192,7 +193,8 @@ bool makesNeedless(const ztLINKTREE* tree, uint32_t index) {
     if (ztLINKTREE_FoldMovIntoWriter(tree, index)) return true;
     const sl::Source source = sl::sourceOf(tree->shader->code[index], 0);
     const ztLINKTREE_TEMP& target = tree->tempArray[tree->shader->code[index].target.index];
-    if (isLocal(target) || target.function || !hasOneItem(target.definitions) || source.isIndexed())
+    if (isUntouchable(target) || target.function || !hasOneItem(target.definitions) ||
+        source.isIndexed())
         return false;
     return ztLINKTREE_RenameMovSource(tree, index) || forwardMovSource(tree, index);
 }

@@ -110,7 +110,7 @@ void addVarying(StateContext& context, const Sep& sep, uint32_t index, Varyings*
         context.set(
             STATE_VARYING_KINDS + varyings->count,
             carries(table, index, TZC_IO_USAGE_TEXCOORD) ? kTexCoordVarying : kPlainVarying);
-        size = NUR_CHANNEL_COUNT;
+        size = NUR_CHANNEL_COUNT;  // such a chip has whole slots only
     }
     varyings->sizes[varyings->count++] = size;
     for (uint32_t c = 0; c < size; ++c) addComponent(sep, input, c, varyings);

@@ -12,6 +12,8 @@ namespace tzc {
 void _tzcLOWER_SetComponentType(NUR_Operand* operand, uint32_t componentTypeId);
 // NUR_TexldFlag; 0 when the operand is no modifier.
 uint32_t _tzcLOWER_GetTexldModifierFlags(const NUR_Operand* operand);
+// Whether a fragment shader has a float in one and an integer in the other. Only such a shader can
+// run in dual-16 mode, where a selection between them would change the value's width.
 bool _tzcLOWER_IsFloatIntMixInFS(const PatternContext* context, const NUR_Operand* a,
                                  const NUR_Operand* b);
 // Gives `to` the type and channels of `from`, or of its first argument when that is an argument
@@ -51,6 +53,7 @@ void addAbsModifier(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Programs are linked and compiled as NUR, and no legacy code generator follows.
 bool hasFullLinker(PatternContext*, NUR_Inst*);
 bool hasTexldModifier(PatternContext*, NUR_Inst*);
+// Whether source and destination are integers or booleans.
 bool isBetweenInts(PatternContext*, NUR_Inst*);
 // Whether a CONVERT does more than move the bits.
 bool changesWidthOrValue(PatternContext*, NUR_Inst*);

@@ -325,6 +325,7 @@ void describe(Io& io, RecordOf<Io, NUR_Inst>& inst) {
     io.tag(tagOf("INST"));
 }
 
+// There is no count: a 0 announces each instruction, and NUR_NONE ends them.
 void describeInstructions(Saver& io, const NUR_Function& function) {
     for (const NUR_Inst* inst : instsOf(&function)) {
         io.words(0u);
@@ -400,7 +401,8 @@ void Saver::instGroup(const NUR_InstGroup& group) {
     for (uint32_t i = 0; i < group.count; ++i) describe(*this, group.insts[i]);
 }
 
-// Without a function there are no operands to find.
+// The instructions of a group belong to no function, so the ids of their operands lead nowhere, and
+// they come back without any.
 void Loader::instGroup(NUR_InstGroup& group) {
     constexpr uint64_t kLeastInstSize = 24;
     int32_t capacity;

@@ -107,6 +107,7 @@ NUR_Symbol* NUR_Function_GetSymFromId(const NUR_Function* function, uint32_t id)
 TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
     if (auto* node = nodeOf(shader->functions, function)) {
         tzcBILST_Remove(&shader->functions, &node->links);
+        // Copies that were inlined may still name its parameters, now variables like any other.
         for (uint32_t id : idsOf(function->parameters)) {
             NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
             if (!parameter) continue;
@@ -164,7 +165,7 @@ TZC_ERR NUR_Function_NewParameters(NUR_Function* function, uint32_t count,
                                    NUR_Parameters** outList) {
     TZC_MM* mm = &function->shader->pool.mm;
     *outList = nullptr;
-    const uint64_t words = 1 + (count ? uint64_t{count} : 1);
+    const uint64_t words = 1 + (count ? uint64_t{count} : 1);  // the count, then the pointers
     auto* list = reinterpret_cast<NUR_Parameters*>(allocArray<uint64_t>(mm, words));
     if (!list) return TZC_ERR_OUT_OF_MEMORY;
     for (; list->count < count; ++list->count) {

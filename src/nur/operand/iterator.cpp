@@ -112,7 +112,8 @@ NUR_Operand* NUR_OperandIterator_Next(NUR_OperandIterator* it) {
 
 // ---- all sources
 
-// What the operand holds at this place, or behind it; null when that is all.
+// What the operand holds at this place, or behind it; null when that is all. Place 0 of an array is
+// its base, and the indices follow.
 static NUR_Operand* findInside(const NUR_Operand* source, uint32_t& place) {
     if (source->kind != NUR_OPND_ARRAY) return nextInside(source, place);
     if (!place++) return source->base;

@@ -104,6 +104,8 @@ void becomeJump(NUR_Inst* inst) {
 }
 
 void nameSamePlace(NUR_Operand* operand, const NUR_Operand* other) {
+    // An operand that stands for the sampler whose slot is in a register still does so when another
+    // register has the slot.
     if (operand->kind != NUR_OPND_SAMPLER_INDEXING || !hasRegNumber(other)) {
         operand->kind = other->kind;
     }
@@ -184,11 +186,13 @@ bool hasPlainType(const NUR_Operand* operand) {
 
 bool worksByChannel(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
+    // COPY counts bytes, MOV_LONG joins its sources, and the steps of a normalisation stay whole.
+    const bool isWhole =
+        opcode == NUR_OP_COPY || opcode == NUR_OP_MOV_LONG || opcode == NUR_OP_NORM_MUL;
     // Some scalar operations give their result as two factors.
     const bool isInPieces =
         opcodeInfo(opcode).flags & NUR_OPF_SCALAR && channelCount(inst->dest->swizzle) > 1;
-    return isComponentwise(inst) && !isVision(inst) && !isInPieces && opcode != NUR_OP_COPY &&
-           opcode != NUR_OP_MOV_LONG && opcode != NUR_OP_NORM_MUL &&
+    return isComponentwise(inst) && !isVision(inst) && !isInPieces && !isWhole &&
            std::ranges::none_of(sourcesOf(inst), [](const NUR_Operand* source) {
                return source->flags & NUR_OPNDFLAG_FULL_READ;
            });

@@ -28,7 +28,7 @@ int64_t asInteger(uint32_t bits, uint32_t typeId) {
     return isSigned(typeId) ? int64_t{static_cast<int32_t>(bits)} : int64_t{bits};
 }
 
-// As a register holds it.
+// The result as this pass holds it: cut to its type, and a half as the float of the same value.
 uint32_t narrowed(uint32_t bits, uint32_t typeId) {
     return typeId == NUR_TYPE_HALF ? tzcFloat16ToFloat32(tzcFloat32ToFloat16(bits))
                                    : cutToWidth(bits, typeId);
@@ -50,6 +50,8 @@ struct Operation {
     TZC_CPF_CONST b;
 };
 
+// Moves bits. Those of a half are not at hand when another type reads them, and what a narrower
+// type would make of the rest is left to the chip.
 Result foldMove(const Operation& op) {
     const bool isHalf = op.typeId == NUR_TYPE_HALF;
     if (isHalf != (op.a.typeId == NUR_TYPE_HALF) || cutToWidth(op.a.bits, op.typeId) != op.a.bits)
@@ -97,6 +99,7 @@ Result foldShift(const Operation& op) {
     const uint32_t count = op.b.bits % 32;
     if (count >= 8 * builtinType(op.typeId).byteSize) return std::nullopt;
     if (op.opcode == NUR_OP_LSHIFT) return op.a.bits << count;
+    // The two types disagree on whether the sign is shifted in.
     if (isSigned(op.a.typeId) != isSigned(op.typeId) && op.a.bits & kSignBit) return std::nullopt;
     return static_cast<uint32_t>(asInteger(op.a.bits, op.typeId) >> count);
 }
@@ -218,6 +221,7 @@ uint32_t tzcCPF_GetComponentType(uint32_t typeId) {
 bool isFoldable(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     const bool compares = opcode == NUR_OP_COMPARE || opcode == NUR_OP_SET || opcode == NUR_OP_CMP;
+    // ANYMSB and ALLMSB look at all channels together, and here one is known at a time.
     return (foldingOf(opcode) || compares || isSelection(opcode)) &&
            inst->condition != NUR_COND_ANYMSB && inst->condition != NUR_COND_ALLMSB;
 }
@@ -243,6 +247,7 @@ std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
     const MaybeConstant& a = sources[0];
     const MaybeConstant& b = sources[folding->sourceCount - 1];
     if (!a || !b) {
+        // 0 times whatever the other one holds is taken for 0, even if that may be infinite.
         const bool isProduct = inst->opcode == NUR_OP_MUL || inst->opcode == NUR_OP_MULHI;
         const MaybeConstant& known = a ? a : b;
         return isProduct && known && !known->bits ? Result(0) : std::nullopt;

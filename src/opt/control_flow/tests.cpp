@@ -292,6 +292,7 @@ TZC_ERR Decider::run(uint32_t* outSplit) {
         Place place = placeTested(inst);
         hasJunctions = hasJunctions || junctionFor(inst, place);
     }
+    // A jump more would part threads, and some have to come together.
     if (!hasJunctions ||
         anyInst(shader_, [this](const NUR_Inst* inst) { return isMeeting(shader_, inst); }))
         return TZC_OK;

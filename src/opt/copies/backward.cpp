@@ -1,5 +1,9 @@
 // The instructions of a block whose results only a move reads write the move's destination
-// themselves, when nothing touches that in between.
+// themselves, when nothing touches that in between:
+//
+//     ADD  t.x, a.x, b.x            ADD  v.x, a.x, b.x
+//     MUL  t.y, a.y, b.y            MUL  v.y, a.y, b.y
+//     MOV  v.xy, t.xy
 #include "opt/copies/propagation.h"
 #include "opt/copies/sources.h"
 

@@ -178,6 +178,7 @@ TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts) {
 TZC_ERR tzcLOOP_ComputeLoopBody(TZC_LOOP_INFO* loop) {
     TZC_TRY(tzcLOOP_AddBBToLoop(loop, loop->head));
     TZC_TRY(tzcLOOP_AddBBToLoop(loop, loop->end));
+    // Back from the end, block by block. The head, at 0, is where the walk stops.
     for (uint32_t i = 1; i < loop->body.size(); ++i) {
         for (auto* before : predecessorsOf<TZC_BASIC_BLOCK>(loop->body.begin()[i].key)) {
             TZC_TRY(tzcLOOP_AddBBToLoop(loop, before));

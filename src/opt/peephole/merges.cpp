@@ -167,7 +167,11 @@ TZC_ERR mergeIntoReaders(TZC_PH_CONTEXT& context, NUR_Inst* inst, const Merge& m
     return context.chains.remove(inst);
 }
 
-// ---- scalings
+// ---- scalings: two products with one number, or two moves to address registers, become one
+//
+//     MUL  t.x, a.x, 4              MUL  t.xy, a.xy, 4
+//     MUL  u.x, a.y, 4
+//     ADD  v.x, t.x, u.x            ADD  v.x, t.x, t.y
 
 // The readers of the channels `old` of `from` read the channels `places` of `to`.
 TZC_ERR TZC_PH_RedirectUsages(TZC_PH_CONTEXT& context, const UseTable& uses, NUR_Inst* to,

@@ -83,7 +83,7 @@ struct TZC_PH_CONTEXT {
     bool hasBounds;  // with which accesses compare their addresses, and want both together
 };
 
-// ---- the steps
+// ---- the steps; kSteps in peephole.cpp says what each does
 
 TZC_ERR TZC_PH_MatchTree(TZC_PH_CONTEXT& context, NUR_Inst* root);
 TZC_ERR generateModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst);

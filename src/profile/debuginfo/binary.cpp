@@ -193,7 +193,7 @@ ztSTATUS tzcDILoadDebugInfo(TZC_DI_CONTEXT** out, const uint8_t** cursor, uint32
     const uint8_t* const swLocs = lines + lineBytes(saved);
     const uint8_t* const hwLocs = swLocs + softwareLocationBytes(saved);
     if (!hasSoundTree(saved, entries) || !hasSoundPlaces(saved, hwLocs) ||
-        (saved.stringSize > 0 && lines[-1] != 0))
+        (saved.stringSize > 0 && strings[saved.stringSize - 1] != 0))
         return ztSTATUS_INVALID_DATA;
 
     TZC_TRY(copyContext(saved, {entries, strings, lines, swLocs, hwLocs}, out));

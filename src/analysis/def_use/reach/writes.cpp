@@ -28,6 +28,7 @@ TZC_ERR Writes::add(const NUR_Inst* inst, uint32_t reg, uint32_t channel, uint32
 TZC_ERR Writes::addValuesFromOutside() {
     for (uint32_t index = 0, count = defCount(du_); index < count; ++index) {
         const TZC_DU_DEF* def = defAt(du_, index);
+        // Of channels that are alike, the first is listed: the lowest bit of the mask.
         const uint32_t alike = code_.alikeIn(def->reg);
         const bool isListed = !alike || (alike & -alike) == 1u << def->channel;
         if (isPseudoInst(def->inst) && isListed)
@@ -37,6 +38,7 @@ TZC_ERR Writes::addValuesFromOutside() {
 }
 
 TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
+    // An EMIT takes the outputs with it: what they held before it goes nowhere else.
     if (code_.hasEmit && isEmit(inst)) {
         for (const uint32_t output : arrayOf<uint32_t>(du_->outputRegs)) {
             const uint32_t alike = code_.alikeIn(output);

@@ -128,7 +128,8 @@ ztSTATUS emitNop(ztCODEGEN* codegen) {
     return _ztCG_AppendInstruction(codegen, {});
 }
 
-// They lie behind the end, and the driver moves the end over them to drop black, clear fragments.
+// A DP4 and a TEXKILL lie behind the end. The driver moves the end over them to drop black, clear
+// fragments.
 ztSTATUS emitColorEpilogue(ztCODEGEN* codegen) {
     if (codegen->stageKind != ztSHADER_TYPE_FRAGMENT ||
         !(codegen->flags & ztLINK_FRAGMENT_POST_PASS))

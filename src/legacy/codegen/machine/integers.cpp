@@ -81,7 +81,8 @@ class Steps {
         return inst;
     }
 
-    // value = value `opcode` constant, in a scratch component or at last in the destination.
+    // value = value `opcode` constant, in a scratch component or at last in the destination. A
+    // SELECT takes the constant where the condition holds of value and constant, else the value.
     ztSTATUS apply(uint32_t opcode, uint32_t type, TZC_MC_SRC* value, uint32_t constant,
                    bool isLast = false, uint32_t condition = MC_COND_ALWAYS) {
         TZC_MC_INST inst = helper(served_, opcode, type);

@@ -270,6 +270,7 @@ ztSTATUS _ztCG_PlaceInputs(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints)
         tree, codegen, &next, hints));
     if (isFragment(codegen)) _ztCG_PrepareRegisterReplacement(tree, codegen);
     if (!codegen->isKernel) return placeIds(tree, codegen, next);
+    // All loads of a kernel land there first: see emitLoad() in machine/integers.cpp.
     codegen->redirectRegister = next;
     return reserve(codegen, next, 1);
 }

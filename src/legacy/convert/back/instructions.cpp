@@ -207,6 +207,7 @@ void Expansion::writeComparison() {
     const Test holds = test().withTwoSources();
     const Source yes = inst_->opcode == NUR_OP_CMP ? source(inst_->srcCount - 1) : Source{};
     const Target target = dest();
+    // Where its condition holds, a ztSL_CMP gives 1.0 or all ones. Any other value takes a select.
     const bool isMask =
         yes.isConstant() && !sl::isLong(target.format) &&
         yes.bits() == (sl::isFloat(target.format) ? sl::constant(1.0f).bits() : UINT32_MAX);

@@ -70,7 +70,8 @@ void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
             break;
         case NUR_SHADER_TE: {
             const uint32_t code = from.tess.code;
-            const uint32_t pointMode = (tessField(code, kTessPointMode) ^ 2) - 2;  // has a sign
+            // Two bits with a sign: 3 stands for -1.
+            const uint32_t pointMode = (tessField(code, kTessPointMode) ^ 2) - 2;
             to.tes = {tessField(code, kTessDomain), tessField(code, kTessSpacing),
                       tessField(code, kTessOrder), pointMode};
             break;
@@ -200,7 +201,7 @@ constexpr MadeUniform kMadeUniforms[] = {
 ztSTATUS addSpillBlock(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* address) {
     if (!nur->isRegSpilled || !(shader->flags & ztSHADER_FLAG_GROUP_ID_OFFSET)) return ztSTATUS_OK;
     ztDESCRIPTION description = blockDescription();
-    description.descIndex = 1;
+    description.descIndex = 1;  // saved with the block; nothing in the library reads it
     description.precision = ztPRECISION_HIGH;
     ztSTORAGE_BLOCK* block;
     TZC_TRY(ztSHADER_AddStorageBlock(shader, textAt(nur, address->nameId), &description,
@@ -250,7 +251,6 @@ ztSTATUS addCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* sym
                                .parent = parent,
                                .prevSibling = lastChild},
                               nullptr);
-    return ztSTATUS_OK;
 }
 
 ztSTATUS addTable(ztSHADER* shader, const NUR_Shader* nur, const NUR_Symbol* symbol, uint32_t type,
@@ -410,6 +410,8 @@ using namespace tzc;
 
 ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_t linkFlags) {
     if (!shader || !nur) return ztSTATUS_FAILED;
+    // Then the machine code comes from NUR. Else the legacy generator makes it, and needs the code
+    // as the passes have left it.
     const bool keepsCode = usesFullLinker();
     convert::copyHeaderBack(shader, nur);
     TZC_TRY(convert::addDefaultBlock(shader, nur));

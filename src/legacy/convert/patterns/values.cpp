@@ -20,6 +20,8 @@ bool _tzcConv_IsZeroTestCondition(PatternContext*, NUR_Inst* inst) {
 bool _tzcConv_IsReversedCondition(PatternContext*, NUR_Inst* inst) {
     return inst->condition == NUR_ConditionOp_Reverse(inst->prev->condition);
 }
+// The tests of the highest bit have no opposite: the second half of a selection repeats the first
+// one's condition, and means elsewhere.
 bool repeatsMsbTest(PatternContext*, NUR_Inst* inst) {
     return inst->condition >= NUR_COND_ANYMSB && inst->condition == inst->prev->condition;
 }
@@ -112,6 +114,8 @@ void moveBothUp(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     succeeds(context, moveUp(context->shader, inst->dest, count));
     succeeds(context, moveUp(context->shader, operand, count));
 }
+// The registers of a long vector hold low words and high words in turn, so every second move takes
+// the high word of a number.
 template <uint32_t count>
 void moveToRegister(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     if (count % 2 && isImmediate(operand) && isInt64(operand)) toUpperPart(context, inst, operand);
@@ -258,6 +262,8 @@ constexpr TZC_PATTERN kCopy[] = {
 #undef THREE_MOVES
 #undef MOVE
 
+// I2F and F2I say by their opcode which side is the float. Where the recorded formats say something
+// else, the types are put right; CONVERT goes by them alone.
 constexpr TZC_PATTERN kConvert[] = {
     {{match(withVariant(NUR_OP_CONVERT, kToFloat), o1, o2)
           .whenAny(sourceIs<0, isFloat>, destIs<isIntOrBool>)},

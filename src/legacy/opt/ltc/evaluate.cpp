@@ -60,7 +60,8 @@ uint32_t flushed(float value) {
     return bitsOf(std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value);
 }
 
-// DIV, and what is not known here, gives its first source.
+// What is not known here gives its first source. So does DIV, which collect.cpp never leaves: it
+// makes a reciprocal and a product of each.
 uint32_t floatComponent(uint32_t opcode, uint32_t sourceFormat, uint32_t a, uint32_t b) {
     if (opcode == ztSL_I2F)
         return bitsOf(sourceFormat == ztSL_INT ? float(static_cast<int32_t>(a)) : float(a));
@@ -167,6 +168,7 @@ ztSTATUS compute(const ztSL_INSTRUCTION& inst, const Record (&sources)[3], Recor
         default:
             break;
     }
+    // Integers of 8 and 16 bits have only the operations with two sources.
     const bool hasTwo = inst.source[1].kind != ztSL_KIND_NONE;
     if (!isFloatWord(format) &&
         (format == ztSL_BOOL || format > (hasTwo ? ztSL_UINT16 : ztSL_UINT)))

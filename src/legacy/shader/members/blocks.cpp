@@ -127,6 +127,7 @@ ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
     TZC_TRY(sl::makeRoom(shader->uniformBlocks, shader->uniformBlockArraySize, count));
     ztUNIFORM_BLOCK* block;
     TZC_TRY(sl::newRecord(ztUNIFORM_BLOCK_MAGIC, name, &block));
+    // The elements of an array of blocks share the uniform that holds their addresses.
     if (const ztUNIFORM_BLOCK* previous = uniformBlocksOf(shader).at(description->prevBlock))
         block->uniformIndex = previous->uniformIndex;
     else
