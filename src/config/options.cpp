@@ -8,6 +8,8 @@
 #include "config/option_parser.h"
 #include "hep.h"
 
+/* A window takes two words, the ids of the first and the last shader that a setting is for. At
+ * first it has all shaders. */
 static constexpr ztOPTIMIZER_OPTION makeDefaults() {
     ztOPTIMIZER_OPTION record{};
     uint32_t* words = record.words;

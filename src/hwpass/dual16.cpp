@@ -69,7 +69,8 @@ uint32_t tzc::wordInDual16(const NUR_Inst* inst, uint32_t index, uint32_t compon
     if (componentTypeId == NUR_TYPE_FLOAT) return findsEqualFloats(inst) ? nearestHalf(word) : word;
     if (!NUR_ConditionOp_IsTwoOperandCompare(inst->condition) || inst->opcode == NUR_OP_SELECT)
         return word;
-    // -1u keeps its low bits. An equation may read an unsigned number as a signed one.
+    // In 16 bits -1u is 0xffff. An equation may read unsigned numbers as signed ones: of a
+    // temporary, those from 0x8000 on are negative then, and so must the word be.
     if (componentTypeId == NUR_TYPE_UINT) return word >= 0xffff8000 ? word & 0xffff : word;
     const bool isTopHalf = word >= 0x8000 && word <= 0xffff;
     return componentTypeId == NUR_TYPE_INT && isEquation(inst) && isTopHalf ? word | 0xffff0000

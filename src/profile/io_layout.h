@@ -30,6 +30,7 @@ struct IoLists {
     IoList perPatch;  // and what else a primitive has only once
 };
 
+// Both numbers stand for none. The compiler itself writes only the first.
 inline bool hasLocation(const NUR_Symbol* io) {
     return io->location != -1 && io->location != -2;
 }

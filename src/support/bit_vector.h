@@ -1,5 +1,6 @@
 // Operations on bit vectors, a word at a time. Questions (any, all, equal, count, find) look at the
-// vector's own bits only; what writes whole words may leave padding set.
+// vector's own bits only. What writes whole words may also set the padding: the bits of the last
+// word that lie behind the vector's end.
 //
 // Two vectors given to one function have the same bit count. A range has at least one bit and lies
 // in the vector. A search returns -1 when it finds nothing.

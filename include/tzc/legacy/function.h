@@ -79,10 +79,10 @@ typedef struct ztFUNCTION {
     uint32_t argumentArraySize;
     uint32_t argumentCount;
     ztFUNCTION_ARGUMENT* arguments;
-    uint32_t packedAwayArgumentCount;
-    uint32_t label; /* from 0xffffffff downwards */
-    uint32_t flags; /* ztFUNCTION_FLAG_* */
-    uint32_t kind;  /* ztFUNCTION_KIND */
+    uint32_t packedAwayArgumentCount; /* of a stored shader; the inliner adds it to the count */
+    uint32_t label;                   /* from 0xffffffff downwards */
+    uint32_t flags;                   /* ztFUNCTION_FLAG_* */
+    uint32_t kind;                    /* ztFUNCTION_KIND */
     /* It owns the list, and those of the records that are not the shader's. */
     uint32_t localVariableCount;
     ztVARIABLE** localVariables;

@@ -60,9 +60,8 @@ uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return combineBackward(dfa, flow);
 }
 
-// Instructions may have joined the CALL in its block since that was made. What those behind it read
-// is live in the callee.
-
+// Instructions may have joined the CALL in its block since that was made. Those in front of it are
+// passed here. What those behind it read is live in the callee: _tzcLV_FuncCombine() adds that.
 uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
     tzcBV_Copy(&flow->in, &flowOf(dfa, calleeNode(call))->in);

@@ -201,6 +201,8 @@ TZC_ERR TZC_LIVE_SETS::numberDefs() {
     return TZC_OK;
 }
 
+// There are none to be told apart if the main function calls nobody. If somebody calls it, what one
+// run of it has written may be read by another, and so is live in the functions between.
 TZC_ERR TZC_LIVE_SETS::findMainOwn() {
     TZC_TRY(mainOwn_.resize(wordCount_));
     const TZC_CALL_GRAPH_NODE* main = flow_.function(ShaderFlow::kStart);
@@ -306,7 +308,10 @@ TZC_ERR TZC_LIVE_SETS::solve() {
             };
             const Pair* live = reinterpret_cast<const Pair*>(inFrontOf(stretch).data());
             const bool isInMain = flow_.function(stretch) == main;
-            if (isInMain && flow_.callee(stretch))  // then `stretch - 1` lies in front of the call
+            // All that is live behind a call goes into the callee. From its start, which leads back
+            // to every call of it, only the others go on: main's own values have come to the front
+            // of their call, `stretch - 1`, in one step.
+            if (isInMain && flow_.callee(stretch))
                 add(stretch - 1, [=](size_t i) { return live[i] & own[i]; });
             for (const uint32_t before : flow_.predecessors(stretch)) {
                 if (!isInMain && flow_.function(before) == main) {

@@ -28,7 +28,7 @@ constexpr Companion kImageSize = {"#input_imageSize", ztTYPE_INT_X4, ztPRECISION
 constexpr Companion kExtraLayer = {"#input_extraLayer", ztTYPE_UINT_X4, ztPRECISION_HIGH,
                                    getExtraLayer};
 
-// Its texels take two images.
+// Except in a buffer, a texel of 16 bytes has xy in the image and zw in its extra layer.
 bool hasExtraLayer(const ztUNIFORM* image) {
     const uint32_t format = sl::imageFormatOf(image);
     const bool isBuffer = image->type >= ztTYPE_IMAGE_BUFFER && image->type <= ztTYPE_UIMAGE_BUFFER;

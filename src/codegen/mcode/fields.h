@@ -95,6 +95,7 @@ inline constexpr McField kMemoryWord2{1, 3, 3};
 inline constexpr McField kMemoryWord3{1, 6, 1};
 inline constexpr McField kImageForm{1, 2, 9};  // 1 marks the vision form of an image access
 
+// ZEMI is the opcode of all vision instructions. Its sub-opcode lies in three pieces, by its bits.
 inline constexpr McField kZemiSub02{0, 13, 3};
 inline constexpr McField kZemiSub3{0, 31, 1};
 inline constexpr McField kZemiSub45{1, 0, 2};

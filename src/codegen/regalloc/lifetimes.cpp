@@ -295,6 +295,8 @@ class LifetimeFinder {
         }
     }
 
+    // Makes nextLoadUse of each point what its name says: so far only the points have it that read
+    // a loaded value themselves.
     static void findLoadUses(const TZC_RA_FUNCTION& function) {
         uint32_t next = function.lastPoint();
         for (uint32_t point = function.lastPoint(); point; --point) {
@@ -374,6 +376,9 @@ class LifetimeFinder {
         liveIn(number, lanes & ~piece.killed);
     }
 
+    // Marks where the range is alive at the start and the end of pieces. First comes what a piece
+    // reads without having written it before, then whatever leads there. The accesses are chained
+    // from the last one back.
     void spread() {
         Lanes exposed = 0;
         for (uint32_t i = lastAccesses_[lr_->index]; i != NUR_NONE; i = accesses_[i].previous) {
@@ -424,6 +429,7 @@ class LifetimeFinder {
         span.interval = {std::min(start, span.interval.start), std::max(end, span.interval.end)};
     }
 
+    // Within a piece, a stretch reaches from a write to the last read of what that has written.
     void addStretches(uint32_t number) {
         const Piece& piece = pieces_[number];
         if (piece.callee != NUR_NONE) {

@@ -87,9 +87,10 @@ struct Tour {
 // ---- detours
 
 // Goes up from the join to all that the walk has not marked, and counts the ways down to it, edge
-// by edge. A node becomes a fork with its second way, and a third makes no further fork of it: so
-// that is when forkCount grows, by which _tzcIS_CollectForks() knows when it has met them all. Such
-// walks are much of the work, so they go through the arrays themselves.
+// by edge: with F -> a -> J and F -> b -> J, a and b have one way each to J, and F has two. A node
+// becomes a fork with its second way, and a third makes no further fork of it: so that is when
+// forkCount grows, by which _tzcIS_CollectForks() knows when it has met them all. Such walks are
+// much of the work, so they go through the arrays themselves.
 void countWays(Tour& tour, uint32_t join, uint32_t limit) {
     const TZC_IS_DAG_NODE* nodes = tour.dag->nodes.data();
     const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();

@@ -26,6 +26,7 @@ static bool _tzcUA_AreChannelsFree(const TZC_UA_CONST_REG_MAP* map, uint32_t fir
                         [mask](uint8_t taken) { return taken & mask; });
 }
 
+// Registers that all stages share begin where those of the vertex stage do.
 void _tzcUA_InitUnifiedConstRegMap(const TZC_HW_CONFIG* hw, TZC_UA_CONST_REG_MAP* map) {
     *map = {.regCount = std::min(hw->caps.constRegCount, TZC_UA_CONST_REG_MAP::kMaxRegCount),
             .base = hw->caps.stageConstStateBase[TZC_PEP_STAGE_VERTEX]};
@@ -82,7 +83,7 @@ void tzc::clearPlaces(NUR_Shader* shader) {
 bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, BlockPlace blocks) {
     if (!symbol || symbol->storageClass >= NUR_UNIFORM_KIND_COUNT) return false;
     switch (symbol->storageClass) {
-        case NUR_UNIFORM_UNIFORM_STRUCT:
+        case NUR_UNIFORM_UNIFORM_STRUCT:  // its members are uniforms of their own
         case NUR_UNIFORM_LOCALTIME_CONST:
             return false;
         case NUR_UNIFORM_UNIFORM_BLOCK_ADDR:
@@ -141,8 +142,9 @@ static std::span<const uint32_t> constantWordsOf(const NUR_Shader* shader,
     return {constant->value.u32, type.channels};
 }
 
-// Whether one of the uniforms in front of this one may hold the number. Few are soon looked
-// through.
+// Whether one of the uniforms in front of this one may hold the number, which spares the caller a
+// search through all of them for each constant. It says yes when it does not know: in a run for
+// several shaders, when memory is short, and for the first uniforms, which are soon looked through.
 static bool mayHoldBefore(UniformAllocation* run, const NUR_Shader* shader, uint32_t index,
                           uint32_t number) {
     constexpr uint32_t kFew = 64;
@@ -151,7 +153,7 @@ static bool mayHoldBefore(UniformAllocation* run, const NUR_Shader* shader, uint
         const NUR_Symbol* symbol = uniformAt(shader, run->searched);
         if (!symbol) continue;
         for (const uint32_t word : constantWordsOf(shader, symbol))
-            if (run->numbers.set(word)) return true;
+            if (run->numbers.set(word) != TZC_OK) return true;
     }
     return run->numbers.contains(number);
 }
@@ -297,6 +299,7 @@ static TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CON
 
 TZC_ERR _tzcUA_PlaceSampler(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sampler,
                             uint32_t minCount) {
+    // A texel buffer whose descriptor lies in constant registers, as that of an image does.
     if (sampler->flags & NUR_UNIFLAG_SAMPLER_AS_CONST && sampler->flags & NUR_UNIFLAG_USED) {
         return _tzcUA_PlaceUniformGroup(run, shader, sampler, kPlaceSampler);
     }

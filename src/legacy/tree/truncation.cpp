@@ -28,7 +28,8 @@ bool isWholeNumber(const sl::Source& source) {
            std::fabs(value) <= kLargest && value == static_cast<float>(static_cast<int32_t>(value));
 }
 
-// The source that is the temp, or -1 when it is only an index there.
+// The source that is the temp, or -1 when it is only an index there. Where the target is read, as
+// by a STORE, that counts as the first source: ztLINKTREE_IsIntegerOnly() lets none of these pass.
 int32_t operandOf(const ztSL_INSTRUCTION& inst, uint32_t temp) {
     for (const sl::TempUse& use : sl::tempsOf(inst)) {
         if (use.temp != temp || !use.isRead()) continue;

@@ -123,8 +123,8 @@ TZC_ERR handOnLayer(const TZC_HW_CONFIG& hw, uint32_t index, Sep* sep) {
     first.move(kept, arrival);
     if (samples.reg != 0 || samples == kHandedOn) {
         const Place newSamples = {sep->tempRegCount++, NUR_CHANNEL_X};
-        first.move(samples, newSamples);
-        last.move(newSamples, samples);
+        first.move(samples, newSamples);  // to where the code looks for them
+        last.move(newSamples, samples);   // and back to where the chip does
         tzcSetHint(&sep->exeHints, TZC_HINT_psSpecialInputRegNo, newSamples.reg);
         tzcSetHint(&sep->exeHints, TZC_HINT_psSpecialInputChannel, newSamples.channel);
     }

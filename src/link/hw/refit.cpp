@@ -44,6 +44,7 @@ TZC_ERR tzc::moveStoredOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& recor
         newSlots[from] = to;
         moves |= from != to;
         for (TZC_IO_CHANNEL_MAPPING& channel : entry.ioChannelMapping) {
+            // In memory this counts components, of which a slot has four.
             if (channel.flags & TZC_IO_CHANNEL_USED) channel.hwRegNo += 4 * (to - from);
         }
     }

@@ -155,7 +155,8 @@ class Matcher {
                tzcLNK_IsBuiltinFromProducer(io_.producer, io_.consumer, input->nameId, linksLayer);
     }
 
-    // What no instruction of its stage names, which is known once: before the marks are set anew.
+    // Lists the outputs that no instruction of their own stage names. So far the flag UNUSED says
+    // that; run() then sets it anew, and from there on it says that the next stage reads none.
     TZC_ERR findUnnamed() {
         // Legacy stages are asked when they are linked.
         if (mode_ != LinkMode::kMarkLive || io_.producer->clientKind != NUR_CLIENT_VK)
@@ -183,7 +184,8 @@ class Matcher {
         NUR_Symbol* output = search_.match(input);
         if (!output) return refuseUnwritten(input, io_.producer);
         if (unnamed_.contains(output)) warnOfUnwritten(output);
-        // Since they were checked, they may have been packed, the input in part.
+        // When indices are assigned, the two have been checked before. Since then they may have
+        // been packed into shared registers, the input only in part, and differ.
         if (!assigns()) TZC_TRY(checkPair(output, input));
         keep(output);
         if (assigns()) input->ioIndex = output->ioIndex;

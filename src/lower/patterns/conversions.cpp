@@ -492,8 +492,10 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_OR_BITWISE, t2(onDest<asUint>), t2, t4),
       emit(NUR_OP_CONVERT, o1(dropModifiers), t2(asFloat))},
      TZC_PATTERN_RESUME_AT_NEW},
-    // To the nearest, and from two to the even one. Beside 0.5 the last bit of a float is worth
-    // that of the least half, so the sum t3 rounds a denormal half.
+    // To the nearest, and from two to the even one. 13 bits are cut off t2, so 0xfff and the last
+    // bit that stays are added first: they carry into it when the rest is above one half, or just
+    // that behind an odd bit. Beside 0.5 the last bit of a float is worth that of the least half,
+    // so the sum t3 rounds a denormal half.
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalfByBits)},
      {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<~kFloatSign>),
       emit(NUR_OP_RSHIFT, t2(onDest<asUint>), t1, kUint<kMantissaShift>),

@@ -9,6 +9,8 @@ using namespace tzc;
 
 namespace {
 
+// As an array's outer length: the array has the one of its type. A caller may give another, such as
+// the number of elements in use.
 constexpr uint32_t kOwnLength = UINT32_MAX;
 
 const NUR_Type* baseOf(const NUR_Shader* shader, const NUR_Type* type) {
@@ -64,6 +66,8 @@ uint32_t unionRegCount(const NUR_Shader* shader, const NUR_Type* type) {
 
 }  // namespace
 
+// Arrays multiply what is inside them, and a struct ends where its last field does, so one way from
+// the outside inwards finds the number. What has no size, such as a pointer, takes one register.
 uint32_t NUR_Type_GetVirRegCount(const NUR_Shader* shader, const NUR_Type* type,
                                  uint32_t outerLength) {
     uint32_t factor = 1;
@@ -89,6 +93,7 @@ uint32_t NUR_Type_GetVirRegCount(const NUR_Shader* shader, const NUR_Type* type,
     return offset + factor;
 }
 
+// The first register of a struct has the type of the whole struct.
 NUR_Type* NUR_Type_GetVirRegType(const NUR_Shader* shader, const NUR_Type* type, uint32_t n) {
     while (!isBuiltinType(type->typeId)) {
         const NUR_Type* part = nullptr;

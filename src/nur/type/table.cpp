@@ -58,7 +58,8 @@ struct NameIds {
 };
 
 // The names of the types lie right behind those of the built-in variables, row by row, so their
-// string ids are the same in every shader. Only "__unknown" is there already.
+// string ids are the same in every shader. Only "__unknown" is there already. Calls
+// add(type, name, isOther), where a type that OpenCL calls otherwise has another name.
 template <class Add>
 constexpr void forEachNewName(Add add) {
     for (uint32_t i = NUR_TYPE_VOID; i < NUR_TYPE_BUILTIN_COUNT; ++i) {
@@ -91,7 +92,7 @@ constexpr NameIds kNameIds = [] {
     uint32_t next = 0;
     forEachNewName([&](uint32_t type, const char*, bool isOther) {
         const uint32_t id = NUR_NAME_UPPER_BOUND + kStrings.entries[next++].position;
-        ids.altName[type] = id;
+        ids.altName[type] = id;  // the only name, unless the other one follows
         if (!isOther) ids.name[type] = id;
     });
     return ids;

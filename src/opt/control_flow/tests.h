@@ -50,7 +50,8 @@ bool looksAtNeighbours(uint32_t opcode);
 // Leads jumps past tests whose outcome is known on the way to them. Reports what it spoils.
 TZC_ERR threadJumps(TZC_PASS_WORKER* worker, const Trace& trace, uint32_t traceBits);
 
-// Lets jumps make the decisions themselves whose results they ask for.
+// Lets jumps make the decisions themselves whose results they ask for. In `t = a < b; if (t) ...`
+// the jump compares a with b, and one that asks for `a && b` becomes two jumps.
 class Decider {
   public:
     Decider(TZC_PASS_WORKER* worker, TZC_DU_INFO* chains)

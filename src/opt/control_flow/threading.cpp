@@ -295,6 +295,8 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
             const uint32_t channel = asked.channel;
             const NUR_Operand* literal = nullptr;
             if (!goBack(inst, asked, &literal)) {
+                // The value was made here. Where a comparison has made it, the jump at the end of
+                // the block may compare the same, and then the way that was taken tells the result.
                 NUR_Inst* comparison =
                     block->last->opcode == NUR_OP_JMPC ? comparisonBehind(inst, asked) : nullptr;
                 if (!comparison || block == way.back()) return Verdict::kUnknown;

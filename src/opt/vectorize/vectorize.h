@@ -47,7 +47,7 @@ struct TZC_VEC {
 // The channels of B's result that are channels of A's as well.
 struct Alignment {
     uint32_t channels = 0;
-    uint32_t toA = NUR_SWIZZLE_XYZW;
+    uint32_t toA = NUR_SWIZZLE_XYZW;  // for each of B's, the one of A that holds the same
 };
 
 enum class Likeness {

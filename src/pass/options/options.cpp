@@ -1,3 +1,5 @@
+// Puts the options of a compile together. The later ones have the last word: defaults, the driver's
+// switches, what the chip needs, TZC_OPTION, and of KD_OPTION what concerns the passes.
 #include "pass/options.h"
 
 #include <cstring>
@@ -35,6 +37,8 @@ void applyDriverSwitches(TZC_OPTIONS* options, uint64_t flags) {
     }
 }
 
+// Where the legacy code generator follows, it does the work of the scheduler (is), the register
+// allocator (ra) and the encoder (gen), and the inliner (il) stays off.
 void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
     const bool isFullLinker = usesFullLinker(hw);
     const uint32_t patchId = *ztGetPatchId();
@@ -125,7 +129,7 @@ TZC_PASS_OPTIONS* tzcOPTN_GetPassOptions(TZC_OPTIONS* options, uint32_t kind, ui
     return row < kOptionKinds.size() ? kOptionKinds[row].record(options, instance) : nullptr;
 }
 
-// No id comes near kNoWindow, which is all ones.
+// No id comes near kNoWindow, which stands for an open side and is all ones.
 uint32_t tzcOPTN_CheckShaderIdRange(uint32_t id, uint32_t before, uint32_t after) {
     if (before <= after) return id < before || id > after;
     return id > after && id < before;

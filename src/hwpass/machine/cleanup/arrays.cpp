@@ -53,6 +53,8 @@ TZC_ERR _tzcFCP_SetRelIndexFromIndex(NUR_Shader* shader, const NUR_Operand* inde
     return TZC_OK;
 }
 
+// Not where two threads run at a time: an indexed read runs for one after the other there, which
+// the MOV is told to do, and its readers are not.
 bool mayFold(NUR_Inst* load) {
     const NUR_Operand* dest = load->dest;
     NUR_Operand* array = load->src[0];

@@ -191,8 +191,9 @@ ztSTATUS findIndex(ztCODEGEN* codegen, const Operand& operand, uint32_t* relativ
                                      relative);
 }
 
-// In dual-16 code two threads share a register, but each has its own for the position and the
-// depth, which lie in r0 and r1, for a copy of the position, and for what was given two beforehand.
+// In dual-16 code two threads share a register, but what needs 32 bits has a pair, `reg` for one
+// thread and the next for the other: the position, which comes in r0 and r1, and the depth, which
+// leaves in them; a copy of the position; and what was given a pair beforehand.
 template <class Operand>
 bool isPair(const ztCODEGEN* codegen, const Operand& operand, uint32_t reg) {
     if (codegen->isPreallocated && operand.precision == ztPRECISION_HIGH) return true;

@@ -108,7 +108,7 @@ ztSTATUS appendMemoryAccess(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t opcode = opcodeOf(inst);
     if (codegen->hasExtendedInsts && codegen->tree->shader->type == ztSHADER_TYPE_FRAGMENT &&
         opcode != MC_OP_LOAD && opcode != MC_OP_IMG_STORE_3D)
-        mcSet(inst, kSkpHp, 1);
+        mcSet(inst, kSkpHp, 1);  // helper fragments, which only lend their values, do nothing
     if (opcode == MC_OP_STORE) mcSet(inst, kDestValid, 0);
     if (!codegen->memoryOpWorkaround) return push(codegen, inst);
 
@@ -129,7 +129,8 @@ ztSTATUS appendMemoryAccess(ztCODEGEN* codegen, TZC_MC_INST inst) {
 
 ztSTATUS _ztCG_AppendInstruction(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t opcode = opcodeOf(inst);
-    // The driver is told by the low six bits, and errs on the safe side for iabs.
+    // This looks at the low six bits of the opcode, which IABS shares. A driver that is told of a
+    // kill where there is none does no harm.
     codegen->killEmitted |= mcGet(inst, kOpcodeLow) == MC_OP_TEXKILL;
     TZC_TRY(readOneConstantRegister(codegen, inst));
     if (branchesForEachChannel(codegen, inst)) return appendBranches(codegen, inst);
@@ -169,7 +170,8 @@ ztSTATUS readOneConstantRegister(ztCODEGEN* codegen, TZC_MC_INST& inst) {
     // The register that two slots share stays, or else the last.
     const bool keepsFirst = isConstant(0) && isSameRegister(sourceIn(inst, 0), sourceIn(inst, 1));
     const TZC_MC_SRC kept = sourceIn(inst, isConstant(2) && !keepsFirst ? 2 : 1);
-    // A copy in dual-16 code has lost bits, and equal numbers must have no difference.
+    // A copy in dual-16 code has lost bits. Two equal numbers must still have no difference, so
+    // both are copied where one would do.
     const bool copiesAll = codegen->isDual16 && opcodeOf(inst) == MC_OP_ADD &&
                            !isSameRegister(sourceIn(inst, 0), sourceIn(inst, 2));
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot)

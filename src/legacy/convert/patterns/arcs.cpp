@@ -115,7 +115,8 @@ constexpr TZC_PATTERN kAsin[] = {
 #undef ARC
 #undef OTHER_SIDE
 
-// ztSL gives the three sources in two records.
+// ztSL gives the three sources in two records. A move of what the first one writes may lie between
+// them.
 constexpr TZC_PATTERN kArcTrig[] = {
     {{match(withVariant(NUR_OP_ARCTRIG, kFirstHalf), o1, o2, o3),
       match(withVariant(NUR_OP_ARCTRIG, kSecondHalf), o4, o5, o6).when(readsPrevious)},

@@ -61,6 +61,8 @@ std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, 
         uint32_t which;
         source = unknownSourceOf(writers, *writer, &which);
         index = writers.indexOf(writer);
+        // `value` is what the writer adds to that source, or multiplies or shifts it by. A MOV has
+        // no second source, which counts as 0.
         if (writer->opcode == ztSL_ADD || writer->opcode == ztSL_MOV) {
             add(value);
             continue;

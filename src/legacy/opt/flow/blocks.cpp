@@ -10,6 +10,8 @@ bool endsBlock(const ztSL_INSTRUCTION& inst) {
     return isJump(inst) || inst.opcode == ztSL_RET;
 }
 
+// Each function begins with an empty block, its entry, to which no jump can lead back. The first of
+// them is block 0, so among the successors 0 stands for none.
 ztSTATUS cut(Flow& flow, std::span<ztOPT_CODE* const> codes) {
     for (ztOPT_CODE* code : codes) {
         if (!code->prev) {
@@ -83,6 +85,8 @@ void numberTrees(Flow& flow, std::span<const uint32_t> postOrder) {
     }
 }
 
+// The block is in the frontier of whatever dominates one of its predecessors and lies below the
+// block's own dominator: the values of several ways may meet in it.
 ztSTATUS addToFrontiers(Flow& flow, uint32_t at) {
     const Block& block = flow.blocks[at];
     for (uint32_t link = block.predecessors; link; link = flow.links[link].next) {

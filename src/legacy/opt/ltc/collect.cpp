@@ -287,9 +287,9 @@ class Collector {
             case ztSL_NEG:
             case ztSL_ABS:
                 return 0;
-            case ztSL_DIV:
+            case ztSL_DIV:  // the product behind the reciprocal, which 1 / x does without
                 return a.isConstant() && a.bits() == std::bit_cast<uint32_t>(1.0f) ? 0 : 1;
-            // One for each component
+            // The chip computes one component at a time. All that is more than one counts as two.
             case ztSL_RCP:
             case ztSL_RSQ:
             case ztSL_SQRT:

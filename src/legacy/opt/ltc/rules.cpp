@@ -36,7 +36,7 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
             return !isFloatResult && a.format == ztSL_FLOAT;
         case ztSL_CONV:
             return isTruncation && isFloatResult && a.format == ztSL_FLOAT && b.isConstant() &&
-                   !b.bits();
+                   b.bits() == ztSL_FLOAT;
         case ztSL_SET:
             return fits(b);
         case ztSL_ADD:
@@ -54,6 +54,7 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
         case ztSL_LSHIFT:
         case ztSL_RSHIFT:
             return isUniformlyTyped && !isFloatResult;
+        // The evaluator does these for signed numbers alone.
         case ztSL_DP2:
         case ztSL_DP3:
         case ztSL_DP4:

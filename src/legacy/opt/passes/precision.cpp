@@ -62,7 +62,7 @@ uint32_t precisionByRule(const ztSL_INSTRUCTION& inst) {
 }
 
 // Gives the operands their precisions, and returns whether a temp rose.
-bool update(ztSL_INSTRUCTION& inst, bool followsSources, const Scratch<uint8_t>& temps) {
+bool update(ztSL_INSTRUCTION& inst, const Scratch<uint8_t>& temps) {
     for (const uint32_t which : {0, 1}) {
         const Source source = sourceOf(inst, which);
         if (source.isConstant())
@@ -81,7 +81,8 @@ bool update(ztSL_INSTRUCTION& inst, bool followsSources, const Scratch<uint8_t>&
     if (roleOf(inst) != Role::Written ||
         opcodeInfo(inst.opcode).precisionRule == PrecisionRule::None)
         return false;
-    const uint32_t wanted = followsSources ? precisionByRule(inst) : inst.target.precision;
+    const uint32_t wanted =
+        given(inst.target.precision) ? inst.target.precision : precisionByRule(inst);
     inst.target.precision = std::max<uint32_t>(wanted, temp);
     return std::exchange(temp, inst.target.precision + 0) != inst.target.precision;
 }
@@ -107,9 +108,7 @@ ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
     // The second sweep raises operands to what their temps have become.
     for (uint32_t sweep = 0; sweep < 2; ++sweep) {
         bool hasRaised = false;
-        for (ztOPT_CODE* code : optimizer->codes)
-            hasRaised |=
-                update(code->instruction, !given(code->instruction.target.precision), temps);
+        for (ztOPT_CODE* code : optimizer->codes) hasRaised |= update(code->instruction, temps);
         if (!hasRaised) break;
     }
     return dumpIfAsked(optimizer, "Update precision in the shader");

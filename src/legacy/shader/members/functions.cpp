@@ -46,6 +46,7 @@ ztSTATUS begin(ztSHADER* shader, ztFUNCTION* routine) {
 void end(ztSHADER* shader, ztFUNCTION* routine) {
     sl::closeInstruction(shader);
     routine->tempCount = shader->tempRegCount - routine->firstTemp;
+    // ztSHADER_NewTempRegs() has noted the last one that it gave the function, if there was any.
     if (!routine->lastTemp) routine->lastTemp = shader->tempRegCount - 1;
     routine->codeLength = shader->lastInstruction - routine->codeStart;
 }

@@ -21,6 +21,8 @@ bool roundsBy(const Site& at) {
     return at.inst->rounding == kRounding;
 }
 
+// The rows of patterns/rows/conversions.inc are tried from the top and the first that fits is
+// taken, so a predicate need not rule out what the rows above its own have taken.
 // clang-format off
 inline constexpr Predicate
     toChar    = formatIs<ztSL_INT8, ztSL_UINT8>,
@@ -31,6 +33,7 @@ inline constexpr Predicate
     fromLong  = sourceFormatIs<ztSL_INT64, ztSL_UINT64>,
     fromSigned = sourceFormatIs<ztSL_INT, ztSL_INT8, ztSL_INT16>,
 
+    // From floats to integers: rounded, clamped (Sat), or both.
     _ztCG_IsFloatToIntConv    = every<_ztCG_IsNonFloatTarget, _ztCG_IsFloatSource0>,
     roundsUp                  = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTP>>,
     roundsDown                = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTN>>,
@@ -44,6 +47,7 @@ inline constexpr Predicate
     clampsAndRoundsDown       = every<roundsDown, _ztCG_IsSatFloatToIntConv>,
     _ztCG_IsSatNearestConv    = every<_ztCG_IsNearestConv, _ztCG_IsSatFloatToIntConv>,
 
+    // To floats and halves.
     _ztCG_IsIntToFloatConv        = every<_ztCG_IsFloatOrHalfTarget, no<fromFloat>>,
     _ztCG_IsRoundedIntToFloatConv = every<_ztCG_IsIntToFloatConv, _ztCG_HasRoundingMod>,
     _ztCG_IsFloatFormatConv       = every<hasIsaExtensions, _ztCG_HasExtendedInsts, _ztCG_IsFloatOrHalfTarget, fromFloat, changesFormat>,
@@ -53,6 +57,7 @@ inline constexpr Predicate
     cutsToHalf                    = every<_ztCG_IsHalfConvert, roundsBy<ztSL_ROUND_RTZ>>,
     _ztCG_IsCopyConv              = no<every<fromFloat, changesFormat>>,
 
+    // Clamps of integers, only at the ends of the target's range that the source's goes beyond.
     clampsIntegers = every<saturates, changesFormat, isLeftToPatterns>,
     _ztCG_IsSatIntClampBoth = every<clampsIntegers,
         any<every<toShort, sourceFormatIs<ztSL_INT>>,
@@ -64,12 +69,16 @@ inline constexpr Predicate
     _ztCG_IsSatIntClampLow = every<clampsIntegers,
         formatIs<ztSL_UINT8, ztSL_UINT16, ztSL_UINT>, fromSigned>,
 
+    // To and from 64 bits.
     _ztCG_IsSatSignedToULong   = every<saturates, fromSigned, formatIs<ztSL_UINT64>>,
     _ztCG_IsSignedToLongConv   = every<toLong, fromSigned, no<_ztCG_IsSatSignedToULong>>,
     _ztCG_IsUnsignedToLongConv = every<toLong, hasUnsignedSource>,
     _ztCG_IsLongToNarrowConv   = every<no<saturates>, fromLong, any<toChar, toShort, toInt>>,
     _ztCG_IsLongToLongConv     = every<no<saturates>, fromLong, toLong>,
 
+    // Between the other integers: by one instruction if the chip has it, or else by shifts and
+    // masks. Promoted ones are kept extended to 32 bits (see engine/narrow.h). The others are cut
+    // to their size, and a signed one is extended when a wider one is made of it.
     _ztCG_IsIntToIntConv = every<hasIsaExtensions, _ztCG_IsNonFloatTarget, no<fromFloat>,
                                  no<toLong>, no<fromLong>, changesFormat>,
     _ztCG_IsPromotedSignedConv   = every<promotes, formatIs<ztSL_INT8, ztSL_INT16>>,
