@@ -10,7 +10,8 @@ struct TZC_LINKLIB_PASS_DATA {
 
 // TZC_LINKINTLIB may get a uint32_t: whether image functions are linked too, as they are without.
 
-// Links the libraries that the driver's request brings.
+// Makes the changes that the driver's request lists: most replace operations by functions from the
+// libraries that it brings, such as reads of formats that the chip does not know.
 TZC_DECLARE_PASS(TZC_LINKLIB);
 // Links functions of the built-in library, for what the chip has no instruction.
 TZC_DECLARE_PASS(TZC_LINKINTLIB);

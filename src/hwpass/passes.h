@@ -10,13 +10,14 @@
 TZC_DECLARE_PASS(TZC_MOVFOLD);
 // Deletes the instructions that do nothing.
 TZC_DECLARE_PASS(TZC_REMOVENOP);
-// Marks the inputs and outputs that no instruction names, which then get no place.
+// Marks the inputs and outputs that no instruction names, which then get no register and no place
+// between the stages.
 TZC_DECLARE_PASS(TZC_SYMUSAGE);
 // Moves the coordinates of texture reads by their offsets in texels, for which the chip has no
 // operand.
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
-// Lets invocations take turns at the atomics of a work group, on chips where these disturb each
-// other.
+// Calls library functions for the atomics of a work group, in which the invocations take turns: on
+// some chips atomics at different addresses disturb each other.
 TZC_DECLARE_PASS(TZC_ATOMPATCH);
 // Registers that may be read before they are written start at 0.
 TZC_DECLARE_PASS(TZC_VARINIT);
@@ -26,8 +27,8 @@ TZC_DECLARE_PASS(TZC_COMBSAMPLER);
 // Marks the functions that get a texture or an image as an argument: they must be inlined.
 TZC_DECLARE_PASS(TZC_MARKTEXFUNC);
 // Where a sampler was passed to a function as a value, its readers name the sampler itself again.
-// If they ask for the size, the levels or the samples of its texture, uniforms of the driver
-// answer.
+// Whatever asks for the size, the levels or the samples of a texture reads a uniform that the
+// driver fills.
 TZC_DECLARE_PASS(TZC_VINSTCONV);
 // Arrays that hold constants alone become uniforms with a value.
 TZC_DECLARE_PASS(TZC_TABLES);
@@ -42,11 +43,13 @@ TZC_DECLARE_PASS(TZC_ADJPRECISION);
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Finds the part of the memory that belongs to a thread or work group, makes a subgroup of each
-// invocation, offsets the id of the work group where several GPUs share a kernel, and adds the
-// uniform that leads to spill memory.
+// Fits compute shaders to the chip: addresses in the memory of threads and work groups to how many
+// of them run at a time, the id of the work group to several GPUs that share a kernel, and
+// subgroups to single invocations. Adds the uniform through which any shader finds spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
-// Fits gl_PointCoord, gl_SampleMask and gl_Layer to how the chip delivers and takes them.
+// Fits built-in variables of fragment shaders to the chip: turns gl_PointCoord.y round where an API
+// counts it the other way, puts gl_SampleMask into the register that has the chip's own mask, and
+// copies gl_Layer to an output for what runs behind the shader.
 TZC_DECLARE_PASS(TZC_SPECIALHWPATCH);
 // Decides whether a fragment shader runs two threads at a time.
 TZC_DECLARE_PASS(TZC_DUAL16);
@@ -57,13 +60,13 @@ TZC_DECLARE_PASS(TZC_CONST2IMM);
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
 // Moves uniforms that do not fit the constant registers to memory, for a whole program.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
-// Moves uniforms that do not fit the constant registers to memory, for a kernel that was a legacy
-// shader.
+// Moves uniforms that do not fit the constant registers to memory, for an OpenCL kernel that was
+// handed over as a legacy shader.
 TZC_DECLARE_PASS(TZC_CLAUBO);
 // Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that is
 // compiled by itself.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
-// Writes gl_FragDepth at the very end, where the chip takes it.
+// Writes gl_FragDepth at the very end, as it leaves in the register in which the position arrives.
 TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
 // Makes a boolean of gl_FrontFacing, which arrives as a float.
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
@@ -85,6 +88,6 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // registers run out.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding: what runs for one thread at a time is written once for
-// each, values of 16 bits get the types by which the chip moves them, and instructions the marks
-// that some chips want, at the ends of blocks and on accesses to memory.
+// each, values of 16 bits get the types by which the chip moves them, and instructions the bits
+// that tell some chips where a block ends, and which accesses to memory are unaligned.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

@@ -39,7 +39,8 @@ TZC_DECLARE_PASS(TZC_LCSE);
 TZC_DECLARE_PASS(TZC_DCE);
 // Simple copy propagation: within a block, readers of a copy read the original.
 TZC_DECLARE_PASS(TZC_SCPP);
-// Removes the temporaries through which front ends pass each value, without any analysis.
+// Removes the temporaries through which front ends pass each value. It needs no analysis, and
+// leaves copy propagation less code to build its chains for.
 TZC_DECLARE_PASS(TZC_TEMPFOLD);
 // Where many definitions of a register meet, a move of it to itself stands for all of them.
 TZC_DECLARE_PASS(TZC_JOINTS);
@@ -61,5 +62,6 @@ TZC_DECLARE_PASS(TZC_VEC);
 TZC_DECLARE_PASS(TZC_JOINLOADS);
 // Takes out of loops what does not change, moves their tests to the bottom, and unrolls.
 TZC_DECLARE_PASS(TZC_LOOP);
-// Passes long arguments through memory in place of registers.
+// Passes long arguments, such as arrays, through the thread's spill memory: they would take a
+// register for each element.
 TZC_DECLARE_PASS(TZC_PAOPT);

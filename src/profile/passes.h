@@ -22,8 +22,8 @@ TZC_DECLARE_PASS(TZC_IOLAYOUT);
 TZC_DECLARE_PASS(TZC_IOPACK);
 // Writes the profile of a stage: all that a driver must know.
 TZC_DECLARE_PASS(TZC_SEPGEN);
-// Prints what the options ask for, and if a driver wants it, adds the code that drops fragments
-// whose colour is almost zero.
+// Prints what the options ask for. On request it adds two instructions that drop fragments whose
+// colour is almost zero, behind the end of the code: the driver moves the end to have them run.
 TZC_DECLARE_PASS(TZC_SEPPOST);
 // Completes the profile of a kernel: its properties, its memory, and where each argument goes.
 TZC_DECLARE_PASS(TZC_KEPGEN);
