@@ -58,7 +58,9 @@ typedef struct ztOPT_LTC_VALUE {
 } ztOPT_LTC_VALUE;
 
 /* All of these open one instruction; the names say what may be given besides. Those with
- * WithPrecision do the same as those without, and are there because front ends call both. */
+ * WithPrecision do the same as those without, and are there because front ends call both. A JMP or
+ * CALL needs a label, so only the last three take it. Without a shader all that builds one answers
+ * ztSTATUS_INVALID_ARGUMENT, and says nothing. */
 TZC_API ztSTATUS ztSHADER_AddOpcode(ztSHADER* shader, uint32_t opcode, uint32_t temp,
                                     uint32_t enable, uint32_t format, uint32_t precision,
                                     uint32_t srcLoc);
@@ -81,7 +83,8 @@ TZC_API ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t o
 TZC_API ztSTATUS ztSHADER_AddOpcodeConditionIndexedWithPrecision(
     ztSHADER* shader, uint32_t opcode, uint32_t condition, uint32_t temp, uint32_t enable,
     uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision, uint32_t srcLoc);
-/* For JMP and CALL the target is a label, for KILL 0. The two sources that are compared follow. */
+/* For JMP and CALL the target is a label, for JMP_ANY an instruction, for KILL 0. The two sources
+ * that are compared follow. */
 TZC_API ztSTATUS ztSHADER_AddOpcodeConditional(ztSHADER* shader, uint32_t opcode,
                                                uint32_t condition, uint32_t target,
                                                uint32_t srcLoc);

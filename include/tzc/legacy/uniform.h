@@ -199,7 +199,8 @@ typedef struct ztUNIFORM {
     char name[];
 } ztUNIFORM;
 
-/* The constructors' outputs may be null. The first two differ in the order of the parameters. */
+/* The constructors' outputs may be null. The first two differ in the order of the parameters. A
+ * link refuses a shader with two uniforms of one name and different types. */
 TZC_API ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
                                      uint32_t arrayLength, uint32_t precision, ztUNIFORM** uniform);
 TZC_API ztSTATUS ztSHADER_AddUniformEx(ztSHADER* shader, const char* name, uint32_t type,

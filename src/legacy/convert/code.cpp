@@ -4,6 +4,7 @@
 
 #include "legacy/convert/operands.h"
 #include "legacy/shader/opcodes.h"
+#include "legacy/shader/refusal.h"
 #include "nur/code/opcode_table.h"
 
 namespace tzc::convert {
@@ -180,7 +181,10 @@ void Writer::writeSamplerNumber() {
 }
 
 TZC_ERR Writer::_tzcConv_ConvertInstruction(NUR_Label* label) {
-    if (form_.opcode == kNoForm) return TZC_ERR_INVALID_ARGUMENT;
+    if (form_.opcode == kNoForm)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "%s in the %s shader is an opcode that front ends leave out",
+                          sl::opcodeInfo(inst_.opcode).name, sl::stageName(c_.shader));
     if ((inst_.opcode == ztSL_CALL || inst_.opcode == ztSL_RET) && inst_.target.condition)
         return TZC_ERR_FAILURE;
     if (label) {

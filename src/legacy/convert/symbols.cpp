@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "legacy/convert/conversion.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "nur/symbol/builtin_names.h"
 
@@ -135,7 +136,11 @@ TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockI
                              : isPerPatch ? NUR_STORAGE_PATCH_OUT
                                           : NUR_STORAGE_OUT;
     NUR_Symbol* symbol;
-    TZC_TRY(addSymbol(c.nur, NUR_SYM_VARIABLE, nameId, typeId, storage, &symbol));
+    const TZC_ERR err = addSymbol(c.nur, NUR_SYM_VARIABLE, nameId, typeId, storage, &symbol);
+    if (err == TZC_ERR_ALREADY_PRESENT)
+        return TZC_REFUSE(err, "the %s shader has an input and an output '%s'",
+                          sl::stageName(c.shader), sl::shownName(output));
+    TZC_TRY(err);
     TZC_TRY(firstRegisterOf(c, output, &first));
     describeIo(symbol, output, blockId, first);
     // The oldest language has no locations, and those that its outputs get by default may overlap.

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "legacy/convert/conversion.h"
+#include "legacy/shader/refusal.h"
 #include "lower/operands.h"
 
 namespace tzc::convert {
@@ -407,6 +408,14 @@ TZC_ERR describeBlock(Conversion& c, const Block* block, NUR_Symbol* symbol, Rec
     return TZC_OK;
 }
 
+TZC_ERR addBlock(const Conversion& c, uint32_t kind, uint32_t nameId, uint32_t typeId,
+                 uint32_t storage, NUR_Symbol** out) {
+    const TZC_ERR err = addSymbol(c.nur, kind, nameId, typeId, storage, out);
+    if (err != TZC_ERR_ALREADY_PRESENT) return err;
+    return TZC_REFUSE(err, "the %s shader has two blocks '%s'", sl::stageName(c.shader),
+                      textAt(c.nur, nameId));
+}
+
 // `structId` is that of the first of an array of blocks, or NUR_NONE.
 TZC_ERR _tzcConv_ConvertUniformBlock(Conversion& c, const ztUNIFORM_BLOCK* block,
                                      uint32_t structId) {
@@ -417,7 +426,7 @@ TZC_ERR _tzcConv_ConvertUniformBlock(Conversion& c, const ztUNIFORM_BLOCK* block
         TZC_TRY(addFields(c, structId, block->description.firstMember));
     }
     NUR_Symbol* symbol;
-    TZC_TRY(addSymbol(c.nur, NUR_SYM_UBO, nameId, structId, NUR_UNIFORM_PLAIN, &symbol));
+    TZC_TRY(addBlock(c, NUR_SYM_UBO, nameId, structId, NUR_UNIFORM_PLAIN, &symbol));
     symbol->precision = translatePrecision(block->description.precision);
     symbol->addressSpace = NUR_ADDRSPACE_CONSTANT;
     symbol->qualifier = NUR_QUALIFIER_CONST;
@@ -457,7 +466,7 @@ TZC_ERR convertStorageBlock(Conversion& c, const ztSTORAGE_BLOCK* block) {
     if (block->description.arrayLength > 0)
         TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, block->description.arrayLength, 0, &typeId));
     NUR_Symbol* symbol;
-    TZC_TRY(addSymbol(c.nur, NUR_SYM_BUFFER, nameId, typeId, NUR_STORAGE_NONE, &symbol));
+    TZC_TRY(addBlock(c, NUR_SYM_BUFFER, nameId, typeId, NUR_STORAGE_NONE, &symbol));
     if (block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES) c.nur->localMemorySize = block->byteSize;
     return describeBlock(c, block, symbol, symbol->storageBlock);
 }

@@ -3,10 +3,13 @@
 #include <bit>
 #include <utility>
 
+#include "legacy/convert/types.h"
+#include "legacy/link/numbers.h"
 #include "legacy/link/phases.h"
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
+#include "nur/type/table.h"
 
 namespace tzc::tree {
 
@@ -14,11 +17,6 @@ namespace {
 
 using Inst = ztSL_INSTRUCTION;
 using sl::Source;
-
-bool compares(const Inst& inst) {
-    return sl::isJump(inst) || inst.opcode == ztSL_KILL || inst.opcode == ztSL_SET ||
-           inst.opcode == ztSL_CMP;
-}
 
 uint32_t neededSources(const Inst& inst) {
     if (!compares(inst)) return sl::opcodeInfo(inst.opcode).sourceCount;
@@ -34,61 +32,43 @@ uint32_t componentsBeyond(const Inst& inst, const Source& source, const ztSHADER
            ~sl::firstComponents(type.components);
 }
 
-// That compute with their sources in the format of the target.
-bool isArithmetic(const Inst& inst) {
-    switch (inst.opcode) {
-        case ztSL_ADD:
-        case ztSL_SUB:
-        case ztSL_MUL:
-        case ztSL_DIV:
-        case ztSL_MOD:
-        case ztSL_MIN:
-        case ztSL_MAX:
-        case ztSL_POW:
-        case ztSL_RCP:
-        case ztSL_RSQ:
-        case ztSL_SQRT:
-        case ztSL_EXP:
-        case ztSL_LOG:
-            return true;
-        default:
-            return sl::isDotProduct(inst);
-    }
+// The components of a coordinate for the sampler: with the layer, and for most reads with what they
+// compare with or divide by. 0 for a sampler whose shape is not known.
+uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModified) {
+    uint32_t typeId = NUR_TYPE_UNKNOWN;
+    (void)convert::translateType(sampler->type, &typeId);
+    const uint32_t flags = typeFlagsOf(typeId);
+    const bool isRectangle =
+        typeId >= NUR_TYPE_SAMPLER_2D_RECT && typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
+    uint32_t count = flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE) ? 3
+                     : flags & NUR_BUILTIN_SAMPLER_2D                            ? 2
+                     : flags & NUR_BUILTIN_SAMPLER_1D                            ? 1
+                                                                                 : 0;
+    if (!count || inst.opcode == ztSL_TEXLODQ) return count;
+    count += flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
+    if (isModified) return count;  // some modifiers bring the rest
+    count += (flags & NUR_BUILTIN_SAMPLER_SHADOW) != 0;
+    count += inst.opcode == ztSL_TEXLDP || inst.opcode == ztSL_TEXLDPCFPROJ;
+    return std::min(count, 4u);
 }
 
-// Whether the first source is an address.
-bool takesAddress(const Inst& inst) {
-    switch (inst.opcode) {
-        case ztSL_LOAD:
-        case ztSL_LOAD_L:
-        case ztSL_STORE:
-        case ztSL_STORE1:
-        case ztSL_STORE_L:
-            return true;
-        default:
-            return sl::hasFlag(inst, sl::kAtomic);
-    }
-}
-
-enum class Numbers {
-    kAny,
-    kIntegers,
-    kFloats
+// What the code does with a temp.
+struct TempNotes {
+    uint8_t written, read;      // components
+    uint8_t writtenAs, readAs;  // a bit for each kind of numbers
 };
-
-Numbers numbersOfFormat(uint32_t format) {
-    return sl::isFloat(format) ? Numbers::kFloats : Numbers::kIntegers;
+constexpr uint8_t bitOf(Numbers numbers) {
+    return 1u << static_cast<uint32_t>(numbers);
 }
 
-// Nothing is converted unasked. kAny where the bits are not computed with.
-Numbers numbersTaken(const Inst& inst, uint32_t which) {
-    const bool hasOffset = inst.opcode == ztSL_LOAD || inst.opcode == ztSL_STORE;
-    if (which ? hasOffset : takesAddress(inst)) return Numbers::kIntegers;
-    if (compares(inst) && inst.target.condition >= ztSL_COND_NE &&
-        inst.target.condition <= ztSL_COND_GE)
-        return numbersOfFormat(inst.source[0].format);
-    const bool isConstant = inst.opcode == ztSL_MOV && inst.source[0].kind == ztSL_KIND_CONSTANT;
-    return isArithmetic(inst) || isConstant ? numbersOfFormat(inst.target.format) : Numbers::kAny;
+// The only kind of numbers that the temp holds.
+Numbers heldBy(const TempNotes& notes) {
+    for (const Numbers numbers : {Numbers::kIntegers, Numbers::kFloats})
+        if (notes.writtenAs == bitOf(numbers)) return numbers;
+    return Numbers::kAny;
+}
+Numbers otherThan(Numbers numbers) {
+    return numbers == Numbers::kFloats ? Numbers::kIntegers : Numbers::kFloats;
 }
 
 class HandedOver {
@@ -100,18 +80,25 @@ class HandedOver {
         TZC_TRY(checkPosition());
         TZC_TRY(checkJumps());
         TZC_TRY(checkGroups());
-        TZC_TRY(written_.grow(shader_->tempRegCount));
-        TZC_TRY(read_.grow(shader_->tempRegCount));
+        TZC_TRY(checkUniforms());
+        TZC_TRY(temps_.grow(shader_->tempRegCount));
         for (const Inst& inst : codeOf(shader_)) {
             if (inst.opcode == ztSL_NOP) continue;
             TZC_TRY(checkSources(inst));
+            isModified_ = sl::hasFlag(inst, sl::kTextureModifier);
             if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(inst));
             TZC_TRY(checkPlace(inst));
+            if (compares(inst)) warnOfNoCondition(inst);
+            if (isOfFloatsAlone(inst)) warnOfNoIntegers(inst);
+            if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier();
             if (!inst.target.enable) warnOfNoTarget(inst);
             noteTemps(inst);
         }
         warnOfUnwrittenOutput();
         warnOfUnwrittenTemp();
+        warnOfShortCoordinate();
+        warnOfMistakenTemp();
+        warnOfOutputNumbers();
         warnOfSharedTemp();
         warnOfLateOutput();
         return ztSTATUS_OK;
@@ -135,6 +122,41 @@ class HandedOver {
         return TZC_REFUSE(
             ztSTATUS_INVALID_DATA, "the %s shader declares '%s' with %u of 4 components",
             sl::stageName(shader_), sl::shownName(position), sl::typeInfoOf(position).components);
+    }
+
+    template <class Record>
+    ztSTATUS checkTypes(Members<Record> records) const {
+        const Record* odd = records.find([](const Record* record) {
+            return sl::hasTypeId(record) && record->type >= ztTYPE_COUNT;
+        });
+        if (!odd) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE, "the type %u of '%s' is no ztTYPE", odd->type,
+                          odd->name);
+    }
+
+    // Whoever asks for one of two by its name gets the first. Members may have names of their own.
+    ztSTATUS checkUniforms() const {
+        sl::Scratch<const ztUNIFORM*> uniforms;
+        TZC_TRY(uniforms.reserve(shader_->uniformCount));
+        TZC_TRY(checkTypes(variablesOf(shader_)));
+        TZC_TRY(checkTypes(uniformsOf(shader_)));
+        for (const ztUNIFORM* uniform : uniformsOf(shader_)) {
+            if (uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
+                uniform->nameLength > 0 && !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE))
+                uniforms.pushReserved(uniform);
+        }
+        std::ranges::sort(uniforms, {}, sl::nameOf<ztUNIFORM>);
+        const auto twin = std::ranges::adjacent_find(uniforms, sl::haveOneName<ztUNIFORM>);
+        if (twin == uniforms.end()) return ztSTATUS_OK;
+        if (twin[0]->type == twin[1]->type) {
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "the %s shader has two uniforms '%s'", sl::stageName(shader_),
+                                 (*twin)->name);
+            return ztSTATUS_OK;
+        }
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the %s shader has two uniforms '%s' of different types",
+                          sl::stageName(shader_), (*twin)->name);
     }
 
     // Some mean something only side by side.
@@ -197,18 +219,54 @@ class HandedOver {
         // Images are textures too, in OpenCL.
         const uint32_t category = sl::typeInfoOf(uniform).category;
         const bool isValue = category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED;
-        if (readsTexture && !which && isValue) return refuseTexture(uniform);
+        const bool isImage = category == ztCATEGORY_IMAGE && shader_->type != ztSHADER_TYPE_CL;
+        if (readsTexture && !which && (isValue || isImage)) return refuseTexture(uniform);
+        if (!sl::hasTypeId(uniform) && computes(inst) && linkLevel() != ztNURCG_LEGACY)
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "%s in the %s shader reads '%s' whole: each member is a uniform",
+                              nameOf(inst), sl::stageName(shader_), uniform->name);
+        if (uniform->arrayDimCount > 0 && !uniform->arrayLength)
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "%s in the %s shader reads '%s', which has no elements", nameOf(inst),
+                              sl::stageName(shader_), uniform->name);
         // The legacy generator finds the register that such a member may have.
         if (isValue && uniform->category == ztUNIFORM_BLOCK_MEMBER && linkLevel() != ztNURCG_LEGACY)
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "%s in the %s shader reads '%s', which lies in a block: a LOAD takes "
                               "the block's address, and the place in it",
                               nameOf(inst), sl::stageName(shader_), uniform->name);
-        if (sl::isSampler(uniform) && (computes(inst) || (readsTexture && which)))
+        const bool isOfTexture = readsTexture || sl::hasFlag(inst, sl::kTextureModifier);
+        const bool accessesImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
+        if (sl::isSampler(uniform) && (computes(inst) || (isOfTexture && which) || accessesImage))
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                              "%s in the %s shader takes the sampler '%s' for a value",
-                              nameOf(inst), sl::stageName(shader_), uniform->name);
+                              "%s in the %s shader takes the sampler '%s' for %s", nameOf(inst),
+                              sl::stageName(shader_), uniform->name,
+                              accessesImage ? "an image" : "a value");
+        if (uniform->category == ztUNIFORM_BLOCK_ADDRESS && !which &&
+            !sl::standsForStorageBlock(uniform)) {
+            if (sl::hasFlag(inst, sl::kWritesMemory))
+                return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                                  "%s in the %s shader writes to the uniform block '%s'",
+                                  nameOf(inst), sl::stageName(shader_), uniform->name);
+            warnOfAccessBehind(inst, uniform);
+        }
+        if (readsTexture && !which && sl::isSampler(uniform))
+            TZC_TRY(noteCoordinate(inst, uniform));
         warnOfComponents(inst, source, uniform);
+        return ztSTATUS_OK;
+    }
+
+    // How much of a temp is written is known at the end.
+    ztSTATUS noteCoordinate(const Inst& inst, const ztUNIFORM* sampler) {
+        const Source source = sl::sourceOf(inst, 1);
+        const Coordinate coordinate = {&inst, sampler, coordinatesFor(inst, sampler, isModified_)};
+        if (source.isIndexed() || source.offset()) return ztSTATUS_OK;
+        if (source.isTemp()) return coordinates_.push(coordinate);
+        if (source.isUniform())
+            warnOfCoordinate(coordinate,
+                             componentsOf(sl::uniformByNumber(shader_, source.number())));
+        if (source.kind == ztSL_KIND_ATTRIBUTE)
+            warnOfCoordinate(coordinate, componentsOf(attributesOf(shader_).at(source.number())));
         return ztSTATUS_OK;
     }
 
@@ -255,10 +313,24 @@ class HandedOver {
 
     // Packed code names labels only where nothing is defined.
     ztSTATUS checkCallee(const Inst& inst) const {
-        if (!sl::isFunctionLabel(inst.target.index)) return ztSTATUS_OK;
+        const uint32_t target = inst.target.index;
+        if (!sl::isFunctionLabel(target)) {
+            if (sl::hasLabels(shader_) || routinesOf(shader_).find([&](const ztFUNCTION* routine) {
+                    return routine->codeStart == target && routine->codeLength;
+                }))
+                return ztSTATUS_OK;
+            return TZC_REFUSE(
+                ztSTATUS_INVALID_DATA,
+                "CALL in the %s shader goes to instruction %u, where no function begins",
+                sl::stageName(shader_), target);
+        }
         const ztFUNCTION* callee = routinesOf(shader_).find(
-            [&](const ztFUNCTION* routine) { return routine->label == inst.target.index; });
-        if (!callee || callee->codeLength || sl::isFromBuiltinLibrary(callee)) return ztSTATUS_OK;
+            [&](const ztFUNCTION* routine) { return routine->label == target; });
+        if (!callee)
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "CALL in the %s shader names no function by its label 0x%x",
+                              sl::stageName(shader_), target);
+        if (callee->codeLength || sl::isFromBuiltinLibrary(callee)) return ztSTATUS_OK;
         ztLABEL* label;
         if (ztSHADER_FindLabel(shader_, callee->label, &label) &&
             label->defined != ztLABEL_UNDEFINED)
@@ -270,42 +342,149 @@ class HandedOver {
 
     // ---------------------------------------------------------------- what is legal
 
-    void warnOfNoTarget(const Inst& inst) {
-        if (sl::roleOf(inst) != sl::Role::Written || sl::hasFlag(inst, sl::kSideEffect) ||
-            std::exchange(warnedOfNoTarget_, true))
+    // Each is told once for a shader.
+    enum Doubt : uint32_t {
+        kNoTarget = 1 << 0,
+        kNoCondition = 1 << 1,
+        kComponents = 1 << 2,
+        kNumbers = 1 << 3,
+        kCoordinate = 1 << 4,
+        kAccess = 1 << 5,
+        kIndex = 1 << 6,
+        kBarrier = 1 << 7,
+    };
+    bool isTold(Doubt doubt) { return std::exchange(told_, told_ | doubt) & doubt; }
+
+    struct Coordinate {
+        const Inst* inst;
+        const ztUNIFORM* sampler;
+        uint32_t needed;
+    };
+
+    template <class Record>
+    static uint32_t componentsOf(const Record* record) {
+        if (!record || sl::typeInfoOf(record).isPacked) return ztSL_ENABLE_XYZW;
+        return sl::firstComponents(sl::typeInfoOf(record).components);
+    }
+
+    // A vector that is read whole repeats its last component in the rest. One component may be
+    // meant for all.
+    static bool isTooShort(uint32_t swizzle, uint32_t given, uint32_t needed) {
+        const uint32_t count = std::popcount(given);
+        if (count >= needed) return false;
+        return sl::componentsRead(swizzle, sl::firstComponents(needed)) & ~given ||
+               (count > 1 && swizzle == ztSL_ConvertEnable2Swizzle(given));
+    }
+
+    void warnOfCoordinate(const Coordinate& coordinate, uint32_t given) {
+        const auto& [inst, sampler, needed] = coordinate;
+        if (!isTooShort(inst->source[1].swizzle, given, needed) || isTold(kCoordinate)) return;
+        tzcERR_ReportWarning(
+            __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+            "%s in the %s shader has %d components of a coordinate for '%s', which takes %u",
+            nameOf(*inst), sl::stageName(shader_), std::popcount(given), sampler->name, needed);
+    }
+
+    void warnOfShortCoordinate() {
+        if (mayWriteAny_) return;
+        for (const Coordinate& coordinate : coordinates_) {
+            const uint32_t temp = sl::sourceOf(*coordinate.inst, 1).number();
+            if (temp < temps_.size() && temps_[temp].written)
+                warnOfCoordinate(coordinate, temps_[temp].written);
+        }
+    }
+
+    // Code that never runs may reach there, so that is no error. A storage block may go on behind
+    // its members.
+    void warnOfAccessBehind(const Inst& inst, const ztUNIFORM* address) {
+        const Source offset = sl::sourceOf(inst, 1);
+        if ((inst.opcode != ztSL_LOAD && inst.opcode != ztSL_STORE) || !offset.isConstant() ||
+            sl::isFloat(offset.format) || !inst.target.enable)
             return;
+        const ztUNIFORM_BLOCK* block = uniformBlocksOf(shader_).at(address->blockIndex);
+        if (!block || !block->byteSize) return;
+        const bool isWord = inst.target.format <= ztSL_UINT;
+        const uint32_t enable = inst.target.enable;
+        const uint32_t components = std::bit_width(enable) - std::countr_zero(enable);
+        const int64_t start = sl::isSigned(offset.format) ? static_cast<int32_t>(offset.bits())
+                                                          : int64_t{offset.bits()};
+        const int64_t end = start + (isWord ? 4 * components : components);
+        const bool isBehind = end > block->byteSize;
+        if ((!isBehind && start >= 0 && (!isWord || start % 4 == 0)) || isTold(kAccess)) return;
+        if (isBehind)
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "%s in the %s shader reaches to byte %u of '%s', which has %u",
+                                 nameOf(inst), sl::stageName(shader_), static_cast<uint32_t>(end),
+                                 block->name, block->byteSize);
+        else
+            tzcERR_ReportWarning(
+                __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                "%s in the %s shader reads '%s' at byte %d, where no component begins",
+                nameOf(inst), sl::stageName(shader_), block->name, static_cast<int32_t>(start));
+    }
+
+    // A front end may have dropped the test, or taken a function that has no place for it.
+    void warnOfNoCondition(const Inst& inst) {
+        if (inst.target.condition || inst.source[0].kind == ztSL_KIND_NONE || isTold(kNoCondition))
+            return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader has sources, and no condition to test them with",
+                             nameOf(inst), sl::stageName(shader_));
+    }
+
+    void warnOfNoIntegers(const Inst& inst) {
+        if (sl::isFloat(inst.target.format) || !chipHas(TZC_HW_INTEGER) || isTold(kNumbers)) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader has the format of integers, and computes floats",
+                             nameOf(inst), sl::stageName(shader_));
+    }
+
+    void warnOfLoneBarrier() {
+        if (shader_->type == ztSHADER_TYPE_COMPUTE || shader_->type == ztSHADER_TYPE_CL ||
+            shader_->type == ztSHADER_TYPE_TCS || isTold(kBarrier))
+            return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "BARRIER in the %s shader has nobody to wait for",
+                             sl::stageName(shader_));
+    }
+
+    void warnOfNoTarget(const Inst& inst) {
+        const bool stores =
+            inst.opcode == ztSL_STORE || inst.opcode == ztSL_STORE1 || inst.opcode == ztSL_STORE_L;
+        if ((sl::roleOf(inst) != sl::Role::Written || sl::hasFlag(inst, sl::kSideEffect)) &&
+            !stores)
+            return;
+        if (isTold(kNoTarget)) return;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                              "%s in the %s shader writes nothing: it enables no component",
                              nameOf(inst), sl::stageName(shader_));
     }
 
     template <class Record>
-    static uint32_t categoryOf(const Record* record) {
-        return record ? sl::typeInfoOf(record).category : uint32_t{ztCATEGORY_NONE};
+    static Numbers declaredFor(const Record* record) {
+        return record ? numbersOfType(sl::typeInfoOf(record)) : Numbers::kAny;
     }
 
     // Where the builder is told no format it takes floats, so the declaration says more than that.
     // An offset leads to other members of a structure.
-    Numbers numbersIn(const Source& source) const {
+    Numbers numbersIn(const Source& source, bool isAddress) const {
         if (source.isConstant() && !source.longBits()) return Numbers::kAny;
-        if (source.isTemp() || source.isConstant() || !sl::isFloat(source.format))
+        if (source.isTemp() || source.isConstant() || (!sl::isFloat(source.format) && !isAddress))
             return numbersOfFormat(source.format);
         if (source.isIndexed() || source.offset()) return Numbers::kAny;
-        const uint32_t category = source.isUniform()
-                                      ? categoryOf(sl::uniformByNumber(shader_, source.number()))
-                                  : source.kind == ztSL_KIND_ATTRIBUTE
-                                      ? categoryOf(attributesOf(shader_).at(source.number()))
-                                      : uint32_t{ztCATEGORY_NONE};
-        if (category == ztCATEGORY_FLOAT) return Numbers::kFloats;
-        const bool isInteger = category >= ztCATEGORY_INT && category <= ztCATEGORY_BOOL;
-        return isInteger ? Numbers::kIntegers : Numbers::kAny;
+        if (source.isUniform()) return declaredFor(sl::uniformByNumber(shader_, source.number()));
+        if (source.kind != ztSL_KIND_ATTRIBUTE) return Numbers::kAny;
+        return declaredFor(attributesOf(shader_).at(source.number()));
     }
 
     // It may mean the bits. Without integers all numbers are floats.
     void warnOfOtherNumbers(const Inst& inst, const Source& source, uint32_t which) {
-        const Numbers taken = numbersTaken(inst, which), given = numbersIn(source);
+        const bool isTexel =
+            which && sl::hasFlag(inst, sl::kImageAccess) && shader_->type != ztSHADER_TYPE_CL;
+        const Numbers taken = isTexel ? Numbers::kIntegers : numbersTaken(inst, which);
+        const Numbers given = numbersIn(source, !which && takesAddress(inst));
         if (taken == given || taken == Numbers::kAny || given == Numbers::kAny ||
-            !chipHas(TZC_HW_INTEGER) || std::exchange(warnedOfNumbers_, true))
+            !chipHas(TZC_HW_INTEGER) || isTold(kNumbers))
             return;
         const bool isFloat = given == Numbers::kFloats;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
@@ -315,27 +494,111 @@ class HandedOver {
                              isFloat ? "F2I" : "I2F");
     }
 
+    // The same where operands have the right formats, and the temp holds other numbers. Kernels
+    // read one register as this and as that.
+    void warnOfMistakenTemp() {
+        if (mayWriteAny_ || !chipHas(TZC_HW_INTEGER) || shader_->type == ztSHADER_TYPE_CL) return;
+        for (uint32_t temp = 0; temp < temps_.size(); ++temp) {
+            const Numbers held = heldBy(temps_[temp]);
+            if (held == Numbers::kAny || !(temps_[temp].readAs & bitOf(otherThan(held)))) continue;
+            const bool isFloat = held == Numbers::kFloats;
+            if (isTold(kNumbers)) return;
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "the %s shader takes the %s in temp %u for %s: only %s converts",
+                                 sl::stageName(shader_), isFloat ? "floats" : "integers", temp,
+                                 isFloat ? "integers" : "floats", isFloat ? "F2I" : "I2F");
+            return;
+        }
+    }
+
+    void warnOfOutputNumbers() {
+        if (mayWriteAny_ || !chipHas(TZC_HW_INTEGER)) return;
+        for (const ztOUTPUT* output : outputsOf(shader_)) {
+            const Numbers declared = declaredFor(output);
+            if (sl::isBuiltin(output) || declared == Numbers::kAny ||
+                output->tempIndex >= temps_.size() ||
+                heldBy(temps_[output->tempIndex]) != otherThan(declared))
+                continue;
+            if (isTold(kNumbers)) return;
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "the %s shader writes %s to its output '%s', which is declared %s",
+                                 sl::stageName(shader_),
+                                 declared == Numbers::kFloats ? "integers" : "floats", output->name,
+                                 sl::typeInfoOf(output).name);
+            return;
+        }
+    }
+
     template <class Record>
     void warnOfComponents(const Inst& inst, const Source& source, const Record* record) {
         const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(record);
         const uint32_t beyond = componentsBeyond(inst, source, type);
-        if (!beyond || std::exchange(warnedOfComponents_, true)) return;
+        if (!beyond || isTold(kComponents)) return;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                              "%s in the %s shader reads component %c of '%s', which has %u",
                              nameOf(inst), sl::stageName(shader_), "xyzw"[std::countr_zero(beyond)],
                              sl::shownName(record), type.components);
     }
 
+    // Whether an index has somewhere to go from the temp.
+    bool isInArray(uint32_t temp) {
+        const auto holds = [&](uint32_t first, uint32_t count) {
+            if (temp - first >= count) return false;
+            lastArray_ = {first, count};  // the next one is likely the same
+            return true;
+        };
+        return holds(lastArray_.first, lastArray_.second) ||
+               variablesOf(shader_).find([&](const ztVARIABLE* variable) {
+                   return sl::hasTemps(variable) &&
+                          holds(variable->tempIndex, sl::registerCountOf(variable));
+               }) ||
+               outputsOf(shader_).find([&](const ztOUTPUT* output) {
+                   const uint32_t count = sl::registerCountOf(output);
+                   return count > 1 && holds(output->tempIndex, count);
+               });
+    }
+
+    // It would reach whatever lies behind.
+    void warnOfIndex(const Inst& inst, uint32_t temp) {
+        if (isInArray(temp) || isTold(kIndex)) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader has an index behind temp %u, which is in no "
+                             "variable and no array of outputs",
+                             nameOf(inst), sl::stageName(shader_), temp);
+    }
+
+    static Numbers numbersTakenAt(const Inst& inst, sl::Place place) {
+        const bool isSource = place == sl::Place::Source0 || place == sl::Place::Source1;
+        return isSource ? numbersTaken(inst, place == sl::Place::Source1) : Numbers::kAny;
+    }
+
+    // A MOV may mean the bits, unless its target has the format of what it reads.
+    Numbers numbersWritten(const Inst& inst) const {
+        if (inst.opcode != ztSL_MOV || inst.source[0].kind == ztSL_KIND_TEMP)
+            return numbersGiven(shader_, inst);
+        const Numbers moved = numbersIn(sl::sourceOf(inst, 0), false);
+        return moved == numbersOfFormat(inst.target.format) ? moved : Numbers::kAny;
+    }
+
     void noteTemps(const Inst& inst) {
+        const uint8_t given = bitOf(numbersWritten(inst));
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
             if (use.isIndexed) {
+                warnOfIndex(inst, use.temp + use.offset);
                 mayWriteAny_ |= use.isWritten();
                 continue;
             }
             const uint64_t first = uint64_t{use.temp} + use.offset;
-            for (uint64_t temp = first; temp < first + use.count && temp < read_.size(); ++temp) {
-                if (use.isRead()) read_[temp] = 1;
-                if (use.isWritten()) written_[temp] |= use.components;
+            for (uint64_t temp = first; temp < first + use.count && temp < temps_.size(); ++temp) {
+                TempNotes& notes = temps_[temp];
+                if (use.isRead()) {
+                    notes.read |= use.components;
+                    notes.readAs |= bitOf(numbersTakenAt(inst, use.place));
+                }
+                if (use.isWritten()) {
+                    notes.written |= use.components;
+                    notes.writtenAs |= given;
+                }
             }
         }
     }
@@ -349,8 +612,9 @@ class HandedOver {
         for (const ztVARIABLE* variable : variablesOf(shader_))
             if (sl::isBuiltin(variable) && sl::hasTemps(variable))
                 markWritten(variable->tempIndex, sl::registerCountOf(variable));
-        for (uint32_t temp = 0; temp < read_.size(); ++temp) {
-            if (!read_[temp] || written_[temp]) continue;
+        for (uint32_t temp = 0; temp < temps_.size(); ++temp) {
+            const uint32_t missing = temps_[temp].read & ~temps_[temp].written;
+            if (!missing) continue;
             const ztVARIABLE* variable = variablesOf(shader_).find([&](const ztVARIABLE* variable) {
                 return sl::hasTemps(variable) &&
                        temp - variable->tempIndex < sl::registerCountOf(variable);
@@ -362,8 +626,9 @@ class HandedOver {
                                      sl::stageName(shader_), sl::shownName(variable));
             else
                 tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                                     "the %s shader reads temp %u, to which nothing writes",
-                                     sl::stageName(shader_), temp);
+                                     "the %s shader reads %stemp %u, to which nothing writes",
+                                     sl::stageName(shader_),
+                                     temps_[temp].written ? "a component of " : "", temp);
             return;
         }
     }
@@ -371,11 +636,13 @@ class HandedOver {
     // Both outputs get the value. A front end may mean that, or have forgotten to take a new temp.
     void warnOfSharedTemp() const {
         for (const ztOUTPUT* output : outputsOf(shader_)) {
-            const ztOUTPUT* first = outputsOf(shader_).find(
-                [&](const ztOUTPUT* other) { return other->tempIndex == output->tempIndex; });
+            const ztOUTPUT* first = outputsOf(shader_).find([&](const ztOUTPUT* other) {
+                return output->tempIndex - other->tempIndex <
+                       std::max<uint32_t>(sl::typeInfoOf(other).rows, 1);
+            });
             if (first == output || output->arrayIndex || output->tempIndex == ztNO_TEMP) continue;
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                                 "the outputs '%s' and '%s' of the %s shader are one temp",
+                                 "the outputs '%s' and '%s' of the %s shader share a temp",
                                  sl::shownName(first), sl::shownName(output),
                                  sl::stageName(shader_));
             return;
@@ -396,9 +663,8 @@ class HandedOver {
     void warnOfUnwrittenOutput() const {
         if (mayWriteAny_) return;
         for (const ztOUTPUT* output : outputsOf(shader_)) {
-            if (output->flags & ztOUTPUT_FLAG_ARRAY || output->tempIndex >= written_.size())
-                continue;
-            const uint32_t written = written_[output->tempIndex];
+            if (output->flags & ztOUTPUT_FLAG_ARRAY || output->tempIndex >= temps_.size()) continue;
+            const uint32_t written = temps_[output->tempIndex].written;
             uint32_t needed = 0;
             if (shader_->type == ztSHADER_TYPE_FRAGMENT &&
                 (!sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR)))
@@ -416,14 +682,19 @@ class HandedOver {
     }
 
     void markWritten(uint32_t first, uint32_t count) {
-        for (uint32_t temp = first; temp < written_.size() && temp - first < count; ++temp)
-            written_[temp] = ztSL_ENABLE_XYZW;
+        for (uint32_t temp = first; temp < temps_.size() && temp - first < count; ++temp) {
+            temps_[temp].written = ztSL_ENABLE_XYZW;
+            temps_[temp].writtenAs |= bitOf(Numbers::kAny);
+        }
     }
 
     const ztSHADER* shader_;
-    sl::Scratch<uint8_t> written_, read_;
+    sl::Scratch<TempNotes> temps_;
+    sl::Scratch<Coordinate> coordinates_;               // that lie in temps
+    std::pair<uint32_t, uint32_t> lastArray_ = {0, 0};  // the first temp, and how many
     bool mayWriteAny_ = false;
-    bool warnedOfNoTarget_ = false, warnedOfComponents_ = false, warnedOfNumbers_ = false;
+    bool isModified_ = false;  // the instruction, by the one before
+    uint32_t told_ = 0;        // a bit for each Doubt
 };
 
 }  // namespace

@@ -273,8 +273,11 @@ ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) 
     if (mask >> shaders.size()) return ztSTATUS_INVALID_DATA;
     for (uint32_t slot = 0; slot < shaders.size(); ++slot) {
         if (!(mask >> slot & 1)) continue;
+        if (!shaders[slot])
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "the program has a shader for place %u, where none was given", slot);
         Bytes image;
-        if (!shaders[slot] || !takePart(rest, image, true)) {
+        if (!takePart(rest, image, true)) {
             if (kind == Kind::Kernel)
                 ztoOS_Print("ztLoadCLSingleKernel: Invalid kernel shader size %zu", rest.size());
             return ztSTATUS_INVALID_DATA;

@@ -59,6 +59,50 @@ ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
     return ztSTATUS_OK;
 }
 
+template <class Record>
+bool hasOwnPlace(const Record* record) {
+    return record->location != -1 && !sl::isBuiltin(record) && record->ioBlockIndex == -1;
+}
+
+// The fields of a structure may share its location, and a patch has locations of its own.
+template <class Record>
+bool lieInOnePlace(const Record* a, const Record* b) {
+    static_assert(uint32_t{ztATTRIBUTE_FLAG_PER_PATCH} == uint32_t{ztOUTPUT_FLAG_PER_PATCH});
+    return hasOwnPlace(a) && hasOwnPlace(b) && a->location == b->location &&
+           a->fieldIndex == b->fieldIndex && !((a->flags ^ b->flags) & ztOUTPUT_FLAG_PER_PATCH);
+}
+
+// The second of two outputs that the input may mean. Those without a location are numbered, so one
+// that has the input's name too is the right one.
+const ztOUTPUT* rivalFor(const ztSHADER* producer, const ztSHADER* consumer,
+                         const ztATTRIBUTE* input) {
+    const ztOUTPUT* first = nullptr;
+    const ztOUTPUT* second = nullptr;
+    for (const ztOUTPUT* output : outputsOf(producer)) {
+        if (output->location != input->location || !hasOwnPlace(output)) continue;
+        if (ztLINKTREE_IsSameVarying(producer, output, consumer, input)) return nullptr;
+        if (!first)
+            first = output;
+        else if (lieInOnePlace(first, output))
+            second = output;
+    }
+    return second;
+}
+
+// The new linker looks at attributes and colours itself.
+ztSTATUS checkVaryingLocations(const ztSHADER* producer, const ztSHADER* consumer) {
+    for (const ztATTRIBUTE* input : attributesOf(consumer)) {
+        if (!hasOwnPlace(input)) continue;
+        if (Members<ztATTRIBUTE>(consumer->attributes, input->index).find([&](auto* earlier) {
+                return lieInOnePlace(earlier, input);
+            }))
+            return refuseLocation(consumer, input);
+        if (const ztOUTPUT* rival = rivalFor(producer, consumer, input))
+            return refuseLocation(producer, rival);
+    }
+    return ztSTATUS_OK;
+}
+
 // The chip makes these itself.
 bool needsOutput(const ztATTRIBUTE* input) {
     const int32_t id = sl::builtinIdOf(input);
@@ -206,8 +250,16 @@ ztSTATUS ztLINKTREE_LinkVaryings(const Trees& trees, bool packs) {
 
 ztSTATUS ztLINKTREE_LinkTrees(const Trees& trees, bool packs) {
     const ztLINKTREE *vertex = trees[kVertex], *fragment = trees[kFragment];
-    for (const ztLINKTREE* tree : {vertex, fragment})
-        if (tree && isForLegacyGenerator(tree)) TZC_TRY(ztLINKTREE_CheckLocations(tree));
+    const ztLINKTREE* previous = nullptr;
+    for (const Slot slot : kPipelineOrder) {
+        const ztLINKTREE* tree = trees[slot];
+        if (!tree) continue;
+        if (isForLegacyGenerator(tree))
+            TZC_TRY(ztLINKTREE_CheckLocations(tree));
+        else if (previous)
+            TZC_TRY(checkVaryingLocations(previous->shader, tree->shader));
+        previous = tree;
+    }
     if (!vertex || !fragment) return ztSTATUS_OK;
     TZC_TRY(ztLINKTREE_LinkVaryings(trees, packs));
     if (isForLegacyGenerator(vertex))

@@ -212,7 +212,8 @@ ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
     for (const auto& [what, count, limit] : rows) {
         if (count <= limit) continue;
         return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, "the %s stage has %u %s, of at most %u%s",
-                          sl::stageName(shader), static_cast<uint32_t>(count), what,
+                          sl::stageName(shader),
+                          static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX)), what,
                           static_cast<uint32_t>(limit),
                           limits.components ? "" : "; ztInitGLSLCaps sets the limits");
     }

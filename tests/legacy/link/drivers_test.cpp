@@ -126,6 +126,14 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
         {"MOV t1, a\n TEXBIAS s, 1.0", kInvalid, "TEXBIAS .* no texture load behind it"},
         {"MOV t1, a\n BITEXTRACT i2.x, 3", kInvalid, "BITEXTRACT .* no BITRANGE before it"},
         {"MOV t1, a\n EMIT_VERTEX", kInvalid, "EMIT_VERTEX .* only geometry has it"},
+        {"TEXLOD 1.0, s\n TEXLD t1, s, pair", kInvalid, "TEXLOD .* the sampler 's' for a value"},
+        {"F2I i2, a\n IMAGE_RD t1, s, i2", kInvalid, "IMAGE_RD .* the sampler 's' for an image"},
+        {"uniform image2D i\n TEXLD t1, i, pair", ztSTATUS_NOT_A_SAMPLER, "'i', which is no"},
+        {"uniformblock B size(16) { float4 m offset(0) }\n MOV t1, a\n STORE t1, B, 0", kInvalid,
+         "STORE in the vertex shader writes to the uniform block 'B'"},
+        {"MOV t1, a\n CALL 0", kInvalid, "CALL .* instruction 0, where no function begins"},
+        {"uniform float4 k\n uniform float k\n MOV t1, a", kInvalid,
+         "two uniforms 'k' of different types"},
         {"MOV t1, a\n CALL f\n out:\n MOV t2, t1\n function f() {\n JMP out\n RET\n }", kInvalid,
          "JMP leaves the function 'f' of the vertex shader"},
         {"TEXLOD s, 1.0\n TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
@@ -187,7 +195,41 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "JMP .* a float for an integer"},
         {"LOAD t1, u.x, 0", "LOAD .* the bits of a float for an integer"},
         {"uniform uint p\n LOAD t1, p.x, 16.0", "LOAD .* the bits of a float for an integer"},
-        {"output float4 other = t1\n MOV t1, a", "'gl_Position' and 'other' .* are one temp"},
+        {"output float4 other = t1\n MOV t1, a", "'gl_Position' and 'other' .* share a temp"},
+        {"output matrix4x4 m = t5\n output float4 n = t6\n MOV t1, a", "'m' and 'n' .* share"},
+        {"uniform float k\n uniform float k\n MOV t1, a", "has two uniforms 'k'"},
+        {"MOV t2.y, a\n MUL t1, a, t2.x", "reads a component of temp 2, to which nothing writes"},
+        {"F2I t2, a\n MUL t1, a, t2", "the integers in temp 2 for floats: only I2F converts"},
+        {"F2I i2, a\n I2F i3, i2\n MOV t1, a\n ADD i4, i3, 1",
+         "the floats in temp 3 for integers: only F2I converts"},
+        {"uniform isampler2D n\n TEXLD t2, n, pair\n MUL t1, a, t2", "the integers in temp 2"},
+        {"F2I i2, a\n TEXLD t1, s, t2.xy", "the integers in temp 2 for floats"},
+        {"SET.L i2, a, 1.0\n MUL t1, a, t2", "the integers in temp 2 for floats"},
+        {"F2I i2, a\n MUL i2, i2, 3\n I2F t1, i2", ""},
+        {"F2I i2, a\n MOV t3, t2\n MUL t1, a, t3", ""},
+        {"SIN i2, a\n MOV t1, t2", "SIN .* has the format of integers, and computes floats"},
+        {"F2I i2, a\n LSHIFT i2, i2, 1.0\n I2F t1, i2", "LSHIFT .* a float for an integer"},
+        {"uniform float p\n LOAD t1, p.x.uint, 0", "LOAD .* the bits of a float for an integer"},
+        {"output int4 n = t5\n MUL t5, a, a\n MOV t1, a", "writes floats to its output 'n'"},
+        {"output int4 n = t5\n MOV t5, a\n MOV t1, a", "writes floats to its output 'n'"},
+        {"output int4 n = t5\n MOV i5, a\n MOV t1, a", ""},
+        {"SET t2, a, 1.0\n MOV t1, t2", "SET .* has sources, and no condition"},
+        {"F2I i2.x, a.x\n MOV t3, a\n MOV t1, t3[i2.x]", "index behind temp 3, which is in no"},
+        {"MOV t1, a\n BARRIER", "BARRIER in the vertex shader has nobody to wait for"},
+        {"uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B, 16",
+         "LOAD .* reaches to byte 32 of 'B', which has 16"},
+        {"uniformblock B size(64) { float4 m offset(0) }\n LOAD t1, B, 30",
+         "'B' at byte 30, where"},
+        {"uniformblock B size(64) { float4 m offset(0) }\n LOAD t1, B, -16", "'B' at byte -16"},
+        {"uniformblock B size(32) { float4 m offset(0) }\n LOAD t1, B, 0\n LOAD t2.w, B, 28", ""},
+        {"uniform samplerCubic c\n TEXLD t1, c, pair",
+         "TEXLD .* has 2 components of a coordinate for 'c', which takes 3"},
+        {"uniform sampler2DArray l\n MOV t2.xy, pair\n TEXLD t1, l, t2.xy",
+         "for 'l', which takes 3"},
+        {"uniform sampler2DShadow d\n TEXLD t1, d, pair", "for 'd', which takes 3"},
+        {"TEXLDP t1, s, pair", "for 's', which takes 3"},
+        {"uniform samplerCubic c\n TEXLD t1, c, a\n TEXLD t2, c, a.w", ""},
+        {"uniform sampler2DShadow d\n TEXGATHER 0, a.z\n TEXLD t1, d, pair", ""},
         {"MOV t1.xyz, a", "never writes some components of its output 'gl_Position'"},
         {"MOV i2, a\n AND_BITWISE i2, a, i2\n ADD t3, a, 0u\n MOV t1, t3", ""},
         {"MOV t1, pair.xyyy\n MUL t2.xy, pair, u\n ADD t1.xy, t1, t2\n DP2 t1.x, pair, u", ""},
@@ -242,6 +284,34 @@ TEST(LegacyLink, OnlyTheVertexStageHasTheNumberOfTheVertex) {
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
                             "I2F .* 'gl_VertexID', which only a vertex shader has"),
               "");
+}
+
+TEST(LegacyLink, AnInputWithALocationMeansOneOutput) {
+    const std::string one = "one location(5)", two = "two location(5)";
+    const struct {
+        std::string outputs[2], inputs[2];
+        const char* reason;  // null where they link
+    } rows[] = {
+        {{one, two}, {"any location(5)", "x"}, "'two' of the vertex stage has location 5"},
+        {{one, "y"},
+         {"a location(5)", "b location(5)"},
+         "'b' of the fragment stage has location 5"},
+        {{one, two}, {one, "x"}, nullptr},  // what has no location may get this number
+        {{one, "two location(6)"}, {"a location(6)", "b location(5)"}, nullptr},
+    };
+    useChip("full");
+    for (const auto& [outputs, inputs, reason] : rows) {
+        LegacyProgram program(
+            {kVertexHead + "output float4 " + outputs[0] + " = t2\n output float4 " + outputs[1] +
+                 " = t3\n output float4 x location(9) = t4\n"
+                 "MOV t1, a\n MOV t2, a\n MOV t3, a.wzyx\n MOV t4, a",
+             "fragment\n attribute float4 " + inputs[0] + "\n attribute float4 " + inputs[1] +
+                 "\n output float4 color = t1\n MUL t1, attribute(0), attribute(1)"});
+        const ztSTATUS wanted = reason ? ztSTATUS_LOCATION_USED_TWICE : ztSTATUS_OK;
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), wanted) << outputs[1] << inputs[0];
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), wanted, reason ? reason : ""), "");
+    }
 }
 
 // They meet those of other programs.

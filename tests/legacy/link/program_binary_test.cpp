@@ -6,6 +6,7 @@
 
 #include "bed/chip.h"
 #include "bed/option_word.h"
+#include "bed/refusal.h"
 #include "hep_test.h"
 #include "legacy/link/programs.h"
 
@@ -127,6 +128,15 @@ TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
         if (told.ends_with('\n')) told.pop_back();
         EXPECT_EQ(told, complaints[kind]);
     }
+    LegacyProgram linked;
+    fillSampleProgram(linked, ztSHADER_TYPE_VERTEX);
+    const std::string binary = linked.binary();
+    ztSHADER* none[ztGRAPHICS_STAGE_COUNT] = {};
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztLoadGraphicsProgram(binary.data(), binary.size(), none, nullptr),
+              ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "place 0, where none"),
+              "");
     // Nobody says where the address of the code goes.
     fillSampleProgram(computing, ztSHADER_TYPE_COMPUTE);
     EXPECT_EQ(LegacyProgram().load(ztSHADER_TYPE_COMPUTE, computing.binary()),

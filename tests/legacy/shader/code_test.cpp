@@ -141,9 +141,33 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
         return ztSHADER_AddOpcodeConditionIndexed(s, ztSL_SET, 98, 1, ztSL_ENABLE_X,
                                                   ztSL_NOT_INDEXED, 0, ztSL_FLOAT, kHigh, 0);
     });
+    for (const uint32_t opcode : {ztSL_JMP, ztSL_CALL})
+        refuses("in the vertex shader has no label", ztSTATUS_INVALID_ARGUMENT, [&] {
+            return ztSHADER_AddOpcode(s, opcode, 3, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0);
+        });
+    refuses("JMP in the vertex shader goes to a function", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOpcodeConditional(s, ztSL_JMP, ztSL_ALWAYS, 0xffffffff, 0); });
+    refuses("MUL in the vertex shader enables 0xe4", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddOpcode(s, ztSL_MUL, 1, ztSL_SWIZZLE_XYZW, ztSL_FLOAT, kHigh, 0);
+    });
+    refuses("no instruction to change", ztSTATUS_INVALID_DATA,
+            [&] { return ztSHADER_UpdateResOpType(s, 1); });
+    EXPECT_EQ(s->lastInstruction + s->instructionState, 0u);
     require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
     refuses("99 is no ztSL_KIND", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSource(s, 99, 0, 0, ztSL_FLOAT, kHigh); });
+    refuses("0x1e4 is no ztSL_SWIZZLE", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1, 0x1e4, ztSL_FLOAT, kHigh); });
+    refuses("57 is no ztSL_INDEX_MODE", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddSourceIndexed(s, ztSL_KIND_TEMP, 1, 0, 57, ztSL_INDEXED_X, ztSL_FLOAT,
+                                         kHigh);
+    });
+    for (const uint32_t bits : {2u, 0x3f800000u})
+        refuses("needs ztSHADER_AddSourceConstantFormatted", ztSTATUS_INVALID_ARGUMENT, [&] {
+            return ztSHADER_AddSource(s, ztSL_KIND_CONSTANT, bits, 0, ztSL_FLOAT, kHigh);
+        });
+    refuses("a constant of the vertex shader has no value", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSourceConstantFormatted(s, nullptr, ztSL_FLOAT); });
     refuses("'u' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, 0); });
     refuses("'a' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
@@ -178,7 +202,31 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddFunction(s, nullptr, nullptr); });
 
+    refuses("vertex shader has no output 'p'", ztSTATUS_OUTPUT_NOT_FOUND,
+            [&] { return ztSHADER_AddOutputIndexed(s, "p", 0, 1); });
+    refuses("'o' of the vertex shader has 2 elements", ztSTATUS_INDEX_OUT_OF_RANGE,
+            [&] { return ztSHADER_AddOutputIndexed(s, "o", 2, 1); });
+    const char* captured[] = {"o", nullptr};
+    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_SetTransformFeedbackVarying(s, 2, captured, 0); });
+    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_SetTransformFeedbackVarying(s, 1, nullptr, 0); });
+    captured[1] = "p";
+    refuses("no output 'p' to capture", ztSTATUS_UNBOUND_REFERENCE,
+            [&] { return ztSHADER_SetTransformFeedbackVarying(s, 2, captured, 0); });
+    const ztDESCRIPTION zeros{};
+    refuses("the prevBlock of the block 'B' is 0", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddUniformBlock(s, "B", &zeros, 0, -1, 1, nullptr); });
+    refuses("the block 'B' has no description", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddStorageBlock(s, "B", nullptr, 0, nullptr); });
+
     require(ztSHADER_AddUniform(s, "m", ztTYPE_FLOAT_4X4, 1, kHigh, &uniform));
+    refuses("vertex shader has a uniform 'm' of another type", ztSTATUS_UNIFORM_MISMATCH,
+            [&] { return ztSHADER_FindAddUniform(s, "m", ztTYPE_FLOAT, 1, kHigh, nullptr); });
+    refuses("'x' cannot have this parent", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddVariableEx(s, "x", ztTYPE_FLOAT, 0, nullptr, 1, ztVARIABLE_NORMAL, kHigh,
+                                      0, 77, -1, nullptr);
+    });
     require(ztSHADER_AddAttribute(s, "a", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh, &attribute));
     refuses("reads 'm' at the offset -1", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, -1); });

@@ -49,6 +49,37 @@ ztSTATUS checkCondition(uint32_t condition) {
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_CONDITION", condition);
 }
 
+// A swizzle in its place has eight bits, of which four would be kept.
+ztSTATUS checkEnable(const ztSHADER* shader, uint32_t opcode, uint32_t enable) {
+    if (enable <= ztSL_ENABLE_XYZW) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "%s in the %s shader enables 0x%x, which is no ztSL_ENABLE",
+                      sl::opcodeInfo(opcode).name, sl::stageName(shader), enable);
+}
+
+ztSTATUS checkIndex(uint32_t indexMode, uint32_t indexReg) {
+    if (indexMode > ztSL_INDEXED_W)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_INDEX_MODE", indexMode);
+    if (!indexMode || indexReg <= sl::kLastIndexRegister) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "an index lies in temp %u, of at most %u",
+                      indexReg, sl::kLastIndexRegister);
+}
+
+ztSTATUS checkSwizzle(uint32_t swizzle) {
+    if (swizzle <= ztSL_SWIZZLE_WWWW) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "0x%x is no ztSL_SWIZZLE", swizzle);
+}
+
+// The value goes into two places, each with a half of it.
+ztSTATUS checkConstant(const ztSHADER* shader, uint32_t lowHalf, uint32_t highHalf,
+                       uint32_t format) {
+    const bool isWhole = lowHalf > UINT16_MAX || (lowHalf && !highHalf && sl::isFloat(format));
+    if (!isWhole || sl::isLong(format)) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "the constant %u of the %s shader needs ztSHADER_AddSourceConstantFormatted",
+                      lowHalf, sl::stageName(shader));
+}
+
 ztSTATUS addSource(ztSHADER* shader, const Source& source) {
     if (shader->instructionState == ztBUILD_NOTHING)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
@@ -72,6 +103,7 @@ Source withIndex(ztSHADER* shader, Source source, uint32_t indexMode, uint32_t i
 
 ztSTATUS addRecordSource(ztSHADER* shader, const Source& source, uint32_t offset,
                          uint32_t indexMode, uint32_t indexReg) {
+    TZC_TRY(checkIndex(indexMode, indexReg));
     return addSource(shader, withIndex(shader, source, indexMode, indexReg).atOffset(offset));
 }
 
@@ -128,7 +160,9 @@ ztSTATUS modifiedInstruction(ztSHADER* shader, ztSL_INSTRUCTION** inst) {
 
 // The open one, else the last.
 ztSTATUS latestInstruction(ztSHADER* shader, ztSL_INSTRUCTION** inst) {
-    return nextIndex(shader) ? slotAt(shader, nextIndex(shader) - 1, inst) : ztSTATUS_INVALID_DATA;
+    if (nextIndex(shader)) return slotAt(shader, nextIndex(shader) - 1, inst);
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the %s shader has no instruction to change",
+                      sl::stageName(shader));
 }
 
 // Makes an array of arrays one array of all their elements.
@@ -204,6 +238,13 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
                                             uint32_t srcLoc) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkCondition(condition));
+    TZC_TRY(checkEnable(shader, opcode, enable));
+    TZC_TRY(checkIndex(indexMode, indexReg));
+    if (opcode == ztSL_JMP || opcode == ztSL_CALL)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "%s in the %s shader has no label, which ztSHADER_AddOpcodeConditional "
+                          "takes",
+                          sl::opcodeInfo(opcode).name, sl::stageName(shader));
     sl::Target target = sl::target(temp, enable, format, precision).when(condition);
     target.indexMode = indexMode;
     target.indexReg = indexReg;
@@ -250,6 +291,11 @@ static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t cond
                                 uint32_t srcLoc) {
     // All that can fail comes before the instruction is touched.
     TZC_TRY(checkCondition(condition));
+    TZC_TRY(checkEnable(shader, opcode, enable));
+    if (opcode == ztSL_JMP && sl::isFunctionLabel(target))
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "JMP in the %s shader goes to a function, which only CALL does",
+                          sl::stageName(shader));
     ztSL_INSTRUCTION* slot;
     TZC_TRY(slotAt(shader, nextIndex(shader), &slot));
     if (opcode == ztSL_JMP || opcode == ztSL_CALL)
@@ -289,6 +335,9 @@ ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t ind
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (kind >= ztSL_KIND_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_KIND", kind);
+    TZC_TRY(checkIndex(indexMode, indexReg));
+    TZC_TRY(checkSwizzle(swizzle));
+    if (kind == ztSL_KIND_CONSTANT) TZC_TRY(checkConstant(shader, index, indexReg, format));
     if (kind != ztSL_KIND_CONSTANT) ztSHADER_UpdateTempCount(shader, index);
     const Source source = sl::makeSource(kind, index, swizzle, format, precision);
     return addSource(shader, withIndex(shader, source, indexMode, indexReg));
@@ -311,6 +360,7 @@ ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
     uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, attribute));
+    TZC_TRY(checkSwizzle(swizzle));
     TZC_TRY(checkOwner(shader, attribute, attributesOf(shader).at(attribute->index)));
     if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, attribute, offset));
     const Source source =
@@ -346,6 +396,7 @@ ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
     uint32_t indexReg, uint32_t format, uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, output));
+    TZC_TRY(checkSwizzle(swizzle));
     const Source source =
         sl::makeSource(ztSL_KIND_OUTPUT, output->index, swizzle, format, precision);
     return addRecordSource(shader, source, offset, indexMode, indexReg);
@@ -356,6 +407,7 @@ ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     uint32_t frontEndBits, uint32_t indexReg, uint32_t format, uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, uniform));
+    TZC_TRY(checkSwizzle(swizzle));
     // The arguments of a kernel are not in the shader's list.
     if (!shader->currentKernelFunction)
         TZC_TRY(checkOwner(shader, uniform, sl::uniformByNumber(shader, uniform->index)));
@@ -394,10 +446,14 @@ ztSTATUS ztSHADER_AddSourceSamplerIndexedFormattedWithPrecision(ztSHADER* shader
                                                                 uint32_t indexReg, uint32_t format,
                                                                 uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkIndex(indexMode, indexReg));
     const Source source =
         withIndex(shader, sl::makeSource(ztSL_KIND_SAMPLER, 0, swizzle, format, precision),
                   indexMode, indexReg);
-    if (shader->instructionState != ztBUILD_OPCODE) return ztSTATUS_INVALID_DATA;
+    if (shader->instructionState != ztBUILD_OPCODE)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "a sampler in the %s shader is not the first source of an instruction",
+                          sl::stageName(shader));
     if (shader->currentFunction) shader->currentFunction->flags |= ztFUNCTION_FLAG_USES_SAMPLER;
     return addSource(shader, source);
 }
@@ -415,7 +471,10 @@ ztSTATUS ztSHADER_AddSourceSamplerIndexed(ztSHADER* shader, uint32_t swizzle, ui
 
 ztSTATUS ztSHADER_AddSourceConstantFormattedWithPrecision(ztSHADER* shader, const void* value,
                                                           uint32_t format, uint32_t precision) {
-    if (!shader || !value) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!value)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a constant of the %s shader has no value",
+                          sl::stageName(shader));
     uint64_t bits = 0;
     std::memcpy(&bits, value, sl::isLong(format) ? sizeof(uint64_t) : sizeof(uint32_t));
     return addSource(shader, sl::constant(bits, format, precision));
@@ -461,7 +520,9 @@ ztSTATUS ztSHADER_UpdateTargetPacked(ztSHADER* shader, uint32_t count) {
 }
 
 ztSTATUS ztSHADER_UpdateSourcePacked(ztSHADER* shader, uint32_t source, uint32_t count) {
-    if (source != 1 && source != 2) return ztSTATUS_INVALID_DATA;
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (source != 1 && source != 2)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA, "an instruction has no source %u", source);
     ztSL_INSTRUCTION* inst;
     // The second source has closed its instruction.
     TZC_TRY(source == 1 ? slotAt(shader, shader->lastInstruction, &inst)

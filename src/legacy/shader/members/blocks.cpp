@@ -7,8 +7,14 @@ using sl::give;
 namespace {
 
 template <class Block>
-bool hasValidPrevious(Members<Block> blocks, const ztDESCRIPTION* description) {
-    return description && (description->prevBlock == -1 || blocks.at(description->prevBlock));
+ztSTATUS checkDescription(Members<Block> blocks, const char* name,
+                          const ztDESCRIPTION* description) {
+    if (!description)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the block '%s' has no description", name);
+    if (description->prevBlock == -1 || blocks.at(description->prevBlock)) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "the prevBlock of the block '%s' is %d, which is not there: -1 says none",
+                      name, description->prevBlock);
 }
 
 template <class Block>
@@ -122,7 +128,7 @@ ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
     TZC_TRY(sl::checkName(name));
     int32_t* special = specialBlockIndex(shader, name);
     if (special && *special != -1) return give(out, uniformBlocksOf(shader).at(*special));
-    if (!hasValidPrevious(uniformBlocksOf(shader), description)) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkDescription(uniformBlocksOf(shader), name, description));
     uint32_t& count = shader->uniformBlockCount;
     TZC_TRY(sl::makeRoom(shader->uniformBlocks, shader->uniformBlockArraySize, count));
     ztUNIFORM_BLOCK* block;
@@ -187,7 +193,7 @@ ztSTATUS ztSHADER_AddStorageBlock(ztSHADER* shader, const char* name,
                                   ztSTORAGE_BLOCK** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
-    if (!hasValidPrevious(storageBlocksOf(shader), description)) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkDescription(storageBlocksOf(shader), name, description));
     uint32_t& count = shader->storageBlockCount;
     TZC_TRY(sl::makeRoom(shader->storageBlocks, shader->storageBlockArraySize, count));
     ztSTORAGE_BLOCK* block;
@@ -267,7 +273,7 @@ ztSTATUS ztSHADER_AddIoBlock(ztSHADER* shader, const char* name, const char* ins
                              ztIO_BLOCK** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
-    if (!hasValidPrevious(ioBlocksOf(shader), description)) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkDescription(ioBlocksOf(shader), name, description));
     TZC_TRY(sl::makeRoom(shader->ioBlocks, shader->ioBlockArraySize, shader->ioBlockCount));
     const std::string_view blockName = name;
     const std::string_view instance = instanceName ? instanceName : "";

@@ -2,6 +2,7 @@
 #include <charconv>
 
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 
 using namespace tzc;
@@ -99,7 +100,10 @@ class Resolver {
             findBuiltin(varying, name);
         else
             findNamed(varying, name);
-        if (!varying.output) return ztSTATUS_UNBOUND_REFERENCE;
+        if (!varying.output)
+            return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE,
+                              "the %s shader has no output '%s' to capture", sl::stageName(shader_),
+                              name.data());
         return setName(varying, name);
     }
 
@@ -216,6 +220,7 @@ void tzc::sl::freeFeedback(ztSHADER* shader) {
 ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
                                               const char* const* names, uint32_t mode) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    for (uint32_t i = 0; i < count; ++i) TZC_TRY(sl::checkName(names ? names[i] : nullptr));
     sl::freeFeedback(shader);
     const ztSTATUS status = addVaryings(shader, {names, count});
     if (failed(status)) sl::freeFeedback(shader);

@@ -122,6 +122,10 @@ ztSTATUS giveNameInBlock(const ztSHADER* shader, const Record* record, bool isIn
 ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                     uint32_t length, uint32_t temp, int32_t location, std::span<ztOUTPUT*>* added) {
     TZC_TRY(checkNew(shader, outputsOf(shader), name, type, "output"));
+    if (uint64_t{shader->outputCount} + length > UINT16_MAX)  // a record has no more for its number
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the output '%s' of the %s shader has %u elements", name,
+                          sl::stageName(shader), length);
     TZC_TRY(sl::makeRoom(shader->outputs, shader->outputArraySize, shader->outputCount, length));
     TZC_TRY(ztSHADER_AddOutputLocations(shader, location, length));
     *added = {shader->outputs + shader->outputCount, length};
@@ -381,11 +385,17 @@ ztSTATUS ztSHADER_AddOutputIndexed(ztSHADER* shader, const char* name, uint32_t 
     const int32_t id = sl::builtinId(name);
     const int32_t length = isBuiltinArray(id) ? id : static_cast<int32_t>(std::strlen(name));
     const ztOUTPUT* first = sl::findByName(outputsOf(shader), name, length);
-    if (!first) return ztSTATUS_OUTPUT_NOT_FOUND;
+    if (!first)
+        return TZC_REFUSE(ztSTATUS_OUTPUT_NOT_FOUND, "the %s shader has no output '%s'",
+                          sl::stageName(shader), name);
     uint16_t position;
     TZC_TRY(ztSHADER_GetOutputIndexByOutput(shader, first, &position));
     ztOUTPUT* output = outputsOf(shader).at(int64_t{position} + element);
-    if (element >= first->arrayLength || !output) return ztSTATUS_INDEX_OUT_OF_RANGE;
+    if (element >= first->arrayLength || !output)
+        return TZC_REFUSE(
+            ztSTATUS_INDEX_OUT_OF_RANGE,
+            "the output '%s' of the %s shader has %u elements, and none has number %u", name,
+            sl::stageName(shader), first->arrayLength, element);
     output->tempIndex = temp;
     if (temp != ztNO_TEMP) ztSHADER_UpdateTempCount(shader, temp);
     return ztSTATUS_OK;

@@ -49,6 +49,12 @@ inline ztSTATUS checkName(const char* name) {
     return name ? ztSTATUS_OK : TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a name is null");
 }
 
+// For what canLink() denies.
+inline ztSTATUS refuseRelatives(const char* name) {
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "'%s' cannot have this parent and previous sibling: -1 says none", name);
+}
+
 // A zeroed record with its magic and its name, or the built-in id in place of that.
 template <class Record>
 ztSTATUS newRecord(uint32_t magic, std::string_view name, Record** out, int32_t builtin = 0) {
@@ -126,6 +132,13 @@ ztSTATUS cloneRecord(const Record* record, Record** out) {
 template <class Record>
 ztSTATUS setDimensions(Record*& record, int32_t count, const int32_t* lengths) {
     if (count <= 0) return ztSTATUS_OK;
+    if (!lengths) {
+        const ztSTATUS status =
+            TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' has %d dimensions and no lengths",
+                       record->name, count);
+        release(record);
+        return status;
+    }
     record->arrayDimCount = count;
     record->arrayLength = lengths[0];
     const ztSTATUS status = duplicate(lengths, count, &record->arrayLengths);

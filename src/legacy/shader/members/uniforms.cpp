@@ -1,6 +1,7 @@
 // Making and finding uniforms, and how far an offset reaches through them.
 #include "config/patch_ids.h"
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/refusal.h"
 #include "tzc/hints.h"
 
 using namespace tzc;
@@ -147,9 +148,10 @@ ztSTATUS newUniform(std::string_view name, ztUNIFORM** out) {
 
 ztSTATUS declareUniform(ztSHADER* shader, const char* name, const UniformDeclaration& declaration,
                         ztUNIFORM** out) {
+    TZC_TRY(checkName(name));
     if (!canLink(uniformsOf(shader), shader->uniformCount, declaration.parent,
                  declaration.prevSibling))
-        return ztSTATUS_INVALID_ARGUMENT;
+        return sl::refuseRelatives(name);
     ztUNIFORM* uniform;
     TZC_TRY(beginUniform(shader, name, declaration.type, declaration.precision, &uniform));
     TZC_TRY(setDimensions(uniform, static_cast<int32_t>(declaration.arrayLengths.size()),
@@ -279,7 +281,9 @@ ztSTATUS ztSHADER_FindAddUniform(ztSHADER* shader, const char* name, uint32_t ty
     ztUNIFORM* uniform = sl::findByName(uniformsOf(shader), name, std::strlen(name));
     if (!uniform) return ztSHADER_AddUniform(shader, name, type, arrayLength, precision, out);
     if (out) *out = uniform;
-    return sl::typeInfoOf(uniform).type == type ? ztSTATUS_OK : ztSTATUS_UNIFORM_MISMATCH;
+    if (sl::typeInfoOf(uniform).type == type) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_UNIFORM_MISMATCH, "the %s shader has a uniform '%s' of another type",
+                      sl::stageName(shader), name);
 }
 
 ztSTATUS ztSHADER_ReallocateUniforms(ztSHADER* shader, uint32_t size) {

@@ -72,9 +72,9 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
                                 uint32_t category, uint8_t precision, uint16_t typeNameIndex,
                                 int16_t parent, int16_t prevSibling, int16_t* position) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    if (!sl::canLink(variablesOf(shader), shader->variableCount, parent, prevSibling))
-        return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
+    if (!sl::canLink(variablesOf(shader), shader->variableCount, parent, prevSibling))
+        return sl::refuseRelatives(name);
     TZC_TRY(roomForVariable(shader));
     ztVARIABLE* variable;
     TZC_TRY(sl::newRecord(ztVARIABLE_MAGIC, name, &variable, sl::builtinId(name)));

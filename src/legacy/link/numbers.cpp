@@ -1,0 +1,118 @@
+#include "legacy/link/numbers.h"
+
+#include "legacy/shader/opcodes.h"
+#include "legacy/shader/operand.h"
+#include "legacy/shader/views.h"
+
+namespace tzc::tree {
+
+namespace {
+
+using Inst = ztSL_INSTRUCTION;
+using sl::Source;
+
+// That compute with their sources in the format of the target.
+bool isArithmetic(const Inst& inst) {
+    switch (inst.opcode) {
+        case ztSL_ADD:
+        case ztSL_SUB:
+        case ztSL_MUL:
+        case ztSL_DIV:
+        case ztSL_MOD:
+        case ztSL_MIN:
+        case ztSL_MAX:
+            return true;
+        default:
+            return sl::isDotProduct(inst);
+    }
+}
+
+bool isShift(const Inst& inst) {
+    return inst.opcode == ztSL_LSHIFT || inst.opcode == ztSL_RSHIFT || inst.opcode == ztSL_ROTATE;
+}
+
+}  // namespace
+
+bool takesAddress(const Inst& inst) {
+    switch (inst.opcode) {
+        case ztSL_LOAD:
+        case ztSL_LOAD_L:
+        case ztSL_STORE:
+        case ztSL_STORE1:
+        case ztSL_STORE_L:
+            return true;
+        default:
+            return sl::hasFlag(inst, sl::kAtomic);
+    }
+}
+
+bool isOfFloatsAlone(const Inst& inst) {
+    switch (inst.opcode) {
+        case ztSL_NORM:
+        case ztSL_POW:
+        case ztSL_RCP:
+        case ztSL_RSQ:
+        case ztSL_SQRT:
+        case ztSL_EXP:
+        case ztSL_LOG:
+        case ztSL_FRAC:
+        case ztSL_SIN:
+        case ztSL_COS:
+        case ztSL_TAN:
+        case ztSL_ACOS:
+        case ztSL_ASIN:
+        case ztSL_ATAN:
+        case ztSL_DSX:
+        case ztSL_DSY:
+        case ztSL_FWIDTH:
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool compares(const Inst& inst) {
+    return sl::isJump(inst) || inst.opcode == ztSL_KILL || inst.opcode == ztSL_SET ||
+           inst.opcode == ztSL_CMP;
+}
+
+Numbers numbersOfFormat(uint32_t format) {
+    return sl::isFloat(format) ? Numbers::kFloats : Numbers::kIntegers;
+}
+
+Numbers numbersOfType(const ztSHADER_TYPE_INFO& type) {
+    if (type.category == ztCATEGORY_FLOAT) return Numbers::kFloats;
+    const bool isInteger = type.category >= ztCATEGORY_INT && type.category <= ztCATEGORY_BOOL;
+    return isInteger ? Numbers::kIntegers : Numbers::kAny;
+}
+
+Numbers numbersTaken(const Inst& inst, uint32_t which) {
+    const bool hasOffset = inst.opcode == ztSL_LOAD || inst.opcode == ztSL_STORE;
+    if (which ? hasOffset || isShift(inst) : takesAddress(inst)) return Numbers::kIntegers;
+    if (inst.opcode == ztSL_I2F) return Numbers::kIntegers;
+    if (inst.opcode == ztSL_F2I || isOfFloatsAlone(inst)) return Numbers::kFloats;
+    // A texel is fetched with integers.
+    if (which && sl::hasFlag(inst, sl::kTextureLoad)) return numbersOfFormat(inst.source[1].format);
+    if (compares(inst) && inst.target.condition >= ztSL_COND_NE &&
+        inst.target.condition <= ztSL_COND_GE)
+        return numbersOfFormat(inst.source[0].format);
+    const bool isConstant = inst.opcode == ztSL_MOV && inst.source[0].kind == ztSL_KIND_CONSTANT;
+    return isArithmetic(inst) || isConstant ? numbersOfFormat(inst.target.format) : Numbers::kAny;
+}
+
+Numbers numbersGiven(const ztSHADER* shader, const Inst& inst) {
+    if (inst.opcode == ztSL_F2I) return Numbers::kIntegers;
+    if (inst.opcode == ztSL_I2F || isOfFloatsAlone(inst)) return Numbers::kFloats;
+    // One that tests against zero may be the half of a select.
+    const bool isTest =
+        inst.opcode == ztSL_SET && inst.target.condition && inst.target.condition < ztSL_COND_NZ;
+    if (isArithmetic(inst) || isTest) return numbersOfFormat(inst.target.format);
+    const Source source = sl::sourceOf(inst, 0);
+    if (!sl::hasFlag(inst, sl::kTextureLoad) || inst.opcode == ztSL_TEXLODQ || !source.isUniform())
+        return Numbers::kAny;
+    const ztUNIFORM* texture = sl::uniformByNumber(shader, source.number());
+    return texture && sl::isSampler(texture) ? numbersOfFormat(ztTYPE_GetFormat(texture->type))
+                                             : Numbers::kAny;
+}
+
+}  // namespace tzc::tree
