@@ -10,6 +10,7 @@
 /* A front end hands its failures up; an example may end with them. */
 static inline void check(TZC_ERR err, const char* what) {
     if (!err) return;
+    if (err == TZC_ERR_ALREADY_PRESENT) fprintf(stderr, "there is already one of that name: ");
     fprintf(stderr, "%s: error %u\n", what, err);
     exit(1);
 }

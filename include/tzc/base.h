@@ -82,12 +82,12 @@ TZC_RESULT_TYPE(ztSTATUS, int32_t) {
 TZC_RESULT_TYPE(TZC_ERR, uint32_t) {
     TZC_OK = 0,
     TZC_ERR_FAILURE = 1,
-    TZC_ERR_INVALID_ARGUMENT = 2,
+    TZC_ERR_INVALID_ARGUMENT = 2, /* such as a null type, or an opcode that there is not */
     TZC_ERR_INVALID_DATA = 3,
     TZC_ERR_OUT_OF_MEMORY = 4,
     TZC_ERR_NOT_FOUND = 5,
     TZC_ERR_VERSION_MISMATCH = 6,
-    TZC_ERR_ALREADY_PRESENT = 7, /* the existing id is returned as well */
+    TZC_ERR_ALREADY_PRESENT = 7, /* the name is taken; see tzc/nur/create.h */
     TZC_ERR_NO_CALL_GRAPH_NODE = 8,
     TZC_ERR_TOO_SHORT = 9, /* data ends early, or a buffer is too small */
     TZC_ERR_OUT_OF_RESOURCES = 10,

@@ -397,19 +397,21 @@ typedef enum TZC_EP_KIND {
     TZC_EP_PROGRAM = 3,
 } TZC_EP_KIND;
 
-/* Returns the size of the buffer, which may exceed the stream's; 0 when memory runs out or there is
- * no profile. *buffer has `size` bytes from ztoOS_Allocate, or is NULL, and is replaced when it is
- * too small; the caller frees it with ztoOS_Free. With `buffer` NULL nothing is written, and the
- * result is a size that will do.
+/* `profile` is a record of that kind, which no compiler checks. Returns the size of the buffer,
+ * which may exceed the stream's; 0 when memory runs out, there is no profile, or it is of another
+ * kind. *buffer has `size` bytes from ztoOS_Allocate, or is NULL, and is replaced when it is too
+ * small; the caller frees it with ztoOS_Free. With `buffer` NULL nothing is written, and the result
+ * is a size that will do.
  *
  * The stream has no checksum, and nothing in it is compared with the chip or the library that reads
  * it: a driver puts its own record in front, as examples/cache.h does. */
 TZC_API uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer,
                                    uint32_t size);
-/* Returns the bytes read. A stream that is cut off or of another kind, or for which memory runs
- * out, gives an empty profile: tzcIsValidSEP is 0 for each of its stages. So does a damaged one
- * where the damage breaks its form; a changed number goes unseen, and harms nothing before the chip
- * runs the code. Finalise the profile either way; only an unknown kind leaves it as it was. */
+/* `profile` is a record of that kind: the load fills all of it. Returns the bytes read. A stream
+ * that is cut off or of another kind, or for which memory runs out, gives an empty profile:
+ * tzcIsValidSEP is 0 for each of its stages. So does a damaged one where the damage breaks its
+ * form; a changed number goes unseen, and harms nothing before the chip runs the code. Finalise the
+ * profile either way; only an unknown kind leaves it as it was. */
 TZC_API uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size,
                                      void* profile);
 

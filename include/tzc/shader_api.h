@@ -19,7 +19,8 @@ typedef enum TZC_ClientShaderKind {
     TZC_CLIENT_SHADER_LIBRARY = 255,
 } TZC_ClientShaderKind;
 
-/* A shader is the caller's until tzcDestroyShader. */
+/* A shader is the caller's until tzcDestroyShader. What was destroyed is refused, here and by a
+ * link, a save or a copy, until another object has its memory. */
 TZC_API ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind);
 TZC_API ztSTATUS tzcDestroyShader(NUR_Shader* shader);
 /* The copy shares the source's debug information. After a failed copy *shaderOut is only good to be

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "support/chunk_store.h"
+#include "support/destroyed.h"
 #include "tzc/shader_api.h"
 
 using namespace tzc;
@@ -56,8 +57,11 @@ ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
 }
 
 ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
-    if (shader) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the request has no shader");
+    if (!shader) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the request has no shader");
+    TZC_TRY(checkNotDestroyed(shader));
+    if (shader->magic == NUR_SHADER_MAGIC) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "the request has something else for a shader, which tzcCreateShader makes");
 }
 
 TZC_ERR tzc::checkList(const void* list, uint32_t count, const char* name) {

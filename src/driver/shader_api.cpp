@@ -3,6 +3,7 @@
 
 #include "builtins/library/nur_library.h"
 #include "hep.h"
+#include "support/destroyed.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/debuginfo.h"
@@ -39,6 +40,7 @@ ztSTATUS tzcCreatePrivateData(void*, TZC_PRIVATE_DATA** privateOut) {
     if (!privateOut) return ztSTATUS_INVALID_ARGUMENT;
     void* memory;
     TZC_TRY(ztoOS_Allocate(nullptr, sizeof(TZC_PRIVATE_DATA), &memory));
+    tzc::forgetDestroyed(memory);
     *privateOut = static_cast<TZC_PRIVATE_DATA*>(memory);
     **privateOut = {};
     return ztSTATUS_OK;
@@ -46,11 +48,13 @@ ztSTATUS tzcCreatePrivateData(void*, TZC_PRIVATE_DATA** privateOut) {
 
 ztSTATUS tzcDestroyPrivateData(void*, TZC_PRIVATE_DATA* privateData) {
     if (!privateData) return ztSTATUS_OK;
+    TZC_TRY(tzc::checkNotDestroyed(privateData, "private data"));
     for (NUR_Shader*& library : privateData->libraries) {
         if (library) (void)tzcDestroyNurLibShader(library);
         library = nullptr;
     }
     if (tzcPMP_IsInitialized(&privateData->pool)) (void)tzcPMP_Finalize(&privateData->pool);
+    tzc::rememberDestroyed(privateData);
     (void)ztoOS_Free(nullptr, privateData);
     return ztSTATUS_OK;
 }

@@ -15,6 +15,7 @@
 #include "profile/passes.h"
 #include "profile/program/record.h"
 #include "profile/stage_layout.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 #include "tzc/options.h"
 
@@ -128,6 +129,28 @@ void warnOfUnwritten(const NUR_Shader* shader) {
     }
 }
 
+// What a front end may forget of a geometry stage.
+TZC_ERR checkGeometry(const NUR_Shader* shader) {
+    if (!shader || shader->clientKind != NUR_CLIENT_VK) return TZC_OK;
+    const auto& layout = shader->layout.geometry;
+    const uint32_t kind = layout.outputPrimitive;
+    if (kind != NUR_GEOMETRY_POINTS && kind != NUR_GEOMETRY_LINE_STRIP &&
+        kind != NUR_GEOMETRY_TRIANGLE_STRIP) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the geometry stage gives neither points nor strips, but primitives of "
+                          "the kind %u",
+                          kind);
+    }
+    const bool emits =
+        anyInst(shader, [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; });
+    if (emits && layout.maxVertices) return TZC_OK;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         emits ? "the geometry stage may emit no vertex, which the maxVertices of "
+                                 "nurShaderSetGeometry says"
+                               : "the geometry stage emits no vertex");
+    return TZC_OK;
+}
+
 TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     TZC_TRY(checkStages());
     if (pep && !(has(TZC_COMPILE_TO_MACHINE) && has(TZC_COMPILE_CODEGEN)))
@@ -136,6 +159,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     context_ = {&pm_.memory.sharedPool.mm, hw_,
                 request_->isValidated ? hw_->caps.renderTargetCount
                                       : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
+    TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     TZC_TRY(prepareStages());
     TZC_TRY(connectStages());
 
@@ -152,16 +176,20 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     return generateCode(pep, isStandalone);
 }
 
+// A library has no place.
 uint32_t slotOf(const NUR_Shader* shader) {
-    return shader->kind == NUR_SHADER_COMPUTE ? uint32_t{TZC_PEP_STAGE_COMPUTE}
-                                              : NUR_ShaderKind_GetStageIndex(shader->kind);
+    if (shader->kind == NUR_SHADER_COMPUTE) return TZC_PEP_STAGE_COMPUTE;
+    const uint32_t slot = NUR_ShaderKind_GetStageIndex(shader->kind);
+    return slot == TZC_PEP_STAGE_COMPUTE ? kStageCount : slot;
 }
 
 TZC_ERR ProgramLinker::checkStages() const {
     NUR_Shader* const* slots = request_->shaders;
     if (!shaderCount_) return TZC_REFUSE(TZC_ERR_FAILURE, "the program has no stages");
     for (uint32_t slot = 0; slot < kStageCount; ++slot) {
-        if (slots[slot] && slotOf(slots[slot]) != slot) {
+        if (!slots[slot]) continue;
+        if (failed(checkShader(slots[slot]))) return TZC_ERR_INVALID_ARGUMENT;
+        if (slotOf(slots[slot]) != slot) {
             return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                               "a %s stage stands in place %u of the program's shaders",
                               stageName(slots[slot]), slot);
@@ -259,12 +287,27 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
     }
 }
 
+// What a front end may forget of the two, once they know each other's layout.
+TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation) {
+    if (evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
+    if (!control->layout.tess.outputVertexCount) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the tessellation control stage says no number of vertices, which "
+                          "nurShaderSetOutputVertexCount does");
+    }
+    if (tessField(evaluation->layout.tess.code, kTessDomain) != kTessDomain.unset) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "the tessellation evaluation stage says not what it tessellates, which "
+                      "nurShaderSetTessellation does");
+}
+
 TZC_ERR ProgramLinker::connectStages() {
     NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
     if (control && evaluation) {
         inheritTessLayout(control, evaluation);
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
+        TZC_TRY(checkTessellation(control, evaluation));
     }
     // Of stages that are compiled apart, only these two know each other.
     if (!isGraphics())
@@ -379,15 +422,21 @@ bool ProgramLinker::wantsProgramPasses() const {
             options_.fullActiveIo.on || std::ranges::any_of(shaders(), hasAttributeMemory));
 }
 
+TZC_ERR checkVerticesRead(const NUR_Shader* shader, const char* what, uint32_t count) {
+    if (shader->state->inputVerticesRead <= count) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
+                      "the %s stage reads vertex %u, and its %s have %u vertices",
+                      stageName(shader), shader->state->inputVerticesRead - 1, what, count);
+}
+
 TZC_ERR ProgramLinker::runProgramPasses() {
     const NUR_Shader* geometry = request_->shaders[TZC_PEP_STAGE_GEOMETRY];
-    const uint32_t vertexCount =
-        geometry ? verticesPerPrimitive(geometry->layout.geometry.inputPrimitive) : 0;
-    if (geometry && geometry->state->inputVerticesRead > vertexCount) {
-        return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
-                          "the geometry stage reads vertex %u, and its primitives have %u vertices",
-                          geometry->state->inputVerticesRead - 1, vertexCount);
-    }
+    if (geometry)
+        TZC_TRY(checkVerticesRead(geometry, "primitives",
+                                  verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)));
+    const NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
+    if (evaluation && evaluation->clientKind == NUR_CLIENT_VK)
+        TZC_TRY(checkVerticesRead(evaluation, "patches", evaluation->layout.tess.inputVertexCount));
     TZC_TRY(assignMemOffsets(context_, shaders()));
     TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun, 0,
                                  nullptr));

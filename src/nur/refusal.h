@@ -40,4 +40,8 @@ inline const char* nameOf(const NUR_Inst* inst) {
     return isKnown ? NUR_IntrinsicKindNames[function->intrinsic] : NUR_OpcodeNames[inst->opcode];
 }
 
+inline TZC_ERR refuseType(uint32_t typeId) {
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "the shader has no type with the id %u", typeId);
+}
+
 }  // namespace tzc

@@ -125,6 +125,12 @@ TEST(Mistakes, AreNamed) {
              NUR_Operand_SetRelIndexing(r.inst(NUR_OP_ADD)->src[1], r.symbol("tint")->id);
          },
          ztSTATUS_INVALID_DATA, "ADD .* an index of 'b', .* nurOperandSetIndexMode"},
+        {[](Request& r) {
+             NUR_Operand* source = r.inst(NUR_OP_ADD)->src[1];
+             NUR_Operand_SetRelIndexing(source, 99999);
+             nurOperandSetIndexMode(source, NUR_INDEX_X);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* an index of 'b' that names no symbol"},
         {[](Request& r) { NUR_Operand_SetRelIndexingImmed(r.inst(NUR_OP_ADD)->src[1], 1); },
          ztSTATUS_INVALID_DATA, "ADD .* index 1 for 'b', which is no array"},
         {[](Request& r) { r.inst(NUR_OP_RET)->opcode = NUR_OP_EMIT0; }, ztSTATUS_INVALID_DATA,
@@ -212,6 +218,18 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "JMP.* no LABEL in its own function"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->referrers = nullptr; },
          ztSTATUS_INVALID_DATA, "JMP.* NUR_Function_BuildLabelReferrers"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_CALL; }, ztSTATUS_INVALID_DATA,
+         "CALL .* no function to call, which NUR_Operand_SetFunction"},
+        {[](Request& r) { NUR_Operand_SetLabel(r.inst(NUR_OP_LABEL)->dest, nullptr); },
+         ztSTATUS_INVALID_DATA, "LABEL .* no label to place"},
+        {[](Request& r) { NUR_Operand_SetImmediateUint(r.inst(NUR_OP_LOAD)->src[1], 2); },
+         ztSTATUS_INVALID_DATA, "LOAD .* offset 2 into 'pushed', .* vec4 .* multiple of 4"},
+        {[](Request& r) {
+             r.symbol("color")->location = -1;
+             r.symbol("color")->nameId = NUR_NAME_GL_FRAG_DEPTH;
+         },
+         ztSTATUS_INVALID_DATA, "'gl_FragDepth' .* type vec4, and must be float"},
+        {[](Request& r) { r.shader->magic = 0; }, ztSTATUS_INVALID_ARGUMENT, "tzcCreateShader"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_SETP; }, ztSTATUS_FAILED,
          "no instruction for SETP"},
     };
@@ -279,6 +297,37 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "LOAD must get it, from 's'"},
         {"group_size 1 1 1  uvec3 in get_global_id;  function @main(void)() { RET }",
          ztSTATUS_INVALID_DATA, "no built-in one is called so"},
+        {"group_size 1 1 1  vec4 out layout(location=0) c;  function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "'c' has a location, and the compute stage"},
+        {"group_size 1 1 1  vec4[4] global a; vec4 global v; "
+         "function @main(void)() { MOV v, a\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* takes one value from all of 'a'"},
+        {"group_size 1 1 1  vec4[0] global a;  function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "'a' .* has no length"},
+        {"group_size 1 1 1  bool global b; vec4 global v; "
+         "function @main(void)() { MOV b, v.x\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* types bool and"},
+        {"group_size 1 1 1  isampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* types isampler2D and vec4"},
+        {"group_size 1 1 1  samplerBuffer uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* types samplerBuffer and vec2"},
+        {"group_size 1 1 1  sampler_2d_shadow uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLDPCF c, s, vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLDPCF .* types sampler_2d_shadow and vec2"},
+        {"group_size 1 1 1  sampler uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* sampler without a texture, 's'"},
+        {"group_size 1 1 1  uint buffer shared s size 16; uint global c; "
+         "function @main(void)() { ATOMADD c, s, 6u, 1u\n RET }",
+         ztSTATUS_INVALID_DATA, "ATOMADD .* offset 6 into 's'"},
+        {"group_size 1 1 1  uint buffer shared s size 16; uint global c; "
+         "function @main(void)() { ATOMADD c, s, 4u, 1.0\n RET }",
+         ztSTATUS_INVALID_DATA, "ATOMADD .* types uint and float"},
+        {"group_size 1 1 1  uint buffer shared s size 16; uint global c; float global v; "
+         "function @main(void)() { STORE c, s, 4u, v\n RET }",
+         ztSTATUS_INVALID_DATA, "STORE .* types uint and float"},
         // Nobody calls it.
         {"group_size 1 1 1  function @f(void)() { CALL @f\n RET } function @main(void)() { RET }",
          ztSTATUS_OK, ""},
@@ -352,6 +401,9 @@ TEST(Mistakes, GiveWarnings) {
     hepTestCaptureConsole();
     NUR_Operand_SetSymbol(jump->src[0], request.shader->mainFunction, request.symbol("a")->id);
     EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'a' .* the last one is RET"));
+    hepTestCaptureConsole();
+    NUR_Operand_SetSymbol(request.inst(NUR_OP_ADD)->src[0], request.shader->mainFunction, 99999);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("a symbol with the id 99999"));
 
     for (NUR_Inst* inst : tzc::instsOf(request.shader->mainFunction))
         if (inst->opcode == NUR_OP_LOAD && inst->src[0]->symbol == request.symbol("surface"))
@@ -366,6 +418,13 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_THAT(console, testing::ContainsRegex("LOAD .* byte 80 of 'surface', which has 16"));
     EXPECT_THAT(console, testing::ContainsRegex("'surface' .* no binding"));
     EXPECT_THAT(console, testing::ContainsRegex("at byte 16, .* reads from 'pushed'"));
+    EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+
+    Request shortRange;
+    shortRange.range.size = 12;
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcCompileShader(&shortRange.param, &sep), ztSTATUS_OK);
+    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("at byte 15, .* from 'pushed'"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 }
 

@@ -7,10 +7,12 @@
 
 #include "bed/chip.h"
 #include "bed/nur/text/shader_text.h"
+#include "bed/refusal.h"
 #include "builtins/library/nur_library.h"
 #include "hep_test.h"
 #include "nur/driver_shader.h"
-#include "tzc/options.h"
+#include "support/destroyed.h"
+#include "tzc/tzc.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -178,6 +180,76 @@ TEST_F(ShaderApi, DestroysThePrivateDataWithItsLibraries) {
     data->libraries[1] = createShader(TZC_CLIENT_SHADER_LIBRARY).release();
     ASSERT_EQ(tzcPMP_Intialize(&data->pool, nullptr, 1024, 8, TZC_PMP_POOLED), 0u);
     EXPECT_EQ(tzcDestroyPrivateData(nullptr, data), 0);
+}
+
+// Their memory must not be read: the sanitizer watches it.
+TEST_F(ShaderApi, RefusesWhatWasDestroyed) {
+    static NUR_Shader* shader;
+    static ztSHADER* legacy;
+    static TZC_PRIVATE_DATA* data;
+    static TZC_SYSTEM_CONTEXT context;
+    TZC_HW_CONFIG chip = useChip("full");
+    context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    shader = createShader().release();
+    ASSERT_EQ(tzcDestroyShader(shader), ztSTATUS_OK);
+    ASSERT_EQ(ztSHADER_Construct(ztSHADER_TYPE_VERTEX, &legacy), ztSTATUS_OK);
+    ASSERT_EQ(ztSHADER_Destroy(legacy), ztSTATUS_OK);
+    ASSERT_EQ(tzcCreatePrivateData(nullptr, &data), ztSTATUS_OK);
+    ASSERT_EQ(tzcDestroyPrivateData(nullptr, data), ztSTATUS_OK);
+
+    ztSTATUS (*const uses[])() = {
+        [] { return tzcDestroyShader(shader); },
+        [] {
+            NUR_Shader* copy;
+            return tzcCopyShader(&copy, shader);
+        },
+        [] {
+            uint32_t size;
+            return tzcQueryShaderBinarySize(shader, &size);
+        },
+        [] {
+            void* buffer = nullptr;
+            uint32_t size;
+            return tzcSaveShaderToBinary(shader, &buffer, &size);
+        },
+        [] {
+            TZC_COMPILE_PARAM request = {.systemContext = &context, .shader = shader};
+            return tzcCompileShader(&request, nullptr);
+        },
+        [] {
+            TZC_COMPILE_PARAM request = {.systemContext = &context, .shader = shader};
+            return tzcCreateKernel(&request, nullptr, nullptr);
+        },
+        [] {
+            TZC_PROGRAM_LINK_PARAM request = {.systemContext = &context, .shaders = {shader}};
+            return tzcLinkProgram(&request, nullptr, nullptr);
+        },
+        [] { return tzcDestroyPrivateData(nullptr, data); },
+        [] { return ztSHADER_Destroy(legacy); },
+        [] {
+            uint32_t size = 0;
+            return ztSHADER_Save(legacy, nullptr, &size);
+        },
+        [] { return ztSHADER_Load(legacy, "", 1); },
+        [] { return ztLinkProgram(1, &legacy, 0, nullptr, nullptr); },
+        [] { return ztLinkShaders(nullptr, legacy, 0, nullptr); },
+        [] { return ztLinkKernel(legacy, 0, nullptr); },
+        [] { return ztLinkProgramPipeline(1, &legacy, nullptr); },
+    };
+    for (size_t i = 0; i < std::size(uses); ++i) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(uses[i](), ztSTATUS_INVALID_ARGUMENT) << i;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT, "destroyed"), "")
+            << i;
+    }
+
+    // Another shader may get the same memory.
+    NUR_Shader next;
+    tzc::rememberDestroyed(&next);
+    ASSERT_EQ(NUR_Shader_Construct(nullptr, NUR_SHADER_VERTEX, &next), TZC_OK);
+    uint32_t size;
+    EXPECT_EQ(tzcQueryShaderBinarySize(&next, &size), ztSTATUS_OK);
+    EXPECT_EQ(NUR_Shader_Destroy(&next), TZC_OK);
 }
 
 TEST_F(ShaderApi, FindsTheTemporaryDirectory) {

@@ -78,6 +78,9 @@ TEST(Misfits, NoRequest) {
     states.hints.sharedMemNode = &node;
     hepTestCaptureConsole();
     expectRefusal(tzcFinalizeHwPipelineShadersStates(nullptr, &states), "no systemContext");
+    const TZC_HW_LINK_REQUEST request = {};
+    hepTestCaptureConsole();
+    expectRefusal(tzcProgramHwShaderStages(&request, &states, 0), "no systemContext");
 }
 
 TEST(Misfits, RequestsThatContradictThemselves) {
@@ -100,6 +103,11 @@ TEST(Misfits, RequestsThatContradictThemselves) {
          ztSTATUS_INVALID_ARGUMENT, "bindings"},
         {[](auto& request) { request.shaders[3] = std::exchange(request.shaders[4], nullptr); },
          ztSTATUS_INVALID_ARGUMENT, "a fragment stage stands in place 3"},
+        {[](auto& request) {
+             request.shaders[5] = std::exchange(request.shaders[4], nullptr);
+             request.shaders[5]->kind = NUR_SHADER_LIBRARY;
+         },
+         ztSTATUS_INVALID_ARGUMENT, "a library stage stands in place 5"},
         {[](auto& request) { request.compileFlags &= ~TZC_COMPILE_CODEGEN; },
          ztSTATUS_INVALID_ARGUMENT, "TZC_COMPILE_CODEGEN"},
         {[](auto& request) { request.compileFlags &= ~TZC_COMPILE_TO_MACHINE; },
@@ -270,6 +278,9 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
           fragmentText()},
          "the vertex stage never writes some components of its output 'gl_Position'"},
         {{vertexText(), fragmentText("", "MOV color.xyz, 1.0")}, nullptr},
+        {{vertexText(), fragmentText("", "RET\nMOV color, 1.0")},
+         "MOV in 'main' of the fragment stage never runs, nor what follows"},
+        {{vertexText(), fragmentText("", "MOV color, 1.0\nRET")}, nullptr},
     };
     for (const auto& [texts, warning] : rows) {
         LinkRequest request(useChip("full"), texts);
@@ -278,6 +289,74 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
         const std::string console = hepTestTakeConsole();
         EXPECT_EQ(std::ranges::count(console, '\n'), warning ? 1 : 0) << console;
         EXPECT_NE(console.find(warning ? warning : ""), console.npos) << console;
+    }
+}
+
+TEST(Misfits, GeometryStages) {
+    const std::string out = "vec4 out layout(location=0) tone;",
+                      in = "vec4 in per_vertex layout(location=0) tone;",
+                      load = "ATTR_LD gl_Position, tone, 1, ", emit = "\nEMIT0\nRESTART0";
+    const struct {
+        std::string layout, code;
+        ztSTATUS status;
+        const char* reason;
+    } rows[] = {
+        {"max_vertices 3 in 3 out 6", load + "0" + emit, ztSTATUS_OK, ""},
+        {"max_vertices 3 in 3 out 3", load + "0" + emit, ztSTATUS_INVALID_DATA,
+         "neither points nor strips, .* kind 3"},
+        {"max_vertices 3 in 3 out 6", load + "2" + emit, ztSTATUS_INVALID_DATA,
+         "element 2 of 'tone'"},
+        {"max_vertices 3 in 3 out 6", "MOV gl_Position, tone[1]" + emit, ztSTATUS_INVALID_DATA,
+         "index 1 for 'tone', .* ATTR_LD"},
+        {"max_vertices 0 in 3 out 6", load + "0" + emit, ztSTATUS_OK, "may emit no vertex"},
+        {"max_vertices 3 in 3 out 6", load + "0", ztSTATUS_OK, "emits no vertex"},
+    };
+    for (const auto& [layout, code, status, reason] : rows) {
+        LinkRequest request(useChip("full"),
+                            {vertexText(out, "MOV tone, place"),
+                             stageText("VK:geometry\ngeometry invocations 1 " + layout,
+                                       "vec4 out gl_Position;" + in, code),
+                             fragmentText()});
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << layout << code;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(faultOfReport(console, status, reason), "") << layout << code;
+        EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << console;
+    }
+}
+
+TEST(Misfits, TessellationStages) {
+    const struct {
+        const char *vertices, *store, *layout, *vertex;
+        ztSTATUS status;
+        const char* reason;
+    } rows[] = {
+        {"output_vertices 3", "ATTR_ST corner, gl_InvocationID, 0, t", "tess triangles", "2",
+         ztSTATUS_OK, ""},
+        {"", "ATTR_ST corner, gl_InvocationID, 0, t", "tess triangles", "2", ztSTATUS_INVALID_DATA,
+         "nurShaderSetOutputVertexCount"},
+        {"output_vertices 3", "ATTR_ST corner, gl_InvocationID, 0, t", "", "2",
+         ztSTATUS_INVALID_DATA, "nurShaderSetTessellation"},
+        {"output_vertices 3", "ATTR_ST corner, gl_InvocationID, 0, t", "tess triangles", "3",
+         ztSTATUS_INVALID_INDEX, "reads vertex 3, and its patches have 3"},
+        {"output_vertices 3", "MOV corner, t", "tess triangles", "2", ztSTATUS_INVALID_DATA,
+         "names no vertex of 'corner'"},
+    };
+    for (const auto& [vertices, store, layout, vertex, status, reason] : rows) {
+        LinkRequest request(
+            useChip("full"),
+            {vertexText(),
+             stageText("VK:TC\ninput_vertices 3\n" + std::string(vertices),
+                       "int in gl_InvocationID; vec4 out per_vertex layout(location=0) corner;"
+                       "float[4] patch out gl_TessLevelOuter; vec4 global t;",
+                       "MOV t, 1.0\nMOV gl_TessLevelOuter[0], 1.0\n" + std::string(store)),
+             stageText("VK:TE\n" + std::string(layout),
+                       "vec4 in per_vertex layout(location=0) corner; vec4 out gl_Position;",
+                       "ATTR_LD gl_Position, corner, " + std::string(vertex) + ", 0"),
+             fragmentText()});
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << reason;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << reason;
     }
 }
 

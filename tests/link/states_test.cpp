@@ -390,6 +390,34 @@ TEST(States, OnlyAChipOfManyTargetsIsToldOfThoseBehindTheFourth) {
     }
 }
 
+TEST(States, ADescriptionThatLeavesOutWhatAProgramNeedsIsNoticed) {
+    const struct {
+        void (*forget)(ztHW_CAPS& caps);
+        const char* warning;
+        uint32_t firstTarget;
+    } rows[] = {
+        {[](ztHW_CAPS&) {}, nullptr, 0},
+        {[](ztHW_CAPS& caps) { caps.renderTargetCount = 0; }, "renderTargetCount of 0", UINT32_MAX},
+        {[](ztHW_CAPS& caps) { caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] = 0; },
+         "no stageConstStateBase[4]", 0},
+    };
+    for (const auto& [forget, warning, firstTarget] : rows) {
+        Pipeline pipeline("full");
+        forget(pipeline.chip.caps);
+        Sep& sep = pipeline.add(TZC_SEP_STAGE_PS, 1, 1);
+        sep.outputMapping.perVertex.usageMappings[TZC_IO_USAGE_COLOR].ioIndexMask = 1;
+        sep.constMapping.hwConstRegCount = 1;
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), warning ? 1 : 0) << console;
+        EXPECT_NE(console.find(warning ? warning : ""), console.npos) << console;
+        EXPECT_EQ(states.hints.psRtOutputs[0], firstTarget);
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
 // Some chips count what leaves the vertex stage in components.
 TEST(States, TheDriverBalancesTheVertexStageByItsOutputs) {
     for (const auto& [chip, size] : {std::pair{"full", 8}, {"full+136", 7}}) {

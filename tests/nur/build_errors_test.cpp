@@ -76,10 +76,18 @@ TEST(BuildErrors, UnknownTypesAndOpcodes) {
     EXPECT_EQ(NUR_Shader_AddInput(shader, 99999, 0, shader.name("in")), nullptr);
     EXPECT_EQ(NUR_Shader_AddOutput(shader, 99999, 0, shader.name("out")), nullptr);
     NUR_Inst* inst;
+    hepTestCaptureConsole();
     EXPECT_EQ(NUR_Function_AddInstruction(shader.function("main"), NUR_OP_MAXOPCODE, NUR_TYPE_FLOAT,
                                           &inst),
               TZC_ERR_INVALID_ARGUMENT);
     EXPECT_EQ(inst, nullptr);
+    EXPECT_EQ(NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, shader.name("odd"), nullptr, 0, &id),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_AddArrayType(shader, 99999, 2, 0, &id), TZC_ERR_INVALID_ARGUMENT);
+    const std::string console = hepTestTakeConsole();
+    for (const char* reason :
+         {"is no opcode", "'odd' is to have a type", "no type with the id 99999"})
+        EXPECT_NE(console.find(reason), console.npos) << console;
     EXPECT_THAT(checkShader(shader), IsEmpty());
 }
 

@@ -40,17 +40,22 @@ TEST(ProfileBinary, AnEmptyStageHasItsTagsInPlace) {
 }
 
 TEST(Profiles, ThatAreNullGiveAStatus) {
-    for (const ztSTATUS status : {tzcInitializeSEP(nullptr), tzcInitializePEP(nullptr),
-                                  tzcCreatePrivateData(nullptr, nullptr), ztInitGLSLCaps(nullptr),
-                                  tzcInitializeHwPipelineShadersStates(nullptr, nullptr),
-                                  tzcProgramHwShaderStages(nullptr, nullptr, 0),
-                                  ztLinkProgram(2, nullptr, 0, nullptr, nullptr),
-                                  ztLoadGraphicsProgram(nullptr, 8, nullptr, nullptr)})
+    for (const ztSTATUS status :
+         {tzcInitializeSEP(nullptr), tzcInitializePEP(nullptr),
+          tzcCreatePrivateData(nullptr, nullptr), ztInitGLSLCaps(nullptr),
+          tzcInitializeHwPipelineShadersStates(nullptr, nullptr),
+          tzcProgramHwShaderStages(nullptr, nullptr, 0),
+          ztLinkProgram(2, nullptr, 0, nullptr, nullptr),
+          ztLoadGraphicsProgram(nullptr, 8, nullptr, nullptr),
+          tzcPrintSEP(nullptr, nullptr, nullptr), tzcPrintShader(nullptr, nullptr, "", 0),
+          tzcQueryShaderBinarySize(nullptr, nullptr),
+          tzcSaveShaderToBinary(nullptr, nullptr, nullptr)})
         EXPECT_EQ(status, ztSTATUS_INVALID_ARGUMENT);
     for (const ztSTATUS status :
          {tzcFinalizeSEP(nullptr), tzcFinalizePEP(nullptr), tzcFinalizeKEP(nullptr),
           tzcFinalizeHwPipelineShadersStates(nullptr, nullptr), ztFreeProgramState(nullptr)})
         EXPECT_EQ(status, ztSTATUS_OK);
+    EXPECT_EQ(tzcIsValidSEP(nullptr) + tzcGetShaderKindFromShaderHandle(nullptr), 0u);
 }
 
 TEST(ProfileBinary, MistakesAreNamed) {
@@ -63,6 +68,35 @@ TEST(ProfileBinary, MistakesAreNamed) {
     EXPECT_EQ(tzcLoadEPFromBinary(9, bytes.data(), bytes.size(), &record), 0u);
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("9 is no TZC_EP_KIND"));
     EXPECT_EQ(record, 0xccu);
+}
+
+TEST(ProfileBinary, ARecordOfAnotherKindIsRefused) {
+    OwnedPep empty, linked;
+    ASSERT_EQ(linkDescriptorSample(&linked), ztSTATUS_OK);
+    const auto expectRefusal = [](TZC_EP_KIND kind, const void* profile, const char* reason) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(saveProfile(kind, profile), Bytes());
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT, reason), "");
+    };
+    const Bytes program = saveProfile(TZC_EP_PROGRAM, &linked);
+    for (const TZC_EP_KIND kind : {TZC_EP_SHADER, TZC_EP_KERNEL}) {
+        for (OwnedPep* pep : {&empty, &linked}) {
+            expectRefusal(kind, pep, "is a program's");
+            // The driver ends the record as what it is.
+            EXPECT_EQ(tzcFinalizePEP(pep), ztSTATUS_OK);
+            hepTestCaptureConsole();
+            EXPECT_LT(tzcLoadEPFromBinary(kind, program.data(), program.size(), pep), 16u);
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "kind"), "");
+            EXPECT_EQ(tzcFinalizePEP(pep), ztSTATUS_OK);
+            EXPECT_EQ(pep->countOfAttributes + pep->vk.countOfDescriptorSets, 0u);
+            EXPECT_TRUE(loadsWhole(TZC_EP_PROGRAM, program, pep));
+        }
+    }
+    OwnedSep stage;
+    expectRefusal(TZC_EP_PROGRAM, &stage, "is no program's");
+    SepSample sample;
+    ASSERT_EQ(sample.generate(&stage), TZC_OK);
+    expectRefusal(TZC_EP_PROGRAM, &stage, "is no program's");
 }
 
 TEST(ProfileBinary, AStageComesBack) {

@@ -40,7 +40,9 @@ TZC_BEGIN_DECLS
  * ztLIST_SPLIT_MATRICES (the two matrices): a ztSL_KIND and the number of an operand. */
 #define ztHINT_OPERAND(kind, number) ((uint32_t)(kind) << 24 | (uint32_t)(number))
 
-/* What a driver needs to run a program. The caller owns the record and zeroes it before a link. */
+/* What a driver needs to run a program. The caller owns the record, zeroes it before its first
+ * link, and frees it before the next: a link may go on with the program that it finds, or free it.
+ */
 typedef struct ztPROGRAM_STATE {
     uint32_t stateBufferSize; /* in bytes */
     uint32_t* stateBuffer;

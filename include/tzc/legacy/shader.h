@@ -296,7 +296,7 @@ typedef struct ztSHADER_INFO {
     uint32_t instructionEstimate; /* the caller's estimate of machine instructions */
 } ztSHADER_INFO;
 
-/* The getters' outputs may be null. */
+/* The getters' outputs may be null. A shader is destroyed once, as tzc/shader_api.h says. */
 TZC_API ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** shader);
 TZC_API ztSTATUS ztSHADER_Destroy(ztSHADER* shader);
 /* The id of the next shader; AlignId first moves it on to 1 modulo 16. */

@@ -2,7 +2,13 @@
  * itself needs.
  *
  * Functions that return a code leave their outputs as they were when they fail, except that
- * TZC_ERR_ALREADY_PRESENT comes with the existing symbol's id. */
+ * TZC_ERR_ALREADY_PRESENT comes with the existing symbol's id.
+ *
+ * That one means that the shader has a symbol of this kind and name, or the function, or for a
+ * field the struct. Inputs, outputs and globals are all of the kind NUR_SYM_VARIABLE, so each needs
+ * a name of its own; the stages may use the same. Nothing is printed then, since whoever looks for
+ * a symbol may add it. TZC_ERR_INVALID_ARGUMENT comes for a type that is null or unknown and for a
+ * kind or an opcode that there is not. */
 #ifndef TZC_NUR_CREATE_H
 #define TZC_NUR_CREATE_H
 
@@ -40,7 +46,8 @@ TZC_API TZC_ERR NUR_Shader_DuplicateVariablelFromSymId(NUR_Shader* shader, uint3
 
 /* ---------------------------------------------------------------- functions and what is in them */
 
-/* TZC_ERR_ALREADY_PRESENT when the shader has a function of that name with a body. */
+/* TZC_ERR_ALREADY_PRESENT when the shader has a function of that name with a body, such as a second
+ * main. */
 TZC_API TZC_ERR NUR_Shader_AddFunction(NUR_Shader* shader, uint32_t isKernel, const char* name,
                                        uint32_t typeId, NUR_Function** outFunction);
 TZC_API TZC_ERR NUR_Shader_AddFunctionLike(NUR_Shader* shader, const NUR_Shader* otherShader,

@@ -9,7 +9,8 @@ TZC_BEGIN_DECLS
 /* ---- what an operand is. Where an opcode has no destination or source, its place in the
  * instruction is null: to set that does nothing, and says so on the console. */
 
-/* Takes the symbol's type and precision. An id that names no symbol changes nothing. */
+/* Takes the symbol's type and precision. An id that names no symbol changes nothing,
+ * and is said on the console. */
 TZC_API void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId);
 TZC_API void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function,
                                            uint32_t symbolId, uint32_t typeId);

@@ -17,6 +17,7 @@
 #include "legacy/shader/operand.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/dump.h"
 
@@ -128,6 +129,7 @@ ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& sta
     }
     if (count > 0 && !shaders) return ztSTATUS_INVALID_ARGUMENT;
     for (ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {
+        TZC_TRY(checkNotDestroyed(shader));
         const Slot slot = slotOf(shader);
         if (slot == kSlotCount)
             return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "one of the shaders is no stage");
@@ -190,6 +192,35 @@ ztSTATUS emptiedOnFailure(ztPROGRAM_STATE* state, ztSTATUS status) {
     (void)ztFreeProgramState(state);
     *state = {};
     return status;
+}
+
+bool isEmpty(const ztPROGRAM_STATE& state) {
+    return !state.stateBuffer && !state.stateBufferSize && !state.stateDelta &&
+           !state.stateDeltaSize && !state.hints;
+}
+
+bool holdsProgram(const ztPROGRAM_STATE& state) {
+    const auto isAligned = [](const void* memory) {
+        return reinterpret_cast<uintptr_t>(memory) % alignof(void*) == 0;
+    };
+    const auto fits = [&](const uint32_t* buffer, uint32_t size, std::span<const uint32_t> places) {
+        return !buffer == !size && size % 4 == 0 && isAligned(buffer) &&
+               std::ranges::all_of(places, [&](uint32_t at) { return !at || at < size / 4; });
+    };
+    const TZC_HW_PATCH_OFFSETS& places = state.patchOffsets;
+    return state.stateBuffer && isAligned(state.hints) &&
+           fits(state.stateBuffer, state.stateBufferSize, places.stateBufferOffsets) &&
+           fits(state.stateDelta, state.stateDeltaSize, places.stateDeltaOffsets);
+}
+
+// A link goes on with the program that it finds, or frees it. What lies in a record that was never
+// zeroed is hardly ever like one.
+void ignoreGarbage(ztPROGRAM_STATE* state) {
+    if (!state || isEmpty(*state) || holdsProgram(*state)) return;
+    tzcERR_ReportWarning(
+        __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+        "the ztPROGRAM_STATE was not zeroed before the link, and holds no program");
+    *state = {};
 }
 
 // Whether the code runs from video memory, through the cache: on some chips always, on others when
@@ -373,6 +404,7 @@ ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
 
 ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
                        const uint32_t* dual16HighPrecision, ztPROGRAM_STATE* state) {
+    ignoreGarbage(state);
     Stages stages{};
     TZC_TRY(_ztClassifyProgramStages(count, shaders, stages));
     uint32_t* options = ztGetOptimizerOption();
@@ -386,6 +418,9 @@ ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
 
 ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
                        ztPROGRAM_STATE* state) {
+    TZC_TRY(checkNotDestroyed(vertex));
+    TZC_TRY(checkNotDestroyed(fragment));
+    ignoreGarbage(state);
     Stages stages{};
     stages[kVertex] = vertex;
     stages[kFragment] = fragment;
@@ -399,7 +434,9 @@ ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
 }
 
 ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) {
+    ignoreGarbage(state);
     if (!kernel) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no kernel to link");
+    TZC_TRY(checkNotDestroyed(kernel));
     const bool goesThroughNur = ztSHADER_GoNURPass(kernel);
     ztSetOptimizerOption(flags);
     dumpIncoming(kernel, "Incoming Shader");
@@ -428,6 +465,7 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
 }
 
 ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STATE* state) {
+    ignoreGarbage(state);
     Stages stages{};
     TZC_TRY(_ztClassifyProgramStages(count, shaders, stages));
     if (stages[kCompute]) return ztSTATUS_OK;  // it is alone, and was linked whole

@@ -7,6 +7,7 @@
 #include "legacy/shader/memory.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
 #include "tzc/debuginfo.h"
 #include "tzc/hints.h"
 #include "tzc/options.h"
@@ -172,6 +173,7 @@ ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** out) {
     const ztHW_CAPS* caps = ztGetHWCaps();
     ztSHADER* shader;
     TZC_TRY(sl::allocate(1, &shader));
+    forgetDestroyed(shader);
     shader->magic = ztSHADER_MAGIC;
     shader->clientApiVersion = type == ztSHADER_TYPE_CL ? ztCLIENT_CL : ztCLIENT_ES20;
     shader->id = nextShaderId++;
@@ -195,8 +197,10 @@ ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** out) {
 
 ztSTATUS ztSHADER_Destroy(ztSHADER* shader) {
     if (!shader) return ztSTATUS_OK;
+    TZC_TRY(checkNotDestroyed(shader));
     sl::cleanUp(shader);
     shader->magic = 0;
+    rememberDestroyed(shader);
     sl::release(shader);
     return ztSTATUS_OK;
 }

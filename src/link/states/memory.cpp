@@ -214,6 +214,13 @@ void tzc::programConstants(StateContext& context, const StageRecord& record, con
         }
     }
     const uint32_t window = constantWindowOf(context, record, unit);
+    const bool hasConstants = record.sep->constMapping.hwConstRegCount != 0;
+    if (hasConstants && window == 4 * record.constRegBase) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                             "the chip's description has no stageConstStateBase[%u], from which on "
+                             "the constants of a stage lie",
+                             unit.stage);
+    }
     noteConstants(*context.hints, unit.stage, 4 * window, record.constRegBase);
     tzcHSP_ProgramConstValues(record, window, context);
 }

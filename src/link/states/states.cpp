@@ -116,6 +116,7 @@ ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCont
 ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                   TZC_HW_PIPELINE_SHADERS_STATES* states, uint32_t linkFlags) {
     if (!request || !states) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkContext(request->systemContext));
     TZC_TRY(checkStages(*request));
     StageRecord records[TZC_HW_STAGE_COUNT];
     TZC_HW_LINK_REQUEST fitted = *request;

@@ -37,8 +37,13 @@ void copyBack(Emitter& code, const NUR_Symbol* parameter, const NUR_Operand* arg
 
 TZC_ERR expandArguments(NUR_Inst* parm) {
     NUR_Inst* call = parm->next;
-    if (parm->dest->kind != NUR_OPND_FUNCTION || parm->src[0]->kind != NUR_OPND_PARAMETERS)
-        return TZC_ERR_INVALID_DATA;
+    if (parm->dest->kind != NUR_OPND_FUNCTION || !parm->dest->function ||
+        parm->src[0]->kind != NUR_OPND_PARAMETERS) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "a PARM in the %s stage needs a function for its destination and a list "
+                          "of arguments for its source",
+                          stageName(functionOf(parm)->shader));
+    }
     const NUR_Function* callee = parm->dest->function;
     if (!call || call->opcode != NUR_OP_CALL || call->dest->kind != NUR_OPND_FUNCTION ||
         call->dest->function != callee) {
@@ -87,9 +92,32 @@ TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
                       nameOfFunction(callee));
 }
 
+// Nothing leads to what stands right behind a RET or a JMP and is no LABEL. A second RET does no
+// harm.
+bool isLost(const NUR_Inst* inst) {
+    const NUR_Inst* before = inst->prev;
+    return before && (before->opcode == NUR_OP_RET || before->opcode == NUR_OP_JMP) &&
+           inst->opcode != NUR_OP_LABEL && inst->opcode != before->opcode;
+}
+
+void warnOfLost(const NUR_Inst* inst) {
+    const NUR_Function* function = functionOf(inst);
+    tzcERR_ReportWarning(
+        __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+        "%s in '%s' of the %s stage never runs, nor what follows: it stands behind "
+        "a %s",
+        nameOf(inst), nameOfFunction(function), stageName(function->shader),
+        NUR_OpcodeNames[inst->prev->opcode]);
+}
+
 TZC_ERR expandCalls(NUR_Function* function) {
     const NUR_Inst* prepared = nullptr;
+    bool hasLost = false;
     for (NUR_Inst* inst : instsOf(function)) {
+        if (!hasLost && isLost(inst)) {
+            warnOfLost(inst);
+            hasLost = true;
+        }
         TZC_TRY(checkOperands(inst));  // that none is missing
         TZC_TRY(checkIndices(inst));
         TZC_TRY(checkTypes(inst));  // that they go together
@@ -166,7 +194,9 @@ void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& 
             if (inst->opcode != NUR_OP_LOAD || inst->src[0]->kind != NUR_OPND_SYMBOL ||
                 inst->src[0]->symbol != block || inst->src[1]->kind != NUR_OPND_IMMEDIATE)
                 continue;
-            const uint32_t byte = block->offset + inst->src[1]->immediate;
+            const uint32_t first = block->offset + inst->src[1]->immediate,
+                           size = std::max(typeInfo(inst->dest->typeId).byteSize, 1u),
+                           byte = isPushed(first) ? first + size - 1 : first;
             if (isPushed(byte)) continue;
             return tzcERR_ReportWarning(
                 __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),

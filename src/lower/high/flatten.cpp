@@ -175,6 +175,10 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
                           "the variables of the %s stage take more than %u registers with '%s'",
                           stageName(shader), kIndexLimit, nameOf(variable));
     }
+    if (!count) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has no length",
+                          nameOf(variable), stageName(shader));
+    }
     if (!variable->precision) variable->precision = NUR_PRECISION_HIGH;
     variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
     variable->firstVirReg = NUR_Shader_AllocVirRegs(shader, count);

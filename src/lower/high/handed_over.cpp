@@ -106,9 +106,14 @@ bool readsTextureOfValues(const NUR_Inst* inst) {
     return kind == NUR_SYM_UNIFORM || kind == NUR_SYM_UBO || kind == NUR_SYM_BUFFER;
 }
 
+bool namesLabel(const NUR_Operand* dest) {
+    return dest->kind == NUR_OPND_LABEL && dest->label;
+}
+
 TZC_ERR checkJump(const NUR_Inst* inst) {
-    const NUR_Label* label = inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
-    if (!label || !label->definition) return refuse(inst, "LABEL to go to");
+    if (!namesLabel(inst->dest) || !inst->dest->label->definition)
+        return refuse(inst, "LABEL to go to");
+    const NUR_Label* label = inst->dest->label;
     if (functionOf(label->definition) != functionOf(inst))
         return refuse(inst, "LABEL in its own function to go to");
     if (label->referrers) return TZC_OK;
@@ -135,8 +140,8 @@ bool needsCondition(const NUR_Inst* inst) {
 
 // Whether another LABEL places the same label. A label knows only the last LABEL that names it.
 bool isPlacedTwice(const NUR_Inst* inst) {
-    const NUR_Label* label = inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
-    return label && label->definition && label->definition != inst;
+    const NUR_Label* label = inst->dest->label;
+    return label->definition && label->definition != inst;
 }
 
 }  // namespace
@@ -160,6 +165,11 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         return refuse(inst, "condition, which nurInstSetCondition gives it");
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
     if (!inst->dest || inst->dest->kind == NUR_OPND_UNDEF) return refuse(inst, "destination");
+    const bool isCall = inst->opcode == NUR_OP_CALL;
+    if (isCall && (inst->dest->kind != NUR_OPND_FUNCTION || !inst->dest->function))
+        return refuse(inst, "function to call, which NUR_Operand_SetFunction gives it");
+    if (inst->opcode == NUR_OP_LABEL && !namesLabel(inst->dest))
+        return refuse(inst, "label to place, which NUR_Operand_SetLabel gives it");
     if (inst->opcode == NUR_OP_LABEL && isPlacedTwice(inst))
         return refuse(inst, "label of its own: another places it too");
     const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;

@@ -38,8 +38,11 @@ TZC_ERR keepInside(const NUR_Inst* inst, NUR_Operand* operand) {
     const int32_t index = constantOffsetOf(operand);
     if (!isArray(symbol)) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "%s in the %s stage has the index %d for '%s', which is no array",
-                          nameOf(inst), stageName(shader), index, nameOf(symbol));
+                          "%s in the %s stage has the index %d for '%s', which is %s", nameOf(inst),
+                          stageName(shader), index, nameOf(symbol),
+                          symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX
+                              ? "one for each vertex: ATTR_LD and ATTR_ST name that"
+                              : "no array");
     }
     const uint32_t count = elementsOf(shader, operand),
                    size = isBlock(symbol) ? 1 : std::max(1u, builtinType(operand->typeId).regCount),
@@ -57,10 +60,16 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
     const NUR_Symbol* symbol = operand->symbol;
     if (operand->isImmediateIndex) {
         // Arrays of vertices may be declared without their length.
-        const bool isKnown =
-            symbol->kind != NUR_SYM_VIRREG && !(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX);
+        const bool isKnown = symbol->kind != NUR_SYM_VIRREG &&
+                             !(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX && isArray(symbol));
         const bool isElement = isBuiltinType(operand->typeId) || isBlock(symbol);
         return isKnown && isElement ? keepInside(inst, operand) : TZC_OK;
+    }
+    if (operand->indexMode && !symbolAt(shaderOf(symbol), indexSymbolId(operand))) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage has an index of '%s' that names no symbol of the "
+                          "shader",
+                          nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
     }
     if (operand->indexMode || !operand->index) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -69,12 +78,38 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
                       nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
 }
 
+// What each vertex has is no value before it is said whose.
+TZC_ERR checkVertex(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const NUR_Symbol* symbol = operand->symbol;
+    if (!(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) || symbol->kind != NUR_SYM_VARIABLE ||
+        inst->opcode == NUR_OP_ATTR_LD || inst->opcode == NUR_OP_ATTR_ST ||
+        !isBuiltinType(operand->typeId))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage names no vertex of '%s', which ATTR_LD and ATTR_ST do",
+                      nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
+}
+
+// Of a vertex's value in one register there is only the first element.
+TZC_ERR checkElement(const NUR_Inst* access, const NUR_Operand* variable,
+                     const NUR_Operand* element) {
+    if (variable->kind != NUR_OPND_SYMBOL || element->kind != NUR_OPND_IMMEDIATE ||
+        !element->immediate || isArray(variable->symbol))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage names the element %u of '%s', which is no array",
+                      nameOf(access), stageName(shaderOf(variable->symbol)), element->immediate,
+                      nameOf(variable->symbol));
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_ATTR_LD) TZC_TRY(checkElement(inst, inst->src[0], inst->src[2]));
+    if (inst->opcode == NUR_OP_ATTR_ST) TZC_TRY(checkElement(inst, inst->dest, inst->src[1]));
     const auto check = [inst](NUR_Operand* operand) {
-        const bool isIndexed = operand && operand->kind == NUR_OPND_SYMBOL && operand->indexWord;
-        return isIndexed ? checkIndex(inst, operand) : TZC_OK;
+        if (!operand || operand->kind != NUR_OPND_SYMBOL) return TZC_OK;
+        return operand->indexWord ? checkIndex(inst, operand) : checkVertex(inst, operand);
     };
     for (NUR_Operand* source : AllSources(inst)) TZC_TRY(check(source));
     return check(inst->dest);

@@ -155,9 +155,14 @@ TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numb
         return refuseSymbol(inst, "takes a value from the texture", texture);
     if (const NUR_Symbol* block = holdsFloats(&result) ? blockIn(source) : nullptr)
         return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
+    if (source->kind == NUR_OPND_SYMBOL && !isBuiltinType(source->typeId))
+        return refuseSymbol(inst, "takes one value from all of", source->symbol);
     const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
     if (!type) return TZC_OK;
-    const bool isOfKind = numbers == Numbers::kAny || holdsFloats(&result) == holdsFloats(type);
+    // A copy may keep the bits, but those of a float are no truth value.
+    const bool isTruth = inst->opcode == NUR_OP_MOV && result.flags & NUR_BUILTIN_BOOL;
+    const bool isOfKind =
+        (numbers == Numbers::kAny && !isTruth) || holdsFloats(&result) == holdsFloats(type);
     if (!isOfKind || (inst->opcode != NUR_OP_MUL && !haveOneShape(result, *type)))
         return refuseTypes(inst, result, *type);
     if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV)
@@ -230,6 +235,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     if (inst->src[1]->kind != NUR_OPND_PARAMETERS || isOpenClKernel(functionOf(inst)->shader))
         return TZC_OK;
     TZC_TRY(checkArgumentCount(inst));
+    if (result && inst->src[0]->intrinsic == NUR_INTRIN_CROSS && result->componentCount != 3)
+        return refuseTypes(inst, *result, builtinType(NUR_TYPE_FLOAT_X3));
     if (!result || !worksByComponents(inst->src[0]->intrinsic)) return TZC_OK;
     for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters))
         TZC_TRY(checkValue(inst, argument, Numbers::kFloatsOrIntegers, *result));
@@ -291,6 +298,34 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
                          static_cast<uint32_t>(end), nameOf(block), size);
 }
 
+// The chip reads whole components. What a block is aligned to leaves its offsets as they are; a
+// kernel may have pointers into one that are not.
+TZC_ERR checkAlignment(const NUR_Inst* inst) {
+    const NUR_Symbol* block = blockIn(inst->src[0]);
+    const NUR_Operand* offset = inst->src[1];
+    if (!block || offset->kind != NUR_OPND_IMMEDIATE || isOpenClKernel(shaderOf(block)))
+        return TZC_OK;
+    const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest->typeId);
+    const uint32_t size = std::min<uint32_t>(builtinType(type.componentTypeId).byteSize, 4);
+    if (!size || offset->immediate % size == 0) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has the offset %u into '%s', which a %s needs to be a "
+                      "multiple of %u",
+                      NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset->immediate,
+                      nameOf(block), type.name, size);
+}
+
+// An atomic operation leaves in memory what it computes of its sources.
+TZC_ERR checkAtomic(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    for (uint32_t i = 2; result && i < inst->srcCount; ++i) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[i]);
+        if (type && holdsFloats(type) != holdsFloats(result))
+            return refuseTypes(inst, *result, *type);
+    }
+    return TZC_OK;
+}
+
 TZC_ERR checkAccess(const NUR_Inst* inst) {
     const NUR_Operand *address = inst->src[0], *offset = inst->src[1];
     if (const NUR_Symbol* texture = textureIn(address))
@@ -303,15 +338,25 @@ TZC_ERR checkAccess(const NUR_Inst* inst) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(operand);
         if (holdsFloats(type)) return refuseAddress(inst, operand, *type);
     }
+    TZC_TRY(checkAlignment(inst));
+    if (isAtomic(inst->opcode)) return checkAtomic(inst);
     if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE) warnOfAccessBehind(inst);
-    return inst->opcode == NUR_OP_STORE && fitsOneRegister(inst->dest->typeId)
-               ? checkComponents(inst, inst->src[2], inst->dest->swizzle)
-               : TZC_OK;
+    if (inst->opcode != NUR_OP_STORE || !fitsOneRegister(inst->dest->typeId)) return TZC_OK;
+    const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
+    if (stored && type && holdsFloats(stored) != holdsFloats(type))
+        return refuseTypes(inst, *stored, *type);
+    if (type) warnOfShortVector(inst, inst->src[2], *type);
+    return checkComponents(inst, inst->src[2], inst->dest->swizzle);
 }
 
 uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
     if (sampler.flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE)) return 3;
     return sampler.flags & NUR_BUILTIN_SAMPLER_2D ? 2 : 1;
+}
+
+// An isampler2D and a usampler2D give integers.
+bool givesFloats(const NUR_BuiltinTypeInfo& sampler) {
+    return *sampler.name != 'i' && *sampler.name != 'u';
 }
 
 // Whether the third source can only hold a level, a bias and the like.
@@ -336,6 +381,9 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers, bool 
 TZC_ERR checkTexture(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
     if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
+    if (inst->src[0]->typeId == NUR_TYPE_SAMPLER && textureIn(inst->src[0]))
+        return refuseSymbol(inst, "reads from a sampler without a texture,",
+                            textureIn(inst->src[0]));
     if (takesModifiers(inst->opcode) && inst->srcCount > 2 && valueTypeOf(inst->src[2])) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage has a plain value for source 2, which "
@@ -344,12 +392,21 @@ TZC_ERR checkTexture(const NUR_Inst* inst) {
     }
     const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
     const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
-    // The texels of a multisampled texture are counted, and only fetched.
-    const bool takesFloats = !(sampler.flags & NUR_BUILTIN_SAMPLER_MS);
-    if (inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD)
+    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    if (result && holdsFloats(result) != givesFloats(sampler))
+        return refuseTypes(inst, sampler, *result);
+    // The texels of a multisampled texture or a buffer are counted, and only fetched.
+    const bool takesFloats =
+                   !(sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER)),
+               isModified = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
+    if (isModified)
         TZC_TRY(checkModifiers(inst, inst->src[2], takesFloats && inst->opcode != NUR_OP_TEXLD_U));
-    if (inst->opcode != NUR_OP_TEXLD || !coordinate) return TZC_OK;
+    if (!coordinate) return TZC_OK;
     const uint32_t dimensions = dimensionsOf(sampler);
+    // The value to compare with comes behind the place, or as a modifier.
+    if (inst->opcode == NUR_OP_TEXLDPCF && !isModified && coordinate->componentCount <= dimensions)
+        return refuseTypes(inst, sampler, *coordinate);
+    if (inst->opcode != NUR_OP_TEXLD) return TZC_OK;
     if (holdsFloats(coordinate) != takesFloats || coordinate->componentCount < dimensions)
         return refuseTypes(inst, sampler, *coordinate);
     return checkComponents(inst, inst->src[1], leadingChannels(dimensions));

@@ -136,7 +136,12 @@ TZC_ERR checkOwner(const NUR_Symbol* io) {
 TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     if (io->nameId < NUR_NAME_UPPER_BOUND) return checkOwner(io);
-    if (io->location != -1) return TZC_OK;
+    if (io->location != -1) {
+        if (shader->kind != NUR_SHADER_COMPUTE) return TZC_OK;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' has a location, and the compute stage has no neighbour or target",
+                          nameOf(io));
+    }
     const bool isBuiltin = !std::strncmp(textAt(shader, io->nameId), "gl_", 3);
     if (!isBuiltin && !isFromOutside(io)) return TZC_OK;
     if (!isBuiltin && shader->kind != NUR_SHADER_COMPUTE) {
@@ -170,6 +175,8 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_FRONT_FACING:
         case NUR_NAME_GL_HELPER_INVOCATION:
             return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "bool" : nullptr;
+        case NUR_NAME_GL_FRAG_DEPTH:
+            return scalarTypeOf(io->typeId) == io->typeId ? nullptr : "float";
         default:
             return nullptr;
     }

@@ -8,6 +8,7 @@
 #include "nur/views.h"
 #include "support/block_table.h"
 #include "support/memory.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/debuginfo.h"
 #include "tzc/mcode.h"
@@ -115,7 +116,9 @@ TZC_ERR checkBlock(const NUR_Inst* inst, uint32_t* outEmptied, Step step) {
 TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode, uint32_t resultTypeId,
                                     NUR_Inst** outInst) {
     *outInst = nullptr;
-    if (opcode >= NUR_OP_MAXOPCODE) return TZC_ERR_INVALID_ARGUMENT;
+    if (!function) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "an instruction is for no function");
+    if (opcode >= NUR_OP_MAXOPCODE)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "%u is no opcode", opcode);
     auto* inst = static_cast<NUR_Inst*>(tzcBT_AllocEntry(&function->shader->instTable));
     if (!inst) return TZC_ERR_OUT_OF_MEMORY;
     *inst = {};  // a recycled record holds what its last instruction left

@@ -34,6 +34,18 @@ bool isThere(const NUR_Operand* operand, const NUR_Function* function, const NUR
     return false;
 }
 
+// Null, and said, when there is none. Another shader's may have the id.
+NUR_Symbol* symbolOf(const NUR_Function* function, uint32_t id) {
+    NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, id);
+    if (!symbol) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_SYMBOL_NOT_FOUND),
+                             "an operand in '%s' of the %s stage is to name a symbol with the id "
+                             "%u, which neither has",
+                             nameOfFunction(function), stageName(function->shader), id);
+    }
+    return symbol;
+}
+
 // The modifiers of a texture load lie where operands of other kinds have their fields.
 bool setKind(NUR_Operand* operand, uint32_t kind) {
     if (!isThere(operand)) return false;
@@ -88,7 +100,7 @@ bool hasSymbolPrecision(const NUR_Operand* operand) {
 // ---- what an operand is
 
 void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId) {
-    NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
+    NUR_Symbol* symbol = symbolOf(function, symbolId);
     if (!symbol || !isThere(operand, function, symbol)) return;
     (void)setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = symbol;
@@ -98,7 +110,7 @@ void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_
 
 void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId,
                                    uint32_t typeId) {
-    NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
+    NUR_Symbol* symbol = symbolOf(function, symbolId);
     if (!symbol || !isThere(operand, function, symbol)) return;
     (void)setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = symbol;

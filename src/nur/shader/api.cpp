@@ -4,7 +4,7 @@
 #include "hep.h"
 #include "nur/binary/binary.h"
 #include "nur/copy/copy.h"
-#include "support/dumper.h"
+#include "support/destroyed.h"
 #include "support/try.h"
 #include "tzc/legacy/shader.h"
 #include "tzc/nur/dump.h"
@@ -40,6 +40,11 @@ ztSTATUS allocateShader(NUR_Shader** outShader) {
     return status;
 }
 
+ztSTATUS checkGiven(const NUR_Shader* shader) {
+    if (shader) return tzc::checkNotDestroyed(shader);
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no shader");
+}
+
 // Null when it cannot be built.
 ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
     NUR_Shader* shader;
@@ -64,12 +69,15 @@ ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind) {
 
 ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
     if (!shader) return ztSTATUS_OK;
+    TZC_TRY(tzc::checkNotDestroyed(shader));
     if (TZC_ERR err = NUR_Shader_Destroy(shader)) return tzcERR_ErrToStatus(err);
+    tzc::rememberDestroyed(shader);
     return ztoOS_Free(nullptr, shader);
 }
 
 ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
     if (!shaderOut || !source) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(tzc::checkNotDestroyed(source));
     NUR_Shader* shader;
     TZC_TRY(allocateShader(&shader));
     *shaderOut = shader;
@@ -77,6 +85,7 @@ ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
 }
 
 ztSTATUS tzcPrintShader(NUR_Shader* shader, TZC_DUMPER* dumper, const char* title, uint32_t flag) {
+    TZC_TRY(checkGiven(shader));
     TZC_DUMPER* ownDumper = shader->dumper;
     if (dumper) {
         dumper->shader = shader;
@@ -99,7 +108,7 @@ uint32_t tzcGetShaderKindFromShaderHandle(const NUR_Shader* shader) {
         ztSHADER_TYPE_GEOMETRY,
         ztSHADER_TYPE_LIBRARY,
     };
-    return shader->kind < NUR_SHADER_KIND_COUNT ? kLegacyTypes[shader->kind] : 0;
+    return shader && shader->kind < NUR_SHADER_KIND_COUNT ? kLegacyTypes[shader->kind] : 0;
 }
 
 void tzcSetIsLibraryShader(NUR_Shader* shader, uint32_t value) {
@@ -113,6 +122,8 @@ ztSTATUS tzcExtractSubShader(const void*, ...) {
 // ---- the binary form
 
 ztSTATUS tzcSaveShaderToBinary(const NUR_Shader* shader, void** bufferInOut, uint32_t* sizeInOut) {
+    if (!bufferInOut || !sizeInOut) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkGiven(shader));
     if (*bufferInOut) {
         return tzcERR_ErrToStatus(tzcNUR_SaveShaderToBuffer(shader, *bufferInOut, *sizeInOut));
     }
@@ -128,6 +139,8 @@ ztSTATUS tzcSaveShaderToBinary(const NUR_Shader* shader, void** bufferInOut, uin
 }
 
 ztSTATUS tzcQueryShaderBinarySize(const NUR_Shader* shader, uint32_t* sizeOut) {
+    if (!sizeOut) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkGiven(shader));
     return tzcERR_ErrToStatus(tzcNUR_SaveQueryShaderSize(shader, sizeOut));
 }
 

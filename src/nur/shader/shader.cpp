@@ -8,6 +8,7 @@
 #include "nur/type/table.h"
 #include "support/block_table.h"
 #include "support/chunk_store.h"
+#include "support/destroyed.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/caps.h"
@@ -72,6 +73,7 @@ TZC_ERR initIdLists(NUR_Shader* shader) {
 }  // namespace
 
 TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t fullInit) {
+    forgetDestroyed(shader);
     *shader = {};
     TZC_TRY(tzcPMP_Intialize(&shader->pool, nullptr, kPoolChunkSize, 8, TZC_PMP_POOLED));
     TZC_MM* mm = &shader->pool.mm;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "nur/refusal.h"
 #include "nur/shader/tables.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
@@ -24,6 +25,7 @@ uint32_t NUR_StringTable_FindOrAdd(TZC_BLOCK_TABLE* table, const char* bytes, ui
 }
 
 TZC_ERR NUR_Shader_AddString(NUR_Shader* shader, const char* text, uint32_t* outId) {
+    if (!shader) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a name is for no shader");
     if (!text) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a name is null");
     const size_t length = std::strlen(text) + 1;
     if (length > shader->stringTable.blockSize) return TZC_ERR_OUT_OF_MEMORY;
@@ -66,7 +68,7 @@ uint32_t tzc::matchConstants(const void* entryKey, const void* searchedKey) {
 
 TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
                                uint32_t* outId) {
-    if (!typeAt(shader, typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    if (!typeAt(shader, typeId)) return refuseType(typeId);
     NUR_Const constant = {.typeId = typeId};
     std::memcpy(&constant.value, value, sizeof(constant.value));
     const BlockTableView<NUR_Const> constants(&shader->constTable);

@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "nur/refusal.h"
 #include "nur/symbol/create_trace.h"
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
@@ -49,7 +50,7 @@ TZC_ERR importFunctionType(NUR_Shader* shader, const NUR_Shader* other, uint32_t
 TZC_ERR addVariable(NUR_Function* function, const char* name, uint32_t typeId,
                     uint32_t storageClass, NUR_IdList* list, uint32_t* outId) {
     const NUR_Type* type = typeAt(function->shader, typeId);
-    if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    if (!type) return refuseType(typeId);
     uint32_t id;
     TZC_ERR err =
         NUR_Function_AddSymbolWithName(function, NUR_SYM_VARIABLE, name, type, storageClass, &id);
@@ -62,8 +63,9 @@ TZC_ERR addVariable(NUR_Function* function, const char* name, uint32_t typeId,
 
 TZC_ERR NUR_Shader_AddFunction(NUR_Shader* shader, uint32_t isKernel, const char* name,
                                uint32_t typeId, NUR_Function** outFunction) {
+    if (!shader) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a function is for no shader");
     const NUR_Type* type = typeAt(shader, typeId);
-    if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    if (!type) return refuseType(typeId);
     uint32_t id;
     TZC_ERR err =
         NUR_Shader_AddSymbolWithName(shader, NUR_SYM_FUNCTION, name, type, NUR_STORAGE_NONE, &id);

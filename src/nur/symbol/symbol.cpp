@@ -53,8 +53,17 @@ const NUR_Type* typeOf(const NUR_Symbol* symbol) {
 
 TZC_ERR NUR_Symbol_Create(void* owner, TZC_BLOCK_TABLE* table, uint32_t kind, uint32_t key,
                           const NUR_Type* type, uint32_t storageClass, uint32_t* outId) {
-    if (!type || kind >= NUR_SYM_KIND_COUNT) return TZC_ERR_INVALID_ARGUMENT;
     const bool isLocal = table->flags & TZC_BT_FUNCTION_SYMBOLS;
+    if (kind >= NUR_SYM_KIND_COUNT)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "%u is no kind of symbol", kind);
+    if (!type) {
+        const bool isNamed = kind != NUR_SYM_VIRREG && kind != NUR_SYM_CONST;
+        const auto* shader = isLocal ? static_cast<NUR_Function*>(owner)->shader
+                                     : static_cast<const NUR_Shader*>(owner);
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the symbol '%s' is to have a type that the shader lacks",
+                          isNamed ? textAt(shader, key) : "");
+    }
     const uint32_t localBit = isLocal ? NUR_ID_LOCAL : 0;
     const BlockTableView<NUR_Symbol> symbols(table);
 

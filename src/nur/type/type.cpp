@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "nur/refusal.h"
 #include "nur/shader/tables.h"
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
@@ -35,7 +36,7 @@ NUR_Type makeType(uint32_t kind, uint32_t baseTypeId) {
 TZC_ERR makeDerivedType(const NUR_Shader* shader, uint32_t kind, uint32_t baseTypeId,
                         NUR_Type* type) {
     const NUR_Type* base = typeAt(shader, baseTypeId);
-    if (!base) return TZC_ERR_INVALID_ARGUMENT;
+    if (!base) return refuseType(baseTypeId);
     *type = makeType(kind, baseTypeId);
     type->flags = NUR_TYPEFLAG_DERIVED;
     type->alignmentLog2 = base->alignmentLog2;
@@ -152,10 +153,10 @@ TZC_ERR NUR_Shader_AddTypedefType(NUR_Shader* shader, uint32_t baseTypeId, uint3
 
 TZC_ERR NUR_Shader_AddFunctionType(NUR_Shader* shader, uint32_t returnTypeId,
                                    NUR_IdList* parameterTypeIds, uint32_t* outId) {
-    const auto exists = [shader](uint32_t id) { return typeAt(shader, id) != nullptr; };
-    if (!exists(returnTypeId) ||
-        (parameterTypeIds && !std::ranges::all_of(idsOf(*parameterTypeIds), exists))) {
-        return TZC_ERR_INVALID_ARGUMENT;
+    if (!typeAt(shader, returnTypeId)) return refuseType(returnTypeId);
+    if (parameterTypeIds) {
+        for (const uint32_t id : idsOf(*parameterTypeIds))
+            if (!typeAt(shader, id)) return refuseType(id);
     }
     NUR_Type type = makeType(NUR_TYPEKIND_FUNCTION, returnTypeId);
     type.parameters = parameterTypeIds;

@@ -37,6 +37,21 @@ bool hasCode(uint32_t kind, const void* profile) {
     }
 }
 
+// A program's record has its client in front of the first stage. The others begin with that stage,
+// whose first word is a version, and greater.
+bool isOfKind(uint32_t kind, const void* profile) {
+    const bool isProgram = kind == TZC_EP_PROGRAM;
+    uint32_t firstWord;
+    std::memcpy(&firstWord, profile, sizeof firstWord);
+    if (firstWord) return (firstWord <= TZC_PEP_CLIENT_VK) == isProgram;
+    // Nothing was compiled into it. Does an empty stage lie where the other kind has its first?
+    Sep empty;
+    (void)tzcInitializeSEP(&empty);
+    constexpr size_t kFront = offsetof(Pep, stages);
+    const auto* stage = static_cast<const uint8_t*>(profile) + (isProgram ? 0 : kFront);
+    return std::memcmp(stage, &empty, sizeof empty - kFront) != 0;
+}
+
 // It may have been meant to be saved after the link.
 void warnOfEmpty(uint32_t kind, const void* profile) {
     if (!isKnown(kind) || hasCode(kind, profile)) return;
@@ -70,6 +85,13 @@ bool save(uint32_t kind, const void* profile, TZC_IO_BUFFER* stream) {
 uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer, uint32_t size) {
     if (!profile && isKnown(kind)) {
         (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no profile to save");
+        return 0;
+    }
+    if (isKnown(kind) && !isOfKind(kind, profile)) {
+        (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                         kind == TZC_EP_PROGRAM
+                             ? "the profile is no program's, and is saved with TZC_EP_PROGRAM"
+                             : "the profile is a program's, and must be saved with TZC_EP_PROGRAM");
         return 0;
     }
     TZC_IO_BUFFER stream = {.capacity = kFirstCapacity};
@@ -116,6 +138,9 @@ uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, 
     if (io.isGood()) return io.position();
     // What came before the damage would pass for a profile.
     finalize(kind, profile);
+    // It may be the record of the program that is stored here: zeros can be finalised as either.
+    if (storedKind == TZC_EP_PROGRAM && kind != storedKind)
+        std::memset(profile, 0, kind == TZC_EP_KERNEL ? sizeof(Kep) : sizeof(Sep));
     if (!io.lacksMemory())
         (void)TZC_REFUSE(ztSTATUS_INVALID_DATA,
                          "the stored profile is cut off, damaged or of another kind: no more than "

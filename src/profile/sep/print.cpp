@@ -256,6 +256,7 @@ class SepPrinter {
 
 ztSTATUS tzcPrintSEP(const TZC_SYSTEM_CONTEXT* systemContext, const Sep* sep,
                      const NUR_Shader* shader) {
+    if (!systemContext || !systemContext->hwConfig || !sep) return ztSTATUS_INVALID_ARGUMENT;
     char buffer[1024];
     SepPrinter(*sep, buffer, sizeof buffer).print(systemContext->hwConfig->caps, shader);
     if (shader && shader->debugInfo &&

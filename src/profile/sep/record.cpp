@@ -123,5 +123,5 @@ ztSTATUS tzcFinalizeSEP(Sep* sep) {
 }
 
 uint32_t tzcIsValidSEP(const Sep* sep) {
-    return sep->machineCode != nullptr;
+    return sep && sep->machineCode;
 }

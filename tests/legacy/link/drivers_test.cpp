@@ -1276,4 +1276,32 @@ TEST(LegacyLink, RefusesACallOfWhatNobodyDefines) {
         }
 }
 
+// The driver frees the state whatever the link says.
+TEST(LegacyLink, AStateThatWasNeverZeroedIsNotFreed) {
+    useChip("full");
+    ztSTATUS (*const links[])(Shaders&, ztPROGRAM_STATE*) = {
+        [](Shaders& shaders, ztPROGRAM_STATE* state) {
+            return ztLinkProgram(2, shaders.all.data(), kFlags, nullptr, state);
+        },
+        [](Shaders& shaders, ztPROGRAM_STATE* state) {
+            return ztLinkProgramPipeline(2, shaders.all.data(), state);
+        },
+        [](Shaders& shaders, ztPROGRAM_STATE* state) {
+            return ztLinkShaders(shaders.all[0], shaders.all[1], kFlags, state);
+        },
+        [](Shaders&, ztPROGRAM_STATE* state) { return ztLinkKernel(nullptr, kFlags, state); },
+    };
+    for (const auto& link : links) {
+        for (const uint8_t filler : {0x01, 0x40, 0xcc}) {
+            Shaders shaders({"vertex", "fragment language(GL)"});
+            ztPROGRAM_STATE state;
+            std::memset(&state, filler, sizeof state);
+            hepTestCaptureConsole();
+            EXPECT_LT(link(shaders, &state), 0);
+            EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("was not zeroed"));
+            EXPECT_EQ(ztFreeProgramState(&state), ztSTATUS_OK);
+        }
+    }
+}
+
 }  // namespace

@@ -8,6 +8,7 @@
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/merge/load_kernel.h"
 #include "legacy/shader/shader.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 using sl::Variant;
@@ -46,6 +47,7 @@ ztSTATUS write(sl::Stream& io, const ztSHADER* shader, Variant variant,
 
 ztSTATUS save(const ztSHADER* shader, Variant variant, void* buffer, uint32_t* size) {
     if (!shader) return sl::give(size, 0u);
+    TZC_TRY(checkNotDestroyed(shader));
     if (!size) return ztSTATUS_INVALID_ARGUMENT;
     sl::Renumbering renumbering;
     TZC_TRY(renumbering.build(shader, variant));
@@ -226,6 +228,7 @@ ztSTATUS read(ztSHADER* shader, Variant variant, const void* buffer, uint32_t si
 
 ztSTATUS load(ztSHADER* shader, Variant variant, const void* buffer, uint32_t size) {
     if (!shader) return ztSTATUS_FAILED;
+    TZC_TRY(checkNotDestroyed(shader));
     sl::cleanUp(shader);
     const ztSTATUS status = read(shader, variant, buffer, size);
     if (failed(status)) sl::cleanUp(shader);

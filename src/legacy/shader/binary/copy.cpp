@@ -2,6 +2,7 @@
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/shader.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/binary.h"
 
 using namespace tzc;
@@ -181,6 +182,8 @@ ztSTATUS copyCode(ztSHADER& to, const ztSHADER& from) {
 ztSTATUS ztSHADER_Copy(ztSHADER* target, const ztSHADER* source) {
     if (!target || !source) return ztSTATUS_INVALID_ARGUMENT;
     if (target == source) return ztSTATUS_OK;
+    TZC_TRY(checkNotDestroyed(target));
+    TZC_TRY(checkNotDestroyed(source));
     sl::cleanUp(target);
     copySettings(*target, *source);
     TZC_TRY(
