@@ -40,7 +40,7 @@ enum TZC_BB_FLAG : uint32_t {
 struct TZC_BB_REACH_SETS {
     TZC_BIT_VECTOR reaching;
     TZC_BIT_VECTOR reachable;
-    TZC_BIT_VECTOR reachableCopy;  // the two as they were built
+    TZC_BIT_VECTOR reachableCopy;  // of the two as they were built; no pass reads these
     TZC_BIT_VECTOR reachingCopy;
 };
 

@@ -45,7 +45,8 @@ TZC_HASH_TABLE* tzcHTBL_Create(TZC_MM* mm, TZC_HASH_FUNCTION* hash, TZC_MATCH_FU
                                int32_t bucketCount);
 
 // Makes *table ready for bucketCount buckets and other functions. Entries survive only when the
-// table has buckets enough.
+// table has buckets enough. They stay in their buckets, where another hash function does not find
+// them: clear the table before.
 TZC_ERR tzcHTBL_ReInitialize(TZC_MM* mm, TZC_HASH_TABLE** table, TZC_HASH_FUNCTION* hash,
                              TZC_MATCH_FUNCTION* match, int32_t bucketCount);
 void tzcHTBL_Clear(TZC_HASH_TABLE* table);

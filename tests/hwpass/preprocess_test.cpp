@@ -296,6 +296,21 @@ TEST(LowPreprocess, AResultOfAnyPrecisionTakesThatOfItsSources) {
     EXPECT_EQ(insts[2]->src[0]->precision, NUR_PRECISION_HIGH);
 }
 
+TEST(LowPreprocess, EveryModifierOfATextureReadGetsAPrecision) {
+    Subject subject(
+        withMain("ES30:fragment\nlevel 5\nsampler2D uniform tex;\nvec2 in hp a;\n"
+                 "vec2 in hp b;\nvec4 out r;",
+                 "TEXLD r, tex, a, [dpdx, a] [dpdy, b]"));
+    NUR_Operand* const* modifiers = subject.insts()[0]->src[2]->texld;
+    for (const uint32_t slot : {NUR_TEXLD_DX, NUR_TEXLD_DY}) {
+        modifiers[slot]->precision = modifiers[slot]->symbol->precision = NUR_PRECISION_ANY;
+        modifiers[slot]->symbol->declaredPrecision = NUR_PRECISION_HIGH;
+    }
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_LLPREPROC)), "");
+    EXPECT_EQ(modifiers[NUR_TEXLD_DX]->precision, NUR_PRECISION_HIGH);
+    EXPECT_EQ(modifiers[NUR_TEXLD_DY]->precision, NUR_PRECISION_HIGH);
+}
+
 // The number of a sampler has its own precision, and one of an array that of the array.
 TEST(LowPreprocess, AChosenSamplerHasThePrecisionOfItsArray) {
     for (const auto& [name, precision] :

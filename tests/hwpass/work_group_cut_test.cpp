@@ -148,11 +148,11 @@ TEST(WorkGroupCut, CopiesKeepWhatTiesInstructions) {
     const auto ties = [&] {
         std::vector<uint32_t> found;
         for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
-            if (inst->opcode == NUR_OP_XOR_BITWISE) found.push_back(inst->reserved);
+            if (inst->opcode == NUR_OP_XOR_BITWISE) found.push_back(inst->tie);
         return found;
     };
     for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
-        if (inst->opcode == NUR_OP_XOR_BITWISE) inst->reserved = kTie;
+        if (inst->opcode == NUR_OP_XOR_BITWISE) inst->tie = kTie;
     const size_t count = ties().size();
     cut(shader.get(), 1);
     EXPECT_EQ(ties(), std::vector(4 * count, kTie));

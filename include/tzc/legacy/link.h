@@ -21,12 +21,14 @@ TZC_BEGIN_DECLS
 /* Code behind the end of the fragment stage drops black, clear fragments. The driver moves the end
  * over it when it wants that. */
 #define ztLINK_FRAGMENT_POST_PASS 0x100u
-#define ztLINK_MULTI_GPU 0x200u              /* several chips share the work groups of a kernel */
-#define ztLINK_TEXTURE_REGISTERS 0x400u      /* texture loads reserve registers; links set it */
-#define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u    /* arrays end behind the last element that is read */
-#define ztLINK_NO_UNIFORM_BLOCKS 0x8000u     /* none is made for uniforms that find no registers */
-#define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS /* limits and interfaces are not checked again */
-#define ztLINK_SEPARATE_STAGES 0x20000u      /* the other stages of the program are not known */
+#define ztLINK_MULTI_GPU 0x200u           /* several chips share the work groups of a kernel */
+#define ztLINK_TEXTURE_REGISTERS 0x400u   /* texture loads reserve registers; links set it */
+#define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u /* arrays end behind the last element that is read */
+#define ztLINK_NO_UNIFORM_BLOCKS 0x8000u  /* none is made for uniforms that find no registers */
+/* Limits and interfaces are not checked again. Shared variables stay at the addresses that the code
+ * of a compute shader has, where a link else gives each work group a part of the memory. */
+#define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS
+#define ztLINK_SEPARATE_STAGES 0x20000u /* the other stages of the program are not known */
 #define ztLINK_NO_DUAL16 0x40000u
 #define ztLINK_NO_INLINE 0x80000u
 #define ztLINK_INLINE_MASK 0xf80000u     /* three places above the same ztOPTIMIZE_* bits */

@@ -322,9 +322,9 @@ struct NUR_Inst {
         };
         uint32_t control;
     };
-    /* In spite of its name: instructions with the same number here, which write the same virtual
-     * register, keep it in one place when hardware registers are given out. 0xffffffff none */
-    uint32_t reserved;
+    /* Instructions with the same number here, which write the same virtual register, keep it in one
+     * place when hardware registers are given out. 0xffffffff none */
+    uint32_t tie;
     NUR_Operand* dest;
     NUR_Operand* src[NUR_MAX_SOURCES];
     struct TZC_MC_INST* machineCode;

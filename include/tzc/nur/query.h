@@ -14,7 +14,8 @@ TZC_BEGIN_DECLS
 
 /* Whether the instruction has to run for one thread after the other. *outNotSupported becomes 1 for
  * an operand that dual-16 mode cannot handle at all. Immediates that fit 16 bits get medium
- * precision. With trace bit 0x4 in the options the reasons go to the dumper. */
+ * precision. With trace bit 0x4 in the options the reasons go to the dumper. Nothing reads
+ * `ignored` and `zero`: pass NULL and 0. */
 TZC_API TZC_ERR NUR_Inst_NeedsSingleT(NUR_Inst* inst, uint32_t* outNeedsSingleT,
                                       uint32_t* outNotSupported, void* ignored,
                                       const struct TZC_PASS_OPTIONS* traceOptions,
@@ -48,12 +49,15 @@ TZC_API uint32_t NUR_Shader_AdjustWorkGroupSize(NUR_Shader* shader, const TZC_HW
 TZC_API NUR_Inst* NUR_Inst_FindCallParamInst(const NUR_Function* calledFunction, NUR_Inst* start,
                                              uint32_t backward, const NUR_Symbol* parameter,
                                              NUR_Operand** outOperand);
-/* Redirects the moves around a call from the parameters' registers to others: when the call is
- * inlined, to the caller's copies of them. The parameters are those of `paramFunction`, which may
- * be another than the called function, and the moves lie in `lookupFunction`, the caller. `map`
- * leads from a register's symbol to its image: with useMap the moves name the register and get the
- * image, without it they name the image and get the called function's register. `beforeCall` and
- * `afterCall` may be null: nothing is searched on that side. */
+/* The moves around a call write and read the registers of the callee's parameters. This makes them
+ * name other registers. They lie in `lookupFunction`, the caller, before and behind the
+ * instructions `beforeCall` and `afterCall`; where one of these is null, that side stays as it is.
+ * `map` leads from the symbol of a register of paramFunction's parameters to that of another
+ * register.
+ *
+ * With `useMap` the call is about to be inlined: the moves name the parameters' registers, and get
+ * what `map` has for them. Without it they name what `map` has, and now `calledFunction` is called
+ * in place of `paramFunction`: they get the registers of its parameters. */
 TZC_API TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader* shader, NUR_Function* calledFunction,
                                                    NUR_Function* paramFunction,
                                                    NUR_Function* lookupFunction,
@@ -65,6 +69,8 @@ TZC_API TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader* shader, NUR_Funct
 TZC_API TZC_ERR NUR_Shader_CountSamplerRegs(const NUR_Shader* shader, uint32_t* outCount);
 /* `counts` has NUR_OP_MAXOPCODE words and is added to. */
 TZC_API void NUR_Shader_CountOpcodes(const NUR_Shader* shader, uint32_t* counts);
+/* Whether the shader goes through the clean-ups of the middle level. The flag that its name means
+ * is NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS. */
 TZC_API uint32_t NUR_Shader_IsFlag2000000Clear(const NUR_Shader* shader);
 TZC_API uint32_t NUR_Shader_IsDumpEnabled(const NUR_Shader* shader);
 

@@ -203,9 +203,8 @@ uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_
 namespace tzc {
 
 uint32_t instFlags(NUR_Inst* inst) {
-    // In spite of its name, `reserved` ties the instruction to others. A joint gets the flag as
-    // well, since the webs look for joints among what is tied.
-    uint32_t flags = inst->reserved == UINT32_MAX && !isJoint(inst) ? 0 : uint32_t{TZC_DEF_TIED};
+    // A joint gets the flag as well, since the webs look for joints among what is tied.
+    uint32_t flags = inst->tie == UINT32_MAX && !isJoint(inst) ? 0 : uint32_t{TZC_DEF_TIED};
     const bool canWriteSeveral = inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_COPY;
     if (canWriteSeveral && defRangeOf(inst).count > 1) flags |= TZC_DEF_ONE_OF_SEVERAL;
     return flags;

@@ -33,7 +33,7 @@ enum TZC_DU_DEF_FLAG : uint32_t {
 
     // what the information keeps for itself
     TZC_DEF_ONE_OF_SEVERAL = 0x20,  // its instruction writes other registers as well
-    TZC_DEF_TIED = 0x40,            // its instruction has a tie; see NUR_Inst::reserved
+    TZC_DEF_TIED = 0x40,            // its instruction has a tie (NUR_Inst::tie)
 };
 
 // How a definition's value is used; all but the first come with the usages.

@@ -33,7 +33,7 @@ struct Ties {
         : isOutput(def->flags & TZC_DEF_OUTPUT && keepsOutputsTogether(shader)),
           isSampleMask(def->flags & TZC_DEF_SAMPLE_MASK || def->inst == HW_SPECIAL_DEF_INST),
           isDebugged(tzc::isDebugged(shader, def->reg)),
-          tie(def->flags & TZC_DEF_TIED ? def->inst->reserved : UINT32_MAX) {}
+          tie(def->flags & TZC_DEF_TIED ? def->inst->tie : UINT32_MAX) {}
 
     bool any() const { return isOutput || isSampleMask || isDebugged || tie != UINT32_MAX; }
     bool connect(const Ties& other) const {

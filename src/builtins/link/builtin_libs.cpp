@@ -124,7 +124,7 @@ ztSTATUS linkStage(ztSHADER* shader, bool& hasChanged) {
 
 ztSTATUS ztSHADER_LinkBuiltinLibs(ztSHADER** slots) {
     if (!slots) return ztSTATUS_INVALID_ARGUMENT;
-    bool hasChanged = false;
+    bool hasChanged = false;  // this stage or an earlier one: from then on the dump shows them all
     for (ztSHADER* shader : Members<ztSHADER>(slots, ztSTAGE_SLOT_COUNT)) {
         const ztSTATUS status = linkStage(shader, hasChanged);
         // The link renumbers temps, and the libraries may go before the shader.

@@ -253,6 +253,7 @@ uint32_t _tzcGEN_GetInstType(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst
         case NUR_OP_STORE:
         case NUR_OP_STORE_S:
         case NUR_OP_STORE_L:
+            // The value has the type that is stored. Of halves only the destination may tell.
             return dataTypeOf(dest.componentTypeId == NUR_TYPE_HALF ? dest : source(2));
         case NUR_OP_IMG_STORE:
         case NUR_OP_IMG_STORE_3D:

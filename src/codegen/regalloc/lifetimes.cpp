@@ -14,7 +14,7 @@
 //
 // Here 4 reads t, so it is alive at the end of the loop's block, up to the write at 2. That reads t
 // as well, so it is alive at the end of both blocks that lead there: up to the write at 1, and
-// again to that at 2. Together these are the gaps from 1 to 4.
+// again to that at 2. Together these are the gaps 1, 2 and 3.
 #include "analysis/call_graph.h"
 #include "codegen/regalloc/forms.h"
 #include "tzc/nur/operand.h"

@@ -98,6 +98,10 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
     return false;
 }
 
+// Tries until it succeeds. What one attempt gives up, no later one has again: dual-16 mode, wide
+// bubbles, a part of the work group, the outputs' part in the scan. When nothing is left to give
+// up, the reserve for spill code grows. It is taken from the registers that can be coloured, and
+// when none are left, that is an error. So this comes to an end.
 TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
     // While somebody debugs, every value that can lives in memory.
     constexpr uint32_t kDebugReserve = 4;

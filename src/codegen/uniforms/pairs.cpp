@@ -56,7 +56,8 @@ struct Pair {
     std::array<uint32_t, 4> order;  // what may hold others comes before them
 };
 
-// Both halves of one descriptor.
+// The slot of the descriptor that holds both halves. For a texture without a sampler it is that of
+// the descriptor that holds the texture.
 std::optional<int32_t> slotOfDescriptor(const NUR_Shader* shader, const Pair& pair) {
     const bool isDescriptor = pair.image.isBoundWith(pair.sampler) && !pair.image.isAny() &&
                               pair.image.element == pair.sampler.element;

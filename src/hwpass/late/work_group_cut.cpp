@@ -238,8 +238,8 @@ TZC_ERR copyInst(TZC_CUTWGSIZE_CONTEXT* ctx, Original& original, uint32_t copy) 
     TZC_TRY(NUR_Function_AddInstruction(ctx->main, original.inst->opcode, original.inst->typeId,
                                         &original.copy));
     TZC_TRY(NUR_Inst_Copy(original.copy, original.inst, /*keepBlock=*/0));
-    // The tie: instructions with the same number there keep their results in one register.
-    original.copy->reserved = original.inst->reserved;
+    // NUR_Inst_Copy leaves it out. The copies' results still have to share a register.
+    original.copy->tie = original.inst->tie;
     TZC_ERR err = TZC_OK;
     forEachOperand(original.copy, [&](NUR_Operand* operand) {
         if (!err) err = _tzcHWP_DuplicateOperandSymbol(ctx, operand, copy);

@@ -66,8 +66,7 @@ void _tzcHWP_FillAnyPrecision(const NUR_Shader* shader, NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_PARAMETERS) {
         for (NUR_Operand* arg : argsOf(operand->parameters)) _tzcHWP_FillAnyPrecision(shader, arg);
     } else if (operand->kind == NUR_OPND_TEXLD) {
-        const auto first = std::ranges::find_if(operand->texld, std::identity());
-        if (first != std::end(operand->texld)) _tzcHWP_FillAnyPrecision(shader, *first);
+        for (NUR_Operand* modifier : operand->texld) _tzcHWP_FillAnyPrecision(shader, modifier);
     } else if (namesSymbol(operand->kind) && !isBaseSampler(shader, operand) &&
                NUR_Operand_GetPrecision(operand) == NUR_PRECISION_ANY) {
         operand->precision = operand->symbol->declaredPrecision;

@@ -75,7 +75,9 @@ bool givesSampler(const NUR_Inst* inst) {
     return array && array->kind == NUR_SYM_SAMPLER && array->id != shaderOf(array)->baseSamplerId;
 }
 
-// For each channel of a register that holds a sampler, the instruction that it comes from.
+// For each channel of a register that holds a sampler, the instruction that it comes from. This
+// follows the code from top to bottom and looks at no jumps, since in no shading language does the
+// way through the code decide which sampler a variable has: only an index can choose one.
 class SamplerValues {
   public:
     // `carriers` gets the instructions that write a sampler to a register.
@@ -198,6 +200,8 @@ TZC_ERR keepIndices(NUR_Function* function, TZC_MM* mm) {
 }
 
 // Makes the instruction name the sampler, or image, that its first source has been copied from.
+// This looks backwards: SamplerValues does not know what plain copies hand over, and a query needs
+// the name also where convert() leaves an element as it was loaded.
 void findSampler(NUR_Inst* inst) {
     const SamplerSource found = _tzcIMG_TraceSamplerSource(inst, inst->src[0]);
     if (!uniformIn(found.operand) || found.operand == inst->src[0]) return;

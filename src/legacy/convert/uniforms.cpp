@@ -164,7 +164,8 @@ uint32_t _tzcConv_GetTypeComponentCount(const NUR_Shader* nur, uint32_t typeId, 
     return type.componentCount * (type.kind == NUR_TYPEKIND_MATRIX ? type.regCount : 1);
 }
 
-// Narrow components that are not packed have a word each anyway.
+// The narrow components of a vector that is not packed have a word each anyway. Only OpenCL's long
+// vectors, of 8 and 16, need the type to say so: all others lie in one register.
 uint32_t widened(uint32_t typeId) {
     const NUR_BuiltinTypeInfo& type = builtinType(typeId);
     const bool isNarrow = type.flags & (NUR_BUILTIN_SIGNED | NUR_BUILTIN_UNSIGNED) &&

@@ -371,7 +371,7 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
     TZC_TRY(link.ztLINKTREE_ConvertConv(false));
-    if (usesFullNewLinker()) return state ? link.linkThroughNur(state, true) : ztSTATUS_OK;
+    if (usesFullNewLinker()) return state ? link.linkThroughNur(state) : ztSTATUS_OK;
     TZC_TRY(link.linkTrees());
     if (!state) return ztSTATUS_OK;
     TZC_TRY(link.generate(
@@ -396,8 +396,9 @@ ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
     Copies copies;
     TZC_TRY(copies.make(stages));
     Link link(copies.stages, kPipelineStagesFlags | robustFlagOf(stages));
+    link.isPipeline = true;
     TZC_TRY(link.connectStages());
-    return state ? link.linkThroughNur(state, true) : ztSTATUS_OK;
+    return state ? link.linkThroughNur(state) : ztSTATUS_OK;
 }
 
 }  // namespace

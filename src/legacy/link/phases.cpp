@@ -321,7 +321,7 @@ ztSTATUS Link::ztLINKTREE_ConvertConv(bool relinks) {
 
 // ---------------------------------------------------------------- the roads
 
-ztSTATUS Link::linkThroughNur(ztPROGRAM_STATE* state, bool isPipeline) {
+ztSTATUS Link::linkThroughNur(ztPROGRAM_STATE* state) {
     dropTrees();
     return _ztLinkThroughNUR(stages_, isKernel_, flags_, state, isPipeline);
 }

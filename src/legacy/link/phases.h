@@ -48,7 +48,7 @@ class Link {
 
     // The three roads to the states: through the new linker; through its passes and back, which
     // the legacy generator must follow; and through that generator.
-    ztSTATUS linkThroughNur(ztPROGRAM_STATE* state, bool isPipeline = false);
+    ztSTATUS linkThroughNur(ztPROGRAM_STATE* state);
     ztSTATUS passThroughNur();
     ztSTATUS generate(ztPROGRAM_STATE* state, bool usesCache);
 

@@ -90,6 +90,8 @@ class Driver {
                       optimizer_->shader->type == ztSHADER_TYPE_FRAGMENT;
         const State before = std::exchange(state_, present());
         if (hasChanged || state_ != before) idle_.truncate(0);
+        // Without a data flow an edit that the pass does not report would go unseen: it shows in
+        // the flow, which is kept up or thrown away.
         const bool isIdle = !hasChanged && state_.realCodes == before.realCodes && state_.hasFlow;
         if (isIdle && failed(idle_.push(pass))) idle_.truncate(0);
     }
@@ -162,7 +164,8 @@ class Driver {
             run(ztOPTIMIZE_DEAD_CODE, ztOpt_RemoveDeadCode);
             optimizeMoves();
             run(ztOpt_RemoveNOPs);
-            // Only the last of the three that runs decides whether it goes on.
+            // Only the last of the three that runs decides whether it goes on. What the others
+            // leave to do is left to cleanUp(), which runs most of these passes once more.
             bool hasChanged = run(ztOpt_OptimizeConstantAssignment);
             if (has(ztOPTIMIZE_CONSTANTS)) hasChanged = run(ztOpt_PropagateConstants);
             if (has(ztOPTIMIZE_ARGUMENT_CONSTANTS))

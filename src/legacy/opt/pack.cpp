@@ -191,7 +191,7 @@ class Packer {
             routine->firstTemp = numberOf(first);
             routine->lastTemp = numberOf(std::max(first, last));
             routine->tempCount = routine->lastTemp - routine->firstTemp + 1;
-        } else {  // an empty range, which holds nothing wherever it begins
+        } else {  // an empty range: where it begins means nothing, and only shows in stored shaders
             routine->firstTemp = numberOf(first) + isUsed({first, first + 1});
             routine->lastTemp = 0;
         }

@@ -129,7 +129,7 @@ TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode, uin
     inst->id = function->nextInstId++;
     inst->typeId = resultTypeId;
     inst->srcCount = info.sourceCount;
-    inst->reserved = UINT32_MAX;
+    inst->tie = UINT32_MAX;
     inst->machineCodeIndex = UINT32_MAX;
     if (info.flags & NUR_OPF_HAS_DEST) {
         TZC_TRY(NUR_Function_NewOperand(function, &inst->dest));

@@ -338,7 +338,7 @@ TZC_ERR NUR_UniformBlock_Dump(TZC_DUMPER* dumper, const NUR_UniformBlock* block)
     TZC_TRY(dumpBlockHead(dumper, block->symbolId, block->dataSize));
     for (uint32_t i = 0; i < block->memberCount; ++i) {
         TZC_TRY(NUR_Uniform_Dump(dumper, block->members[i]));
-        printText(dumper, ";\n");
+        printText(dumper, ";\n");  // the second one is part of the form
     }
     dumpBlockEnd(dumper);
     return TZC_OK;

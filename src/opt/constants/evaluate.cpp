@@ -239,6 +239,7 @@ TZC_ERR propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
             TZC_TRY(propagateVector(cpf, inst, source));
             continue;
         }
+        // Behind the first that is not known the others stay registers, which is right as well.
         for (NUR_Operand* slot : source->texld) {
             if (slot && !tzcCPF_PropagateConst(cpf, inst, slot)) break;
         }

@@ -251,8 +251,8 @@ TEST(DefUse, TiedInstructionsShareAWeb) {
     };
     ASSERT_EQ(graphs.buildAll(), TZC_OK);
     EXPECT_NE(webOf(NUR_OP_MOV), webOf(NUR_OP_MAD));
-    graphs.inst(NUR_OP_MOV)->reserved = graphs.inst(NUR_OP_MAD)->reserved = 3;
-    graphs.inst(NUR_OP_MUL)->reserved = 4;
+    graphs.inst(NUR_OP_MOV)->tie = graphs.inst(NUR_OP_MAD)->tie = 3;
+    graphs.inst(NUR_OP_MUL)->tie = 4;
     ASSERT_EQ(tzcNUR_BuildDefUsage(&graphs.callGraph, &graphs.du, 1, 1), TZC_OK);
     EXPECT_EQ(webOf(NUR_OP_MOV), webOf(NUR_OP_MAD));
     EXPECT_NE(webOf(NUR_OP_MUL), webOf(NUR_OP_MAD));

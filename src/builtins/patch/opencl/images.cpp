@@ -97,7 +97,8 @@ bool hasImageInsts() {
     return chipHas(TZC_HW_INST_STATES_V2);
 }
 
-// Then IMAGE_WR_3D needs no help, and in the function it would take an address for a number.
+// Whether the new linker takes the z of each IMAGE_WR_3D in the kernel for the number of a slice.
+// The library function gives the instruction the slice's address instead, which would be misread.
 bool takesSlicesByNumber(const ztSHADER* kernel) {
     return kernel->flags & ztSHADER_FLAG_QUERIES_IMAGES && ztSHADER_GoNURPass(kernel) &&
            usesFullLinker();

@@ -59,7 +59,8 @@ void sayAttributes(const StageStates& stage);
 // The register of a temp, or -1.
 int32_t registerOf(const StageStates& stage, int32_t temp);
 uint32_t countInputRows(const StageStates& stage);
-// The ids of a work item but the first come like varyings of two components.
+// Tells the chip the sizes of a kernel's inputs, the ids of its work items. The first id takes
+// none, and each other counts as a varying of two components.
 void programIdSizes(StageStates& stage);
 void programControl(StageStates& stage, uint32_t bits);
 uint32_t usedConstantCount(const ztCODEGEN* codegen);

@@ -396,7 +396,7 @@ void Expansion::write() {
             return writeTwoSteps(ztSL_FMA_MUL, ztSL_FMA_ADD);
         case NUR_OP_MADSAT:
             return writeTwoSteps(ztSL_MULSAT, ztSL_ADDSAT);
-        case NUR_OP_SAD:
+        case NUR_OP_SAD:  // a - b + c, without an absolute value
             return writeTwoSteps(ztSL_SUB, ztSL_ADD);
         case NUR_OP_MIX:
             return writeMix();

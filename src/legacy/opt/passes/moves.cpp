@@ -45,14 +45,16 @@ class Retargeting {
         ztOPT_CODE* move;
     };
 
-    // Of the two, one now reads as the definer did and writes as the MOV did.
+    // Tells the data flow of what fold() did.
     ztSTATUS follow(const Fold& fold) const {
         const auto [definer, move] = fold;
+        // The computation has moved to the place of the MOV, which takes over what it reads.
         if (move->scratch == move) {
             move->flow.firstRead = definer->flow.firstRead;
             move->flow.readCount = definer->flow.readCount;
             return rereadOperands(optimizer_, move);
         }
+        // The MOV is gone, and the definer writes what it wrote.
         swapValues(optimizer_, definer, move);
         // The first half of a select writes what nobody reads.
         for (ztOPT_CODE* code = definer;; code = code->prev) {
@@ -354,6 +356,7 @@ class Bypassing {
     // The MOV that alone wrote these components of the temp, earlier in the block of `code`.
     const ztOPT_CODE* lastMoveTo(uint32_t temp, uint32_t components, const ztOPT_CODE* code) const {
         Read read{};
+        // A slot that was never written has 0 here. That is kNotRead, which definerOf would skip.
         for (uint32_t component = 0; component < 4; ++component)
             if (components >> component & 1)
                 read.values[component] =

@@ -1,13 +1,12 @@
-// The passes of the legacy optimiser, and the questions that they share. Each gives kChanged, 0 or
-// a failure.
+// The passes of the legacy optimiser, and the questions that they share. A pass gives a failure, or
+// kChanged when it has changed something and 0 when not. Two of them never report a change.
 #pragma once
 
 #include <optional>
 
 #include "legacy/opt/flow/upkeep.h"
 
-// It never reports a change.
-ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer);  // reports no change
 // Goes by the present data flow. It also deletes the jumps that skip nothing, and says whether any.
 bool ztOpt_RemoveUnreachableCode(ztOPT_FUNCTION* function);
 ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer);
@@ -25,7 +24,7 @@ ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_MergeBranches(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_RerollLoops(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer);  // reports no change
 ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_PatchTexld(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_CollectLoadTimeConstants(ztOPTIMIZER* optimizer);

@@ -327,6 +327,8 @@ void Image::locations() {
     if (!begin(s.outputLocations, s.outputLocationArraySize, s.outputLocationCount,
                outputsOf(shader_).count()))
         return;
+    // This list goes by slot, since an output gets its location when it is added. Empty slots are
+    // left out of the image, as they are among its outputs, and a shader that was read has none.
     for (uint32_t slot = 0; slot < s.outputCount; ++slot) {
         if (!s.outputs[slot]) continue;
         int32_t& own = s.outputs[slot]->location;

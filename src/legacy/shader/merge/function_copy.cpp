@@ -88,22 +88,26 @@ using ArgumentMoves = sl::Scratch<ArgumentMove>;
 ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* original,
                    ztFUNCTION* copy, ArgumentMoves& moves) {
     if (copy->argumentCount != original->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    const auto isInBlock = [=](uint32_t temp) {
+        return temp - original->firstTemp < original->tempCount;
+    };
     sl::TempRange outside;
     for (uint32_t i = 0; i < copy->argumentCount; ++i) {
         const uint32_t temp = original->arguments[i].temp;
-        const uint32_t count = sl::tempsOfArgument(library, original, i);
-        TZC_TRY(moves.push({copy->arguments[i].temp, temp, count, copy->arguments[i].qualifier}));
-        if (temp - original->firstTemp >= original->tempCount)
-            outside.include({temp, temp + count});
+        if (!isInBlock(temp))
+            outside.include({temp, temp + sl::tempsOfArgument(library, original, i)});
     }
     copy->firstTemp = ztSHADER_NewTempRegs(shader, original->tempCount, ztTYPE_FLOAT_X4);
     copy->lastTemp = copy->firstTemp + original->lastTemp - original->firstTemp;
     copy->tempCount = original->tempCount;
     const uint32_t spare = ztSHADER_NewTempRegs(shader, outside.size(), ztTYPE_FLOAT_X4);
-    // Until here `to` was the temp in the library.
-    for (ArgumentMove& move : moves) {
-        const bool isInside = move.to - original->firstTemp < original->tempCount;
-        move.to += isInside ? copy->firstTemp - original->firstTemp : spare - outside.first;
+    for (uint32_t i = 0; i < copy->argumentCount; ++i) {
+        const ztFUNCTION_ARGUMENT& argument = copy->arguments[i];
+        const uint32_t temp = original->arguments[i].temp;
+        const uint32_t to = isInBlock(temp) ? temp - original->firstTemp + copy->firstTemp
+                                            : temp - outside.first + spare;
+        TZC_TRY(moves.push(
+            {argument.temp, to, sl::tempsOfArgument(library, original, i), argument.qualifier}));
     }
     return ztSTATUS_OK;
 }
