@@ -175,7 +175,7 @@ class RandomEditor {
         fresh.typeId = kType;
         fresh.inBlock = 1;
         fresh.srcCount = tzc::opcodeInfo(inst->opcode).sourceCount;
-        fresh.reserved = fresh.machineCodeIndex = UINT32_MAX;
+        fresh.tie = fresh.machineCodeIndex = UINT32_MAX;
         fresh.dest = inst->dest;
         std::copy_n(inst->src, fresh.srcCount, fresh.src);
         EXPECT_EQ(std::memcmp(inst, &fresh, sizeof fresh), 0);
