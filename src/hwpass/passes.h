@@ -35,7 +35,8 @@ TZC_DECLARE_PASS(TZC_TABLES);
 // Notes which kinds of instructions the shader has, for the driver.
 TZC_DECLARE_PASS(TZC_INSTUSAGE);
 // Settles what the optimisations rely on: one exit for each function, precisions, and numbers as
-// immediates.
+// immediates. Also marks functions that must be inlined, refuses recursion, and makes floats of
+// integers on chips without them.
 TZC_DECLARE_PASS(TZC_LLPREPROC);
 // Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared.
 TZC_DECLARE_PASS(TZC_ADJPRECISION);
@@ -43,9 +44,10 @@ TZC_DECLARE_PASS(TZC_ADJPRECISION);
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Fits compute shaders to the chip: addresses in the memory of threads and work groups to how many
-// of them run at a time, the id of the work group to several GPUs that share a kernel, and
-// subgroups to single invocations. Adds the uniform through which any shader finds spill memory.
+// Fits compute shaders to the chip. Drivers of OpenCL give memory only for as many threads and work
+// groups as run at a time, so those share its pieces by turns; the id of a work group counts on
+// where several GPUs share a kernel; and a subgroup is one invocation. Adds the uniform through
+// which any shader finds its spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip: turns gl_PointCoord.y round where an API
 // counts it the other way, puts gl_SampleMask into the register that has the chip's own mask, and
@@ -58,7 +60,8 @@ TZC_DECLARE_PASS(TZC_DUAL16);
 TZC_DECLARE_PASS(TZC_CONST2IMM);
 // Numbers that no immediate can hold become uniforms with a value.
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
-// Moves uniforms that do not fit the constant registers to memory, for a whole program.
+// Moves uniforms that do not fit the constant registers to memory, for a whole program. Arrays that
+// the chip would index slowly go there in any case.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
 // Moves uniforms that do not fit the constant registers to memory, for an OpenCL kernel that was
 // handed over as a legacy shader.
@@ -73,10 +76,11 @@ TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // Waits for a load before its register is read through an index, on chips that would not.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // Makes instructions of the modifiers that the chip lacks, such as the absolute value of an
-// integer, joins vision instructions with the casts around them, and mends precisions in dual-16
-// mode.
+// integer, joins vision instructions with the casts around them, and in dual-16 mode converts
+// floats that are read as integers.
 TZC_DECLARE_PASS(TZC_FCP);
-// Marks what runs for one thread at a time, where a fragment shader runs two.
+// Marks what runs for one thread at a time, where a fragment shader runs two, and rewrites
+// comparisons that would go wrong with 16 bits.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Puts the ids and uniforms that vision instructions read where these can reach them, from x on.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
@@ -89,5 +93,5 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding: what runs for one thread at a time is written once for
 // each, values of 16 bits get the types by which the chip moves them, and instructions the bits
-// that tell some chips where a block ends, and which accesses to memory are unaligned.
+// by which some chips know the ends of blocks. Notes for the driver what is done with each image.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

@@ -13,8 +13,8 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
 
 // Takes apart structs, lists of arguments, and operations on more than one register.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
-// Lowers to the middle level: built-in functions become instructions, and so does what indexes
-// an array.
+// Lowers to the middle level: built-in functions become instructions. So do indexes known only at
+// run time: LDARR and STARR read and write such elements, ATTR_LD and ATTR_ST those of a vertex.
 TZC_DECLARE_PASS(TZC_HL2ML);
 // Lowers to the low level, by three sets of patterns.
 TZC_DECLARE_PASS(TZC_LOWERM2L);

@@ -113,6 +113,17 @@ TEST(Vectorize, ResultsMoveIntoOneRegister) {
                     {"ADD.pack m.x, n.x, 1u; ADD.pack m.y, n.y, 1u; MOV on, m"}});
 }
 
+// Many candidates in front of two do not keep these apart.
+TEST(Vectorize, LongBlocks) {
+    std::string head, shown;
+    for (int i = 0; i < 100; ++i) {
+        head += "ADD o.x, a.x, b.x; ADD int o.x, int a.y, int b.y; ";
+        shown += "ADD o.x, a.x, b.x; ADD o.x, a.y, b.y; ";
+    }
+    expectRewrites(
+        {kPass}, {{head + "ADD p.x, a.x, b.x; ADD p.y, a.y, b.y", shown + "ADD p.xy, a.xy, b.xy"}});
+}
+
 // As calls of a function leave them that were inlined
 TEST(Vectorize, StepsThatFollowEachOtherMeet) {
     expectRewrites(

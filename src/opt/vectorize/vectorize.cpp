@@ -395,12 +395,11 @@ void erase(Group& group, size_t index) {
 }
 
 TZC_ERR vectorizeGroup(TZC_VEC& vec, Group& group) {
-    // Bounds the pairs that are tried in a large group.
-    constexpr size_t kEffort = 20000;
-    // Results of instructions that stand further apart would wait for each other in registers.
+    // Results of instructions that stand further apart would wait for each other in registers. So
+    // each is tried with a few others only, however large the group.
     const uint32_t reach = vec.movesWriters ? 16 : 32;
     for (size_t i = 0; i < group.size(); ++i) {
-        for (size_t j = i + 1; j < group.size() && j < kEffort / group.size();) {
+        for (size_t j = i + 1; j < group.size();) {
             if (group[j]->id > group[i]->id + reach) break;
             // A writer may have moved in front of those that were before it.
             if (vec.movesWriters && comesBefore(group[j], group[i])) std::swap(group[i], group[j]);
