@@ -243,6 +243,15 @@ TEST_F(ShaderApi, RefusesWhatWasDestroyed) {
             << i;
     }
 
+    // One of the other kind stays as it is.
+    const DriverShader nur = createShader();
+    ASSERT_EQ(ztSHADER_Construct(ztSHADER_TYPE_VERTEX, &legacy), ztSTATUS_OK);
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztSHADER_Destroy(reinterpret_cast<ztSHADER*>(nur.get())), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(tzcDestroyShader(reinterpret_cast<NUR_Shader*>(legacy)), ztSTATUS_INVALID_ARGUMENT);
+    (void)hepTestTakeConsole();
+    EXPECT_EQ(ztSHADER_Destroy(legacy), ztSTATUS_OK);
+
     // Another shader may get the same memory.
     NUR_Shader next;
     tzc::rememberDestroyed(&next);

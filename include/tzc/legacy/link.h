@@ -70,7 +70,8 @@ TZC_API ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t fl
                                ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state);
 
-/* Of stages that were linked one by one; they stay as they are. */
+/* Of stages that were linked one by one, which has given their inputs and uniforms places; they
+ * stay as they are. */
 TZC_API ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STATE* state);
 /* Fails unless the outputs of each stage are exactly the inputs of the next. Both 0 and 1 say that
  * they are. */
@@ -81,7 +82,8 @@ TZC_API ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders);
 
 /* *size is the room in *buffer and becomes the size of the binary. Without `buffer` that is all; a
  * null *buffer is allocated, and the caller's to free with ztoOS_Free of the platform library. A
- * program that is not linked, or has tessellation or geometry, is an invalid argument. */
+ * program that is not linked, is of another kind, or has tessellation or geometry is an invalid
+ * argument. */
 TZC_API ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state,
                                        void** buffer, uint32_t* size);
 TZC_API ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* state, void** buffer,

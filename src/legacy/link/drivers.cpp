@@ -97,20 +97,23 @@ bool readsInput(const ztSHADER* shader, const ztOUTPUT* output) {
 ztSTATUS warnOfUnwritten(const Stages& stages) {
     const ztSHADER *vertex = stages[kVertex], *fragment = stages[kFragment];
     if (!vertex || !fragment || hasMiddleStages(stages)) return ztSTATUS_OK;
-    sl::Scratch<uint8_t> isWritten;
-    TZC_TRY(isWritten.grow(vertex->tempRegCount));
+    sl::Scratch<uint8_t> written;  // components
+    TZC_TRY(written.grow(vertex->tempRegCount));
     for (const ztSL_INSTRUCTION& inst : codeOf(vertex)) {
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
             if (!use.isWritten()) continue;
             if (use.isIndexed) return ztSTATUS_OK;  // perhaps to any
             const uint64_t first = uint64_t{use.temp} + use.offset;
             for (uint64_t temp = first; temp < first + use.count; ++temp)
-                if (temp < isWritten.size()) isWritten[temp] = 1;
+                if (temp < written.size()) written[temp] |= use.components;
         }
     }
     const ztOUTPUT* unwritten = outputsOf(vertex).find([&](const ztOUTPUT* output) {
         const uint32_t temp = output->tempIndex;
-        return temp < isWritten.size() && !isWritten[temp] &&
+        const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(output);
+        const uint32_t declared =
+            type.isPacked ? +ztSL_ENABLE_XYZW : sl::firstComponents(type.components);
+        return temp < written.size() && !(written[temp] & declared) &&
                (sl::isBuiltin(output, ztBUILTIN_POSITION) || readsInput(fragment, output));
     });
     if (unwritten) {
@@ -150,6 +153,12 @@ ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& sta
     return ztSTATUS_OK;
 }
 
+bool hasLanguage(const ztSHADER* shader) {
+    constexpr uint32_t kLanguages[] = {ztLANGUAGE_ES, ztLANGUAGE_GL, ztLANGUAGE_CL, ztLANGUAGE_DX,
+                                       ztLANGUAGE_VG};
+    return std::ranges::count(kLanguages, sl::languageOf(shader)) != 0;
+}
+
 // Only OpenGL, unlike OpenGL ES, lets the stages of a program have different versions.
 ztSTATUS checkVersions(const Stages& stages) {
     const ztSHADER* first = nullptr;
@@ -157,6 +166,12 @@ ztSTATUS checkVersions(const Stages& stages) {
         if (!first) first = shader;
         if (sl::languageOf(first) != ztLANGUAGE_GL &&
             first->compilerVersion != shader->compilerVersion) {
+            if (!hasLanguage(first))
+                return TZC_REFUSE(
+                    ztSTATUS_LANGUAGE_VERSION_MISMATCH,
+                    "the %s stage has no ztLANGUAGE: ztSHADER_SetCompilerVersion takes "
+                    "the compilerType first, and then the version",
+                    sl::stageName(first));
             return TZC_REFUSE(ztSTATUS_LANGUAGE_VERSION_MISMATCH,
                               "the %s and the %s stage are of different language versions",
                               sl::stageName(first), sl::stageName(shader));
@@ -469,6 +484,13 @@ ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STAT
     ignoreGarbage(state);
     Stages stages{};
     TZC_TRY(_ztClassifyProgramStages(count, shaders, stages));
+    for (const ztSHADER* shader : present(stages)) {
+        if (!state || shader->flags & ztSHADER_FLAG_LINKED) continue;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the %s stage of the pipeline was never linked by itself, which gives "
+                             "its inputs and uniforms their places",
+                             sl::stageName(shader));
+    }
     if (stages[kCompute]) return ztSTATUS_OK;  // it is alone, and was linked whole
     return emptiedOnFailure(state, hasMiddleStages(stages) ? _ztLinkPipelineStages(stages, state)
                                                            : _ztLinkPipelinePair(stages, state));

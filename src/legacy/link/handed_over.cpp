@@ -9,6 +9,7 @@
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 
 namespace tzc::tree {
@@ -76,11 +77,14 @@ class HandedOver {
     explicit HandedOver(const ztSHADER* shader) : shader_(shader) {}
 
     ztSTATUS check() {
+        TZC_TRY(checkKernel());
         TZC_TRY(checkFunctions());
         TZC_TRY(checkPosition());
         TZC_TRY(checkJumps());
         TZC_TRY(checkGroups());
         TZC_TRY(checkUniforms());
+        warnOfBlocks();
+        warnOfUncalledKernel();
         TZC_TRY(temps_.grow(shader_->tempRegCount));
         for (const Inst& inst : codeOf(shader_)) {
             if (inst.opcode == ztSL_NOP) continue;
@@ -92,9 +96,10 @@ class HandedOver {
             if (isOfFloatsAlone(inst)) warnOfNoIntegers(inst);
             if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier();
             if (!inst.target.enable) warnOfNoTarget(inst);
-            noteTemps(inst);
+            if (isRun(inst)) noteTemps(inst);
         }
         warnOfUnwrittenOutput();
+        warnOfUnwrittenArgument();
         warnOfUnwrittenTemp();
         warnOfShortCoordinate();
         warnOfMistakenTemp();
@@ -106,6 +111,15 @@ class HandedOver {
 
   private:
     static const char* nameOf(const Inst& inst) { return sl::opcodeInfo(inst.opcode).name; }
+
+    // The code names the arguments by their places in the room for those of one kernel.
+    ztSTATUS checkKernel() const {
+        if (shader_->type != ztSHADER_TYPE_CL || !shader_->kernelFunctionCount ||
+            shader_->flags & ztSHADER_FLAG_LOADED_KERNEL)
+            return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "no kernel of the program is chosen, which ztSHADER_LoadKernel does");
+    }
 
     // What comes behind would belong to the function.
     ztSTATUS checkFunctions() const {
@@ -237,11 +251,15 @@ class HandedOver {
                               nameOf(inst), sl::stageName(shader_), uniform->name);
         const bool isOfTexture = readsTexture || sl::hasFlag(inst, sl::kTextureModifier);
         const bool accessesImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
-        if (sl::isSampler(uniform) && (computes(inst) || (isOfTexture && which) || accessesImage))
+        const bool isAddress = takesAddress(inst) && !which;
+        if (sl::isSampler(uniform) &&
+            (computes(inst) || (isOfTexture && which) || accessesImage || isAddress))
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "%s in the %s shader takes the sampler '%s' for %s", nameOf(inst),
                               sl::stageName(shader_), uniform->name,
-                              accessesImage ? "an image" : "a value");
+                              accessesImage ? "an image"
+                              : isAddress   ? "an address"
+                                            : "a value");
         if (uniform->category == ztUNIFORM_BLOCK_ADDRESS && !which &&
             !sl::standsForStorageBlock(uniform)) {
             if (sl::hasFlag(inst, sl::kWritesMemory))
@@ -250,10 +268,24 @@ class HandedOver {
                                   nameOf(inst), sl::stageName(shader_), uniform->name);
             warnOfAccessBehind(inst, uniform);
         }
+        if ((inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L) && !which &&
+            isInGlobalMemory(uniform))
+            return TZC_REFUSE(
+                ztSTATUS_INVALID_DATA,
+                "%s in the %s shader takes the address of '%s', which does not lie in "
+                "the memory of the work group",
+                nameOf(inst), sl::stageName(shader_), uniform->name);
         if (readsTexture && !which && sl::isSampler(uniform))
             TZC_TRY(noteCoordinate(inst, uniform));
         warnOfComponents(inst, source, uniform);
         return ztSTATUS_OK;
+    }
+
+    bool isInGlobalMemory(const ztUNIFORM* address) const {
+        if (!sl::standsForStorageBlock(address))
+            return address->category == ztUNIFORM_BLOCK_ADDRESS;
+        const ztSTORAGE_BLOCK* block = storageBlocksOf(shader_).at(address->blockIndex);
+        return block && !(block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES);
     }
 
     // How much of a temp is written is known at the end.
@@ -281,6 +313,13 @@ class HandedOver {
                 ztSTATUS_INVALID_DATA,
                 "%s in the fragment shader reads '%s', which only a vertex shader has",
                 nameOf(inst), sl::shownName(input));
+        if ((shader_->type == ztSHADER_TYPE_COMPUTE || shader_->type == ztSHADER_TYPE_CL) &&
+            !sl::isBuiltin(input) &&
+            std::ranges::find(kBuiltinNames, sl::nameOf(input)) == std::end(kBuiltinNames))
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "%s in the %s shader reads '%s', and no built-in input is called so: "
+                              "there are #global_id, #local_id and #group_id",
+                              nameOf(inst), sl::stageName(shader_), input->name);
         warnOfComponents(inst, source, input);
         return ztSTATUS_OK;
     }
@@ -352,6 +391,7 @@ class HandedOver {
         kAccess = 1 << 5,
         kIndex = 1 << 6,
         kBarrier = 1 << 7,
+        kBlock = 1 << 8,
     };
     bool isTold(Doubt doubt) { return std::exchange(told_, told_ | doubt) & doubt; }
 
@@ -421,6 +461,55 @@ class HandedOver {
                 __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                 "%s in the %s shader reads '%s' at byte %d, where no component begins",
                 nameOf(inst), sl::stageName(shader_), block->name, static_cast<int32_t>(start));
+    }
+
+    // Of the application's blocks: each lists its members, which lie beside each other.
+    void warnOfBlocks() {
+        for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_)) {
+            if (block->description.prevBlock != -1 || *block->name == '#') continue;
+            const char* fault = faultOf(block);
+            if (!fault || isTold(kBlock)) continue;
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "the uniform block '%s' of the %s shader %s", block->name,
+                                 sl::stageName(shader_), fault);
+        }
+    }
+    const char* faultOf(const ztUNIFORM_BLOCK* block) const {
+        if (!block->byteSize) return "has no byteSize";
+        if (block->description.firstMember == -1) return "names no firstMember";
+        const ztUNIFORM* previous = nullptr;
+        for (const ztUNIFORM* member :
+             Siblings(uniformsOf(shader_), block->description.firstMember)) {
+            if (member->category != ztUNIFORM_BLOCK_MEMBER && member->category != ztUNIFORM_STRUCT)
+                return "has a member of another category than ztUNIFORM_BLOCK_MEMBER";
+            if (previous && overlap(previous, member)) return "has members that overlap";
+            previous = member;
+        }
+        return nullptr;
+    }
+    // As far as the first registers of plain words say.
+    static bool overlap(const ztUNIFORM* one, const ztUNIFORM* other) {
+        const ztUNIFORM* first = one->offset <= other->offset ? one : other;
+        return sl::hasTypeId(first) && first->offset >= 0 &&
+               ztTYPE_GetFormat(first->type) <= ztSL_UINT &&
+               std::abs(one->offset - other->offset) < 4 * sl::typeInfoOf(first).components;
+    }
+
+    bool isCalled(const ztFUNCTION* routine) const {
+        return std::ranges::any_of(codeOf(shader_), [&](const Inst& inst) {
+            return inst.opcode == ztSL_CALL &&
+                   (inst.target.index == routine->codeStart || inst.target.index == routine->label);
+        });
+    }
+
+    void warnOfUncalledKernel() const {
+        const ztKERNEL_FUNCTION* kernel = shader_->currentKernelFunction;
+        if (!kernel || shader_->type != ztSHADER_TYPE_CL || kernel->isMain ||
+            kernel->function.codeLength < 2 || isCalled(&kernel->function))
+            return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "nothing calls the body of the kernel '%s', as its entry part should",
+                             kernel->function.name);
     }
 
     // A front end may have dropped the test, or taken a function that has no place for it.
@@ -580,8 +669,35 @@ class HandedOver {
         return moved == numbersOfFormat(inst.target.format) ? moved : Numbers::kAny;
     }
 
+    // Behind a RET that no jump leads over main is at its end, and only functions follow.
+    bool isRun(const Inst& inst) {
+        if (shader_->labelLimit) return true;  // not packed: jumps name labels
+        const uint32_t index = &inst - shader_->code;
+        if (sl::isJump(inst)) reach_ = std::max(reach_, inst.target.index);
+        if (isMainOver_) {
+            const bool runs = isInFunction(index);
+            hasDeadEnd_ |= !runs;
+            return runs;
+        }
+        isMainOver_ = inst.opcode == ztSL_RET && !inst.target.condition && index >= reach_ &&
+                      !isInFunction(index);
+        return true;
+    }
+    // For places in their order.
+    bool isInFunction(uint32_t index) {
+        if (index < functionEnd_) return true;
+        const ztFUNCTION* routine = routinesOf(shader_).find([&](const ztFUNCTION* routine) {
+            return index - routine->codeStart < routine->codeLength;
+        });
+        if (routine) functionEnd_ = routine->codeStart + routine->codeLength;
+        return routine;
+    }
+
     void noteTemps(const Inst& inst) {
-        const uint8_t given = bitOf(numbersWritten(inst));
+        // A zero is one of all numbers.
+        const Source source = sl::sourceOf(inst, 0);
+        const bool isZero = inst.opcode == ztSL_MOV && source.isConstant() && !source.longBits();
+        const uint8_t given = isZero ? 0 : bitOf(numbersWritten(inst));
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
             if (use.isIndexed) {
                 warnOfIndex(inst, use.temp + use.offset);
@@ -601,6 +717,23 @@ class HandedOver {
                 }
             }
         }
+    }
+
+    // The caller writes it, unless it means a variable that has no value.
+    void warnOfUnwrittenArgument() const {
+        if (mayWriteAny_) return;
+        for (const ztFUNCTION* routine : routinesOf(shader_))
+            for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+                if (argument.qualifier != ztARGUMENT_IN || argument.temp >= temps_.size() ||
+                    !temps_[argument.temp].read || temps_[argument.temp].written ||
+                    !isCalled(routine))
+                    continue;
+                tzcERR_ReportWarning(
+                    __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                    "the %s shader calls '%s', and nothing writes its argument in temp %u",
+                    sl::stageName(shader_), routine->name, argument.temp);
+                return;
+            }
     }
 
     // Of a program of kernels one is left, and what the others did is gone.
@@ -664,12 +797,12 @@ class HandedOver {
         if (mayWriteAny_) return;
         for (const ztOUTPUT* output : outputsOf(shader_)) {
             if (output->flags & ztOUTPUT_FLAG_ARRAY || output->tempIndex >= temps_.size()) continue;
-            const uint32_t written = temps_[output->tempIndex].written;
+            const uint32_t written = temps_[output->tempIndex].written & componentsOf(output);
             uint32_t needed = 0;
             if (shader_->type == ztSHADER_TYPE_FRAGMENT &&
                 (!sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR)))
                 needed = written ? 0 : ztSL_ENABLE_XYZW;
-            else if (shader_->type == ztSHADER_TYPE_VERTEX && written &&
+            else if (shader_->type == ztSHADER_TYPE_VERTEX && (written || hasDeadEnd_) &&
                      sl::isBuiltin(output, ztBUILTIN_POSITION))
                 needed = ztSL_ENABLE_XYZW;
             if (!(needed & ~written)) continue;
@@ -692,6 +825,10 @@ class HandedOver {
     sl::Scratch<TempNotes> temps_;
     sl::Scratch<Coordinate> coordinates_;               // that lie in temps
     std::pair<uint32_t, uint32_t> lastArray_ = {0, 0};  // the first temp, and how many
+    uint32_t reach_ = 0;                                // of the jumps
+    uint32_t functionEnd_ = 0;                          // of the last one found
+    bool isMainOver_ = false;
+    bool hasDeadEnd_ = false;  // main
     bool mayWriteAny_ = false;
     bool isModified_ = false;  // the instruction, by the one before
     uint32_t told_ = 0;        // a bit for each Doubt

@@ -4,8 +4,8 @@
 // it allocates video memory.
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/memory.h"
-#include "legacy/shader/views.h"
-#include "support/refuse.h"
+#include "legacy/shader/refusal.h"
+#include "support/destroyed.h"
 #include "support/temporary_files.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/link.h"
@@ -167,6 +167,53 @@ class Writer {
     uint64_t size_ = 0;
 };
 
+const char* saverOf(uint32_t type) {
+    switch (type) {
+        case ztSHADER_TYPE_VERTEX:
+        case ztSHADER_TYPE_FRAGMENT:
+            return "ztSaveGraphicsProgram";
+        case ztSHADER_TYPE_COMPUTE:
+            return "ztSaveComputeProgram";
+        case ztSHADER_TYPE_CL:
+            return "ztSaveCLSingleKernel";
+        default:
+            return nullptr;
+    }
+}
+
+// What is saved here loads only into a shader of the type that its compilerType names.
+ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
+    for (uint32_t slot = 0; slot < shaders.size(); ++slot) {
+        const ztSHADER* shader = shaders[slot];
+        if (!shader) continue;
+        TZC_TRY(checkNotDestroyed(shader));
+        const uint32_t type = shader->compilerType >> 16;
+        const bool fits = kind == Kind::Kernel    ? type == ztSHADER_TYPE_CL
+                          : kind == Kind::Compute ? type == ztSHADER_TYPE_COMPUTE
+                          : slot                  ? type == ztSHADER_TYPE_FRAGMENT
+                                                  : type == ztSHADER_TYPE_VERTEX;
+        if (fits && (!slot || slot == ztHINTS_STAGE_FRAGMENT)) continue;
+        const char* saver = saverOf(type);
+        // A driver may save whatever it has linked, and leaves out what has no binary.
+        if (type == ztSHADER_TYPE_TCS || type == ztSHADER_TYPE_TES ||
+            type == ztSHADER_TYPE_GEOMETRY)
+            return ztSTATUS_INVALID_ARGUMENT;
+        if (!saver)
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "the %s shader cannot be saved: no loader takes the type %u of its "
+                              "compilerType",
+                              sl::stageName(shader), type);
+        if (kind == Kind::Graphics && saver == saverOf(ztSHADER_TYPE_VERTEX))
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "the %s shader stands in place %u of the list: the vertex shader has "
+                              "place 0, and the fragment shader %u",
+                              sl::stageName(shader), slot, uint32_t{ztHINTS_STAGE_FRAGMENT});
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "it is %s that saves the %s shader", saver,
+                          sl::stageName(shader));
+    }
+    return ztSTATUS_OK;
+}
+
 ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STATE* state,
               void** buffer, uint32_t* size) {
     const bool hasShader =
@@ -175,6 +222,10 @@ ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STA
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "a program is saved with its shaders and its state, which a link fills");
     }
+    TZC_TRY(checkTypes(kind, shaders));
+    if (!size && (!buffer || !*buffer))
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "without `size` nobody knows how long the saved program is");
     Writer counter(nullptr);
     TZC_TRY(counter.program(kind, shaders, *state));
     const bool isShort = size && buffer && *buffer && *size < counter.size();
@@ -239,6 +290,10 @@ ztSTATUS _ztLoadProgramHeader(Bytes binary, uint32_t* language) {
     return ztSTATUS_INVALID_DATA;
 }
 
+ztSTATUS refuseDamaged(const char* part) {
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the saved program is damaged in its %s", part);
+}
+
 ztSTATUS checkLanguage(Kind kind, uint32_t language) {
     if (isOpenGl(language) == (kind != Kind::Kernel)) return ztSTATUS_OK;
     if (kind == Kind::Graphics)
@@ -247,7 +302,9 @@ ztSTATUS checkLanguage(Kind kind, uint32_t language) {
     if (kind == Kind::Kernel)
         ztoOS_Print("ztLoadCLSingleKernel: expect language type 'CL' instead of %c%c",
                     language & 0xff, language >> 8);
-    return ztSTATUS_INVALID_DATA;
+    return kind == Kind::Compute
+               ? TZC_REFUSE(ztSTATUS_INVALID_DATA, "the saved program is a kernel")
+               : ztSTATUS_INVALID_DATA;
 }
 
 // An image does not hold the registers of the attributes. Every link gives them to the enabled ones
@@ -268,9 +325,12 @@ void placeAttributes(ztSHADER* vertex) {
 
 ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) {
     uint32_t mask = 1;
-    if (kind != Kind::Kernel && !takeWord(rest, mask)) return ztSTATUS_INVALID_DATA;
+    if (kind != Kind::Kernel && !takeWord(rest, mask)) return refuseDamaged("stages");
+    if (kind != Kind::Kernel && (mask == kComputeMask) != (kind == Kind::Compute))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the saved program is %s compute program",
+                          kind == Kind::Compute ? "no" : "a");
     if (kind == Kind::Compute) mask = 1;  // its word names the stage among all; here it is alone
-    if (mask >> shaders.size()) return ztSTATUS_INVALID_DATA;
+    if (mask >> shaders.size()) return refuseDamaged("stages");
     for (uint32_t slot = 0; slot < shaders.size(); ++slot) {
         if (!(mask >> slot & 1)) continue;
         if (!shaders[slot])
@@ -280,10 +340,14 @@ ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) 
         if (!takePart(rest, image, true)) {
             if (kind == Kind::Kernel)
                 ztoOS_Print("ztLoadCLSingleKernel: Invalid kernel shader size %zu", rest.size());
-            return ztSTATUS_INVALID_DATA;
+            return refuseDamaged("shaders");
         }
         const auto load = kind == Kind::Kernel ? ztSHADER_LoadEx : ztSHADER_Load;
-        TZC_TRY(load(shaders[slot], image.data(), image.size()));
+        const ztSTATUS status = load(shaders[slot], image.data(), image.size());
+        if (status == ztSTATUS_INVALID_DATA || status == ztSTATUS_VERSION_MISMATCH)
+            return TZC_REFUSE(status, "the saved program has no fitting %s shader",
+                              sl::stageName(shaders[slot]));
+        TZC_TRY(status);
         if (shaders[slot]->type == ztSHADER_TYPE_VERTEX) placeAttributes(shaders[slot]);
     }
     return ztSTATUS_OK;
@@ -313,7 +377,7 @@ ztSTATUS takeStateParts(Kind kind, Bytes& rest, StateParts& parts) {
         (kind == Kind::Compute || (take(parts.delta, "state delta", isWords) &&
                                    take(parts.offsets, "patch offsets", isOffsets))) &&
         take(parts.memory, "video nodes", [](size_t) { return true; });
-    return isWhole ? ztSTATUS_OK : ztSTATUS_INVALID_DATA;
+    return isWhole ? ztSTATUS_OK : refuseDamaged("states");
 }
 
 // `size` is that of the record; nothing is allocated for an empty part.
@@ -328,15 +392,15 @@ ztSTATUS copyPart(Bytes part, size_t size, T** out) {
 ztSTATUS loadConstants(Bytes rest, std::span<ztSHADER* const> shaders) {
     for (ztSHADER* shader : rest.empty() ? std::span<ztSHADER* const>() : shaders) {
         Bytes data;
-        if (!takePart(rest, data)) return ztSTATUS_INVALID_DATA;
+        if (!takePart(rest, data)) return refuseDamaged("constants");
         if (data.empty()) continue;
         ztUNIFORM_BLOCK* block = constantBlockOf(shader);
-        if (!block) return ztSTATUS_INVALID_DATA;
+        if (!block) return refuseDamaged("constants");
         sl::release(shader->constantUboData);
         TZC_TRY(copyPart(data, data.size(), &shader->constantUboData));
         block->byteSize = data.size();  // of which an image has 16 bits
     }
-    return rest.empty() ? ztSTATUS_OK : ztSTATUS_INVALID_DATA;
+    return rest.empty() ? ztSTATUS_OK : refuseDamaged("constants");
 }
 
 ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
@@ -344,16 +408,20 @@ ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
     const TZC_HW_PATCH_OFFSETS& offsets = state.patchOffsets;
     Bytes contents[TZC_HW_PATCH_COUNT];
     for (const VideoMemory& memory : memories) {
-        if (!takePart(block, contents[memory.patch])) return ztSTATUS_INVALID_DATA;
+        if (!takePart(block, contents[memory.patch])) return refuseDamaged("video memory");
         if (contents[memory.patch].empty()) continue;
         const uint32_t inStates = offsets.stateBufferOffsets[memory.patch];
         const uint32_t inDelta = offsets.stateDeltaOffsets[memory.patch];
         // Else the states keep the address that the memory had in another process.
         if (!inStates || inStates >= state.stateBufferSize / kWord ||
             (state.stateDelta && inDelta >= state.stateDeltaSize / kWord))
-            return ztSTATUS_INVALID_DATA;
+            return TZC_REFUSE(
+                ztSTATUS_INVALID_DATA,
+                "patchOffsets has no place in the states for the address of the %s%s",
+                memory.freeTag,
+                state.stateDelta ? "" : ": a compute program needs those of its link");
     }
-    if (!block.empty()) return ztSTATUS_INVALID_DATA;
+    if (!block.empty()) return refuseDamaged("video memory");
     for (const VideoMemory& memory : memories) {
         const Bytes content = contents[memory.patch];
         if (content.empty()) continue;
@@ -384,7 +452,9 @@ ztSTATUS dumpToFile(Bytes binary) {
 
 ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* const> shaders,
               ztPROGRAM_STATE* state) {
-    if (!buffer || !shaders.data()) return ztSTATUS_INVALID_ARGUMENT;
+    if (!buffer || !shaders.data())
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "a program is loaded from its bytes into its shaders");
     if (state) *state = {0, nullptr, nullptr, state->patchOffsets, 0, nullptr};
     Bytes rest(static_cast<const uint8_t*>(buffer), size);
     if (kind == Kind::Graphics && ztGetOptimizerOption()[ztOPTION_DUMP_BINARY_TO_FILE])
@@ -414,9 +484,6 @@ ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* 
 ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state, void** buffer,
                                uint32_t* size) {
     if (!shaders) return save(Kind::Graphics, {}, state, buffer, size);
-    // No loader knows the shaders of the other stages.
-    for (uint32_t slot = ztHINTS_STAGE_VERTEX + 1; slot < ztHINTS_STAGE_FRAGMENT; ++slot)
-        if (shaders[slot]) return ztSTATUS_INVALID_ARGUMENT;
     return save(Kind::Graphics, {shaders, ztGRAPHICS_STAGE_COUNT}, state, buffer, size);
 }
 

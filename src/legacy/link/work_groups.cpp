@@ -60,6 +60,9 @@ ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
 
 ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
     const uint32_t* limits = ztGetGLSLCaps()->words;
+    if (compute->kernelFunctionCount && !compute->layout.compute.localSize[0])
+        return TZC_REFUSE(ztSTATUS_INVALID_WORK_GROUP_SIZE,
+                          "it is ztLinkKernel that takes a program of kernels");
     uint64_t invocations = 1;
     for (const uint32_t size : compute->layout.compute.localSize) {
         invocations *= size;

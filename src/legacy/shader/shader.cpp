@@ -10,6 +10,7 @@
 #include "support/destroyed.h"
 #include "tzc/debuginfo.h"
 #include "tzc/hints.h"
+#include "tzc/nur/nur.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -198,6 +199,9 @@ ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** out) {
 ztSTATUS ztSHADER_Destroy(ztSHADER* shader) {
     if (!shader) return ztSTATUS_OK;
     TZC_TRY(checkNotDestroyed(shader));
+    if (shader->magic == NUR_SHADER_MAGIC)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "it is tzcDestroyShader that takes a NUR_Shader");
     sl::cleanUp(shader);
     shader->magic = 0;
     rememberDestroyed(shader);

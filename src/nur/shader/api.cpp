@@ -70,6 +70,9 @@ ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind) {
 ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
     if (!shader) return ztSTATUS_OK;
     TZC_TRY(tzc::checkNotDestroyed(shader));
+    if (shader->magic == ztSHADER_MAGIC)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "it is ztSHADER_Destroy that takes a ztSHADER");
     if (TZC_ERR err = NUR_Shader_Destroy(shader)) return tzcERR_ErrToStatus(err);
     tzc::rememberDestroyed(shader);
     return ztoOS_Free(nullptr, shader);

@@ -136,6 +136,7 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
          "two uniforms 'k' of different types"},
         {"MOV t1, a\n CALL f\n out:\n MOV t2, t1\n function f() {\n JMP out\n RET\n }", kInvalid,
          "JMP leaves the function 'f' of the vertex shader"},
+        {"LOAD t1, s, 0", kInvalid, "LOAD .* the sampler 's' for an address"},
         {"TEXLOD s, 1.0\n TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
         {"MOV t1, a\n CALL f\n function f() {\n JMP.L out, a.x, 0.5\n MOV t1, u.xyyy\n out:\n "
          "RET\n }",
@@ -231,6 +232,19 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform samplerCubic c\n TEXLD t1, c, a\n TEXLD t2, c, a.w", ""},
         {"uniform sampler2DShadow d\n TEXGATHER 0, a.z\n TEXLD t1, d, pair", ""},
         {"MOV t1.xyz, a", "never writes some components of its output 'gl_Position'"},
+        {"RET\n MOV t1, a", "never writes its output 'gl_Position'"},
+        {"MOV t1, a\n JMP.L more, a.x, 0.5\n RET\n more:\n MOV t1, a.y", ""},
+        {"MOV t1, a\n RET\n function f() {\n RET\n }", ""},
+        {"MOV i2.x, 0\n F2I i3.x, a.x\n ADD i2.x, i2.x, i3.x\n MOV t1, a\n"
+         "JMP.L end, t2.x, 0.5\n end:",
+         "the integers in temp 2 for floats"},
+        {"MOV t2, 0.0\n ADD t2, t2, a\n MOV t1, t2", ""},
+        {"function f(in t5, out t6) {\n MOV t6, t5\n RET\n }\n CALL f\n MOV t1, t6",
+         "calls 'f', and nothing writes its argument in temp 5"},
+        {"uniformblock B size(0) { float4 m offset(0) }\n LOAD t1, B, 0", "'B' .* has no byteSize"},
+        {"uniformblock B size(32) { float4 m offset(0)  float n offset(4) }\n LOAD t1, B, 0",
+         "'B' .* has members that overlap"},
+        {"uniformblock B size(32) { float3 m offset(0)  float n offset(12) }\n LOAD t1, B, 0", ""},
         {"MOV i2, a\n AND_BITWISE i2, a, i2\n ADD t3, a, 0u\n MOV t1, t3", ""},
         {"MOV t1, pair.xyyy\n MUL t2.xy, pair, u\n ADD t1.xy, t1, t2\n DP2 t1.x, pair, u", ""},
         {"variable float4 all[2] = t7\n F2I i2.x, a.x\n MOV all[i2.x], a\n MOV t1, t8", ""},
@@ -252,6 +266,99 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
     const std::string console = hepTestTakeConsole();
     EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
     EXPECT_NE(console.find("MOV in the vertex shader writes nothing"), console.npos) << console;
+}
+
+TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
+    useChip("full");
+    const std::pair<void (*)(ztSHADER*), const char*> rows[] = {
+        {[](ztSHADER* shader) { shader->uniformBlocks[0]->description.firstMember = -1; },
+         "'B' .* names no firstMember"},
+        {[](ztSHADER* shader) {
+             shader->uniforms[shader->uniformBlocks[0]->description.firstMember]->category =
+                 ztUNIFORM_NORMAL;
+         },
+         "'B' .* has a member of another category"},
+    };
+    for (const auto& [forget, reason] : rows) {
+        LegacyProgram program(
+            {kVertexHead + "uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B, 0"});
+        forget(program.shaders[0].get());
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << console;
+    }
+}
+
+// Else they would read the id of the invocation, or write to another memory.
+TEST(LegacyLink, ComputeStagesNameTheirInputsAndMemories) {
+    const std::string head = "compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m }\n";
+    const std::pair<const char*, const char*> rows[] = {
+        {"attribute uint3 myId\n MOV u2, myId\n STORE u2, S, 0", "reads 'myId', and no built-in"},
+        {"attribute uint3 gl_localInvocationID\n MOV u2, gl_localInvocationID\n STORE u2, S, 0",
+         "reads 'gl_localInvocationID', and no built-in"},
+        {"MOV u2, 7u\n STORE_L u2, S, u2", "STORE_L .* 'S', which does not lie in the memory"},
+        {"attribute uint3 gl_LocalInvocationID\n MOV u2, gl_LocalInvocationID\n STORE u2, S, 0",
+         ""},
+        {"attribute uint3 #local_id\n MOV u2, #local_id\n STORE u2, S, 0", ""},
+    };
+    useChip("full");
+    for (const auto& [code, reason] : rows) {
+        const ztSTATUS status = *reason ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+        hepTestCaptureConsole();
+        EXPECT_EQ(LegacyProgram({head + code}).link(kFlags), status) << code;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << code;
+    }
+}
+
+TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
+    useChip("full");
+    const char* text =
+        "kernels\n kernel k(global data = u8.x) size(1, 1, 1) {\n STORE u8, u8.x, 0u\n RET\n }";
+    const auto say = [](ztSHADER* kernel) {
+        hepTestCaptureConsole();
+        const ztSTATUS status = ztLinkKernel(kernel, kFlags, nullptr);
+        return std::to_string(status) + hepTestTakeConsole();
+    };
+    EXPECT_THAT(say(parseLegacy(text).get()), testing::HasSubstr("no kernel of the program is"));
+    for (const uint32_t opcode : {ztSL_MOV, ztSL_CALL}) {
+        const LegacyShaderPtr kernel = parseLegacy(text);
+        ASSERT_EQ(ztSHADER_LoadKernel(kernel.get(), "k"), ztSTATUS_OK);
+        const uint32_t bodyEnd = kernel->kernelFunctions[0]->codeEnd;
+        for (ztSL_INSTRUCTION& inst : tzc::codeOf(kernel.get()).subspan(bodyEnd))
+            if (inst.opcode == opcode) inst = {};
+        EXPECT_THAT(say(kernel.get()),
+                    testing::HasSubstr(opcode == ztSL_MOV ? "nothing writes its argument in temp 8"
+                                                          : "nothing calls the body"));
+    }
+    const LegacyShaderPtr whole = parseLegacy(text);
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztSHADER_LoadKernel(whole.get(), "other"), ztSTATUS_INVALID_DATA);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has no kernel 'other'"));
+    ASSERT_EQ(ztSHADER_LoadKernel(whole.get(), "k"), ztSTATUS_OK);
+    EXPECT_EQ(say(whole.get()), "0");
+    hepTestCaptureConsole();
+    ztSHADER* kernel = whole.get();
+    EXPECT_EQ(ztLinkProgram(1, &kernel, kFlags, nullptr, nullptr), ztSTATUS_OK);
+    (void)hepTestTakeConsole();
+}
+
+TEST(LegacyLink, WarnsOfAPipelineOfStagesThatWereNeverLinked) {
+    useChip("full");
+    Shaders shaders({"vertex\n output float4 gl_Position = t1\n MOV t1, 1.0"});
+    for (const bool isLinked : {false, true}) {
+        ztPROGRAM_STATE alone{}, state{};
+        if (isLinked) {
+            ASSERT_EQ(ztLinkProgram(1, shaders.all.data(), kFlags, nullptr, &alone), ztSTATUS_OK);
+        }
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztLinkProgramPipeline(1, shaders.all.data(), &state), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole().find("vertex stage of the pipeline was never linked") ==
+                      std::string::npos,
+                  isLinked);
+        (void)ztFreeProgramState(&alone);
+        (void)ztFreeProgramState(&state);
+    }
 }
 
 TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {

@@ -115,7 +115,7 @@ TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
     }
     // Another language, of which each loader tells in its own words.
     const char* complaints[] = {"ztLoadGraphicsProgram: expect language type 'ES' instead of CL",
-                                "",
+                                "the saved program is a kernel",
                                 "ztLoadCLSingleKernel: expect language type 'CL' instead of ES"};
     for (uint32_t kind = 0; kind < std::size(kProgramTypes); ++kind) {
         const bool isKernel = kProgramTypes[kind] == ztSHADER_TYPE_CL;
@@ -126,7 +126,7 @@ TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
                   ztSTATUS_INVALID_DATA);
         std::string told = hepTestTakeConsole();
         if (told.ends_with('\n')) told.pop_back();
-        EXPECT_EQ(told, complaints[kind]);
+        EXPECT_TRUE(told.ends_with(complaints[kind])) << told;
     }
     LegacyProgram linked;
     fillSampleProgram(linked, ztSHADER_TYPE_VERTEX);
@@ -141,6 +141,64 @@ TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
     fillSampleProgram(computing, ztSHADER_TYPE_COMPUTE);
     EXPECT_EQ(LegacyProgram().load(ztSHADER_TYPE_COMPUTE, computing.binary()),
               ztSTATUS_INVALID_DATA);
+}
+
+// No loader would take what these make.
+TEST(ProgramBinary, IsSavedByTheFunctionForItsKind) {
+    useChip();
+    void* buffer = nullptr;
+    uint32_t size;
+    const auto refuses = [&](ztSTATUS status, const char* reason) {
+        EXPECT_EQ(status, ztSTATUS_INVALID_ARGUMENT) << reason;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+        EXPECT_EQ(buffer, nullptr);
+        hepTestCaptureConsole();
+    };
+    hepTestCaptureConsole();
+    const std::pair<decltype(&ztSaveComputeProgram), uint32_t> savers[] = {
+        {ztSaveComputeProgram, ztSHADER_TYPE_COMPUTE}, {ztSaveCLSingleKernel, ztSHADER_TYPE_CL}};
+    const char* names[] = {"ztSaveGraphicsProgram", "ztSaveComputeProgram", "ztSaveCLSingleKernel"};
+    for (uint32_t kind = 0; kind < std::size(kProgramTypes); ++kind) {
+        LegacyProgram program;
+        fillSampleProgram(program, kProgramTypes[kind]);
+        auto all = program.pointers();
+        for (const auto& [saver, type] : savers)
+            if (type != kProgramTypes[kind])
+                refuses(saver(all[0], &program.state, &buffer, &size), names[kind]);
+        if (kind)
+            refuses(ztSaveGraphicsProgram(all.data(), &program.state, &buffer, &size), names[kind]);
+        refuses(program.save(&buffer, nullptr), "without `size`");
+    }
+    LegacyProgram drawing;
+    fillSampleProgram(drawing, ztSHADER_TYPE_VERTEX);
+    auto places = drawing.pointers();
+    std::swap(places[ztHINTS_STAGE_FRAGMENT], places[1]);
+    refuses(ztSaveGraphicsProgram(places.data(), &drawing.state, &buffer, &size),
+            "fragment shader stands in place 1");
+    std::swap(places[0], places[1]);
+    refuses(ztSaveGraphicsProgram(places.data(), &drawing.state, &buffer, &size),
+            "fragment shader stands in place 0");
+    places = drawing.pointers();
+    places[0]->compilerType = ztLANGUAGE_ES;
+    refuses(ztSaveGraphicsProgram(places.data(), &drawing.state, &buffer, &size),
+            "type 0 of its compilerType");
+    (void)hepTestTakeConsole();
+}
+
+// The bytes of a compute program begin like those of a drawing one.
+TEST(ProgramBinary, IsLoadedByTheFunctionForItsKind) {
+    useChip();
+    for (const auto& [saved, other] : {std::pair{ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_COMPUTE},
+                                       std::pair{ztSHADER_TYPE_COMPUTE, ztSHADER_TYPE_VERTEX}}) {
+        LegacyProgram program;
+        fillSampleProgram(program, saved);
+        hepTestCaptureConsole();
+        EXPECT_EQ(LegacyProgram().load(other, program.binary()), ztSTATUS_INVALID_DATA);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                                saved == ztSHADER_TYPE_VERTEX ? "is no compute program"
+                                                              : "is a compute program"),
+                  "");
+    }
 }
 
 TEST(ProgramBinary, DamageAndLackOfMemoryAreRefused) {

@@ -5,6 +5,7 @@
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/dump/dump.h"
+#include "legacy/shader/refusal.h"
 #include "tzc/legacy/merge.h"
 
 using namespace tzc;
@@ -15,8 +16,13 @@ namespace {
 ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     const uint32_t room = shader->maxKernelFunctionArgs;
     const uint32_t count = shader->uniformCount;
+    const bool isFirstLoad = !(shader->flags & ztSHADER_FLAG_LOADED_KERNEL);
+    if (kernel->uniformArgumentCount > room && (room || isFirstLoad))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the kernel '%s' has %u arguments, and ztSHADER_SetMaxKernelFunctionArgs "
+                          "has left room for %u",
+                          kernel->function.name, kernel->uniformArgumentCount, room);
     if (!room) return ztSTATUS_OK;
-    if (kernel->uniformArgumentCount > room) return ztSTATUS_INVALID_DATA;
     TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, count, room));
     for (ztUNIFORM* uniform : uniformsOf(shader)) sl::shiftLinks(uniform, room);
     for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader))
@@ -92,7 +98,9 @@ ztSTATUS ztSHADER_LoadKernel(ztSHADER* shader, const char* name) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztKERNEL_FUNCTION* kernel = nullptr;
     TZC_TRY(ztSHADER_GetKernelFunctionByName(shader, name, &kernel));
-    if (!kernel) return ztSTATUS_INVALID_DATA;
+    if (!kernel)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the %s shader has no kernel '%s'",
+                          sl::stageName(shader), name ? name : "");
     if (sl::hasLabels(shader)) TZC_TRY(ztSHADER_Pack(shader));
     TZC_TRY(placeArguments(shader, kernel));
     TZC_TRY(sl::selectKernel(shader, kernel));

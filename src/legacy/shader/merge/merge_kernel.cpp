@@ -12,6 +12,7 @@
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/merge/kernel_names.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
 #include "support/numeric.h"
 #include "tzc/hints.h"
@@ -590,7 +591,11 @@ ztSTATUS ztSHADER_MergeKernel(int32_t count, ztSHADER* const* shaders, ztSHADER*
     for (const ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {
         if (shader->magic == NUR_SHADER_MAGIC) return ztSTATUS_INVALID_DATA;
         if (shader->magic != ztSHADER_MAGIC) continue;
-        if (shader->type != ztSHADER_TYPE_CL) return ztSTATUS_INVALID_DATA;
+        if (shader->type != ztSHADER_TYPE_CL)
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "kernels are merged, and the %s shader has none: see "
+                              "ztSHADER_MergeShader",
+                              sl::stageName(shader));
         TZC_TRY(inputs.push({shader}));
     }
     if (!inputs.size()) return ztSTATUS_INVALID_DATA;

@@ -30,7 +30,8 @@ ztSTATUS findMain(Shaders shaders, ztSHADER** main) {
         if (*main) return complain("ERROR: more than one main functions are defined.\n");
         *main = shader;
     }
-    return *main ? ztSTATUS_OK : complain("ERROR: no main shader is defined\n");
+    return *main ? ztSTATUS_OK
+                 : complain("ERROR: no main shader is defined, which has ztSHADER_FLAG_HAS_MAIN\n");
 }
 
 // Who has not declared the word takes it from the other.
