@@ -156,6 +156,8 @@ static inline void place(NUR_Function* function, NUR_Label* label) {
     nurLabelSetDefinition(label, inst);
 }
 
+/* When the function has all its jumps, NUR_Function_BuildLabelReferrers tells the labels of them.
+ */
 static inline NUR_Inst* jump(NUR_Function* function, uint32_t opcode, NUR_Label* label) {
     NUR_Inst* inst = add(function, opcode, NUR_TYPE_UNKNOWN);
     NUR_Operand_SetLabel(inst->dest, label);

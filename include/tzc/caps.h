@@ -162,7 +162,8 @@ typedef struct ztHW_CAPS {
     uint32_t reserved61;
 } ztHW_CAPS;
 
-/* Whether the chip has a TZC_HW_* feature: 0 or 1. */
+/* Whether the chip has a TZC_HW_* feature: 0 or 1. There are 160 places for them; to set another
+ * number does nothing. */
 static inline uint32_t ztHW_HasFeature(const ztHW_CAPS* caps, uint32_t feature) {
     return caps->features[feature / 32] >> (feature % 32) & 1;
 }
@@ -171,6 +172,7 @@ static inline uint32_t ztHW_HasBit(const ztHW_CAPS* caps, uint32_t word, uint32_
     return caps->features[word] >> bit & 1;
 }
 static inline void ztHW_SetFeature(ztHW_CAPS* caps, uint32_t feature, uint32_t on) {
+    if (feature / 32 >= sizeof caps->features / sizeof *caps->features) return;
     const uint32_t mask = 1u << (feature % 32);
     caps->features[feature / 32] = (caps->features[feature / 32] & ~mask) | (on ? mask : 0);
 }

@@ -398,10 +398,10 @@ typedef enum TZC_EP_KIND {
 } TZC_EP_KIND;
 
 /* `profile` is a record of that kind, which no compiler checks. Returns the size of the buffer,
- * which may exceed the stream's; 0 when memory runs out, there is no profile, or it is of another
- * kind. *buffer has `size` bytes from ztoOS_Allocate, or is NULL, and is replaced when it is too
- * small; the caller frees it with ztoOS_Free. With `buffer` NULL nothing is written, and the result
- * is a size that will do.
+ * which may exceed the stream's; 0 when memory runs out, there is no profile or no such kind, or it
+ * is of another. *buffer has `size` bytes from ztoOS_Allocate, or is NULL, and is replaced when it
+ * is too small; the caller frees it with ztoOS_Free. With `buffer` NULL nothing is written, and the
+ * result is a size that will do.
  *
  * The stream has no checksum, and nothing in it is compared with the chip or the library that reads
  * it: a driver puts its own record in front, as examples/cache.h does. */

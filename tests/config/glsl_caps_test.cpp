@@ -1,6 +1,8 @@
 /* The GLSL limits that follow from two chips, word by word. */
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "hep_test.h"
 #include "tzc/caps.h"
 
@@ -79,6 +81,9 @@ TEST(GlslCaps, AllStages) {
                      .fragmentSamplers = 16,
                      .drawBuffers = 8,
                      .samples = 4};
+    const ztHW_CAPS before = *ztGetHWCaps();
+    ztHW_SetFeature(ztGetHWCaps(), 160, 1);  // has no place
+    EXPECT_EQ(std::memcmp(&before, ztGetHWCaps(), sizeof before), 0);
     ztHW_SetFeature(ztGetHWCaps(), TZC_HW_TESSELLATION, 1);
     ztHW_SetFeature(ztGetHWCaps(), TZC_HW_GEOMETRY, 1);
     ztGLSL_CAPS caps = markedCaps();

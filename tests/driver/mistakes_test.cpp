@@ -174,6 +174,22 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* writes to 'a'"},
         {[](Request& r) { r.symbol("b")->typeId = NUR_TYPE_FLOAT_X2; }, ztSTATUS_INVALID_DATA,
          "ADD .* behind the last one of 'b'"},
+        {[](Request& r) { r.symbol("sum")->typeId = NUR_TYPE_FLOAT_X2; }, ztSTATUS_INVALID_DATA,
+         "ADD .* writes a component behind the last one of 'sum'"},
+        {[](Request& r) {
+             NUR_Inst* kill;
+             EXPECT_EQ(NUR_Function_PrependInstruction(r.shader->mainFunction, NUR_OP_KILL,
+                                                       NUR_TYPE_VOID, &kill),
+                       TZC_OK);
+             nurInstSetCondition(kill, NUR_COND_LT);
+         },
+         ztSTATUS_INVALID_DATA, "KILL .* no source 0"},
+        {[](Request& r) {
+             NUR_Inst* load = r.inst(NUR_OP_LOAD);
+             load->dest->typeId = NUR_TYPE_MAT4;
+             nurOperandSetMatrixLayout(load->src[0], 4, NUR_LAYOUT_COLUMN_MAJOR);
+         },
+         ztSTATUS_INVALID_DATA, "LOAD .* have 16 bytes and lie 4 bytes apart"},
         {[](Request& r) {
              NUR_Symbol* input = r.symbol("b");
              input->nameId = NUR_NAME_GL_POSITION;
@@ -328,6 +344,25 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  uint buffer shared s size 16; uint global c; float global v; "
          "function @main(void)() { STORE c, s, 4u, v\n RET }",
          ztSTATUS_INVALID_DATA, "STORE .* types uint and float"},
+        {"group_size 1 1 1  function @main(void)() { KILL\n RET }", ztSTATUS_FAILED,
+         "no instruction for KILL in the compute"},
+        {"group_size 1 1 1  vec3 global v; ivec3 global i; float global c; "
+         "function @main(void)() { DOT c, v, i\n RET }",
+         ztSTATUS_INVALID_DATA, "DOT .* types vec3 and ivec3"},
+        {"group_size 1 1 1  int global i; float global c; "
+         "function @main(void)() { INTRINSIC c, normalize, [i]\n RET }",
+         ztSTATUS_INVALID_DATA, "normalize .* types float and int"},
+        {"group_size 1 1 1  float global v; float global c; function @main(void)() { I2F c, v\n "
+         "RET }",
+         ztSTATUS_INVALID_DATA, "I2F .* types float and int"},
+        {"group_size 1 1 1  float global v; float global c; function @main(void)() { F2I c, v\n "
+         "RET }",
+         ztSTATUS_INVALID_DATA, "F2I .* types float and int"},
+        {"group_size 1 1 1  int global i; int global c; function @main(void)() { F2I c, i\n RET }",
+         ztSTATUS_INVALID_DATA, "F2I .* types int and float"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD_U c, s, vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD_U .* types vec2 and int"},
         // Nobody calls it.
         {"group_size 1 1 1  function @f(void)() { CALL @f\n RET } function @main(void)() { RET }",
          ztSTATUS_OK, ""},
@@ -354,6 +389,8 @@ TEST(Mistakes, OfVertexStagesAreNamed) {
         const char* reason;
     } stages[] = {
         {"vec4 in layout(location=0) a;", "MOV gl_Position, a", ztSTATUS_OK, ""},
+        {"float in gl_PointSize;", "MOV gl_Position, gl_PointSize", ztSTATUS_INVALID_DATA,
+         "vertex stage has no built-in input 'gl_PointSize'"},
         {"vec4 in a;", "MOV gl_Position, a", ztSTATUS_INVALID_DATA, "'a' .* no location"},
         {"vec4 in layout(location=0) a;", "KILL.lt a.x, 0.0\n MOV gl_Position, a", ztSTATUS_FAILED,
          "no instruction for KILL in the vertex"},

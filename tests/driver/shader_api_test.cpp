@@ -75,10 +75,17 @@ TEST_F(ShaderApi, LoadsAndReleasesTheBuffer) {
     for (const auto& [bytes, size, status, loads] : cases) {
         NUR_Shader* const before = reinterpret_cast<NUR_Shader*>(&useChip);
         NUR_Shader* shader = before;
+        hepTestCaptureConsole();
         EXPECT_EQ(tzcLoadShaderFromBinary(heapCopy(bytes), size, &shader, true), status);
         EXPECT_EQ(shader != before, loads);
         if (loads) (void)tzcDestroyShader(shader);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("stored shader is cut off") != console.npos, status != 0) << console;
     }
+    NUR_Shader* shader;
+    EXPECT_EQ(tzcLoadShaderFromBinary(nullptr, 100, &shader, true), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(tzcLoadShaderFromBinary(heapCopy(file), 100, nullptr, true),
+              ztSTATUS_INVALID_ARGUMENT);
 }
 
 TEST_F(ShaderApi, EndsWithACodeWhenMemoryRunsOut) {

@@ -4,6 +4,7 @@
 
 #include "bed/nur/checker.h"
 #include "hep_test.h"
+#include "nur/code/labels.h"
 #include "test_shader.h"
 
 using testing::IsEmpty;
@@ -91,6 +92,59 @@ TEST(BuildErrors, UnknownTypesAndOpcodes) {
     EXPECT_THAT(checkShader(shader), IsEmpty());
 }
 
+// A caller may have no use for an id, or forget its place.
+TEST(BuildErrors, OutputsMayBeNull) {
+    TestShader shader;
+    NUR_Function* function = shader.function("main");
+    const NUR_Type* type = shader.type(NUR_TYPE_FLOAT);
+    const uint32_t value[32] = {}, structId = shader.structOf("S", {});
+    const uint32_t name = shader.name("n");
+    for (const TZC_ERR err :
+         {NUR_Shader_AddString(shader, "text", nullptr),
+          NUR_Shader_AddConstant(shader, NUR_TYPE_FLOAT, value, nullptr),
+          NUR_Shader_AddStructType(shader, 0, name, 0, nullptr),
+          NUR_Shader_AddStructType(shader, 0, name, 1, nullptr),
+          NUR_Shader_AddArrayType(shader, NUR_TYPE_FLOAT, 3, 0, nullptr),
+          NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, name, type, 0, nullptr),
+          NUR_Shader_AddFieldSymbol(shader, name, type, shader.type(structId), 0, nullptr),
+          NUR_Type_AddFieldWithInfo(shader, shader.type(structId), "f", -1, -1, -1, 0, 0, 0, 0,
+                                    nullptr),
+          NUR_Shader_AddFunction(shader, 0, "g", NUR_TYPE_VOID, nullptr),
+          NUR_Function_AddLocalVariable(function, "l", NUR_TYPE_FLOAT, nullptr),
+          NUR_Function_AddSymbol(function, NUR_SYM_VARIABLE, name, type, 0, nullptr),
+          NUR_Function_AddLabel(function, nullptr, nullptr),
+          NUR_Function_PrependInstruction(function, NUR_OP_NOP, NUR_TYPE_VOID, nullptr),
+          NUR_Function_AddInstruction(function, NUR_OP_RET, NUR_TYPE_VOID, nullptr)})
+        EXPECT_EQ(err, TZC_OK);
+    EXPECT_EQ(tzc::lastInst(function)->opcode, uint32_t{NUR_OP_RET});
+    symbolAt(shader, fieldsOf(shader.type(structId)).front())->typeId = NUR_TYPE_FLOAT;
+    // What hangs on nothing would be lost.
+    for (const TZC_ERR err :
+         {NUR_Function_NewInstruction(function, NUR_OP_RET, NUR_TYPE_VOID, nullptr),
+          NUR_Function_NewOperand(function, nullptr),
+          NUR_Function_NewParameters(function, 2, nullptr)})
+        EXPECT_EQ(err, TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_THAT(checkShader(shader), IsEmpty());
+}
+
+// A table of them would have no values.
+TEST(BuildErrors, ArraysAreMadeOfConstantsOfTheirType) {
+    TestShader shader;
+    const uint32_t value[32] = {};
+    uint32_t scalar;
+    ASSERT_EQ(NUR_Shader_AddConstant(shader, NUR_TYPE_FLOAT, value, &scalar), TZC_OK);
+    NUR_Symbol* table = nullptr;
+    const uint32_t unknown[] = {scalar, 77};
+    hepTestCaptureConsole();
+    EXPECT_EQ(NUR_Shader_AddConstantArray(shader, NUR_TYPE_FLOAT, unknown, 2, &table),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_AddConstantArray(shader, NUR_TYPE_FLOAT_X4, &scalar, 1, &table),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("77, .* type float(.|\n)* type vec4"));
+    EXPECT_EQ(table, nullptr);
+    EXPECT_EQ(NUR_Shader_AddConstantArray(shader, NUR_TYPE_FLOAT, &scalar, 1, &table), TZC_OK);
+}
+
 TEST(BuildErrors, WhatIsNotThereChangesNothing) {
     TestShader shader;
     NUR_Function* function = shader.function("main");
@@ -105,6 +159,12 @@ TEST(BuildErrors, WhatIsNotThereChangesNothing) {
         EXPECT_EQ(move->dest->symbol, variable);
         EXPECT_EQ(move->dest->typeId, uint32_t{NUR_TYPE_FLOAT});
     }
+    // Another function may have a variable with the id of a label.
+    uint32_t labelId;
+    ASSERT_EQ(NUR_Function_AddLabel(function, "l", &labelId), 0u);
+    NUR_Operand_SetSymbol(move->dest, function, tzc::labelAt(function, labelId)->symbolId);
+    NUR_Operand_SetSymbol(move->dest, nullptr, variable->id);
+    EXPECT_EQ(move->dest->symbol, variable);
     const NUR_Inst before = *move;
     NUR_Inst_SetSource(move, NUR_MAX_SOURCES, move->dest);
     EXPECT_EQ(std::memcmp(&before, move, sizeof before), 0);

@@ -101,6 +101,7 @@ TEST(Setters, PlaceSymbols) {
 
     NUR_Symbol* memory = shader.add(NUR_SYM_BUFFER, "memory", NUR_TYPE_UINT);
     nurSymbolSetSharedMemory(shader, memory, 256);
+    nurSymbolSetSharedMemory(shader, both, 99);  // has no record for it
     EXPECT_EQ(shader->localMemorySize, expected->localMemorySize);
     EXPECT_EQ(memory->storageBlock->flags,
               findSymbol(expected.get(), "memory")->storageBlock->flags);

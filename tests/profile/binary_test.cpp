@@ -35,7 +35,7 @@ TEST(ProfileBinary, AnEmptyStageHasItsTagsInPlace) {
     EXPECT_EQ(bytes.size(), 6308u);
     const uint32_t counted = tzcSaveEPToBinary(TZC_EP_SHADER, &sep, nullptr, 0);
     EXPECT_LE(counted - bytes.size(), 16u);
-    EXPECT_EQ(tzcSaveEPToBinary(7, nullptr, nullptr, 0), 1024u);
+    EXPECT_EQ(tzcSaveEPToBinary(7, &sep, nullptr, 0), 0u);
     EXPECT_EQ(tzcSaveEPToBinary(TZC_EP_SHADER, nullptr, nullptr, 0), 0u);
 }
 

@@ -2,7 +2,8 @@
  * itself needs.
  *
  * Functions that return a code leave their outputs as they were when they fail, except that
- * TZC_ERR_ALREADY_PRESENT comes with the existing symbol's id.
+ * TZC_ERR_ALREADY_PRESENT comes with the existing symbol's id. Where the id of what is added goes,
+ * or the function, may be NULL.
  *
  * That one means that the shader has a symbol of this kind and name, or the function, or for a
  * field the struct. Inputs, outputs and globals are all of the kind NUR_SYM_VARIABLE, so each needs

@@ -18,14 +18,14 @@ TZC_API TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* func
 
 /* ---- new instructions: one destination, if the opcode has one, and its number of sources */
 
-/* Linked nowhere. */
+/* Linked nowhere. The functions that link it as well may have a null outInst. */
 TZC_API TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode,
                                             uint32_t resultTypeId, NUR_Inst** outInst);
 TZC_API TZC_ERR NUR_Function_AddInstruction(NUR_Function* function, uint32_t opcode,
                                             uint32_t resultTypeId, NUR_Inst** outInst);
 TZC_API TZC_ERR NUR_Function_PrependInstruction(NUR_Function* function, uint32_t opcode,
                                                 uint32_t resultTypeId, NUR_Inst** outInst);
-/* With keepBlock the instruction joins the block of `reference`. outInst may be null. */
+/* With keepBlock the instruction joins the block of `reference`. */
 TZC_API TZC_ERR NUR_Function_AddInstructionAfter(NUR_Function* function, uint32_t opcode,
                                                  uint32_t resultTypeId, NUR_Inst* reference,
                                                  uint32_t keepBlock, NUR_Inst** outInst);

@@ -160,9 +160,11 @@ static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
     }
 }
 
-/* Makes a storage block what a work group shares. Its type is uint, whatever lies in it. */
+/* Makes a storage block what a work group shares. Its type is uint, whatever lies in it. A symbol
+ * of another kind stays as it is. */
 static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* block,
                                             uint32_t byteSize) {
+    if (block->kind != NUR_SYM_BUFFER) return;
     block->storageBlock->flags |= NUR_BLOCK_SHARED;
     block->storageBlock->dataSize = byteSize;
     shader->localMemorySize = byteSize;

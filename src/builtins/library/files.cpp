@@ -5,6 +5,7 @@
 #include "builtins/library/parts.h"
 #include "config/gates.h"
 #include "legacy/shader/memory.h"
+#include "nur/binary/binary.h"
 #include "support/temporary_files.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/shader.h"
@@ -329,7 +330,8 @@ ztSTATUS ztSHADER_ReadNurLibFromFile(const char* name, NUR_Shader** library) {
     if (!isOwnFile(path)) return ztSTATUS_FAILED;
     FileContent file;
     TZC_TRY(ztSHADER_ReadBufferFromFile(path, &file.bytes, &file.size));
-    return tzcLoadShaderFromBinary(file.bytes, file.size, library, false);
+    TZC_IO_BUFFER bytes = {.capacity = file.size, .data = reinterpret_cast<uint8_t*>(file.bytes)};
+    return loadShader(&bytes, library);
 }
 
 bool tzc::isNurLibUpToDate(const char* name, const char* source) {

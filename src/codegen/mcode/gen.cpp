@@ -90,10 +90,12 @@ static void noteFeatures(NUR_Shader* shader, const NUR_Inst* inst, uint32_t mcOp
     }
 }
 
-// Only fragments can be dropped and have neighbours; work items may run where fragments do.
+// Only fragments can be dropped. They have neighbours, as do work items, which may run where
+// fragments do.
 static bool isForFragments(const NUR_Shader* shader, uint32_t mcOpcode) {
-    return (mcOpcode == MC_OP_TEXKILL || mcOpcode == MC_OP_DSX || mcOpcode == MC_OP_DSY) &&
-           shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_COMPUTE;
+    const bool takesDerivative = mcOpcode == MC_OP_DSX || mcOpcode == MC_OP_DSY;
+    return (mcOpcode == MC_OP_TEXKILL || (takesDerivative && shader->kind != NUR_SHADER_COMPUTE)) &&
+           shader->kind != NUR_SHADER_FRAGMENT;
 }
 
 TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Inst* inst,

@@ -10,6 +10,7 @@
 
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
+#include "nur/refusal.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
@@ -111,7 +112,11 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
     NUR_Symbol* sampler = _tzcHWP_TraceSamplerSymbol(
         inst, NUR_Symbol_GetSeparateSampler(shader, pair), NUR_SYM_SAMPLER);
     const bool needsSampler = pair->samplerId != NUR_NONE;
-    if (!image || (needsSampler && !sampler)) return TZC_ERR_NOT_A_SAMPLER;
+    if (!image || (needsSampler && !sampler))
+        return TZC_REFUSE(TZC_ERR_NOT_A_SAMPLER,
+                          "'%s' of the %s stage has no %s: nurSymbolSetSampledImage takes a "
+                          "NUR_SYM_IMAGE, and then a NUR_SYM_SAMPLER",
+                          nameOf(pair), stageName(shader), image ? "sampler" : "image");
     nurSymbolSetSampledImage(pair, image, pair->imageIndex, sampler, pair->samplerIndex);
 
     NUR_Symbol* combined = findCombined(shader, pair);

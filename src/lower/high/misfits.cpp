@@ -117,19 +117,21 @@ uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
     return inst->dest->swizzle;
 }
 
-// Whether the swizzle leads from one of the channels to a component that the variable's type does
-// not have.
-bool readsBehindVector(const NUR_Operand* source, uint32_t channels) {
-    if (source->kind != NUR_OPND_SYMBOL || source->symbol->kind != NUR_SYM_VARIABLE) return false;
-    const NUR_BuiltinTypeInfo& type = typeInfo(source->symbol->typeId);
-    if (type.regCount != 1 || type.flags & NUR_BUILTIN_PACKED || !type.channels ||
-        type.channels == NUR_CHANNEL_COUNT)
-        return false;
-    return NUR_Swizzle_GetUsedChannels(channels, source->swizzle) >> type.channels;
+// The components that the variable's type has, as far as it is one vector.
+uint32_t componentsOf(const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VARIABLE)
+        return NUR_CHANNEL_COUNT;
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand->symbol->typeId);
+    const bool isVector = type.regCount == 1 && !(type.flags & NUR_BUILTIN_PACKED) && type.channels;
+    return isVector ? type.channels : uint32_t{NUR_CHANNEL_COUNT};
 }
 
+// Whether the swizzle leads from one of the channels to a component that is not there.
 TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channels) {
-    if (!readsBehindVector(source, channels)) return TZC_OK;
+    const uint32_t count = componentsOf(source);
+    if (count == NUR_CHANNEL_COUNT ||
+        !(NUR_Swizzle_GetUsedChannels(channels, source->swizzle) >> count))
+        return TZC_OK;
     return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
 }
 
@@ -170,9 +172,21 @@ TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numb
     return TZC_OK;
 }
 
+// I2F makes floats of integers, and F2I the reverse.
+TZC_ERR checkConversion(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
+    const bool makesFloats = inst->opcode == NUR_OP_I2F;
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
+    if (holdsFloats(&result) != makesFloats)
+        return refuseTypes(inst, result, builtinType(makesFloats ? NUR_TYPE_FLOAT : NUR_TYPE_INT));
+    if (!type || holdsFloats(type) != makesFloats) return TZC_OK;
+    return refuseTypes(inst, *type, builtinType(makesFloats ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
+}
+
 TZC_ERR checkValues(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
     if (!result) return TZC_OK;
+    if (inst->opcode >= NUR_OP_I2F && inst->opcode <= NUR_OP_F2IRND)
+        TZC_TRY(checkConversion(inst, *result));
     const Numbers numbers = numbersOf(inst->opcode);
     if (numbers == Numbers::kFloats && !holdsFloats(result))
         return refuseTypes(inst, *result, builtinType(NUR_TYPE_FLOAT));
@@ -237,16 +251,25 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     TZC_TRY(checkArgumentCount(inst));
     if (result && inst->src[0]->intrinsic == NUR_INTRIN_CROSS && result->componentCount != 3)
         return refuseTypes(inst, *result, builtinType(NUR_TYPE_FLOAT_X3));
-    if (!result || !worksByComponents(inst->src[0]->intrinsic)) return TZC_OK;
-    for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters))
-        TZC_TRY(checkValue(inst, argument, Numbers::kFloatsOrIntegers, *result));
+    const uint32_t function = inst->src[0]->intrinsic;
+    if (!result || !argumentCountOf(function)) return TZC_OK;
+    for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters)) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(argument);
+        if (worksByComponents(function)) {
+            TZC_TRY(checkValue(inst, argument, Numbers::kFloatsOrIntegers, *result));
+        } else if (type && holdsFloats(type) != holdsFloats(result)) {
+            return refuseTypes(inst, *result, *type);
+        }
+    }
     return TZC_OK;
 }
 
 TZC_ERR checkProduct(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
-    return a && b && !canMultiply(inst->opcode, *a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
+    if (!a || !b) return TZC_OK;
+    const bool fit = holdsFloats(a) == holdsFloats(b) && canMultiply(inst->opcode, *a, *b);
+    return fit ? TZC_OK : refuseTypes(inst, *a, *b);
 }
 
 TZC_ERR checkComparison(const NUR_Inst* inst) {
@@ -265,7 +288,10 @@ TZC_ERR checkWritten(const NUR_Inst* inst) {
         (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_PATCH_IN);
     const bool isGiven =
         symbol->kind == NUR_SYM_UNIFORM || textureIn(inst->dest) || blockIn(inst->dest);
-    return isInput || isGiven ? refuseSymbol(inst, "writes to", symbol) : TZC_OK;
+    if (isInput || isGiven) return refuseSymbol(inst, "writes to", symbol);
+    const uint32_t written = inst->dest->swizzle;
+    if (written == NUR_ENABLE_X || !(written >> componentsOf(inst->dest))) return TZC_OK;
+    return refuseSymbol(inst, "writes a component behind the last one of", symbol);
 }
 
 // ---- memory
@@ -378,6 +404,14 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers, bool 
     return TZC_OK;
 }
 
+// The variable that stands for an image without a sampler, or null.
+const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
+    const NUR_Symbol* symbol = symbolOfKinds(texture, NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
+    const bool isAlone = symbol && symbol->flags & NUR_SYMFLAG_NO_VIRREG &&
+                         symbol->imageId != NUR_NONE && symbol->samplerId == NUR_NONE;
+    return isAlone ? symbol : nullptr;
+}
+
 TZC_ERR checkTexture(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
     if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
@@ -406,7 +440,12 @@ TZC_ERR checkTexture(const NUR_Inst* inst) {
     // The value to compare with comes behind the place, or as a modifier.
     if (inst->opcode == NUR_OP_TEXLDPCF && !isModified && coordinate->componentCount <= dimensions)
         return refuseTypes(inst, sampler, *coordinate);
+    if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
+        return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
     if (inst->opcode != NUR_OP_TEXLD) return TZC_OK;
+    if (const NUR_Symbol* image = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
+        return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
+                            image);
     if (holdsFloats(coordinate) != takesFloats || coordinate->componentCount < dimensions)
         return refuseTypes(inst, sampler, *coordinate);
     return checkComponents(inst, inst->src[1], leadingChannels(dimensions));

@@ -321,9 +321,21 @@ class Splitter {
                        NUR_OpcodeNames[inst_->opcode], stageName(shader_)));
     }
 
+    void refuseStride(uint32_t size, uint32_t stride) {
+        code_.check(
+            TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                       "%s in the %s stage has a matrix whose columns or rows have %u bytes "
+                       "and lie %u bytes apart",
+                       NUR_OpcodeNames[inst_->opcode], stageName(shader_), size, stride));
+    }
+
     void accessColumns(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
                        MemoryLayout layout) {
         if (!layout.matrixStride) return refuseMatrix();
+        const uint32_t column = typeInfo(matrix.rowTypeId).byteSize,
+                       row = matrix.regCount * typeInfo(matrix.componentTypeId).byteSize;
+        if (layout.matrixStride < (layout.isRowMajor ? row : column))
+            return refuseStride(layout.isRowMajor ? row : column, layout.matrixStride);
         if (layout.isRowMajor) return accessRows(matrix, offset, reg, layout.matrixStride);
         for (uint32_t n = 0; n < matrix.regCount; ++n)
             accessPart(matrix.rowTypeId, offset + n * layout.matrixStride, reg + n, layout);

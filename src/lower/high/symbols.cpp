@@ -122,12 +122,13 @@ bool isForRasterizer(const NUR_Symbol* output) {
 TZC_ERR checkOwner(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     const bool isInput = io->storageClass == NUR_STORAGE_IN;
+    const bool isEarly = shader->kind == NUR_SHADER_VERTEX && isInput && isForRasterizer(io);
     const uint32_t owner = isInput ? ownerOf(io) : 0;
     const bool isLate = shader->kind == NUR_SHADER_FRAGMENT &&
                         io->storageClass == NUR_STORAGE_OUT && isForRasterizer(io);
     // A library may be linked into any stage.
     const bool isOwn = !owner || owner == shader->kind || shader->kind == NUR_SHADER_LIBRARY;
-    if (isOwn && !isLate) return TZC_OK;
+    if (isOwn && !isLate && !isEarly) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "the %s stage has no built-in %s '%s'",
                       stageName(shader), isInput ? "input" : "output", nameOf(io));
 }

@@ -160,3 +160,11 @@ TZC_ERR tzcNUR_LoadIdListRecord(TZC_NUR_SHADER_IO* io, NUR_TransformFeedbackInfo
 TZC_ERR tzcNUR_LoadIdListRecordEntry(TZC_NUR_SHADER_IO* io, void* entry, uint32_t offset);
 
 }  // extern "C"
+
+namespace tzc {
+
+// A new shader of what the buffer holds. Says nothing of a failure, since the caller may have
+// another way to the shader.
+ztSTATUS loadShader(TZC_IO_BUFFER* buffer, NUR_Shader** shaderOut);
+
+}  // namespace tzc

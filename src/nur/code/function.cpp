@@ -63,7 +63,7 @@ TZC_BI_LIST_DATA_NODE* nodeOf(const TZC_BI_LIST& list, const NUR_Function* funct
 TZC_ERR NUR_Function_Initialize(NUR_Shader* shader, NUR_Symbol* functionSymbol,
                                 NUR_Function** outFunction, uint32_t withTables) {
     TZC_MM* mm = &shader->pool.mm;
-    *outFunction = nullptr;
+    if (outFunction) *outFunction = nullptr;
     auto* function = alloc<NUR_Function>(mm);
     if (!function) return TZC_ERR_OUT_OF_MEMORY;
     function->shader = shader;
@@ -94,7 +94,7 @@ TZC_ERR NUR_Function_Initialize(NUR_Shader* shader, NUR_Symbol* functionSymbol,
         }
     }
     functionSymbol->function = function;
-    *outFunction = function;
+    if (outFunction) *outFunction = function;
     return TZC_OK;
 }
 
@@ -135,6 +135,7 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
 // ---- operands and what they hold
 
 TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand) {
+    if (!outOperand) return TZC_ERR_INVALID_ARGUMENT;
     uint32_t id;
     auto* operand = static_cast<NUR_Operand*>(placeEntry(function->operandTable, &id));
     *outOperand = operand;
@@ -163,6 +164,7 @@ TZC_ERR NUR_Function_FreeOperand(NUR_Function* function, NUR_Operand* operand) {
 
 TZC_ERR NUR_Function_NewParameters(NUR_Function* function, uint32_t count,
                                    NUR_Parameters** outList) {
+    if (!outList) return TZC_ERR_INVALID_ARGUMENT;
     TZC_MM* mm = &function->shader->pool.mm;
     *outList = nullptr;
     const uint64_t words = 1 + (count ? uint64_t{count} : 1);  // the count, then the pointers

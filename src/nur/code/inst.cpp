@@ -115,6 +115,7 @@ TZC_ERR checkBlock(const NUR_Inst* inst, uint32_t* outEmptied, Step step) {
 
 TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode, uint32_t resultTypeId,
                                     NUR_Inst** outInst) {
+    if (!outInst) return TZC_ERR_INVALID_ARGUMENT;
     *outInst = nullptr;
     if (!function) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "an instruction is for no function");
     if (opcode >= NUR_OP_MAXOPCODE)
@@ -143,8 +144,9 @@ TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode, uin
 
 TZC_ERR NUR_Function_AddInstruction(NUR_Function* function, uint32_t opcode, uint32_t resultTypeId,
                                     NUR_Inst** outInst) {
-    TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, outInst);
-    NUR_Inst* inst = *outInst;
+    NUR_Inst* inst;
+    const TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, &inst);
+    if (outInst) *outInst = inst;
     if (!inst) return err;
     if (TZC_BASIC_BLOCK* block = endBlock(function)) {
         joinBlock(inst, block);
@@ -157,8 +159,9 @@ TZC_ERR NUR_Function_AddInstruction(NUR_Function* function, uint32_t opcode, uin
 
 TZC_ERR NUR_Function_PrependInstruction(NUR_Function* function, uint32_t opcode,
                                         uint32_t resultTypeId, NUR_Inst** outInst) {
-    TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, outInst);
-    NUR_Inst* inst = *outInst;
+    NUR_Inst* inst;
+    const TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, &inst);
+    if (outInst) *outInst = inst;
     if (!inst) return err;
     const NUR_Inst* next = firstInst(function);
     if (next) inst->sourceLocation = next->sourceLocation;

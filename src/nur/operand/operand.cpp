@@ -36,14 +36,20 @@ bool isThere(const NUR_Operand* operand, const NUR_Function* function, const NUR
 
 // Null, and said, when there is none. Another shader's may have the id.
 NUR_Symbol* symbolOf(const NUR_Function* function, uint32_t id) {
-    NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, id);
-    if (!symbol) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_SYMBOL_NOT_FOUND),
-                             "an operand in '%s' of the %s stage is to name a symbol with the id "
-                             "%u, which neither has",
-                             nameOfFunction(function), stageName(function->shader), id);
+    if (!function) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                             "an operand is to name the symbol %u of no function", id);
+        return nullptr;
     }
-    return symbol;
+    NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, id);
+    const bool isLabel = symbol && symbol->kind == NUR_SYM_LABEL;
+    if (symbol && !isLabel) return symbol;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_SYMBOL_NOT_FOUND),
+                         "an operand in '%s' of the %s stage is to name a symbol with the id %u, "
+                         "which %s",
+                         nameOfFunction(function), stageName(function->shader), id,
+                         isLabel ? "is a label there" : "neither has");
+    return nullptr;
 }
 
 // The modifiers of a texture load lie where operands of other kinds have their fields.

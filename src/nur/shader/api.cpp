@@ -147,25 +147,37 @@ ztSTATUS tzcQueryShaderBinarySize(const NUR_Shader* shader, uint32_t* sizeOut) {
     return tzcERR_ErrToStatus(tzcNUR_SaveQueryShaderSize(shader, sizeOut));
 }
 
+ztSTATUS tzc::loadShader(TZC_IO_BUFFER* buffer, NUR_Shader** shaderOut) {
+    NUR_Shader* shader;
+    TZC_TRY(constructShader(NUR_SHADER_UNKNOWN, &shader));
+    TZC_NUR_SHADER_IO io;
+    (void)tzcNUR_InitShaderIO(&io);
+    io.buffer = buffer;
+    const TZC_ERR err = tzcNUR_LoadShaderFromBuffer(shader, &io, NUR_LOAD_INFO);
+    (void)tzcNUR_FinalizeShaderIO(&io);
+    if (!err) {
+        *shaderOut = shader;
+        return ztSTATUS_OK;
+    }
+    (void)tzcDestroyShader(shader);
+    return err == TZC_ERR_VERSION_MISMATCH ? ztSTATUS_OK : tzcERR_ErrToStatus(err);
+}
+
 ztSTATUS tzcLoadShaderFromBinary(void* buffer, uint32_t size, NUR_Shader** shaderOut,
                                  uint32_t releaseBuffer) {
     TZC_IO_BUFFER bytes = {.capacity = size, .data = static_cast<uint8_t*>(buffer)};
-    TZC_NUR_SHADER_IO io;
-    (void)tzcNUR_InitShaderIO(&io);
-    io.buffer = &bytes;
-
-    NUR_Shader* shader;
-    ztSTATUS status = constructShader(NUR_SHADER_UNKNOWN, &shader);
-    if (shader) {
-        const TZC_ERR err = tzcNUR_LoadShaderFromBuffer(shader, &io, NUR_LOAD_INFO);
-        if (!err) {
-            *shaderOut = shader;
-        } else {
-            (void)tzcDestroyShader(shader);
-        }
-        status = err == TZC_ERR_VERSION_MISMATCH ? ztSTATUS_OK : tzcERR_ErrToStatus(err);
+    ztSTATUS status = ztSTATUS_INVALID_ARGUMENT;
+    if (!buffer || !shaderOut) {
+        (void)TZC_REFUSE(status, buffer ? "there is no place for the loaded shader"
+                                        : "there are no bytes to load a shader from");
+    } else {
+        status = tzc::loadShader(&bytes, shaderOut);
+        if (status && status != ztSTATUS_OUT_OF_MEMORY)
+            (void)TZC_REFUSE(status,
+                             "the stored shader is cut off, damaged or none: no more than %u of %u "
+                             "bytes can be read",
+                             bytes.position, size);
     }
-    tzcNUR_LoadReleaseBuffer(&io, releaseBuffer);
-    (void)tzcNUR_FinalizeShaderIO(&io);
+    if (releaseBuffer) (void)tzcIO_Finalize(&bytes);
     return status;
 }

@@ -32,7 +32,7 @@ TZC_ERR NUR_Shader_AddString(NUR_Shader* shader, const char* text, uint32_t* out
     const uint32_t id =
         NUR_StringTable_FindOrAdd(&shader->stringTable, text, static_cast<uint32_t>(length));
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
-    *outId = id;
+    if (outId) *outId = id;
     return TZC_OK;
 }
 
@@ -75,6 +75,6 @@ TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* 
     const uint32_t id = constants.addUnique(constant);
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
     constants[id].id = id;
-    *outId = id;
+    if (outId) *outId = id;
     return TZC_OK;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "nur/refusal.h"
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -84,6 +85,19 @@ TZC_ERR addInitializedUniform(NUR_Shader* shader, uint32_t typeId, NUR_Symbol** 
     return TZC_OK;
 }
 
+TZC_ERR checkElements(const NUR_Shader* shader, uint32_t typeId,
+                      std::span<const uint32_t> constIds) {
+    for (const uint32_t id : constIds) {
+        const NUR_Const* constant = constantAt(shader, id);
+        if (constant && constant->typeId == typeId) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "an array of constants names %u, which is no constant of the type %s: "
+                          "NUR_Shader_AddConstant makes one and gives its id",
+                          id, builtinType(typeId).name);
+    }
+    return TZC_OK;
+}
+
 bool holdsArray(const NUR_Symbol* symbol, uint32_t typeId, std::span<const uint32_t> constIds) {
     constexpr uint32_t kOwnConstant = NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED;
     constexpr uint32_t kMoved = NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO;
@@ -97,7 +111,8 @@ bool holdsArray(const NUR_Symbol* symbol, uint32_t typeId, std::span<const uint3
 TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* constant,
                                       NUR_Uniform** outUniform, uint32_t* outSwizzle) {
     // An array's uniform holds a constant for each element.
-    if (!isBuiltinType(constant->typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    if (!isBuiltinType(constant->typeId) || !outUniform || !outSwizzle)
+        return TZC_ERR_INVALID_ARGUMENT;
     NUR_Uniform* held;
     if (NUR_Shader_FindConstUniform(shader, constant, &held, outSwizzle)) {
         *outUniform = held;
@@ -116,7 +131,9 @@ TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* const
 TZC_ERR NUR_Shader_AddConstantArray(NUR_Shader* shader, uint32_t elementTypeId,
                                     const uint32_t* constIds, uint32_t count,
                                     NUR_Symbol** outUniform) {
-    if (!isBuiltinType(elementTypeId) || !count) return TZC_ERR_INVALID_ARGUMENT;
+    if (!isBuiltinType(elementTypeId) || !count || !constIds || !outUniform)
+        return TZC_ERR_INVALID_ARGUMENT;
+    TZC_TRY(checkElements(shader, elementTypeId, {constIds, count}));
     uint32_t typeId;
     TZC_TRY(NUR_Shader_AddArrayType(shader, elementTypeId, count, 0, &typeId));
     for (uint32_t id : idsOf(shader->uniforms)) {
@@ -135,6 +152,7 @@ TZC_ERR NUR_Shader_AddConstantArray(NUR_Shader* shader, uint32_t elementTypeId,
 
 TZC_ERR NUR_Shader_AddCompilerUniform(NUR_Shader* shader, const char* name, const NUR_Type* type,
                                       NUR_Symbol** outSymbol) {
+    if (!outSymbol) return TZC_ERR_INVALID_ARGUMENT;
     uint32_t id;
     const TZC_ERR err =
         NUR_Shader_AddSymbolWithName(shader, NUR_SYM_UNIFORM, name, type, NUR_UNIFORM_PLAIN, &id);

@@ -38,7 +38,7 @@ TZC_ERR NUR_Shader_AddSymbol(NUR_Shader* shader, uint32_t kind, uint32_t nameId,
         NUR_Symbol_Create(shader, &shader->symbalTable, kind, nameId, type, storageClass, &id);
     NUR_Symbol* symbol = err ? nullptr : symbolAt(shader, id);
     if (symbol) err = NUR_Shader_RegisterSymbol(shader, symbol, NUR_NONE, true);
-    if (!err || err == TZC_ERR_ALREADY_PRESENT) *outId = id;
+    if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
     if (err) {
         traceFailedSymbol(shader, err, kind, nameId);
     } else {
@@ -75,9 +75,11 @@ TZC_ERR NUR_Shader_AddFieldSymbol(NUR_Shader* shader, uint32_t nameId, const NUR
                                   const NUR_Type* parentType, uint32_t storageClass,
                                   uint32_t* outId) {
     if (!fieldType || !parentType) return TZC_ERR_INVALID_ARGUMENT;
+    uint32_t id;
     const TZC_ERR err =
-        NUR_Shader_AddSymbol(shader, NUR_SYM_FIELD, nameId, parentType, storageClass, outId);
-    if (!err) symbolAt(shader, *outId)->typeId = fieldType->typeId;
+        NUR_Shader_AddSymbol(shader, NUR_SYM_FIELD, nameId, parentType, storageClass, &id);
+    if (!err) symbolAt(shader, id)->typeId = fieldType->typeId;
+    if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
     return err;
 }
 
@@ -88,7 +90,7 @@ TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType, cons
     uint32_t id;
     TZC_ERR err = NUR_Shader_AddSymbolWithName(shader, NUR_SYM_FIELD, name, parentType,
                                                NUR_STORAGE_NONE, &id);
-    if (err == TZC_ERR_ALREADY_PRESENT) *outId = id;
+    if (outId && err == TZC_ERR_ALREADY_PRESENT) *outId = id;
     if (err) return err;
 
     NUR_Symbol* field = symbolAt(shader, id);
@@ -102,7 +104,7 @@ TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType, cons
     info->bitCount = static_cast<uint8_t>(bitCount & 0x7f);
     info->startBit = static_cast<uint8_t>(startBit);
     info->regOffset = static_cast<uint16_t>(registerOffset);
-    *outId = id;
+    if (outId) *outId = id;
     return TZC_OK;
 }
 
@@ -133,7 +135,7 @@ TZC_ERR NUR_Shader_DuplicateVariable(NUR_Shader* shader, const NUR_Symbol* symbo
         return err;
     }
     traceAddedSymbol(shader, "Added", &symbols[id]);
-    *outId = id;
+    if (outId) *outId = id;
     return TZC_OK;
 }
 

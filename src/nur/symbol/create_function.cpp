@@ -51,11 +51,11 @@ TZC_ERR addVariable(NUR_Function* function, const char* name, uint32_t typeId,
                     uint32_t storageClass, NUR_IdList* list, uint32_t* outId) {
     const NUR_Type* type = typeAt(function->shader, typeId);
     if (!type) return refuseType(typeId);
-    uint32_t id;
+    uint32_t id = 0;
     TZC_ERR err =
         NUR_Function_AddSymbolWithName(function, NUR_SYM_VARIABLE, name, type, storageClass, &id);
     if (!err) err = NUR_IdList_Add(list, id);
-    if (!err || err == TZC_ERR_ALREADY_PRESENT) *outId = id;
+    if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
     return err;
 }
 
@@ -96,11 +96,13 @@ TZC_ERR NUR_Shader_AddFunctionLike(NUR_Shader* shader, const NUR_Shader* otherSh
 
 TZC_ERR NUR_Function_AddSymbol(NUR_Function* function, uint32_t kind, uint32_t nameId,
                                const NUR_Type* type, uint32_t storageClass, uint32_t* outId) {
+    uint32_t id;
     const TZC_ERR err = NUR_Symbol_Create(function, &function->localSymbolTable, kind, nameId, type,
-                                          storageClass, outId);
+                                          storageClass, &id);
+    if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
     if (!err) {
         traceAddedSymbol(function->shader, "Added function scope",
-                         NUR_Function_GetSymFromId(function, *outId));
+                         NUR_Function_GetSymFromId(function, id));
     }
     return err;
 }
@@ -137,7 +139,7 @@ TZC_ERR addLabel(NUR_Function* function, uint32_t nameId, uint32_t* outLabelId) 
     const uint32_t id = labels.addUnique(key);
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
     labels[id] = {.id = id, .symbolId = key.symbolId};
-    *outLabelId = id;
+    if (outLabelId) *outLabelId = id;
     return TZC_OK;
 }
 

@@ -48,14 +48,14 @@ TZC_ERR addType(NUR_Shader* shader, const NUR_Type& type, uint32_t* outId) {
     const uint32_t id = types.add(type);
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
     types[id].typeId = id;
-    *outId = id;
+    if (outId) *outId = id;
     return TZC_OK;
 }
 
 TZC_ERR findOrAddType(NUR_Shader* shader, const NUR_Type& type, uint32_t* outId) {
     const uint32_t id = BlockTableView<NUR_Type>(&shader->typeTable).search(type);
     if (id == kNoEntry) return addType(shader, type, outId);
-    *outId = id;
+    if (outId) *outId = id;
     return TZC_OK;
 }
 
@@ -181,7 +181,7 @@ TZC_ERR NUR_Shader_AddStructType(NUR_Shader* shader, uint32_t isUnion, uint32_t 
     TZC_TRY(addType(shader, type, &id));
     if (existingId != kNoEntry)
         TZC_TRY(NUR_Shader_NameDuplicateStructType(shader, existingId, &id));
-    *outId = id;
+    if (outId) *outId = id;
     return TZC_OK;
 }
 

@@ -54,7 +54,7 @@ bool isOfKind(uint32_t kind, const void* profile) {
 
 // It may have been meant to be saved after the link.
 void warnOfEmpty(uint32_t kind, const void* profile) {
-    if (!isKnown(kind) || hasCode(kind, profile)) return;
+    if (hasCode(kind, profile)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                          "a profile is saved that has no code: nothing was compiled into it");
 }
@@ -83,11 +83,15 @@ bool save(uint32_t kind, const void* profile, TZC_IO_BUFFER* stream) {
 }  // namespace
 
 uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer, uint32_t size) {
-    if (!profile && isKnown(kind)) {
+    if (!isKnown(kind)) {
+        (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no TZC_EP_KIND: nothing is saved", kind);
+        return 0;
+    }
+    if (!profile) {
         (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no profile to save");
         return 0;
     }
-    if (isKnown(kind) && !isOfKind(kind, profile)) {
+    if (!isOfKind(kind, profile)) {
         (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                          kind == TZC_EP_PROGRAM
                              ? "the profile is no program's, and is saved with TZC_EP_PROGRAM"
