@@ -34,9 +34,9 @@ TZC_DECLARE_PASS(TZC_VINSTCONV);
 TZC_DECLARE_PASS(TZC_TABLES);
 // Notes which kinds of instructions the shader has, for the driver.
 TZC_DECLARE_PASS(TZC_INSTUSAGE);
-// Settles what the optimisations rely on: one exit for each function, precisions, and numbers as
-// immediates. Also marks functions that must be inlined, refuses recursion, and makes floats of
-// integers on chips without them.
+// Settles what the optimisations rely on: one exit for each function, a precision for each value
+// that has none, and numbers as immediates. Also marks functions that must be inlined, refuses
+// recursion, and makes floats of integers on chips without them.
 TZC_DECLARE_PASS(TZC_LLPREPROC);
 // Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared.
 TZC_DECLARE_PASS(TZC_ADJPRECISION);
@@ -44,10 +44,11 @@ TZC_DECLARE_PASS(TZC_ADJPRECISION);
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Fits compute shaders to the chip. Drivers of OpenCL give memory only for as many threads and work
-// groups as run at a time, so those share its pieces by turns; the id of a work group counts on
-// where several GPUs share a kernel; and a subgroup is one invocation. Adds the uniform through
-// which any shader finds its spill memory.
+// Fits compute shaders to the chip. The number that picks a thread's or work group's piece of
+// private or local memory is taken modulo how many run at a time, if the driver gives memory for no
+// more; the id of the work group gets an offset where several GPUs share a kernel; and what asks
+// for a subgroup finds one of a single invocation. Adds the uniform through which any shader finds
+// its spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip: turns gl_PointCoord.y round where an API
 // counts it the other way, puts gl_SampleMask into the register that has the chip's own mask, and
@@ -76,17 +77,18 @@ TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // Waits for a load before its register is read through an index, on chips that would not.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // Makes instructions of the modifiers that the chip lacks, such as the absolute value of an
-// integer, joins vision instructions with the casts around them, and in dual-16 mode converts
-// floats that are read as integers.
+// integer, joins vision instructions with the casts around them, and in dual-16 mode gives
+// floats their 16 or 32 bits before they are read as integers.
 TZC_DECLARE_PASS(TZC_FCP);
-// Marks what runs for one thread at a time, where a fragment shader runs two, and rewrites
-// comparisons that would go wrong with 16 bits.
+// Marks what runs for one thread at a time, where a fragment shader runs two (dual-16 mode). A jump
+// cannot, so it gets a comparison in front of it that can.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Puts the ids and uniforms that vision instructions read where these can reach them, from x on.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);
-// Compares addresses with their bounds in code, on chips that do not do it themselves.
+// Compares addresses with their bounds in code, on chips that do not do it themselves: what lies
+// outside is not written, and reads as 0.
 TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // Makes the work group smaller, and each thread do the work of several invocations, when
 // registers run out.

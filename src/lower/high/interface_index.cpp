@@ -124,24 +124,31 @@ class Choice {
     uint32_t channels_;
 };
 
-// The operand names a new register, whose channels are moved from or to the leaves.
+// The operand names a new register, whose channels are moved from or to the leaves. A result that
+// may stay as it is, as that of a CMOV, is moved there first.
 TZC_ERR goThroughRegister(NUR_Inst* inst, NUR_Operand* operand) {
-    Emitter code = operand->isDest ? Emitter::after(inst) : Emitter::before(inst);
     const uint32_t enable =
         operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW : channelsSelected(operand);
     const uint32_t typeId =
         NUR_TypeId_ComposeNonOpaqueType(componentOf(operand), std::bit_width(enable), 1);
     const uint32_t swizzle = NUR_Enable_2_Swizzle_WShift(enable);
-    const Value passed = code.newRegister(typeId).withSwizzle(swizzle);
-    Choice(code, inst, operand).write([&](NUR_Operand inside, const Value&) {
-        clearModifiers(&inside);
-        if (inside.isDest) {
-            code.into(Dest(&inside).as(typeId)).mov(passed);
-        } else {
-            code.into(passed).mov(Value(&inside).as(typeId).withSwizzle(swizzle));
-        }
-    });
-    TZC_TRY(code.finish());
+    Emitter before = Emitter::before(inst);
+    const Value passed = before.newRegister(typeId).withSwizzle(swizzle);
+    if (!operand->isDest || NUR_Inst_IsPartialDestWrite(inst)) {
+        Choice(before, inst, operand).write([&](NUR_Operand inside, const Value&) {
+            clearModifiers(&inside);
+            before.into(passed).mov(Value(&inside).as(typeId).withSwizzle(swizzle));
+        });
+    }
+    TZC_TRY(before.finish());
+    if (operand->isDest) {
+        Emitter behind = Emitter::after(inst);
+        Choice(behind, inst, operand).write([&](NUR_Operand inside, const Value&) {
+            clearModifiers(&inside);
+            behind.into(Dest(&inside).as(typeId)).mov(passed);
+        });
+        TZC_TRY(behind.finish());
+    }
     operand->symbol = passed.symbol();
     operand->indexWord = 0;
     return TZC_OK;

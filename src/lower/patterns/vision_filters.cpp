@@ -49,6 +49,8 @@ struct DotProduct {
     uint32_t result;  // the low bits are the shift
     int16_t coefficients[16];
 };
+// What the chip wants above the shift for sums of products; for sums of plain bins it is 0x3300, as
+// in vision.cpp. Nothing else is known of these bits.
 constexpr uint32_t kResultConfiguration = 0x5300;
 
 void store(PatternContext* context, NUR_Operand* operand, const DotProduct& product) {
@@ -158,6 +160,10 @@ bool filtersBy(PatternContext* context, NUR_Inst* inst) {
 // A little more than 1 / 9: each sum of nine pixels gives its mean, rounded down.
 constexpr uint32_t kOneNinth = 0x3de39000;
 
+// Dot products choose the bins of their sources in the constant. The field for the first source bin
+// has this value all the same, for which no reason is known.
+constexpr uint32_t kInConstant = 4;
+
 constexpr auto readsPixels =
     allOf<sourceIs<0, hasComponent<NUR_TYPE_UCHAR>>, sourceIs<1, hasComponent<NUR_TYPE_UCHAR>>>;
 constexpr auto writeFourSums = setWholeType<NUR_TYPE_INT_X4>;
@@ -165,26 +171,29 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
 
 // clang-format off
 #define SUMS_OF_TWO_ROWS(filter, first)                                                           \
-    emit(NUR_OP_VX_DP8X2, t1(writeFourSums), o2, o3, o5(setBins<0, 1, 4>),                        \
+    emit(NUR_OP_VX_DP8X2, t1(writeFourSums), o2, o3, o5(setBins<0, 1, kInConstant>),              \
          _(twoRows<filter, first>)),                                                              \
-    emit(NUR_OP_VX_DP8X2, t1(writeFourSums), o2, o3, o5(setBins<2, 3, 4>),                        \
+    emit(NUR_OP_VX_DP8X2, t1(writeFourSums), o2, o3, o5(setBins<2, 3, kInConstant>),              \
          _(twoRows<filter, first + 2>))
-// The third row is added on the way to the destination: through a temporary,
+// The third row is added on the way to the destination: through a temporary, so that a group of
+// which only the last bins are wanted leaves the others alone,
 #define MOVE_SUMS(filter, first)                                                                  \
     SUMS_OF_TWO_ROWS(filter, first),                                                              \
     emit(NUR_OP_VX_DP4X4, t2, o4, t1(typeLikeSource0),                                            \
-         o5(setBins<first, std::min(first + kGroupSize - 1, kLastBin), 4>),                       \
+         o5(setBins<first, std::min(first + kGroupSize - 1, kLastBin), kInConstant>),             \
          _(thirdRow<filter, first>)),                                                             \
     emit(NUR_OP_SWIZZLE, o1, t2, o5(selectInPlace), o5(maskGroup<first>))
-// straight,
+// straight, where a group is written from its first bin on (writeGroup comes last, as it may make a
+// NOP of the instruction),
 #define WRITE_SUMS(filter, first)                                                                 \
     SUMS_OF_TWO_ROWS(filter, first),                                                              \
     emit(NUR_OP_VX_DP4X4, o1, o4, t1(typeLikeSource0),                                            \
-         o5(inTurn<onSource<3, thirdRow<filter, first>>, writeGroup<first, 4>>))
+         o5(inTurn<onSource<3, thirdRow<filter, first>>, writeGroup<first, kInConstant>>))
 // or as the mean.
 #define WRITE_MEANS(filter, first)                                                                \
     SUMS_OF_TWO_ROWS(filter, first),                                                              \
-    emit(NUR_OP_VX_DP4X4, t2(writeFourSums), o4, t1(typeLikeSource0), o5(setBins<0, 3, 4>),       \
+    emit(NUR_OP_VX_DP4X4, t2(writeFourSums), o4, t1(typeLikeSource0),                             \
+         o5(setBins<0, 3, kInConstant>),                                                          \
          _(thirdRow<filter, first>)),                                                             \
     emit(NUR_OP_I2F, t3(writeFourFloats), t2),                                                    \
     emit(NUR_OP_MUL, t4(writeFourFloats), t3, _(setBits<NUR_TYPE_FLOAT, kOneNinth>)),             \

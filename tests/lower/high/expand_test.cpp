@@ -183,6 +183,21 @@ TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
     EXPECT_EQ(findSymbol(shader.get(), "passed[1].q")->location, 4);
 }
 
+// A move under a condition leaves an output alone, wherever an index leads.
+TEST(Expand, ConditionalWritesThroughAnIndexMayKeepWhatIsThere) {
+    const ShaderPtr shader = readShader(inMain(kStructs + R"(
+        struct Inner[3] out layout(location=0) list;
+        struct Inner[3] in layout(location=0) passed;
+        int in flat layout(location=9) which;
+        int global index;)",
+                                               R"(
+        AND_BITWISE index, which, 1
+        MUL index, index, 3
+        MOV list, passed
+        CMOV.lt float list[2 + index.x], float passed[2], 0.5, float passed[5])"));
+    expectSameWhenExpanded(shader.get());
+}
+
 // An index may lead from one leaf to the next, but not where there is only one.
 TEST(Expand, KeepsThePrecisionOfAnArrayThatIsItsStructuresOnlyMember) {
     const ShaderPtr shader = expanded(inMain(R"(
