@@ -76,9 +76,10 @@ TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // Waits for a load before its register is read through an index, on chips that would not.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
-// Makes instructions of the modifiers that the chip lacks, such as the absolute value of an
-// integer, joins vision instructions with the casts around them, and in dual-16 mode gives
-// floats their 16 or 32 bits before they are read as integers.
+// The last clean-up before code is generated. Makes instructions of the modifiers that the chip
+// lacks, such as the absolute value of an integer, and joins vision instructions with the casts
+// around them. In dual-16 mode the chip cuts or widens what is read as an integer like one: a float
+// that is read so gets its width by a move of its own first.
 TZC_DECLARE_PASS(TZC_FCP);
 // Marks what runs for one thread at a time, where a fragment shader runs two (dual-16 mode). A jump
 // cannot, so it gets a comparison in front of it that can.

@@ -20,5 +20,5 @@ TZC_DECLARE_PASS(TZC_HL2ML);
 TZC_DECLARE_PASS(TZC_LOWERM2L);
 // Writes out integer division.
 TZC_DECLARE_PASS(TZC_LOWERM2LDIVMOD);
-// Gives each instruction its machine form.
+// Lowers to the machine level: by sets of patterns, each instruction becomes what the chip has.
 TZC_DECLARE_PASS(TZC_LL2MC);

@@ -22,7 +22,8 @@ namespace {
 constexpr uint32_t kReadsSampler =
     NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
 
-// Whether the slots of a texture and a sampler that are bound apart hold another such pair too.
+// Whether the slots of a texture and a sampler that are bound apart hold another such pair too. The
+// allocator finds that out anew when it places them (codegen/uniforms/pairs.cpp).
 bool holdsPair(const NUR_Symbol* pair, const NUR_Symbol* other) {
     const auto holds = [](uint16_t element, uint16_t part) {
         return element == part || element == NUR_ELEMENT_BY_REGISTER;
