@@ -21,6 +21,13 @@ static inline NUR_Type* typeOf(NUR_Shader* shader, uint32_t typeId) {
     return (NUR_Type*)NUR_GetSymFromId(&shader->typeTable, typeId);
 }
 
+/* Of an array, the type of its elements: an instruction reads or writes one of them. */
+static inline uint32_t elementTypeOf(NUR_Shader* shader, uint32_t typeId) {
+    while (typeOf(shader, typeId)->kind == NUR_TYPEKIND_ARRAY)
+        typeId = typeOf(shader, typeId)->baseTypeId;
+    return typeId;
+}
+
 static inline NUR_Symbol* symbolOf(NUR_Shader* shader, uint32_t symbolId) {
     return (NUR_Symbol*)NUR_GetSymFromId(&shader->symbalTable, symbolId);
 }
@@ -115,14 +122,16 @@ static inline NUR_Inst* add(NUR_Function* function, uint32_t opcode, uint32_t ty
 /* The whole symbol, as a source. A block is its address. */
 static inline void readFrom(NUR_Function* function, NUR_Operand* source, const NUR_Symbol* symbol) {
     NUR_Operand_SetSymbol(source, function, symbol->id);
-    NUR_Operand_SetSwizzle(source, NUR_TypeId_Conv2Swizzle(symbol->typeId));
+    NUR_Operand_SetSwizzle(
+        source, NUR_TypeId_Conv2Swizzle(elementTypeOf(function->shader, symbol->typeId)));
 }
 
 /* An instruction that gives the symbol a value. */
 static inline NUR_Inst* assign(NUR_Function* function, uint32_t opcode, const NUR_Symbol* symbol) {
     NUR_Inst* inst = add(function, opcode, symbol->typeId);
     NUR_Operand_SetSymbol(inst->dest, function, symbol->id);
-    NUR_Operand_SetEnable(inst->dest, NUR_TypeId_Conv2Enable(symbol->typeId));
+    NUR_Operand_SetEnable(inst->dest,
+                          NUR_TypeId_Conv2Enable(elementTypeOf(function->shader, symbol->typeId)));
     return inst;
 }
 

@@ -301,6 +301,17 @@ TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluatio
                       "nurShaderSetTessellation does");
 }
 
+// A link takes out what the next stage does not read, so none is left for another. A stage that was
+// compiled by itself has everything.
+TZC_ERR checkUnlinked(const NUR_Shader* shader) {
+    const bool hasNeighbour = shader->state->previousKind || shader->state->nextKind;
+    if (!hasNeighbour || shader->level <= NUR_LEVEL_MIDDLE) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "the %s stage was linked before, which changed it: for a second program "
+                      "tzcCopyShader must copy it before the first link",
+                      stageName(shader));
+}
+
 TZC_ERR ProgramLinker::connectStages() {
     NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
@@ -312,6 +323,7 @@ TZC_ERR ProgramLinker::connectStages() {
     // Of stages that are compiled apart, only these two know each other.
     if (!isGraphics())
         return control && evaluation ? alignBuiltins(control, evaluation, UINT32_MAX) : TZC_OK;
+    for (const NUR_Shader* shader : shaders()) TZC_TRY(checkUnlinked(shader));
     for (uint32_t i = 1; i < shaderCount_; ++i) {
         shaders_[i - 1]->state->nextKind = shaders_[i]->kind;
         shaders_[i]->state->previousKind = shaders_[i - 1]->kind;

@@ -72,6 +72,8 @@ TEST(Mistakes, AreNamed) {
          "set 0, binding 3, .* fragment stage has 'surface'"},
         {[](Request& r) { r.range.offset = 16; }, ztSTATUS_INVALID_ARGUMENT,
          "push constants at byte 0, .* fragment stage has 'pushed'"},
+        {[](Request& r) { r.range.size = 0; }, ztSTATUS_INVALID_ARGUMENT,
+         "push constants at byte 0, .* fragment stage has 'pushed'"},
         {[](Request& r) { r.layout.bindings = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "1 bindings"},
         {[](Request& r) { r.context.hwConfig = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "hwConfig"},
         {[](Request& r) { r.param.shader = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "no shader"},
@@ -94,6 +96,12 @@ TEST(Mistakes, AreNamed) {
                        TZC_OK);
          },
          ztSTATUS_INVALID_DATA, "'gl_FragCord' .* no location"},
+        {[](Request& r) {
+             r.symbol("b")->location = -1;
+             EXPECT_EQ(NUR_Shader_AddString(r.shader.get(), "gl_FragCoord", &r.symbol("b")->nameId),
+                       TZC_OK);
+         },
+         ztSTATUS_INVALID_DATA, "'gl_FragCoord' .* is gl_Position"},
         {[](Request& r) { r.symbol("color")->location = -1; }, ztSTATUS_INVALID_DATA,
          "'color' .* no location, which nurSymbolSetLocation"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_INSTANCE_INDEX; },
@@ -184,6 +192,15 @@ TEST(Mistakes, AreNamed) {
              nurInstSetCondition(kill, NUR_COND_LT);
          },
          ztSTATUS_INVALID_DATA, "KILL .* no source 0"},
+        {[](Request& r) {
+             NUR_Inst* kill;
+             EXPECT_EQ(NUR_Function_PrependInstruction(r.shader->mainFunction, NUR_OP_KILL,
+                                                       NUR_TYPE_VOID, &kill),
+                       TZC_OK);
+             NUR_Operand_SetImmediateFloat(kill->src[0], 1);
+             nurInstSetCondition(kill, NUR_COND_LT);
+         },
+         ztSTATUS_INVALID_DATA, "KILL .* no source 1"},
         {[](Request& r) {
              NUR_Inst* load = r.inst(NUR_OP_LOAD);
              load->dest->typeId = NUR_TYPE_MAT4;
@@ -363,6 +380,36 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD_U c, s, vec2(0.5, 0.5)\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD_U .* types vec2 and int"},
+        {"group_size 1 1 1  sampler_2d_array uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* types sampler_2d_array and vec2"},
+        {"group_size 1 1 1  sampler_2d_array uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD_U c, s, ivec2(1, 2)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD_U .* types sampler_2d_array and ivec2"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLDPROJ c, s, vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLDPROJ .* types sampler2D and vec2"},
+        {"group_size 1 1 1  sampler_2d_array_shadow uniform layout(set=0 binding=3) s; "
+         "float global c; function @main(void)() { TEXLDPCF c, s, vec3(0.5, 0.5, 1.0)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLDPCF .* types sampler_2d_array_shadow and vec3"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5), [offset, 1]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and int"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5), [gather_comp, 4]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* gathers component 4"},
+        {"group_size 1 1 1  vec3 global v; float global c; "
+         "function @main(void)() { DP4 c, v, v\n RET }",
+         ztSTATUS_INVALID_DATA, "DP4 .* types vec4 and vec3"},
+        {"group_size 1 1 1  vec4[4] global a; vec4 global v; int global i; "
+         "function @main(void)() { LDARR v, i, a\n RET }",
+         ztSTATUS_INVALID_DATA, "LDARR .* takes for an index 'a'"},
+        {"group_size 1 1 1  vec4[4] global a; vec4 global v; int global i; "
+         "function @main(void)() { STARR a, v, i\n RET }",
+         ztSTATUS_INVALID_DATA, "STARR .* types vec4 and int"},
+        {"group_size 1 1 1  uint buffer shared s size 16; uint global c; "
+         "function @main(void)() { ATOMCMPXCHG c, s, 4u, 1u\n RET }",
+         ztSTATUS_INVALID_DATA, "ATOMCMPXCHG .* types uvec2 and uint"},
         // Nobody calls it.
         {"group_size 1 1 1  function @f(void)() { CALL @f\n RET } function @main(void)() { RET }",
          ztSTATUS_OK, ""},
@@ -455,6 +502,29 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_THAT(console, testing::ContainsRegex("LOAD .* byte 80 of 'surface', which has 16"));
     EXPECT_THAT(console, testing::ContainsRegex("'surface' .* no binding"));
     EXPECT_THAT(console, testing::ContainsRegex("at byte 16, .* reads from 'pushed'"));
+    EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+
+    const ShaderPtr plain = readShader(R"(VK:fragment
+        sampler_2d_shadow uniform layout(set=0 binding=3) depth;
+        vec2 in layout(location=0) a;
+        vec4 out layout(location=0) color;
+        vec4 global c;
+        function @main(void)() {
+            TEXLD   c, depth, a
+            MUL.lt  c, c, c
+            CMOV.lt c, c.x, 0.0, a
+            MOV     color, c
+            RET
+        })");
+    Request ofPlain;
+    ofPlain.param.shader = plain.get();
+    ofPlain.binding.type = TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcCompileShader(&ofPlain.param, &sep), ztSTATUS_OK);
+    const std::string doubts = hepTestTakeConsole();
+    EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare .* 'depth'"));
+    EXPECT_THAT(doubts, testing::ContainsRegex("MUL .* has a condition"));
+    EXPECT_THAT(doubts, testing::ContainsRegex("CMOV .* makes more components than 'a' has"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 
     Request shortRange;

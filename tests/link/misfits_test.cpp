@@ -239,6 +239,26 @@ TEST(Misfits, MoreThanTheChipHasRegistersFor) {
     }
 }
 
+// The first link took out of a stage what its neighbour did not read.
+TEST(Misfits, AStageIsLinkedOnce) {
+    const std::vector<std::string> pair =
+        pairWith("vec2 out layout(location=1) v;", "vec2 in layout(location=1) v;");
+    LinkRequest first(useChip("full"), {pair[0], fragmentText()});
+    NUR_Shader *vertex = first.param.shaders[TZC_PEP_STAGE_VERTEX], *copy;
+    ASSERT_EQ(tzcCopyShader(&copy, vertex), ztSTATUS_OK);
+    ASSERT_EQ(first.link(), ztSTATUS_OK);
+    LinkRequest second(useChip("full"), {pair[1]});
+    second.param.shaders[TZC_PEP_STAGE_VERTEX] = vertex;
+    hepTestCaptureConsole();
+    EXPECT_EQ(second.link(), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                            "the vertex stage was linked before"),
+              "");
+    second.param.shaders[TZC_PEP_STAGE_VERTEX] = copy;
+    EXPECT_EQ(second.link(), ztSTATUS_OK);
+    EXPECT_EQ(tzcDestroyShader(copy), ztSTATUS_OK);
+}
+
 TEST(Misfits, WithoutPositionIsNoticed) {
     for (const auto& [vertex, isNoticed] :
          {std::pair{vertexText(), false}, {stageText("VK:vertex", "", ""), true}}) {

@@ -2,7 +2,11 @@
  * their conditions, and what is known of an operation without looking at an instruction. One that
  * gives no result, such as KILL, BARRIER or RET, may have no `dest`; `srcCount` says how many
  * sources an instruction has. A front end writes those that have a comment; the others belong to
- * the library's own levels, and those that begin with VX to the vision extension of OpenCL. */
+ * the library's own levels, and those that begin with VX to the vision extension of OpenCL.
+ *
+ * What is not 0 is true, so NUR_COND_NZ tests a boolean. SET, ANY, ALL and LOGICAL_NOT make a 1 of
+ * it, as NUR_Operand_SetImmediateBoolean has it, and only that becomes 1.0 by CONVERT. COMPARE
+ * makes all ones, which are -1 and equal no such 1. */
 #ifndef TZC_NUR_OPCODES_H
 #define TZC_NUR_OPCODES_H
 

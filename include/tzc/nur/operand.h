@@ -46,8 +46,9 @@ TZC_API void NUR_Operand_SetTexldGather(NUR_Operand* operand, NUR_Operand* compo
                                         NUR_Operand* refZ);
 TZC_API void NUR_Operand_SetTexldOffset(NUR_Operand* operand, NUR_Operand* offset);
 
-/* ---- single fields. A source that is given no swizzle reads xxxx. The functions named Update do
- * the same as those named Set. */
+/* ---- single fields. A swizzle is for sources, and one that is given none reads xxxx; an enable is
+ * for destinations. They share a field, so the wrong one is taken for the other. The functions
+ * named Update do the same as those named Set. */
 
 TZC_API void NUR_Operand_SetSwizzle(NUR_Operand* operand, uint32_t swizzle);
 TZC_API void NUR_Operand_SetEnable(NUR_Operand* operand, uint32_t enable);

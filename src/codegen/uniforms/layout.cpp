@@ -287,6 +287,7 @@ ConstSlot slotAt(const ConstSlot& start, uint32_t offset, uint32_t channelCount)
 }
 
 TZC_ERR LayoutAllocator::placePushConstants(TZC_PUSH_CONST_ALLOC* entry) {
+    if (!entry->size) return TZC_OK;
     bool hasMembers = false;
     for (uint32_t position = 0; position < shader_->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader_, position);

@@ -346,9 +346,9 @@ TZC_ERR tzcLNK_CheckHwLinkRequest(const TZC_HW_LINK_REQUEST* request) {
     }
     const bool hasCompute = request->stages[0] && isCompute(*request->stages[0]);
     if (count && !(hasCompute && count > 1)) return TZC_OK;
-    return TZC_REFUSE(
-        TZC_ERR_FAILURE, "%s",
-        count ? "a compute stage makes a pipeline of its own" : "the pipeline has no stages");
+    return TZC_REFUSE(TZC_ERR_FAILURE, "%s",
+                      count ? "a compute stage makes a pipeline of its own"
+                            : "the pipeline has no stages; a compute stage goes into place 0");
 }
 
 void tzcLNK_InitHwStageRecord(TZC_HW_STAGE_RECORD* record, Sep* sep) {

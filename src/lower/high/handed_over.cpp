@@ -165,6 +165,9 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         return refuse(inst, "condition, which nurInstSetCondition gives it");
     if (inst->opcode == NUR_OP_KILL && inst->condition && isEmpty(inst->src[0]))
         return refuse(inst, "source 0 for its condition");
+    if (inst->opcode == NUR_OP_KILL && inst->condition && isEmpty(inst->src[1]) &&
+        !isOneOperandCondition(inst->condition))
+        return refuse(inst, "source 1 for its condition");
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
     if (!inst->dest || inst->dest->kind == NUR_OPND_UNDEF) return refuse(inst, "destination");
     const bool isCall = inst->opcode == NUR_OP_CALL;

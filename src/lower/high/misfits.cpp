@@ -167,7 +167,8 @@ TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numb
         (numbers == Numbers::kAny && !isTruth) || holdsFloats(&result) == holdsFloats(type);
     if (!isOfKind || (inst->opcode != NUR_OP_MUL && !haveOneShape(result, *type)))
         return refuseTypes(inst, result, *type);
-    if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV)
+    if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV ||
+        opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION)
         warnOfShortVector(inst, source, *type);
     return TZC_OK;
 }
@@ -272,6 +273,40 @@ TZC_ERR checkProduct(const NUR_Inst* inst) {
     return fit ? TZC_OK : refuseTypes(inst, *a, *b);
 }
 
+// DP2 to DP4 say themselves how many components they read.
+TZC_ERR checkDotProduct(const NUR_Inst* inst) {
+    const uint32_t count = inst->opcode - NUR_OP_DP2 + 2;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
+        if (type && type->kind == NUR_TYPEKIND_VECTOR && type->componentCount < count)
+            return refuseTypes(inst, builtinType(vectorType(NUR_TYPE_FLOAT, count)), *type);
+    }
+    return checkProduct(inst);
+}
+
+// An index and a value may have changed places.
+TZC_ERR checkElement(const NUR_Inst* inst) {
+    const bool isRead = inst->opcode == NUR_OP_LDARR;
+    const NUR_Operand *array = isRead ? inst->src[0] : inst->dest,
+                      *index = isRead ? inst->src[1] : inst->src[0];
+    if (index->kind == NUR_OPND_SYMBOL && !isBuiltinType(index->typeId))
+        return refuseSymbol(inst, "takes for an index", index->symbol);
+    const NUR_BuiltinTypeInfo* value = valueTypeOf(isRead ? inst->dest : inst->src[1]);
+    if (!value || array->kind != NUR_OPND_SYMBOL) return TZC_OK;
+    const NUR_Type* element = typeInsideArrays(functionOf(inst)->shader, array->symbol->typeId);
+    if (!isBuiltinType(element->typeId)) return TZC_OK;
+    const NUR_BuiltinTypeInfo& type = builtinType(element->typeId);
+    return holdsFloats(&type) == holdsFloats(value) ? TZC_OK : refuseTypes(inst, type, *value);
+}
+
+// Only some operations look at a condition. A KILL may have one or none, and so may a STEP.
+void warnOfCondition(const NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_KILL || inst->opcode == NUR_OP_STEP) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage has a condition, and does not look at it",
+                         nameOf(inst), stageName(functionOf(inst)->shader));
+}
+
 TZC_ERR checkComparison(const NUR_Inst* inst) {
     if (inst->srcCount < 2 || !inst->condition || isOneOperandCondition(inst->condition))
         return TZC_OK;
@@ -348,6 +383,9 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[i]);
         if (type && holdsFloats(type) != holdsFloats(result))
             return refuseTypes(inst, *result, *type);
+        // What to compare with, and what to store.
+        if (type && inst->opcode == NUR_OP_ATOMCMPXCHG && type->componentCount < 2)
+            return refuseTypes(inst, builtinType(NUR_TYPE_UINT_X2), *type);
     }
     return TZC_OK;
 }
@@ -380,6 +418,22 @@ uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
     return sampler.flags & NUR_BUILTIN_SAMPLER_2D ? 2 : 1;
 }
 
+// The types of rectangle textures carry the flag of arrays, but have no layers.
+bool isLayered(const NUR_BuiltinTypeInfo& sampler) {
+    const bool isRectangle = sampler.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
+                             sampler.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
+    return sampler.flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
+}
+
+// The components that the place to read must have. Behind it and its layer stand the value to
+// compare with, unless that comes as a modifier, and the divisor.
+uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, bool isModified) {
+    const uint32_t opcode = inst->opcode;
+    const bool compares = opcode == NUR_OP_TEXLDPCF || opcode == NUR_OP_TEXLDPCFPROJ,
+               projects = opcode == NUR_OP_TEXLDPROJ || opcode == NUR_OP_TEXLDPCFPROJ;
+    return dimensionsOf(sampler) + isLayered(sampler) + (compares && !isModified) + projects;
+}
+
 // An isampler2D and a usampler2D give integers.
 bool givesFloats(const NUR_BuiltinTypeInfo& sampler) {
     return *sampler.name != 'i' && *sampler.name != 'u';
@@ -392,7 +446,8 @@ bool takesModifiers(uint32_t opcode) {
 
 // Offsets and the number of a component are integers, all other modifiers of such a read floats. To
 // a texel that is counted, or of many samples, a level may come as either.
-TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers, bool takesFloats) {
+TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                       const NUR_Operand* modifiers, bool takesFloats) {
     for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
         const NUR_Operand* modifier = modifiers->texld[slot];
         const NUR_BuiltinTypeInfo* type = modifier ? valueTypeOf(modifier) : nullptr;
@@ -400,8 +455,31 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers, bool 
         const bool isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP;
         if (holdsFloats(type) == isInteger)
             return refuseTypes(inst, *type, builtinType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
+        if (slot == NUR_TEXLD_OFFSET && type->componentCount < dimensionsOf(sampler))
+            return refuseTypes(inst, sampler, *type);
     }
-    return TZC_OK;
+    const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
+    if (!gathered || gathered->kind != NUR_OPND_IMMEDIATE ||
+        gathered->immediate < NUR_CHANNEL_COUNT)
+        return TZC_OK;
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA, "%s in the %s stage gathers component %u, and a texel has 0 to 3",
+        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), gathered->immediate);
+}
+
+// A depth texture may be read for its depth, or the comparison forgotten. A gather has the value to
+// compare with as a modifier.
+void warnOfPlainRead(const NUR_Inst* inst) {
+    const NUR_Operand *texture = inst->src[0], *modifiers = inst->src[2];
+    const bool isPlain = inst->opcode == NUR_OP_TEXLD || inst->opcode == NUR_OP_TEXLDPROJ;
+    if (!isPlain || (modifiers->kind == NUR_OPND_TEXLD && modifiers->texld[NUR_TEXLD_GATHER_REFZ]))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage does not compare what it reads from '%s', a %s: "
+                         "TEXLDPCF does",
+                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                         texture->kind == NUR_OPND_SYMBOL ? nameOf(texture->symbol) : "",
+                         typeInfo(texture->typeId).name);
 }
 
 // The variable that stands for an image without a sampler, or null.
@@ -434,21 +512,20 @@ TZC_ERR checkTexture(const NUR_Inst* inst) {
                    !(sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER)),
                isModified = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
     if (isModified)
-        TZC_TRY(checkModifiers(inst, inst->src[2], takesFloats && inst->opcode != NUR_OP_TEXLD_U));
+        TZC_TRY(checkModifiers(inst, sampler, inst->src[2],
+                               takesFloats && inst->opcode != NUR_OP_TEXLD_U));
+    if (sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW) warnOfPlainRead(inst);
     if (!coordinate) return TZC_OK;
-    const uint32_t dimensions = dimensionsOf(sampler);
-    // The value to compare with comes behind the place, or as a modifier.
-    if (inst->opcode == NUR_OP_TEXLDPCF && !isModified && coordinate->componentCount <= dimensions)
-        return refuseTypes(inst, sampler, *coordinate);
+    const uint32_t needed = coordinatesOf(inst, sampler, isModified);
+    if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
     if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
         return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
     if (inst->opcode != NUR_OP_TEXLD) return TZC_OK;
     if (const NUR_Symbol* image = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
         return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
                             image);
-    if (holdsFloats(coordinate) != takesFloats || coordinate->componentCount < dimensions)
-        return refuseTypes(inst, sampler, *coordinate);
-    return checkComponents(inst, inst->src[1], leadingChannels(dimensions));
+    if (holdsFloats(coordinate) != takesFloats) return refuseTypes(inst, sampler, *coordinate);
+    return checkComponents(inst, inst->src[1], leadingChannels(needed));
 }
 
 // A scalar goes to all components of a parameter, but does not take more than one back.
@@ -486,8 +563,11 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
     if (opcode == NUR_OP_EMIT0 || opcode == NUR_OP_RESTART0) return checkEmit(inst);
     if (opcode == NUR_OP_BARRIER) warnOfLoneBarrier(inst);
+    if (inst->condition && !(info.flags & NUR_OPF_HAS_CONDITION)) warnOfCondition(inst);
     if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
         TZC_TRY(checkComparison(inst));
+    if (opcode == NUR_OP_LDARR || opcode == NUR_OP_STARR) return checkElement(inst);
+    if (opcode >= NUR_OP_DP2 && opcode <= NUR_OP_DP4) return checkDotProduct(inst);
     if (opcode == NUR_OP_MUL || opcode == NUR_OP_DOT) TZC_TRY(checkProduct(inst));
     return info.flags & NUR_OPF_COMPONENTWISE ? checkValues(inst) : TZC_OK;
 }

@@ -151,9 +151,11 @@ TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
             "'%s' of the %s stage has no location, which nurSymbolSetLocation gives it", nameOf(io),
             stageName(shader));
     }
+    const bool isPlace = !std::strcmp(textAt(shader, io->nameId), "gl_FragCoord");
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "'%s' of the %s stage has no location, and no built-in one is called so",
-                      nameOf(io), stageName(shader));
+                      "'%s' of the %s stage has no location, and no built-in one is called so%s",
+                      nameOf(io), stageName(shader),
+                      isPlace ? ": the place of a fragment is gl_Position" : "");
 }
 
 // What a built-in input or output must be, or null when its type is right or any will do. An array
