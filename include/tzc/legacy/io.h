@@ -105,7 +105,7 @@ typedef struct ztATTRIBUTE {
     uint16_t index; /* in the shader's array */
     uint32_t type;
     uint32_t precision;
-    uint32_t arrayLength;
+    uint32_t arrayLength; /* 1 for what is no array */
     uint32_t isArray;
     uint32_t flags;     /* ztATTRIBUTE_FLAG_* */
     int32_t inputIndex; /* first hardware register, or -1; loading brings back the vertex stage's */
@@ -235,7 +235,7 @@ TZC_API ztSTATUS ztATTRIBUTE_GetName(const ztSHADER* shader, const ztATTRIBUTE* 
 TZC_API ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE* attribute,
                                        uint32_t* length, char** name);
 
-/* All elements start on the one temp; ztSHADER_AddOutputIndexed gives each its own. */
+/* All elements begin on one temp; ztSHADER_AddOutputIndexed moves them. What is no array has 1. */
 TZC_API ztSTATUS ztSHADER_AddOutput(ztSHADER* shader, const char* name, uint32_t type,
                                     uint32_t arrayLength, uint32_t temp, uint32_t precision);
 TZC_API ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint32_t type,

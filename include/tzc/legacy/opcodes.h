@@ -95,7 +95,7 @@ typedef enum ztSL_OPCODE {
     ztSL_GETEXP = 86,  /* the exponent of the float a, as an integer */
     ztSL_GETMANT = 87, /* the 24 bits of the mantissa of the float a */
     ztSL_MULHI = 88,   /* the high half of a * b */
-    ztSL_CMP = 89,     /* like SET, with all ones for what is no float; two can be a select */
+    ztSL_CMP = 89,     /* like SET, with all ones, which is no bool, for what is no float */
     ztSL_I2F = 90,     /* the integer a as a float */
     ztSL_F2I = 91,     /* the float a as an integer, cut off */
     ztSL_ADDSAT = 92,  /* a + b, clamped to what the format holds */

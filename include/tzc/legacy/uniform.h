@@ -199,8 +199,8 @@ typedef struct ztUNIFORM {
     char name[];
 } ztUNIFORM;
 
-/* The constructors' outputs may be null. The first two differ in the order of the parameters. A
- * link refuses a shader with two uniforms of one name and different types. */
+/* Outputs may be null, and arrayLength is 1 for what is no array. The first two differ in the order
+ * of the parameters. A link refuses two uniforms of one name and different types in a shader. */
 TZC_API ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
                                      uint32_t arrayLength, uint32_t precision, ztUNIFORM** uniform);
 TZC_API ztSTATUS ztSHADER_AddUniformEx(ztSHADER* shader, const char* name, uint32_t type,

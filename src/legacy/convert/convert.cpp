@@ -91,7 +91,9 @@ TZC_ERR copyHeader(Conversion& c) {
     NUR_Shader* nur = c.nur;
     const uint32_t* options = ztGetOptimizerOption();
     nur->kind = shaderKindOf(shader);
-    if (nur->kind == NUR_SHADER_UNKNOWN) return TZC_ERR_FAILURE;
+    if (nur->kind == NUR_SHADER_UNKNOWN)
+        return TZC_REFUSE(TZC_ERR_FAILURE, "the type %u of a shader is no ztSHADER_TYPE",
+                          shader->type);
     nur->clientKind = shader->clientApiVersion;
     nur->clientApi = sl::languageOf(shader);
     nur->clientApiHigh = shader->compilerType >> 16;

@@ -48,7 +48,8 @@ uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModif
     if (!count || inst.opcode == ztSL_TEXLODQ) return count;
     count += flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
     if (isModified) return count;  // some modifiers bring the rest
-    count += (flags & NUR_BUILTIN_SAMPLER_SHADOW) != 0;
+    count += flags & NUR_BUILTIN_SAMPLER_SHADOW || inst.opcode == ztSL_TEXLDPCF ||
+             inst.opcode == ztSL_TEXLDPCFPROJ;
     count += inst.opcode == ztSL_TEXLDP || inst.opcode == ztSL_TEXLDPCFPROJ;
     return std::min(count, 4u);
 }
@@ -92,7 +93,7 @@ class HandedOver {
             isModified_ = sl::hasFlag(inst, sl::kTextureModifier);
             if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(inst));
             TZC_TRY(checkPlace(inst));
-            if (compares(inst)) warnOfNoCondition(inst);
+            compares(inst) ? warnOfNoCondition(inst) : warnOfCondition(inst);
             if (isOfFloatsAlone(inst)) warnOfNoIntegers(inst);
             if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier();
             if (!inst.target.enable) warnOfNoTarget(inst);
@@ -275,8 +276,10 @@ class HandedOver {
                 "%s in the %s shader takes the address of '%s', which does not lie in "
                 "the memory of the work group",
                 nameOf(inst), sl::stageName(shader_), uniform->name);
-        if (readsTexture && !which && sl::isSampler(uniform))
+        if (readsTexture && !which && sl::isSampler(uniform)) {
+            warnOfTexelNumbers(inst, uniform);
             TZC_TRY(noteCoordinate(inst, uniform));
+        }
         warnOfComponents(inst, source, uniform);
         return ztSTATUS_OK;
     }
@@ -392,6 +395,7 @@ class HandedOver {
         kIndex = 1 << 6,
         kBarrier = 1 << 7,
         kBlock = 1 << 8,
+        kCondition = 1 << 9,
     };
     bool isTold(Doubt doubt) { return std::exchange(told_, told_ | doubt) & doubt; }
 
@@ -450,7 +454,9 @@ class HandedOver {
                                                           : int64_t{offset.bits()};
         const int64_t end = start + (isWord ? 4 * components : components);
         const bool isBehind = end > block->byteSize;
-        if ((!isBehind && start >= 0 && (!isWord || start % 4 == 0)) || isTold(kAccess)) return;
+        if (!isBehind && start >= 0 && (!isWord || start % 4 == 0))
+            return warnOfAccessAcross(inst, block, start, end);
+        if (isTold(kAccess)) return;
         if (isBehind)
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                                  "%s in the %s shader reaches to byte %u of '%s', which has %u",
@@ -461,6 +467,31 @@ class HandedOver {
                 __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                 "%s in the %s shader reads '%s' at byte %d, where no component begins",
                 nameOf(inst), sl::stageName(shader_), block->name, static_cast<int32_t>(start));
+    }
+
+    // One that begins within a vector and goes on behind it. In most layouts only a load across a
+    // boundary of 16 bytes can, so the members are seldom looked at.
+    void warnOfAccessAcross(const Inst& inst, const ztUNIFORM_BLOCK* block, int64_t start,
+                            int64_t end) {
+        if (start / 16 == (end - 1) / 16 || inst.target.format > ztSL_UINT) return;
+        for (const ztUNIFORM* member :
+             Siblings(uniformsOf(shader_), block->description.firstMember)) {
+            const int64_t memberEnd = endOfVector(member);
+            if (member->offset >= start || start >= memberEnd || memberEnd >= end) continue;
+            if (isTold(kAccess)) return;
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "%s in the %s shader begins at byte %u, within '%s', and goes on "
+                                 "behind it",
+                                 nameOf(inst), sl::stageName(shader_), static_cast<uint32_t>(start),
+                                 member->name);
+            return;
+        }
+    }
+    // Of the first register of plain words; -1 for what has none.
+    static int64_t endOfVector(const ztUNIFORM* member) {
+        const bool isPlain = sl::hasTypeId(member) && member->offset >= 0 &&
+                             ztTYPE_GetFormat(member->type) <= ztSL_UINT;
+        return isPlain ? member->offset + int64_t{4} * sl::typeInfoOf(member).components : -1;
     }
 
     // Of the application's blocks: each lists its members, which lie beside each other.
@@ -487,12 +518,9 @@ class HandedOver {
         }
         return nullptr;
     }
-    // As far as the first registers of plain words say.
     static bool overlap(const ztUNIFORM* one, const ztUNIFORM* other) {
         const ztUNIFORM* first = one->offset <= other->offset ? one : other;
-        return sl::hasTypeId(first) && first->offset >= 0 &&
-               ztTYPE_GetFormat(first->type) <= ztSL_UINT &&
-               std::abs(one->offset - other->offset) < 4 * sl::typeInfoOf(first).components;
+        return std::max(one->offset, other->offset) < endOfVector(first);
     }
 
     bool isCalled(const ztFUNCTION* routine) const {
@@ -518,6 +546,17 @@ class HandedOver {
             return;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                              "%s in the %s shader has sources, and no condition to test them with",
+                             nameOf(inst), sl::stageName(shader_));
+    }
+
+    // A CALL or RET with one is refused, or means it to the legacy generator.
+    void warnOfCondition(const Inst& inst) {
+        if (!inst.target.condition || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET ||
+            isTold(kCondition))
+            return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader has a condition, which only JMP, KILL, SET and "
+                             "CMP test",
                              nameOf(inst), sl::stageName(shader_));
     }
 
@@ -581,6 +620,19 @@ class HandedOver {
                              nameOf(inst), sl::stageName(shader_),
                              isFloat ? "a float for an integer" : "an integer for a float",
                              isFloat ? "F2I" : "I2F");
+    }
+
+    // The format of the target converts nothing either.
+    void warnOfTexelNumbers(const Inst& inst, const ztUNIFORM* sampler) {
+        const Numbers given = numbersGiven(shader_, inst);
+        if (given != otherThan(numbersOfFormat(inst.target.format)) || !chipHas(TZC_HW_INTEGER) ||
+            shader_->type == ztSHADER_TYPE_CL || isTold(kNumbers))
+            return;
+        const bool isFloat = given == Numbers::kFloats;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader reads %s through '%s' into a target of %s",
+                             nameOf(inst), sl::stageName(shader_), isFloat ? "floats" : "integers",
+                             sampler->name, isFloat ? "integers" : "floats");
     }
 
     // The same where operands have the right formats, and the temp holds other numbers. Kernels

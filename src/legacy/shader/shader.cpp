@@ -171,6 +171,8 @@ const char* shaderTypeName(uint32_t type) {
 
 ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** out) {
     if (!out) return ztSTATUS_INVALID_ARGUMENT;
+    if (type > ztSHADER_TYPE_GEOMETRY)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "0x%x is no ztSHADER_TYPE", type);
     const ztHW_CAPS* caps = ztGetHWCaps();
     ztSHADER* shader;
     TZC_TRY(sl::allocate(1, &shader));

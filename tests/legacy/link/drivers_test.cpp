@@ -203,7 +203,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"F2I t2, a\n MUL t1, a, t2", "the integers in temp 2 for floats: only I2F converts"},
         {"F2I i2, a\n I2F i3, i2\n MOV t1, a\n ADD i4, i3, 1",
          "the floats in temp 3 for integers: only F2I converts"},
-        {"uniform isampler2D n\n TEXLD t2, n, pair\n MUL t1, a, t2", "the integers in temp 2"},
+        {"uniform isampler2D n\n TEXLD i2, n, pair\n MUL t1, a, t2", "the integers in temp 2"},
+        {"uniform isampler2D n\n TEXLD t1, n, pair", "reads integers through 'n' into a target of"},
+        {"uniform isampler2D n\n TEXLD i2, n, pair\n I2F t1, i2", ""},
         {"F2I i2, a\n TEXLD t1, s, t2.xy", "the integers in temp 2 for floats"},
         {"SET.L i2, a, 1.0\n MUL t1, a, t2", "the integers in temp 2 for floats"},
         {"F2I i2, a\n MUL i2, i2, 3\n I2F t1, i2", ""},
@@ -215,6 +217,7 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"output int4 n = t5\n MOV t5, a\n MOV t1, a", "writes floats to its output 'n'"},
         {"output int4 n = t5\n MOV i5, a\n MOV t1, a", ""},
         {"SET t2, a, 1.0\n MOV t1, t2", "SET .* has sources, and no condition"},
+        {"MUL.L t1, a, a", "MUL .* has a condition, which only JMP"},
         {"F2I i2.x, a.x\n MOV t3, a\n MOV t1, t3[i2.x]", "index behind temp 3, which is in no"},
         {"MOV t1, a\n BARRIER", "BARRIER in the vertex shader has nobody to wait for"},
         {"uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B, 16",
@@ -223,12 +226,18 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "'B' at byte 30, where"},
         {"uniformblock B size(64) { float4 m offset(0) }\n LOAD t1, B, -16", "'B' at byte -16"},
         {"uniformblock B size(32) { float4 m offset(0) }\n LOAD t1, B, 0\n LOAD t2.w, B, 28", ""},
+        {"uniformblock B size(32) { float4 m offset(0)  float4 n offset(16) }\n LOAD t1, B, 4",
+         "LOAD .* begins at byte 4, within '.*m', and goes on behind it"},
+        {"uniformblock B size(32) { float3 m offset(0)  float n offset(12)  float o offset(16) }\n"
+         "LOAD t1, B, 0\n LOAD t2.xy, B, 12",
+         ""},
         {"uniform samplerCubic c\n TEXLD t1, c, pair",
          "TEXLD .* has 2 components of a coordinate for 'c', which takes 3"},
         {"uniform sampler2DArray l\n MOV t2.xy, pair\n TEXLD t1, l, t2.xy",
          "for 'l', which takes 3"},
         {"uniform sampler2DShadow d\n TEXLD t1, d, pair", "for 'd', which takes 3"},
         {"TEXLDP t1, s, pair", "for 's', which takes 3"},
+        {"TEXLDPCF t1, s, pair", "TEXLDPCF .* for 's', which takes 3"},
         {"uniform samplerCubic c\n TEXLD t1, c, a\n TEXLD t2, c, a.w", ""},
         {"uniform sampler2DShadow d\n TEXGATHER 0, a.z\n TEXLD t1, d, pair", ""},
         {"MOV t1.xyz, a", "never writes some components of its output 'gl_Position'"},
@@ -744,6 +753,11 @@ TEST(LegacyLink, ARequestWithoutStagesOrStatesHasItsAnswer) {
     const std::string vertex =
         "vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a";
     const std::string fragment = "fragment\n output float4 o location(0) = t1\n MOV t1, 1.0";
+    Shaders odd({vertex, fragment});
+    odd.all[0]->type = 7;
+    hepTestCaptureConsole();
+    const ztSTATUS oddStatus = ztLinkShaders(odd.all[0], odd.all[1], kFlags, &state);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), oddStatus, "type 7 of a shader is no"), "");
     for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
         const uint32_t flags = useLevel(level);
         const auto linkPipeline = [&](const std::vector<std::string>& texts) {

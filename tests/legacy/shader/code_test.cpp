@@ -131,6 +131,9 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
         EXPECT_EQ(status, wanted) << reason;
     };
+    ztSHADER* unborn;
+    refuses("0x8b31 is no ztSHADER_TYPE", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_Construct(0x8b31, &unborn); });
     refuses("before its instruction", ztSTATUS_INVALID_DATA,
             [&] { return ztSHADER_AddSourceConstant(s, 1); });
     refuses("9999 is no ztSL_OPCODE", ztSTATUS_INVALID_ARGUMENT,
@@ -237,11 +240,16 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 2));
     require(ztSHADER_AddSourceAttribute(s, attribute, 0, 1));
+    require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
+    require(ztSHADER_AddSourceUniformIndexed(s, uniform, 0, 0, ztSL_NOT_INDEXED, 5));
+    require(ztSHADER_AddOutput(s, "plain", ztTYPE_FLOAT_X4, 0, 1, kHigh));
     const std::string console = hepTestTakeConsole();
     EXPECT_EQ(console.find("register 3"), console.npos);
     EXPECT_NE(console.find("register 4 of 'm', which has 4"), console.npos) << console;
     EXPECT_NE(console.find("register 2 of 'array', which has 2"), console.npos) << console;
     EXPECT_NE(console.find("register 1 of 'a', which has 1"), console.npos) << console;
+    EXPECT_NE(console.find("the index in temp 5 does not count"), console.npos) << console;
+    EXPECT_NE(console.find("output 'plain' of the vertex shader has no"), console.npos) << console;
 
     require(ztSHADER_AddLabel(s, 7));
     require(ztSHADER_AddLabel(s, 7));

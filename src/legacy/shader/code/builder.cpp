@@ -104,7 +104,13 @@ Source withIndex(ztSHADER* shader, Source source, uint32_t indexMode, uint32_t i
 ztSTATUS addRecordSource(ztSHADER* shader, const Source& source, uint32_t offset,
                          uint32_t indexMode, uint32_t indexReg) {
     TZC_TRY(checkIndex(indexMode, indexReg));
-    return addSource(shader, withIndex(shader, source, indexMode, indexReg).atOffset(offset));
+    const Source operand = withIndex(shader, source, indexMode, indexReg).atOffset(offset);
+    // Without an index its field has a part of the offset, which whoever copies operands gives too.
+    if (indexReg && indexReg != operand.indexReg)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the index in temp %u does not count without a ztSL_INDEX_MODE",
+                             indexReg);
+    return addSource(shader, operand);
 }
 
 // Operands name records by their places, where another shader has other ones.

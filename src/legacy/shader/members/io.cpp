@@ -126,6 +126,11 @@ ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t 
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "the output '%s' of the %s shader has %u elements", name,
                           sl::stageName(shader), length);
+    if (!length)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the output '%s' of the %s shader has no elements, so there is none: "
+                             "what is no array has 1",
+                             name, sl::stageName(shader));
     TZC_TRY(sl::makeRoom(shader->outputs, shader->outputArraySize, shader->outputCount, length));
     TZC_TRY(ztSHADER_AddOutputLocations(shader, location, length));
     *added = {shader->outputs + shader->outputCount, length};
