@@ -535,4 +535,47 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 }
 
+// By the rules of std140: `list` begins at byte 32, `inner` at 80 and `m` at 112.
+TEST(Mistakes, WarnOfBytesThatAreNoMember) {
+    const struct {
+        const char* access;
+        const char* warning;  // empty for none
+    } cases[] = {
+        {"LOAD i, b, 0u", ""},
+        {"LOAD f, b, 0u", "'flag' of 'b' for float, and its type is int"},
+        {"LOAD f, b, 4u", "byte 4 of 'b', behind 'flag'"},
+        {"LOAD v, b, 16u", ""},  // a front end may read a register whole
+        {"LOAD v.xyz, b, 20u", "byte 20 of 'b', and goes on behind 'k'"},
+        {"LOAD f, b, 24u", ""},
+        {"LOAD f, b, 48u", ""},
+        {"LOAD f, b, 36u", "byte 36 of 'b', behind 'list'"},
+        {"LOAD f, b, 96u", "'n' of 'b' for float"},
+        {"LOAD f, b, 104u", ""},
+        {"LOAD v, b, 128u", ""},
+        {"LOAD f, b, 140u", "byte 140 of 'b', behind 'm'"},
+    };
+    for (const auto& [access, warning] : cases) {
+        SCOPED_TRACE(access);
+        const std::string text = std::string(R"(VK:fragment
+            struct I { int n; vec2 v; }
+            struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; }
+            struct S uniform layout(std140 set=0 binding=3) b;
+            vec4 out layout(location=0) color;
+            int global i; float global f; vec4 global v;
+            function @main(void)() { )") +
+                                 access + "\n MOV color, v\n RET }";
+        const ShaderPtr shader = readShader(text);
+        Request request;
+        request.param.shader = shader.get();
+        TZC_SHADER_EXECUTABLE_PROFILE sep;
+        EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_THAT(console, testing::HasSubstr(warning));
+        EXPECT_EQ(console.find("LOAD") == std::string::npos, !*warning) << console;
+        EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
 }  // namespace

@@ -39,7 +39,7 @@ struct FlatMember {
     uint32_t arrayStride = 0;  // for an array type that does not say its own
 };
 
-// ---- handed_over.cpp, indices.cpp and misfits.cpp
+// ---- handed_over.cpp, indices.cpp, members.cpp and misfits.cpp
 
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it.
@@ -51,6 +51,8 @@ TZC_ERR checkOperands(const NUR_Inst* inst);
 TZC_ERR checkIndices(NUR_Inst* inst);
 // Whether its operands go together by their kinds and types.
 TZC_ERR checkTypes(const NUR_Inst* inst);
+// Of an access to the block at a constant offset: whether it takes what the member there is.
+void warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block);
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);
 // For a shader that comes expanded, in place of the checks above: whether its operands are there,

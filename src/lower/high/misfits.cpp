@@ -352,7 +352,7 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
     if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
     const uint64_t end = uint64_t{inst->src[1]->immediate} + typeInfo(inst->dest->typeId).byteSize;
     const uint32_t size = sizeOf(block);
-    if (end <= size || (!size && !isEmpty(block))) return;
+    if (end <= size || (!size && !isEmpty(block))) return warnOfOtherMember(inst, block);
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage reaches to byte %u of '%s', which has %u",
                          NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),

@@ -1,0 +1,93 @@
+// What a LOAD or STORE with a constant offset finds in its block, by the block's members. One that
+// begins between two of them, or takes floats for integers, is legal: code may read a register of
+// memory whole, or for its bits. Far more often somebody has counted bytes wrongly.
+#include "lower/high/expand.h"
+#include "nur/code/questions.h"
+#include "nur/refusal.h"
+#include "nur/type/table.h"
+
+using namespace tzc;
+
+namespace {
+
+// A byte of a block, and the scalar or vector that it belongs to or lies behind.
+struct Place {
+    const NUR_Symbol* member = nullptr;  // null where the members do not tell
+    const NUR_BuiltinTypeInfo* type = nullptr;
+    uint32_t offset = 0;  // of the byte, in what has that type
+};
+
+const NUR_Symbol* lastMemberBefore(const NUR_Shader* shader, const NUR_Type* structType,
+                                   uint32_t offset) {
+    const NUR_Symbol* last = nullptr;
+    for (uint32_t id : fieldsOf(structType)) {
+        const NUR_Symbol* field = symbolAt(shader, id);
+        const int32_t start = field->fieldInfo->offset;
+        if (start < 0 || field->fieldInfo->isBitField) return nullptr;
+        if (static_cast<uint32_t>(start) <= offset && (!last || start > last->fieldInfo->offset))
+            last = field;
+    }
+    return last;
+}
+
+// The byte of a matrix as one of a column, or of a row when these lie in one piece.
+Place inVectorOf(const NUR_BuiltinTypeInfo& matrix, Place place) {
+    const int32_t stride = place.member->fieldInfo->matrixStride;
+    if (stride <= 0) return {};
+    const bool isRowMajor = place.member->layoutFlags & NUR_LAYOUT_ROW_MAJOR;
+    place.type = &builtinType(isRowMajor ? vectorType(matrix.componentTypeId, matrix.regCount)
+                                         : matrix.rowTypeId);
+    place.offset %= static_cast<uint32_t>(stride);
+    return place;
+}
+
+Place placeIn(const NUR_Symbol* block, uint32_t offset) {
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* type = typeInsideArrays(shader, block->typeId);
+    Place place = {.offset = offset};
+    while (type->kind == NUR_TYPEKIND_STRUCT) {
+        if (type->flags & NUR_TYPEFLAG_UNION) return {};
+        place.member = lastMemberBefore(shader, type, place.offset);
+        if (!place.member) return {};
+        const NUR_FieldInfo& info = *place.member->fieldInfo;
+        place.offset -= static_cast<uint32_t>(info.offset);
+        type = typeAt(shader, place.member->typeId);
+        uint32_t stride = static_cast<uint32_t>(std::max(info.arrayStride, 0));
+        while (type->kind == NUR_TYPEKIND_ARRAY) {
+            if (type->arrayStride) stride = type->arrayStride;
+            if (!stride) return {};
+            place.offset %= stride;
+            type = typeAt(shader, type->baseTypeId);
+            if (type->kind == NUR_TYPEKIND_ARRAY) stride /= std::max(arrayLengthOf(type), 1u);
+        }
+    }
+    if (!isBuiltinType(type->typeId)) return {};
+    place.type = &builtinType(type->typeId);
+    return type->kind == NUR_TYPEKIND_MATRIX ? inVectorOf(*place.type, place) : place;
+}
+
+}  // namespace
+
+void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest->typeId);
+    const bool isValue = type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR;
+    if (!isValue || isOpenClKernel(shaderOf(block))) return;
+    const uint32_t offset = inst->src[1]->immediate;
+    const Place place = placeIn(block, offset);
+    if (!place.member || !(place.type->flags & NUR_BUILTIN_HAS_DATA)) return;
+    const bool isBehind = place.offset >= place.type->byteSize,
+               isAcross = place.offset && place.offset + type.byteSize > place.type->byteSize;
+    if (isBehind || isAcross) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "%s in the %s stage begins at byte %u of '%s', %s '%s'",
+                             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset,
+                             nameOf(block), isBehind ? "behind" : "and goes on behind",
+                             nameOf(place.member));
+        return;
+    }
+    if (!((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
+                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
+                         nameOf(place.member), nameOf(block), type.name, place.type->name);
+}
