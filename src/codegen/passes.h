@@ -6,8 +6,8 @@
 // TZC_RA may get a uint32_t, which it sets when registers ran out and a smaller work group would
 // leave it more.
 
-// Uniform allocation for all stages of a program at once, before each generates its code. Where it
-// is on, TZC_UA takes over what it has chosen.
+// Uniform allocation for all stages of a program at once, before each generates its code, so that
+// the driver writes a uniform once for all of them. TZC_UA then takes over what it has chosen.
 TZC_DECLARE_PROGRAM_PASS(TZC_UNIFIEDUNIFORM);
 // Uniform allocation: gives uniforms their constant registers, and samplers their slots.
 TZC_DECLARE_PASS(TZC_UA);

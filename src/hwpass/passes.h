@@ -32,7 +32,8 @@ TZC_DECLARE_PASS(TZC_MARKTEXFUNC);
 TZC_DECLARE_PASS(TZC_VINSTCONV);
 // Arrays that hold constants alone become uniforms with a value.
 TZC_DECLARE_PASS(TZC_TABLES);
-// Notes which kinds of instructions the shader has, for the driver.
+// Notes for the driver what the shader's instructions do: whether any touch memory, sample textures
+// or drop pixels.
 TZC_DECLARE_PASS(TZC_INSTUSAGE);
 // Settles what the optimisations rely on: one exit for each function, a precision for each value
 // that has none, and numbers as immediates. Also marks functions that must be inlined, refuses
@@ -44,20 +45,20 @@ TZC_DECLARE_PASS(TZC_ADJPRECISION);
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Fits compute shaders to the chip. The number that picks a thread's or work group's piece of
-// private or local memory is taken modulo how many run at a time, if the driver gives memory for no
-// more; the id of the work group gets an offset where several GPUs share a kernel; and what asks
-// for a subgroup finds one of a single invocation. Adds the uniform through which any shader finds
-// its spill memory.
+// Fits compute shaders to the chip. Each thread has a piece of private memory, and each work group
+// one of local memory: if the driver gives memory for no more than run at a time, later ones take
+// the pieces of those that have ended. The id of the work group gets an offset where several GPUs
+// share a kernel, and what asks for a subgroup finds one of a single invocation. Adds the uniform
+// through which any shader finds its spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip: turns gl_PointCoord.y round where an API
 // counts it the other way, puts gl_SampleMask into the register that has the chip's own mask, and
-// copies gl_Layer to an output for what runs behind the shader.
+// copies gl_Layer to an output, as the chip asks the fragment shader which layer it draws to.
 TZC_DECLARE_PASS(TZC_SPECIALHWPATCH);
 // Decides whether a fragment shader runs two threads at a time.
 TZC_DECLARE_PASS(TZC_DUAL16);
-// Known numbers become immediates, which spares a constant register and the one read of it that
-// an instruction has.
+// Known numbers become immediates. That spares a constant register, and an instruction can read
+// only one of those.
 TZC_DECLARE_PASS(TZC_CONST2IMM);
 // Numbers that no immediate can hold become uniforms with a value.
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
@@ -78,11 +79,12 @@ TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // The last clean-up before code is generated. Makes instructions of the modifiers that the chip
 // lacks, such as the absolute value of an integer, and joins vision instructions with the casts
-// around them. In dual-16 mode the chip cuts or widens what is read as an integer like one: a float
-// that is read so gets its width by a move of its own first.
+// around them. In dual-16 mode the chip cuts values to 16 bits, or widens them, as an instruction
+// reads them. Where one reads the bits of a float as an integer, that would spoil them: a move
+// brings the float to the right width first.
 TZC_DECLARE_PASS(TZC_FCP);
-// Marks what runs for one thread at a time, where a fragment shader runs two (dual-16 mode). A jump
-// cannot, so it gets a comparison in front of it that can.
+// Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
+// mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Puts the ids and uniforms that vision instructions read where these can reach them, from x on.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
@@ -94,7 +96,8 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // Makes the work group smaller, and each thread do the work of several invocations, when
 // registers run out.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
-// Makes the last changes before encoding: what runs for one thread at a time is written once for
-// each, values of 16 bits get the types by which the chip moves them, and instructions the bits
-// by which some chips know the ends of blocks. Notes for the driver what is done with each image.
+// Makes the last changes before encoding. What runs for one thread at a time is written once for
+// each. Moves and conversions of 16-bit values get a type that the chip has them for: it moves no
+// half, but a short with the same bits. Instructions get the bits by which some chips know the ends
+// of blocks. Notes for the driver what is done with each image.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

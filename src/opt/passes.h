@@ -30,8 +30,8 @@ struct TZC_LOOP_PASS_DATA {
 // Inlining: functions that must be, those that are too deep for the call stack, and what is
 // cheap.
 TZC_DECLARE_PASS(TZC_IL);
-// Control-flow optimisation: leads jumps past tests whose outcome is known, lets them make the
-// comparisons that they ask for, and removes jumps that do nothing and code that nobody reaches.
+// Control-flow optimisation: leads jumps past tests whose outcome is known, joins a comparison and
+// the jump that tests its result, and removes jumps that do nothing and code that nobody reaches.
 TZC_DECLARE_PASS(TZC_CFO);
 // Common subexpressions: what has been computed already is read from there.
 TZC_DECLARE_PASS(TZC_LCSE);

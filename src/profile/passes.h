@@ -22,8 +22,10 @@ TZC_DECLARE_PASS(TZC_IOLAYOUT);
 TZC_DECLARE_PASS(TZC_IOPACK);
 // Writes the profile of a stage: all that a driver must know.
 TZC_DECLARE_PASS(TZC_SEPGEN);
-// Prints what the options ask for. On request it adds two instructions that drop fragments whose
-// colour is almost zero, behind the end of the code: the driver moves the end to have them run.
+// Prints what the options ask for. If the driver links with ztLINK_FRAGMENT_POST_PASS, it adds two
+// instructions behind the end of a fragment shader that drop fragments whose colour is almost zero.
+// They do not run until the driver moves the end over them, as it may where such colours change
+// nothing.
 TZC_DECLARE_PASS(TZC_SEPPOST);
 // Completes the profile of a kernel: its properties, its memory, and where each argument goes.
 TZC_DECLARE_PASS(TZC_KEPGEN);
