@@ -135,7 +135,8 @@ void Pipeline::inlineCalls(const TZC_IL_PASS_DATA& data) {
     runWith(TZC_PASS(TZC_IL), data);
 }
 
-// These are the first to need chains, which are too long without joints.
+// This needs the chains between definitions and uses, as copy propagation does. Without the joints
+// they would get too long.
 void Pipeline::initVariables() {
     run(TZC_PASS(TZC_JOINTS));
     run(TZC_PASS(TZC_VARINIT));

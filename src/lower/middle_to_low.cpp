@@ -31,7 +31,8 @@ bool isLeftToLegacy(uint32_t opcode) {
 
 PatternList visionList(uint32_t opcode) {
     if (!chipHas(TZC_HW_VX2)) return {};
-    // It only says so. Kernels whose calls cl_intrinsics.cpp converts are refused there.
+    // This prints a message, and the compile goes on. A kernel whose calls cl_intrinsics.cpp has
+    // converted was refused there.
     if (opcode == NUR_OP_VX_DP2X16 || opcode == NUR_OP_VX_SELECTADD) {
         ztoOS_Print("Error: opcode %s is not supported in VX2", NUR_OpcodeNames[opcode]);
     }

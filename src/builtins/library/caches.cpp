@@ -57,7 +57,8 @@ ztSTATUS strictly(ztSTATUS status) {
     return status > 0 ? ztSTATUS_LIBRARY_UNAVAILABLE : status;
 }
 
-// Links would resolve what labels a library has, and several may run at a time.
+// Whoever copies a function packs the library first if that still has labels. Several links may do
+// so at a time, and must only read the library.
 ztSTATUS pack(ztSHADER*& library) {
     const ztSTATUS status = ztSHADER_Pack(library);
     if (failed(status)) (void)ztSHADER_Destroy(std::exchange(library, nullptr));

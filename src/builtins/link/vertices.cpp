@@ -175,7 +175,8 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     for (ztVARIABLE* id : {vertexId, instanceId}) {
         const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS) && chipHas(TZC_HW_INTEGER);
         if (!id || !(isConverted || (addsStart && id == vertexId))) continue;
-        // The temp that the chip fills is only read: whoever writes to it takes it for another.
+        // The chip fills a new temp. What comes of that goes to the old one, which the code reads.
+        // The code generator takes a temp for the chip's only if no instruction writes it.
         id->tempIndex = ztSHADER_NewTempRegs(shader, 1, id->type);
         sl::Source given = idTarget(id).read();
         if (isConverted) given = compute(code, ztSL_F2I, given.as(ztSL_FLOAT));

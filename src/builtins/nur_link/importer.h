@@ -51,8 +51,10 @@ class Importer {
     Map<const NUR_Function*, NUR_Function*> functions_;
     Map<const NUR_Symbol*, NUR_Symbol*> symbols_;
     Map<const NUR_Label*, NUR_Label*> labels_;
+    // Those whose copies are declared but have no code yet. getFunction() declares all that are
+    // called before it copies any code, so functions may call each other.
     Vector<const NUR_Function*> withoutBody_;
-    const NUR_Function* copying_ = nullptr;
+    const NUR_Function* copying_ = nullptr;  // the one whose parameters or code are being copied
 };
 
 // Null when there is none.

@@ -29,6 +29,7 @@ enum Format : uint32_t {
 constexpr uint32_t kGatherOnlyFormats[] = {1207, 1209, 1515, 1517};
 
 // What the functions are told of a load; text/patch/format_conversion.glsl has the same numbers.
+// Gathers and multisample fetches have no level: there the mode is the channel, or the sample.
 enum LevelMode : int32_t {
     kImplicitLevel = 0,
     kBias = 1,
@@ -60,7 +61,8 @@ bool comparesExplicitly(const Load& load) {
     return load.inst.opcode == ztSL_TEXLDPCF || load.inst.opcode == ztSL_TEXLDPCFPROJ;
 }
 
-// A plain load of a shadow sampler does too.
+// A plain load of a shadow sampler does too, unless compareInCode() has taken over that sampler's
+// comparisons: then its loads give the depth.
 bool compares(const Load& load) {
     const ztUNIFORM* sampler = load.sampler.uniform;
     return comparesExplicitly(load) || (std::strstr(sl::typeInfoOf(sampler).name, "Shadow") &&

@@ -153,6 +153,11 @@ uint32_t _tzcMC_GetCategory(const TZC_MC_CODEC* codec, uint32_t opcode, uint32_t
                     : categoryToEncode(codec, *static_cast<const TZC_MC_DECODED_INST*>(record));
 }
 
+// ---- what the chip takes
+
+// Each of these knows one kind of limit that the chip has. An instruction that breaks any gets no
+// machine code, which ends the compile: whoever makes instructions must keep to them.
+
 static bool acceptsSaturate(const TZC_MC_DECODED_INST& decoded) {
     return !decoded.control.saturate || decoded.control.dataType == MC_TYPE_F32 ||
            mcIsAny(decoded.opcode, MC_OP_I2I, MC_OP_LOAD, MC_OP_STORE, MC_OP_IMG_STORE_3D,

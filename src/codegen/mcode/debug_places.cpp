@@ -30,6 +30,8 @@ class FirstAssignments {
           toMemory_(mm),
           toElements_(mm) {}
 
+    // The ids of the instructions are their places in this list, since generateMachineCode() has
+    // just numbered them.
     TZC_ERR find() {
         for (const NUR_Inst* inst : AllInsts(ctx_->shader)) TZC_TRY(insts_.push(inst));
         TZC_TRY(behind_.resize(insts_.size(), ctx_->pc));
@@ -44,6 +46,7 @@ class FirstAssignments {
                             : toElements_.push(inst));
             } else if (hasHwRegister(inst->dest)) {
                 const NUR_Operand* dest = inst->dest;
+                // As the register has them.
                 const uint32_t channels = dest->swizzle << firstChannel(dest) & NUR_ENABLE_XYZW;
                 for (const uint32_t channel : Channels(channels))
                     TZC_TRY(

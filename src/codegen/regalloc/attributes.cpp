@@ -40,6 +40,9 @@ Value chipValue(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint32_t channel) {
     return inRegister(ctx->baseSymbol, reg, NUR_TYPE_UINT_X4, NUR_SWIZZLE_XYZW, channel);
 }
 
+// The register that is set aside. While the attribute of a vertex is looked for, x holds the map
+// that was chosen, y the slot of the attribute, and z the number of the vertex. With compact
+// patches there is one map, so nothing is chosen, and x is free for the vertex's entry in that.
 Value scratch(const TZC_RA_CONTEXT* ctx, uint32_t channel, uint32_t typeId = NUR_TYPE_UINT) {
     return inRegister(ctx->scratchSymbol, ctx->attributeReg, typeId, NUR_SWIZZLE_XXXX, channel);
 }

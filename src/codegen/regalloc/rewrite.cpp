@@ -148,7 +148,9 @@ namespace {
 TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     const uint32_t pair = pairedSourceOf(inst);
     if (pair != NUR_NONE && isSpilled(tzcRA_GetLRByUse(ctx, inst, inst->src[pair]))) {
-        ctx->nextFillReg += ctx->nextFillReg % 2;  // a pair begins at an even register
+        // The two halves go first, side by side from an even register on. Below they are passed
+        // over, since they have their registers.
+        ctx->nextFillReg += ctx->nextFillReg % 2;
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair]));
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair + 1]));
     }
@@ -169,6 +171,9 @@ TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
 
 }  // namespace
 
+// A spilled result is computed in the first fill register, and stored from there. Each spilled
+// source is loaded into the next fill register. Where the next instruction reads the result, it
+// finds it in the first one still (ctx->forwardedTo), and its other sources come behind that.
 TZC_ERR tzcRA_RewriteInst(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     ctx->nextFillReg = ctx->firstFillReg + (ctx->forwardedTo == inst);
     // Accesses to attributes that the next or the last stage lacks are dropped.

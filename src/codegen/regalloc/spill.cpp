@@ -176,6 +176,7 @@ TZC_ERR tzcRA_SpillDest(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
         ctx->forwardedTo = inst->next;
         ctx->forwarded = lr;
     }
+    // Apart from this write and the reads of the next instruction.
     const bool isNeededLater = lr->flags & TZC_LR_READ && lr->accessCount > nextReads + 1;
     if (!isNeededLater && !ctx->isDebugging) return TZC_OK;
 

@@ -199,7 +199,7 @@ void findDetour(Tour& tour, uint32_t first, uint32_t second) {
     }
 }
 
-// Merges the detours above a node.
+// Merges the detours above a node: from each fork that is not left out, one way to it remains.
 void _tzcIS_TourScheduleNode(Tour& tour, uint32_t node, uint32_t limit, TZC_IS_NODE_FLAG mark) {
     TZC_IS_DAG* dag = tour.dag;
     dag->nodes[node].flags |= mark;
@@ -276,6 +276,7 @@ TZC_ERR _tzcIS_TourScheduleBB(TZC_IS_CONTEXT* ctx) {
     TZC_TRY(tour.a.bubblesFrom.resize(count));
     TZC_TRY(tour.b.bubblesFrom.resize(count));
 
+    // Dependences lead from a lower id to a higher one, so what is above a node comes before it.
     // The many users of one value are zipped when all else has been.
     constexpr uint32_t kFewSuccessors = 4;
     for (uint32_t node = 0; node < count; ++node) {

@@ -29,9 +29,10 @@ bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
            registerOf(a) == registerOf(b);
 }
 
-// Whether two constant registers must lose the same bits: a copy in dual-16 code has 16. Where
-// equal numbers must compare as equal, or have no difference, both are copied, but for one that has
-// none to lose.
+// In dual-16 code a copy has 16 bits, and the constant register 32. Two equal numbers would no
+// longer be equal if one is read from a copy and the other from its register. So an instruction
+// that finds out whether they are must read copies of both; holderOfPort() leaves out one that 16
+// bits hold as it is.
 bool mustLoseSameBits(const NUR_Inst* inst) {
     if (!functionOf(inst)->shader->dual16Mode || inst->threadMode == NUR_THREAD_T0T1) return false;
     if (!findsEqualFloats(inst)) return false;

@@ -91,7 +91,9 @@ void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     }
 }
 
-// Adjusts the precisions in one function.
+// Adjusts the precisions in one function, in one walk through its code. What only moves or tests
+// bits must work with as many as whatever gave it the value. The walk follows no values for that:
+// behind the first instruction that works with 32 bits, it gives 32 to all of these.
 class PrecisionRaiser {
   public:
     explicit PrecisionRaiser(TZC_PASS_WORKER* worker)

@@ -90,7 +90,7 @@ class HandedOver {
         for (const Inst& inst : codeOf(shader_)) {
             if (inst.opcode == ztSL_NOP) continue;
             TZC_TRY(checkSources(inst));
-            isModified_ = sl::hasFlag(inst, sl::kTextureModifier);
+            isModified_ = sl::hasFlag(inst, sl::kTextureModifier);  // the next one is
             if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(inst));
             TZC_TRY(checkPlace(inst));
             compares(inst) ? warnOfNoCondition(inst) : warnOfCondition(inst);

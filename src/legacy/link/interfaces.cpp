@@ -77,6 +77,7 @@ ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* outpu
         !ztLINKTREE_AreInterpolatedAlike(output, consumer, input))
         return ztSTATUS_INTERFACE_MISMATCH;
     if (hasLocation) return kMatch;
+    // The variables behind the two, if they have any: their names must agree as well.
     const ztVARIABLE* a = variablesOf(producer).at(output->linkHalf);
     const ztVARIABLE* b = variablesOf(consumer).at(input->linkHalf);
     return (a && b ? haveOneName(a, b) : !a && !b) ? kMatch : ztSTATUS_INTERFACE_MISMATCH;

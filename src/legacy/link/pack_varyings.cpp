@@ -13,6 +13,7 @@ using sl::isDotProduct;
 
 namespace {
 
+// What passes these limits is not packed.
 constexpr uint32_t kMostGroups = 32;
 // Indexed by the number of components less 1.
 constexpr uint32_t kMostCandidates[] = {128, 64, 32};
@@ -217,6 +218,8 @@ class Packer {
         });
     }
 
+    // Whether the output's temp holds nothing else, and all that write and read it can do so in
+    // other components. Some may read it as an index, which only the lower temps can be.
     bool holdsItAlone(const ztLINKTREE_OUTPUT& output) const {
         const ztLINKTREE_TEMP& temp = vertex_->tempArray[output.tempIndex];
         const uint32_t components = sl::firstComponents(output.components);
@@ -234,7 +237,8 @@ class Packer {
         return true;
     }
 
-    // A slot has one place of sampling, and the members of a block keep their order.
+    // What is found by its own place stays there: arrays, matrices, and what transform feedback
+    // captures. A slot has one place of sampling, and the members of a block keep their order.
     bool isCandidate(const ztLINKTREE_OUTPUT& output) const {
         constexpr uint32_t kStaysApart = ztATTRIBUTE_FLAG_ALWAYS_USED | ztATTRIBUTE_FLAG_CENTROID |
                                          ztATTRIBUTE_FLAG_SAMPLE | ztATTRIBUTE_FLAG_BLOCK_MEMBER;
@@ -248,10 +252,11 @@ class Packer {
     }
 
     void findCandidates() {
-        // Then the other components of a register may hold something else.
+        // Once temps are registers, their free components may hold something else.
         if (ztSHADER_IsRegisterAllocated(vertex_->shader) ||
             ztSHADER_IsRegisterAllocated(fragment_->shader))
             return;
+        // A source that names an output by its number would not follow it.
         for (const ztSL_INSTRUCTION& inst : codeOf(vertex_->shader))
             if (inst.source[0].kind == ztSL_KIND_OUTPUT || inst.source[1].kind == ztSL_KIND_OUTPUT)
                 return;
@@ -263,9 +268,10 @@ class Packer {
         }
     }
 
-    // While there are two of them, and as many more of the second kind as fit.
+    // Groups of one of the first kind, and as many of the second as fit beside it: at least one.
     void formGroups(ztPACKING pattern, Candidates& firsts, Candidates& others) {
-        while (groupCount_ < kMostGroups && firsts.left() && others.left() > (&firsts == &others)) {
+        const uint32_t needed = &firsts == &others ? 2 : 1;
+        while (groupCount_ < kMostGroups && firsts.left() && others.left() >= needed) {
             Group& group = groups_[groupCount_++] = {pattern};
             group.add(firsts.outputs[firsts.next++]);
             while (group.width < 4 && others.left()) group.add(others.outputs[others.next++]);

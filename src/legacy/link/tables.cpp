@@ -18,7 +18,7 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kMostIndexedOffset = 3;  // beside an index register
+constexpr uint32_t kMostIndexedOffset = ztSL_LOW_OFFSET_MASK;  // beside an index register
 
 struct Table {
     sl::TempRange temps;

@@ -253,6 +253,7 @@ class Packer {
             grid = Grid(mix);
             if (mix != Mix::kAlike && std::ranges::all_of(values_, placeByTheBook)) return true;
         }
+        // They are too many in any order. What can be joined is joined all the same.
         grid = Grid(Mix::kKinds);
         return std::ranges::all_of(values_, place);
     }

@@ -157,7 +157,8 @@ TZC_ERR replace(TZC_PATTERN_CONTEXT* context, NUR_Function* function, const TZC_
 
 TZC_ERR transform(TZC_PATTERN_CONTEXT* context, NUR_Function* function) {
     for (NUR_Inst* inst = firstInst(function); inst;) {
-        // The choice of the list may itself put instructions in front of this one.
+        // The choice of the list may itself put instructions in front of this one. A replacement
+        // takes them into the chains. Without one, the chains do not know them.
         NUR_Inst* before = inst->prev;
         const PatternList list = context->getPattern(context, inst);
         const TZC_PATTERN* pattern = list.empty() ? nullptr : findPattern(context, list, inst);

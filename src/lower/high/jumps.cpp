@@ -61,6 +61,7 @@ TZC_ERR bypassLabelsOfJumps(NUR_Function* function) {
         NUR_Label* target = jump && jump->opcode == NUR_OP_JMP ? jumpTarget(jump) : nullptr;
         const bool isBypassed = target && target != label->dest->label;
         if (isBypassed) redirectJumps(label->dest->label, target);
+        // Then nothing leads to the label any more, nor to what follows it up to the next one.
         if (isBypassed && !isFallenInto(label) && nextLabel) {
             TZC_TRY(deleteRun(function, label, nextLabel));
         } else {

@@ -394,6 +394,8 @@ class Splitter {
 
     NUR_Inst* inst_;
     NUR_Shader* shader_;
+    // Its registers have the precision of the data. Indices and addresses need the highest one, so
+    // they are calculated by emitters of their own.
     Emitter code_;
     Value offset_;
 };

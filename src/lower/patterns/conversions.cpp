@@ -528,4 +528,3 @@ PatternList conversionPatterns(uint32_t opcode) {
 // The longer names of this file's words outside this source; compiled, so that they stay right.
 #define TZC_NAMES_OF_CONVERSIONS
 #include "lower/patterns/established_names.h"
-#include "tzc/nur/shader.h"

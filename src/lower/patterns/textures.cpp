@@ -219,8 +219,9 @@ constexpr TZC_PATTERN kProjective[] = {
 };
 
 // PCF compares what it reads with a reference value between 0 and 1, the last channel of the
-// coordinate. An older chip only reads, also by a TEXLD_PCF that gets no reference value, and SET
-// compares. Of the texture, readX takes one channel.
+// coordinate. A newer chip takes it as the last source, but beside the points of a gradient as w of
+// the coordinate. An older chip only reads, also by a TEXLD_PCF that gets no reference value, and
+// SET compares. Of the texture, readX takes one channel.
 constexpr TZC_PATTERN kShadow[] = {
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(unless<isCubeArray>, hasReferenceAndMore)},
      {emit(NUR_OP_MOV, t1, o3(makeRoomForReference)),

@@ -155,8 +155,9 @@ constexpr TZC_PATTERN kSumOfThree[] = {
     emit(NUR_OP_LABEL, _(linkJumpsBack<11>))
 
 // Of vectors (a, b): the length sqrt(a * a + b * b), t3, and the angle, t11 and then t12. t5 and t6
-// are a and b as floats. BITEXTRACT packs the low bits of their integers, so it makes no difference
-// that the lengths are signed. The destination is written last: it may be one of the sources.
+// are a and b as floats, which a product with 1 gives. BITEXTRACT packs the low bits of their
+// integers, so it makes no difference that the lengths are signed. The destination is written last:
+// it may be one of the sources.
 constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
     {{match(NUR_OP_VX_MAGPHASE, o1, o2, o3, o4)},
      {emit(NUR_OP_VX_MULSHIFT, t1(writeFourFloats), o2, o2, kInt<0>, o4(setFirstFourBins)),

@@ -207,7 +207,7 @@ void describePayload(Io& io, RecordOf<Io, NUR_Operand>& operand, bool isForeign)
             if (namesSymbol(operand.kind)) {
                 describeSymbol(io, operand, isForeign);
             } else {
-                io.words(operand.immediate);
+                io.words(operand.immediate);  // describe() has it once more, as for any operand
             }
     }
 }

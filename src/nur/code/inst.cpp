@@ -64,7 +64,8 @@ void dropReferences(NUR_Function* function, NUR_Inst* inst) {
     }
 }
 
-// An instruction may have been taken out before, or never have been put in.
+// An instruction may have been taken out before, or never have been put in. One that was taken out
+// keeps its own links, by which leaveBlock() finds what stood beside it.
 bool isLinked(const NUR_Function* function, const NUR_Inst* inst) {
     return inst->prev ? inst->prev->next == inst : firstInst(function) == inst;
 }

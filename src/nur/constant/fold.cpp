@@ -30,6 +30,7 @@ uint32_t comparable(uint32_t bits, uint32_t typeId) {
     return typeId == NUR_TYPE_HALF ? roundToHalf(bits) : bits;
 }
 
+// Whether NUR_ConditionOp_Evaluate() can tell. Of all else it says 0, whatever the values are.
 bool isDecidedByValues(uint32_t condition, bool isFloatCompare, bool isSigned) {
     switch (condition) {
         case NUR_COND_AND:

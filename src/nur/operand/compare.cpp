@@ -61,7 +61,8 @@ bool modifiersEqual(const NUR_Operand* a, const NUR_Operand* b) {
            ((a->modifier & kBoth) != kBoth || a->modifierOrder == b->modifierOrder);
 }
 
-// Whether the first two sources may change places.
+// Whether the first two sources may change places. Not all opcodes that allow it are listed: two
+// instructions of another one are only taken for different.
 bool isCommutative(uint32_t opcode) {
     switch (opcode) {
         case NUR_OP_ADD:

@@ -83,6 +83,7 @@ uint32_t NUR_Shader_GetDefaultPrecision(const NUR_Shader* shader, uint32_t typeI
                               typeId == NUR_TYPE_FLOAT || typeId == NUR_TYPE_HALF ||
                               typeId == NUR_TYPE_DOUBLE;
     if (isPlainFloat) {
+        // Not ES 3.2, for which drivers are given a default that the language does not have.
         const bool isEs3 = NUR_Shader_IsES30(shader) || NUR_Shader_IsES31(shader);
         return isEs3 && kind != NUR_SHADER_VERTEX ? NUR_PRECISION_DEFAULT : NUR_PRECISION_HIGH;
     }

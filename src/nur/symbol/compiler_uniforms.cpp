@@ -98,6 +98,8 @@ TZC_ERR checkElements(const NUR_Shader* shader, uint32_t typeId,
     return TZC_OK;
 }
 
+// Whether a uniform that the compiler made has just these values, and is still read as a uniform.
+// One that was moved into a block is loaded from there.
 bool holdsArray(const NUR_Symbol* symbol, uint32_t typeId, std::span<const uint32_t> constIds) {
     constexpr uint32_t kOwnConstant = NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED;
     constexpr uint32_t kMoved = NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO;

@@ -50,8 +50,8 @@ struct Operation {
     TZC_CPF_CONST b;
 };
 
-// Moves bits. Those of a half are not at hand when another type reads them, and what a narrower
-// type would make of the rest is left to the chip.
+// Moves bits. A half is held as a float of the same value, so its own bits are not at hand when
+// another type reads them. What a narrower type would make of the rest is left to the chip.
 Result foldMove(const Operation& op) {
     const bool isHalf = op.typeId == NUR_TYPE_HALF;
     if (isHalf != (op.a.typeId == NUR_TYPE_HALF) || cutToWidth(op.a.bits, op.typeId) != op.a.bits)
@@ -185,7 +185,7 @@ const Folding* foldingOf(uint32_t opcode) {
 }
 
 bool isIn(Domain domain, const Operation& op) {
-    // The bits of a half are not held as such.
+    // These take any type but a half, which is held as a float and not by its own bits.
     const bool isBitwise = op.opcode >= NUR_OP_AND_BITWISE && op.opcode <= NUR_OP_NOT_BITWISE;
     if (isBitwise)
         return op.typeId != NUR_TYPE_HALF && op.a.typeId != NUR_TYPE_HALF &&

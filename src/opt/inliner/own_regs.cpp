@@ -30,7 +30,8 @@ TZC_ERR OwnRegs::passLabel(const NUR_Inst* label) {
         gap.from = std::min(gap.from, from);
         loopEnd = std::max(loopEnd, from);
     }
-    // Who jumps into the middle of a loop comes here without what stands in front of it.
+    // The label begins a loop. Who jumps from above it into the middle of that comes here too, by
+    // the jump back, and has missed what stands between the first jump and the label.
     if (loopEnd != label->id) {
         jumps_.eraseIf([&](const Gap& jump) { return jump.to <= label->id; });
         for (const Gap& jump : jumps_) {

@@ -74,6 +74,7 @@ TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// Each rule leaves a cheaper opcode, and a MOV only a NOP, so this comes to an end.
 TZC_ERR TZC_SIMP_SimplifyInst(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
     // A sum, difference, product or quotient of constants; plain enough if it can simply be moved.
     if (NUR_Inst_IsConstArith(inst)) return isPlainEnough(inst) ? fold(context, inst) : TZC_OK;

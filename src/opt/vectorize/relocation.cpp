@@ -177,7 +177,7 @@ TZC_ERR joinRegisters(TZC_VEC& vec, const NUR_Operand* a, const NUR_Operand* b) 
     const NUR_Operand place = *a;  // may be one of those that change
     for (const auto& [use, def, channel] : vec.links) {
         forgetUsage(du, use.inst, use.operand);
-        if (regOf(use.operand) != old) continue;
+        if (regOf(use.operand) != old) continue;  // moved by the link of another of its channels
         nameSamePlace(use.operand, &place);
         use.operand->swizzle = NUR_Swizzle_Merge(use.operand->swizzle, places);
     }

@@ -186,7 +186,8 @@ bool hasOtherReaders(const ztLINKTREE* tree, const Match& match, const ztCG_BIND
     return false;
 }
 
-// From the last row backwards, each producer comes to compute what its readers see.
+// From the last row backwards, each producer comes to compute what its readers see. They must all
+// see it through one swizzle.
 bool compose(const ztLINKTREE* tree, Match& match, Rows rows) {
     for (uint32_t row = rows.size(); row-- > 0;) {
         ztSL_INSTRUCTION& inst = match.code[row];
@@ -221,8 +222,8 @@ bool repeatsAgree(const Match& match, Rows rows) {
 }  // namespace
 
 bool tzc::cg::findMatch(const Site& site, Match* match) {
-    // The rows that match, and then those that emit, each begin with their number
-    // (ztCG_PATTERN_ROW).
+    // A pattern is the rows that match and then those that emit. The first row of each part has the
+    // number of its rows as its index, of those that emit with a minus.
     for (Rows list = _ztCG_Patterns(site.inst->opcode); !list.empty();) {
         const Rows rows = list.first(list[0].index);
         list = list.subspan(rows.size() - list[rows.size()].index);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint32_t kMostSlots = 32;
 constexpr uint32_t kSlotsInOldStates = 16;
-constexpr uint32_t kSlotsInHints = 3;
+constexpr uint32_t kSlotsInHints = 3;  // behind those: their registers are told to the driver
 constexpr uint32_t kThreadsPerCore = 4;
 
 struct Slots {

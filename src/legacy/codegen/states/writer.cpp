@@ -8,7 +8,7 @@ namespace {
 constexpr uint32_t kCountShift = 16;
 constexpr uint32_t kCountMask = 0x3ff;
 constexpr uint32_t kAddressMask = 0xffff;
-constexpr uint32_t kMostValues = 1020;
+constexpr uint32_t kMostValues = 1020;  // of one command, though its count has room for 1023
 
 ztSTATUS openBatch(ztCG_STATE_WRITER& writer, uint32_t address) {
     writer.stateOffset = (writer.stateOffset + 7) & ~7u;

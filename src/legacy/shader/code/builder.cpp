@@ -1,4 +1,7 @@
-// The calls with which front ends write instructions, piece by piece.
+// The calls with which front ends write instructions, piece by piece. An opcode opens an
+// instruction, which stands at shader->lastInstruction while it is open, and its second source
+// closes it. So does the next opcode, for one with fewer sources. From then on lastInstruction is
+// the place of the next one.
 #include "legacy/shader/code/builder.h"
 
 #include "legacy/shader/code/calls.h"

@@ -388,6 +388,7 @@ ztSTATUS ztSHADER_AddOutputIndexed(ztSHADER* shader, const char* name, uint32_t 
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::checkName(name));
     const int32_t id = sl::builtinId(name);
+    // Built-in members have their id, which is negative, in place of the length of a name.
     const int32_t length = isBuiltinArray(id) ? id : static_cast<int32_t>(std::strlen(name));
     const ztOUTPUT* first = sl::findByName(outputsOf(shader), name, length);
     if (!first)
