@@ -93,8 +93,10 @@ void ztSetOptimizerOption(uint32_t linkFlags) {
         setWord(ztOPTION_NURCG_LEVEL, ztNURCG_LEGACY);
         setWord(ztOPTION_NURCG_FORCED, 1);
     } else if (linkFlags & ztLINK_NUR_CODEGEN) {
+        /* Once a link has forced a level, this one is forced too, whatever the chip has. */
         setWord(ztOPTION_NURCG_LEVEL, ztNURCG_NUR);
     } else {
+        /* The environment's level counts. With ztNURCG_NUR, the default, the chip decides. */
         setWord(ztOPTION_NURCG_LEVEL, words[ztOPTION_NURCG_LEVEL_FROM_ENV]);
         if (words[ztOPTION_NURCG_LEVEL] == ztNURCG_NUR) setWord(ztOPTION_NURCG_FORCED, 0);
     }

@@ -185,22 +185,23 @@ bool mustStayImmediate(const NUR_Inst* inst, uint32_t index) {
     switch (inst->opcode) {
         case NUR_OP_SELECT_MAP:
         case NUR_OP_EMIT:
-            return index + 1 == inst->srcCount;
+            return index + 1 == inst->srcCount;  // which maps, and whether strips may restart
         case NUR_OP_CONV:
         case NUR_OP_I2I:
         case NUR_OP_LDARR:
         case NUR_OP_GET_SAMPLER_IDX:
-            return index == 1;
+            return index == 1;  // the number of a type or of an element
         case NUR_OP_STARR:
-            return index == 0;
+            return index == 0;  // that of the element
         case NUR_OP_ATTR_LD:
         case NUR_OP_LOAD_ATTR:
         case NUR_OP_LOAD_ATTR_O:
-            return index != 0;
+            return index != 0;  // the vertex, and the place in it
         case NUR_OP_ATTR_ST:
         case NUR_OP_STORE_ATTR:
-            return index != 2;
-        default:  // an offset that has a field of 5 bits
+            return index != 2;  // all but the value
+        default:
+            // An offset that has a field of 5 bits.
             return inst->src[index]->flags & NUR_OPNDFLAG_5BIT_OFFSET;
     }
 }
@@ -255,7 +256,8 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     const uint32_t componentTypeId = type.componentTypeId;
     // In a dual-16 shader a sum of equal numbers is only 0 when this side has lost the same bits as
     // the other. A comparison reads all of them, in case the shader runs one thread at a time after
-    // all; else TZC_CGPREPROC gives it a copy that has lost them.
+    // all; else TZC_CGPREPROC gives it a copy that has lost them. Only these two kinds find equal
+    // floats.
     const bool isSum = findsEqualFloats(inst) && !comparesFloats(inst);
     if (isSum && source->kind == NUR_OPND_IMMEDIATE)
         source->immediate = wordInDual16(inst, index, componentTypeId, source->immediate);

@@ -177,7 +177,8 @@ class Joiner {
     }
 
     // Finds the places where too many definitions of the register have come together, and puts
-    // joints there. The second round knows what comes back from the ends of loops.
+    // joints there. The second round knows what comes back from the ends of loops. What only a
+    // third would find in nested loops is missed, and costs no more than longer chains.
     TZC_ERR join(const NUR_Symbol* reg, std::span<Write> writes) {
         defs_.clear();
         std::ranges::fill(places_, Place{.firstWrite = NUR_NONE});
@@ -234,7 +235,7 @@ class Joiner {
     TZC_ERR put(Emitter&& code, const NUR_Symbol* reg, uint32_t channels) {
         code.into(Dest(reg).only(channels)).mov(reg);
         TZC_TRY(code.finish());
-        code.last()->isKept = code.last()->isFullDef = 1;
+        code.last()->isKept = code.last()->isFullDef = 1;  // by which isJoint() knows it
         isChanged_ = true;
         return TZC_OK;
     }

@@ -253,6 +253,8 @@ class UsageFinder {
                 reach_.pass(inst);
             }
         }
+        // The end of the shader comes last: it asks the links back which outputs an EMIT has taken.
+        // Its own are added to them one by one, which link() does once the usages count as built.
         TZC_TRY(linkAllBack(du_, mm_));
         du_->isUsagesBuilt = 1;
         return addOutputs(OUTPUT_USAGE_INST);

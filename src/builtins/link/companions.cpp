@@ -167,6 +167,8 @@ ztSTATUS OpaqueArguments::receive(const Origin& origin, const Companion& compani
     return sl::give(source, argument.read());
 }
 
+// The steps for a select, an array and an argument call this again, for what was written before,
+// and for the callers of the function. That ends at uniforms: findOrigin() refuses recursion.
 ztSTATUS OpaqueArguments::readCompanion(uint32_t call, uint32_t temp, const Companion& companion,
                                         sl::Source* out) {
     Origin origin;

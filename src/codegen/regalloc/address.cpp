@@ -193,7 +193,7 @@ TZC_ERR tzcRA_ColorAddressRegs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* funct
         while (!indexes.empty() && indexes.back()->start == walk.point) {
             TZC_TRY(colorIndex(walk, indexes.pop()));
         }
-        expire(walk, walk.point);
+        expire(walk, walk.point);  // an index that nobody reads ends where it starts
     }
     expire(walk, NUR_NONE);
     return TZC_OK;

@@ -226,7 +226,8 @@ class InputPlacer {
         return nullptr;
     }
 
-    // The ids that the chip supplies come behind the others.
+    // Where run() looks for an input that comes behind all others, because the chip supplies it
+    // there; null for any other.
     NUR_Symbol** latePlaceOf(const NUR_Symbol* input) {
         const bool hasIds = ctx_->has(TZC_HW_VERTEX_ID_INPUTS);
         const uint32_t flags = shader_->kind == NUR_SHADER_FRAGMENT ? shader_->flags : 0;
@@ -265,7 +266,8 @@ class InputPlacer {
         }
     }
 
-    // Such a chip fetches one attribute at least, and the ids come behind that.
+    // Whether the vertex shader reads ids and no attribute. Without TZC_HW_VS_COUNT_IDS the chip
+    // fetches one all the same, and the ids come behind its register.
     bool isOnlyIds() {
         return std::ranges::none_of(idsOf(shader_->attributes), [this](uint32_t id) {
             const NUR_Symbol* input = symbolAt(shader_, id);
@@ -367,6 +369,7 @@ void spillOutputs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
         lr->finalReg = reg;
         tzcRA_AssignColor(ctx, lr, {});
     });
+    // The reserve for spill code lies behind `next`. Up to its end there must be room for them all.
     *next = std::max(*next + ctx->reserve, end) - ctx->reserve;
 }
 

@@ -101,6 +101,7 @@ class SamplerValues {
         bool carriesOne = false;
         const NUR_Inst* written[NUR_CHANNEL_COUNT] = {};
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            // The base sampler takes a sampler's value for its index, and gives that sampler.
             if (inst->opcode == NUR_OP_LDARR) written[channel] = originOf(inst->src[1]);
             if (givesSampler(inst)) written[channel] = inst;
             if (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA)

@@ -18,6 +18,7 @@ enum Dual16Mode {
 };
 constexpr uint32_t kMostDual16Instructions = 1023;
 
+// The generator relies on none of these conditions: two of the cases below do without them.
 bool suitsDual16(const ztSHADER* shader, const ztSHADER_INFO* info) {
     ztSHADER_INFO own{};
     if (!info && failed(ztSHADER_CollectShaderInfo(shader, &own))) return false;

@@ -216,6 +216,8 @@ class Order {
         return ztSTATUS_OK;
     }
 
+    // Adds the edges from the end of a block. A call leads only to its function, whose end leads
+    // behind the call. The function that makes the call lists it with its first block.
     ztSTATUS connect(uint32_t block) {
         const uint32_t index = instructions_[blocks[block].last];
         const ztSL_INSTRUCTION& inst = tree_->shader->code[index];
@@ -328,11 +330,14 @@ class Liveness {
         return block;
     }
 
+    // Goes back from the readers, edge by edge, until a write or the floor ends the search. enter()
+    // notes what is live at the start of a block, and leave() what is live at its end.
     ztSTATUS spread(ztLINKTREE_TEMP* temp, uint32_t floor) {
         ++value_;
         temp_ = temp;
         last_ = accesses_[accesses_.size() - 1].place;
         findWriters();
+        // In the order of the code, so that what a block has written before it reads is left out.
         for (const Access& access : accesses_) {
             const uint32_t number = order_.blockAt(access.place);
             TZC_TRY(enter(number, access.read & ~visit(number).killed));
@@ -366,7 +371,8 @@ class Liveness {
         }
     }
 
-    // All that a call runs comes before it in the order, and is not the caller.
+    // Whether the temp may change during the call. All that a call runs comes before it in the
+    // order, and is not the caller; so neither later writes nor those of the caller alone count.
     bool mayWrite(uint32_t call) const {
         const uint32_t place = order_.blocks[call].last;
         return firstWrite_ < place &&

@@ -32,11 +32,12 @@ bool hasOneItem(const ztLINKTREE_ITEM* list) {
     return list && !list->next;
 }
 
-// Whether it may as well write another temp of this format.
+// Whether it may as well write another temp of this format. Nothing is known to keep a read of
+// memory or GET_SAMPLER_IDX from that: they are left out so that programs stay as they are.
 bool canRetarget(const ztLINKTREE* tree, uint32_t index, uint32_t format) {
     const ztSL_INSTRUCTION& inst = tree->shader->code[index];
     return !tree->codeArray[index].isGrouped() && sl::roleOf(inst) == sl::Role::Written &&
-           !sl::hasFlag(inst, sl::kSideEffect | sl::kReadsMemory) && inst.target.format == format &&
+           !sl::hasFlag(inst, sl::kReadsMemory) && inst.target.format == format &&
            inst.target.condition == ztSL_ALWAYS && !inst.target.packedCount &&
            !inst.source[0].packedCount && inst.opcode != ztSL_GET_SAMPLER_IDX;
 }

@@ -167,7 +167,7 @@ TZC_ERR linkToFragments(Passage& passage) {
             {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_ISFRONTFACE, TZC_IO_USAGE_SAMPLEINDEX,
              TZC_IO_USAGE_SAMPLEMASK, TZC_IO_USAGE_SAMPLEPOS, TZC_IO_USAGE_HELPERPIXEL,
              TZC_IO_USAGE_POINTCOORD, TZC_IO_USAGE_PRIMITIVEID, TZC_IO_USAGE_SAMPLEDEPTH});
-        // Nothing depends on what comes in these.
+        // Nothing depends on what comes in these, but the hardware fills their registers too.
         const bool isUnwrittenLayer = !hasLayer && carries(passage.inputs, index, kLayer);
         if (usage == TZC_IO_USAGE_GENERIC &&
             (isUnwrittenLayer || isUnwrittenDistance(passage, index))) {
@@ -245,6 +245,7 @@ TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
     Passage vertices = vertexPassage(producer, consumer);
     vertices.movesOutputs = stage == TZC_SEP_STAGE_PS;
     TZC_TRY(stage == TZC_SEP_STAGE_PS ? linkToFragments(vertices) : linkToPrimitives(vertices));
+    // Outputs that no input has given a slot come behind the others.
     if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
     vertices.linkStoredOutputs();
     if (vertices.movesOutputs && vertices.slotCount > caps.maxVaryingSlot + 1)

@@ -154,6 +154,8 @@ TZC_ERR goThroughRegister(NUR_Inst* inst, NUR_Operand* operand) {
     return TZC_OK;
 }
 
+// Puts an ATTR_LD or ATTR_ST for each leaf in place of the one. These also choose a vertex, which
+// no move could do.
 TZC_ERR repeatAttributeAccess(NUR_Inst* inst, const NUR_Operand* operand) {
     Emitter code = Emitter::before(inst);
     const NUR_Operand* added = attributeOffsetOf(inst, operand);
@@ -170,6 +172,7 @@ TZC_ERR repeatAttributeAccess(NUR_Inst* inst, const NUR_Operand* operand) {
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
 
+// The attribute comes last: its access is replaced by others, which copy the operands beside it.
 TZC_ERR confineOperands(NUR_Inst* inst) {
     const NUR_Operand* attribute = nullptr;
     const auto confine = [&](NUR_Operand* operand) {

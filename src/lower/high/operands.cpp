@@ -150,6 +150,7 @@ TZC_ERR pointAtCopy(NUR_Shader* shader, NUR_Operand* operand) {
     if (!main) return TZC_ERR_INVALID_DATA;
     TZC_TRY(_tzcHLEXPAND_FlattenVariable(shader, operand->symbol));
     TZC_TRY(NUR_Shader_GenSymbolMove(shader, main, firstInst(main), type, id, uniform->id, 0));
+    // The move reads the uniform without an index, and so does not come here again.
     return _tzcHLEXPAND_RewriteInstOperands(firstInst(main));
 }
 

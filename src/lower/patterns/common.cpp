@@ -63,6 +63,7 @@ void markFullWrite(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
 }
 
 void dropUnordered(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    // In the order of the conditions from EQ_UQ on.
     constexpr uint32_t kOrdered[] = {NUR_COND_EQ, NUR_COND_NE, NUR_COND_LT,
                                      NUR_COND_GT, NUR_COND_LE, NUR_COND_GE};
     inst->condition = kOrdered[inst->condition - NUR_COND_EQ_UQ];

@@ -116,7 +116,8 @@ TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
     for (NUR_Operand* source : sourcesOf(inst)) {
         // What is read of an image is its descriptor, and its type says nothing of those words.
         if (isImageSymbol(source)) source->typeId = inst->dest->typeId;
-        // Only of a source in the destination's own place each half is read before it is written.
+        // The low half is written before the high half of a source is read. That spoils a source
+        // that shares registers with the destination, unless both lie in the same place.
         const bool isInPlace = NUR_Operand_IsSameSymbolAndIndexing(source, inst->dest) &&
                                typeInfo(source).regCount == typeInfo(inst->dest).regCount;
         if (!isInPlace && shareRegister(inst->dest, source)) TZC_TRY(saveSource(context, source));

@@ -297,6 +297,7 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
             if (!goBack(inst, asked, &literal)) {
                 // The value was made here. Where a comparison has made it, the jump at the end of
                 // the block may compare the same, and then the way that was taken tells the result.
+                // That of the last block is the test itself.
                 NUR_Inst* comparison =
                     block->last->opcode == NUR_OP_JMPC ? comparisonBehind(inst, asked) : nullptr;
                 if (!comparison || block == way.back()) return Verdict::kUnknown;
@@ -441,7 +442,7 @@ TZC_ERR Threader::findGoal(Way& way) {
         const bool hasTest = std::ranges::any_of(skipped, [](const TZC_BASIC_BLOCK* block) {
             return block->last->opcode == NUR_OP_JMPC;
         });
-        if (!hasTest) break;
+        if (!hasTest) break;  // nor does a shorter way skip any
         if (!goal || !goal->first || isHead_[goal->globalId] || !isFree(skipped, goal)) continue;
         bool isAllowed;
         TZC_TRY(mayPart(skipped, goal, &isAllowed));

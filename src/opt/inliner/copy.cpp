@@ -328,6 +328,7 @@ TZC_ERR inlineCall(Site& site) {
             TZC_TRY(TZC_IL_CopyInstruction(site, inst, returnLabel));
     }
     redirectResults(site);
+    // The moves in front of the copy pass the arguments. They are to write its own parameters.
     return NUR_Function_MapCallSiteParameters(site.shader, site.callee, site.callee, site.caller,
                                               previous ? previous->next : nullptr,
                                               /*afterCall=*/nullptr, 1, &site.symbolTable);

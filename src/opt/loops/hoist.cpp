@@ -251,6 +251,7 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
         code.effect(NUR_OP_NOP);
         TZC_TRY(code.finish());
     }
+    // The loop writes them no more, so what reads them may follow.
     const Regs written = regsWritten(inst);
     for (const uint32_t channel : Channels(written.channels))
         loop_->defTable.find(written.first)->counts[channel] = 0;
@@ -298,7 +299,9 @@ bool Hoister::isFixed(NUR_Inst* inst, NUR_Operand* source) const {
            (!opts_->hidden.has(source) && !tzcLOOP_CountDefs(loop_, regsRead(inst, source)));
 }
 
-// The address to which the reader adds the index; null when it does anything else.
+// The address to which the reader adds the index; null when it does anything else. Accesses will
+// name a register in its place. So it is not that of a uniform block, by which readsUniformBlock()
+// knows that nothing changes the memory, nor that of a volatile buffer, which anybody may change.
 NUR_Operand* Hoister::bufferBeside(NUR_Inst* reader, const NUR_Operand* index) const {
     const bool isAccess = isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
     const bool isSum = reader->opcode == NUR_OP_ADD && reader->dest->swizzle == NUR_ENABLE_X;

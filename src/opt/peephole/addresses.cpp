@@ -182,7 +182,8 @@ TZC_ERR waitForOthers(TZC_PH_CONTEXT& context, const MemberKey& member, NUR_Inst
     if (!earlier) return TZC_OK;
     if (!known || sum->id - earlier->id > kFarthest) return context.members.set(member, sum);
     if (!comesBefore(earlier, sum) || isSameElement(context, earlier, sum)) return TZC_OK;
-    // All that have waited stand between the first one and this one. Now they need not any more.
+    // All that have waited stand between the first one and this one. With the null nobody waits for
+    // this member any more. So each comes here only once, and the recursion ends.
     *outWaits = false;
     *known = nullptr;
     for (NUR_Inst* next; earlier != sum; earlier = next) {

@@ -149,7 +149,7 @@ class StageMapper {
     // ---- the stage's private entries for a binding
 
     // Each variable that reads the binding may have a value of its own, and a profile has room for
-    // two: drivers know them as the first and the last.
+    // two: drivers know them as the first and the last. So each later one replaces the second.
     void findValues(const Binding& binding, TZC_PRIV_CONST_KIND kind,
                     std::span<TZC_PRIV_CONST_MAPPING*> found) const {
         size_t count = 0;

@@ -56,6 +56,7 @@ class PrivateMapper {
         : shader_(shader), keepsSymbols_(keepsSymbols), sep_(sep) {}
 
     TZC_ERR run() {
+        // All samplers come first: private entries point into their table, which moves as it grows.
         for (uint32_t id : idsOf(shader_->uniforms)) TZC_TRY(mapSampler(symbolAt(shader_, id)));
         if (shader_->resAlloc) countSlots(*shader_->resAlloc);
         TZC_TRY(mapDefaultBlock());

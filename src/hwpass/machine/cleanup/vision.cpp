@@ -100,7 +100,7 @@ TZC_ERR tzc::mergeVisionCasts(TZC_PASS_WORKER* worker) {
             trace(worker, "\nicast instruction:\n", cast);
             const NUR_Inst* into = opcode == NUR_OP_VX_ICASTD ? mergeResultCast(worker, cast)
                                                               : mergeParameterCast(worker, cast);
-            cast->opcode = NUR_OP_MOV;
+            cast->opcode = NUR_OP_MOV;  // in case it stays
             if (!into) continue;
             trace(worker, "into:\n", into);
             TZC_TRY(merged.push(cast));

@@ -170,6 +170,7 @@ ztSL_INSTRUCTION canonical(const ztCODEGEN* codegen, uint32_t index) {
         sl::setSource(inst, which, canonicalSource(sl::sourceOf(inst, which)));
     settleOpcode(tree, index, inst);
     clearWhatDoesNotCount(inst);
+    // No pattern begins with this number.
     if (!hasPatterns(codegen, index, inst)) inst.opcode = ztSL_OPCODE_COUNT;
     return inst;
 }

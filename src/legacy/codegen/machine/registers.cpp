@@ -22,7 +22,8 @@ ztSTATUS reportShortage() {
     return ztSTATUS_NOT_FOUND;
 }
 
-// The components of these go by the channel, whatever a swizzle says.
+// The components of these go by the channel, whatever a swizzle says: those of outputs, which live
+// to the end, and what MC_OP_SWIZZLE writes, which an UNPACK and the AND behind it become.
 bool mustStartAtX(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp) {
     if (temp.lastUse == ztLAST_USE_END) return true;
     for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) {

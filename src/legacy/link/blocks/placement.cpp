@@ -48,8 +48,10 @@ class Placement {
         if (left_ < 0) return ztSTATUS_LIMIT_EXCEEDED;
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (!block->isInMemory) place(block);
+        // These need their address in any case.
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (!block->isPlaced) place(block);
+        // Addresses that nobody needs have given back registers, which may be left over.
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (block->isInMemory && left_ > 0) bringBack(block);
         return ztSTATUS_OK;

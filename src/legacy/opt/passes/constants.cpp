@@ -184,7 +184,9 @@ class Propagation {
             if (!optimizer_->tempArray[source.number()].range.holds(number)) return false;
             source = source.atOffset(0);
             source.setNumber(number);
-            ztOpt_DestroyDataFlow(optimizer_);  // its array may need no index any more
+            // Its array may need no index any more, which the next pass has to find out. This only
+            // marks the flow as outdated: the walk goes on with it.
+            ztOpt_DestroyDataFlow(optimizer_);
         } else if (source.kind == ztSL_KIND_SAMPLER) {
             int32_t element = 0;
             const ztUNIFORM* sampler =

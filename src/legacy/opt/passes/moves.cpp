@@ -115,7 +115,10 @@ class Retargeting {
         inst.target.index = move.target.index;
     }
 
-    // The first of the group that ends in `last`, when all of it can take the new target.
+    // The first of the group that ends in `last`, when all of it can take the new target: a select,
+    // or a texture load with its modifiers. In other groups the second may read what the first
+    // writes, as an atomic reads its LOAD. Nothing is known to keep a lone image access or
+    // intrinsic from it: they are left out so that programs stay as they are.
     static ztOPT_CODE* groupOf(ztOPT_CODE* last, uint32_t temp) {
         const ztSL_INSTRUCTION& inst = last->instruction;
         const bool isSelect = inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP;

@@ -4,7 +4,8 @@
 // Each ...Fields function lists the fields of one kind of record, for writer and reader alike; what
 // they hold is said in the headers of tzc/legacy. An image of a kernel program has zeros where the
 // other has a field that kernels do not need, and the other way round. A reader sets what stands in
-// neither, mostly to -1 for none.
+// neither, mostly to -1 for none. Applications keep images in files, so the order and the widths of
+// the fields stay as they are.
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/binary/image.h"
 

@@ -80,11 +80,14 @@ void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTI
 }
 
 ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags) {
+    // The interface of a validated program is settled, so what the application has declared stays
+    // marked: the flag is also ztLINK_VALIDATED.
     const auto clear = [&](ztUNIFORM* uniform) {
         const bool isCompilers =
             uniform->flags & (ztUNIFORM_CONSTANT_VECTOR | ztUNIFORM_LTC_RESULT);
         if (isCompilers || !(linkFlags & ztLINK_KEEP_OUTPUTS)) uniform->flags &= ~kUsed;
     };
+    // No instruction here reads the address of the constants' block: the code generator does.
     for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) {
         ztUNIFORM* address = addressOf(shader, block);
         if (address && block->index != shader->constantUboIndex) clear(address);

@@ -97,6 +97,8 @@ class Merger {
     Merger(std::span<Input> inputs, const sl::KernelNames& names, ztSHADER* merged)
         : inputs_(inputs), names_(names), merged_(merged) {}
 
+    // All inputs take each step before any takes the next: their code may name the temps of another
+    // input and call its functions, which must have their places by then.
     ztSTATUS run() {
         TZC_TRY(layOutMemories());
         TZC_TRY(addBaseAddresses());
@@ -416,6 +418,7 @@ class Merger {
                     input.firstInstruction + std::min<size_t>(inst.target.index, code.size());
             if (inst.opcode == ztSL_CALL) TZC_TRY(retargetCall(owners, inst));
             const ztFUNCTION* owner = owners.at(index);
+            // What an entry part would write to a base is there from the start of the merged code.
             const bool isInEntry = owner && index >= sl::bodyEndOf(owner);
             if (isInEntry && sl::roleOf(inst) == sl::Role::Written &&
                 input.isBase(inst.target.index))
