@@ -85,7 +85,8 @@ static void set64(ztGLSL_CAPS& caps, uint32_t word, uint64_t value) {
 }
 
 /* Per-stage groups stand in the order that tzc/caps.h gives. It names the words that the compiler
- * reads itself; those that go by number here are for whoever else gets the record. */
+ * reads itself. Those that go by number here are for whoever else gets the record, and must keep
+ * their values. */
 ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
     if (!out) return ztSTATUS_INVALID_ARGUMENT;
     ztGLSL_CAPS& caps = *out;

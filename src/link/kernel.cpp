@@ -39,7 +39,9 @@ TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
     TZC_ERR err = compile(pm, kep, kep == &ownKep);
     if (!err && states) {
         const TZC_HW_LINK_REQUEST request = {pm->compileParam->systemContext, {&kep->sep}};
-        err = tzcERR_StatusToErr(tzcProgramHwShaderStages(&request, states, /*linkFlags=*/1));
+        // There is no other stage for the kernel to depend on.
+        err = tzcERR_StatusToErr(
+            tzcProgramHwShaderStages(&request, states, TZC_COMPILE_SEPARATE_STAGES));
     }
     if (err || kep == &ownKep) (void)tzcFinalizeKEP(kep);
     return err;

@@ -193,8 +193,9 @@ TZC_ERR traceGraph(const Trace& trace, TZC_CFG* cfg) {
 }
 
 // Notes the jump at all blocks that are control dependent on it: those that one of its ways passes
-// before all ways meet. It can take the place of one that decides whether it runs itself, and so
-// lists stay short where cases fall into each other.
+// before all ways meet. When the last one noted there also decides whether this jump runs, this one
+// takes its place: once it is live, so is its own block, and that marks the other. So lists stay
+// short where cases fall into each other.
 TZC_ERR addDecider(Context& context, const TZC_BASIC_BLOCK* block) {
     const uint32_t own = context.stateOf(block).firstDecider;
     const NUR_Inst* decidesOverIt = own ? context.deciders[own - 1].jump : nullptr;

@@ -530,6 +530,10 @@ bool isRepeated(NUR_Inst* common, NUR_Inst* inst) {
 }
 
 // ---- the walk
+//
+// It takes the instructions in the order of the code. A way from one to a later one that never
+// jumps back passes only what stands between them, which the walk has seen by then. For the ways
+// that do jump back, enter() looks ahead at the start of every loop.
 
 // Replaces the instruction when its value is known, or else remembers it.
 TZC_ERR visit(Context& context, NUR_Inst* inst) {
@@ -559,8 +563,9 @@ TZC_ERR visit(Context& context, NUR_Inst* inst) {
     return isAddress ? context.chains.remove(inst) : TZC_OK;
 }
 
-// Lists the blocks to which later ones jump back. From the start of a loop on, also those that its
-// code may lead to run again.
+// Lists the blocks to which later ones jump back, each with the end of what may run until it is
+// reached again. That is the last jump back to it, or the end of another loop that begins before
+// that jump and goes on behind it.
 TZC_ERR findLoops(Context& context, const NUR_Function* function) {
     context.loops.clear();
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {

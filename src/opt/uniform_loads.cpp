@@ -23,6 +23,8 @@ constexpr uint32_t kWordSize = 4;
 // How far a value may be loaded ahead of the place that asks for it, in instructions.
 constexpr uint32_t kFarthest = 256;
 
+// Whether it takes whole words from one row of 16 bytes, known by now, into the first channels of a
+// register that holds them bit by bit.
 bool isCandidate(const NUR_Inst* inst) {
     if (!readsUniformBlock(inst) || inst->isPacked || inst->isKept) return false;
     const NUR_Operand* dest = inst->dest;

@@ -146,6 +146,7 @@ TZC_IO_VEC_PACK tzc::packAt(const NUR_Shader* shader, IoSide side, uint32_t loca
             io->storageClass == NUR_STORAGE_PATCH_IN || io->storageClass == NUR_STORAGE_PATCH_OUT;
         if (isOfPatch == isPerPatch) pack.members[pack.count++] = io;
     }
+    // What an array ties together is packed at the first of its locations.
     const bool isListedBefore =
         location && pack.count &&
         NUR_IdList_FindIndex(&lists[location - 1], pack.members[0]->id) != NUR_NONE;

@@ -20,8 +20,8 @@ struct DominatorLink {
 
 // A node's immediate dominator is the nearest one that all nodes before it have in common. Where
 // loops come back, what is known at first comes from some of them only, so the steps repeat until
-// nothing changes. forEachBefore(place, visit) gives the places of the nodes before one. Of the
-// links, those of the roots are set.
+// nothing changes. forEachBefore(place, visit) gives the places of the nodes before one. The links
+// of the roots are set, and all others are zero.
 template <class ForEachBefore>
 void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore) {
     // Leaps of such lengths that any common dominator is a few of them away: two of one length are

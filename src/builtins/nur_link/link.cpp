@@ -112,8 +112,9 @@ TZC_ERR finishLink(const TZC_HW_CONFIG* hw, NUR_Shader* shader, bool isChanged,
 
 // ---- the intrinsic library
 
-// GLSL cannot name the index in a library, which is of no stage, so there it is an input of its
-// own. Outside a work group every invocation is the first.
+// On some chips the invocations of a work group take turns with atomics, for which the library asks
+// for the invocation's index. GLSL cannot name that in a library, which is of no stage, so there it
+// is an input of its own. Outside a work group every invocation is the first.
 TZC_ERR replaceLocalIndex(NUR_Shader* shader) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         NUR_Symbol* input = inst->opcode == NUR_OP_MOV ? variableIn(inst->src[0]) : nullptr;

@@ -142,8 +142,9 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
         } else if (!shrinkWorkGroup(ctx)) {
             if (!tzcRA_GetRegBudget(ctx)) return TZC_ERR_REGISTERS_SHORT;
             if (err == TZC_ERR_NO_REGISTER) {
-                // Outputs give way neither to each other nor to inputs. Without them the scan
-                // cannot fail.
+                // Before anything spills, this comes from the inputs or the address registers, and
+                // nothing helps. Later it may come from the scan, in which outputs give way neither
+                // to each other nor to inputs. Without them the scan cannot fail.
                 if (!ctx->isSpilling || std::exchange(ctx->setsOutputsAside, true)) return err;
                 continue;
             }

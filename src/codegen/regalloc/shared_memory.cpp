@@ -118,6 +118,7 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
         state->concurrentItems = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
         shader->groupsPerCore = NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, ctx->hw);
     }
+    // The code already takes the address of its group's part from the chip.
     if (state->isSharedMemoryRebased) return TZC_OK;
     if (!NUR_Shader_GetLocalMemorySize(shader)) {
         shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;

@@ -89,6 +89,7 @@ bool isPlainType(uint32_t typeId) {
             scalarTypeId == NUR_TYPE_UINT || scalarTypeId == NUR_TYPE_BOOL);
 }
 
+// Whether all that it does is to put constant words into a register which nobody outside sees.
 bool writesConstant(const NUR_Inst* inst) {
     const NUR_Operand* source = inst->src[0];
     return inst->opcode == NUR_OP_MOV && !inst->condition && !inst->isPacked && !inst->isKept &&
@@ -188,7 +189,8 @@ bool TableMaker::takeValue(Table& table, const NUR_Inst* move, uint32_t reg) {
     return true;
 }
 
-// False when a uniform cannot take the table's place there.
+// False when a uniform cannot take the table's place there: inside another operand, such as a list
+// of arguments, or where the instruction reaches for a whole array.
 bool TableMaker::takeRead(Table& table, NUR_Inst* inst, NUR_Operand* source, const Regs& regs) {
     const bool isElement = isArrayOfLoad(inst, source);
     table.channels |= regs.channels;
@@ -243,7 +245,8 @@ int64_t TableMaker::freeConstantRegisters() const {
     return count;
 }
 
-// Whether one of the passes that move uniforms to memory will come by.
+// Whether one of the passes that move uniforms to memory will come by. It may say yes only where
+// hwpass/uniform_blocks does not skip the shader.
 bool TableMaker::canMoveUniforms() const {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker_);
     const uint32_t client = shader_->clientKind;

@@ -43,6 +43,7 @@ TZC_ERR addVariant(NUR_Shader* shader, const NUR_Symbol* image, const NUR_Symbol
     return TZC_OK;
 }
 
+// The image itself serves the first `value` that it is read with, and a variant each further one.
 TZC_ERR _tzcIMG_GetImageVariantForSampler(NUR_Shader* shader, NUR_Symbol* image,
                                           const NUR_Symbol* sampler, uint32_t value,
                                           NUR_Symbol** outVariant) {

@@ -1,6 +1,7 @@
 // Variables become symbols that own runs of registers, and so say how far an index can reach. A
 // structure owns the registers of all its members when these lie as its type says; else they are
-// declared one by one.
+// declared one by one. A register has one owner, the first that asks for it: inputs and outputs
+// have been converted before, and parameters take what the variables leave.
 #include <string_view>
 
 #include "legacy/convert/conversion.h"
@@ -200,6 +201,7 @@ TZC_ERR declare(Conversion& c, const Declaration& declared, NUR_Function* scope)
     NUR_Symbol* symbol = nullptr;
     const bool isOwn = scope && !(declared.variable->flags & ztVARIABLE_FLAG_STATIC) &&
                        isNamedOnlyIn(c, declared.temps, scope);
+    // The code of the main kernel is that of main, which could not name the kernel's locals.
     if (isOwn && !(scope->flags & NUR_FUNCFLAG_MAIN_KERNEL)) {
         TZC_TRY(_tzcConv_ConvertLocalVariable(c, declared, scope, &symbol));
     } else {
@@ -305,7 +307,8 @@ TZC_ERR convertVariables(Conversion& c) {
             if (variable->parent == -1) TZC_TRY(convertVariable(c, variable, scope));
         return TZC_OK;
     };
-    // Those of a function that is gone may live on in the code that it was inlined into.
+    // Functions come first, and so keep the temps that the shader's variables name as well. What a
+    // function that is gone has declared may live on in the code that it was inlined into.
     for (const ztFUNCTION* routine : routinesOf(c.shader))
         TZC_TRY(convertAll(localVariablesOf(routine), c.functions.get(routine)));
     return convertAll(variablesOf(c.shader), nullptr);

@@ -254,6 +254,7 @@ ztSTATUS refresh(ztLINKTREE* tree) {
     return addUses(tree);
 }
 
+// The list has the latest instruction first, so the first one in front of `end` decides.
 bool hasInstructionIn(ztLINKTREE_ITEM* list, uint32_t first, uint32_t end) {
     for (const ztLINKTREE_ITEM* item : Chain(list))
         if (item->kind == ztITEM_INSTRUCTION && item->index < end) return item->index >= first;
@@ -307,6 +308,7 @@ void ztLINKTREE_Destroy(ztLINKTREE* tree) {
     sl::release(tree);
 }
 
+// All references of one instruction or output come in a row, so only the newest item can be its.
 ztSTATUS ztLINKTREE_AddItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE_ITEM_KIND kind,
                             uint32_t index) {
     if (ztLINKTREE_ITEM* first = *list; first && first->kind == kind && first->index == index) {

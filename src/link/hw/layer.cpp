@@ -131,7 +131,7 @@ TZC_ERR handOnLayer(const TZC_HW_CONFIG& hw, uint32_t index, Sep* sep) {
     last.move(kHandedOn, kept);
     if (sep->tempRegCount > tzcGetHwMaxTempRegCount(&hw)) return TZC_ERR_INTERFACE_MISMATCH;
 
-    // Jumps to the end lead to the last instructions.
+    // A jump to the end, which is right behind endPC, then leads to the last instructions.
     TZC_TRY(last.insert(sep->endPC + 1, sep->endPC + 2, sep));
     TZC_TRY(first.insert(0, 0, sep));
     sep->endPC += first.count() + last.count();

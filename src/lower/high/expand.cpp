@@ -80,8 +80,9 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
     return NUR_Function_DeleteInstruction(functionOf(parm), parm);
 }
 
-// The link of a library writes the arguments of its calls straight into the parameters. To those of
-// the shader's own functions it has given their registers for that.
+// A call does without a PARM when its arguments are already in the registers of the parameters, as
+// the link of a library leaves them. The functions that it has copied are marked. For a call of the
+// shader's own it has given the parameters their registers, so that they need no expansion.
 TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
     const NUR_Function* callee = call->dest->function;
     if (hasArguments || !callee->parameters.count || callee->flags & NUR_FUNCFLAG_LINKED ||

@@ -26,6 +26,8 @@ bool isTooEntangled(const TZC_CPP& cpp, NUR_Inst* move) {
     });
 }
 
+// Whether the move does nothing but pass on the bits of registers that somebody in the function has
+// written, so that the writers could do without it. The messages say what speaks against it.
 bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
     const NUR_Operand* dest = move->dest;
     const NUR_Operand* source = move->src[0];
@@ -52,7 +54,7 @@ bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
     const size_t defCount = cpp.chains.defsOf(move, source).size();
     if (!defCount)
         return refuse(cpp, "[BW] ==> bail out because its src0 dose not have any def.\n");
-    if (defCount > NUR_CHANNEL_COUNT) {
+    if (defCount > NUR_CHANNEL_COUNT) {  // then two of them write the same channel
         return refuse(cpp,
                       "[BW] ==> bail out because of its multiple def instructions overlapping\n");
     }
@@ -60,12 +62,20 @@ bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
            !cpp.chains.hidden.has(dest);
 }
 
+// Whether the instruction may write another register instead of its own.
 bool writesAnyRegister(NUR_Inst* def) {
     const uint32_t opcode = def->opcode;
+    // The destination is an array or an address register.
+    if (opcode == NUR_OP_STARR || opcode == NUR_OP_COPY || opcode == NUR_OP_MOVA) return false;
+    // The destination of a store only names channels. An atomic also gives the old value.
+    if (writesMemory(opcode) && !isAtomic(opcode)) return false;
+    // Part of the register may have to stay as it was.
+    if (NUR_Inst_IsPartialDestWrite(def) || isVision(def)) return false;
+    // A move that is kept writes a register to itself, and does its work only there.
+    if (def->isKept) return false;
+    // No reason is known why these could not, but the pass has always left them alone.
     return !(opcode >= NUR_OP_TEXLD && opcode <= NUR_OP_TEXLD_FETCH_MS) &&
-           !(opcode >= NUR_OP_SURLD && opcode <= NUR_OP_SURRED) && opcode != NUR_OP_STARR &&
-           opcode != NUR_OP_COPY && opcode != NUR_OP_MOVA && !isVision(def) && !def->isKept &&
-           !NUR_Inst_IsPartialDestWrite(def) && (!writesMemory(opcode) || isAtomic(opcode));
+           !(opcode >= NUR_OP_SURLD && opcode <= NUR_OP_SURRED);
 }
 
 constexpr uint32_t kFirstNumberTwice =

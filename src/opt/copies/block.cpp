@@ -167,7 +167,7 @@ bool isPlainCopy(const TZC_SCPP& scpp, NUR_Inst* move) {
 }
 
 // Whether the instruction before the move has computed what it moves: one scalar, by simple
-// arithmetic.
+// arithmetic, and without overwriting its own sources.
 bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
     NUR_Inst* previous = move->prev;
     if (move == move->block->first) return false;

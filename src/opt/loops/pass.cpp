@@ -309,7 +309,7 @@ class LoopOptimizer {
         if (wanted_ & TZC_LOOP_OPT_HOISTING) TZC_TRY(hoist());
         if (wanted_ & TZC_LOOP_OPT_INVERSION) TZC_TRY(take(TZC_LOOP_INVERT));
         const bool hasInverted = std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted);
-        bool hasChanged = hasInverted || hoistedCount();
+        bool hasChanged = hasInverted || hoistedCount();  // since the loops were last found
         // Code behind a test at the top of a loop may never run, and so stays in the loop. Once the
         // loop is inverted, that code runs whenever the guard lets the loop begin.
         if (wanted_ & TZC_LOOP_OPT_HOISTING && hasInverted) {

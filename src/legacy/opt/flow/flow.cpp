@@ -223,6 +223,7 @@ class FlowBuilder {
         ++flow_.cells[access.cell].writerCount;
         cell.writtenThere |= access.components;
         cell.writtenAnywhere |= access.components;
+        // The first block that writes it stays its home while it writes all that others do.
         if (cell.lastBlock == cell.home) cell.writtenAtHome = cell.writtenThere;
         if (keepsOld || access.components & ~cell.writtenAtHome) cell.home = 0;
         TZC_TRY(flow_.values.makeRoomFor(4));

@@ -100,7 +100,9 @@ int64_t growthOf(const ztOPT_FUNCTION* function) {
     return (int64_t{countCalls(function)} - 1) * sizeOf(function);
 }
 
-// Inlining brings only the depths of the direct callers up to date.
+// Inlining brings only the depths of the direct callers up to date, so others may still say more
+// than is true. A depth that the stack could not hold is believed only when the deepest callee,
+// asked anew, says the same as before.
 uint32_t presentDepthOf(ztOPT_FUNCTION* function) {
     while (ztOpt_ComputeCallDepth(function) > kMostCallsBelow) {
         const uint32_t believed = function->deepestCallee->callDepth;
@@ -242,7 +244,8 @@ class Inliner {
     }
 
     // Puts a copy of the function behind each of its calls, which go; behind the last one the
-    // function itself.
+    // function itself. Each list of code ends in a RET, and only main has others. So there is
+    // always an instruction behind a call, and of a copy only the last one is a RET, which must go.
     ztSTATUS ztOpt_InlineFunction(ztOPT_FUNCTION* function) {
         if ((room_ -= growthOf(function)) < 0) return ztSTATUS_TOO_MANY_INSTRUCTIONS;
         hasInlined_ = true;
@@ -263,7 +266,7 @@ class Inliner {
             // Library code has no lines; a debugger stays at the call.
             for (ztOPT_CODE* code = call->next; code != end; code = code->next)
                 if (!code->instruction.srcLoc) code->instruction.srcLoc = srcLoc;
-            ztOpt_DeleteCode(end->prev);  // the copy's RET
+            ztOpt_DeleteCode(end->prev);
             const ztKERNEL_FUNCTION* kernel = asKernel(function->function);
             if (kernel && kernel == optimizer_->shader->currentKernelFunction &&
                 call->function == optimizer_->main)
@@ -320,14 +323,23 @@ class Inliner {
     // The temps that get new numbers together with this one; none when it must stay.
     TempRange renamedWith(uint32_t number) const {
         const ztOPT_TEMP& temp = temps_[number];
-        const TempRange range =
-            temp.variable ? tempRangeOf(temp.variable) : TempRange{number, number + 1};
-        if (temp.variable ? temp.variable->parent != -1 || sl::isBuiltin(temp.variable)
-                          : temp.isInRun)
-            return {};
-        if (temp.range.size() > range.size() || temps_.size() + range.size() > kLastIndexRegister ||
+        const ztVARIABLE* variable = temp.variable;
+        // A member must lie where its structure has it, and a built-in is known by its name, which
+        // a copy would not have.
+        if (variable && (variable->parent != -1 || sl::isBuiltin(variable))) return {};
+        // Some operand reaches it together with its neighbours, and no variable says which these
+        // are.
+        if (!variable && temp.isInRun) return {};
+        const TempRange range = variable ? tempRangeOf(variable) : TempRange{number, number + 1};
+        // An index runs on beyond the variable.
+        if (temp.range.size() > range.size()) return {};
+        // The new temps may have to serve as index registers, and the copy of the variable needs a
+        // position of 16 bits.
+        if (temps_.size() + range.size() > kLastIndexRegister ||
             optimizer_->shader->variableCount >= INT16_MAX)
             return {};
+        // Code outside the copy goes by the old number: other functions, callers that pass an
+        // argument, and whoever reads an output.
         for (uint32_t other = range.first; other < range.end; ++other)
             if (temps_[other].isGlobal || temps_[other].argument || temps_[other].isOutput)
                 return {};
