@@ -86,7 +86,7 @@ uint32_t ztOPT_getLoadBalanceForShader(const ztSHADER* shader, int32_t* min, int
         *max = std::max(*min, scale(words[ztOPTION_LOAD_BALANCE_MAX], *max));
         return 1;
     }
-    /* 0 is "not set": the first shader of a process has that id. */
+    /* 0 is "not set", and the id of no shader. */
     if (balanced == 0 || balanced != idOf(shader)) return 0;
     *min = static_cast<int32_t>(words[ztOPTION_LOAD_BALANCE_MIN]);
     *max = static_cast<int32_t>(words[ztOPTION_LOAD_BALANCE_MAX]);

@@ -63,6 +63,7 @@ TZC_API uint32_t NUR_Type_GetRegCountByClass(const NUR_Shader* shader, const NUR
                                              uint32_t countElements);
 TZC_API uint32_t NUR_Type_GetDataRegCount(const NUR_Shader* shader, const NUR_Type* type,
                                           uint32_t countElements);
+/* Of a struct only up to the first register of its last field, that included. */
 TZC_API uint32_t NUR_Type_GetVirRegCountToLastField(const NUR_Shader* shader, const NUR_Type* type);
 TZC_API uint32_t NUR_Symbol_GetVirRegCount(const NUR_Shader* shader, const NUR_Symbol* symbol);
 

@@ -174,6 +174,7 @@ void tzcDU_DeleteDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t c
         const uint32_t index = findDef(du, inst, reg, channel);
         if (index == NUR_NONE) return;
         if (outIndexes) outIndexes[(reg - first) * NUR_CHANNEL_COUNT + channel] = index;
+        // What is stale already stays so, which spares the search.
         _tzcDU_UpdateReachingDefs(du,
                                   !isDuStale(du) && !_tzcDU_HasOtherDef(du, inst, reg, channel, 0));
         deleteDef(du, index);

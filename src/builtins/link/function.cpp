@@ -68,7 +68,9 @@ ztSTATUS _ztSHADER_CopyLibFunction(ztSHADER* shader, ztSHADER* library, const ch
     ztFUNCTION* function = sl::functionByName(shader, name);
     if (function && function->codeLength) return sl::give(out, function);
 
+    // The copy gets the original's kind, so that of the declaration is kept here.
     const uint32_t kind = function ? function->kind : uint32_t{ztFUNCTION_KIND_NORMAL};
+    // Each callee comes back here. That ends, as a function has its length before its callees come.
     const sl::CopyRules rules = {
         .prepare = addArguments, .linkCallee = ztSHADER_LinkLibFunction, .movesConstants = true};
     ztSTATUS status = sl::copyFunction(shader, library, name, rules, &function);

@@ -35,6 +35,7 @@ TZC_ERR Importer::getFunction(NUR_Shader* library, const char* name, NUR_Functio
     if (!original) return TZC_ERR_LIBRARY_UNAVAILABLE;
 
     TZC_TRY(mapFunction(original, outFunction));
+    // The list grows by the callees that are new, and so the loop comes to theirs as well.
     for (uint32_t next = 0; next < withoutBody_.size(); ++next) {
         for (const NUR_Inst* inst : instsOf(withoutBody_[next])) {
             NUR_Function* callee;
@@ -67,6 +68,9 @@ NUR_Function* Importer::findCopy(const char* name) const {
     return nullptr;
 }
 
+// Gives what code from the library calls in place of the original: the shader's own function of the
+// name or a copy that there is already, whose parameters then stand for the original's, or else a
+// new copy. With another number of parameters it is another function that only has the name.
 TZC_ERR Importer::mapFunction(const NUR_Function* original, NUR_Function** outFunction) {
     if (!original) return TZC_ERR_INVALID_DATA;
     if ((*outFunction = functions_.get(original))) return TZC_OK;

@@ -21,8 +21,9 @@ namespace {
 // The greatest constant index that fits into an operand beside a register that indexes it.
 constexpr int32_t kMaxSubIndex = 3;
 
-// All decisions are taken by the def-use information as it was at the start; no step changes what a
-// later one looks at.
+// The first two steps change the code at once, and build the def-use information anew. All that the
+// others do is decided by that before any of it is done: no change may spoil what another was
+// decided by.
 class Preparer {
   public:
     explicit Preparer(TZC_RA_CONTEXT* ctx) : ctx_(ctx), du_(ctx->du) {}
@@ -167,9 +168,11 @@ class Preparer {
 
     // ---- samplers and images
 
-    // Whether the address register is sure to hold the index still.
+    // Whether the address register is sure to hold the index still. It has room for four at most,
+    // so any other index may take the place.
     static bool isClose(const NUR_Inst* load, const NUR_Inst* reader) {
-        constexpr uint32_t kClose = kMaxFoldDistance / 4;  // other steps may add moves
+        // Much less than tzcRA_FoldArrayRead() allows: other steps may put moves in between.
+        constexpr uint32_t kClose = kMaxFoldDistance / 4;
         const NUR_Inst* inst = load->next;
         for (uint32_t i = 0; i < kClose && isInSameBlock(load, inst); ++i, inst = inst->next) {
             if (inst == reader) return true;
@@ -182,8 +185,8 @@ class Preparer {
         return false;
     }
 
-    // The web of a result that stays in the shader, and that nothing else writes, unless it copies
-    // a whole array of images; else null.
+    // The web of a result that does not leave the shader, and that only this instruction writes, or
+    // beside it the moves of the other elements of one array; else null.
     const TZC_DU_WEB* ownWebOf(const NUR_Inst* inst) const {
         const TZC_DU_WEB* web = webOfResult(inst);
         if (!web) return nullptr;
@@ -242,10 +245,12 @@ class Preparer {
         return true;
     }
 
-    // Copy propagation may be switched off, no instruction moves a sampler, and on most chips an
-    // access takes its image from a constant. What else is asked of an image may read a copy.
-    // A function may have got an array of them; a load by an index finds its element in the
-    // original too, as far behind the first.
+    // Lets those who read a copy of a sampler or an image name the original. Copy propagation has
+    // done so already, unless it is switched off, but what it leaves cannot stay: no instruction
+    // moves a sampler, and on most chips an access takes its image from a constant. What else is
+    // asked of an image may read the copy. An array may have been copied too, for a function that
+    // was inlined. A load by an index finds its element in the original as well, as far behind the
+    // first.
     TZC_ERR forwardOpaqueMoves() {
         Vector<NUR_Inst*> moves(ctx_->mm), spent(ctx_->mm);
         for (NUR_Inst* inst : AllInsts(ctx_->shader)) {
@@ -260,6 +265,7 @@ class Preparer {
             for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
                 if (!usage->inst || !readsResult(usage, move)) continue;
                 if (!readOriginal(usage, move)) isRead = true;
+                // A move of the copy moves the original now, and has readers of its own.
                 if (movesOpaque(usage->inst)) TZC_TRY(moves.push(usage->inst));
             }
             if (!isRead) TZC_TRY(spent.push(move));
@@ -269,10 +275,16 @@ class Preparer {
         return tzcNUR_BuildDefUsage(ctx_->callGraph, du_, 1, 1);
     }
 
+    // No register can stand in for a sampler, nor on most chips for an image that is accessed. So
+    // the readers of this load must come to name the array itself, and tzcRA_FoldArrayRead() sees
+    // to that for all of them or for none. Where it might not, this lists them, and
+    // moveOpaqueLoads() gives each a load of its own right in front, or with a constant index the
+    // element.
     TZC_ERR findFarReaders(NUR_Inst* load) {
         const TZC_DU_WEB* web = ownWebOf(load);
         if (!web) return TZC_OK;
-        bool areAllClose = !isConstantIndex(load->src[1]);
+        const bool isOfImage = isImage(load->src[0]);
+        bool areAllClose = true;
         bool isAccessed = false, isRead = false;
         for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
             if (!usage->inst) continue;
@@ -280,11 +292,12 @@ class Preparer {
             (isAccessedImage(usage->inst, usage->operand) ? isAccessed : isRead) = true;
         }
         // Who works with a descriptor may need it in a general register.
-        if (isImage(load->src[0]) && !isAccessed) return TZC_OK;
-        areAllClose &= !isImage(load->src[0]) || !isAccessed || !isRead;
+        if (isOfImage && !isAccessed) return TZC_OK;
+        // Such a reader beside an access could keep that from the array too.
+        const bool isMixed = isOfImage && isRead;
+        if (areAllClose && !isMixed && !isConstantIndex(load->src[1])) return TZC_OK;
         for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
-            if (usage->inst && !areAllClose)
-                TZC_TRY(farReaders_.push({load, usage->inst, usage->operand}));
+            if (usage->inst) TZC_TRY(farReaders_.push({load, usage->inst, usage->operand}));
         }
         return TZC_OK;
     }

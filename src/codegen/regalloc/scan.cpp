@@ -47,7 +47,7 @@ TZC_RA_LR* findRival(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
 // Leaves the range where it is, unless another one that is alive has come to lie there. Then one of
 // the two goes to registers that nobody has used, or to memory.
 TZC_ERR keepColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
-    tzcRA_ReleaseColor(ctx, lr);
+    tzcRA_ReleaseColor(ctx, lr);  // which tzcRA_AssignColors() has kept free for it until now
     while (TZC_RA_LR* rival = findRival(ctx, lr)) {
         TZC_RA_LR* moved = lr->flags & TZC_LR_BOUND ? rival : lr;
         const TZC_RA_COLOR color = tzcRA_FindBrandNewColor(ctx, moved);

@@ -149,6 +149,8 @@ class TableMaker {
   private:
     // ---- joining
 
+    // A web leads to its master over those that it was joined to first. Each search shortens the
+    // way; when the table is made, all lead there at once.
     TZC_RA_LR* masterOf(uint32_t web) const {
         TZC_RA_LR* lr = tzcRA_GetLR(ctx_, web);
         while (lr->master != lr->index) {
@@ -202,6 +204,8 @@ class TableMaker {
             if (def->flags & TZC_DEF_SAMPLE_MASK) lr->flags |= TZC_LR_SAMPLE_MASK;
             if (def->inst == HW_SPECIAL_DEF_INST) lr->flags |= kFromOutside;
             if (!isRealInst(def->inst)) continue;
+            // A destination has a definition for each channel and register, perhaps in webs of
+            // their own. It lies in one range, so these are joined.
             uint32_t& web = webOf(ctx_, def->inst, def->inst->dest);
             if (web != NUR_NONE) join(lr, web);
             web = def->web;
@@ -319,6 +323,8 @@ class TableMaker {
         attach(high, low);
         low->flags |= TZC_LR_PAIR_LOW | TZC_LR_RESTRICTED;
         low->regCount = 2;
+        // Only now, as attach() hands flags on. By this one tzcRA_GetRegOffset() tells the halves
+        // apart, which are no neighbours by their virtual registers.
         high->flags |= TZC_LR_PAIR_HIGH;
     }
 

@@ -151,6 +151,7 @@ TZC_UBO_ACCESS AccessFinder::describe(NUR_Inst* inst, NUR_Operand* operand) cons
     access.stride = stride;
     access.indexSymId = index.symbol() ? index.symbol()->id : 0;
     access.indexSwizzle = nurSwizzleChannel(source.swizzle, NUR_CHANNEL_X);
+    // Else no other read can be sure of the same index, and the operand stands for itself.
     const void* holder = isSteady(index) ? static_cast<const void*>(index.symbol()) : operand;
     access.indexKey = {holder, access.indexSwizzle, version};
     return access;

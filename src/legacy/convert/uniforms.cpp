@@ -155,6 +155,7 @@ uint32_t _tzcConv_GetFirstLeafUniformIndex(const ztSHADER* shader, const ztUNIFO
     return uniform ? uniform->index : UINT16_MAX;
 }
 
+// It and typeOfUniform() call each other, one level further down the tree of uniforms each time.
 TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember);
 
 // Counts for the type that is left when all arrays are taken off: in all, or in one register.

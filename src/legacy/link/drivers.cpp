@@ -270,7 +270,9 @@ ztSTATUS linkPair(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) 
         TZC_TRY(link.linkThroughNur(state));
     } else {
         if (present(stages).find(ztSHADER_GoNURPass)) TZC_TRY(link.passThroughNur());
-        TZC_TRY(link.generate(state, usesInstructionCache(link, present(stages).count() == 2)));
+        // A stage without the other is tried in the instruction states first, however long it is.
+        const bool mayOutgrow = present(stages).count() == 2;
+        TZC_TRY(link.generate(state, usesInstructionCache(link, mayOutgrow)));
         for (ztSHADER* shader : present(stages)) _ztSetUniformStageType(shader);
     }
     markLinked(stages);

@@ -102,12 +102,15 @@ ztATTRIBUTE* vectorAttribute(const ztLINKTREE* tree, const sl::Source& vector) {
     if (!attribute || sl::isBuiltin(attribute) || attribute->arrayLength > 1 ||
         attribute->type > ztTYPE_FLOAT_X4)
         return nullptr;
+    // A copy must have all components of the attribute, in their order.
     const uint32_t enable = sl::firstComponents(sl::typeInfoOf(attribute).components);
     return !vector.isTemp() || source.swizzle == ztSL_ConvertEnable2Swizzle(enable) ? attribute
                                                                                     : nullptr;
 }
 
-// The matrix that is applied last gets number 1.
+// Goes back from the position through the products of a matrix and a vector that the front end has
+// listed, each time on to the vector. In the end that must be an attribute. The matrix that is
+// applied last gets number 1.
 void ztLINKTREE_FindPositionMatrixChain(ztLINKTREE* tree, uint32_t position) {
     const ztSHADER* shader = tree->shader;
     ztINDEX_LIST* const products = shader->codeIndexLists[ztLIST_MATRIX_PRODUCTS];
@@ -134,6 +137,8 @@ void ztLINKTREE_FindPositionMatrixChain(ztLINKTREE* tree, uint32_t position) {
     tree->positionMatrixCount = length;
 }
 
+// The other matrices that the position depends on get the next numbers, from the end of the code
+// back.
 void ztLINKTREE_NumberPositionMatrices(const ztLINKTREE* tree, const Sources& sources) {
     uint32_t count = tree->positionMatrixCount;
     for (uint32_t index = tree->codeCount; index-- > 0;) {

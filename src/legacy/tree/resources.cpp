@@ -33,26 +33,37 @@ void numberSamplers(const ztLINKTREE* tree) {
     }
 }
 
-// Lets the texture instructions that follow name the sampler itself. False when somebody still
-// needs its number.
+// A GET_SAMPLER_IDX puts the number of a sampler into a temp. This lets the texture instructions
+// that choose their sampler by the temp name the sampler itself. False, and no change, when
+// somebody still needs the number.
 bool forwardSampler(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& inst = tree->shader->code[index];
     const uint32_t number = sl::targetOf(inst).number();
     const ztLINKTREE_TEMP& result = tree->tempArray[number];
     sl::Source sampler = sl::sourceOf(inst, 0);
     sampler.swizzle = ztSL_SWIZZLE_XYZW;
+    // All readers must be known, and get the number from here alone. A second source is the element
+    // of an array, for which a texture instruction has no place.
     if (!result.isPrivate() || result.definitions->next || inst.source[1].kind) return false;
-    for (const ztLINKTREE_ITEM* user : Chain(result.users)) {
+
+    // It reads the temp for nothing but its sampler.
+    const auto choosesSampler = [&](const ztLINKTREE_ITEM* user) {
         const ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
         const sl::Source chosen = sl::sourceOf(reader, 0);
-        if (!sl::hasFlag(reader, sl::kTextureLoad | sl::kTextureModifier) || user->count > 1 ||
-            chosen.kind != ztSL_KIND_SAMPLER || !chosen.isIndexed() || chosen.indexReg != number ||
-            chosen.index || !ztLINKTREE_IsStraightRange(tree, index, user->index))
+        return sl::hasFlag(reader, sl::kTextureLoad | sl::kTextureModifier) && user->count <= 1 &&
+               chosen.kind == ztSL_KIND_SAMPLER && chosen.isIndexed() &&
+               chosen.indexReg == number && !chosen.index;
+    };
+    // If an index register chooses the sampler, the reader must find the same in it.
+    const auto findsSameIndex = [&](const ztLINKTREE_ITEM* user) {
+        return !sampler.isIndexed() ||
+               !hasInstructionIn(tree->tempArray[sampler.indexReg].definitions, index,
+                                 user->index + 1);
+    };
+    for (const ztLINKTREE_ITEM* user : Chain(result.users))
+        if (!choosesSampler(user) || !ztLINKTREE_IsStraightRange(tree, index, user->index) ||
+            !findsSameIndex(user))
             return false;
-        if (sampler.isIndexed() &&
-            hasInstructionIn(tree->tempArray[sampler.indexReg].definitions, index, user->index + 1))
-            return false;
-    }
     for (const ztLINKTREE_ITEM* user : Chain(result.users))
         sl::setSource(tree->shader->code[user->index], 0, sampler);
     return true;
@@ -86,9 +97,24 @@ bool findLimits(uint32_t type, Resources& limits) {
     return true;
 }
 
+// What may not be cut counts whole, however little of it the code reads, and so says its record
+// from here on.
 uint32_t countedLength(const ztLINKTREE* tree, ztUNIFORM* uniform) {
     if (!mayBeCut(tree, uniform)) uniform->usedArraySize = uniform->arrayLength;
     return uniform->usedArraySize;
+}
+
+// Companions are the uniforms that the compiler hangs below a sampler, with its levels or its size,
+// or for its further layers. The mark stays with the sampler: by it the code generator gives it a
+// number even if no texture instruction reads it, and so does numberSamplers() in a later link.
+void markThoseWithCompanions(const ztSHADER* shader) {
+    for (const ztUNIFORM* uniform : uniformsOf(shader)) {
+        const bool isCompanion = uniform->category == ztUNIFORM_LOD_MIN_MAX ||
+                                 uniform->category == ztUNIFORM_LEVEL_BASE_SIZE ||
+                                 (uniform->flags & ztUNIFORM_FLAG_TEXTURE_LAYER);
+        if (ztUNIFORM* parent = uniformsOf(shader).at(uniform->parent); parent && isCompanion)
+            parent->flags |= ztUNIFORM_FLAG_HAS_COMPANIONS;
+    }
 }
 
 void count(const ztLINKTREE* tree, ztUNIFORM* uniform, Resources& used) {
@@ -192,13 +218,7 @@ ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
     if (shader->clientApiVersion < ztCLIENT_ES20 || shader->clientApiVersion > ztCLIENT_ES32 ||
         !findLimits(shader->type, limits))
         return ztSTATUS_OK;
-    for (const ztUNIFORM* uniform : uniformsOf(shader)) {
-        const bool isCompanion = uniform->category == ztUNIFORM_LOD_MIN_MAX ||
-                                 uniform->category == ztUNIFORM_LEVEL_BASE_SIZE ||
-                                 (uniform->flags & ztUNIFORM_FLAG_TEXTURE_LAYER);
-        if (ztUNIFORM* parent = uniformsOf(shader).at(uniform->parent); parent && isCompanion)
-            parent->flags |= ztUNIFORM_FLAG_HAS_COMPANIONS;
-    }
+    markThoseWithCompanions(shader);
     for (ztUNIFORM* uniform : uniformsOf(shader)) count(tree, uniform, used);
     const struct {
         const char* what;

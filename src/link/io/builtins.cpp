@@ -37,7 +37,8 @@ uint32_t outputNameOf(const NUR_Shader* consumer, uint32_t nameId) {
     }
 }
 
-// The link gives these a place where something lies, without a slot of their own.
+// A vertex stage may leave these two out. What reads them is then led to where its memory begins
+// (offsets.cpp), and gets whatever lies there.
 bool mayMiss(const NUR_Shader* producer, uint32_t nameId) {
     return producer->kind == NUR_SHADER_VERTEX &&
            (nameId == NUR_NAME_GL_POSITION || nameId == NUR_NAME_GL_POINT_SIZE);

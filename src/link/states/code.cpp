@@ -124,6 +124,8 @@ void tzc::setLastInstruction(StateContext& context, const StageRecord& record, c
     context.hints->stageCodeSlots[unit.stage][0] = 0;
 }
 
+// The stages come in the order of the pipeline: the vertex unit begins the hint shaderControl, and
+// the fragment unit adds to it.
 void tzcHSP_ProgramVsInstructions(const StageRecord& record, StateContext& context) {
     const uint32_t control = context.hints->shaderControl = commonControl(context, *record.sep);
     if (record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY) {

@@ -121,6 +121,7 @@ ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
     StageRecord records[TZC_HW_STAGE_COUNT];
     TZC_HW_LINK_REQUEST fitted = *request;
     FittedFragment fragment;
+    // With link flags the stages are separate programs, and have no neighbour to be fitted to.
     if (!linkFlags) TZC_TRY(tzcERR_ErrToStatus(fragment.fit(&fitted)));
     TZC_TRY(tzcLinkHwShaders(&fitted, records, linkFlags));
     TZC_TRY(tzcInitializeHwPipelineShadersStates(request->systemContext, states));

@@ -200,7 +200,8 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
     return TZC_OK;
 }
 
-// A front end that tells a debugger of the variable has reserved its registers.
+// A front end that tells a debugger of the variable has reserved its registers. Without an end it
+// is flattened like any other, while the next free register is the first of its own.
 static TZC_ERR flattenReserved(NUR_Shader* shader, NUR_Symbol* variable) {
     const uint32_t end = std::exchange(variable->endVirReg, 0);
     const uint32_t next = std::exchange(shader->nextVirReg, variable->firstVirReg);

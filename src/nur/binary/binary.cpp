@@ -104,7 +104,8 @@ void describeFunctions(Io& io, RecordOf<Io, NUR_Shader>& shader) {
 
 // ---- what a load puts right at its end
 
-// The symbol that an operand took from another function, null when it is gone.
+// An operand that names a symbol of another function has only the ids of both so far, from
+// describeSymbol() in code.cpp. One whose symbol is gone is marked as unused.
 void findForeignSymbols(NUR_Shader* shader, TZC_UNI_LIST& pendingOperands) {
     for (auto* operand : dataListOf<NUR_Operand>(pendingOperands)) {
         if (operand->kind == NUR_OPND_UNUSED) continue;

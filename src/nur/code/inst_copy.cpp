@@ -66,7 +66,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     const bool wasInBlock = to->inBlock;
     NUR_Inst_SetSrcNum(to, from->srcCount);
     to->control = from->control;
-    to->inBlock = wasInBlock;
+    to->inBlock = wasInBlock;  // `control` has it as well
     to->sourceLocation = from->sourceLocation;
     to->flagA = from->flagA;
     to->flagB = from->flagB;

@@ -79,7 +79,8 @@ TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* fun
     NUR_Symbol_SetFlag(indexVariable, NUR_SYMFLAG_UNUSED);
 
     NUR_Symbol* invocationId;
-    TZC_TRY(findOrAddInvocationId(shader, indexVariable, reuseRegister, &invocationId));
+    TZC_TRY(findOrAddInvocationId(shader, indexVariable, /*withLocation=*/reuseRegister,
+                                  &invocationId));
     const Value id = Value(invocationId, NUR_TYPE_UINT_X3).as(NUR_TYPE_UINT);
     const uint32_t* size = shader->layout.compute.groupSize;
     Emitter code = before ? Emitter::before(before) : Emitter::atStart(function);

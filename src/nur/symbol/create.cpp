@@ -75,6 +75,7 @@ TZC_ERR NUR_Shader_AddFieldSymbol(NUR_Shader* shader, uint32_t nameId, const NUR
                                   const NUR_Type* parentType, uint32_t storageClass,
                                   uint32_t* outId) {
     if (!fieldType || !parentType) return TZC_ERR_INVALID_ARGUMENT;
+    // Fields are found by their name and their struct's type; the field's own type is set below.
     uint32_t id;
     const TZC_ERR err =
         NUR_Shader_AddSymbol(shader, NUR_SYM_FIELD, nameId, parentType, storageClass, &id);

@@ -39,6 +39,7 @@ NUR_Symbol makeSymbol(uint32_t kind, uint32_t key, const NUR_Type* type) {
     symbol.imageId = NUR_NONE;
     symbol.containerId = NUR_NONE;
     if (kind == NUR_SYM_VIRREG) symbol.variableId = NUR_NONE;
+    // A field is made, and found, by the type of its struct. Its own type comes afterwards.
     if (kind == NUR_SYM_FIELD) symbol.structTypeId = symbol.typeId;
     return symbol;
 }

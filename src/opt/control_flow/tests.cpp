@@ -264,7 +264,8 @@ TZC_ERR Decider::split(NUR_Inst* jump, uint32_t* outSplit, uint32_t depth) {
     if (!junction || !isWorthSplitting(jump, junction, place.channel)) return compare(jump);
 
     const bool goesIfTrue = holdsForZero(jump) == place.isNegated;
-    // The first source alone decides that the jump goes, or else that it does not.
+    // The first source alone decides that the jump goes, or else that it does not. So the new jump
+    // in front goes for the value that decides, to the target or right behind the other jump.
     const bool isDirect = (junction->opcode == NUR_OP_OR_BITWISE) == goesIfTrue;
     NUR_Label* target = jumpTarget(jump);
     if (!isDirect) {
@@ -277,7 +278,7 @@ TZC_ERR Decider::split(NUR_Inst* jump, uint32_t* outSplit, uint32_t depth) {
     NUR_Inst* first = code.last();
     TZC_TRY(code.finish());
     *outSplit = 1;
-    TZC_TRY(readTruth(first, junction, 0, place.channel, goesIfTrue == isDirect));
+    TZC_TRY(readTruth(first, junction, 0, place.channel, isDirect ? goesIfTrue : !goesIfTrue));
     TZC_TRY(readTruth(jump, junction, 1, place.channel, goesIfTrue));
     TZC_TRY(split(first, outSplit, depth + 1));
     return split(jump, outSplit, depth + 1);

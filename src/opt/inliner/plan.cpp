@@ -187,7 +187,7 @@ TZC_ERR Plan::fill(Limit limit) {
             TZC_TRY(others.push(&row));
         }
     }
-    // Mostly there is room for all.
+    // Mostly there is room for all, so that is tried first, and taken back.
     if (limit.takesLong) {
         for (Row* row : others) row->isTaken = true;
     } else {
@@ -213,6 +213,7 @@ TZC_ERR Plan::fill(Limit limit) {
                                      ? limit.instCount
                                      : std::max(limit.instCount, softLimit);
             if (row->isTaken || (growth > 0 && present + growth > most)) continue;
+            // The most rounds for the growth, compared by products: a growth may be 0.
             if (!best || row->rounds * best->growth() > best->rounds * growth) best = row;
         }
         if (!best) return TZC_OK;

@@ -96,7 +96,7 @@ TZC_ERR ReachSearch::leaveCallee(const TZC_CALL_GRAPH_NODE* callee) {
 }
 
 // A search of its own within the one at hand, so that a callee is walked once and not for each
-// call.
+// call. All its steps are in callees, and so it starts no other.
 TZC_ERR ReachSearch::summarize(uint32_t channel, const TZC_CALL_GRAPH_NODE* callee) {
     const uint32_t outer = std::exchange(number_, ++lastNumber_), othersPending = pending_.size();
     returns_.clear();

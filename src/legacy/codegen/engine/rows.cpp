@@ -14,7 +14,7 @@ using namespace mcField;
 
 namespace {
 
-constexpr uint32_t kScratchWidths = B - A;
+constexpr uint32_t kScratchWidths = B - A;  // the names of one scratch register, see Reference
 
 class Emission {
   public:
@@ -251,7 +251,7 @@ ztSTATUS Emission::_ztCG_EncodeSource(Row& row, uint32_t slot) {
         TZC_TRY(setSourceFromTarget(codegen_, row.inst, slot, target));
     } else if (!operand.isConstant()) {
         TZC_TRY(setSource(row.inst, slot, operand));
-    } else if (!hasSource(row.inst, slot)) {
+    } else if (!hasSource(row.inst, slot)) {  // else placeConstants() has given it a register
         _ztCG_SetImmediateSource(row.inst, slot, {operand.format, operand.bits()});
     }
     if (reference < 0) _ztCG_SetSourceNeg(row.inst, slot);
@@ -423,6 +423,8 @@ ztSTATUS Emission::emitRow() {
     const bool saturates = saturatesHere();
     mcSet(row.inst, kSaturate, saturates);
 
+    // The destination comes first: what later rows would find overwritten is copied then, and read
+    // from its copy.
     TZC_TRY(setDestination(row));
     TZC_TRY(placeConstants(row));
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) TZC_TRY(_ztCG_EncodeSource(row, slot));

@@ -41,15 +41,18 @@ struct Table {
     } lists[ztSL_OPCODE_COUNT] = {};
     bool isOrdered = true;
 
-    // Counts the rows of each pattern, and finds the patterns of each opcode.
+    // Numbers the rows of each pattern, and finds the patterns of each opcode.
     constexpr explicit Table(const ztCG_PATTERN_ROW (&given)[kCount]) : rows() {
         std::copy_n(given, kCount, rows);
+        // Rows come with the index 1 or -1. From the last one back, each adds that of the next row
+        // of its kind: so the first of them has their number.
         for (size_t row = kCount - 1; row-- > 0;)
             if ((rows[row].index > 0) == (rows[row + 1].index > 0))
                 rows[row].index += rows[row + 1].index;
         for (size_t first = 0, end; first < kCount; first = end) {
             const size_t matched = rows[first].index;
-            end = first + matched - rows[first + matched].index;
+            const size_t emitted = -rows[first + matched].index;
+            end = first + matched + emitted;
             auto& list = lists[rows[first].opcode];
             isOrdered &= (!list.end || list.end == first) && matched <= kLongestMatch;
             list = {uint16_t(list.end ? list.first : first), uint16_t(end)};

@@ -201,7 +201,7 @@ void dropRoutines(ztSHADER* shader) {
     shader->functionCount = shader->kernelFunctionCount = 0;
     shader->functionLabelCount = kept != nullptr;
     if (!kept) return;
-    kept->function.label = UINT32_MAX;
+    kept->function.label = UINT32_MAX;  // the first one: functions get theirs from there downwards
     shader->kernelFunctions[shader->kernelFunctionCount++] = kept;
 }
 
@@ -259,6 +259,8 @@ ztSTATUS install(BackWriter& writer, const Layout& layout) {
             kernel->codeEnd = body.end;
             kernel->isMain = true;
         }
+        // This also marks a function that reads samplers, for which addFunction() has made it the
+        // current one.
         for (uint32_t index = body.start; index < body.end; ++index)
             sl::noteOperands(shader, code[index]);
         shader->currentFunction = nullptr;

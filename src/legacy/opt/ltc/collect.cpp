@@ -57,6 +57,8 @@ std::optional<Diamond> diamondAt(const ztOPT_CODE* jump) {
         return source.kind != ztSL_KIND_NONE && isScalar(source) && source.format == format &&
                !source.negate && !source.absolute;
     };
+    // The evaluator compares two words of one format, without modifiers. And nobody else may jump
+    // to where this one goes, further down.
     if (inst.target.condition < ztSL_COND_NE || inst.target.condition > ztSL_COND_GE ||
         !isWord(format) || !std::ranges::all_of(inst.source, isComparable) ||
         jump->target->id <= jump->id || jump->target->jumpCount != 1)

@@ -256,7 +256,8 @@ ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const
     *result = {inst.target.enable, sources[0].sourceWord, inst.target.format,
                static_cast<int32_t>(expression)};
     TZC_TRY(compute(inst, sources, *result));
-    // Under its own number, and for those that read its temp under that of the temp.
+    // Under its own number, and for those that read its temp under that of the temp. The two never
+    // meet: collect.cpp gives a temp the number of the first expression that writes it.
     store(*result, table[expression]);
     if (inst.opcode != ztSL_JMP && !inst.target.indexMode) store(*result, table[inst.target.index]);
     if (ztDumpOption(kTraceEvaluation)) {

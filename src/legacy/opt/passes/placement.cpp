@@ -15,9 +15,9 @@ struct Move {
     ztOPT_CODE* destination;
 };
 
-// Moves the codes in order, each in front of its destination. That gives up its record to the first
-// of them, so `scratch` says where its own instruction stands now. Those that are moved are no
-// destinations.
+// Moves the codes in order, each in front of its destination. Jumps to that must run them too, so
+// the first of them takes over its record (ztOpt_PrependToCode), and `scratch` says where its own
+// instruction stands since then. What is moved must not be a destination itself.
 ztSTATUS makeMoves(ztOPTIMIZER* optimizer, const Scratch<Move>& moves) {
     for (const auto& [code, destination] : moves) destination->scratch = destination;
     for (const auto& [code, destination] : moves)
@@ -82,6 +82,12 @@ struct Load {
     bool isStuck;  // one of its users cannot stand before the next
 };
 
+// Whether it stays where it is: a jump, what reads memory, and so every LOAD, before which others
+// are put, and a MULSAT, which the code generator joins with the sum behind it.
+bool mustStay(const ztSL_INSTRUCTION& inst) {
+    return hasFlag(inst, kReadsMemory) || roleOf(inst) == Role::Jump || inst.opcode == ztSL_MULSAT;
+}
+
 // Finds for each LOAD whether all its users can stand before the next LOAD. The scratch of a user
 // is the LOAD for which it can rise: of several only the last, since it reads them all.
 ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
@@ -97,12 +103,10 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
                 if (!definer || definer->instruction.opcode != ztSL_LOAD) continue;
                 Load& load = loads[definer->id];
                 load.lastUser = code;
-                // The code generator joins a MULSAT with the sum behind it.
                 load.isStuck |= !history.ztOpt_IsInSameStraightLine(definer, code) ||
-                                hasFlag(code->instruction, kReadsMemory) ||
-                                roleOf(code->instruction) == Role::Jump || opcode == ztSL_MULSAT;
+                                mustStay(code->instruction);
                 if (!load.next || load.isStuck) continue;
-                // A lone comparison might find a partner up there.
+                // Two comparisons side by side can be one select, so none is put beside another.
                 if (code->instruction.target.condition ||
                     !canRise(optimizer, history, code, load.next->prev))
                     load.isStuck = true;

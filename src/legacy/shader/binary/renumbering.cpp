@@ -19,7 +19,8 @@ ztSTATUS Renumbering::build(const ztSHADER* shader, Variant variant) {
     };
     const auto always = [](const void*) { return true; };
     const bool isKernel = variant == Variant::Kernel;
-    // The reader puts these back by their indices.
+    // All records close up in the image, but the reader has the indices of some, by which it puts
+    // them back into their old slots (records.cpp): so links to them stay.
     TZC_TRY(number(attributes_, shader->attributes, shader->attributeCount, !isKernel, always));
     TZC_TRY(number(uniforms_, shader->uniforms, shader->uniformCount,
                    isKernel && !shader->maxKernelFunctionArgs, always));

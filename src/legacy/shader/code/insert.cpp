@@ -67,7 +67,8 @@ void dropStaleUsers(const ztSHADER* shader, ztLABEL* label) {
     }
 }
 
-// A label goes where its users would.
+// A label goes where its users would; the first one speaks for all. Only now do they get the
+// label's id back, for which moveTargets() has written a moved index.
 void moveLabel(const ztSHADER* shader, Gaps gaps, ztLABEL* label) {
     if (label->defined != ztLABEL_UNDEFINED) {
         const ztLABEL_USER* user = label->users;
@@ -82,7 +83,10 @@ void moveLabel(const ztSHADER* shader, Gaps gaps, ztLABEL* label) {
     }
 }
 
-// What names a label is taken for an index first, and gets its id back from the label.
+// In code that is not packed yet, a target is the index of an instruction or the id of a label, and
+// nothing tells the two apart but the label's list of users. So all are moved as if they were
+// indexes, and moveLabel() puts the ids back. Users that name the label no longer must leave the
+// list before.
 void moveTargets(ztSHADER* shader, Gaps gaps) {
     forEachLabel(shader, [&](ztLABEL* label) { dropStaleUsers(shader, label); });
     for (uint32_t index = 0; index < shader->lastInstruction; ++index) {

@@ -96,8 +96,8 @@ ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
     sl::closeInstruction(shader);
     TZC_TRY(checkLabels(shader));
     const uint32_t count = shader->code ? shader->lastInstruction : 0;
-    // The spare slots of grown code stay in its block: a copy would touch as much fresh memory
-    // again.
+    // Code that fills more than half of its slots keeps the memory, since a copy would touch as
+    // much fresh memory again. With this count, resizeArray() has nothing to do.
     if (count > shader->codeCount / 2 && count < shader->codeCount) shader->codeCount = count;
     TZC_TRY(sl::resizeArray(shader->code, shader->codeCount, std::min(count, shader->codeCount),
                             count));

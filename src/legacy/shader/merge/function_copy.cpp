@@ -436,6 +436,7 @@ ztSTATUS ztSHADER_CopyUniformMapped(const CopyContext& context, int32_t position
     if (mapped != sl::kUnmappedUniform && (*out = sl::uniformByNumber(shader, mapped)))
         return ztSTATUS_OK;
 
+    // A uniform is declared behind its parent and its previous sibling, so these come first.
     const auto copyLink = [&](int16_t& link) {
         ztUNIFORM* linked;
         if (link == -1) return ztSTATUS_OK;
