@@ -98,7 +98,8 @@ TZC_ERR buildDefUse(TZC_ANALYSES* analyses, uint32_t flags) {
     return TZC_OK;
 }
 
-// Each analysis rests on those with lower bits; only liveness does without the webs.
+// The bits that take an analysis with them: its own, and those of all that it rests on. These are
+// the lower ones; only liveness does without the webs.
 constexpr uint32_t upTo(uint32_t bit) {
     return 2 * bit - 1;
 }
@@ -106,6 +107,7 @@ constexpr uint32_t upTo(uint32_t bit) {
 TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
     if (!invalidations) return TZC_OK;
     // Those that a pass keeps have a bit each, in the same order as those that it spoils.
+    static_assert(TZC_PASS_KEEPS_LIVENESS / TZC_PASS_KEEPS_CALL_GRAPH == TZC_PASS_SPOILS_LIVENESS);
     const uint32_t kept = invalidations / TZC_PASS_KEEPS_CALL_GRAPH;
     const uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
     if (invalidations & TZC_PASS_SPOILS_BLOCKS && !(spoiled & upTo(TZC_PASS_SPOILS_DEF_USE))) {

@@ -162,6 +162,8 @@ NUR_Inst* _tzcDU_GetRegUniqueDefInst(const TZC_DU_INFO* du, uint32_t reg) {
 
 // ---- killing
 
+// A vision instruction writes a range of packed components (bins), which its modifier names. Where
+// all that write the register write the same range, each replaces what the one before has left.
 uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
     const NUR_Operand* firstModifier = nullptr;
     const NUR_Operand* firstResult = nullptr;

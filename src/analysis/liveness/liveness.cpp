@@ -147,7 +147,9 @@ TZC_ERR TZC_LIVE_SETS::listReads(NUR_Inst* inst, std::span<const uint32_t> kille
 }
 
 TZC_ERR TZC_LIVE_SETS::listSteps() {
-    Vector<uint32_t> killedIn(scratch_);  // by register channel: the last stretch to overwrite it
+    // By register channel, the last stretch to overwrite it. 0 stands for none: that is the root,
+    // which has no code.
+    Vector<uint32_t> killedIn(scratch_);
     TZC_TRY(killedIn.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
     TZC_TRY(steps_.reserve(flow_.size() + 1));
     // Reserved at once: a vector that grows in a pool leaves its old memory behind.

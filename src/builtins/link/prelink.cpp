@@ -31,12 +31,13 @@ ztUNIFORM* uniformOf(const ztSHADER* shader, const sl::Source& source) {
 ztSTATUS joinModifiers(ztSHADER* shader) {
     sl::Emitter code(shader);
     const std::span instructions = codeOf(shader);
-    uint32_t load = sl::kNoPosition;
-    bool isJoined = false;
+    uint32_t load = sl::kNoPosition;  // the next one behind `index`
+    bool isJoined = false;            // whether only modifiers lie between `index` and an access
     for (uint32_t index = instructions.size(); index--;) {
         ztSL_INSTRUCTION& inst = instructions[index];
         if (sl::hasFlag(inst, sl::kTextureLoad)) load = index;
         if (!sl::hasFlag(inst, sl::kTextureModifier)) {
+            // An image access may have a modifier too, which must not go to a load behind it.
             isJoined = sl::hasFlag(inst, sl::kTextureLoad | sl::kImageAccess);
         } else if (!isJoined && load != sl::kNoPosition) {
             code.before(load).add(inst);

@@ -60,12 +60,16 @@ static bool endsMain(const NUR_Function* function, const NUR_Inst* inst) {
 static bool movesNothing(const NUR_Inst* inst, const TZC_MC_DECODED_INST& decoded) {
     const TZC_MC_INST_CONTROL& control = decoded.control;
     const TZC_MC_DEST& dest = decoded.dest;
-    const bool mayGo = decoded.opcode == MC_OP_MOV && !inst->isEndOfBlock && !control.keep &&
-                       !control.condition &&
-                       !(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_EXTRA_RA_STEP);
-    if (!mayGo) return false;
+    // A move may be there for its own sake: to bear the mark of a block's end, or to show an input
+    // in a trace of the chip.
+    const bool isForTraces = ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_EXTRA_RA_STEP;
+    if (decoded.opcode != MC_OP_MOV || control.condition || control.keep || inst->isEndOfBlock ||
+        isForTraces) {
+        return false;
+    }
     if (!decoded.sourceCount) return true;
 
+    // In dual-16 code the source is half of a register. A move to high precision widens it.
     const TZC_MC_SRC& src = decoded.sources[decoded.sourceCount - 1];
     if (dest.highPrecision || src.type != MC_SRC_TEMP || src.reg != dest.reg ||
         src.relative != dest.relative || src.negate || src.absolute || control.saturate) {

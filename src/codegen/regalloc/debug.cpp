@@ -101,6 +101,8 @@ void mapRegisters(const TZC_RA_CONTEXT* ctx) {
         if (lr.master != lr.index || lr.regClass != TZC_RA_GENERAL || !hasPlace(ctx->shader, lr))
             continue;
         const uint32_t shown = registerToShow(ctx->shader, lr);
+        // Nobody knows yet where the code will end. Any end says that the value is there from the
+        // start; holdPlaces() will look for it, and put the true one.
         const uint16_t endPc = isDelivered(ctx->shader, lr) ? UINT16_MAX : 0;
         for (uint32_t i = 0, end; i < lr.regCount; i = end + 1) {
             for (end = i; end < lr.regCount && hasValuesOf(ctx, lr, lr.firstReg + end);) ++end;
@@ -142,7 +144,8 @@ void mapUniforms(const NUR_Shader* shader) {
     }
 }
 
-// The members of a block, from the address that a constant register holds.
+// The members of a block, from the address that a constant register holds. An array of blocks has
+// an address for each element, whose number is a member's `regLast`.
 void mapMembers(const NUR_Shader* shader, bool isUniform, uint16_t blockIndex, uint32_t uniformId) {
     TZC_DI_CONTEXT* info = shader->debugInfo;
     const NUR_Symbol* address = symbolAt(shader, uniformId);

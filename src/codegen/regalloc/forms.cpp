@@ -29,12 +29,14 @@ bool isLoad(uint32_t opcode) {
 bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
     if (!namesRegister(inst->dest) || !opcodeInfo(inst->opcode).definesValue) return false;
     if (!storedDataOf(inst)) return true;
+    // Some chips store anything but a plain register by way of the destination.
     return inst->opcode != NUR_OP_ATTR_ST && ctx->has(TZC_HW_INST_STATES_V2) &&
            NUR_Inst_StoreDataIsNonTemp(inst);
 }
 
 bool isRestricted(const NUR_Inst* inst) {
     switch (inst->opcode) {
+        // These stay in their channels though the opcode table has their sources move along.
         case NUR_OP_MOD:
         case NUR_OP_REM:
         case NUR_OP_ATTR_LD:

@@ -217,6 +217,8 @@ class LifetimeFinder {
 
     // ---- reads and writes
 
+    // Must be called in the order in which the accesses happen, for what an instruction reads
+    // before what it writes: spread() and addStretches() go back along them.
     void add(const TZC_RA_LR* lr, uint32_t point, Access::Kind kind, Lanes lanes) {
         uint32_t& last = lastAccesses_[lr->index];
         const TZC_ERR err = accesses_.push({last, pieces_.size() - 1, point, kind, lanes});
@@ -476,6 +478,7 @@ class LifetimeFinder {
             if (functions_[function].spannedRange == lr->index) continue;
             addSpan(function, allOf(function), true);
         }
+        // Only an index that stays within one function may live in an address register.
         if (ctx_->spans.size() > spanCount + 1) lr->flags |= TZC_LR_NO_ADDRESS;
         return err_;
     }

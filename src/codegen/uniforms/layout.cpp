@@ -441,6 +441,8 @@ TZC_ERR LayoutAllocator::allocateAll(Vector<NUR_Symbol*>* unplacedAddresses) {
     *record = {layout_->bindingCount, bindings, layout_->pushConstCount, ranges};
     shader_->resAlloc = record;
 
+    // What the layout names goes first: a pair takes the slot of its descriptor, if that has one,
+    // and placeUnbound() leaves out whatever was named.
     for (uint32_t i = 0; i < layout_->bindingCount; ++i) {
         bindings[i] = {.binding = layout_->bindings[i], .hwReg = kNoReg};
         TZC_TRY(placeBinding(&bindings[i]));

@@ -147,6 +147,8 @@ void markRead(State* state, uint32_t stage, const NUR_Inst* inst, const NUR_Oper
 // front end says is used.
 bool isKeptUnread(const NUR_Symbol* uniform) {
     const uint32_t kind = uniform->storageClass;
+    // The members of a block lie in its memory, and a structure is placed by its members. The spill
+    // address has been active from the start.
     const bool hasOwnPlace =
         kind != NUR_UNIFORM_UNIFORM_BLOCK_MEMBER && kind != NUR_UNIFORM_UNIFORM_STRUCT &&
         kind != NUR_UNIFORM_LOCALTIME_CONST && kind != NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS;
@@ -250,14 +252,18 @@ bool canMove(const Item* item) {
            });
 }
 
+// Whether moving it may free registers. That is asked of the application's own uniforms and of all
+// constants: what the driver sets by itself, or computes other uniforms from (LTC), stays in
+// registers unless an index has forced it out.
 bool _tzcUF_IsDUBOCandidate(const Item* item, uint32_t heuristics) {
     return isCounted(item) && canMove(item) && allSymbolsOf(item, [=](const NUR_Symbol* symbol) {
                const bool isConstant = symbol->flags & NUR_UNIFLAG_INITIALIZED;
-               return symbol->storageClass == NUR_UNIFORM_PLAIN &&
-                      !(symbol->flags & (NUR_SYMFLAG_BUILTIN | NUR_UNIFLAG_USED_IN_LTC)) &&
-                      (isConstant || !(symbol->flags & NUR_SYMFLAG_COMPILER_GEN)) &&
-                      !(heuristics &
-                        (isConstant ? TZC_DUBO_ONLY_VARIABLES : TZC_DUBO_ONLY_CONSTANTS));
+               const uint32_t unwanted =
+                   isConstant ? TZC_DUBO_ONLY_VARIABLES : TZC_DUBO_ONLY_CONSTANTS;
+               const uint32_t ofDriver = NUR_SYMFLAG_BUILTIN | NUR_UNIFLAG_USED_IN_LTC |
+                                         (isConstant ? 0 : NUR_SYMFLAG_COMPILER_GEN);
+               return symbol->storageClass == NUR_UNIFORM_PLAIN && !(symbol->flags & ofDriver) &&
+                      !(heuristics & unwanted);
            });
 }
 

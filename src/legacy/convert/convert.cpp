@@ -175,10 +175,11 @@ TZC_ERR copyWrittenInputs(Conversion& c) {
 TZC_ERR copySharedOutputs(Conversion& c) {
     for (const ztOUTPUT* output : outputsOf(c.shader)) {
         const NUR_Symbol* symbol = symbolIn(c.outputs, output->index);
-        if (!symbol || output->arrayIndex || output->tempIndex == symbol->firstVirReg ||
-            output->tempIndex == ztNO_TEMP || !c.temps[output->tempIndex].user ||
-            sl::isBuiltin(output, ztBUILTIN_POINT_COORD))
-            continue;
+        if (!symbol || output->arrayIndex || output->tempIndex == ztNO_TEMP) continue;
+        const bool isOnItsTemps = output->tempIndex == symbol->firstVirReg;
+        const bool isUsed = c.temps[output->tempIndex].user;
+        const bool isFilledByRasteriser = sl::isBuiltin(output, ztBUILTIN_POINT_COORD);
+        if (isOnItsTemps || !isUsed || isFilledByRasteriser) continue;
         const auto copyBefore = [&](NUR_Function* function, NUR_Inst* place) {
             Emitter code = Emitter::beforeOrAtEnd(function, place);
             for (uint32_t i = 0; i < symbol->endVirReg - symbol->firstVirReg; ++i) {

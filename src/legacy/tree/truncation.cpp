@@ -62,6 +62,8 @@ bool ztLINKTREE_IsIntegerOnly(const ztLINKTREE* tree, const ztSL_INSTRUCTION& wr
     return true;
 }
 
+// Only for what ztLINKTREE_IsIntegerOnly() has let pass: this follows the same readers, and trusts
+// that they end, and that each has a whole number for its other source.
 void ztLINKTREE_SetIntegerChain(const ztLINKTREE* tree, ztSL_INSTRUCTION& writer, uint32_t format) {
     writer.target.format = format;
     const uint32_t temp = sl::targetOf(writer).number();

@@ -160,6 +160,7 @@ ztSTATUS tzc::loadShader(TZC_IO_BUFFER* buffer, NUR_Shader** shaderOut) {
         return ztSTATUS_OK;
     }
     (void)tzcDestroyShader(shader);
+    // By the API's contract no error: the driver sees that it has no shader, and compiles anew.
     return err == TZC_ERR_VERSION_MISMATCH ? ztSTATUS_OK : tzcERR_ErrToStatus(err);
 }
 

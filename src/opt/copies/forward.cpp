@@ -73,10 +73,13 @@ bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
 bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
     const uint32_t readType = wordTypeOf(f.use->typeId);
     const uint32_t writtenType = wordTypeOf(f.original->typeId);
+    // A packed operation wants its numbers side by side in a channel, as its other operands are.
+    // The bits of a half say something else when they are read as a float.
     if (!readType || !writtenType || !fitsOneRegister(f.original->typeId) || f.inst->isPacked ||
         (readType == NUR_TYPE_HALF) != (writtenType == NUR_TYPE_HALF)) {
         return false;
     }
+    // The only number that a vision instruction takes is its modifier.
     if (isVision(f.inst) &&
         (!f.index || f.index != nurOpcodeVxModifierSource(&opcodeInfo(f.inst->opcode)))) {
         return false;
@@ -214,6 +217,8 @@ bool doTypesAgree(const NUR_Shader* shader, const Forwarding& f) {
            (written == read && isOpaqueType(read));
 }
 
+// Where one reader gets its value from elsewhere too, the move has to stay. Nothing is won then if
+// the others do without it.
 bool areAllUsesReplaceable(TZC_CPP& cpp, NUR_Inst* move) {
     TZC_CPP::Verdict& verdict = cpp.verdicts[move->id];
     if (verdict == TZC_CPP::Verdict::kOpen) {
@@ -255,6 +260,7 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     if (differInPrecision(cpp, move)) {
         return refuse(cpp, "[FW] ==> bail out: because of different precision in dual16 mode");
     }
+    // An array is read in place of its copy only where nothing can write to it.
     if (move->opcode == NUR_OP_COPY && (!namesUniform(original) || hasRunTimeIndex(original))) {
         return refuse(cpp, "[FW] ==> bail out: copy's src is not uniform");
     }
@@ -270,10 +276,14 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
          isOutParameter(NUR_Operand_GetUnderlyingSymbol(original)))) {
         return false;
     }
+    // This operand stands for the sampler whose slot is in a register. With a uniform in its place
+    // it would be the slot's number (see nameSamePlace).
     if (f.use->kind == NUR_OPND_SAMPLER_INDEXING && !hasRegNumber(original) &&
         original->symbol->kind == NUR_SYM_UNIFORM) {
         return false;
     }
+    // staysEncodable() refuses numbers there. Nothing is known to need the same for uniforms: one
+    // with a known value stays a uniform in this place (hwpass/immediates.cpp).
     if (f.inst->opcode == NUR_OP_SUBSAT && f.index == 1 && namesUniform(original)) return false;
     if (!areAllUsesReplaceable(cpp, move))
         return refuse(cpp, "[FW] ==> bail out because one use could not be replaced\n");

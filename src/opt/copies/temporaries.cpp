@@ -148,8 +148,10 @@ class Sweep {
         if (!temporary) return TZC_OK;
         const uint32_t original = regOf(move->src[0]);
         const bool isInRegister = original < regs_.size();
-        if ((isInRegister && regs_[original].writtenAt >= temporary->writtenAt) ||
-            channelsRead(inst, source) & ~move->dest->swizzle ||
+        const bool isOverwritten =
+            isInRegister && regs_[original].writtenAt >= temporary->writtenAt;
+        const bool readsMoreThanCopied = channelsRead(inst, source) & ~move->dest->swizzle;
+        if (isOverwritten || readsMoreThanCopied ||
             !areSameClass(source->typeId, move->dest->typeId)) {
             return TZC_OK;
         }
@@ -169,9 +171,23 @@ class Sweep {
         return remove(move);
     }
 
+    // A load leaves outputs to the move.
     static bool loadsFor(const NUR_Inst* def, const NUR_Inst* move) {
         return def->opcode == NUR_OP_LOAD && !def->isKept && !def->isPacked &&
                isPrivate(move->dest) && isHighp(def->dest) == isHighp(move->dest);
+    }
+
+    // Whether the instruction before a move would compute the same if it wrote the destination of
+    // that.
+    static bool canWriteFor(const NUR_Inst* def, const NUR_Inst* move) {
+        if (!isPlain(def->dest) || !(isArithmetic(def) || loadsFor(def, move))) return false;
+        const uint32_t enable = move->dest->swizzle;
+        const uint32_t swizzle = NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle);
+        const bool staysInItsChannels = def->dest->swizzle == enable && swizzle == NUR_SWIZZLE_XYZW;
+        const bool dependsOnPrecision = reinterprets(def);
+        return staysInItsChannels && areSameClass(def->dest->typeId, move->dest->typeId) &&
+               !(dependsOnPrecision && isHighp(def->dest) != isHighp(move->dest)) &&
+               (isPrivate(move->dest) || namesOutput(move->dest)) && mayShareAPlace(def, move);
     }
 
     // If the instruction just before has computed what the move alone reads, it writes the move's
@@ -180,14 +196,8 @@ class Sweep {
         const NUR_Operand* source = move->src[0];
         const Reg* temporary = temporaryOf(source);
         NUR_Inst* def = move->prev;
-        const uint32_t enable = move->dest->swizzle;
         if (!temporary || temporary->reads != 1 || !def || regOf(def->dest) != regOf(source) ||
-            !isPlain(def->dest) || !(isArithmetic(def) || loadsFor(def, move)) ||
-            def->dest->swizzle != enable ||
-            NUR_Swizzle_KeepEnabledChannels(enable, source->swizzle) != NUR_SWIZZLE_XYZW ||
-            !areSameClass(def->dest->typeId, move->dest->typeId) ||
-            (reinterprets(def) && isHighp(def->dest) != isHighp(move->dest)) ||
-            !(isPrivate(move->dest) || namesOutput(move->dest)) || !mayShareAPlace(def, move)) {
+            !canWriteFor(def, move)) {
             return TZC_OK;
         }
         const uint32_t typeId = def->dest->typeId;

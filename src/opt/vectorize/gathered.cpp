@@ -22,8 +22,10 @@ struct Content {
     bool isSameAs(const Content& other, bool isOpposite) const {
         if (origin != other.origin) return false;
         if (origin) return word == other.word && isNegated == (other.isNegated != isOpposite);
-        return isOpposite ? word == (other.word ^ kSign) || !((word | other.word) & ~kSign)
-                          : word == other.word;
+        if (!isOpposite) return word == other.word;
+        // The sign of a zero does not count: only sums ask for the opposite.
+        const bool areZeros = !((word | other.word) & ~kSign);
+        return areZeros || word == (other.word ^ kSign);
     }
 };
 

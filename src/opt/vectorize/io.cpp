@@ -51,6 +51,8 @@ bool canComponentsMix(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_S
             (mayMix(baseA->componentTypeId) && mayMix(baseB->componentTypeId)));
 }
 
+// Inputs and outputs lie side by side by location: a column of a matrix, or outside blocks one
+// register of an array, may have a single value beside it. All others must take as many registers.
 bool haveSameShape(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_Type* typeA = typeAt(shader, a->typeId);
     const NUR_Type* typeB = typeAt(shader, b->typeId);
@@ -378,14 +380,15 @@ static TZC_ERR locateCaptured(NUR_Shader* shader, const Packing& packing) {
         if (isRegister && !packing.find(variableOf(reg))) continue;
         if (isRegister) TZC_TRY(replaceRegister(reg, &id));
         NUR_Symbol* captured = symbolAt(shader, id);
-        const bool isPacked =
+        // Then it lies in a packed variable, which may be a member now.
+        const bool wasPackedBefore =
             captured->flags & NUR_SYMFLAG_VECTORIZED_OUT && !packing.find(captured);
         const NUR_Symbol* member =
-            isPacked ? variableOf(NUR_Shader_FindVirRegSymbol(shader, captured->firstVirReg))
-                     : captured;
+            wasPackedBefore ? variableOf(NUR_Shader_FindVirRegSymbol(shader, captured->firstVirReg))
+                            : captured;
+        const uint32_t channelInMember = wasPackedBefore ? captured->component : 0;
         const TZC_VEC_IO_PACKED* place = packing.find(member);
-        if (place)
-            locate(captured, member, *place, place->channel + (isPacked ? captured->component : 0));
+        if (place) locate(captured, member, *place, place->channel + channelInMember);
     }
     return TZC_OK;
 }

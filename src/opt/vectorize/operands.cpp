@@ -155,10 +155,14 @@ bool areReadAlike(const NUR_Operand* a, const NUR_Operand* b) {
 bool mayWritersMeet(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
     const NUR_Inst* writerA = vec.chains.onlyDefOf(pair.instA, pair.a);
     const NUR_Inst* writerB = vec.chains.onlyDefOf(pair.instB, pair.b);
-    if (!writerA || !writerB) return true;
-    return writerB != pair.instA && writerB != pair.instB && writerA->opcode != NUR_OP_STARR &&
-           (!isPlainLoad(writerA->opcode) || !isPlainLoad(writerB->opcode) ||
-            tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD));
+    if (!writerA || !writerB) return true;  // joinRegisters() will look at all of them
+    // Where A's and B's own results go, their destinations decide.
+    if (writerB == pair.instA || writerB == pair.instB) return false;
+    // This one names its array, and not the register in that which A reads.
+    if (writerA->opcode == NUR_OP_STARR) return false;
+    // A load can keep the whole register busy, for which the second one would have to wait.
+    const bool areLoads = isPlainLoad(writerA->opcode) && isPlainLoad(writerB->opcode);
+    return !areLoads || tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD);
 }
 
 Likeness TZC_VEC_ClassifyOperandPair(const TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair) {

@@ -53,16 +53,23 @@ TZC_ERR _tzcFCP_SetRelIndexFromIndex(NUR_Shader* shader, const NUR_Operand* inde
     return TZC_OK;
 }
 
-// Not where two threads run at a time: an indexed read runs for one after the other there, which
-// the MOV is told to do, and its readers are not.
+// Whether the load is one that readers could do without; canReadArray() then asks each of them.
 bool mayFold(NUR_Inst* load) {
-    const NUR_Operand* dest = load->dest;
+    NUR_Operand* dest = load->dest;
     NUR_Operand* array = load->src[0];
     NUR_Operand* index = load->src[1];
-    return !functionOf(load)->shader->dual16Mode && !dest->modifier && !dest->rounding &&
-           !isIndexed(dest) && !array->modifier && canBeIndexedBy(array, index) &&
-           !NUR_Operand_Overlaps(load, load->dest, load, array) &&
-           !NUR_Operand_Overlaps(load, load->dest, load, index);
+    // Where two threads run at a time, an indexed read runs for one after the other. The MOV is
+    // told to do that, and readers are not.
+    if (functionOf(load)->shader->dual16Mode) return false;
+    // Readers get the element as it lies in the array, without what the load does to it.
+    if (dest->modifier || dest->rounding || array->modifier) return false;
+    // The element goes into another array, whose readers have an index already.
+    if (isIndexed(dest)) return false;
+    // prepareIndex() will compute the index anew, for the load alone.
+    if (!canBeIndexedBy(array, index)) return false;
+    const bool overwritesWhatItReads = NUR_Operand_Overlaps(load, dest, load, array) ||
+                                       NUR_Operand_Overlaps(load, dest, load, index);
+    return !overwritesWhatItReads;
 }
 
 // An instruction can read only one constant register.
@@ -73,15 +80,22 @@ bool readsAnotherUniform(NUR_Inst* user) {
 }
 
 bool canReadArray(TZC_PASS_WORKER* worker, NUR_Inst* load, const TZC_DU_USAGE* usage) {
-    if (isOutputUsage(usage)) return false;
+    if (isOutputUsage(usage)) return false;  // has no operand that could name the array
     NUR_Inst* user = usage->inst;
     NUR_Operand* array = load->src[0];
-    if (user->opcode == NUR_OP_LDARR || user->opcode == NUR_OP_STARR ||
-        writesMemory(user->opcode) || functionOf(user) != functionOf(load) ||
-        symbolIn(usage->operand) != load->dest->symbol || isIndexed(usage->operand) ||
+    // These two are yet to become moves with an index of their own.
+    const bool isArrayAccess = user->opcode == NUR_OP_LDARR || user->opcode == NUR_OP_STARR;
+    // Else the operand uses the element as an index, or reads it as a part of an array.
+    const bool readsJustElement =
+        symbolIn(usage->operand) == load->dest->symbol && !isIndexed(usage->operand);
+    if (isArrayAccess || !readsJustElement || functionOf(user) != functionOf(load) ||
         (array->symbol->kind == NUR_SYM_UNIFORM && readsAnotherUniform(user))) {
         return false;
     }
+    // A legacy store may want its value in a register of its own, and so would get the MOV again.
+    if (writesMemory(user->opcode)) return false;
+    // The load must be all that the operand gets, and array and index must be as the load found
+    // them.
     TZC_DU_INFO* du = worker->duInfo;
     return tzcDU_IsUniqueDefOfUsage(du, user, usage->operand, 0, load, nullptr) &&
            !tzcDU_IsRedefinedBetweenInsts(worker->mm, du, load, user, array, nullptr) &&
@@ -134,6 +148,7 @@ TZC_ERR tzc::replaceArrayAccesses(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     if (anyInst(shader, loadsElement)) TZC_TRY(require(worker, TZC_PASS_NEEDS_DU_CHAINS));
     Set<NUR_Inst*> folded(worker->mm);
+    // First all folding, for which LDARR and STARR must be as the def-use information knows them.
     for (NUR_Inst* inst : AllInsts(shader)) {
         bool isNeeded = true;
         if (loadsElement(inst) && mayFold(inst)) TZC_TRY(foldIntoUsers(worker, inst, &isNeeded));

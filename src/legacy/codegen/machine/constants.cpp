@@ -26,7 +26,8 @@ bool holdsAt(const ztCG_CONST_ENTRY& entry, uint32_t position, uint32_t mask,
 bool findInRegisters(const ztCODEGEN* codegen, uint32_t mask, const uint32_t* values,
                      bool isAligned, ztCG_CONSTANT* constant) {
     const uint32_t count = std::bit_width(mask);
-    // Loaded constants only come once the registers are full, and there may be any number of them.
+    // A single component that had to be loaded shows that the registers are full. Behind it there
+    // may be any number of entries, but they are loaded ones too, and not worth a look.
     for (const ztCG_CONST_ENTRY& entry : codegen->constantList) {
         if (entry.isInTemp && entry.count == 1) break;
         if (entry.isInTemp) continue;

@@ -121,10 +121,14 @@ class Mapping {
         for (uint32_t level = shader_->uniformMappingLevel + 1; level-- > 0;) {
             for (uint32_t position = 0; position < shader_->uniformCount; ++position) {
                 ztUNIFORM* uniform = shader_->uniforms[position];
-                if (uniform && !isPlaced_[position] &&
-                    std::min(uniform->mappingLevel, shader_->uniformMappingLevel) == level &&
-                    isMapped(uniform) && isWanted(uniform))
-                    TZC_TRY(place(position));
+                if (!uniform || isPlaced_[position] ||
+                    std::min(uniform->mappingLevel, shader_->uniformMappingLevel) != level ||
+                    !isMapped(uniform))
+                    continue;
+                if (sl::nameOf(uniform) == "#num_groups")
+                    uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
+                if (isSpared(uniform)) hideUnread(uniform);
+                if (isWanted(uniform)) TZC_TRY(place(position));
             }
         }
         ++shader_->uniformMappingLevel;
@@ -152,21 +156,27 @@ class Mapping {
         }
     }
 
-    // Whether it gets registers. A link that cuts arrays spares those of a uniform that nobody
-    // reads, which is marked here as inactive: the application does not see it.
-    bool isWanted(ztUNIFORM* uniform) const {
-        if (sl::nameOf(uniform) == "#num_groups") uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
-        const uint32_t flags = uniform->flags;
-        if (!(tree_->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS) ||
-            flags & (kUsed | ztUNIFORM_FLAG_IN_DEFAULT_BLOCK))
-            return (flags & kUsed) != ztUNIFORM_FLAG_USED_IN_LTC;  // the driver alone reads those
-        if (flags & ztUNIFORM_FLAG_FORCED_ACTIVE) return false;
+    // A link that cuts arrays spares the registers of what nobody reads.
+    bool isSpared(const ztUNIFORM* uniform) const {
+        return tree_->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS &&
+               !(uniform->flags & (kUsed | ztUNIFORM_FLAG_IN_DEFAULT_BLOCK));
+    }
+
+    // The application does not see what is spared, but for what has a companion that is read.
+    void hideUnread(ztUNIFORM* uniform) const {
+        if (uniform->flags & ztUNIFORM_FLAG_FORCED_ACTIVE) return;
         uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
-        if (!(flags & ztUNIFORM_FLAG_HAS_COMPANIONS))
-            return isListed(kKeepUnusedUniformApps, tree_->patchId);
+        if (!(uniform->flags & ztUNIFORM_FLAG_HAS_COMPANIONS)) return;
         for (const ztUNIFORM* child : childrenOf(shader_, uniform))
             if (child->flags & kUsed) uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
-        return false;
+    }
+
+    // Whether it gets registers, and with them becomes active again (see put).
+    bool isWanted(const ztUNIFORM* uniform) const {
+        if (!isSpared(uniform))
+            return (uniform->flags & kUsed) != ztUNIFORM_FLAG_USED_IN_LTC;  // of the driver alone
+        constexpr uint32_t kNever = ztUNIFORM_FLAG_FORCED_ACTIVE | ztUNIFORM_FLAG_HAS_COMPANIONS;
+        return !(uniform->flags & kNever) && isListed(kKeepUnusedUniformApps, tree_->patchId);
     }
 
     uint32_t rowsOf(ztUNIFORM* uniform, bool isAlone) const {

@@ -101,10 +101,10 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// A temp that a second function names is global. So are those of a caller that a stub names: the
-// small functions that a driver's patch puts in front of others work on the temps of their callers.
-// An argument is not global: it is shared by its function and the callers. `function` is a caller
-// when the argument's function has it for its lastCaller: see ztOpt_ClassifyTemps.
+// A temp that two functions name is global, even if one of them is a small function that a driver's
+// patch has put in front of others, to work on the temps of its caller. But an argument, which its
+// function shares with the callers, is not global for that. `function` is such a caller if the
+// argument's function has it for its lastCaller: see ztOpt_ClassifyTemps.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
     if (temp.function == function && !function->isRecursive) return;

@@ -76,6 +76,8 @@ class Joiner {
     Joiner(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map)
         : to_(shader), from_(object), map_(map) {}
 
+    // Members ask where their block has gone, so the blocks come first. What these say of their
+    // members is filled in last.
     ztSTATUS run() {
         TZC_TRY(findCommonTemps());
         TZC_TRY(joinBlocks(ioBlocksOf(from_), to_->ioBlocks, to_->ioBlockArraySize,
@@ -191,8 +193,10 @@ class Joiner {
         copy->memoryOffset = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
         own->byteSize = copy->memoryOffset + std::max(end - variable->memoryOffset, 0);
     }
-    // Code names no shared variable: it adds their offsets to one address. They can be corrected
-    // where that happens before main only.
+    // Code names no shared variable: it takes the address of their memory, and adds the offset of
+    // one. Outside all functions, where a variable gets its first value, handOnSharedAddress() will
+    // correct the offsets. Any other use of the address would go on to the old place, so this
+    // refuses to move a variable if there is one.
     ztSTATUS checkSharedAddress() const {
         const ztSTORAGE_BLOCK* block = sharedBlockOf(from_);
         const std::span code = codeOf(from_);
@@ -327,7 +331,8 @@ class Joiner {
 
     // ---- uniforms and variables
 
-    // Gives a copy the place in the shader's tree that its original has in the object's.
+    // Gives a copy the place in the shader's tree that its original has in the object's. The parent
+    // and the earlier siblings are there: a record can only be added behind them (see canLink).
     template <class Record>
     static void hang(Members<Record> all, Record* copy, const Places& places, int16_t position) {
         copy->firstChild = copy->nextSibling = -1;
@@ -390,7 +395,7 @@ class Joiner {
     ztSTATUS joinVariable(uint32_t position) {
         const ztVARIABLE* variable = from_->variables[position];
         if (!variable) return ztSTATUS_OK;
-        // Those of functions come with them.
+        // The variables and arguments of a function are copied with it.
         const TempRange temps = tempRangeFrom(from_, variable, variable);
         const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
         if (isArgument || (temps.size() && !isCommon(temps.first))) return ztSTATUS_OK;
@@ -398,6 +403,8 @@ class Joiner {
                       block = storageBlocks_.of(variable->ownerBlock);
         const bool isShared =
             block != -1 && placesVariables(storageBlocksOf(from_).at(variable->ownerBlock));
+        // A static variable belongs to its object alone, and one of the same name in the shader may
+        // be a function's own.
         const bool hasTwin = sl::isBuiltin(variable) || isGlobal(variable);
         ztVARIABLE* own = !hasTwin ? nullptr : variablesOf(to_).find([&](const ztVARIABLE* other) {
             return other->category == variable->category && other->parent == parent &&
