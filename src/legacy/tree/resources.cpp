@@ -105,7 +105,7 @@ uint32_t countedLength(const ztLINKTREE* tree, ztUNIFORM* uniform) {
 }
 
 // Companions are the uniforms that the compiler hangs below a sampler, with its levels or its size,
-// or for its further layers. The mark stays with the sampler: by it the code generator gives it a
+// or for its further layers, and below an image with its size. The mark stays with a sampler: by it the code generator gives it a
 // number even if no texture instruction reads it, and so does numberSamplers() in a later link.
 void markThoseWithCompanions(const ztSHADER* shader) {
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
@@ -119,8 +119,9 @@ void markThoseWithCompanions(const ztSHADER* shader) {
 
 void count(const ztLINKTREE* tree, ztUNIFORM* uniform, Resources& used) {
     const uint32_t flags = uniform->flags;
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
     if (flags & ztUNIFORM_FLAG_HAS_COMPANIONS) {
-        used.samplers += uniform->arrayLength;
+        (type.category == ztCATEGORY_IMAGE ? used.images : used.samplers) += uniform->arrayLength;
         return;
     }
     if (sl::nameOf(uniform).starts_with('#') || (flags & ztUNIFORM_CONSTANT_VECTOR) ||
@@ -128,7 +129,6 @@ void count(const ztLINKTREE* tree, ztUNIFORM* uniform, Resources& used) {
         sl::kindOf(uniform) == ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS ||
         uniform->category == ztUNIFORM_BLOCK_MEMBER)
         return;
-    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
     const uint64_t length = countedLength(tree, uniform);
     const bool isExact = type.rows == 1 && isListed(kExactUniformCountApps, tree->patchId);
     if (type.category == ztCATEGORY_SAMPLER)

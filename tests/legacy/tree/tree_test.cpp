@@ -1,6 +1,7 @@
 // The steps of a link on one stage: each must leave what the shader computes.
 #include "legacy/tree/tree.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <set>
@@ -231,6 +232,25 @@ struct Built {
     LegacyShaderPtr shader;
     ztLINKTREE* tree = nullptr;
 };
+
+// The uniform with its size hangs below an image as one with its levels hangs below a sampler.
+TEST(LinkTree, AnImageWhoseSizeIsAskedForIsNoTexture) {
+    useChip("full");
+    const Built built("fragment\n uniform image2D picture\n uniform int4 size\n"
+                      "output float4 o location(0) = t1\n MOV t1, size");
+    ztUNIFORM *picture = nullptr, *size = nullptr;
+    ASSERT_EQ(ztSHADER_GetUniform(built.shader.get(), 0, &picture), ztSTATUS_OK);
+    ASSERT_EQ(ztSHADER_GetUniform(built.shader.get(), 1, &size), ztSTATUS_OK);
+    size->category = ztUNIFORM_LEVEL_BASE_SIZE;
+    size->parent = picture->index;
+    uint32_t* limits = ztGetGLSLCaps()->words;
+    limits[ztGLSL_STAGE_SAMPLERS + 2] = 0;  // the word of the fragment stage
+    EXPECT_EQ(ztLINKTREE_CheckResourceLimits(built.tree, false), ztSTATUS_OK);
+    limits[ztGLSL_STAGE_IMAGES + 1] = 0;
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztLINKTREE_CheckResourceLimits(built.tree, false), ztSTATUS_LIMIT_EXCEEDED);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("1 images, of at most 0"));
+}
 
 // What the first truncation of an ES 2 shader gives is an index at least.
 TEST(LinkTree, TruncatedIndicesAreIntegersWhereAllReadersMayHaveOne) {
