@@ -105,8 +105,9 @@ uint32_t countedLength(const ztLINKTREE* tree, ztUNIFORM* uniform) {
 }
 
 // Companions are the uniforms that the compiler hangs below a sampler, with its levels or its size,
-// or for its further layers, and below an image with its size. The mark stays with a sampler: by it the code generator gives it a
-// number even if no texture instruction reads it, and so does numberSamplers() in a later link.
+// or for its further layers, and below an image with its size. The mark stays with a sampler: by it
+// the code generator gives it a number even if no texture instruction reads it, and so does
+// numberSamplers() in a later link.
 void markThoseWithCompanions(const ztSHADER* shader) {
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
         const bool isCompanion = uniform->category == ztUNIFORM_LOD_MIN_MAX ||

@@ -236,8 +236,9 @@ struct Built {
 // The uniform with its size hangs below an image as one with its levels hangs below a sampler.
 TEST(LinkTree, AnImageWhoseSizeIsAskedForIsNoTexture) {
     useChip("full");
-    const Built built("fragment\n uniform image2D picture\n uniform int4 size\n"
-                      "output float4 o location(0) = t1\n MOV t1, size");
+    const Built built(
+        "fragment\n uniform image2D picture\n uniform int4 size\n"
+        "output float4 o location(0) = t1\n MOV t1, size");
     ztUNIFORM *picture = nullptr, *size = nullptr;
     ASSERT_EQ(ztSHADER_GetUniform(built.shader.get(), 0, &picture), ztSTATUS_OK);
     ASSERT_EQ(ztSHADER_GetUniform(built.shader.get(), 1, &size), ztSTATUS_OK);
