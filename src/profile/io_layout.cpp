@@ -79,7 +79,8 @@ static_assert(kFirstDistanceLocation + 2 == kFirstDistanceIndex + kDistanceIndex
 
 // The built-ins that go from stage to stage have no location, so in a program of separate stages
 // each has an index that its neighbour knows: the last ones. Clip and cull distances have one for
-// each of up to eight. Others have -1.
+// each of up to eight; those of Vulkan never ask, for they have been packed into the two locations
+// that are the last of these indices (lower/high/distances.h). Others have -1.
 int32_t knownIndexOf(const NUR_Symbol* io) {
     if (!isSeparate(shaderOf(io))) return -1;
     switch (io->nameId) {
@@ -167,6 +168,8 @@ bool locationsEndBy(IoSymbols symbols, uint32_t limit) {
     });
 }
 
+// What a stage and its neighbours know each other by got its index when they were laid out, as by
+// indexByLocation. What a pass has made since takes any that is free.
 TZC_ERR indexLatecomers(IoSymbols symbols, bool byLocation) {
     Places places;
     places.takeIndicesOf(symbols);

@@ -80,11 +80,11 @@ typedef struct ztDESCRIPTION {
     };
     union {
         int16_t parent;
-        int16_t descHalf;
+        int16_t descHalf; /* of a block: not read */
     };
     union {
         uint16_t typeNameIndex;
-        uint32_t descIndex;
+        uint32_t descIndex; /* of a block: saved with it, and not read */
     };
     uint32_t reserved20[3];
     uint8_t precision;

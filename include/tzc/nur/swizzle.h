@@ -72,9 +72,9 @@ TZC_API uint32_t NUR_Swizzle_GenSwizzleByComponentCount(uint32_t componentCount)
 /* "xyw" or "XYW"; "none" or "NONE" */
 TZC_API const char* NUR_Enable_GetName(uint32_t enable, uint32_t upperCase);
 
-/* second, read through first */
+/* Both as one: what `v.first.second` reads of v. */
 TZC_API uint32_t NUR_Swizzle_Compose(uint32_t first, uint32_t second);
-/* first, read through second; Remap is the same under another name */
+/* `v.second.first`; Remap is the same under another name */
 TZC_API uint32_t NUR_Swizzle_Merge(uint32_t first, uint32_t second);
 TZC_API uint32_t NUR_Swizzle_Remap(uint32_t first, uint32_t second);
 /* The swizzle that turns first into second: a channel that already agrees stays, and x stands for
@@ -89,9 +89,9 @@ TZC_API uint32_t NUR_Swizzle_FromChannels(uint32_t x, uint32_t y, uint32_t z, ui
 TZC_API uint32_t NUR_Swizzle_SwizzleWShiftEnable(uint32_t swizzle, uint32_t enable);
 /* Disabled channels read what the first enabled one reads, x when there is none. */
 TZC_API uint32_t NUR_Swizzle_FillDisabledChannels(uint32_t swizzle, uint32_t enable);
-/* Disabled channels read what the enabled one before them reads, or the first enabled one. */
+/* The same from the enabled one before them, or else the first. Here the enable comes first. */
 TZC_API uint32_t NUR_Swizzle_FillDisabledFromPrevious(uint32_t enable, uint32_t swizzle);
-/* Disabled channels read themselves. */
+/* Disabled channels read themselves. Here, too, the enable comes first. */
 TZC_API uint32_t NUR_Swizzle_KeepEnabledChannels(uint32_t enable, uint32_t swizzle);
 
 /* Whether the enabled channels read different ones. outReverse may be null; it receives the

@@ -228,7 +228,7 @@ TZC_ERR TZC_LIVE_SETS::findMainOwn() {
 // main function's own values take another way there.
 TZC_ERR TZC_LIVE_SETS::makeSets() {
     TZC_TRY(placeOf_.resize(flow_.size(), NUR_NONE));
-    uint32_t count = 2;
+    uint32_t count = 2;  // those to compute in
     for (uint32_t stretch = flow_.size(); stretch--;) {
         const auto next = flow_.successors(stretch);
         const bool leadsOn = next.size() == 1 && hasSet(next[0]) && !flow_.callee(next[0]) &&

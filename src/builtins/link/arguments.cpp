@@ -9,8 +9,9 @@ using namespace tzc;
 
 namespace {
 
-// Of the kinds from ztFUNCTION_KIND_FIRST_LEVEL_QUERY on, these are the last that gather and the
-// last that ask for levels. docs/libraries.md lists the kinds.
+// From ztFUNCTION_KIND_FIRST_LEVEL_QUERY up to the first of these all kinds gather, and from there
+// up to the second they ask for levels. Not all have functions in the built-in libraries;
+// docs/libraries.md lists those that do.
 constexpr uint32_t kLastGatherKind = 74;
 constexpr uint32_t kLastLevelsKind = 76;
 

@@ -41,7 +41,8 @@ class Importer {
     TZC_ERR addVariable(const NUR_Symbol* original, NUR_Function* owner, NUR_Symbol** outVariable);
     TZC_ERR giveRegisters(const NUR_Symbol* original, NUR_Symbol* variable);
     TZC_ERR shareRegisters(const NUR_Symbol* original, NUR_Symbol* variable);
-    TZC_ERR addRegisters(uint32_t number);
+    TZC_ERR mapRegister(const NUR_Symbol* original, NUR_Symbol** outReg);
+    TZC_ERR copyRun(uint32_t number);
     TZC_ERR addUniform(const NUR_Symbol* original, NUR_Symbol** outUniform);
 
     NUR_Shader* shader_;

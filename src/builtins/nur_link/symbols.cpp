@@ -85,17 +85,11 @@ TZC_ERR Importer::mapSymbol(const NUR_Symbol* original, NUR_Symbol** outSymbol) 
         TZC_TRY(mapVariable(original, outSymbol));
         return giveRegisters(original, *outSymbol);
     }
-    if (original->kind != NUR_SYM_VIRREG) return TZC_ERR_INVALID_DATA;
-
-    // The variable may turn out to be one that the shader has.
-    NUR_Symbol* variable;
-    if (const NUR_Symbol* owner = variableOf(original)) TZC_TRY(mapVariable(owner, &variable));
-    if (!symbols_.contains(original)) TZC_TRY(addRegisters(original->regNumber));
-    *outSymbol = symbols_.get(original);
-    return *outSymbol ? TZC_OK : TZC_ERR_INVALID_DATA;
+    return original->kind == NUR_SYM_VIRREG ? mapRegister(original, outSymbol)
+                                            : TZC_ERR_INVALID_DATA;
 }
 
-// A new one has no registers yet.
+// An input or output comes with its registers. Any other variable that is new has none yet.
 TZC_ERR Importer::mapVariable(const NUR_Symbol* original, NUR_Symbol** outVariable) {
     if ((*outVariable = symbols_.get(original))) return TZC_OK;
     if (original->kind != NUR_SYM_VARIABLE) return TZC_ERR_INVALID_DATA;
@@ -151,6 +145,21 @@ TZC_ERR Importer::addVariable(const NUR_Symbol* original, NUR_Function* owner,
 }
 
 // ---- registers
+//
+// A variable of the library finds its registers in one of three ways:
+//  - An input or output is the shader's own, and so are its registers: shareRegisters.
+//  - Any other gets copies of its registers. An index may lead from one to the next, so they are
+//    copied in runs, and the variables that own them get their place at the same time: copyRun.
+//  - A parameter may lie within another variable, which owns the registers. It gets its place when
+//    that has its own: giveRegisters.
+
+// Makes a new variable begin as far behind the original's first register as the copies lie behind
+// the library's registers.
+static void placeVariable(const NUR_Symbol* original, uint32_t shift, NUR_Symbol* variable) {
+    variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    variable->firstVirReg = original->firstVirReg + shift;
+    variable->endVirReg = original->endVirReg ? original->endVirReg + shift : 0;
+}
 
 TZC_ERR Importer::giveRegisters(const NUR_Symbol* original, NUR_Symbol* variable) {
     if (firstRegOf(variable) != NUR_NONE) return TZC_OK;
@@ -159,11 +168,9 @@ TZC_ERR Importer::giveRegisters(const NUR_Symbol* original, NUR_Symbol* variable
                                   : NUR_Shader_FindVirRegSymbol(library_, firstRegOf(original));
     if (!first) return addRegistersOf(shader_, variable);
     NUR_Symbol* reg;
-    TZC_TRY(mapSymbol(first, &reg));
-    variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
-    variable->firstVirReg = reg->regNumber;
-    variable->endVirReg =
-        original->endVirReg ? original->endVirReg - first->regNumber + reg->regNumber : 0;
+    TZC_TRY(mapRegister(first, &reg));
+    const bool isWithinAnother = firstRegOf(variable) == NUR_NONE;
+    if (isWithinAnother) placeVariable(original, reg->regNumber - first->regNumber, variable);
     return TZC_OK;
 }
 
@@ -182,8 +189,19 @@ TZC_ERR Importer::shareRegisters(const NUR_Symbol* original, NUR_Symbol* variabl
     return TZC_OK;
 }
 
-// Registers that an index can lead between stay side by side.
-TZC_ERR Importer::addRegisters(uint32_t number) {
+TZC_ERR Importer::mapRegister(const NUR_Symbol* original, NUR_Symbol** outReg) {
+    if ((*outReg = symbols_.get(original))) return TZC_OK;
+    // An input or output brings the register along.
+    NUR_Symbol* variable;
+    if (const NUR_Symbol* owner = variableOf(original)) TZC_TRY(mapVariable(owner, &variable));
+    if (!symbols_.contains(original)) TZC_TRY(copyRun(original->regNumber));
+    *outReg = symbols_.get(original);
+    return *outReg ? TZC_OK : TZC_ERR_INVALID_DATA;
+}
+
+// Copies the register of that number, and all between which an index can lead: these stay side by
+// side.
+TZC_ERR Importer::copyRun(uint32_t number) {
     const auto regAt = [&](uint32_t at) { return NUR_Shader_FindVirRegSymbol(library_, at); };
     uint32_t first = number, end = number + 1;
     while (first && regAt(first - 1) && reachOf(regAt(first - 1)) > first) --first;
@@ -195,6 +213,10 @@ TZC_ERR Importer::addRegisters(uint32_t number) {
     for (uint32_t at = first; at < end; ++at) {
         const NUR_Symbol* original = regAt(at);
         if (!original) continue;
+        const NUR_Symbol* owner = variableOf(original);
+        // A run comes as a whole or not at all, and no index leads from it into an input or output.
+        // Else code that has been copied already would name other registers than what follows.
+        if (symbols_.contains(original) || isInputOrOutput(owner)) return TZC_ERR_INVALID_DATA;
         uint32_t typeId, id;
         TZC_TRY(mapValueType(original->typeId, &typeId));
         TZC_TRY(NUR_Shader_AddSymbol(shader_, NUR_SYM_VIRREG, at + shift, typeAt(shader_, typeId),
@@ -205,16 +227,13 @@ TZC_ERR Importer::addRegisters(uint32_t number) {
         if (original->endVirReg) reg->endVirReg = original->endVirReg + shift;
         TZC_TRY(symbols_.set(original, reg));
 
-        const NUR_Symbol* owner = variableOf(original);
         NUR_Symbol* variable;
         if (!owner) continue;
         TZC_TRY(mapVariable(owner, &variable));
         reg->variableId = variable->id;
         if (variable->flags & NUR_SYMFLAG_LOCAL)
             reg->functionId = variable->ownerFunction->symbolId;
-        variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
-        variable->firstVirReg = owner->firstVirReg + shift;
-        if (owner->endVirReg) variable->endVirReg = owner->endVirReg + shift;
+        placeVariable(owner, shift, variable);
     }
     return TZC_OK;
 }

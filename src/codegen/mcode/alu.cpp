@@ -146,8 +146,9 @@ uint32_t mcDecodeAlu(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_
         control.linear = mcGet(*inst, kLinear);
     }
     if (opcode == MC_OP_EXTENDED && category == MC_CAT_ALU_01) {
+        // No instruction of this compiler has a condition here, but what it decodes may come from
+        // elsewhere. Chips with the end-of-block bit have it in the middle of this field.
         control.condition = mcGet(*inst, kCondition);
-        // Chips with the end-of-block bit have it in the middle of this field.
         constexpr uint32_t kEndOfBlockBit = 1u << (kEndOfBlock.shift - kCondition.shift);
         if (mcHasFeature(codec, TZC_HW_END_OF_BLOCK_BIT)) control.condition &= ~kEndOfBlockBit;
     }

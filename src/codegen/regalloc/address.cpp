@@ -4,8 +4,8 @@
 // accesses gets a MOVA of its own. Those that the walk has passed use the channel that the index
 // has held until now, so that nothing has to be done twice.
 //
-// An array element is folded when its readers read it from the array themselves. Then no register
-// holds it, and the index keeps its channel up to the last of them.
+// An array element is folded when its readers read it from the array themselves (arrays.cpp). Then
+// no register holds it, and the index keeps its channel up to the last of them.
 #include <bit>
 
 #include "codegen/regalloc/forms.h"

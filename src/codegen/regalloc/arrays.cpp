@@ -1,5 +1,14 @@
 // LDARR and STARR become moves whose operand an address register indexes. An element that is only
-// read close by needs no move at all: its readers go to the array.
+// read close by needs no move at all: the LDARR is folded, which means that its readers go to the
+// array.
+//
+// A fold takes three steps:
+//  - lifetimes.cpp asks tzcRA_FindFoldEnd whether all readers of the element could do that. If so,
+//    the array lives as long as they.
+//  - address.cpp decides, since only there it shows whether the index can stay in its address
+//    register all the way.
+//  - tzcRA_FoldArrayRead changes the readers when the LDARR is rewritten. They are rewritten later,
+//    and a flag in their operands then says that these have got their register.
 #include "codegen/regalloc/forms.h"
 #include "nur/type/table.h"
 #include "tzc/nur/operand.h"
@@ -31,19 +40,29 @@ bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
 bool canReadArray(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_DU_USAGE* usage) {
     if (isOutputUsage(usage)) return false;
     const NUR_Inst* reader = usage->inst;
-    if (!isInSameBlock(load, reader) || reader->id <= load->id ||
-        reader->id > load->id + kMaxFoldDistance || constantOffsetOf(usage->operand) ||
-        usage->operand == storedDataOf(reader) || reader->opcode == NUR_OP_LDARR) {
-        return false;
-    }
+    const NUR_Operand* source = usage->operand;
+    // The index has to stay in the address register up to the reader.
+    const bool isClose = isInSameBlock(load, reader) && reader->id > load->id &&
+                         reader->id <= load->id + kMaxFoldDistance;
+    // An operand has room for one index, which will be that of the array. An LDARR brings its own.
+    const bool hasOwnIndex = constantOffsetOf(source) || reader->opcode == NUR_OP_LDARR;
+    // What is stored through an index takes a register on its way to memory (writesRegister), and
+    // the plan has none for it.
+    const bool isStored = source == storedDataOf(reader);
+    if (!isClose || hasOwnIndex || isStored) return false;
+
+    // A sampler has to be read in its array, and so has an image that is accessed: no register can
+    // stand in. A descriptor that is only worked with is a value like any other.
     const NUR_Operand* array = load->src[0];
-    if (isOpaque(array) && (!isImage(array) || isAccessedImage(reader, usage->operand)))
-        return true;
-    const bool isIndex = isArrayAccess(reader) && usage->operand == indexOf(reader);
-    if (isIndex || storedDataOf(reader) || reader->opcode == NUR_OP_ATTR_LD ||
-        ignoresChannels(reader)) {
-        return false;
-    }
+    if (isOpaque(array) && (!isImage(array) || isAccessedImage(reader, source))) return true;
+
+    // These have to do with a register, to be safe. An index goes through a MOVA of its own, and
+    // ATTR_LD becomes several instructions, for which nothing is checked here. And no chip is known
+    // to let a store find its place by an index.
+    const bool isIndex = isArrayAccess(reader) && source == indexOf(reader);
+    if (isIndex || reader->opcode == NUR_OP_ATTR_LD || storedDataOf(reader)) return false;
+    // These have no use for the swizzle, which leads to the element's channels in the array.
+    if (ignoresChannels(reader)) return false;
     return namesRegister(array) || !readsOtherUniform(ctx, usage);
 }
 
@@ -59,17 +78,26 @@ bool isChangedBefore(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, uint32_t p
     return false;
 }
 
-// The point of the last reader; 0 when not all can read the array.
-uint32_t findFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
+// Whether the element could do without a register, as far as the load itself tells.
+bool isFoldable(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_RA_LR* element) {
     const NUR_Operand* array = load->src[0];
-    const TZC_RA_LR* element = tzcRA_GetLRByUse(ctx, load, load->dest);
-    const bool isPlain = !array->modifier && !load->dest->modifier && !load->dest->rounding;
-    if (!element || !isPlain || element->regCount != 1 || isConstantIndex(load->src[1]) ||
-        element->flags & (TZC_LR_WHOLE_VARIABLE | TZC_LR_SAMPLE_MASK) ||
-        (isUniform(array) && ctx->has(TZC_HW_B0_REGISTER)) ||
-        (namesRegister(array) && !tzcRA_GetLRByUse(ctx, load, array))) {
-        return 0;
+    if (!element || isConstantIndex(load->src[1])) return false;  // unread, or a plain move
+    // The readers keep their own modifiers, and have no room for others.
+    if (array->modifier || load->dest->modifier || load->dest->rounding) return false;
+    // A register that belongs to a variable or to the chip has to get the value in any case.
+    if (element->regCount != 1 || element->flags & (TZC_LR_WHOLE_VARIABLE | TZC_LR_SAMPLE_MASK)) {
+        return false;
     }
+    // All indexes into uniforms take turns in the one channel of B0, so none may stay there.
+    if (isUniform(array) && ctx->has(TZC_HW_B0_REGISTER)) return false;
+    const bool hasRegisters = tzcRA_GetLRByUse(ctx, load, array);  // else nobody writes the array
+    return !namesRegister(array) || hasRegisters;
+}
+
+// The point of the last reader; 0 when not all can read the array.
+uint32_t findLastReader(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
+    const TZC_RA_LR* element = tzcRA_GetLRByUse(ctx, load, load->dest);
+    if (!isFoldable(ctx, load, element)) return 0;
     uint32_t end = 0;
     uint32_t readers = 0;
     for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, webAt(ctx->du, element->index))) {
@@ -82,7 +110,8 @@ uint32_t findFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
     return end && isOnlyWriter && !isChangedBefore(ctx, load, end) ? end : 0;
 }
 
-// Makes a reader of the element read the array, which names the element by its index.
+// Makes a reader of the element read the array, which has been rewritten already and names the
+// element by its index.
 void readArray(const NUR_Operand* array, NUR_Operand* source) {
     const NUR_Operand old = *source;
     NUR_Operand_Copy(source, array);
@@ -97,23 +126,37 @@ void readArray(const NUR_Operand* array, NUR_Operand* source) {
     source->rounding = old.rounding;
     source->leftShift = old.leftShift;
     source->isBigEndian = old.isBigEndian;
+    // Without this flag the reader would get the register of the element, which has none, when it
+    // is rewritten in its turn.
     source->flags = old.flags | (array->flags & NUR_OPNDFLAG_HAS_HW_REG);
+}
+
+// visit(usage)
+template <class Visit>
+void forEachElementReader(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, Visit visit) {
+    const TZC_RA_LR* element = tzcRA_GetLRByUse(ctx, load, load->dest);
+    for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, webAt(ctx->du, element->index))) {
+        if (usage->inst) visit(usage);
+    }
 }
 
 }  // namespace
 
-bool tzcRA_FoldArrayRead(TZC_RA_CONTEXT* ctx, NUR_Inst* load, bool checkOnly) {
-    TZC_RA_INST& entry = planOf(ctx, load);
-    if (checkOnly) entry.foldEnd = findFoldEnd(ctx, load);
-    if (checkOnly ? !entry.foldEnd : !entry.isFolded) return false;
-    const TZC_RA_LR* element = tzcRA_GetLRByUse(ctx, load, load->dest);
-    for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, webAt(ctx->du, element->index))) {
-        if (!usage->inst) continue;
-        planOf(ctx, usage->inst).mayRunTwice = true;
-        if (checkOnly) continue;
+uint32_t tzcRA_FindFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
+    const uint32_t end = findLastReader(ctx, load);
+    planOf(ctx, load).foldEnd = end;
+    if (!end) return 0;
+    forEachElementReader(
+        ctx, load, [&](const TZC_DU_USAGE* usage) { planOf(ctx, usage->inst).mayRunTwice = true; });
+    return end;
+}
+
+bool tzcRA_FoldArrayRead(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
+    if (!planOf(ctx, load).isFolded) return false;
+    forEachElementReader(ctx, load, [&](const TZC_DU_USAGE* usage) {
         readArray(load->src[0], usage->operand);
         if (ctx->shader->dual16Mode) usage->inst->threadMode = NUR_THREAD_T0T1;
-    }
+    });
     return true;
 }
 
@@ -155,13 +198,15 @@ void writeAddress(const TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Symbol* address
     if (ctx->shader->dual16Mode) move->threadMode = NUR_THREAD_T0T1;
 }
 
-// The index, with the type that it has in the general register.
+// The index as its general register holds it. A MOVA that could not write an address register has
+// left there what it read, be that a float or an integer, whatever the type of the index says
+// (tzcRA_RewriteAddressMove). Of any other index the type holds.
 Value indexValue(const TZC_RA_CONTEXT* ctx, const NUR_Inst* access) {
     const NUR_Operand* index = indexOf(access);
     const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, access, index);
-    const bool isOfMove = lr && !(lr->flags & TZC_LR_NO_ADDRESS);
-    const bool isFloatIndex =
-        (lr && lr->flags & TZC_LR_FLOAT_INDEX) || (!isOfMove && isFloat(index));
+    const bool isFromFloat = lr && lr->flags & TZC_LR_FLOAT_INDEX;
+    const bool isFromMova = lr && !(lr->flags & TZC_LR_NO_ADDRESS);
+    const bool isFloatIndex = isFromFloat || (!isFromMova && isFloat(index));
     return Value(index).x().as(isFloatIndex ? NUR_TYPE_FLOAT : NUR_TYPE_INT);
 }
 
@@ -239,6 +284,8 @@ TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     NUR_Operand* array = arrayOf(inst);
     NUR_Operand* index = indexOf(inst);
     const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, inst, array);
+    // Registers that nobody writes have no place, and need no index: any register does for them.
+    const bool hasPlace = lr || !namesRegister(array);
     if (isConstantIndex(index)) {
         const int32_t element =
             constantIndexOf(index) + (array->isImmediateIndex ? array->index : 0);
@@ -248,9 +295,9 @@ TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
         const Value value = indexValue(ctx, inst);
         becomeMove(ctx, inst);
         return tzcRA_AccessSpilledArray(ctx, inst, array, value);
-    } else if (lr || !namesRegister(array)) {
+    } else if (hasPlace) {
         TZC_TRY(indexArray(ctx, inst));
-        if (inst->opcode == NUR_OP_LDARR && tzcRA_FoldArrayRead(ctx, inst, false)) {
+        if (inst->opcode == NUR_OP_LDARR && tzcRA_FoldArrayRead(ctx, inst)) {
             return NUR_Function_DeleteInstruction(functionOf(inst), inst);
         }
     }

@@ -311,9 +311,11 @@ TZC_ERR tzcRA_ColorAddressRegs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* funct
 
 // ---- arrays.cpp
 
-// Whether every reader of the element can read the array instead. The check enters in the plan how
-// long the array must live. Without `checkOnly`, after colouring, the readers are changed.
-bool tzcRA_FoldArrayRead(TZC_RA_CONTEXT* ctx, NUR_Inst* load, bool checkOnly);
+// The last reader of the LDARR's element, if all of them can read the array instead; else 0. Also
+// notes it in the plan.
+uint32_t tzcRA_FindFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load);
+// Makes them do that, if tzcRA_ColorAddressRegs has decided so.
+bool tzcRA_FoldArrayRead(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load);
 TZC_ERR tzcRA_RewriteAddressMove(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 

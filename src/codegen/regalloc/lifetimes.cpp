@@ -158,7 +158,7 @@ class LifetimeFinder {
                 block.last = piece;
             }
             pieces_.back().last = inst->id;
-            readInst(function, entry);
+            readInst(entry);
         }
         findLoadUses(function);
         functions_[number].exit = pieces_.size();
@@ -250,7 +250,7 @@ class LifetimeFinder {
         return regs.isExact && tzcDU_IsKillingDef(ctx_->du, inst, regs.first, isVision(inst));
     }
 
-    void readInst(const TZC_RA_FUNCTION& function, TZC_RA_INST& entry) {
+    void readInst(TZC_RA_INST& entry) {
         NUR_Inst* inst = entry.inst;
         const Access::Kind read = readsLate(entry) ? Access::kLateRead : Access::kRead;
         forEachRegisterSource(inst, [&](NUR_Operand* source) {
@@ -265,8 +265,8 @@ class LifetimeFinder {
             add(folded.array, inst->id, read, folded.lanes);
         }
         if (inst->opcode == NUR_OP_EMIT0) readOutputs(inst, inst->id);
-        if (inst->opcode == NUR_OP_LDARR && tzcRA_FoldArrayRead(ctx_, inst, true)) {
-            keepArrayUntil(inst, function.at(inst->id).foldEnd);
+        if (inst->opcode == NUR_OP_LDARR) {
+            if (const uint32_t end = tzcRA_FindFoldEnd(ctx_, inst)) keepArrayUntil(inst, end);
         }
         const TZC_RA_LR* lr =
             writesRegister(ctx_, inst) ? tzcRA_GetLRByUse(ctx_, inst, inst->dest) : nullptr;

@@ -254,9 +254,10 @@ TZC_ERR TZC_IS_Perform(TZC_PASS_WORKER* worker) {
         for (NUR_Function* function : functionsOf(shader))
             TZC_TRY(scheduleFunction(&ctx, function));
         NUR_Shader_RenumberInstIds(shader);
-        // Once registers are allocated, the order keeps to them alone, and no more to the virtual
-        // registers that def-use speaks of.
-        if (ctx.options->instance) report(worker, TZC_PASS_SPOILS_DEF_USE);
+        // The second run comes when registers are allocated. Its order keeps to them alone, and no
+        // more to the virtual registers that def-use speaks of.
+        const bool isSecondRun = ctx.options->instance;
+        if (isSecondRun) report(worker, TZC_PASS_SPOILS_DEF_USE);
     }
     if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling ends for shader(%d)\n", shader->id);
     dumpIfAsked(shader, "After Instruction Scheduling.");

@@ -206,7 +206,9 @@ uint32_t closeDetour(const Side& empty, const Side& other) {
 
 // ---- branches
 
-// `urgent` leads to a node of higher priority, `other` does not.
+// `urgent` leads to a node of higher priority, `other` does not. So that node goes in front of all
+// that the two walks have passed. What it leads to comes right behind it; but when nothing else is
+// left of the other side, and that is no shorter, the other side comes between the two.
 void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, const Walk& walk) {
     if (walk.stop == Walk::kTop && urgentWalk.end - urgent.next <= walk.end - other.next) {
         takeUpTo(urgent, urgentWalk.end, other);

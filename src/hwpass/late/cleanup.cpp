@@ -47,7 +47,8 @@ void setComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
 }
 
 // Fits a conversion to what registers hold in a dual-16 shader: below high precision that is the
-// narrow type, whatever the operand's own type.
+// narrow type, whatever the operand's own type. Source 1 has the code of one of the two types: for
+// CONV that of the value, for I2I that of the result.
 void narrowConversion(NUR_Inst* inst) {
     const bool isI2I = inst->opcode == NUR_OP_I2I;
     const NUR_Operand* converted = isI2I ? inst->dest : inst->src[0];

@@ -53,7 +53,11 @@ TZC_ERR replacePatchVertices(TZC_PASS_WORKER* worker) {
     return TZC_OK;
 }
 
-// ---- precisions that were left open. The declared one of such a symbol is that of its last value.
+// ---- precisions that were left open
+//
+// An instruction's result gets the one that follows from its sources. declaredPrecision notes it in
+// the symbol, for the operands further down that read it: so that is always the precision of the
+// value that was written last.
 
 // The base sampler stands for all samplers of the shader, as an array that a number indexes.
 bool isBaseSampler(const NUR_Shader* shader, const NUR_Operand* operand) {

@@ -310,7 +310,8 @@ void limitWorkGroup(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztSH
 
 // ---------------------------------------------------------------- the program state
 
-// The state with the stage behind what it had. It owns the buffers and what video memory is new.
+// The state that will take the old one's place: what that has, and the stage's part behind it.
+// Until it is handed over it owns its buffers, and the video memory that the old one does not know.
 class NextState {
   public:
     NextState(const ztLINKTREE* tree, const ztPROGRAM_STATE& old)

@@ -81,6 +81,9 @@ ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
                       static_cast<uint32_t>(shared->byteSize), limits[ztGLSL_SHARED_MEMORY_SIZE]);
 }
 
+// The code takes the address of the shared variables' block from its uniform once, by a MOV before
+// all else, and finds every variable from there. (Merged objects share the MOV of the first; see
+// sl::handOnSharedAddress.) So it is enough to add the place of the group to that one address.
 ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {
     const ztSTORAGE_BLOCK* shared = sharedBlockOf(compute);
     if (!shared || !(compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY)) return ztSTATUS_OK;

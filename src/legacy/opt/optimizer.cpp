@@ -163,10 +163,10 @@ bool readsOwnTarget(const ztOPT_CODE* code) {
            });
 }
 
-// Lists the temps that must stay global, whoever names them later. A function may leave a value for
-// its next call in a global that nobody else names, or nobody once the passes have inlined and
-// deleted. Such a temp is not among the function's own, and may be read before the function has
-// written it.
+// Lists the temps in which a function may leave a value for its next call. Such a temp is not one
+// of the function's own, and may be read there before it is written. The passes take a temp for
+// global when several functions name it; but it may be one function alone that names this one, or
+// the last one that is left when others have been inlined and deleted. The list keeps it global.
 ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() == 1) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));

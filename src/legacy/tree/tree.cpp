@@ -63,7 +63,7 @@ uint32_t countTemps(const ztLINKTREE* tree) {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) reach(argument.temp, 1);
     for (const ztSL_INSTRUCTION& inst : codeOf(tree->shader))
         for (const sl::TempUse& use : sl::tempsOf(inst)) reach(use.temp + use.offset, use.count);
-    return end ? end + 1 : 0;
+    return end ? end + 1 : 0;  // established: a spare entry stands behind the last temp
 }
 
 void noteDeclarations(ztLINKTREE* tree) {

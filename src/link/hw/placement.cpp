@@ -140,12 +140,12 @@ bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& short
         };
         if (!isShared) return (slot != kFirst && slot != kFragment) || fitsPartition();
         switch (mode) {
-            case TZC_ALLOC_UNIFIED:
+            case TZC_ALLOC_UNIFIED:  // which means a fixed part for each stage
                 return fitsPartition() &&
                        setConstantBase(record,
                                        std::accumulate(partitions, partitions + partition, 0u),
                                        shortage);
-            case TZC_ALLOC_FIXED:
+            case TZC_ALLOC_FIXED:  // one begins where the one before it ends
             case TZC_ALLOC_PACK_FLOAT: {
                 const bool isAtTop = mode == TZC_ALLOC_PACK_FLOAT &&
                                      stageOf(sep) == TZC_SEP_STAGE_PS &&

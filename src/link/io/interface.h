@@ -60,10 +60,11 @@ bool haveSameType(const NUR_Symbol* a, const NUR_Symbol* b);
 std::span<const uint32_t> feedbackIdsOf(const NUR_Shader* shader);
 NUR_Symbol* feedbackVariable(const NUR_Shader* shader, uint32_t id);
 
+// A program's stages are linked three times, in this order. The numbers are established ones.
 enum class LinkMode {
-    kCheck = 0,     // of all that the source names
-    kMarkLive = 1,  // outputs that nobody reads become unused
-    kAssign = 3,    // and the others get their indices
+    kCheck = 0,     // whether each input that the source uses finds an output that fits
+    kMarkLive = 1,  // the optimiser has been: outputs that nobody reads any more become unused
+    kAssign = 3,    // the others and their inputs get the same I/O indices
 };
 
 // ---- whole programs

@@ -266,7 +266,8 @@ void noteCode(StateContext& context, const StageRecord& record, const Varyings& 
     // The hardware adds the registers of the samples' depths by itself.
     hints.psTempCount = tempCountOf(context, record);
     if (hasUsage(inputs, TZC_IO_USAGE_SAMPLEDEPTH)) hints.psTempCount -= hints.dual16Hint ? 2 : 1;
-    // Whether the position takes the first two registers, so that varyings begin with the third.
+    // Whether the first two registers are taken, so that varyings begin with the third: by the
+    // position, or by a depth that is written, which lies in its z, or the layer, in its w.
     hints.psDual16Fixup =
         hints.dual16Hint &&
         (hasUsage(inputs, TZC_IO_USAGE_POSITION) || hints.psSpecialInputCode == kInPositionW ||

@@ -73,7 +73,8 @@ bool isOffsetSmall(PatternContext* context, NUR_Inst* add) {
     return isInt32(add->dest) && packedOffset(context) != NUR_OFFSET_DOES_NOT_FIT;
 }
 
-// Whether the sum gives the load all of its coordinates, and there is no offset yet.
+// Whether the sum gives the load all of its coordinates, and there is no offset yet. Even 0 is one,
+// so this is never a load that kRead or kReadSlice has made.
 bool takesWholeSum(PatternContext*, NUR_Inst* load) {
     return !isDefined(load->src[2]) &&
            !(leadingChannels(coordinateCount(load)) & ~load->prev->dest->swizzle);
@@ -167,7 +168,8 @@ constexpr TZC_PATTERN kReadSlice[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
-// A VX_IMG_WRITE comes here too, but its modifier is one operand more than the rows have.
+// A VX_IMG_WRITE comes here too, and fits no row, since its modifier is one operand more. So it
+// stays, and machine code has no form for it.
 constexpr TZC_PATTERN kWrite[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4).when(isLine)},
      {emit(NUR_OP_MOV, t1(shapeLikeSource<0>), o3),

@@ -295,6 +295,8 @@ TZC_ERR NUR_Symbol_Dump(TZC_DUMPER* dumper, const NUR_Symbol* symbol, uint32_t f
         } else if (symbol->flags2 & NUR_SYMFLAG2_NOPERSPECTIVE) {
             printText(dumper, " noperspective");
         }
+        // Of a uniform too, whose upper flags have other meanings (kUniformFlags). The established
+        // form of the dump has it so.
         printFlags(dumper, symbol->flags, kSymbolFlags);
         printText(dumper, " >");
     }

@@ -275,6 +275,8 @@ bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
         sourcesOf(inst), [&cpf](const NUR_Operand* source) { return readsConstants(cpf, source); });
 }
 
+// Only an instruction whose result cannot be known takes constants as its sources. One whose result
+// might be, and turns out not to be or only in part, keeps the registers that it reads.
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     if (!mayBeKnown(cpf, inst)) {
         if (mode == CpfMode::kRewrite && readsConstants(cpf, inst))

@@ -96,6 +96,8 @@ class ParameterWalk {
 
     void read(const NUR_Inst* inst, const NUR_Operand* source) {
         if (Reg* reg = find(inst, source)) {
+            // What redirects the readers of a result (NUR_Function_MapCallSiteParameters) does not
+            // look into the modifiers of a texture read.
             reg->isShared |=
                 !reg->holdsResult || reg->written || nurOpcodeIsTextureSample(inst->opcode);
         }

@@ -189,6 +189,7 @@ NUR_Inst* findFirstWrite(const TZC_LOOP_INFO* loop, const Regs& counter) {
     const bool isWrittenByCallees = countIn(loop->opts->calleeWrites, counter);
     for (const TZC_BASIC_BLOCK* block = loop->head;;) {
         const TZC_BASIC_BLOCK* behind = block;
+        // The head has two, of which the loop's end is not on the way in.
         for (const auto* before : predecessorsOf<TZC_BASIC_BLOCK>(behind)) {
             if (behind != loop->head || before != loop->end) block = before;
         }

@@ -68,7 +68,7 @@ void tzcLOOP_DumpUpperBound(const TZC_LOOP_UPPER_BOUND* bound, const Trace& trac
     tzcLOOP_DumpIV(bound->iv, trace);
     trace.show(kAnyTrace, bound->compare);
     const NUR_Operand* value = bound->bound;
-    if (!isLiteral(value)) return dumpSymbol(trace, value, 0);
+    if (!isLiteral(value)) return dumpSymbol(trace, value, 0);  // the test compares scalars
     if (isFloatType(value->typeId))
         return trace.print(kAnyTrace, "float %f\n", value->immediateFloat);
     trace.print(kAnyTrace, scalarTypeOf(value->typeId) == NUR_TYPE_INT ? "int %d\n" : "uint %u\n",
@@ -87,6 +87,7 @@ void tzc::showLowerBound(const TZC_LOOP_INFO* loop) {
     const auto [iv, start] = loop->lowerBound;
     trace.show(kAnyTrace, "lowbound:\n");
     tzcLOOP_DumpIV(iv, trace);
+    // A MOV to the counter's channel reads it.
     if (!isLiteral(start)) return dumpSymbol(trace, start, iv->channel);
     if (isFloatType(start->typeId)) return trace.print(kAnyTrace, "%f\n", start->immediateFloat);
     trace.print(kAnyTrace, "%d\n", start->immediate);

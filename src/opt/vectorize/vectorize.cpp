@@ -355,6 +355,8 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
         channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle) > NUR_CHANNEL_COUNT)
         return TZC_OK;
     bool mayMeet;
+    // A pair that writes the same register is let through at first, since A may get a fresh one.
+    // With that A can meet others, even when this pair comes to nothing.
     const auto areApart = [&] { return !writeTheSame(a, b) && areHeldApart(vec, a, b); };
     if ((!vec.movesWriters && areApart()) || !areAlike(vec, a, b, &mayMeet) ||
         (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)))
@@ -410,6 +412,8 @@ TZC_ERR vectorizeGroup(TZC_VEC& vec, Group& group) {
             } else if (outcome == Outcome::kAtA) {
                 erase(group, j);
             } else {
+                // A goes on from B's place. Those between the two lose their turn as A in this
+                // round.
                 group[j] = group[i];
                 erase(group, i);
                 i = j - 1;

@@ -7,8 +7,8 @@
 
 namespace tzc {
 
-// Entries move while their tables grow, so all are made before any points to another. Meanwhile
-// the symbols remember the indices of theirs.
+// A profile's entries point at each other, and they move while their tables grow. So one step makes
+// them all, and the next sets the pointers. In between, the symbols remember the indices of theirs.
 enum class MappingStep {
     kCreate,
     kLink

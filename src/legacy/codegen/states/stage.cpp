@@ -76,7 +76,8 @@ ztSTATUS gatherCode(const StageStates& stage, sl::Scratch<TZC_MC_INST>& code) {
 }
 
 // The two instructions of the colour epilogue (codegen.h), which the driver may let run. `endAt`
-// gives the state that ends the code at a program counter, and its value.
+// gives the state that ends the code at a program counter, and its value. `firstState` is where the
+// states of the code begin, or would begin if it did not lie in video memory.
 template <class End>
 void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
     const ztCODEGEN* codegen = stage.codegen;
@@ -85,7 +86,8 @@ void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
     hints.psEndPatch[0] = endAt(codegen->endPC).first;
     hints.psEndPatch[1] = endAt(codegen->colorEpilogueStart).second;
     hints.psEndPatch[2] = endAt(codegen->colorEpilogueEnd).second;
-    hints.psEndPatch[3] = firstState + kStatesPerInst * (codegen->colorEpilogueStart - 1);
+    const uint32_t firstOfTwo = codegen->colorEpilogueStart - 1;  // that counter stands behind it
+    hints.psEndPatch[3] = firstState + kStatesPerInst * firstOfTwo;
     std::copy_n(codegen->colorEpilogue[0].word, 3, hints.psExtraInst2);
     std::copy_n(codegen->colorEpilogue[1].word, 3, hints.psExtraInst1);
 }

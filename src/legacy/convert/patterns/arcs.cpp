@@ -62,12 +62,13 @@ constexpr auto _tzcConv_SetOneEnableX = setMode<1, NUR_ENABLE_X, NUR_TYPE_FLOAT>
 constexpr auto readFloatX = inTurn<readX, setType<NUR_TYPE_FLOAT>>;
 constexpr auto readFloatY = inTurn<readY, setType<NUR_TYPE_FLOAT>>;
 
-// t3 = sqrt(1 - a * a)
+// t3 = sqrt(1 - a * a): the sine of the angle whose cosine a is, or the other way round.
 #define OTHER_SIDE                                                                                \
     emit(NUR_OP_NEG, t1, o2),                                                                     \
     emit(NUR_OP_FMA, t2(precisionLikeSource0), o2, t1, kFloat<1.0f>),                             \
     emit(NUR_OP_SQRT, t3, t2)
-// For the nth channel that is written: the chip's result, and the angle that it stands for.
+// For the nth channel that is written: the chip's result in `pair`, of the cosine and the sine, and
+// the angle that follows from it, x * sine + y.
 #define ARC(nth, pair)                                                                            \
     emit(NUR_OP_ARCTRIG, pair(makeHighp), o2(_tzcConv_Broadcast##nth##Selector),                  \
          t3(_tzcConv_Swizzle##nth##Channel), _(_tzcConv_SetZeroEnableXY))
@@ -87,7 +88,8 @@ constexpr TZC_PATTERN kAcos[] = {
       ANGLE(First, t4), ANGLE(Second, t5), ANGLE(Third, t6), ANGLE(Fourth, t7)}},
 };
 
-// The factors are gathered in t4, from x on.
+// An arc sine is a * factor. The chip's result for the cosine alone, which is given twice, has the
+// factor in x; those of all channels are gathered in t4, from x on.
 #define FACTOR(nth, into, mode)                                                                   \
     emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(_tzcConv_Broadcast##nth##Selector),       \
          t3(_tzcConv_Swizzle##nth##Channel), _(mode))

@@ -21,8 +21,11 @@ std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& sour
         return std::nullopt;
     // For such a uniform, ltcPlace is its place among the values.
     const ztOPT_LTC_VALUE& value = shader->ltcValues[uniform->ltcPlace];
-    for (uint32_t place = 0; place < 4; ++place)
-        if (value.enable >> place & 1 && !component--) return value.value[place].bits;
+    uint32_t enabledBefore = 0;
+    for (uint32_t place = 0; place < 4; ++place) {
+        if (!(value.enable >> place & 1)) continue;
+        if (enabledBefore++ == component) return value.value[place].bits;
+    }
     return std::nullopt;
 }
 
