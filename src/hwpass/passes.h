@@ -3,8 +3,8 @@
 
 #include "pass/pass.h"
 
-// TZC_LLPREPROC may get a uint32_t, which it sets when the shader should be inlined.
-// TZC_FCP gets one: whether registers will be allocated.
+// TZC_LLPREPROC may get a uint32_t, which it sets when the shader should be inlined. TZC_FCP gets
+// one: whether registers will be allocated.
 
 // Vision instructions write their variable themselves, where front ends copy the result there.
 TZC_DECLARE_PASS(TZC_MOVFOLD);
@@ -16,21 +16,21 @@ TZC_DECLARE_PASS(TZC_SYMUSAGE);
 // Moves the coordinates of texture reads by their offsets in texels, for which the chip has no
 // operand.
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
-// Calls library functions for the atomics of a work group, in which the invocations take turns: on
-// some chips atomics at different addresses disturb each other.
+// Makes calls of library functions from atomics on the memory of a work group. In these functions
+// the invocations take turns: on some chips atomics at different addresses disturb each other.
 TZC_DECLARE_PASS(TZC_ATOMPATCH);
 // Registers that may be read before they are written start at 0.
 TZC_DECLARE_PASS(TZC_VARINIT);
-// Makes a sampler of each pair of image and sampler that the shader uses, as the chip wants
-// them.
+// Makes a sampler of each pair of image and sampler that the shader uses, as the chip wants them.
 TZC_DECLARE_PASS(TZC_COMBSAMPLER);
-// Marks the functions that get a texture or an image as an argument: they must be inlined.
+// Marks the functions that get a texture or an image as an argument. They must be inlined, as no
+// register can hold one.
 TZC_DECLARE_PASS(TZC_MARKTEXFUNC);
-// Where a sampler was passed to a function as a value, its readers name the sampler itself again.
-// Whatever asks for the size, the levels or the samples of a texture reads a uniform that the
-// driver fills.
+// Inlining leaves copies of the samplers that were passed to functions: what reads a copy comes to
+// name the sampler itself. Whatever asks for the size, the levels or the samples of a texture reads
+// a uniform that the driver fills.
 TZC_DECLARE_PASS(TZC_VINSTCONV);
-// Arrays that hold constants alone become uniforms with a value.
+// Arrays that hold constants alone become uniforms with a value, so that no code has to fill them.
 TZC_DECLARE_PASS(TZC_TABLES);
 // Notes for the driver what the shader's instructions do: whether any touch memory, sample textures
 // or drop pixels.
@@ -41,13 +41,14 @@ TZC_DECLARE_PASS(TZC_INSTUSAGE);
 TZC_DECLARE_PASS(TZC_LLPREPROC);
 // Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared.
 TZC_DECLARE_PASS(TZC_ADJPRECISION);
-// For robust access, gives each address the bounds that it must keep to.
+// For robust access, puts beside each address the bounds that it must keep to. The chip checks
+// them, or TZC_ROBUSTCHECK.
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Fits compute shaders to the chip. Each thread has a piece of private memory, and each work group
-// one of local memory: if the driver gives memory for no more than run at a time, later ones take
-// the pieces of those that have ended. The id of the work group gets an offset where several GPUs
+// Fits compute shaders to the chip. A thread finds its private memory by its number, and a work
+// group its local memory. If the driver gives memory only for as many as run at a time, the code
+// takes the number modulo that many. The id of the work group gets an offset where several GPUs
 // share a kernel, and what asks for a subgroup finds one of a single invocation. Adds the uniform
 // through which any shader finds its spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
@@ -71,7 +72,8 @@ TZC_DECLARE_PASS(TZC_CLAUBO);
 // Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that is
 // compiled by itself.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
-// Writes gl_FragDepth at the very end, as it leaves in the register in which the position arrives.
+// Writes gl_FragDepth at the very end: it leaves in the register in which the position arrives, and
+// so would overwrite that.
 TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
 // Makes a boolean of gl_FrontFacing, which arrives as a float.
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
@@ -86,15 +88,16 @@ TZC_DECLARE_PASS(TZC_FCP);
 // Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
-// Puts the ids and uniforms that vision instructions read where these can reach them, from x on.
+// Vision instructions read a register only from its x on. So the ids and uniforms that they read
+// are put there.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);
 // Compares addresses with their bounds in code, on chips that do not do it themselves: what lies
 // outside is not written, and reads as 0.
 TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
-// Makes the work group smaller, and each thread do the work of several invocations, when
-// registers run out.
+// Makes the work group smaller, and each thread do the work of several invocations, when registers
+// run out.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
 // each. Moves and conversions of 16-bit values get a type that the chip has them for: it moves no

@@ -18,7 +18,7 @@ TZC_DECLARE_PASS(TZC_HLEXPAND);
 TZC_DECLARE_PASS(TZC_HL2ML);
 // Lowers to the low level, by three sets of patterns.
 TZC_DECLARE_PASS(TZC_LOWERM2L);
-// Writes out integer division.
+// Makes other instructions of an integer division that the chip cannot do.
 TZC_DECLARE_PASS(TZC_LOWERM2LDIVMOD);
 // Lowers to the machine level: by sets of patterns, each instruction becomes what the chip has.
 TZC_DECLARE_PASS(TZC_LL2MC);

@@ -15,8 +15,8 @@ struct TZC_PEPGEN_PASS_DATA {
 
 // TZC_SEPPOST and TZC_KEPGEN get the profile itself, or null.
 
-// Gives the inputs and outputs of a stage their indices, and offsets where they lie in memory, if
-// no linker has done so.
+// Numbers the inputs and outputs of a stage if no linker has done so. Those that lie in memory also
+// get their places there.
 TZC_DECLARE_PASS(TZC_IOLAYOUT);
 // Makes one variable of those that share a location.
 TZC_DECLARE_PASS(TZC_IOPACK);

@@ -58,13 +58,21 @@ TZC_ERR _tzcIS_PrepareTour(TZC_IS_CONTEXT* ctx) {
 
 namespace {
 
-// What is known of a node that lies above the join whose forks are being merged.
+// The joins are taken one after the other, from the top down. For each, countWays() goes up to all
+// that leads to it, which this calls *marked*. _tzcIS_CollectForks() then lists the forks among
+// that, and their detours are merged.
+//
+// A merge changes little, and so the marks can mostly be used again for the next join:
+//  - An edge keeps its start. Its end may move, but only to another node that is marked.
+//  - The fork alone loses edges: one of its ways to the join is left.
+// So every other node keeps its `ways` and its `down`.
+
+// What is known of a marked node.
 struct Above {
-    uint32_t walk;    // the last walk up from a join that came here; what follows is out of date
-                      // when that is not the current one
-    uint32_t ways;    // the node's edges towards the join
-    uint32_t down;    // one of them; the only one once its detours are merged
-    uint32_t join;    // the join of the last search for forks that came here
+    uint32_t walk;    // the node is marked if this is the current walk; else all is out of date
+    uint32_t ways;    // how many of the node's edges end in marked nodes
+    uint32_t down;    // one of these edges; the only one once the detours are merged
+    uint32_t join;    // the join for which forks were last looked for here
     uint32_t unseen;  // the ways by which that search has not come yet
 };
 
@@ -73,8 +81,8 @@ struct Tour {
     TZC_IS_DAG* dag = &ctx->dag;
     uint32_t walk = 0;
     uint32_t lastJoin = NUR_NONE;  // the walk has marked it and all above it
-    uint32_t forkCount = 0;        // that the join in hand has made
-    uint32_t newFork = NUR_NONE;   // the last of them
+    uint32_t forkCount = 0;        // nodes with several ways to the join in hand, none left out
+    uint32_t newFork = NUR_NONE;   // the last one that was found
     Vector<Above> above{ctx->mm};
     Vector<uint32_t> forks{ctx->mm};
     Vector<uint32_t> work{ctx->mm};
@@ -86,11 +94,10 @@ struct Tour {
 
 // ---- detours
 
-// Goes up from the join to all that the walk has not marked, and counts the ways down to it, edge
-// by edge: with F -> a -> J and F -> b -> J, a and b have one way each to J, and F has two. A node
-// becomes a fork with its second way, and a third makes no further fork of it: so that is when
-// forkCount grows, by which _tzcIS_CollectForks() knows when it has met them all. Such walks are
-// much of the work, so they go through the arrays themselves.
+// Goes up from the join and marks what is not marked yet. With F -> a -> J and F -> b -> J, a and b
+// have one way each, and F has two. A node becomes a fork with its second way, and a third makes no
+// further fork of it: so that is when forkCount grows. Such walks are much of the work, so they go
+// through the arrays themselves.
 void countWays(Tour& tour, uint32_t join, uint32_t limit) {
     const TZC_IS_DAG_NODE* nodes = tour.dag->nodes.data();
     const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
@@ -119,26 +126,38 @@ void countWays(Tour& tour, uint32_t join, uint32_t limit) {
     }
 }
 
-// Mostly the last join lies above this one. So the first count stops at what the walk has marked,
-// which is that join and all above it, and adds the new ways to the old ones. If it has come to the
-// last join, that is right: a way to that join leads on to this one, merging its detours has left
-// one such way from each fork, and forks that were left out will be again. If it has not, marked
-// nodes may lead to the last join alone. Their old ways are none to this one then, and all is
-// counted anew.
+#ifndef NDEBUG
+bool areWaysRight(const Tour& tour) {
+    const auto isMarked = [&](uint32_t node) { return tour.above[node].walk == tour.walk; };
+    for (uint32_t node = 0; node < tour.above.size(); ++node) {
+        uint32_t ways = 0;
+        forEachOut(tour.dag, node,
+                   [&](uint32_t edge) { ways += isMarked(tour.dag->edges[edge].to); });
+        if (isMarked(node) && tour.above[node].ways != ways) return false;
+    }
+    return true;
+}
+#endif
+
+// Marks all that leads to the join. Mostly the last join does, and then all that was marked for
+// that one does too. So this first goes on from the old marks, and only adds the new ways. If that
+// has not come to the last join, some of the marked nodes may lead to that alone, and all is marked
+// anew.
 void updateWays(Tour& tour, uint32_t join, uint32_t limit) {
     const uint32_t last = std::exchange(tour.lastJoin, join);
     tour.forkCount = 0;
-    if (last != NUR_NONE) {
+    if (last != NUR_NONE) countWays(tour, join, limit);
+    if (last == NUR_NONE || !tour.above[last].ways) {
+        ++tour.walk;
+        tour.forkCount = 0;
         countWays(tour, join, limit);
-        if (tour.above[last].ways) return;
     }
-    ++tour.walk;
-    tour.forkCount = 0;
-    countWays(tour, join, limit);
+    assert(areWaysRight(tour));
 }
 
 // The forks above the join, each behind all that lie below it. One with more successors than the
-// limit is left out, with all that is above it.
+// limit is left out, with all that is above it. That fork loses no edge then, so it will be left
+// out for the next join as well, and nothing above it is missed.
 void _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit) {
     const TZC_IS_DAG_NODE* nodes = tour.dag->nodes.data();
     const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
@@ -152,7 +171,8 @@ void _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit) {
         return;
     }
     work[0] = join;
-    // Nothing above the last fork matters.
+    // Nothing above the last fork matters. Those above one that is left out are counted, too: then
+    // the walk goes on to the end.
     for (uint32_t* end = work + 1; tour.forkCount && end != work;) {
         const uint32_t node = *--end;
         if (all[node].ways > 1) {
