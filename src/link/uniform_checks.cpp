@@ -52,6 +52,17 @@ bool isDeclaredBlock(const NUR_Symbol* block) {
     return !(block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT);
 }
 
+// One buffer of the application serves both stages. In the blocks that the compiler makes each
+// stage has its own uniforms.
+bool haveOneOffset(const NUR_Symbol* a, const NUR_Symbol* b) {
+    return a->uniform->offset == b->uniform->offset ||
+           (a->flags | b->flags) & NUR_UNIFLAG_MOVING_TO_DUBO;
+}
+bool haveOneSize(const NUR_Symbol* a, const NUR_Symbol* b) {
+    constexpr uint32_t kMade = NUR_UBOFLAG_DEFAULT_BLOCK | NUR_UBOFLAG_CONSTANT_BLOCK;
+    return a->uniformBlock->dataSize == b->uniformBlock->dataSize || (a->flags | b->flags) & kMade;
+}
+
 // compare(symbol, earlier, &isPair) for the symbols of two stages, until each has found its pair.
 template <class Compare>
 TZC_ERR compareLists(const NUR_Shader* shader, const NUR_Shader* earlier,
@@ -101,12 +112,17 @@ TZC_ERR compareStages(const NUR_Shader* shader, const NUR_Shader* earlier, bool 
                          [&](const NUR_Symbol* a, const NUR_Symbol* b, uint32_t* isPair) {
                              const bool isMember =
                                  a->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_MEMBER;
-                             return NUR_Symbol_CheckIdentical(shader, a, earlier, b,
-                                                              checksPrecision && !isMember, isPair);
+                             TZC_TRY(NUR_Symbol_CheckIdentical(
+                                 shader, a, earlier, b, checksPrecision && !isMember, isPair));
+                             return *isPair && isMember && !haveOneOffset(a, b)
+                                        ? TZC_ERR_DECLARATION_MISMATCH
+                                        : TZC_OK;
                          }));
     return compareLists(shader, earlier, &NUR_Shader::uniformBlocks, isDeclaredBlock, mm,
                         [&](const NUR_Symbol* a, const NUR_Symbol* b, uint32_t* isPair) {
-                            return NUR_Symbol_CheckUboIdentical(shader, a, earlier, b, isPair);
+                            TZC_TRY(NUR_Symbol_CheckUboIdentical(shader, a, earlier, b, isPair));
+                            return *isPair && !haveOneSize(a, b) ? TZC_ERR_DECLARATION_MISMATCH
+                                                                 : TZC_OK;
                         });
 }
 

@@ -1,8 +1,9 @@
 /* The interface blocks of a legacy shader.
  *
  * Code reaches a uniform or storage block through a uniform that holds its address. The members are
- * uniforms, variables, and for an io block attributes or outputs. An array of blocks is a chain of
- * records. */
+ * uniforms, variables, and for an io block attributes or outputs. Whoever adds them writes the
+ * block's index into their blockIndex, ownerBlock or ioBlockIndex, and the first into firstMember.
+ * An array of blocks is a chain of records. */
 #ifndef TZC_LEGACY_BLOCK_H
 #define TZC_LEGACY_BLOCK_H
 

@@ -26,7 +26,8 @@ TZC_BEGIN_DECLS
 #define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u /* arrays end behind the last element that is read */
 #define ztLINK_NO_UNIFORM_BLOCKS 0x8000u  /* none is made for uniforms that find no registers */
 /* Limits and interfaces are not checked again. Shared variables stay at the addresses that the code
- * of a compute shader has, where a link else gives each work group a part of the memory. */
+ * of a compute shader has, where a link else gives each work group a part of the memory, if the
+ * shader has ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY. */
 #define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS
 #define ztLINK_SEPARATE_STAGES 0x20000u /* the other stages of the program are not known */
 #define ztLINK_NO_DUAL16 0x40000u

@@ -46,9 +46,10 @@ enum {
     ztSHADER_FLAG_EXTERN_FUNCTIONS = 0x80,
     ztSHADER_FLAG_EXTERN_VARIABLES = 0x100,
     ztSHADER_FLAG_NEEDS_CENTROID = 0x200,
-    ztSHADER_FLAG_FIXED_ENTRY_TEMPS = 0x400,       /* entry parts of kernels work in temps 0 to 7 */
-    ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY = 0x800, /* each work group gets a part of its own */
-    ztSHADER_FLAG_NEEDS_INT64 = 0x1000,            /* the 64-bit integer library patch */
+    ztSHADER_FLAG_FIXED_ENTRY_TEMPS = 0x400, /* entry parts of kernels work in temps 0 to 7 */
+    /* A link gives each work group its part of the memory for shared variables. */
+    ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY = 0x800,
+    ztSHADER_FLAG_NEEDS_INT64 = 0x1000, /* the 64-bit integer library patch */
     ztSHADER_FLAG_TO_NUR_2000 = 0x2000,
     ztSHADER_FLAG_KEEP_RESULTS = 0x4000,       /* also those that nobody reads */
     ztSHADER_FLAG_CHIP_SHARED_MEMORY = 0x8000, /* shared variables lie in the chip's own memory */
@@ -341,6 +342,7 @@ TZC_API struct TZC_DI_CONTEXT* ztSHADER_GetDebugInfo(const ztSHADER* shader);
 TZC_API ztSTATUS ztSHADER_SetMaxKernelFunctionArgs(ztSHADER* shader, uint32_t count);
 TZC_API ztSTATUS ztSHADER_SetPrivateMemorySize(ztSHADER* shader, uint32_t size);
 TZC_API ztSTATUS ztSHADER_GetPrivateMemorySize(const ztSHADER* shader, uint32_t* size);
+/* Of a kernel. The shared variables of a compute shader have a storage block with a byteSize. */
 TZC_API ztSTATUS ztSHADER_SetLocalMemorySize(ztSHADER* shader, uint32_t size);
 TZC_API ztSTATUS ztSHADER_GetLocalMemorySize(const ztSHADER* shader, uint32_t* size);
 /* The bytes are copied. AddConstantMemorySize appends them; the other two replace. */

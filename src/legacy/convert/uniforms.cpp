@@ -340,6 +340,16 @@ TZC_ERR fillRecord(Conversion& c, uint32_t position, NUR_Uniform* record) {
     return argumentTypeOf(c, uniform, record->isPointer, &record->typeId);
 }
 
+// Passes know the memory of a work group, and its address, by this name.
+const char* nameInNur(const ztSTORAGE_BLOCK* block) {
+    return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES ? "#sh_sharedVar" : block->name;
+}
+const char* nameInNur(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    const ztSTORAGE_BLOCK* block =
+        storageBlocksOf(shader).at(sl::standsForStorageBlock(uniform) ? uniform->blockIndex : -1);
+    return block ? nameInNur(block) : uniform->name;
+}
+
 TZC_ERR _tzcConv_ConvertUniform(Conversion& c, uint32_t position) {
     const ztUNIFORM* uniform = c.shader->uniforms[position];
     const bool isMember = uniform->category == ztUNIFORM_BLOCK_MEMBER;
@@ -348,7 +358,7 @@ TZC_ERR _tzcConv_ConvertUniform(Conversion& c, uint32_t position) {
     const uint32_t symbolKind = symbolKindOf(uniform);
     const uint32_t kind = uniformKindOf(uniform);
     uint32_t nameId, typeId;
-    TZC_TRY(NUR_Shader_AddString(c.nur, uniform->name, &nameId));
+    TZC_TRY(NUR_Shader_AddString(c.nur, nameInNur(c.shader, uniform), &nameId));
     TZC_TRY(typeOfUniform(c, uniform, &typeId));
     if (block && NUR_Shader_FindSymbolByNameId(c.nur, symbolKind, nameId))
         TZC_TRY(_tzcConv_MakeScopedName(c, block->name, uniform->name, &nameId));
@@ -461,7 +471,7 @@ TZC_ERR _tzcConv_ConvertStorageBlockMember(Conversion& c, uint32_t structId,
 
 TZC_ERR convertStorageBlock(Conversion& c, const ztSTORAGE_BLOCK* block) {
     uint32_t nameId, typeId;
-    TZC_TRY(NUR_Shader_AddString(c.nur, block->name, &nameId));
+    TZC_TRY(NUR_Shader_AddString(c.nur, nameInNur(block), &nameId));
     TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
     for (const ztVARIABLE* member : Siblings(variablesOf(c.shader), block->description.firstMember))
         TZC_TRY(_tzcConv_ConvertStorageBlockMember(c, typeId, member));

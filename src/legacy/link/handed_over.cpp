@@ -86,6 +86,7 @@ class HandedOver {
         TZC_TRY(checkUniforms());
         warnOfBlocks();
         warnOfUncalledKernel();
+        warnOfComputedOutput();
         TZC_TRY(temps_.grow(shader_->tempRegCount));
         for (const Inst& inst : codeOf(shader_)) {
             if (inst.opcode == ztSL_NOP) continue;
@@ -96,6 +97,7 @@ class HandedOver {
             compares(inst) ? warnOfNoCondition(inst) : warnOfCondition(inst);
             if (isOfFloatsAlone(inst)) warnOfNoIntegers(inst);
             if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier();
+            if (sl::hasFlag(inst, sl::kDerivative)) warnOfNoNeighbours(inst);
             if (!inst.target.enable) warnOfNoTarget(inst);
             if (isRun(inst)) noteTemps(inst);
         }
@@ -115,11 +117,15 @@ class HandedOver {
 
     // The code names the arguments by their places in the room for those of one kernel.
     ztSTATUS checkKernel() const {
-        if (shader_->type != ztSHADER_TYPE_CL || !shader_->kernelFunctionCount ||
-            shader_->flags & ztSHADER_FLAG_LOADED_KERNEL)
+        if (shader_->type != ztSHADER_TYPE_CL || !shader_->kernelFunctionCount) return ztSTATUS_OK;
+        if (!(shader_->flags & ztSHADER_FLAG_LOADED_KERNEL))
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "no kernel of the program is chosen, which ztSHADER_LoadKernel does");
+        if (sl::languageOf(shader_) == ztLANGUAGE_CL || shader_->layout.compute.localSize[0])
             return ztSTATUS_OK;
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "no kernel of the program is chosen, which ztSHADER_LoadKernel does");
+                          "the program of kernels is not in ztLANGUAGE_CL, as "
+                          "ztSHADER_SetCompilerVersion should say, and has no size of work groups");
     }
 
     // What comes behind would belong to the function.
@@ -269,6 +275,8 @@ class HandedOver {
                                   nameOf(inst), sl::stageName(shader_), uniform->name);
             warnOfAccessBehind(inst, uniform);
         }
+        if (uniform->category == ztUNIFORM_BLOCK_ADDRESS && which)
+            warnOfStoredAddress(inst, source, uniform);
         if ((inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L) && !which &&
             isInGlobalMemory(uniform))
             return TZC_REFUSE(
@@ -487,40 +495,93 @@ class HandedOver {
             return;
         }
     }
-    // Of the first register of plain words; -1 for what has none.
-    static int64_t endOfVector(const ztUNIFORM* member) {
-        const bool isPlain = sl::hasTypeId(member) && member->offset >= 0 &&
-                             ztTYPE_GetFormat(member->type) <= ztSL_UINT;
-        return isPlain ? member->offset + int64_t{4} * sl::typeInfoOf(member).components : -1;
-    }
 
     // Of the application's blocks: each lists its members, which lie beside each other.
     void warnOfBlocks() {
-        for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_)) {
-            if (block->description.prevBlock != -1 || *block->name == '#') continue;
-            const char* fault = faultOf(block);
+        warnOfBlocks("uniform", uniformBlocksOf(shader_), uniformsOf(shader_));
+        warnOfBlocks("storage", storageBlocksOf(shader_), variablesOf(shader_));
+    }
+    template <class Block, class Member>
+    void warnOfBlocks(const char* kind, Members<Block> blocks, Members<Member> members) {
+        for (const Block* block : blocks) {
+            if (block->description.prevBlock != -1 || hasNoList(block)) continue;
+            const char* fault = faultOf(block, members);
             if (!fault || isTold(kBlock)) continue;
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                                 "the uniform block '%s' of the %s shader %s", block->name,
+                                 "the %s block '%s' of the %s shader %s", kind, block->name,
                                  sl::stageName(shader_), fault);
         }
     }
-    const char* faultOf(const ztUNIFORM_BLOCK* block) const {
-        if (!block->byteSize) return "has no byteSize";
-        if (block->description.firstMember == -1) return "names no firstMember";
-        const ztUNIFORM* previous = nullptr;
-        for (const ztUNIFORM* member :
-             Siblings(uniformsOf(shader_), block->description.firstMember)) {
-            if (member->category != ztUNIFORM_BLOCK_MEMBER && member->category != ztUNIFORM_STRUCT)
-                return "has a member of another category than ztUNIFORM_BLOCK_MEMBER";
-            if (previous && overlap(previous, member)) return "has members that overlap";
+    // What a compiler makes for itself, and a storage block of which the application sees nothing.
+    static bool hasNoList(const ztUNIFORM_BLOCK* block) { return *block->name == '#'; }
+    bool hasNoList(const ztSTORAGE_BLOCK* block) const {
+        return block->description.firstMember == -1 &&
+               !variablesOf(shader_).find([&](const ztVARIABLE* variable) {
+                   return variable->category == ztVARIABLE_BLOCK_MEMBER &&
+                          variable->ownerBlock == block->index;
+               });
+    }
+    template <class Block, class Member>
+    static const char* faultOf(const Block* block, Members<Member> members) {
+        if (!block->byteSize && !(block->blockFlags & ztBLOCK_FLAG_UNSIZED))
+            return "has no byteSize";
+        const Member* previous = members.at(block->description.firstMember);
+        if (!previous) return "names no firstMember";
+        if (previous->prevSibling != -1) return "names a firstMember that has another before it";
+        int64_t end = 0;
+        for (const Member* member : Siblings(members, block->description.firstMember)) {
+            if (!isOfBlock(member))
+                return "has a member of another category than ztUNIFORM_BLOCK_MEMBER or "
+                       "ztVARIABLE_BLOCK_MEMBER";
+            if (blockOf(member) != block->index)
+                return "has a member with another blockIndex or ownerBlock";
+            if (member->parent != -1) return "has a member whose parent is not -1";
+            if (previous != member && overlap(previous, member)) return "has members that overlap";
+            if (isUnsized(member)) {
+                if (strideOf(member) <= 0) return "ends in an array without a stride";
+                if (!(block->blockFlags & ztBLOCK_FLAG_UNSIZED))
+                    return "ends in an array without a length, and has no ztBLOCK_FLAG_UNSIZED";
+            }
+            end = std::max(end, endOf(member));
             previous = member;
         }
-        return nullptr;
+        return end > block->byteSize ? "has members behind its byteSize" : nullptr;
     }
-    static bool overlap(const ztUNIFORM* one, const ztUNIFORM* other) {
-        const ztUNIFORM* first = one->offset <= other->offset ? one : other;
-        return std::max(one->offset, other->offset) < endOfVector(first);
+
+    static int32_t placeOf(const ztUNIFORM* member) { return member->offset; }
+    static int32_t placeOf(const ztVARIABLE* member) { return member->memoryOffset; }
+    static int32_t strideOf(const ztUNIFORM* member) { return member->elementStride; }
+    static int32_t strideOf(const ztVARIABLE* member) { return member->arrayStride; }
+    static int32_t blockOf(const ztUNIFORM* member) { return member->blockIndex; }
+    static int32_t blockOf(const ztVARIABLE* member) { return member->ownerBlock; }
+    static bool isOfBlock(const ztUNIFORM* member) {
+        return member->category == ztUNIFORM_BLOCK_MEMBER || !sl::hasTypeId(member);
+    }
+    static bool isOfBlock(const ztVARIABLE* member) {
+        return member->category == ztVARIABLE_BLOCK_MEMBER || !sl::hasTypeId(member);
+    }
+    template <class Member>
+    static bool isUnsized(const Member* member) {
+        return member->arrayDimCount > 0 && member->arrayLength == -1;
+    }
+    // Of the first register of plain words; -1 for what has none.
+    template <class Member>
+    static int64_t endOfVector(const Member* member) {
+        const bool isPlain = sl::hasTypeId(member) && placeOf(member) >= 0 &&
+                             ztTYPE_GetFormat(member->type) <= ztSL_UINT;
+        return isPlain ? placeOf(member) + int64_t{4} * sl::typeInfoOf(member).components : -1;
+    }
+    template <class Member>
+    static int64_t endOf(const Member* member) {
+        if (isUnsized(member)) return placeOf(member);
+        const int64_t before = std::max(member->arrayLength - 1, 0);
+        return endOfVector(member) + before * std::max(strideOf(member), 0);
+    }
+    template <class Member>
+    static bool overlap(const Member* one, const Member* other) {
+        const Member* first = placeOf(one) <= placeOf(other) ? one : other;
+        return placeOf(one) == placeOf(other) ||
+               std::max(placeOf(one), placeOf(other)) < endOf(first);
     }
 
     bool isCalled(const ztFUNCTION* routine) const {
@@ -573,6 +634,36 @@ class HandedOver {
             return;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                              "BARRIER in the %s shader has nobody to wait for",
+                             sl::stageName(shader_));
+    }
+
+    // A texture load there takes the first level.
+    void warnOfNoNeighbours(const Inst& inst) {
+        if (shader_->type == ztSHADER_TYPE_FRAGMENT || !sl::hasFlag(inst, sl::kPerComponent) ||
+            isTold(kBarrier))
+            return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader compares neighbours, which only fragments have",
+                             nameOf(inst), sl::stageName(shader_));
+    }
+
+    // The front end may have swapped the sources. What lies behind the address is the block's size.
+    void warnOfStoredAddress(const Inst& inst, const Source& source, const ztUNIFORM* uniform) {
+        const bool isStored = sl::hasFlag(inst, sl::kAtomic) || inst.opcode == ztSL_STORE1 ||
+                              inst.opcode == ztSL_STORE_L;
+        if (!isStored || sl::componentAt(source.swizzle, 0) || isTold(kAccess)) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader takes the address of '%s' for the value, which "
+                             "is the second source",
+                             nameOf(inst), sl::stageName(shader_), uniform->name);
+    }
+
+    void warnOfComputedOutput() const {
+        if (shader_->type != ztSHADER_TYPE_COMPUTE && shader_->type != ztSHADER_TYPE_CL) return;
+        const ztOUTPUT* output = outputsOf(shader_).find([](const ztOUTPUT*) { return true; });
+        if (!output) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "nobody takes the output '%s' of the %s shader", sl::shownName(output),
                              sl::stageName(shader_));
     }
 
@@ -889,7 +980,9 @@ class HandedOver {
 }  // namespace
 
 ztSTATUS checkHandedOver(const ztSHADER* shader) {
-    return shader->flags & ztSHADER_FLAG_LINKED ? ztSTATUS_OK : HandedOver(shader).check();
+    if (shader->flags & ztSHADER_FLAG_LINKED) return ztSTATUS_OK;
+    TZC_TRY(HandedOver(shader).check());
+    return checkArguments(shader);
 }
 
 }  // namespace tzc::tree

@@ -19,7 +19,8 @@ bool linkMembers(const ztSHADER* one, int32_t first, const ztSHADER* other, int3
     ztVARIABLE* b = variablesOf(other).at(otherFirst);
     for (ztVARIABLE* a : Siblings(variablesOf(one), first)) {
         if (!b || !haveOneName(a, b) || a->category != b->category ||
-            a->arrayLength != b->arrayLength || (sl::hasTypeId(a) && a->type != b->type) ||
+            a->arrayLength != b->arrayLength || a->memoryOffset != b->memoryOffset ||
+            (sl::hasTypeId(a) && a->type != b->type) ||
             !linkMembers(one, a->firstChild, other, b->firstChild))
             return false;
         a->linkedIndex = b->index;

@@ -5,12 +5,13 @@
 
 namespace tzc::tree {
 
-// Whether two uniform or storage blocks have the same binding and layout, and in an array of blocks
-// as many behind them.
+// Whether two uniform or storage blocks have the same binding, layout and size, and in an array of
+// blocks as many behind them.
 template <class Block>
 bool areAlike(Members<Block> ones, const Block* a, Members<Block> others, const Block* b) {
     if ((a->description.prevBlock == -1) != (b->description.prevBlock == -1) ||
-        a->bindingPoint != b->bindingPoint || a->storageKind != b->storageKind)
+        a->bindingPoint != b->bindingPoint || a->storageKind != b->storageKind ||
+        a->byteSize != b->byteSize)
         return false;
     while (a && b) {
         a = ones.at(a->description.nextBlock);

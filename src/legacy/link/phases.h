@@ -21,6 +21,8 @@ inline uint32_t linkLevel() {
 
 // What a front end hands over, before the link changes it.
 ztSTATUS checkHandedOver(const ztSHADER* shader);
+// A part of it: what functions declare of their arguments.
+ztSTATUS checkArguments(const ztSHADER* shader);
 
 class Link {
   public:

@@ -97,7 +97,7 @@ class Stages {
     // The precision of a member counts for floats alone, and only in ES 3 and Direct3D.
     bool matchMember(const ztUNIFORM* a, const ztUNIFORM* b) const {
         if (a->category == ztUNIFORM_BLOCK_MEMBER)
-            return a->stageBits.isRowMajor == b->stageBits.isRowMajor &&
+            return a->offset == b->offset && a->stageBits.isRowMajor == b->stageBits.isRowMajor &&
                    sl::kindOf(a) == sl::kindOf(b);
         return a->precision == b->precision || !ztSHADER_IsTorveCompiler(vertex_) ||
                sl::typeInfoOf(a).category != ztCATEGORY_FLOAT;

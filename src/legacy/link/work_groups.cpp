@@ -7,6 +7,7 @@
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/opcodes.h"
 #include "legacy/shader/refusal.h"
+#include "legacy/shader/temps.h"
 #include "nur/code/group_place.h"
 #include "tzc/legacy/dump.h"
 
@@ -14,15 +15,47 @@ using namespace tzc;
 
 namespace {
 
+bool isShared(const ztSTORAGE_BLOCK* block) {
+    return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
+}
 const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
-    return storageBlocksOf(shader).find([](const ztSTORAGE_BLOCK* block) {
-        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
-    });
+    return storageBlocksOf(shader).find(isShared);
 }
 
 ztATTRIBUTE* groupIdOf(const ztSHADER* shader) {
     return attributesOf(shader).find(
         [](const ztATTRIBUTE* attribute) { return sl::isBuiltin(attribute, ztBUILTIN_GROUP_ID); });
+}
+
+// Whether it reads the address in the uniform, and not the size behind it.
+bool readsAddress(const ztSL_INSTRUCTION& inst, uint32_t which, uint32_t uniform) {
+    const sl::Source source = sl::sourceOf(inst, which);
+    const uint32_t read = sl::hasFlag(inst, sl::kPerComponent) ? sl::positionsRead(inst) : 1;
+    return source.isUniform() && source.number() == uniform &&
+           sl::componentsRead(source.swizzle, read) == ztSL_ENABLE_X;
+}
+
+uint32_t countReaders(const ztSHADER* shader, uint32_t uniform) {
+    uint32_t count = 0;
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader))
+        count += readsAddress(inst, 0, uniform) + readsAddress(inst, 1, uniform);
+    return count;
+}
+
+// Main begins with a MOV of the address, and all others read its target.
+ztSTATUS takeAddressOnce(ztSHADER* shader, uint32_t uniform) {
+    int32_t start;
+    TZC_TRY(ztSHADER_FindMainCodeRange(shader, &start, nullptr));
+    if (start < 0) return ztSTATUS_OK;
+    sl::Emitter code(shader);
+    const sl::Target address = code.newTemp(ztSL_UINT, ztSL_ENABLE_X);
+    for (ztSL_INSTRUCTION& inst : codeOf(shader))
+        for (const uint32_t which : {0, 1})
+            if (readsAddress(inst, which, uniform))
+                sl::setSource(inst, which, address.read().as(sl::sourceOf(inst, which).format));
+    code.at(start, sl::kCallsEnter)
+        .emit(ztSL_MOV, address, sl::read(sl::uniformByNumber(shader, uniform)).x());
+    return code.finish();
 }
 
 // Each work group that runs gets a part of the memory at the block's address: by its id, modulo the
@@ -86,19 +119,45 @@ ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
 // sl::handOnSharedAddress.) So it is enough to add the place of the group to that one address.
 ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {
     const ztSTORAGE_BLOCK* shared = sharedBlockOf(compute);
-    if (!shared || !(compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY)) return ztSTATUS_OK;
-    const auto code = codeOf(compute);
-    const auto address = std::ranges::find_if(code, [&](const ztSL_INSTRUCTION& inst) {
-        const sl::Source source = sl::sourceOf(inst, 0);
-        return inst.opcode == ztSL_MOV && source.isUniform() &&
-               source.number() == static_cast<uint32_t>(shared->uniformIndex);
-    });
-    if (address == code.end()) return ztSTATUS_OK;
-    for (ztSL_INSTRUCTION& inst : code) {
+    // An earlier link may have given the groups their parts.
+    if (!shared || variablesOf(compute).find([](const ztVARIABLE* variable) {
+            return sl::nameOf(variable) == kGroupPlace;
+        }))
+        return ztSTATUS_OK;
+    const uint32_t readers = countReaders(compute, shared->uniformIndex);
+    if (!readers) return ztSTATUS_OK;
+    if (!shared->byteSize)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the code uses the shared variables in '%s', which has no byteSize",
+                          shared->name);
+    const ztSTORAGE_BLOCK* other = storageBlocksOf(compute).find(
+        [&](const ztSTORAGE_BLOCK* block) { return isShared(block) && block != shared; });
+    if (other)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "all shared variables lie in one block, and not in '%s' and '%s'",
+                          shared->name, other->name);
+    if (!(compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY)) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "all work groups share the memory of '%s', as the compute shader has "
+                             "no ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY",
+                             shared->name);
+        return ztSTATUS_OK;
+    }
+    const auto code = [&] { return codeOf(compute); };
+    const auto findMove = [&] {
+        return std::ranges::find_if(code(), [&](const ztSL_INSTRUCTION& inst) {
+            return inst.opcode == ztSL_MOV && readsAddress(inst, 0, shared->uniformIndex);
+        });
+    };
+    if (readers > 1 || findMove() == code().end())
+        TZC_TRY(takeAddressOnce(compute, shared->uniformIndex));
+    const auto move = findMove();
+    if (move == code().end()) return ztSTATUS_OK;
+    for (ztSL_INSTRUCTION& inst : code()) {
         if (inst.opcode == ztSL_LOAD_L) inst.opcode = ztSL_LOAD;
         if (inst.opcode == ztSL_STORE_L) inst.opcode = ztSL_STORE1;
     }
-    return addGroupOffset(compute, address - code.begin(), shared->byteSize);
+    return addGroupOffset(compute, move - code().begin(), shared->byteSize);
 }
 
 // All that reads the id gets the sum, but for the address of local memory, which kernels keep in

@@ -52,6 +52,10 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         {{"vertex" + block, "fragment" + block}, ztSTATUS_OK},
         {{"vertex" + block, "fragment\n storageblock b size(16) { int4 a }"},
          ztSTATUS_STORAGE_BLOCK_MISMATCH},
+        {{"vertex" + block, "fragment\n storageblock b size(32) { float4 a }"},
+         ztSTATUS_STORAGE_BLOCK_MISMATCH},
+        {{"vertex" + block, "fragment\n storageblock b size(16) { float4 a offset(0) }"},
+         ztSTATUS_STORAGE_BLOCK_MISMATCH},
         // The member has no block's name before its own.
         {{"vertex" + block, "fragment\n storageblock c size(16) { float4 a }"},
          ztSTATUS_STORAGE_BLOCK_MISMATCH},
@@ -258,6 +262,13 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t1, pair.xyyy\n MUL t2.xy, pair, u\n ADD t1.xy, t1, t2\n DP2 t1.x, pair, u", ""},
         {"variable float4 all[2] = t7\n F2I i2.x, a.x\n MOV all[i2.x], a\n MOV t1, t8", ""},
         {"function f(in t5, out t6) {\n MOV t6, t5\n RET\n }\n MOV t1, a", ""},
+        {"function f(in t5) {\n MUL t5, t5, 2.0\n RET\n }\n MOV t5, a\n CALL f\n MOV t1, t5",
+         "argument of 'f' in temp 5 .* ztARGUMENT_IN, and read behind the call"},
+        {"function f(out t5, out t6) {\n MOV t6, t5\n RET\n }\n MOV t5, a\n CALL f\n MOV t1, t6",
+         "argument of 'f' in temp 5 .* ztARGUMENT_OUT, which it only reads"},
+        {"function f(in t5, out t6) {\n ADD t5, t5, 1.0\n MOV t6, t5\n RET\n }\n MOV t5, a\n"
+         "CALL f\n MOV t7, t6\n MOV t5, t7\n ADD t5, t5, a\n CALL f\n MOV t1, t6",
+         ""},
     };
     useChip("full");
     for (const auto& [code, reason] : rows) {
@@ -279,24 +290,45 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
 
 TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
     useChip("full");
-    const std::pair<void (*)(ztSHADER*), const char*> rows[] = {
-        {[](ztSHADER* shader) { shader->uniformBlocks[0]->description.firstMember = -1; },
-         "'B' .* names no firstMember"},
-        {[](ztSHADER* shader) {
-             shader->uniforms[shader->uniformBlocks[0]->description.firstMember]->category =
-                 ztUNIFORM_NORMAL;
-         },
-         "'B' .* has a member of another category"},
+    const std::pair<void (*)(ztUNIFORM_BLOCK*, ztUNIFORM*), const char*> ofUniforms[] = {
+        {[](auto* block, auto*) { block->description.firstMember = -1; }, "names no firstMember"},
+        {[](auto* block, auto*) { ++block->description.firstMember; }, "has another before it"},
+        {[](auto*, auto* last) { last->category = ztUNIFORM_NORMAL; }, "of another category"},
+        {[](auto*, auto* last) { last->blockIndex = 1; }, "a member with another blockIndex"},
+        {[](auto*, auto* last) { last->parent = 0; }, "a member whose parent is not -1"},
+        {[](auto*, auto* last) { last->offset = 32; }, "has members behind its byteSize"},
     };
-    for (const auto& [forget, reason] : rows) {
+    const std::pair<void (*)(ztSTORAGE_BLOCK*, ztVARIABLE*), const char*> ofVariables[] = {
+        {[](auto* block, auto*) { block->description.firstMember = -1; }, "names no firstMember"},
+        {[](auto*, auto* last) { last->ownerBlock = -1; }, "another blockIndex or ownerBlock"},
+        {[](auto*, auto* last) { last->memoryOffset = 0; }, "has members that overlap"},
+        {[](auto* block, auto*) { block->byteSize = 16; }, "has members behind its byteSize"},
+        {[](auto*, auto* last) { last->arrayLength = -1; }, "ends in an array without a stride"},
+        {[](auto*, auto* last) { last->arrayLength = -1, last->arrayStride = 16; },
+         "has no ztBLOCK_FLAG_UNSIZED"},
+        {[](auto* block, auto* last) {
+             last->arrayLength = -1, last->arrayStride = 16;
+             block->blockFlags = ztBLOCK_FLAG_UNSIZED;
+         },
+         ""},
+    };
+    const auto expectWarning = [](auto blocks, auto members, auto forget, const char* reason) {
         LegacyProgram program(
-            {kVertexHead + "uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B, 0"});
-        forget(program.shaders[0].get());
+            {kVertexHead +
+             "uniformblock B size(32) { float4 m offset(0)  float4 n offset(16) }\n"
+             "storageblock S size(32) { float4 o offset(0)  float4 p[1] offset(16) }\n"
+             "LOAD t1, B, 0"});
+        ztSHADER* shader = program.shaders[0].get();
+        auto* block = (shader->*blocks)[0];
+        forget(block, (shader->*members)[block->description.firstMember + 1]);
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
-        EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << console;
-    }
+        EXPECT_TRUE(std::regex_search(hepTestTakeConsole(), std::regex(reason))) << reason;
+    };
+    for (const auto& row : ofUniforms)
+        expectWarning(&ztSHADER::uniformBlocks, &ztSHADER::uniforms, row.first, row.second);
+    for (const auto& row : ofVariables)
+        expectWarning(&ztSHADER::storageBlocks, &ztSHADER::variables, row.first, row.second);
 }
 
 // Else they would read the id of the invocation, or write to another memory.
@@ -317,6 +349,60 @@ TEST(LegacyLink, ComputeStagesNameTheirInputsAndMemories) {
         hepTestCaptureConsole();
         EXPECT_EQ(LegacyProgram({head + code}).link(kFlags), status) << code;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << code;
+    }
+}
+
+TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
+    const std::string head =
+        "compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n";
+    const std::string use = "LOAD u2, Mine, 0u\n STORE u2, S, 0u";
+    const std::tuple<std::string, ztSTATUS, const char*> rows[] = {
+        {"ATOMADD u2.x, S.x, 1u", ztSTATUS_OK, ""},
+        {"MOV u3.x, 1u\n ATOMADD u2.x, u3.x, S.x", ztSTATUS_OK, "the address of 'S' for the value"},
+        {"output float4 color = t1\n MOV t1, 1.0", ztSTATUS_OK, "nobody takes the output 'color'"},
+        {"DSX t1, 1.0\n STORE t1, S, 0u", ztSTATUS_OK, "DSX .* compares neighbours"},
+        {"storageblock Mine size(16) shared { uint4 a offset(0) }\n" + use, ztSTATUS_OK,
+         "all work groups share the memory of 'Mine'"},
+        {"storageblock Mine shared { uint4 a offset(0) }\n" + use, ztSTATUS_INVALID_DATA,
+         "'Mine', which has no byteSize"},
+        {"storageblock Mine size(16) shared { uint4 a offset(0) }\n"
+         "storageblock Other size(16) shared { uint4 b offset(0) }\n" +
+             use,
+         ztSTATUS_INVALID_DATA, "in one block, and not in 'Mine' and 'Other'"},
+    };
+    useChip("full");
+    for (const auto& [code, status, reason] : rows) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(LegacyProgram({head + code}).link(kFlags), status) << code;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << code << console;
+        EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << code << console;
+    }
+}
+
+TEST(LegacyLink, AKernelIsLoadedWhenItWasBuiltToItsEnd) {
+    const std::tuple<void (*)(ztSHADER*), ztSTATUS, const char*> rows[] = {
+        {[](ztSHADER*) {}, ztSTATUS_OK, ""},
+        {[](ztSHADER* program) { program->kernelFunctions[0]->codeEnd = 0; }, ztSTATUS_INVALID_DATA,
+         "the body of the kernel 'k' has no end"},
+        {[](ztSHADER* program) { program->kernelFunctions[0]->function.codeLength = 0; },
+         ztSTATUS_INVALID_DATA, "the kernel 'k' has no code"},
+        {[](ztSHADER* program) {
+             ztKERNEL_FUNCTION* kernel = program->kernelFunctions[0];
+             kernel->codeEnd = kernel->function.codeStart + kernel->function.codeLength;
+         },
+         ztSTATUS_OK, "the kernel 'k' does nothing"},
+        {[](ztSHADER* program) { program->kernelFunctions[1]->function.name[0] = 'k'; },
+         ztSTATUS_INVALID_DATA, "two kernels 'k'"},
+    };
+    useChip("full");
+    for (const auto& [change, status, reason] : rows) {
+        const LegacyShaderPtr program =
+            parseLegacy("kernels\n kernel k() {\n MOV u8, 1u\n RET\n }\n kernel l() {\n RET\n }");
+        change(program.get());
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztSHADER_LoadKernel(program.get(), "k"), status) << reason;
+        EXPECT_TRUE(std::regex_search(hepTestTakeConsole(), std::regex(reason))) << reason;
     }
 }
 
@@ -742,6 +828,23 @@ TEST(LegacyLink, BlocksOfTwoStagesAgreeInAllThatADriverBinds) {
     };
     expect(&ztSHADER::uniformBlocks, "uniformblock", ztSTATUS_UNIFORM_MISMATCH);
     expect(&ztSHADER::storageBlocks, "storageblock", ztSTATUS_STORAGE_BLOCK_MISMATCH);
+}
+
+// The application fills one buffer for both.
+TEST(LegacyLink, BlocksOfTwoStagesHaveOneLayout) {
+    const std::string mine = "size(32) { float4 m offset(0) }\n";
+    const std::string others[] = {mine, "size(64) { float4 m offset(0) }\n",
+                                  "size(32) { float4 m offset(16) }\n"};
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const std::string& other : others) {
+            LegacyProgram program({kVertexHead + "uniformblock B " + mine + "LOAD t1, B, 0",
+                                   "fragment\n output float4 o location(0) = t1\n uniformblock B " +
+                                       other + "LOAD t1, B, 0"});
+            EXPECT_EQ(program.link(flags) == ztSTATUS_OK, other == mine) << level << other;
+        }
+    }
 }
 
 TEST(LegacyLink, ARequestWithoutStagesOrStatesHasItsAnswer) {

@@ -223,6 +223,39 @@ TEST(LegacyLinkSteps, SharedVariablesInGlobalMemoryAreReadAndWrittenThere) {
     EXPECT_EQ(codeOf(unused.get()).size(), 1u);
 }
 
+// However the code reads the address of the block, and whatever that is called.
+TEST(LegacyLinkSteps, EachWorkGroupHasItsOwnSharedVariables) {
+    const std::string head =
+        "compute flags(0x800) layout(1, 1, 1, 1)\n attribute uint3 #group_id\n"
+        "storageblock Mine size(32) shared { uint4 a offset(0)  uint4 b offset(16) }\n"
+        "storageblock data size(64) { uint4 out[4] offset(0) }\n"
+        "AND_BITWISE u7.x, #group_id.x, 3u\n LSHIFT u7.x, u7.x, 4u\n ADD u8.x, #group_id.x, 5u\n";
+    const char* const codes[] = {
+        "MOV u2.x, Mine.x\n ADD u3.x, u2.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n"
+        "LOAD u4.x, u2.x, 16u\n",
+        "ADD u3.x, Mine.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n LOAD u4.x, Mine, 16u\n",
+        "MOV u2.x, Mine.x\n ADD u3.x, u2.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n"
+        "MOV u5.x, Mine.x\n LOAD u4.x, u5.x, 16u\n",
+        "function f() {\n LOAD u4.x, Mine, 16u\n RET\n }\n"
+        "ADD u3.x, Mine.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n CALL f\n",
+    };
+    for (const bool hasOwnMemory : {false, true}) {
+        chipWith({{TZC_HW_COMPUTE_GROUP_STATE, hasOwnMemory}}, "full");
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+            const uint32_t flags = useLevel(level);
+            for (const char* code : codes) {
+                const std::string text = head + code + "STORE u4.x, data.x, u7.x";
+                LegacyProgram plain({text}), linked({text});
+                ztSHADER* shader = linked.shaders[0].get();
+                ASSERT_EQ(ztLinkProgram(1, &shader, flags, nullptr, nullptr), ztSTATUS_OK);
+                ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << level << code;
+                EXPECT_EQ(difference(plain, linked), "")
+                    << level << hasOwnMemory << code << linked.listing();
+            }
+        }
+    }
+}
+
 TEST(LegacyLinkSteps, AReadWithoutASamplerStaysAsItIs) {
     useChip("reference");
     LegacyProgram program({R"(kernels

@@ -175,6 +175,15 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, 0); });
     refuses("'a' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSourceAttribute(s, attribute, 0, 0); });
+    // Each kernel numbers its arguments from 0.
+    const LegacyShaderPtr program = parseLegacy(
+        "kernels\n kernel k(uint a = u8.x) {\n RET\n }\n kernel l(uint b = u9.x) {\n RET\n }");
+    ztUNIFORM* argument = program->kernelFunctions[0]->uniformArguments[0];
+    refuses("'a' belongs neither to the program nor to a kernel that", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSourceUniform(program.get(), argument, 0, 0); });
+    program->currentKernelFunction = program->kernelFunctions[1];
+    refuses("'a' belongs neither to the program nor to the kernel l", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSourceUniform(program.get(), argument, 0, 0); });
     refuses("vertex shader reads an input, output or uniform that is null",
             ztSTATUS_INVALID_ARGUMENT, [&] { return ztSHADER_AddSourceUniform(s, nullptr, 0, 0); });
     refuses("vertex shader reads an input, output or uniform that is null",

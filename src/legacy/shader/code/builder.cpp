@@ -124,6 +124,19 @@ ztSTATUS checkOwner(const ztSHADER* shader, const Record* record, const Record* 
                       sl::shownName(record), sl::stageName(shader));
 }
 
+// The arguments of kernels are in lists of their own, each numbered from 0.
+ztSTATUS checkUniformOwner(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
+    if (kernel && uniformArgumentsOf(kernel).at(uniform->index) == uniform) return ztSTATUS_OK;
+    const ztUNIFORM* found = sl::uniformByNumber(shader, uniform->index);
+    if (found == uniform || shader->type != ztSHADER_TYPE_CL)
+        return checkOwner(shader, uniform, found);
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' belongs neither to the program nor to %s%s",
+                      uniform->name,
+                      kernel ? "the kernel " : "a kernel that ztSHADER_BeginKernelFunction began",
+                      kernel ? kernel->function.name : "");
+}
+
 // A lookup by name gives null for what is not there.
 ztSTATUS checkGiven(const ztSHADER* shader, const void* record) {
     if (record) return ztSTATUS_OK;
@@ -417,9 +430,7 @@ ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, uniform));
     TZC_TRY(checkSwizzle(swizzle));
-    // The arguments of a kernel are not in the shader's list.
-    if (!shader->currentKernelFunction)
-        TZC_TRY(checkOwner(shader, uniform, sl::uniformByNumber(shader, uniform->index)));
+    TZC_TRY(checkUniformOwner(shader, uniform));
     if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, uniform, offset));
     Source source = sl::makeSource(ztSL_KIND_UNIFORM, uniform->index, swizzle, format, precision);
     source.frontEndBits = frontEndBits;

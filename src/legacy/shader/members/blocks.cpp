@@ -262,7 +262,7 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
     const ztVARIABLE* last = ztIsSBUnsized(block) ? ztGetSBLastVariable(shader, block) : nullptr;
     *length = 0;
     if (!last) return ztSTATUS_INVALID_REQUEST;
-    if (last->arrayStride)
+    if (last->arrayStride > 0)
         *length =
             static_cast<int32_t>((int64_t{bufferSize} - last->memoryOffset) / last->arrayStride);
     return ztSTATUS_OK;

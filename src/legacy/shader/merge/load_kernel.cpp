@@ -12,6 +12,33 @@ using namespace tzc;
 
 namespace {
 
+// Afterwards only the body is left in the kernel, so a second load has nothing to look at.
+ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
+    if (shader->flags & ztSHADER_FLAG_LOADED_KERNEL) return ztSTATUS_OK;
+    const char* name = kernel->function.name;
+    const ztKERNEL_FUNCTION* twin = kernelsOf(shader).find([&](const ztKERNEL_FUNCTION* other) {
+        return other != kernel && sl::haveOneName(&other->function, &kernel->function);
+    });
+    if (twin) return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the program has two kernels '%s'", name);
+    const uint32_t length = kernel->function.codeLength;
+    const uint32_t bodyLength = kernel->codeEnd - kernel->function.codeStart;
+    if (!length)
+        return TZC_REFUSE(
+            ztSTATUS_INVALID_DATA,
+            "the kernel '%s' has no code, as ztSHADER_EndKernelFunction did not end it", name);
+    if (!bodyLength || bodyLength > length)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the body of the kernel '%s' has no end, which "
+                          "ztKERNEL_FUNCTION_SetCodeEnd marks",
+                          name);
+    if (bodyLength == length)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "the kernel '%s' does nothing: behind the end of its body there is no "
+                             "entry part that calls it",
+                             name);
+    return ztSTATUS_OK;
+}
+
 // The uniforms were numbered with room for the arguments, so afterwards number and position agree.
 ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     const uint32_t room = shader->maxKernelFunctionArgs;
@@ -102,6 +129,7 @@ ztSTATUS ztSHADER_LoadKernel(ztSHADER* shader, const char* name) {
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the %s shader has no kernel '%s'",
                           sl::stageName(shader), name ? name : "");
     if (sl::hasLabels(shader)) TZC_TRY(ztSHADER_Pack(shader));
+    TZC_TRY(checkBuilt(shader, kernel));
     TZC_TRY(placeArguments(shader, kernel));
     TZC_TRY(sl::selectKernel(shader, kernel));
     cutKernels(shader, kernel);

@@ -1,0 +1,121 @@
+// Whether functions use their arguments as they declare them. A call moves nothing, so a wrong
+// declaration shows only when an optimiser believes it, and drops what seems to be unused.
+#include "legacy/link/phases.h"
+#include "legacy/shader/refusal.h"
+#include "legacy/shader/temps.h"
+
+namespace tzc::tree {
+
+namespace {
+
+struct Argument {
+    const ztFUNCTION* function;
+    const ztFUNCTION_ARGUMENT* record;
+    bool isRead, isWritten;  // by the function
+    bool isHandedOn;         // or may be written where nobody sees it
+};
+
+class Arguments {
+  public:
+    explicit Arguments(const ztSHADER* shader) : shader_(shader) {}
+
+    ztSTATUS check() {
+        for (const ztFUNCTION* function : routinesOf(shader_))
+            for (const ztFUNCTION_ARGUMENT& record : argumentsOf(function))
+                if (function->codeLength) TZC_TRY(all_.push({function, &record}));
+        if (!all_.size()) return ztSTATUS_OK;
+        TZC_TRY(numbers_.grow(shader_->tempRegCount));
+        for (uint32_t i = 0; i < all_.size(); ++i)
+            if (all_[i].record->temp < numbers_.size()) numbers_[all_[i].record->temp] = i + 1;
+        for (const ztFUNCTION* function : routinesOf(shader_)) noteUses(function);
+        for (const Argument& argument : all_)
+            if (const char* fault = faultOf(argument)) return warn(argument, fault);
+        return std::ranges::any_of(all_, isChangedInput) ? warnOfLostResult() : ztSTATUS_OK;
+    }
+
+  private:
+    // Null for any other temp. That of several functions is the last one's.
+    Argument* argumentIn(uint32_t temp) const {
+        const uint32_t number = temp < numbers_.size() ? numbers_[temp] : 0;
+        return number ? &all_[number - 1] : nullptr;
+    }
+    static bool isChangedInput(const Argument& argument) {
+        return argument.isWritten && argument.record->qualifier == ztARGUMENT_IN;
+    }
+
+    // What it hands on to another function may be written there, and an index may lead anywhere.
+    void noteUses(const ztFUNCTION* function) {
+        bool mayWriteAny = false;
+        for (const ztSL_INSTRUCTION& inst : codeOf(shader_, function)) {
+            mayWriteAny |= inst.opcode == ztSL_CALL;
+            for (const sl::TempUse& use : sl::tempsOf(inst)) {
+                mayWriteAny |= use.isIndexed && use.isWritten();
+                Argument* argument = argumentIn(use.temp + use.offset);
+                if (!argument || argument->function != function) continue;
+                argument->isRead |= use.isRead();
+                argument->isWritten |= use.isWritten();
+            }
+        }
+        if (!mayWriteAny) return;
+        for (Argument& argument : all_) argument.isHandedOn |= argument.function == function;
+    }
+
+    static const char* faultOf(const Argument& argument) {
+        if (!argument.isRead && !argument.isWritten) return nullptr;
+        if (!argument.record->enable) return "has no components";
+        if (argument.record->qualifier != ztARGUMENT_OUT || argument.isWritten ||
+            argument.isHandedOn)
+            return nullptr;
+        return "is a ztARGUMENT_OUT, which it only reads";
+    }
+
+    // The caller takes its results right behind the call. Gives an input that it takes for one.
+    // Main may end there, with the function itself behind it.
+    const Argument* findLostResult(uint32_t call) const {
+        const uint32_t target = codeOf(shader_)[call].target.index;
+        for (const ztSL_INSTRUCTION& inst : codeOf(shader_).subspan(call + 1)) {
+            if (sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET)
+                return nullptr;
+            for (const sl::TempUse& use : sl::tempsOf(inst)) {
+                const Argument* argument = argumentIn(use.temp + use.offset);
+                if (!argument || (argument->function->codeStart != target &&
+                                  argument->function->label != target))
+                    continue;
+                const uint32_t place = &inst - shader_->code - argument->function->codeStart;
+                if (!use.isRead() || place < argument->function->codeLength) return nullptr;
+                if (isChangedInput(*argument)) return argument;
+            }
+        }
+        return nullptr;
+    }
+    ztSTATUS warnOfLostResult() const {
+        const std::span code = codeOf(shader_);
+        for (uint32_t index = 0; index < code.size(); ++index) {
+            const Argument* lost =
+                code[index].opcode == ztSL_CALL ? findLostResult(index) : nullptr;
+            if (lost)
+                return warn(*lost, "is a ztARGUMENT_IN, and read behind the call like a result");
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS warn(const Argument& argument, const char* fault) const {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "the argument of '%s' in temp %u of the %s shader %s",
+                             argument.function->name, argument.record->temp, sl::stageName(shader_),
+                             fault);
+        return ztSTATUS_OK;
+    }
+
+    const ztSHADER* shader_;
+    sl::Scratch<Argument> all_;
+    sl::Scratch<uint32_t> numbers_;  // for each temp that of its argument, from 1 on
+};
+
+}  // namespace
+
+ztSTATUS checkArguments(const ztSHADER* shader) {
+    return Arguments(shader).check();
+}
+
+}  // namespace tzc::tree
