@@ -238,6 +238,7 @@ TEST_F(ShaderApi, RefusesWhatWasDestroyed) {
             return ztSHADER_Save(legacy, nullptr, &size);
         },
         [] { return ztSHADER_Load(legacy, "", 1); },
+        [] { return ztSHADER_Pack(legacy); },
         [] { return ztLinkProgram(1, &legacy, 0, nullptr, nullptr); },
         [] { return ztLinkShaders(nullptr, legacy, 0, nullptr); },
         [] { return ztLinkKernel(legacy, 0, nullptr); },

@@ -12,7 +12,9 @@
 TZC_BEGIN_DECLS
 
 /* What each makes the shader do. Those about colours, depth and samples leave all stages but the
- * fragment stage alone. */
+ * fragment stage alone. A colour that the shader does not write stays so, and only
+ * ztPATCH_OUTPUT_CONVERSION fails without it; a texture that it does not load from needs nothing.
+ * A sampler may be named by its record in the shader that this one is a copy of. */
 typedef enum ztPATCH_KIND {
     /* Loads of a texture whose format the chip cannot sample, or not swizzle, give what they
      * should. */
@@ -49,7 +51,8 @@ typedef enum ztPATCH_KIND {
     ztPATCH_TCS_INPUT_MISMATCH = 18,
     /* One instruction on 64-bit integers becomes the call of a library function. */
     ztPATCH_CL_LONG_ULONG = 19,
-    /* Fragments whose colour is 0 in all components are dropped. */
+    /* Fragments whose colour is 0 in all components are dropped. Only an output that is called
+     * gl_Color or #Color is that colour. */
     ztPATCH_COLOR_KILL = 20,
     /* A colour is blended with what the render target holds, for one that the chip cannot blend. */
     ztPATCH_ALPHA_BLEND = 21,
@@ -245,7 +248,7 @@ TZC_API ztSTATUS ztCreateDepthComparisonDirective(const ztFORMAT_INFO* format, z
                                                   uint32_t arrayIndex, uint32_t compareMode,
                                                   uint32_t compareFunction,
                                                   ztPATCH_DIRECTIVE** list);
-/* Factors that are not given are 1. */
+/* Of at most four components: factors that are not given are 1. */
 TZC_API ztSTATUS ztCreateColorFactoringDirective(int32_t location, int32_t count,
                                                  const float* factors, uint32_t append,
                                                  ztPATCH_DIRECTIVE** list);
@@ -264,6 +267,7 @@ TZC_API ztSTATUS ztCreateWriteImageDirective(uint32_t image, uint32_t imageData,
                                              uint32_t channelDataType, uint32_t channelOrder,
                                              uint32_t imageType, ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateYFlippedTextureDirective(ztUNIFORM* sampler, ztPATCH_DIRECTIVE** list);
+/* A flag for each location, of which ztPATCH_MAX_RENDER_TARGETS count. */
 TZC_API ztSTATUS ztCreateRemoveAssignmentForAlphaChannel(const uint32_t* removes, uint32_t count,
                                                          ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateYFlippedShaderDirective(ztPATCH_DIRECTIVE** list);

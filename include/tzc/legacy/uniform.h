@@ -92,7 +92,7 @@ enum {
     ztUNIFORM_FLAG_TEXTURE_LAYER = 0x1000000, /* a further layer of its parent */
     ztUNIFORM_FLAG_STATICALLY_USED = 0x2000000,
     ztUNIFORM_FLAG_LEVELS_QUERIED = 0x4000000,
-    ztUNIFORM_FLAG_HAS_BOUNDS = 0x8000000, /* an address that fills a register, for robust access */
+    ztUNIFORM_FLAG_HAS_BOUNDS = 0x8000000, /* an address, from a link with ztLINK_ROBUST_ACCESS */
     ztUNIFORM_FLAG_BUFFER_SAMPLER = 0x10000000,
     ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER = 0x40000000, /* and keeps it, if nobody reads it later too */
 
@@ -274,7 +274,8 @@ TZC_API ztSTATUS ztUNIFORM_GetFormat(const ztUNIFORM* uniform, uint32_t* format,
 TZC_API ztSTATUS ztUNIFORM_SetFormat(ztUNIFORM* uniform, uint32_t format, int32_t isPointer);
 TZC_API uint32_t ztUNIFORM_GetModelViewProjMatrix(const ztUNIFORM* uniform);
 
-/* Upload so many elements through the platform. */
+/* Upload so many elements through the platform. One that no code reads needs none; samplers and
+ * what lies in a block have no such values. */
 TZC_API ztSTATUS ztUNIFORM_SetValue(const ztUNIFORM* uniform, uint32_t count,
                                     const int32_t* values);
 TZC_API ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const float* values);

@@ -7,6 +7,7 @@
 #include "legacy/shader/memory.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/views.h"
+#include "support/refuse.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -55,6 +56,11 @@ ztSTATUS reported(ztSTATUS status, const Compilation& compilation) {
 // What a front end answers with a positive status is no library either.
 ztSTATUS strictly(ztSTATUS status) {
     return status > 0 ? ztSTATUS_LIBRARY_UNAVAILABLE : status;
+}
+
+ztSTATUS refuseWithout(const char* setter) {
+    return TZC_REFUSE(ztSTATUS_INVALID_ADDRESS,
+                      "the built-in libraries need the front end that %s registers", setter);
 }
 
 // Whoever copies a function packs the library first if that still has labels. Several links may do
@@ -251,7 +257,7 @@ ztSTATUS ztLoadCLPatchLibrary(const ztSHADER* shader, uint32_t index) {
 // Whichever variant of the 64-bit integers is asked for first serves the whole process.
 ztSTATUS tzc::loadClPatch(const ztSHADER* kernel, uint32_t index) {
     if (!kClPatchTexts[index].text || ztCLPatchLibs[index]) return ztSTATUS_OK;
-    if (!ztGetCLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+    if (!ztGetCLCompiler()) return refuseWithout("ztSetCLCompiler");
     const bool isDirected =
         index == ztCL_PATCH_LONG && kernel && kernel->flags & ztSHADER_FLAG_LONG_DIRECTIVE;
     const PatchText& patch = isDirected ? kDirectedLongs : kClPatchTexts[index];
@@ -263,7 +269,7 @@ ztSTATUS tzc::loadClPatch(const ztSHADER* kernel, uint32_t index) {
 
 ztSTATUS ztCompileTexFormatConvertLibrary() {
     return ztTexFmtConvertLib.fill([](ztSHADER*& loaded) {
-        if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+        if (!ztGetGLSLCompiler()) return refuseWithout("ztSetGLSLCompiler");
         return loadPatch(loaded, ztLIB_GLSL, [](ztSHADER*& compiled) {
             const Source source = {ztBuildTexFormatConvertLibSource()};
             if (!source.text) return ztSTATUS_INVALID_ARGUMENT;
@@ -274,7 +280,7 @@ ztSTATUS ztCompileTexFormatConvertLibrary() {
 
 ztSTATUS _ztSHADER_LoadBlendLibrary() {
     return ztBlendLib.fill([](ztSHADER*& loaded) {
-        if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+        if (!ztGetGLSLCompiler()) return refuseWithout("ztSetGLSLCompiler");
         return loadPatch(loaded, ztLIB_BLEND, [](ztSHADER*& compiled) {
             Source source;
             TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &source.text));

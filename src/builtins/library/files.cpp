@@ -222,7 +222,7 @@ ztSTATUS ztSHADER_WriteBufferToFile(const void* buffer, uint32_t size, const cha
 }
 
 ztSTATUS ztSHADER_ReadBufferFromFile(const char* path, char** buffer, uint32_t* size) {
-    if (!path) return ztSTATUS_FAILED;
+    if (!path || !buffer || !size) return ztSTATUS_FAILED;
     const LibFileLock lock;
     TZC_TRY(lock.status);
     OpenFile file;
@@ -263,7 +263,7 @@ ztSTATUS ztSHADER_WriteShaderToFile(const ztSHADER* shader, const char* path) {
 }
 
 ztSTATUS ztSHADER_ReadShaderFromFile(const char* path, ztSHADER** shader) {
-    if (!path) return ztSTATUS_INVALID_ARGUMENT;
+    if (!path || !shader) return ztSTATUS_INVALID_ARGUMENT;
     if (*shader) return ztSTATUS_OK;
     FileContent file;
     TZC_TRY(ztSHADER_ReadBufferFromFile(path, &file.bytes, &file.size));

@@ -85,7 +85,7 @@ ztSTATUS _ztSHADER_CopyLibFunction(ztSHADER* shader, ztSHADER* library, const ch
 
 ztSTATUS ztSHADER_LinkLibFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                   ztFUNCTION** out) {
-    if (!shader || !name) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !library || !name) return ztSTATUS_INVALID_ARGUMENT;
     if (!findLinkable(library, name))
         ztoOS_Print("Error: Failed to link unsatified function %s to shader (id:%d)", name,
                     shader->id);

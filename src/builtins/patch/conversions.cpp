@@ -10,6 +10,7 @@
 #include "builtins/patch/name.h"
 #include "builtins/patch/stub.h"
 #include "config/chip.h"
+#include "support/refuse.h"
 
 using namespace tzc;
 using patch::Load;
@@ -129,7 +130,7 @@ ztSTATUS replace(Stub& stub, ztSHADER* shader, const Load& load) {
 ztSTATUS _ztPATCH_TexConvertFuncName(const ztINPUT_CONVERSION& conversion, const Load& load,
                                      Name& name) {
     const ztFORMAT_INFO& format = conversion.formatInfo;
-    if (!format.name) return ztSTATUS_FAILED;
+    if (!format.name) return TZC_REFUSE(ztSTATUS_FAILED, "a format that is converted has no name");
     const char* variant = format.format == kStencilOfD24S8 ? "_1_A8R8G8B8_stencilMode"
                           : format.format == kS8D32FInOneLayer && !conversion.flagB ? "_u"
                                                                                     : "";
@@ -328,13 +329,11 @@ ztSTATUS compareInCode(ztSHADER* shader, ztDEPTH_COMPARISON& comparison, const L
 ztSTATUS _ztPATCH_InputConversion(ztSHADER* shader, ztINPUT_CONVERSION* conversion) {
     if (conversion->shaderType != shader->type || !(conversion->flagA || conversion->swizzled))
         return ztSTATUS_OK;
-    if (conversion->layers > ztPATCH_MAX_LAYERS || !conversion->sampler) return ztSTATUS_FAILED;
+    if (conversion->layers > ztPATCH_MAX_LAYERS) return ztSTATUS_FAILED;
     TZC_TRY(ztCompileTexFormatConvertLibrary());
-    const uint32_t sampler = conversion->sampler->index;
     const bool isForGathers = std::ranges::count(kGatherOnlyFormats, conversion->formatInfo.format);
-    return patch::forEachLoad(shader, [&](const Load& load) {
-        if (load.sampler.uniform->index != sampler ||
-            load.sampler.index != conversion->arrayIndex || load.inst.opcode == ztSL_TEXLODQ ||
+    return patch::forEachLoadOf(conversion->sampler, shader, [&](const Load& load) {
+        if (load.sampler.index != conversion->arrayIndex || load.inst.opcode == ztSL_TEXLODQ ||
             (isForGathers && !gathers(load)))
             return ztSTATUS_OK;
         return convertLoad(shader, *conversion, load);
@@ -342,11 +341,9 @@ ztSTATUS _ztPATCH_InputConversion(ztSHADER* shader, ztINPUT_CONVERSION* conversi
 }
 
 ztSTATUS _ztPATCH_DepthComparison(ztSHADER* shader, ztDEPTH_COMPARISON* comparison) {
-    if (!comparison->sampler) return ztSTATUS_FAILED;
     TZC_TRY(ztCompileTexFormatConvertLibrary());
-    return patch::forEachLoad(shader, [&](const Load& load) {
-        if (load.sampler.uniform->index != comparison->sampler->index ||
-            load.sampler.index != comparison->arrayIndex || !comparesExplicitly(load))
+    return patch::forEachLoadOf(comparison->sampler, shader, [&](const Load& load) {
+        if (load.sampler.index != comparison->arrayIndex || !comparesExplicitly(load))
             return ztSTATUS_OK;
         return compareInCode(shader, *comparison, load);
     });

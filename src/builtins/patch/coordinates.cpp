@@ -3,6 +3,7 @@
 // others may read the original.
 #include "builtins/patch/directives.h"
 #include "builtins/patch/loads.h"
+#include "legacy/shader/refusal.h"
 
 namespace tzc::patch {
 
@@ -62,6 +63,20 @@ uint32_t componentsWith(const ztNP2_TEXTURE_ENTRY& entry, uint32_t wrap) {
 
 }  // namespace
 
+ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNIFORM** own) {
+    if (!named) return TZC_REFUSE(ztSTATUS_FAILED, "a directive about a texture names no sampler");
+    *own = uniformsOf(shader).find([&](const ztUNIFORM* uniform) {
+        return uniform->index == named->index && sl::isSampler(uniform) &&
+               sl::haveOneName(uniform, named);
+    });
+    if (!*own) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_NOT_A_SAMPLER),
+                             "the %s shader has no sampler '%s', which a directive names",
+                             sl::stageName(shader), named->name);
+    }
+    return ztSTATUS_OK;
+}
+
 ztSTATUS wrapCoordinates(ztSHADER* shader, const ztNP2_TEXTURE* textures) {
     const std::span entries(textures->entries, textures->count);
     sl::Emitter code(shader);
@@ -82,10 +97,9 @@ ztSTATUS wrapCoordinates(ztSHADER* shader, const ztNP2_TEXTURE* textures) {
 }
 
 ztSTATUS flipTexture(ztSHADER* shader, const ztUNIFORM* sampler) {
-    if (!sampler) return ztSTATUS_FAILED;
     sl::Emitter code(shader);
-    code.check(forEachLoad(shader, [&](const Load& load) {
-        if (load.sampler.uniform->index != sampler->index || !isFiltered(load)) return ztSTATUS_OK;
+    code.check(forEachLoadOf(sampler, shader, [&](const Load& load) {
+        if (!isFiltered(load)) return ztSTATUS_OK;
         // The copy has a z of its own: a layer or a reference that repeats y must not be flipped
         // with it.
         const auto [original, changed] = copyCoordinate(code, shader, load, 3);

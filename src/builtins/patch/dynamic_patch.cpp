@@ -96,7 +96,7 @@ ztSTATUS applyAll(ztSHADER* shader, const ztPATCH_DIRECTIVE* list) {
         if (hasHandler(directive->kind)) TZC_TRY(steps.push({directive, steps.size()}));
     }
     // Before any step links a function of the library: the kernel's own may have the same names.
-    if (shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE &&
+    if (shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE && ztGetCLCompiler() &&
         !failed(loadClPatch(shader, ztCL_PATCH_LONG)))
         _ztSHADER_FreeLibNames(shader, ztCLPatchLibs[ztCL_PATCH_LONG]);
     std::ranges::sort(steps, {}, &Step::turn);

@@ -17,6 +17,9 @@ struct Load {
     sl::Source coordinate() const { return sl::sourceOf(inst, 1); }
 };
 
+// A driver may have the sampler's record from the shader that this one is a copy of.
+ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNIFORM** own);
+
 // Visits those that are there at the start, and whose sampler is known; a failure ends the walk.
 template <class Visit>
 ztSTATUS forEachLoad(ztSHADER* shader, Visit visit) {
@@ -31,6 +34,17 @@ ztSTATUS forEachLoad(ztSHADER* shader, Visit visit) {
                            isModified ? shader->code[index - 1] : ztSL_INSTRUCTION{}, sampler}));
     }
     return ztSTATUS_OK;
+}
+
+// Of one sampler, which a directive names.
+template <class Visit>
+ztSTATUS forEachLoadOf(const ztUNIFORM* named, ztSHADER* shader, Visit visit) {
+    const ztUNIFORM* sampler;
+    TZC_TRY(findSampler(shader, named, &sampler));
+    if (!sampler) return ztSTATUS_OK;
+    return forEachLoad(shader, [&](const Load& load) {
+        return load.sampler.uniform == sampler ? visit(load) : ztSTATUS_OK;
+    });
 }
 
 }  // namespace tzc::patch

@@ -18,7 +18,8 @@ constexpr uint32_t kAllSamples = 0xf;
 
 ztSTATUS _ztPATCH_OutputConvertFuncName(const ztOUTPUT_CONVERSION& conversion, Name& name) {
     const char* format = conversion.formatInfo.name;
-    return format ? name.add("_outputcvt_%s", format) : ztSTATUS_FAILED;
+    if (!format) return TZC_REFUSE(ztSTATUS_FAILED, "a format that is converted has no name");
+    return name.add("_outputcvt_%s", format);
 }
 
 ztSTATUS _ztSHADER_LinkOutputConvertFunc(ztSHADER* shader, ztSHADER* library,
@@ -89,7 +90,10 @@ ztSTATUS patch::convertOutput(ztSHADER* shader, ztOUTPUT_CONVERSION* conversion)
     if (conversion->layers > ztPATCH_MAX_LAYERS) return ztSTATUS_FAILED;
     TZC_TRY(ztCompileTexFormatConvertLibrary());
     ztOUTPUT* color = findColor(shader, conversion->location);
-    if (!color) return ztSTATUS_UNBOUND_REFERENCE;
+    if (!color)
+        return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE,
+                          "the fragment shader has no colour at location %d, which is converted",
+                          conversion->location);
     ztFUNCTION* function;
     TZC_TRY(_ztSHADER_LinkOutputConvertFunc(shader, ztTexFmtConvertLib, *conversion, &function));
     TZC_TRY(getLayers(shader, *conversion, color));

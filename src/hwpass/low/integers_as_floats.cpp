@@ -4,6 +4,7 @@
 
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "nur/symbol/known_words.h"
 #include "tzc/nur/api.h"
 
@@ -136,6 +137,11 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst)
 
 TZC_ERR tzc::convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     for (NUR_Inst* inst : AllInsts(shader)) {
+        if (takesAddress(inst->opcode))
+            return TZC_REFUSE(TZC_ERR_FAILURE,
+                              "%s in the %s stage takes an address, and the chip has no integers: "
+                              "see TZC_HW_TORVE0",
+                              nameOf(inst), stageName(shader));
         // The integer of an ARCTRIG is no value: it says which step the chip takes.
         if (inst->opcode != NUR_OP_ARCTRIG) TZC_TRY(convertInst(shader, hw, inst));
     }

@@ -144,7 +144,13 @@ TZC_ERR makeTables(Conversion& c) {
     c.nextAttributeReg = count;
     for (const ztATTRIBUTE* attribute : attributesOf(shader))
         count += sl::registerCountOf(attribute);
-    if (count > ztSL_NUMBER_MASK) return TZC_ERR_OUT_OF_RESOURCES;
+    if (count > ztSL_NUMBER_MASK)
+        return TZC_REFUSE(
+            TZC_ERR_OUT_OF_RESOURCES,
+            "the %s shader needs %llu registers for its temps, inputs and outputs, of "
+            "at most %u",
+            sl::stageName(shader), static_cast<unsigned long long>(count),
+            uint32_t{ztSL_NUMBER_MASK});
     NUR_Shader_UpdateVirRegCount(c.nur, count);
     TZC_TRY(c.registers.resize(count));
     TZC_TRY(c.temps.resize(c.nextAttributeReg));

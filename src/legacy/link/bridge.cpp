@@ -7,6 +7,7 @@
 #include "config/gates.h"
 #include "config/patch_ids.h"
 #include "legacy/convert/convert.h"
+#include "legacy/link/phases.h"
 #include "support/chunk_store.h"
 #include "support/dumper.h"
 #include "tzc/debuginfo.h"
@@ -117,6 +118,7 @@ class Bridge {
     ztSTATUS handOver(ztPROGRAM_STATE* state) {
         ztHINTS* hints;
         TZC_TRY(sl::duplicate(&states_.hints, 1, &hints));
+        warnOfHeldProgram(*state);
         const TZC_HW_PIPELINE_SHADERS_STATES made = std::exchange(states_, {});
         *state = {made.stateBufferSize, made.stateBuffer,    hints,
                   made.patchOffsets,    made.stateDeltaSize, made.stateDelta};

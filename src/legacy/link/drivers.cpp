@@ -130,7 +130,8 @@ ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& sta
         return TZC_REFUSE(ztSTATUS_TOO_MANY_SHADERS, "%d shaders, and a program has at most %u",
                           count, uint32_t{kSlotCount});
     }
-    if (count > 0 && !shaders) return ztSTATUS_INVALID_ARGUMENT;
+    if (count > 0 && !shaders)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the list of %d shaders is null", count);
     for (ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {
         TZC_TRY(checkNotDestroyed(shader));
         const Slot slot = slotOf(shader);
@@ -346,11 +347,26 @@ void keepPlacedUniforms(ztSHADER* shader) {
 }
 
 // A pipeline is given no flags, and the driver goes on writing the bounds that its stages read.
-uint32_t robustFlagOf(const Stages& stages) {
-    for (const ztSHADER* stage : present(stages))
-        for (const ztUNIFORM* uniform : uniformsOf(stage))
-            if (uniform->flags & ztUNIFORM_FLAG_HAS_BOUNDS) return ztLINK_ROBUST_ACCESS;
-    return 0;
+ztSTATUS findRobustFlag(const Stages& stages, uint32_t* flag) {
+    const auto hasBounds = [](const ztUNIFORM* uniform) {
+        return uniform->flags & ztUNIFORM_FLAG_HAS_BOUNDS;
+    };
+    const auto isAddress = [](const ztUNIFORM* uniform) {
+        return uniform->category == ztUNIFORM_BLOCK_ADDRESS && uniform->physical != -1 &&
+               !sl::nameOf(uniform).starts_with('#');
+    };
+    const ztSHADER *robust = nullptr, *plain = nullptr;
+    for (const ztSHADER* stage : present(stages)) {
+        if (uniformsOf(stage).find(hasBounds))
+            robust = stage;
+        else if (uniformsOf(stage).find(isAddress))
+            plain = stage;
+    }
+    *flag = robust ? ztLINK_ROBUST_ACCESS : 0u;
+    if (!robust || !plain) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE,
+                      "the %s stage was linked with ztLINK_ROBUST_ACCESS, the %s stage without",
+                      sl::stageName(robust), sl::stageName(plain));
 }
 
 // A pipeline is linked on copies of its stages.
@@ -381,9 +397,11 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     if (!stages[kVertex])
         return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "the vertex stage is missing");
     TZC_TRY(checkLanguages(stages));
+    uint32_t robustFlag;
+    TZC_TRY(findRobustFlag(stages, &robustFlag));
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelinePairFlags | robustFlagOf(stages));
+    Link link(copies.stages, kPipelinePairFlags | robustFlag);
     link.packs = link.isPipeline = true;
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
@@ -410,15 +428,24 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
 ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(checkVersions(stages));
     TZC_TRY(checkLinkerForAllStages());
+    uint32_t robustFlag;
+    TZC_TRY(findRobustFlag(stages, &robustFlag));
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelineStagesFlags | robustFlagOf(stages));
+    Link link(copies.stages, kPipelineStagesFlags | robustFlag);
     link.isPipeline = true;
     TZC_TRY(link.connectStages());
     return state ? link.linkThroughNur(state) : ztSTATUS_OK;
 }
 
 }  // namespace
+
+void tzc::tree::warnOfHeldProgram(const ztPROGRAM_STATE& state) {
+    if (isEmpty(state) || !holdsProgram(state)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                         "the ztPROGRAM_STATE still has a program, which is lost: "
+                         "ztFreeProgramState frees it");
+}
 
 ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
                        const uint32_t* dual16HighPrecision, ztPROGRAM_STATE* state) {

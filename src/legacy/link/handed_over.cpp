@@ -78,6 +78,8 @@ class HandedOver {
     explicit HandedOver(const ztSHADER* shader) : shader_(shader) {}
 
     ztSTATUS check() {
+        TZC_TRY(checkTempCount());
+        TZC_TRY(checkClient());
         TZC_TRY(checkKernel());
         TZC_TRY(checkFunctions());
         TZC_TRY(checkPosition());
@@ -114,6 +116,21 @@ class HandedOver {
 
   private:
     static const char* nameOf(const Inst& inst) { return sl::opcodeInfo(inst.opcode).name; }
+
+    ztSTATUS checkTempCount() const {
+        if (shader_->tempRegCount <= sl::kMostTemps) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_OUT_OF_RESOURCES, "the %s shader has more than %u temps",
+                          sl::stageName(shader_), sl::kMostTemps);
+    }
+
+    ztSTATUS checkClient() const {
+        if (shader_->clientApiVersion != ztCLIENT_CL || shader_->type == ztSHADER_TYPE_CL ||
+            shader_->type == ztSHADER_TYPE_COMPUTE || linkLevel() != ztNURCG_FULL_LINKER)
+            return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_FAILED,
+                          "the %s shader is for OpenCL: see ztSHADER_SetClientApiVersion",
+                          sl::stageName(shader_));
+    }
 
     // The code names the arguments by their places in the room for those of one kernel.
     ztSTATUS checkKernel() const {

@@ -84,6 +84,27 @@ ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* outpu
     return (a && b ? haveOneName(a, b) : !a && !b) ? kMatch : ztSTATUS_INTERFACE_MISMATCH;
 }
 
+ztSTATUS refuseVarying(const ztSHADER* producer, const ztOUTPUT* output, const ztSHADER* consumer,
+                       const ztATTRIBUTE* input) {
+    const char *first = sl::stageName(producer), *second = sl::stageName(consumer);
+    if (!output)
+        return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
+                          "the %s stage reads '%s', which is no output of the %s stage", second,
+                          input->name, first);
+    if (!input)
+        return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
+                          "the %s stage does not read '%s' of the %s stage", second, output->name,
+                          first);
+    if ((input->location == -1) != (output->location == -1))
+        return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
+                          "'%s' has a location in the %s stage alone: see "
+                          "ztSHADER_AddOutputWithLocation and ztSHADER_AddAttributeWithLocation",
+                          input->name, input->location == -1 ? first : second);
+    return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
+                      "the %s and the %s stage declare '%s' differently", first, second,
+                      input->name);
+}
+
 ztSTATUS validateIoBlocks(const ztSHADER* producer, const ztSHADER* consumer) {
     for (const ztIO_BLOCK* input : ioBlocksOf(consumer)) {
         if (input->blockNameLength < 0 || input->description.isOutput) continue;
@@ -93,7 +114,9 @@ ztSTATUS validateIoBlocks(const ztSHADER* producer, const ztSHADER* consumer) {
         });
         if (!output || output->description.isArray != input->description.isArray ||
             output->description.arrayLength != input->description.arrayLength)
-            return ztSTATUS_INTERFACE_MISMATCH;
+            return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
+                              "the %s stage has no output block like the input block '%s'",
+                              sl::stageName(producer), input->names);
     }
     return ztSTATUS_OK;
 }
@@ -108,12 +131,12 @@ ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* 
             return !sl::isBuiltin(output) && (answer = _ztMatchPipelineVarying(
                                                   producer, output, consumer, input)) != kNoMatch;
         });
-        if (!match || failed(answer)) return ztSTATUS_INTERFACE_MISMATCH;
+        if (!match || failed(answer)) return refuseVarying(producer, match, consumer, input);
         isRead[match->index] = true;
     }
     for (const ztOUTPUT* output : outputsOf(producer))
         if (!sl::isBuiltin(output) && !output->arrayIndex && !isRead[output->index])
-            return ztSTATUS_INTERFACE_MISMATCH;
+            return refuseVarying(producer, output, consumer, nullptr);
     TZC_TRY(validateIoBlocks(producer, consumer));
     return answer;
 }
@@ -207,6 +230,8 @@ ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* one, const ztSHADER* other
 }
 
 ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders) {
+    if (count > 0 && !shaders)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the list of %d shaders is null", count);
     const ztSHADER* producer = nullptr;
     ztSTATUS answer = ztSTATUS_OK;
     for (const ztSHADER* consumer : Members<ztSHADER>(shaders, std::max(count, 0))) {

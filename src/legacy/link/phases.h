@@ -24,6 +24,9 @@ ztSTATUS checkHandedOver(const ztSHADER* shader);
 // A part of it: what functions declare of their arguments.
 ztSTATUS checkArguments(const ztSHADER* shader);
 
+// Of a state that is about to be overwritten and still holds a program, which nobody would free.
+void warnOfHeldProgram(const ztPROGRAM_STATE& state);
+
 class Link {
   public:
     Link(const Stages& stages, uint32_t flags, bool isKernel = false)

@@ -2,6 +2,7 @@
 // its video memory, and the constants that its code loads from memory. Every part is a byte count
 // and the bytes. Binaries come from applications, so the loader checks all sizes and offsets before
 // it allocates video memory.
+#include "legacy/link/phases.h"
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
@@ -192,7 +193,12 @@ ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
                           : kind == Kind::Compute ? type == ztSHADER_TYPE_COMPUTE
                           : slot                  ? type == ztSHADER_TYPE_FRAGMENT
                                                   : type == ztSHADER_TYPE_VERTEX;
-        if (fits && (!slot || slot == ztHINTS_STAGE_FRAGMENT)) continue;
+        if (fits && (!slot || slot == ztHINTS_STAGE_FRAGMENT)) {
+            if (shader->flags & ztSHADER_FLAG_LINKED) continue;
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "the %s shader was not linked, and has no part in the state",
+                              sl::stageName(shader));
+        }
         const char* saver = saverOf(type);
         // A driver may save whatever it has linked, and leaves out what has no binary.
         if (type == ztSHADER_TYPE_TCS || type == ztSHADER_TYPE_TES ||
@@ -214,6 +220,15 @@ ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
     return ztSTATUS_OK;
 }
 
+ztSTATUS checkStages(std::span<ztSHADER* const> shaders, const ztHINTS* hints) {
+    for (uint32_t slot = 0; slot < shaders.size(); ++slot)
+        if (!shaders[slot] && hints && hints->programmedStages >> slot & 1)
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "the program has a shader for place %u of the list, which is null",
+                              slot);
+    return ztSTATUS_OK;
+}
+
 ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STATE* state,
               void** buffer, uint32_t* size) {
     const bool hasShader =
@@ -223,6 +238,7 @@ ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STA
                           "a program is saved with its shaders and its state, which a link fills");
     }
     TZC_TRY(checkTypes(kind, shaders));
+    if (kind == Kind::Graphics) TZC_TRY(checkStages(shaders, state->hints));
     if (!size && (!buffer || !*buffer))
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "without `size` nobody knows how long the saved program is");
@@ -455,6 +471,7 @@ ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* 
     if (!buffer || !shaders.data())
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "a program is loaded from its bytes into its shaders");
+    if (state) tree::warnOfHeldProgram(*state);
     if (state) *state = {0, nullptr, nullptr, state->patchOffsets, 0, nullptr};
     Bytes rest(static_cast<const uint8_t*>(buffer), size);
     if (kind == Kind::Graphics && ztGetOptimizerOption()[ztOPTION_DUMP_BINARY_TO_FILE])
@@ -533,7 +550,7 @@ ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state) {
 }
 
 uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader) {
-    if (!hints) return 0;
+    if (!hints || !shader) return 0;
     static constexpr uint32_t kTypes[ztHINTS_STAGE_SLOT_COUNT] = {
         ztSHADER_TYPE_VERTEX,   ztSHADER_TYPE_TCS,     ztSHADER_TYPE_TES, ztSHADER_TYPE_GEOMETRY,
         ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_COMPUTE, ztSHADER_TYPE_CL};

@@ -48,7 +48,7 @@ ztSTATUS ztCreateInputConversionDirective(ztUNIFORM* sampler, uint32_t arrayInde
                                           uint32_t param13, uint32_t param14, uint32_t param15,
                                           uint32_t param16, uint32_t append, uint32_t flagB,
                                           uint32_t flagA, uint32_t shaderType, List list) {
-    if (!sampler) return ztSTATUS_INVALID_ARGUMENT;
+    if (!sampler || !format || !swizzle) return ztSTATUS_INVALID_ARGUMENT;
     // The driver's own parameters lie in another order than they are given.
     const ztINPUT_CONVERSION conversion = {
         .layers = layers ? layers : format->layers,
@@ -87,6 +87,7 @@ ztSTATUS ztCreateDepthComparisonDirective(const ztFORMAT_INFO* format, ztUNIFORM
 
 ztSTATUS ztCreateColorFactoringDirective(int32_t location, int32_t count, const float* factors,
                                          uint32_t append, List list) {
+    if (count > 0 && !factors) return ztSTATUS_INVALID_ARGUMENT;
     ztCOLOR_FACTORING factoring = {location, {1, 1, 1, 1}};
     std::copy_n(factors, std::clamp(count, 0, 4), factoring.factors);
     return add(list, ztPATCH_COLOR_FACTORING, factoring, append);
@@ -101,6 +102,7 @@ ztSTATUS ztCreateDepthBiasDirective(List list) {
 }
 
 ztSTATUS ztCreateNP2TextureDirective(int32_t count, const ztNP2_TEXTURE_ENTRY* entries, List list) {
+    if (count > 0 && !entries) return ztSTATUS_INVALID_ARGUMENT;
     ztNP2_TEXTURE texture = {static_cast<uint32_t>(std::max(count, 0))};
     TZC_TRY(sl::duplicate(entries, texture.count, &texture.entries));
     const ztSTATUS status = add(list, ztPATCH_NP2_TEXTURE, texture);

@@ -59,6 +59,7 @@ inline TempUses tempsOf(const ztSL_INSTRUCTION& inst) {
 // The positions of a source's swizzle that the result depends on.
 uint32_t positionsRead(const ztSL_INSTRUCTION& inst);
 
+inline constexpr uint32_t kMostTemps = ztSL_NUMBER_MASK + 1;
 // An index register has 16 bits, which the converter reads with a sign.
 inline constexpr uint32_t kLastIndexRegister = 0x7fff;
 

@@ -232,6 +232,18 @@ TEST_F(Directive, ATextureIsFlipped) {
         });
 }
 
+// It may have the number of one that the shader loads from.
+TEST_F(Directive, TheSamplerOfAnotherShaderIsLeftAlone) {
+    const std::string load = "uniform sampler2D tex\nTEXLD t1, tex, v.xy";
+    const LegacyShaderPtr other = parseLegacy("fragment\nuniform sampler2D other");
+    hepTestCaptureConsole();
+    const auto shader = patched(kColorHead + load, [&](ztSHADER*, List list) {
+        return ztCreateYFlippedTextureDirective(uniformNamed(other.get(), "other"), list);
+    });
+    EXPECT_THAT(hepTestTakeConsole(), HasSubstr("has no sampler 'other'"));
+    EXPECT_EQ(dumpCode(shader.get()), dumpCode(parseLegacy(kColorHead + load).get()));
+}
+
 TEST_F(Directive, AFlippedLoadKeepsItsLayerAndItsReference) {
     const auto flip = [](ztSHADER* shader, List list) {
         return ztCreateYFlippedTextureDirective(uniformNamed(shader, "tex"), list);

@@ -47,6 +47,7 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         {{"vertex language(GL)", "fragment"}, ztSTATUS_INVALID_DATA},
         {{"vertex", "geometry\n attribute float4 a flags(65536)"}, ztSTATUS_INTERFACE_MISMATCH},
         {{"vertex", "tcs\n output float4 a flags(32768) = t1"}, ztSTATUS_INTERFACE_MISMATCH},
+        {{"vertex client(9)"}, ztSTATUS_FAILED},
         {{"compute layout(4, 0, 1, 1)"}, ztSTATUS_INVALID_WORK_GROUP_SIZE},
         {{"compute layout(65536, 65536, 1, 1)"}, ztSTATUS_INVALID_WORK_GROUP_SIZE},
         {{"vertex" + block, "fragment" + block}, ztSTATUS_OK},
@@ -66,6 +67,10 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         EXPECT_EQ(Shaders(texts).link(), status) << texts.back();
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, ""), "") << texts.back();
     }
+    Shaders many({"vertex", "fragment"});
+    for (const uint32_t count : {1u << 28, -1u})
+        (void)ztSHADER_NewTempRegs(many.all[0], count, ztTYPE_FLOAT);
+    EXPECT_EQ(many.link(), ztSTATUS_OUT_OF_RESOURCES);
     // What the compiler has found wrong with a stage ends each link.
     Shaders shaders({"vertex", "fragment"});
     shaders.all[1]->notStagesRelatedLinkError = ztSTATUS_UNIFORM_MISMATCH;
@@ -1255,7 +1260,9 @@ TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
                       "fragment\n variable float4 other = t2\n attribute float4 " + input});
         pair.all[0]->outputs[0]->linkHalf = pair.all[1]->attributes[0]->linkHalf = 0;
         ztSHADER* stages[] = {nullptr, pair.all[0], nullptr, pair.all[1]};
+        hepTestCaptureConsole();
         EXPECT_EQ(ztValidateProgramPipeline(4, stages), status) << input;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status < 0 ? status : ztSTATUS_OK, "v"), "");
     }
 }
 
@@ -1498,6 +1505,31 @@ TEST(LegacyLink, RefusesACallOfWhatNobodyDefines) {
                                     "calls the function 'lost', which has no code"),
                       "");
         }
+}
+
+TEST(LegacyLink, AnAddressNeedsAChipWithIntegers) {
+    TZC_HW_CONFIG chip = useChip("full");
+    setChipFeature(chip, TZC_HW_TORVE0, false);
+    hepTestCaptureConsole();
+    LegacyProgram program(
+        {"vertex\n uniformblock b size(32) { float4 m offset(16) }\n"
+         "output float4 gl_Position = t1\n LOAD t1, b.x, 16u"});
+    EXPECT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_FAILED);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_FAILED, "the chip has no integers"), "");
+}
+
+TEST(LegacyLink, WarnsOfAStateThatHoldsAProgram) {
+    useChip("full");
+    ztPROGRAM_STATE state{}, first{};
+    for (const bool isHeld : {false, true}) {
+        Shaders shaders({"vertex\n output float4 gl_Position = t1\n MOV t1, 1.0"});
+        first = state;
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztLinkProgram(1, shaders.all.data(), kFlags, nullptr, &state), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole().find("still has a program") != std::string::npos, isHeld);
+    }
+    (void)ztFreeProgramState(&first);
+    (void)ztFreeProgramState(&state);
 }
 
 // The driver frees the state whatever the link says.

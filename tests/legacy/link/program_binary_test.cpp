@@ -60,7 +60,7 @@ TEST(ProgramBinary, TheShadersCanBeLoadedAlone) {
     useChip();
     LegacyProgram saved, loaded;
     fillSampleProgram(saved, ztSHADER_TYPE_VERTEX);
-    saved.shaders[0] = parseLegacy("vertex\n uniform float4 a");
+    saved.shaders[0] = parseAsLinked("vertex\n uniform float4 a");
     const std::string bytes = saved.binary();
     loaded.makeEmptyShaders(ztSHADER_TYPE_VERTEX);
     auto all = loaded.pointers();
@@ -72,8 +72,8 @@ TEST(ProgramBinary, TheShadersCanBeLoadedAlone) {
 TEST(ProgramBinary, AStateWithoutHintsHasNoVideoMemory) {
     useChip();
     LegacyProgram saved, loaded;
-    saved.shaders[0] = parseLegacy("vertex");
-    saved.shaders[ztHINTS_STAGE_FRAGMENT] = parseLegacy("fragment");
+    saved.shaders[0] = parseAsLinked("vertex");
+    saved.shaders[ztHINTS_STAGE_FRAGMENT] = parseAsLinked("fragment");
     saved.state.stateBufferSize = sizeof(uint32_t);
     require(tzc::sl::allocate(1, &saved.state.stateBuffer));
     const std::string bytes = saved.binary();
@@ -178,6 +178,15 @@ TEST(ProgramBinary, IsSavedByTheFunctionForItsKind) {
     std::swap(places[0], places[1]);
     refuses(ztSaveGraphicsProgram(places.data(), &drawing.state, &buffer, &size),
             "fragment shader stands in place 0");
+    places = drawing.pointers();
+    drawing.state.hints->programmedStages = 1 << ztHINTS_STAGE_VERTEX;
+    places[0] = nullptr;
+    refuses(ztSaveGraphicsProgram(places.data(), &drawing.state, &buffer, &size),
+            "a shader for place 0 of the list, which is null");
+    const LegacyShaderPtr unlinked = parseLegacy("vertex");
+    places[0] = unlinked.get();
+    refuses(ztSaveGraphicsProgram(places.data(), &drawing.state, &buffer, &size),
+            "the vertex shader was not linked");
     places = drawing.pointers();
     places[0]->compilerType = ztLANGUAGE_ES;
     refuses(ztSaveGraphicsProgram(places.data(), &drawing.state, &buffer, &size),

@@ -18,15 +18,21 @@ inline const HepVideoMemory* memoryOf(const ztPROGRAM_STATE& state, uint32_t pat
         kinds[patch / ztHINTS_MEMORY_SLOT_COUNT][patch % ztHINTS_MEMORY_SLOT_COUNT]);
 }
 
+inline LegacyShaderPtr parseAsLinked(const std::string& text) {
+    LegacyShaderPtr shader = parseLegacy(text);
+    shader->flags |= ztSHADER_FLAG_LINKED;
+    return shader;
+}
+
 // Small shaders, and states that take the address of each kind of video memory that a program can
 // have: of patch n in word n + 1, and in word n + 2 of the delta.
 inline void fillSampleProgram(LegacyProgram& program, uint32_t type) {
     const char* text = type == ztSHADER_TYPE_VERTEX ? "vertex"
                        : type == ztSHADER_TYPE_CL   ? "kernels\n kernel k() {\n RET\n }"
                                                     : "compute";
-    program.shaders[0] = parseLegacy(text);
+    program.shaders[0] = parseAsLinked(text);
     if (type == ztSHADER_TYPE_VERTEX)
-        program.shaders[ztHINTS_STAGE_FRAGMENT] = parseLegacy("fragment");
+        program.shaders[ztHINTS_STAGE_FRAGMENT] = parseAsLinked("fragment");
     ztPROGRAM_STATE& state = program.state;
     state.stateBufferSize = state.stateDeltaSize = kSampleStateWords * sizeof(uint32_t);
     require(tzc::sl::allocate(kSampleStateWords, &state.stateBuffer));

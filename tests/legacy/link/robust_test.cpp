@@ -2,7 +2,10 @@
 // the code skips what lies outside them.
 #include <gtest/gtest.h>
 
+#include "bed/refusal.h"
+#include "hep_test.h"
 #include "legacy/link/random_programs.h"
+#include "legacy/shader/views.h"
 
 namespace {
 
@@ -90,6 +93,44 @@ TEST(LegacyRobustAccess, SkipsWhatLiesOutsideABlock) {
         ASSERT_EQ(pipeline.linkAsPipeline(flags), ztSTATUS_OK);
         expectChecked(pipeline);
     }
+}
+
+// It fills one all the same, where an index may run from a wider uniform into its block.
+TEST(LegacyRobustAccess, AnAddressHasBoundsOnlyWhereTheyAreAskedFor) {
+    useChip("full");
+    LegacyProgram program(
+        {"vertex\n uniform float4 first\n uniformblock b size(16) { float4 a }\n"
+         "output float4 gl_Position = t1\n LOAD t1, b.x, 0u\n ADD t1, t1, first"});
+    ztSHADER* vertex = program.pointers()[0];
+    const auto uniforms = tzc::uniformsOf(vertex);
+    ztUNIFORM* address = uniforms.at(1);
+    ASSERT_EQ(address->category, ztUNIFORM_BLOCK_ADDRESS);
+    uniforms.at(0)->firstChild = 2;
+    uniforms.at(2)->parent = 0;
+    ASSERT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER) | ztLINK_SEPARATE_STAGES), ztSTATUS_OK);
+    EXPECT_EQ(address->swizzle, ztSL_SWIZZLE_XYZW);
+    EXPECT_FALSE(address->flags & ztUNIFORM_FLAG_HAS_BOUNDS);
+}
+
+// The driver writes bounds for the one stage, and none for the other.
+TEST(LegacyRobustAccess, IsForAllStagesOfAPipelineOrNone) {
+    useChip("full");
+    const std::string load = "\nuniformblock b size(16) { float4 a offset(0) }\nLOAD t1, b.x, 0u";
+    LegacyProgram program({"vertex\n output float4 gl_Position = t1" + load,
+                           "fragment\n output float4 color = t1 location(0)" + load});
+    uint32_t flags = useLevel(ztNURCG_FULL_LINKER) | ztLINK_SEPARATE_STAGES;
+    for (ztSHADER* stage :
+         {program.pointers()[ztHINTS_STAGE_VERTEX], program.pointers()[ztHINTS_STAGE_FRAGMENT]}) {
+        LegacyProgram alone;
+        ASSERT_EQ(ztLinkProgram(1, &stage, flags, nullptr, &alone.state), ztSTATUS_OK);
+        flags |= ztLINK_ROBUST_ACCESS;
+    }
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztLinkProgramPipeline(ztGRAPHICS_STAGE_COUNT, program.pointers().data(), nullptr),
+              ztSTATUS_STAGES_NOT_LINKABLE);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_STAGES_NOT_LINKABLE,
+                            "the fragment stage was linked with ztLINK_ROBUST_ACCESS"),
+              "");
 }
 
 }  // namespace

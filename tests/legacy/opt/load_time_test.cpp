@@ -235,6 +235,31 @@ TEST_F(LoadTimeConstants, ADriverLearnsWhichElementIsRead) {
     }
 }
 
+// Each call needs what the earlier ones and the driver have to give.
+TEST_F(LoadTimeConstants, AnExpressionIsNotComputedOfNothing) {
+    const LegacyShaderPtr shader = parse("SIN t2, u\nCOS t3, t2\nMUL t1, t3, a");
+    ASSERT_EQ(collect(shader.get()), "SIN COS*");
+    ztOPT_LTC_VALUE table[2] = {}, value = {}, result;
+    const auto compute = [&](uint32_t expression, const ztOPT_LTC_VALUE* source, bool isSelect) {
+        hepTestCaptureConsole();
+        const ztSTATUS status = ztOPT_DoConstantFoldingLTC(
+            shader.get(), expression, source, nullptr, nullptr, isSelect, &result, table);
+        return std::pair(status, hepTestTakeConsole());
+    };
+    const auto isRefused = [](const char* reason) {
+        return testing::Pair(ztSTATUS_INVALID_DATA, testing::HasSubstr(reason));
+    };
+    EXPECT_THAT(compute(2, nullptr, false), isRefused("none has number 2"));
+    EXPECT_THAT(compute(1, nullptr, false), isRefused("the result of number 0"));
+    EXPECT_THAT(compute(0, nullptr, false), isRefused("source 0 has no record"));
+    EXPECT_THAT(compute(0, &value, true), isRefused("is no SET"));
+    EXPECT_THAT(compute(0, &value, false), testing::Pair(ztSTATUS_OK, ""));
+    EXPECT_THAT(compute(1, nullptr, false), testing::Pair(ztSTATUS_OK, ""));
+    EXPECT_EQ(ztOPT_GetUniformSrcLTC(shader.get(), 0, 0, table, nullptr, nullptr, nullptr, nullptr,
+                                     nullptr),
+              ztSTATUS_INVALID_ARGUMENT);
+}
+
 TEST_F(LoadTimeConstants, ThoseWithoutUniformsDecideJumps) {
     useLevel(ztNURCG_LEGACY);
     for (const std::string known :

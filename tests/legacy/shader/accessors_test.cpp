@@ -11,6 +11,7 @@
 #include "legacy/shader/shader.h"
 #include "tzc/hints.h"
 #include "tzc/legacy/link.h"
+#include "tzc/legacy/merge.h"
 
 using namespace testing;
 
@@ -440,7 +441,8 @@ TEST_F(LegacyAccessors, BuildIndexedOperands) {
 // A chip that binds uniforms gets them so once both kinds of registers are shared.
 TEST_F(LegacyAccessors, UploadAsTheChipTakesThem) {
     TZC_HW_CONFIG chip = useChip();
-    const ztUNIFORM* uniform = vertex_->uniforms[0];
+    ztUNIFORM* uniform = vertex_->uniforms[0];
+    uniform->physical = 0;
     const int32_t values[] = {1, 2, 3, 4};
     for (const uint32_t mode : {0, 1, 2, 3, 7}) {
         setChipFeature(chip, TZC_HW_UNIFORM_BINDING, mode & 4);
@@ -479,6 +481,7 @@ TEST_F(LegacyAccessors, UploadToTheConstantsOfTheStage) {
 TEST_F(LegacyAccessors, UploadOnlyTheElementsThatHaveRegisters) {
     ztUNIFORM* array = vertex_->uniforms[4];
     ASSERT_EQ(array->arrayLength, 2);
+    array->physical = 0;
     const float values[] = {1, 2, 3};
     const ztHINTS hints = {};
     for (const uint16_t used : {1, 2}) {
@@ -504,6 +507,50 @@ TEST_F(LegacyAccessors, UploadToTheAddressOfTheUniform) {
     EXPECT_THAT(hepTestTakeUploads(),
                 ElementsAre(isUpload({1, 2, 3, 4}),
                             isUpload({0x3f800000, 0x40000000, 0x40400000, 0x40800000})));
+}
+
+// A sampler's number is no register, and what lies in a block has none.
+TEST_F(LegacyAccessors, UploadOnlyWhatHasARegister) {
+    const LegacyShaderPtr shader = parseLegacy(
+        "vertex\n uniform sampler2D map\n uniform float unread\n"
+        "uniformblock b size(16) { float4 member offset(0) }");
+    const ztHINTS hints = {};
+    const float value = 1;
+    for (ztUNIFORM* uniform : tzc::uniformsOf(shader.get())) {
+        if (uniform->category == ztUNIFORM_BLOCK_ADDRESS) continue;
+        const bool isMistaken =
+            uniform->category == ztUNIFORM_BLOCK_MEMBER || uniform->type == ztTYPE_SAMPLER_2D;
+        const ztSTATUS status = isMistaken ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK;
+        EXPECT_EQ(ztUNIFORM_SetValueF(uniform, 1, &value), status) << uniform->name;
+        EXPECT_EQ(ztUNIFORM_SetValueF_Ex(uniform, 1, &hints, &value), status) << uniform->name;
+    }
+    EXPECT_THAT(hepTestTakeUploads(), ElementsAre());
+}
+
+// Whoever looks for a record and finds none hands on a null pointer.
+TEST_F(LegacyAccessors, ANullRecordIsAnInvalidArgument) {
+    const ztUNIFORM* uniform = vertex_->uniforms[0];
+    const float value = 1;
+    ztSHADER* list = nullptr;
+    for (const ztSTATUS status :
+         {ztATTRIBUTE_GetType(vertex_, nullptr, nullptr, nullptr),
+          ztATTRIBUTE_GetName(vertex_, nullptr, true, nullptr, nullptr),
+          ztATTRIBUTE_GetNameEx(vertex_, nullptr, nullptr, nullptr),
+          ztOUTPUT_GetName(vertex_, nullptr, false, nullptr, nullptr),
+          ztOUTPUT_GetNameEx(vertex_, nullptr, nullptr, nullptr),
+          ztGetSBUnsizedArrayLength(vertex_, nullptr, 16, nullptr),
+          ztUNIFORM_SetValueF(uniform, 1, nullptr),
+          ztUNIFORM_SetValueF_Ex(uniform, 1, nullptr, &value),
+          ztKERNEL_FUNCTION_AddKernelFunctionProperties(first_, 0, 3, nullptr),
+          ztLinkProgram(1, nullptr, 0, nullptr, nullptr), ztValidateProgramPipeline(1, nullptr)})
+        EXPECT_EQ(status, ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(ztSHADER_LoadKernel(program_, nullptr), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(ztValidateProgramPipeline(1, &list), ztSTATUS_OK);
+    EXPECT_EQ(ztGetSBLastVariable(vertex_, nullptr), nullptr);
+    EXPECT_EQ(ztKERNEL_FUNCTION_GetProperty(first_, 99, nullptr, nullptr, nullptr),
+              ztSTATUS_FAILED);
+    EXPECT_EQ(ztKERNEL_FUNCTION_GetImageSampler(first_, 99, nullptr, nullptr, nullptr),
+              ztSTATUS_FAILED);
 }
 
 // Behind the last attribute that is read.

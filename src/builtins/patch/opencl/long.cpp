@@ -5,6 +5,7 @@
 #include "builtins/link/function.h"
 #include "builtins/patch/opencl/opencl.h"
 #include "builtins/patch/stub.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 using patch::Name;
@@ -235,7 +236,10 @@ ztSTATUS patch::replaceLongInstruction(sl::Emitter& code, ztSHADER* shader, ztSH
 }
 
 ztSTATUS _ztPATCH_CLLongULong(ztSHADER* shader, const ztCL_LONG_ULONG* directive) {
-    if (directive->instruction >= codeOf(shader).size()) return ztSTATUS_FAILED;
+    if (directive->instruction >= codeOf(shader).size())
+        return TZC_REFUSE(ztSTATUS_FAILED,
+                          "a directive names instruction %u, and the %s shader has %zu",
+                          directive->instruction, sl::stageName(shader), codeOf(shader).size());
     TZC_TRY(loadClPatch(shader, ztCL_PATCH_LONG));
     sl::Emitter code(shader);
     TZC_TRY(patch::replaceLongInstruction(code, shader, ztCLPatchLibs[ztCL_PATCH_LONG],

@@ -376,10 +376,11 @@ void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
         uniform->physical = record->hwReg;
         uniform->binding = record->hwRegHigh;
         uniform->swizzle = record->swizzle;
-        // Only its bounds make an address fill a register.
+        // An address may also fill one as a member of a group that is wider.
         const bool isAddress =
             uniform->category == ztUNIFORM_BLOCK_ADDRESS || uniform->type == ztTYPE_ATOMIC_UINT;
-        if (isAddress && record->hwReg >= 0 && record->swizzle == NUR_SWIZZLE_XYZW)
+        if (linkFlags & ztLINK_ROBUST_ACCESS && isAddress && record->hwReg >= 0 &&
+            record->swizzle == NUR_SWIZZLE_XYZW)
             uniform->flags |= ztUNIFORM_FLAG_HAS_BOUNDS;
         uniform->address = record->address;
         uniform->usedArraySize = record->usedCount;

@@ -6,6 +6,7 @@
 #include "legacy/opt/passes/arithmetic.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/memory.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
 #include "legacy/shader/views.h"
 #include "nur/constant/fold.h"
@@ -37,8 +38,29 @@ uint32_t wordOf(const ztSL_SOURCE& source) {
     return word;
 }
 
-ztSTATUS fetch(const Source& source, const Record* given, const Record* table, Record& record) {
+ztSTATUS checkExpression(const ztSHADER* shader, uint64_t number) {
+    if (number < shader->ltcInstructionCount) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the %s shader has %u load-time expressions, and none has number %llu",
+                      stageName(shader), shader->ltcInstructionCount,
+                      static_cast<unsigned long long>(number));
+}
+
+// Uniforms have their values from the driver, and temps theirs from earlier expressions.
+ztSTATUS fetch(const ztSL_INSTRUCTION& inst, uint32_t which, const Record* given,
+               const Record* table, Record& record) {
     if (given) return give(&record, *given);
+    const Source source = sourceOf(inst, which);
+    if (source.isUniform())
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "a load-time expression reads a uniform, and its source %u has no record",
+                          which);
+    if (source.isTemp() &&
+        ztOpt_GetSourceEnable(inst, inst.source[which]) & ~table[source.number()].enable)
+        return TZC_REFUSE(
+            ztSTATUS_INVALID_DATA,
+            "a load-time expression needs the result of number %u, which has none yet",
+            source.number());
     record = {ztSL_ENABLE_XYZW, wordOf(source), source.format};
     if (source.isConstant() && source.format > ztSL_UINT) return ztSTATUS_INVALID_DATA;
     for (uint32_t position = 0; position < 4; ++position) {
@@ -213,7 +235,9 @@ bool needsNoUniform(const ztSL_INSTRUCTION& inst, const Scratch<Record>& table) 
 ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t which,
                                 const Record* table, ztUNIFORM** uniform, int32_t* elementOffset,
                                 int32_t* constantOffset, int32_t* indexValue, Record* value) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !uniform || !elementOffset || !constantOffset || !indexValue || !value)
+        return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkExpression(shader, expression));
     const ztSL_INSTRUCTION& inst = shader->ltcExpressions[expression];
     const Source source = sourceOf(inst, which);
     value->enable = inst.opcode == ztSL_JMP ? ztOpt_SwizzleToEnable(inst.source[0])
@@ -225,6 +249,7 @@ ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t 
     *elementOffset = *constantOffset = *indexValue = 0;
     if (!source.isUniform()) return ztSTATUS_OK;
     if (source.isIndexed()) {
+        if (!table) return ztSTATUS_INVALID_ARGUMENT;
         const Record& index = table[source.indexReg];
         const uint32_t bits = index.value[(source.indexMode - ztSL_INDEXED_X) % 4].bits;
         *indexValue = index.format == ztSL_FLOAT ? truncateToInteger(floatOf(bits), false) : bits;
@@ -244,15 +269,18 @@ ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t 
 ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const Record* source0,
                                     const Record* source1, const Record* source2, uint32_t isSelect,
                                     Record* result, Record* table) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    if (uint64_t{expression} + (isSelect != 0) >= shader->ltcInstructionCount)
-        return ztSTATUS_INVALID_DATA;
+    if (!shader || !result || !table) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkExpression(shader, uint64_t{expression} + (isSelect != 0)));
     const ztSL_INSTRUCTION& inst = shader->ltcExpressions[expression];
+    if (isSelect && inst.opcode != ztSL_SET)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the load-time expression %u is no SET, which alone is a selection",
+                          expression);
     if (ztDumpOption(kTraceEvaluation)) dbg_dumpIR(&inst, expression);
     Record sources[3] = {};
-    TZC_TRY(fetch(sourceOf(inst, 0), source0, table, sources[0]));
-    TZC_TRY(fetch(sourceOf(inst, 1), source1, table, sources[1]));
-    if (isSelect) TZC_TRY(fetch(sourceOf((&inst)[1], 1), source2, table, sources[2]));
+    TZC_TRY(fetch(inst, 0, source0, table, sources[0]));
+    TZC_TRY(fetch(inst, 1, source1, table, sources[1]));
+    if (isSelect) TZC_TRY(fetch((&inst)[1], 1, source2, table, sources[2]));
     *result = {inst.target.enable, sources[0].sourceWord, inst.target.format,
                static_cast<int32_t>(expression)};
     TZC_TRY(compute(inst, sources, *result));

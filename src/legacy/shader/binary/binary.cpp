@@ -253,7 +253,9 @@ ztSTATUS ztSHADER_LoadEx(ztSHADER* shader, const void* buffer, uint32_t size) {
 ztSTATUS ztSHADER_LoadHeader(ztSHADER* shader, const void* buffer, uint32_t size,
                              uint32_t* version) {
     Header header;
-    if (!buffer || size < sizeof header) return ztSTATUS_INVALID_DATA;
+    if (!buffer || size < sizeof header)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA, "a stored shader has at least %zu bytes",
+                          sizeof header);
     std::memcpy(&header, buffer, sizeof header);
     if (header.signature != ztSHADER_MAGIC) {
         ztoOS_Print("ztSHADER_LoadHeader: Signature does not match with 'SHDR'");

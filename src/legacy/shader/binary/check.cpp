@@ -13,7 +13,7 @@ namespace tzc::sl {
 
 namespace {
 
-constexpr uint32_t kMostRegisters = ztSL_NUMBER_MASK + 1;
+constexpr uint32_t kMostRegisters = kMostTemps;
 constexpr uint32_t kMostNesting = 64;
 
 bool isTempOrNone(uint32_t temp) {

@@ -233,14 +233,16 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
 
 uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t) {
     if (!shader) return 0;
+    // With one more than operands can name, a link refuses the shader.
+    count = std::min(count, sl::kMostTemps + 1);
     uint32_t first = std::max(shader->tempRegCount, 1u);
     if (ztSHADER_IsRegisterAllocated(shader) && first < kSpecialRegisterEnd &&
         first + count > kFirstSpecialRegister)
         first = kSpecialRegisterEnd;
-    shader->tempRegCount = first + count;
-    if (shader->currentFunction) shader->currentFunction->lastTemp = first + count - 1;
-    if (shader->currentKernelFunction)
-        shader->currentKernelFunction->function.lastTemp = first + count - 1;
+    const uint32_t end = std::min(first + count, sl::kMostTemps + 1);
+    shader->tempRegCount = end;
+    if (shader->currentFunction) shader->currentFunction->lastTemp = end - 1;
+    if (shader->currentKernelFunction) shader->currentKernelFunction->function.lastTemp = end - 1;
     return first;
 }
 

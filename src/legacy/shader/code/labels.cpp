@@ -2,6 +2,7 @@
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 
@@ -93,6 +94,7 @@ static ztSTATUS checkLabels(const ztSHADER* shader) {
 
 ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     sl::closeInstruction(shader);
     TZC_TRY(checkLabels(shader));
     const uint32_t count = shader->code ? shader->lastInstruction : 0;

@@ -129,7 +129,7 @@ uint32_t ztDumpOption(uint32_t mask) {
 }
 
 void dbg_dumpIR(const ztSL_INSTRUCTION* inst, int32_t index) {
-    sl::dumpInstruction(nullptr, *inst, index);
+    if (inst) sl::dumpInstruction(nullptr, *inst, index);
 }
 
 void dbg_dumpShader(const ztSHADER* shader) {

@@ -249,7 +249,7 @@ uint32_t ztIsSBUnsized(const ztSTORAGE_BLOCK* block) {
 }
 
 ztVARIABLE* ztGetSBLastVariable(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
-    if (!shader) return nullptr;
+    if (!shader || !block) return nullptr;
     ztVARIABLE* last = nullptr;
     for (ztVARIABLE* member : Siblings(variablesOf(shader), block->description.firstMember))
         last = member;
@@ -258,7 +258,7 @@ ztVARIABLE* ztGetSBLastVariable(const ztSHADER* shader, const ztSTORAGE_BLOCK* b
 
 ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK* block,
                                    int32_t bufferSize, int32_t* length) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !length) return ztSTATUS_INVALID_ARGUMENT;
     const ztVARIABLE* last = ztIsSBUnsized(block) ? ztGetSBLastVariable(shader, block) : nullptr;
     *length = 0;
     if (!last) return ztSTATUS_INVALID_REQUEST;
@@ -304,7 +304,7 @@ ztSTATUS ztSHADER_GetIoBlockByName(const ztSHADER* shader, const char* name,
                                    const char* instanceName, ztIO_BLOCK** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztIO_BLOCK* found = ioBlocksOf(shader).find([&](const ztIO_BLOCK* block) {
-        return sl::blockNameOf(block) == name &&
+        return name && sl::blockNameOf(block) == name &&
                sl::instanceNameOf(block) == (instanceName ? instanceName : "");
     });
     if (out) *out = found;

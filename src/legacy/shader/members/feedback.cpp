@@ -221,6 +221,9 @@ ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
                                               const char* const* names, uint32_t mode) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     for (uint32_t i = 0; i < count; ++i) TZC_TRY(sl::checkName(names ? names[i] : nullptr));
+    if (count && shader->type == ztSHADER_TYPE_FRAGMENT)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "transform feedback captures nothing from the fragment shader");
     sl::freeFeedback(shader);
     const ztSTATUS status = addVaryings(shader, {names, count});
     if (failed(status)) sl::freeFeedback(shader);

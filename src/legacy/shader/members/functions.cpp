@@ -254,8 +254,9 @@ ztSTATUS ztSHADER_GetKernelFunction(const ztSHADER* shader, uint32_t position,
 ztSTATUS ztSHADER_GetKernelFunctionByName(const ztSHADER* shader, const char* name,
                                           ztKERNEL_FUNCTION** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    ztKERNEL_FUNCTION* found = kernelsOf(shader).find(
-        [&](const ztKERNEL_FUNCTION* kernel) { return sl::nameOf(&kernel->function) == name; });
+    ztKERNEL_FUNCTION* found = kernelsOf(shader).find([&](const ztKERNEL_FUNCTION* kernel) {
+        return name && sl::nameOf(&kernel->function) == name;
+    });
     return found ? give(out, found) : ztSTATUS_OK;
 }
 
@@ -341,6 +342,7 @@ ztSTATUS ztKERNEL_FUNCTION_GetImageSampler(const ztKERNEL_FUNCTION* kernel, uint
                                            uint8_t* image, uint32_t* isConstantSampler,
                                            uint32_t* sampler) {
     if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    if (position >= kernel->imageSamplerCount) return ztSTATUS_FAILED;
     const ztIMAGE_SAMPLER& pair = kernel->imageSamplers[position];
     if (image) *image = pair.image;
     if (isConstantSampler) *isConstantSampler = pair.isConstantSampler;
@@ -350,7 +352,7 @@ ztSTATUS ztKERNEL_FUNCTION_GetImageSampler(const ztKERNEL_FUNCTION* kernel, uint
 ztSTATUS ztKERNEL_FUNCTION_AddKernelFunctionProperties(ztKERNEL_FUNCTION* kernel, uint32_t type,
                                                        uint32_t valueCount,
                                                        const uint32_t* values) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    if (!kernel || (valueCount && !values)) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(sl::makeRoom(kernel->properties, kernel->propertyArraySize, kernel->propertyCount));
     TZC_TRY(sl::makeRoom(kernel->propertyValues, kernel->propertyValueArraySize,
                          kernel->propertyValueCount, valueCount));
@@ -368,6 +370,7 @@ ztSTATUS ztKERNEL_FUNCTION_GetPropertyCount(const ztKERNEL_FUNCTION* kernel, uin
 ztSTATUS ztKERNEL_FUNCTION_GetProperty(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                        uint32_t* valueCount, uint32_t* type, uint32_t* values) {
     if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    if (position >= kernel->propertyCount) return ztSTATUS_FAILED;
     const uint32_t* first = kernel->propertyValues;
     for (const ztKERNEL_PROPERTY& earlier : std::span(kernel->properties, position))
         first += earlier.valueCount;

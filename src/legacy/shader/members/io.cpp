@@ -333,7 +333,7 @@ ztSTATUS ztATTRIBUTE_IsPosition(const ztATTRIBUTE* attribute, uint32_t* feedsPos
 
 ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t* type,
                              uint32_t* arrayLength) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !attribute) return ztSTATUS_INVALID_ARGUMENT;
     // Such an input has an element for each vertex of the largest patch.
     const bool spansPatch =
         (shader->type == ztSHADER_TYPE_TCS || shader->type == ztSHADER_TYPE_TES) &&
@@ -344,12 +344,12 @@ ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* attribut
 }
 ztSTATUS ztATTRIBUTE_GetName(const ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t isInput,
                              uint32_t* length, const char** name) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !attribute) return ztSTATUS_INVALID_ARGUMENT;
     return giveFullName(shader, attribute, isInput, length, name);
 }
 ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE* attribute,
                                uint32_t* length, char** name) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !attribute) return ztSTATUS_INVALID_ARGUMENT;
     return giveNameInBlock(shader, attribute, true, length, name);
 }
 
@@ -474,12 +474,12 @@ ztSTATUS ztOUTPUT_GetLayoutQualifier(const ztOUTPUT* output, uint32_t* qualifier
 }
 ztSTATUS ztOUTPUT_GetName(const ztSHADER* shader, const ztOUTPUT* output, uint32_t isInput,
                           uint32_t* length, const char** name) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !output) return ztSTATUS_INVALID_ARGUMENT;
     return giveFullName(shader, output, isInput, length, name);
 }
 ztSTATUS ztOUTPUT_GetNameEx(const ztSHADER* shader, const ztOUTPUT* output, uint32_t* length,
                             char** name) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !output) return ztSTATUS_INVALID_ARGUMENT;
     return giveNameInBlock(shader, output, false, length, name);
 }
 

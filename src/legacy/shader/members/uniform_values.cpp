@@ -51,6 +51,18 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                     false, uniform->stageBits.shaderType);
 }
 
+bool hasRegister(const ztUNIFORM* uniform) {
+    return uniform->physical != -1 && !sl::isSampler(uniform);
+}
+
+// A link gives no register to what no code reads, and its value is not missed.
+ztSTATUS checkWithoutRegister(const ztUNIFORM* uniform) {
+    if (!sl::isSampler(uniform) && uniform->category != ztUNIFORM_BLOCK_MEMBER) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "'%s' %s, and has no constant register for a value", uniform->name,
+                      sl::isSampler(uniform) ? "is a sampler" : "lies in a block");
+}
+
 uint32_t stageSlotOf(uint32_t shaderType) {
     switch (shaderType) {
         case ztSHADER_TYPE_VERTEX:
@@ -127,20 +139,22 @@ uint32_t ztUNIFORM_GetModelViewProjMatrix(const ztUNIFORM* uniform) {
 }
 
 ztSTATUS ztUNIFORM_SetValue(const ztUNIFORM* uniform, uint32_t count, const int32_t* values) {
-    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
-    return upload(uniform, count, values);
+    if (!uniform || !values) return ztSTATUS_INVALID_ARGUMENT;
+    return hasRegister(uniform) ? upload(uniform, count, values) : checkWithoutRegister(uniform);
 }
 ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const float* values) {
-    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
-    return upload(uniform, count, values);
+    if (!uniform || !values) return ztSTATUS_INVALID_ARGUMENT;
+    return hasRegister(uniform) ? upload(uniform, count, values) : checkWithoutRegister(uniform);
 }
 ztSTATUS ztUNIFORM_SetValue_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                const int32_t* values) {
-    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
-    return upload(uniform, count, hints, values);
+    if (!uniform || !hints || !values) return ztSTATUS_INVALID_ARGUMENT;
+    return hasRegister(uniform) ? upload(uniform, count, hints, values)
+                                : checkWithoutRegister(uniform);
 }
 ztSTATUS ztUNIFORM_SetValueF_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                 const float* values) {
-    if (!uniform) return ztSTATUS_INVALID_ARGUMENT;
-    return upload(uniform, count, hints, values);
+    if (!uniform || !hints || !values) return ztSTATUS_INVALID_ARGUMENT;
+    return hasRegister(uniform) ? upload(uniform, count, hints, values)
+                                : checkWithoutRegister(uniform);
 }

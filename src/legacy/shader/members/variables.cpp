@@ -3,6 +3,7 @@
 
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/opcodes.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 using sl::give;
@@ -127,7 +128,9 @@ ztSTATUS ztSHADER_UpdateVariable(ztSHADER* shader, uint32_t position, uint32_t f
                                  uint32_t value) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztVARIABLE* variable = variablesOf(shader).at(position);
-    if (!variable) return ztSTATUS_INVALID_ARGUMENT;
+    if (!variable)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has no variable %u",
+                          sl::stageName(shader), position);
     if (field == ztVARIABLE_UPDATE_TEMP) variable->tempIndex = value;
     if (field == ztVARIABLE_UPDATE_QUALIFIERS) variable->variableQualifiers = value;
     return ztSTATUS_OK;
@@ -159,7 +162,7 @@ ztSTATUS ztSHADER_GetVariableIndexingRange(const ztSHADER* shader, const ztVARIA
 
 ztSTATUS ztSHADER_GetVariableTempTypes(const ztSHADER* shader, const ztVARIABLE* variable, uint32_t,
                                        uint32_t base, uint32_t* types) {
-    if (!shader || !variable) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader || !variable || !types) return ztSTATUS_INVALID_ARGUMENT;
     walk(shader, outermostArray(shader, variable), variable, [&](const ztVARIABLE* leaf) {
         const sl::TempRange range = sl::tempRangeOf(leaf);
         for (uint32_t temp = std::max(range.first, base); temp < range.end; ++temp)
