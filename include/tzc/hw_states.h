@@ -99,8 +99,9 @@ typedef struct TZC_HW_STAGE_RECORD {
 TZC_API ztSTATUS tzcLinkHwShaders(const TZC_HW_LINK_REQUEST* request, TZC_HW_STAGE_RECORD* records,
                                   uint32_t linkFlags);
 
-/* Links the stages in this way and fills the record anew. Finalise it with the same context, also
- * after a failure: it may hold video memory. */
+/* Links the stages in this way, for the chip that their profiles were made for, and fills the
+ * record anew: states that it has already must be finalised first. Finalise it with the same
+ * context, also after a failure: it may hold video memory. */
 TZC_API ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                           TZC_HW_PIPELINE_SHADERS_STATES* states,
                                           uint32_t linkFlags);

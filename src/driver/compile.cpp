@@ -33,6 +33,7 @@ CompileSession::~CompileSession() {
 
 TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel) {
     if (!request->libraryLinks) return TZC_OK;
+    TZC_TRY(checkList(request->libraryLinks->entries, request->libraryLinks->count, "libraries"));
     const std::span links(request->libraryLinks->entries, request->libraryLinks->count);
     uint32_t level = std::max(request->shader->level, leastLevel);
     for (const TZC_LIB_LINK_ENTRY& link : links) level = std::max(level, link.linkLevel);
@@ -56,6 +57,12 @@ ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
                       "the request has no systemContext, or that has no hwConfig");
 }
 
+void tzc::warnOfClient(uint32_t clientApi) {
+    if (clientApi < NUR_CLIENT_KIND_COUNT) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                         "the request's clientApi is %u, which is no NUR_ClientKind", clientApi);
+}
+
 ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
     if (!shader) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the request has no shader");
     TZC_TRY(checkNotDestroyed(shader));
@@ -66,8 +73,8 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
 
 TZC_ERR tzc::checkList(const void* list, uint32_t count, const char* name) {
     if (list || !count) return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                      "the resource layout counts %u %s, and has no list of them", count, name);
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "the request counts %u %s, and has no list of them",
+                      count, name);
 }
 
 TZC_ERR tzc::refuseWithoutCode(uint32_t compileFlags) {

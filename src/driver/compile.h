@@ -9,13 +9,15 @@ namespace tzc {
 
 // Without a chip nothing can be compiled.
 ztSTATUS checkContext(const TZC_SYSTEM_CONTEXT* context);
+void warnOfClient(uint32_t clientApi);  // if there is no such one
 template <class Request>
 ztSTATUS checkRequest(const Request* request) {
-    return request ? checkContext(request->systemContext)
-                   : TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no request");
+    if (!request) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no request");
+    warnOfClient(request->clientApi);
+    return checkContext(request->systemContext);
 }
 ztSTATUS checkShader(const NUR_Shader* shader);
-// Of a resource layout.
+// Of a resource layout, or the libraries.
 TZC_ERR checkList(const void* list, uint32_t count, const char* name);
 
 // A profile without code would pass for a success.

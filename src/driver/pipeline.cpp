@@ -316,6 +316,9 @@ void Pipeline::lowToMachine() {
 }
 
 void Pipeline::generateCode() {
+    if (!err_ && !shader_->mainFunction)
+        err_ = TZC_REFUSE(TZC_ERR_FAILURE, "the %s stage has no function that is called main",
+                          stageName(shader_));
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_CODEGEN);
     // A shader that was copied or loaded since it was lowered has lost this.
     shader_->state->isNewRegAlloc = allocatesRegisters();

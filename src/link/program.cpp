@@ -195,6 +195,11 @@ TZC_ERR ProgramLinker::checkStages() const {
                               stageName(slots[slot]), slot);
         }
     }
+    if (slots[TZC_PEP_STAGE_COMPUTE] && isOpenClKernel(slots[TZC_PEP_STAGE_COMPUTE])) {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the compute stage is a kernel of NUR_API_CL, which tzcCreateKernel "
+                          "takes");
+    }
     if (has(TZC_COMPILE_SEPARATE_STAGES)) return TZC_OK;
     if (slots[TZC_PEP_STAGE_COMPUTE]) {
         if (shaderCount_ == 1) return TZC_OK;
@@ -243,6 +248,7 @@ TZC_ERR ProgramLinker::shareLayout(uint32_t slot, Stage* stage) {
 TZC_ERR ProgramLinker::shareLibraries(uint32_t slot, Stage* stage) {
     const TZC_PROGRAM_LIB_LINK_TABLE* table = request_->libraryLinks;
     if (!table || !table->count) return TZC_OK;
+    TZC_TRY(checkList(table->entries, table->count, "libraries"));
     TZC_LIB_LINK_TABLE& share = stage->libraries;
     share.entries = allocArray<TZC_LIB_LINK_ENTRY>(context_.mm, table->count);
     if (!share.entries) return TZC_ERR_OUT_OF_MEMORY;

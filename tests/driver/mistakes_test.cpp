@@ -110,9 +110,29 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "fragment stage has no built-in output 'gl_Position'"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_FRONT_FACING; },
          ztSTATUS_INVALID_DATA, "'gl_FrontFacing' .* type vec4, and must be bool"},
+        {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_POINT_COORD; }, ztSTATUS_INVALID_DATA,
+         "'gl_PointCoord' .* type vec4, and must be vec2"},
+        {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_FRAG_DEPTH; }, ztSTATUS_INVALID_DATA,
+         "fragment stage has no built-in input 'gl_FragDepth'"},
+        {[](Request& r) {
+             uint32_t id;
+             EXPECT_EQ(NUR_Shader_AddSymbolWithName(r.shader.get(), NUR_SYM_VARIABLE, "x",
+                                                    tzc::typeAt(r.shader.get(), NUR_TYPE_FLOAT_X4),
+                                                    NUR_STORAGE_NONE, &id),
+                       TZC_OK);
+             NUR_Symbol_SetFlag(tzc::symbolAt(r.shader.get(), id), NUR_SYMFLAG_NEEDS_EXPANSION);
+             NUR_Operand_SetSymbol(r.inst(NUR_OP_ADD)->src[1], r.shader->mainFunction, id);
+         },
+         ztSTATUS_INVALID_DATA, "'x' .* storage class"},
         // an instruction
         {[](Request& r) { r.inst(NUR_OP_ADD)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "ADD .* no source 1"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->src[1] = nullptr; }, ztSTATUS_INVALID_DATA,
+         "ADD .* no source 1"},
+        {[](Request& r) { NUR_Inst_SetSrcNum(r.inst(NUR_OP_MAD), 1); }, ztSTATUS_INVALID_DATA,
+         "MAD .* no source 1"},
+        {[](Request& r) { NUR_Inst_FreeSource(r.inst(NUR_OP_JMPC), 0); }, ztSTATUS_INVALID_DATA,
+         "JMPC .* no source 0"},
         {[](Request& r) { r.inst(NUR_OP_LOAD)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "LOAD .* no source 1"},
         {[](Request& r) { r.inst(NUR_OP_LOAD)->dest->typeId = NUR_TYPE_MAT4; },
@@ -361,6 +381,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  uint buffer shared s size 16; uint global c; float global v; "
          "function @main(void)() { STORE c, s, 4u, v\n RET }",
          ztSTATUS_INVALID_DATA, "STORE .* types uint and float"},
+        {"group_size 1 1 1  uint buffer shared s size 16; uint global c; "
+         "function @sum(void)() { LOAD c, s, 4u\n RET }",
+         ztSTATUS_FAILED, "called main"},
         {"group_size 1 1 1  function @main(void)() { KILL\n RET }", ztSTATUS_FAILED,
          "no instruction for KILL in the compute"},
         {"group_size 1 1 1  vec3 global v; ivec3 global i; float global c; "
@@ -473,6 +496,9 @@ TEST(Mistakes, AFieldNeedsItsStructFirst) {
     hepTestCaptureConsole();
     EXPECT_EQ(NUR_Symbol_SetFieldOffsets(tzc::symbolAt(shader.get(), id), 16, 1), nullptr);
     EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'b' .* NUR_Type_AddField"));
+    hepTestCaptureConsole();
+    nurFieldSetStrides(tzc::symbolAt(shader.get(), id), 16, -1);
+    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'b' .* NUR_Type_AddField"));
 }
 
 // What does no harm is said all the same.
@@ -533,6 +559,27 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_EQ(tzcCompileShader(&shortRange.param, &sep), ztSTATUS_OK);
     EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("at byte 15, .* from 'pushed'"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+}
+
+TEST(Mistakes, WarnOfMembersThatOverlap) {
+    for (const auto& [offset, isNoticed] : {std::pair{64, false}, {48, true}, {16, true}}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            struct S { mat4 m; vec4 a; }
+            struct S uniform layout(std140 set=0 binding=3) b;
+            vec4 out layout(location=0) color;
+            function @main(void)() {
+                MOV color, 1.0
+                RET
+            })");
+        const NUR_Type* type = tzc::typeAt(shader.get(), findSymbol(shader.get(), "b")->typeId);
+        tzc::symbolAt(shader.get(), tzc::fieldsOf(type).back())->fieldInfo->offset = offset;
+        Request request;
+        request.param.shader = shader.get();
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("'m' and 'a' of 'b'") != console.npos, isNoticed) << console;
+    }
 }
 
 // By the rules of std140: `list` begins at byte 32, `inner` at 80 and `m` at 112.

@@ -299,6 +299,8 @@ TEST(Kernel, MistakesAreNamed) {
          ztSTATUS_INVALID_DATA, "4 x 0 x 1"},
         {[](Kernel& k) { k.context.allocateVideoMemory = nullptr; }, ztSTATUS_INVALID_ARGUMENT,
          "video-memory functions"},
+        {[](Kernel& k) { k.context.allocateVideoMemory = [](auto...) { return ztSTATUS{1}; }; },
+         ztSTATUS_OUT_OF_MEMORY, "allocateVideoMemory returns 1, and no address"},
         // The driver chooses its size.
         {[](Kernel& k) { nurShaderSetWorkGroupSize(k.shader.get(), 0, 0, 0); }, ztSTATUS_OK, ""},
     };

@@ -78,6 +78,9 @@ TEST(Misfits, NoRequest) {
     states.hints.sharedMemNode = &node;
     hepTestCaptureConsole();
     expectRefusal(tzcFinalizeHwPipelineShadersStates(nullptr, &states), "no systemContext");
+    const TZC_SYSTEM_CONTEXT context = {};
+    hepTestCaptureConsole();
+    expectRefusal(tzcFinalizeHwPipelineShadersStates(&context, &states), "no freeVideoMemory");
     const TZC_HW_LINK_REQUEST request = {};
     hepTestCaptureConsole();
     expectRefusal(tzcProgramHwShaderStages(&request, &states, 0), "no systemContext");
@@ -86,6 +89,7 @@ TEST(Misfits, NoRequest) {
 TEST(Misfits, RequestsThatContradictThemselves) {
     static TZC_PROGRAM_DESCRIPTOR_SET set;
     static TZC_PROGRAM_RESOURCE_LAYOUT layout;
+    static TZC_PROGRAM_LIB_LINK_TABLE libraries = {.count = 1};
     set = {};
     layout = {};
     const struct {
@@ -101,6 +105,8 @@ TEST(Misfits, RequestsThatContradictThemselves) {
              layout = {.setCount = 1, .sets = &set};
          },
          ztSTATUS_INVALID_ARGUMENT, "bindings"},
+        {[](auto& request) { request.libraryLinks = &libraries; }, ztSTATUS_INVALID_ARGUMENT,
+         "1 libraries"},
         {[](auto& request) { request.shaders[3] = std::exchange(request.shaders[4], nullptr); },
          ztSTATUS_INVALID_ARGUMENT, "a fragment stage stands in place 3"},
         {[](auto& request) {
@@ -185,6 +191,76 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
         EXPECT_EQ(request.link(), status) << declarations;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << declarations;
     }
+}
+
+TEST(Misfits, TexturesAndSamplersThatAreBoundApart) {
+    const std::string image = "image_2d uniform layout(set=0 binding=0) map;",
+                      sampler = "sampler uniform layout(set=0 binding=1) filter;",
+                      pair = "sampler2D global sampled(map, filter) both;";
+    const struct {
+        std::string declarations;
+        uint32_t first, second;  // what the layout has at the two bindings
+        ztSTATUS status;
+        const char* reason;
+    } rows[] = {
+        {image + sampler + pair, TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_OK,
+         ""},
+        {image + sampler + pair, TZC_DESCRIPTOR_STORAGE_IMAGE, TZC_DESCRIPTOR_SAMPLER,
+         ztSTATUS_INVALID_ARGUMENT, "of its kind .* binding 0, .* 'map'"},
+        {image + sampler + pair, TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLED_IMAGE,
+         ztSTATUS_INVALID_ARGUMENT, "of its kind .* binding 1, .* 'filter'"},
+        {"image_2d uniform map;" + sampler + pair, TZC_DESCRIPTOR_SAMPLED_IMAGE,
+         TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_ARGUMENT, "'map' .* no binding"},
+        {image + "sampler2D uniform layout(set=0 binding=1) filter;" + pair,
+         TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER,
+         ztSTATUS_NOT_A_SAMPLER, "'both' .* takes for a sampler 'filter'"},
+        {"image_3d uniform layout(set=0 binding=0) map;" + sampler + pair,
+         TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_DATA,
+         "'both' .* type sampler2D, and its image 'map' the type image_3d"},
+        {"uimage_2d uniform layout(set=0 binding=0) map;" + sampler + pair,
+         TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_DATA,
+         "'map' the type uimage_2d"},
+        {"image_2d[2] uniform layout(set=0 binding=0) map;" + sampler +
+             "sampler2D global sampled(map[2], filter) both;",
+         TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_INDEX,
+         "element 2 of 'map', which has 2"},
+    };
+    for (const auto& [declarations, first, second, status, reason] : rows) {
+        const TZC_PROGRAM_BINDING bindings[] = {{{first, 0, 0, 1}, 1 << TZC_PEP_STAGE_FRAGMENT},
+                                                {{second, 0, 1, 1}, 1 << TZC_PEP_STAGE_FRAGMENT}};
+        const TZC_PROGRAM_DESCRIPTOR_SET set = {2, bindings};
+        TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
+        LinkRequest request(
+            useChip("full"),
+            {vertexText(), fragmentText(declarations, "TEXLD color, both, vec2(0.5, 0.5)")});
+        request.param.resourceLayout = &layout;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << declarations;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << declarations;
+    }
+}
+
+// Its registers were given out without the layout, so the profile could not name them.
+TEST(Misfits, AStageIsNotCompiledBeforeItsLink) {
+    const TZC_PROGRAM_BINDING binding = {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1},
+                                         1 << TZC_PEP_STAGE_FRAGMENT};
+    const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
+    TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
+    LinkRequest request(
+        useChip("full"),
+        {vertexText(), fragmentText("sampler2D uniform layout(set=0 binding=0) map;",
+                                    "TEXLD color, map, vec2(0.5, 0.5)")});
+    TZC_COMPILE_PARAM alone = {.clientApi = NUR_CLIENT_VK,
+                               .systemContext = &request.context,
+                               .compileFlags = request.param.compileFlags,
+                               .shader = request.param.shaders[TZC_PEP_STAGE_FRAGMENT]};
+    ASSERT_EQ(tzcCompileShader(&alone, nullptr), ztSTATUS_OK);
+    request.param.resourceLayout = &layout;
+    hepTestCaptureConsole();
+    EXPECT_EQ(request.link(), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                            "the fragment stage has got its code before"),
+              "");
 }
 
 // With and without a layout of the driver's, and whichever stage it is.

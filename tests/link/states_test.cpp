@@ -395,15 +395,18 @@ TEST(States, ADescriptionThatLeavesOutWhatAProgramNeedsIsNoticed) {
         void (*forget)(ztHW_CAPS& caps);
         const char* warning;
         uint32_t firstTarget;
+        bool hasVertices = true;
     } rows[] = {
         {[](ztHW_CAPS&) {}, nullptr, 0},
+        {[](ztHW_CAPS&) {}, "a fragment stage, and no other before it", 0, false},
         {[](ztHW_CAPS& caps) { caps.renderTargetCount = 0; }, "renderTargetCount of 0", UINT32_MAX},
         {[](ztHW_CAPS& caps) { caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] = 0; },
          "no stageConstStateBase[4]", 0},
     };
-    for (const auto& [forget, warning, firstTarget] : rows) {
+    for (const auto& [forget, warning, firstTarget, hasVertices] : rows) {
         Pipeline pipeline("full");
         forget(pipeline.chip.caps);
+        if (hasVertices) pipeline.add(TZC_SEP_STAGE_VS, 1, 1);
         Sep& sep = pipeline.add(TZC_SEP_STAGE_PS, 1, 1);
         sep.outputMapping.perVertex.usageMappings[TZC_IO_USAGE_COLOR].ioIndexMask = 1;
         sep.constMapping.hwConstRegCount = 1;

@@ -3,7 +3,7 @@
 #ifndef TZC_NUR_SETTERS_H
 #define TZC_NUR_SETTERS_H
 
-#include "tzc/nur/nur.h"
+#include "tzc/nur/symbol.h"
 
 /* ---------------------------------------------------------------- the shader */
 
@@ -146,7 +146,7 @@ static inline void nurSymbolSetSampledImage(NUR_Symbol* variable, const NUR_Symb
     variable->samplerId = sampler ? sampler->id : NUR_NONE;
     variable->samplerFunctionId = NUR_NONE;
     variable->functionId = NUR_NONE;
-    variable->imageId = image->id;
+    variable->imageId = image ? image->id : NUR_NONE;
     variable->samplerIndex = samplerElement;
     variable->imageIndex = imageElement;
 }
@@ -174,6 +174,10 @@ static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* bloc
  * where there are none. The field must be in its struct already: NUR_Type_AddField makes room. */
 static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
                                       int32_t matrixStride) {
+    if (!field->fieldInfo) {
+        (void)NUR_Symbol_SetFieldOffsets(field, 0, 0); /* says what is wrong */
+        return;
+    }
     field->fieldInfo->arrayStride = arrayStride;
     field->fieldInfo->matrixStride = matrixStride;
 }

@@ -182,10 +182,6 @@ TZC_ERR _tzcGEN_GenFunction(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function) {
 
 static TZC_ERR genFunctions(TZC_MC_GEN_CONTEXT* ctx) {
     NUR_Function* main = ctx->shader->mainFunction;
-    if (!main) {
-        return TZC_REFUSE(TZC_ERR_FAILURE, "the %s stage has no function that is called main",
-                          stageName(ctx->shader));
-    }
     TZC_TRY(_tzcGEN_GenFunction(ctx, main));
     for (NUR_Function* function : functionsOf(ctx->shader)) {
         if (function == main || function->flags & NUR_FUNCFLAG_MAIN) continue;

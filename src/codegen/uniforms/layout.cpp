@@ -49,6 +49,7 @@ class LayoutAllocator {
     TZC_ERR placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry);
     void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placePushConstants(TZC_PUSH_CONST_ALLOC* entry);
+    TZC_ERR checkPair(const NUR_Symbol* pair) const;
     TZC_ERR placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses);
     TZC_ERR followSampler(NUR_Symbol* symbol);
     TZC_ERR placeInRegisters(NUR_Symbol* symbol) {
@@ -357,11 +358,10 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT
     const char* stage = stageName(shaderOf(symbol));
     const char* name = nameOf(declaredFor(symbol));
     if (isPushedBlock(symbol) || symbol->storageClass == NUR_UNIFORM_PUSH_CONSTANT) {
-        return TZC_REFUSE(
-            TZC_ERR_INVALID_ARGUMENT,
-            "the resource layout has no push constants at byte %u, where the %s stage "
-            "has '%s'",
-            symbol->offset, stage, name);
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the resource layout has no push constants at byte %u, or not for this "
+                          "stage, where the %s stage has '%s'",
+                          symbol->offset, stage, name);
     }
     if (symbol->binding == -1) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
@@ -384,6 +384,31 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT
                       symbol->descriptorSet, symbol->binding, stage, name);
 }
 
+// Whether a descriptor of this type has the half of a pair in it. Only what is sampled must be a
+// sampled image.
+bool holdsHalf(uint32_t descriptor, bool isSampler, bool isSampled) {
+    if (descriptor == TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER) return true;
+    if (isSampler) return descriptor == TZC_DESCRIPTOR_SAMPLER;
+    return isSampled ? descriptor == TZC_DESCRIPTOR_SAMPLED_IMAGE
+                     : descriptor != TZC_DESCRIPTOR_SAMPLER;
+}
+
+// A texture and a sampler that are bound apart have nothing but their pair's slot, which the driver
+// finds by the bindings of both.
+TZC_ERR LayoutAllocator::checkPair(const NUR_Symbol* pair) const {
+    const NUR_Symbol* image = NUR_Symbol_GetSeparateImage(shader_, pair);
+    const NUR_Symbol* sampler = NUR_Symbol_GetSeparateSampler(shader_, pair);
+    for (const NUR_Symbol* half : {image, sampler}) {
+        const auto isThere = [&](const TZC_PROG_VK_BINDING& binding) {
+            return isBoundAt(half, binding) && holdsHalf(binding.type, half == sampler, sampler);
+        };
+        if (half &&
+            std::ranges::none_of(std::span(layout_->bindings, layout_->bindingCount), isThere))
+            return refuseUnbound(half, *layout_);
+    }
+    return TZC_OK;
+}
+
 TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses) {
     if (symbol->flags2 & NUR_SYMFLAG2_FUNC_STATIC) return TZC_OK;
     if (!needsRegisters(symbol) && !(symbol->flags & NUR_UNIFLAG_USED_IN_LTC)) {
@@ -393,7 +418,7 @@ TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* u
     }
     const uint32_t kind = symbol->storageClass;
     if (kind == NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE) return followSampler(symbol);
-    if (kind == NUR_UNIFORM_SAMPLED_IMAGE) return TZC_OK;  // see placePairs
+    if (kind == NUR_UNIFORM_SAMPLED_IMAGE) return checkPair(symbol);  // see placePairs
     if (symbol->id == shader_->baseSamplerId ||
         symbol->flags & (NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED)) {
         return placeIfNeeded(&run_, shader_, symbol);

@@ -15,6 +15,23 @@ using namespace tzc;
 
 namespace {
 
+// The profile of a program names what lies where by the layout's record. A stage that has got its
+// registers without the layout has none.
+TZC_ERR checkRecord(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
+    if (!layout || shader->resAlloc || shader->isUnifiedUniforms) return TZC_OK;
+    for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+        const NUR_Symbol* uniform = uniformAt(shader, position);
+        const bool isBound = uniform && (uniform->storageClass == NUR_UNIFORM_SAMPLED_IMAGE ||
+                                         !(uniform->flags & NUR_SYMFLAG_COMPILER_GEN));
+        if (!isBound || !needsRegisters(uniform)) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the %s stage has got its code before, without this resource layout: "
+                          "tzcCopyShader must copy it before its first compile",
+                          stageName(shader));
+    }
+    return TZC_OK;
+}
+
 // The sources that read an address without a place, or what was computed from one.
 using Readers = Set<const NUR_Operand*>;
 
@@ -92,8 +109,10 @@ uint32_t TZC_UA_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & TZC_RA_OPT_CONST_REGISTERS;
+    if (!isWanted) return TZC_OK;
     // A link may have placed the uniforms of all stages together.
-    if (!isWanted || shader->isUniformsAllocated) return TZC_OK;
+    if (shader->isUniformsAllocated)
+        return checkRecord(shader, worker->compileParam->resourceLayout);
     // All stages have agreed on the places, and only the checks of addresses have come since. Their
     // numbers become uniforms now, in the room that was kept for them.
     if (shader->isUnifiedUniforms && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))

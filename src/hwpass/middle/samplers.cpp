@@ -102,6 +102,45 @@ TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* imag
     return TZC_OK;
 }
 
+// Whether the pair says otherwise than its image what is read: another number of dimensions, or
+// floats for integers. What has no dimensions, such as an input attachment, may be read as any.
+bool isReadAsOther(const NUR_BuiltinTypeInfo& read, const NUR_BuiltinTypeInfo& image) {
+    constexpr uint32_t kDimensions =
+        NUR_BUILTIN_IMAGE_1D | NUR_BUILTIN_IMAGE_2D | NUR_BUILTIN_IMAGE_3D | NUR_BUILTIN_IMAGE_CUBE;
+    constexpr uint32_t kShift = 11;  // from the flag of a sampler to that of an image
+    static_assert(NUR_BUILTIN_SAMPLER_1D >> kShift == NUR_BUILTIN_IMAGE_1D &&
+                  NUR_BUILTIN_SAMPLER_CUBE >> kShift == NUR_BUILTIN_IMAGE_CUBE);
+    const uint32_t dimensions = read.flags >> kShift & kDimensions;
+    if (!dimensions || !(image.flags & kDimensions)) return false;
+    const bool givesIntegers = *read.name == 'i' || *read.name == 'u';
+    return dimensions != (image.flags & kDimensions) ||
+           givesIntegers == ((image.flags & NUR_BUILTIN_IMAGE_FLOAT) != 0);
+}
+
+TZC_ERR checkPair(const NUR_Symbol* pair, const NUR_Symbol* image, const NUR_Symbol* sampler) {
+    const char* stage = stageName(shaderOf(image));
+    const auto typeOf = [&](const NUR_Symbol* symbol) -> const NUR_BuiltinTypeInfo& {
+        return innermostType(shaderOf(image), symbol->typeId);
+    };
+    if (sampler && typeOf(sampler).typeId != NUR_TYPE_SAMPLER)
+        return TZC_REFUSE(TZC_ERR_NOT_A_SAMPLER,
+                          "'%s' of the %s stage takes for a sampler '%s', which is a texture too",
+                          nameOf(pair), stage, nameOf(sampler));
+    if (image->kind == NUR_SYM_IMAGE && isReadAsOther(typeOf(pair), typeOf(image)))
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has the type %s, and its image '%s' the type %s",
+                          nameOf(pair), stage, typeOf(pair).name, nameOf(image),
+                          typeOf(image).name);
+    for (const auto& [half, element] :
+         {std::pair{image, pair->imageIndex}, {sampler, pair->samplerIndex}}) {
+        if (!half || element == NUR_ELEMENT_BY_REGISTER || element < elementCountOf(half)) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
+                          "'%s' of the %s stage names element %u of '%s', which has %u",
+                          nameOf(pair), stage, element, nameOf(half), elementCountOf(half));
+    }
+    return TZC_OK;
+}
+
 // Makes a source that names a pair, which is a variable without a register, name its sampler. The
 // operand keeps its type: a pair may be sampled with and without a comparison.
 TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
@@ -121,7 +160,10 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
     nurSymbolSetSampledImage(pair, image, pair->imageIndex, sampler, pair->samplerIndex);
 
     NUR_Symbol* combined = findCombined(shader, pair);
-    if (!combined) TZC_TRY(addCombined(shader, pair, image, sampler, &combined));
+    if (!combined) {
+        TZC_TRY(checkPair(pair, image, sampler));
+        TZC_TRY(addCombined(shader, pair, image, sampler, &combined));
+    }
     source->kind = NUR_OPND_SYMBOL;
     source->symbol = combined;
     return TZC_OK;

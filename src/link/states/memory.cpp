@@ -34,7 +34,14 @@ uint32_t allocate(StateContext& context, const MemoryRequest& request, void** no
     const ztSTATUS status = context.system->allocateVideoMemory(
         context.system->driver, request.type, request.name, request.size, request.alignment, node,
         nullptr, &address, request.content, !request.content && request.needsZeros);
-    if (status < 0 || address >= kFirstInvalidAddress) context.fail(TZC_ERR_OUT_OF_MEMORY);
+    if (status < 0 || address >= kFirstInvalidAddress) {
+        context.err = TZC_REFUSE(TZC_ERR_OUT_OF_MEMORY,
+                                 "allocateVideoMemory returns %d, and no address for the %s",
+                                 status, request.name);
+    } else if (!address) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUT_OF_MEMORY),
+                             "allocateVideoMemory gives the %s the address 0", request.name);
+    }
     return address;
 }
 

@@ -25,8 +25,9 @@ void tzcHSP_Finalize(StateContext* context) {
 ztSTATUS release(const TZC_SYSTEM_CONTEXT* system, VideoMemoryType type, const char* name,
                  void*& node) {
     if (!node) return ztSTATUS_OK;
-    if (!system)
-        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "no systemContext takes the %s back", name);
+    if (!system || !system->freeVideoMemory)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "no %s takes the %s back",
+                          system ? "freeVideoMemory" : "systemContext", name);
     (void)system->freeVideoMemory(system->driver, type, name, node);
     node = nullptr;
     return ztSTATUS_OK;
@@ -38,8 +39,19 @@ uint32_t rankOf(const Sep& sep) {
     return kRanks[std::min<size_t>(stageOf(sep), std::size(kRanks) - 1)];
 }
 
+// A pipeline without the stage that gives places to its fragments may be meant so, or forgotten.
+void warnWithoutVertices(const TZC_HW_LINK_REQUEST& request) {
+    const std::span stages(request.stages);
+    const Sep* fragment = stages[TZC_PEP_STAGE_FRAGMENT];
+    const bool isAlone =
+        std::ranges::none_of(stages.first(TZC_PEP_STAGE_FRAGMENT), std::identity());
+    if (isAlone && fragment && !isCompute(*fragment) && clientOf(*fragment) == TZC_SEP_CLIENT_VK)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the pipeline has a fragment stage, and no other before it");
+}
+
 ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
-    uint32_t last = 0;
+    const Sep* before = nullptr;
     for (uint32_t place = 0; place < TZC_HW_STAGE_COUNT; ++place) {
         const Sep* sep = request.stages[place];
         if (!sep) continue;
@@ -47,14 +59,14 @@ ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                               "a stage of the pipeline has no code: its profile was never filled");
         }
-        const uint32_t rank = rankOf(*sep);
-        if (rank < last) {
+        const bool isTwice = before && !isCompute(*sep) && stageOf(*sep) == stageOf(*before);
+        if (isTwice || (before && rankOf(*sep) < rankOf(*before))) {
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                               "the profile in place %u of the pipeline is that of a stage before "
-                              "the one in front of it",
+                              "the one in front of it, or of the same",
                               place);
         }
-        last = rank;
+        before = sep;
     }
     return ztSTATUS_OK;
 }
@@ -115,9 +127,12 @@ ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCont
 
 ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                   TZC_HW_PIPELINE_SHADERS_STATES* states, uint32_t linkFlags) {
-    if (!request || !states) return ztSTATUS_INVALID_ARGUMENT;
+    if (!request || !states)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no %s",
+                          request ? "record for the states" : "request");
     TZC_TRY(checkContext(request->systemContext));
     TZC_TRY(checkStages(*request));
+    if (!linkFlags) warnWithoutVertices(*request);
     StageRecord records[TZC_HW_STAGE_COUNT];
     TZC_HW_LINK_REQUEST fitted = *request;
     FittedFragment fragment;

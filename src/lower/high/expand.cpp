@@ -137,7 +137,7 @@ TZC_ERR expandCalls(NUR_Function* function) {
 void warnIfCalled(const NUR_Function* empty) {
     const NUR_Shader* shader = empty->shader;
     const bool isCalled = anyInst(shader, [empty](const NUR_Inst* inst) {
-        return inst->opcode == NUR_OP_CALL && inst->dest->kind == NUR_OPND_FUNCTION &&
+        return inst->opcode == NUR_OP_CALL && inst->dest && inst->dest->kind == NUR_OPND_FUNCTION &&
                inst->dest->function == empty;
     });
     if (!isCalled) return;
@@ -192,8 +192,9 @@ void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& 
     if (!isPushed(block->offset)) return;  // refused later, if anything needs it
     for (const NUR_Function* function : functionsOf(shader)) {
         for (const NUR_Inst* inst : instsOf(function)) {
-            if (inst->opcode != NUR_OP_LOAD || inst->src[0]->kind != NUR_OPND_SYMBOL ||
-                inst->src[0]->symbol != block || inst->src[1]->kind != NUR_OPND_IMMEDIATE)
+            if (inst->opcode != NUR_OP_LOAD || !inst->dest ||
+                inst->src[0]->kind != NUR_OPND_SYMBOL || inst->src[0]->symbol != block ||
+                inst->src[1]->kind != NUR_OPND_IMMEDIATE)
                 continue;
             const uint32_t first = block->offset + inst->src[1]->immediate,
                            size = std::max(typeInfo(inst->dest->typeId).byteSize, 1u),
@@ -262,6 +263,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     dumpIfAsked(shader, "Before HighLevel to HighLevel Expand.");
     report(worker, TZC_PASS_SPOILS_ALL);
 
+    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(checkPlaces(function, worker->mm));
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
     TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // the first to 0, the other to a uniform
@@ -270,10 +272,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0);
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
-    for (NUR_Function* function : functionsOf(shader)) {
-        TZC_TRY(checkPlaces(function, worker->mm));
-        TZC_TRY(expandCalls(function));
-    }
+    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));
     TZC_TRY(shareMemory(shader, hwConfigOf(worker)));  // finds room for what a work group shares

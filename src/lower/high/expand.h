@@ -42,8 +42,8 @@ struct FlatMember {
 // ---- handed_over.cpp, indices.cpp, members.cpp and misfits.cpp
 
 // Whether each operand has one place in the code: a pass that changes an instruction would change
-// another one with it.
-TZC_ERR checkPlaces(const NUR_Function* function, TZC_MM* mm);
+// another one with it. Places without an operand get an empty one.
+TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);
 // Whether the front end has left out something that the instruction cannot do without. The code
 // would read or write just any register.
 TZC_ERR checkOperands(const NUR_Inst* inst);
@@ -53,6 +53,8 @@ TZC_ERR checkIndices(NUR_Inst* inst);
 TZC_ERR checkTypes(const NUR_Inst* inst);
 // Of an access to the block at a constant offset: whether it takes what the member there is.
 void warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block);
+// Of a block whose members share bytes.
+void warnOfOverlap(const NUR_Symbol* block);
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);
 // For a shader that comes expanded, in place of the checks above: whether its operands are there,

@@ -138,6 +138,15 @@ bool needsCondition(const NUR_Inst* inst) {
     }
 }
 
+// Each place for a source has an operand, be it an empty one. Where a front end has freed some, or
+// written null, they are as in a new instruction.
+TZC_ERR fillSources(NUR_Inst* inst) {
+    inst->srcCount = std::max<uint32_t>(inst->srcCount, opcodeInfo(inst->opcode).sourceCount);
+    for (NUR_Operand*& source : sourcesOf(inst))
+        if (!source) TZC_TRY(NUR_Function_NewOperand(functionOf(inst), &source));
+    return TZC_OK;
+}
+
 // Whether another LABEL places the same label. A label knows only the last LABEL that names it.
 bool isPlacedTwice(const NUR_Inst* inst) {
     const NUR_Label* label = inst->dest->label;
@@ -185,7 +194,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     return isJump(inst) ? checkJump(inst) : TZC_OK;
 }
 
-TZC_ERR tzc::checkPlaces(const NUR_Function* function, TZC_MM* mm) {
+TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
     Vector<uint8_t> hasPlace(mm);
     TZC_TRY(hasPlace.resize(endId(function->operandTable)));
     const auto isNew = [&](const NUR_Operand* operand) {
@@ -198,7 +207,8 @@ TZC_ERR tzc::checkPlaces(const NUR_Function* function, TZC_MM* mm) {
             return std::ranges::all_of(argsOf(source->parameters), isNew);
         return source->kind != NUR_OPND_TEXLD || std::ranges::all_of(source->texld, isNew);
     };
-    for (const NUR_Inst* inst : instsOf(function)) {
+    for (NUR_Inst* inst : instsOf(function)) {
+        TZC_TRY(fillSources(inst));
         if (isNew(inst->dest) && std::ranges::all_of(sourcesOf(inst), areNew)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage has an operand that stands elsewhere too: "
@@ -210,6 +220,7 @@ TZC_ERR tzc::checkPlaces(const NUR_Function* function, TZC_MM* mm) {
 
 TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {
     for (NUR_Inst* inst : AllInsts(shader)) {
+        TZC_TRY(fillSources(inst));
         TZC_TRY(checkOperands(inst));
         TZC_TRY(checkRegisters(inst->dest));
         for (const NUR_Operand* source : sourcesOf(inst)) TZC_TRY(checkRegisters(source));

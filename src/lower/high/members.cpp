@@ -66,6 +66,20 @@ Place placeIn(const NUR_Symbol* block, uint32_t offset) {
     return type->kind == NUR_TYPEKIND_MATRIX ? inVectorOf(*place.type, place) : place;
 }
 
+// The byte behind a scalar or vector. Of a matrix, between whose parts others may lie, that behind
+// the first byte of its last column or row. 0 for members that do not tell.
+int64_t endOf(const NUR_Symbol* member) {
+    const NUR_FieldInfo& info = *member->fieldInfo;
+    const NUR_BuiltinTypeInfo& type = typeInfo(member->typeId);
+    if (info.offset < 0 || info.isBitField) return 0;
+    if (type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR)
+        return int64_t{info.offset} + type.byteSize;
+    if (type.kind != NUR_TYPEKIND_MATRIX || info.matrixStride <= 0) return 0;
+    const bool isRowMajor = member->layoutFlags & NUR_LAYOUT_ROW_MAJOR;
+    const int64_t parts = isRowMajor ? type.componentCount : type.regCount;
+    return info.offset + (parts - 1) * info.matrixStride + 1;
+}
+
 }  // namespace
 
 void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block) {
@@ -90,4 +104,20 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block) {
                          "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
                          NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
                          nameOf(place.member), nameOf(block), type.name, place.type->name);
+}
+
+void tzc::warnOfOverlap(const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* type = typeInsideArrays(shader, block->typeId);
+    if (type->kind != NUR_TYPEKIND_STRUCT || type->flags & NUR_TYPEFLAG_UNION) return;
+    const std::span<const uint32_t> ids = fieldsOf(type);
+    for (size_t i = 1; i < ids.size(); ++i) {
+        const NUR_Symbol *first = symbolAt(shader, ids[i - 1]), *second = symbolAt(shader, ids[i]);
+        if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);
+        if (second->fieldInfo->offset >= endOf(first)) continue;
+        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                                    "the members '%s' and '%s' of '%s' in the %s stage overlap",
+                                    nameOf(first), nameOf(second), nameOf(block),
+                                    stageName(shader));
+    }
 }

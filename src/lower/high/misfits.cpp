@@ -493,6 +493,9 @@ const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
 TZC_ERR checkTexture(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
     if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
+    const NUR_Symbol* image = symbolOfKinds(inst->src[0], NUR_SYM_IMAGE, NUR_SYM_TEXTURE);
+    if (image && typeInfo(inst->src[0]->typeId).kind == NUR_TYPEKIND_SAMPLER)
+        return refuseSymbol(inst, "reads from a texture that is no NUR_SYM_SAMPLER,", image);
     if (inst->src[0]->typeId == NUR_TYPE_SAMPLER && textureIn(inst->src[0]))
         return refuseSymbol(inst, "reads from a sampler without a texture,",
                             textureIn(inst->src[0]));
@@ -521,9 +524,9 @@ TZC_ERR checkTexture(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
         return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
     if (inst->opcode != NUR_OP_TEXLD) return TZC_OK;
-    if (const NUR_Symbol* image = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
+    if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
         return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
-                            image);
+                            alone);
     if (holdsFloats(coordinate) != takesFloats) return refuseTypes(inst, sampler, *coordinate);
     return checkComponents(inst, inst->src[1], leadingChannels(needed));
 }

@@ -46,6 +46,19 @@ TZC_ERR joinLeaves(NUR_Shader* shader, const NUR_Symbol* whole, const NUR_Symbol
     return TZC_OK;
 }
 
+TZC_ERR refuseWithoutRegister(const NUR_Symbol* variable) {
+    const char* reason = "it lacks NUR_SYMFLAG_NEEDS_EXPANSION, or an index leads out of it";
+    const NUR_Type* type = typeInsideArrays(shaderOf(variable), variable->typeId);
+    if (variable->kind == NUR_SYM_VARIABLE && variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION &&
+        firstRegOf(variable) == NUR_NONE) {
+        reason = "its storage class is not that of a variable, such as NUR_STORAGE_GLOBAL";
+    } else if (type->kind == NUR_TYPEKIND_SAMPLER) {
+        reason = "it is a texture, which nurSymbolSetSampledImage gives to a variable";
+    }
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has no register: %s",
+                      nameOf(variable), stageName(shaderOf(variable)), reason);
+}
+
 // Names the register to which the constant offset leads; of an input, which keeps its name, the
 // leaf that holds it. In a flattened variable an ATTR_LD or ATTR_ST has a further offset, `added`.
 TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* operand,
@@ -57,12 +70,7 @@ TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* o
         firstRegOf(variable) + constantOffsetOf(operand) + (added ? added->immediate : 0);
     if (variable->kind == NUR_SYM_VIRREG && number == variable->regNumber) return TZC_OK;
     NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
-    if (!reg) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "'%s' of the %s stage has no register: it lacks "
-                          "NUR_SYMFLAG_NEEDS_EXPANSION, or an index leads out of it",
-                          nameOf(variable), stageName(shader));
-    }
+    if (!reg) return refuseWithoutRegister(variable);
     if (added) added->immediate = 0;
     if (NUR_Symbol_IsVirRegBacked(variable)) {
         operand->kind = NUR_OPND_SYMBOL;

@@ -114,6 +114,11 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
         shared = block;
     }
     if (!shared || !shader->mainFunction) return TZC_OK;
+    if (shader->kind != NUR_SHADER_COMPUTE) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage is shared memory, which only work groups have",
+                          nameOf(shared), stageName(shader));
+    }
     // How many groups run at a time, each with its own copy, depends on their size.
     if (!shader->layout.compute.groupSize[0]) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,

@@ -119,16 +119,24 @@ bool isForRasterizer(const NUR_Symbol* output) {
     return output->nameId == NUR_NAME_GL_POSITION || output->nameId == NUR_NAME_GL_POINT_SIZE;
 }
 
+// Whether it is a result of the fragment stage, which no other stage has or reads.
+bool isOfFragment(const NUR_Symbol* io) {
+    return io->nameId == NUR_NAME_GL_FRAG_DEPTH || io->nameId == NUR_NAME_GL_SAMPLE_MASK;
+}
+
 TZC_ERR checkOwner(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     const bool isInput = io->storageClass == NUR_STORAGE_IN;
     const bool isEarly = shader->kind == NUR_SHADER_VERTEX && isInput && isForRasterizer(io);
     const uint32_t owner = isInput ? ownerOf(io) : 0;
+    const bool isMisplaced =
+        isOfFragment(io) &&
+        (isInput || (shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_LIBRARY));
     const bool isLate = shader->kind == NUR_SHADER_FRAGMENT &&
                         io->storageClass == NUR_STORAGE_OUT && isForRasterizer(io);
     // A library may be linked into any stage.
     const bool isOwn = !owner || owner == shader->kind || shader->kind == NUR_SHADER_LIBRARY;
-    if (isOwn && !isLate && !isEarly) return TZC_OK;
+    if (isOwn && !isLate && !isEarly && !isMisplaced) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "the %s stage has no built-in %s '%s'",
                       stageName(shader), isInput ? "input" : "output", nameOf(io));
 }
@@ -144,7 +152,8 @@ TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
                           nameOf(io));
     }
     const bool isBuiltin = !std::strncmp(textAt(shader, io->nameId), "gl_", 3);
-    if (!isBuiltin && !isFromOutside(io)) return TZC_OK;
+    const bool isGivenNone = io->layoutFlags & NUR_LAYOUT_HAS_LOCATION;
+    if (!isBuiltin && !isGivenNone && !isFromOutside(io)) return TZC_OK;
     if (!isBuiltin && shader->kind != NUR_SHADER_COMPUTE) {
         return TZC_REFUSE(
             TZC_ERR_INVALID_DATA,
@@ -156,6 +165,10 @@ TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
                       "'%s' of the %s stage has no location, and no built-in one is called so%s",
                       nameOf(io), stageName(shader),
                       isPlace ? ": the place of a fragment is gl_Position" : "");
+}
+
+bool isFloats(uint32_t typeId, uint32_t most) {
+    return typeFlagsOf(typeId) & NUR_BUILTIN_FLOAT && builtinType(typeId).componentCount <= most;
 }
 
 // What a built-in input or output must be, or null when its type is right or any will do. An array
@@ -178,6 +191,10 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_FRONT_FACING:
         case NUR_NAME_GL_HELPER_INVOCATION:
             return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "bool" : nullptr;
+        case NUR_NAME_GL_POINT_COORD:
+            return !isBuiltinType(io->typeId) || isFloats(io->typeId, 2) ? nullptr : "vec2";
+        case NUR_NAME_GL_POINT_SIZE:
+            return !isBuiltinType(io->typeId) || isFloats(io->typeId, 1) ? nullptr : "float";
         case NUR_NAME_GL_FRAG_DEPTH:
             return scalarTypeOf(io->typeId) == io->typeId ? nullptr : "float";
         default:
@@ -399,6 +416,7 @@ TZC_ERR expandBlocks(NUR_Shader* shader, NUR_IdList& blocks) {
     eraseIf(blocks, [&](uint32_t id) { return isArray(shader, symbolAt(shader, id)); });
     TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &blocks));
     return expandEach(shader, blocks, [&](NUR_Symbol* block) {
+        warnOfOverlap(block);
         block->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
         Flattening leaves = {
             .shader = shader, .blockIndex = (block->*kRecord)->blockIndex, .isInMemory = true};

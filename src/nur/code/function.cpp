@@ -1,10 +1,10 @@
 // Functions: their tables, their symbols, and the records that hang on their instructions.
 #include "tzc/nur/function.h"
 
+#include "nur/refusal.h"
 #include "nur/shader/debugged.h"
 #include "nur/shader/tables.h"
 #include "nur/symbol/hash.h"
-#include "nur/views.h"
 #include "support/block_table.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -282,6 +282,8 @@ TZC_ERR NUR_Label_Clear(NUR_Function* function, NUR_Label* label) {
 // each would be quadratic: all lists are reversed, new referrers are put in front, and the lists
 // are reversed again.
 TZC_ERR NUR_Function_BuildLabelReferrers(NUR_Function* function) {
+    if (!function)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "there is no function to look for jumps in");
     const auto reverseAll = [function] {
         for (NUR_Label& label : BlockTableView<NUR_Label>(&function->labelTable)) {
             NUR_Link* reversed = nullptr;

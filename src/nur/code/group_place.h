@@ -17,7 +17,8 @@ inline constexpr uint32_t kGroupCountPlaceholder = 0x1234;
 inline void markGroupPlace(const NUR_Shader* shader) {
     if (shader->kind != NUR_SHADER_COMPUTE || !shader->mainFunction) return;
     for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
-        if (inst->opcode != NUR_OP_IMOD && inst->opcode != NUR_OP_MOD) continue;
+        const bool isModulo = inst->opcode == NUR_OP_IMOD || inst->opcode == NUR_OP_MOD;
+        if (!isModulo || !inst->dest || !inst->src[1]) continue;  // a front end may forget these
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
         const NUR_Operand* count = inst->src[1];
         if (count->kind != NUR_OPND_IMMEDIATE || count->immediate != kGroupCountPlaceholder ||

@@ -1,6 +1,8 @@
 // Instructions: making them, taking them out, and questions that one instruction answers.
 //
 // With a control-flow graph, every step here keeps the bounds and the count of the blocks right.
+#include <algorithm>
+
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
 #include "nur/code/vision.h"
@@ -251,6 +253,7 @@ TZC_ERR NUR_Function_ChangeInstToNop(NUR_Function* function, NUR_Inst* inst) {
 // ---- operands of an instruction
 
 void NUR_Inst_FreeSource(NUR_Inst* inst, uint32_t index) {
+    if (index >= NUR_MAX_SOURCES) return;
     (void)NUR_Function_FreeOperand(functionOf(inst), inst->src[index]);
     inst->src[index] = nullptr;
 }
@@ -273,6 +276,7 @@ void NUR_Inst_SetDest(NUR_Inst* inst, NUR_Operand* operand) {
 }
 
 void NUR_Inst_SetSrcNum(NUR_Inst* inst, uint32_t count) {
+    count = std::min<uint32_t>(count, NUR_MAX_SOURCES);
     for (uint32_t i = count; i < inst->srcCount; ++i) NUR_Inst_FreeSource(inst, i);
     inst->srcCount = count;
 }

@@ -45,6 +45,10 @@ ztSTATUS checkGiven(const NUR_Shader* shader) {
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no shader");
 }
 
+ztSTATUS refusePointer() {
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no pointer for the new shader");
+}
+
 // Null when it cannot be built.
 ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
     NUR_Shader* shader;
@@ -63,8 +67,13 @@ ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
 // ---- shaders
 
 ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind) {
-    if (!shaderOut) return ztSTATUS_INVALID_ARGUMENT;
-    return constructShader(shaderKindOf(clientKind), shaderOut);
+    if (!shaderOut) return refusePointer();
+    const uint32_t kind = shaderKindOf(clientKind);
+    if (kind == NUR_SHADER_UNKNOWN)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, tzc::shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "%u is no TZC_ClientShaderKind: the shader is of no stage",
+                             clientKind);
+    return constructShader(kind, shaderOut);
 }
 
 ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
@@ -79,8 +88,8 @@ ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
 }
 
 ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
-    if (!shaderOut || !source) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(tzc::checkNotDestroyed(source));
+    if (!shaderOut) return refusePointer();
+    TZC_TRY(checkGiven(source));
     NUR_Shader* shader;
     TZC_TRY(allocateShader(&shader));
     *shaderOut = shader;

@@ -160,10 +160,11 @@ NUR_FieldInfo* NUR_Symbol_SetFieldOffsets(NUR_Symbol* field, uint32_t byteOffset
                                           uint32_t regOffset) {
     NUR_FieldInfo* info = field->fieldInfo;
     if (!info) {
-        (void)TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                         "the field '%s' gets offsets before NUR_Type_AddField has put it into its "
-                         "struct",
-                         nameOf(field));
+        (void)TZC_REFUSE(
+            TZC_ERR_INVALID_ARGUMENT,
+            "the field '%s' gets offsets or strides before NUR_Type_AddField has put it into its "
+            "struct",
+            nameOf(field));
         return nullptr;
     }
     info->offset = static_cast<int32_t>(byteOffset);

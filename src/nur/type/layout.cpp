@@ -1,8 +1,8 @@
 // Where the members of uniform and storage blocks lie in memory.
 #include <algorithm>
 
+#include "nur/refusal.h"
 #include "nur/type/table.h"
-#include "nur/views.h"
 #include "support/try.h"
 #include "tzc/nur/type.h"
 
@@ -210,16 +210,15 @@ TZC_ERR NUR_Type_CalcStructAlignment(const NUR_Shader* shader, const NUR_Symbol*
 
 TZC_ERR NUR_InterfaceBlock_CalcDataByteSize(NUR_Shader* shader, NUR_Symbol* block,
                                             uint32_t writeBack) {
+    if (!block) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "there is no block to lay out");
     const NUR_Type* type = shapeOf(shader, block->typeId).element;
-    if (!type || type->kind != NUR_TYPEKIND_STRUCT) return TZC_ERR_INVALID_ARGUMENT;
+    const bool isBlock = block->kind == NUR_SYM_UBO || block->kind == NUR_SYM_BUFFER;
+    if (!isBlock || !type || type->kind != NUR_TYPEKIND_STRUCT)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "'%s' is no block of a struct's members",
+                          nameOf(block));
     uint32_t size;
     TZC_TRY(layOutMembers(shader, type, block->layoutFlags, writeBack, &size));
-    if (block->kind == NUR_SYM_UBO) {
-        block->uniformBlock->dataSize = size;
-    } else if (block->kind == NUR_SYM_BUFFER) {
-        block->storageBlock->dataSize = size;
-    } else {
-        return TZC_ERR_INVALID_ARGUMENT;
-    }
+    (block->kind == NUR_SYM_UBO ? block->uniformBlock->dataSize : block->storageBlock->dataSize) =
+        size;
     return TZC_OK;
 }

@@ -204,9 +204,12 @@ TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existing
 
 TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fieldSymbolId) {
     NUR_Symbol* field = symbolAt(shader, fieldSymbolId);
-    const bool fits = field && field->kind == NUR_SYM_FIELD && structType &&
-                      structType->kind == NUR_TYPEKIND_STRUCT;
-    if (!fits || contains(shader, typeAt(shader, field->typeId), structType)) {
+    if (!field || field->kind != NUR_SYM_FIELD || !structType ||
+        structType->kind != NUR_TYPEKIND_STRUCT)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "NUR_Type_AddField takes a struct, and a field that "
+                          "NUR_Shader_AddFieldSymbol has made");
+    if (contains(shader, typeAt(shader, field->typeId), structType)) {
         return TZC_ERR_INVALID_ARGUMENT;
     }
     if (field->fieldInfo) return TZC_ERR_ALREADY_PRESENT;

@@ -120,7 +120,10 @@ uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer,
 }
 
 uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, void* profile) {
-    if (!profile) return 0;
+    if (!profile) {
+        (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no profile to load into");
+        return 0;
+    }
     if (!isKnown(kind)) {
         (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                          "%u is no TZC_EP_KIND: the profile is left as it was, and must not be "
