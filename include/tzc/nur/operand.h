@@ -114,6 +114,8 @@ TZC_API TZC_ERR NUR_Operand_ReplaceSymbol(NUR_Function* function, void* ignored,
 
 TZC_API void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand,
                                         NUR_OperandInfo* outInfo);
+/* The virtual register that this channel of a source comes from, and in *outValue the channel
+ * there. A number gives 0xffffffff and its bits, and any other symbol NUR_OperandInfo.first. */
 TZC_API uint32_t NUR_Operand_GetChannelVirReg(NUR_Shader* shader, NUR_Inst* inst,
                                               NUR_Operand* operand, uint32_t channel,
                                               uint32_t* outValue);

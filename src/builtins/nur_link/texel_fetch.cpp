@@ -140,6 +140,8 @@ TZC_ERR patch(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request,
     if (wanted.mode == TZC_TEXEL_FETCH_MOVE_COORDINATE)
         return moveCoordinate(inst, function, context.mm);
 
+    // CONSTANTS_ONLY leaves out the operation and the extra layer, which stand in front of the
+    // constants. The modifier and its value are passed all the same.
     const bool tellsOperation = wanted.mode != TZC_TEXEL_FETCH_CONSTANTS_ONLY;
     const bool passesLayer = tellsOperation && wanted.flags & TZC_TEXEL_FETCH_EXTRA_LAYER;
     const bool readsImage = wanted.mode == TZC_TEXEL_FETCH_AS_IMAGE;

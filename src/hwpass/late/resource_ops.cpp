@@ -3,7 +3,9 @@
 //
 // Where an instruction reaches its resource through a register, all that write the register are
 // followed, wherever they stand. That may name a resource too many but never misses one, and it
-// needs no analysis of code that has its registers already.
+// needs no analysis of code that has its registers already. One register holds the whole number or
+// address, and it never lies in an array of registers, since shaders cannot assign samplers or
+// images. So a write counts for its first register alone, and STARR for none.
 #include "hwpass/late/resource_ops.h"
 
 #include "hwpass/walks.h"

@@ -92,7 +92,9 @@ void noteBuiltinInput(NUR_Shader* nur, const NUR_Symbol* input) {
 TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blockId) {
     const ztATTRIBUTE* attribute = c.shader->attributes[position];
     uint32_t nameId, typeId;
-    if (translateType(attribute->type, &typeId)) return TZC_OK;  // its type is none that exists
+    // An input whose type is none that exists is left out, and the conversion fails only if code
+    // reads it. An output of such a type always fails.
+    if (translateType(attribute->type, &typeId)) return TZC_OK;
     TZC_TRY(addName(c.nur, sl::builtinIdOf(attribute), attribute->name, &nameId));
     if (attribute->isArray || attribute->arrayLength > 1)
         TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, attribute->arrayLength, 0, &typeId));

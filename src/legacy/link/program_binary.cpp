@@ -209,7 +209,8 @@ ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
                               "the %s shader cannot be saved: no loader takes the type %u of its "
                               "compilerType",
                               sl::stageName(shader), type);
-        if (kind == Kind::Graphics && saver == saverOf(ztSHADER_TYPE_VERTEX))
+        const bool isGraphics = type == ztSHADER_TYPE_VERTEX || type == ztSHADER_TYPE_FRAGMENT;
+        if (kind == Kind::Graphics && isGraphics)
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                               "the %s shader stands in place %u of the list: the vertex shader has "
                               "place 0, and the fragment shader %u",

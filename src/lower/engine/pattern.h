@@ -56,9 +56,10 @@ struct TZC_PATTERN_INST {
     int8_t references[tzc::kPatternSlotCount];
 };
 
-// References are the numbers of the instruction's operands, in their order, with the parts of
-// texture modifiers and array operands in place of these. Where a number comes twice, both must be
-// the same operand. A 0 says that the operands end here, or are undefined.
+// References are the numbers that a pattern gives to the operands it matches: for `ADD 1, 2, 2` the
+// destination is 1, and both sources must be the same operand, 2. They stand in the order of the
+// instruction, the destination first, and in place of a texture modifier or an array operand stand
+// its parts. A 0 says that the operands end here, or are undefined.
 struct TZC_PATTERN_MATCH_INST : TZC_PATTERN_INST {
     bool needsOnlyOne;  // of its predicates
     tzc::PatternPredicate predicates[tzc::kPatternSlotCount];

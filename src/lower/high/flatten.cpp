@@ -40,6 +40,8 @@ TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* n
     // member.
     if (const char* own = std::strstr(name, ".#gl_"))
         return addFormattedString(shader, nameId, "%s", own + 1);
+    // "gl_in.gl_Position" is the plain name already. The table is for inputs from a block with
+    // another name, such as "gl_PerVertex.gl_Position".
     if (view.starts_with("gl_") && !isPerVertex) return TZC_OK;
     for (const Builtin& builtin : kBuiltins) {
         const char* rest = std::strstr(name, builtin.name);

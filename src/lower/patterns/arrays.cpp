@@ -166,10 +166,12 @@ constexpr TZC_PATTERN kWrite[] = {
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_STARR, o1, o2, o3).when(allocatesRegisters, sourceIs<0, isFloat>)},
      {emit(NUR_OP_MOVA, t1(makeFloatAddress), o2),
-      emit(NUR_OP_STARR, o1(onSource<0, setType<NUR_TYPE_FLOAT>>), t1, o3)}},
+      emit(NUR_OP_STARR, o1(onSource<0, setType<NUR_TYPE_FLOAT>>), t1, o3)},
+     TZC_PATTERN_UNTYPED_TEMPS},
     {{match(NUR_OP_STARR, o1, o2, o3).when(allocatesRegisters)},
      {emit(NUR_OP_MOVA, t1(makeIntAddress), o2),
-      emit(NUR_OP_STARR, o1(onSource<0, setType<NUR_TYPE_INT>>), t1, o3)}},
+      emit(NUR_OP_STARR, o1(onSource<0, setType<NUR_TYPE_INT>>), t1, o3)},
+     TZC_PATTERN_UNTYPED_TEMPS},
 };
 // clang-format on
 

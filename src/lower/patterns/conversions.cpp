@@ -110,11 +110,6 @@ void spreadOverDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->swizzle = swizzle;
 }
 
-// Reads the previous result as the type that it was computed in. A temporary has that type anyway.
-void componentsLikePrevious(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    operand->typeId = vectorType(componentOf(inst->prev->src[0]), typeInfo(operand).channels);
-}
-
 // ---- modifiers of halves that are converted by their bits: they go to the side of the float
 
 bool hasModifier(PatternContext*, NUR_Inst* inst) {
@@ -353,12 +348,10 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>), t3)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToInt, destIs<isRounded<NUR_ROUND_RTP>>)},
      {emit(NUR_OP_CEIL, t1, o2(typeDestLikeThis)),
-      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>),
-           t1(componentsLikePrevious))}},
+      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>), t1)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToInt, destIs<isRounded<NUR_ROUND_RTN>>)},
      {emit(NUR_OP_FLOOR, t1, o2(typeDestLikeThis)),
-      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>),
-           t1(componentsLikePrevious))}},
+      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>), t1)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isSaturatedFloatToInt)},
      {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeDestLikeThis), _, o2),
       emit(NUR_OP_SELECT, NUR_COND_LT, t2(setLowerBound), t1(typeDestLikeThis), _, t1),

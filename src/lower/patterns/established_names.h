@@ -264,7 +264,7 @@ constexpr auto _tzcPat_CondSwapToCompareWithZero = inTurn<swapCondition, compare
 
 #ifdef TZC_NAMES_OF_CONVERSIONS
 constexpr auto _tzcPat_SetDestTypeFromNextSrc0 = typeAsPackedComponents;
-constexpr auto _tzcPat_SetTypeFromPrevSrc0 = componentsLikePrevious;
+constexpr PatternAction _tzcPat_SetTypeFromPrevSrc0 = nullptr;  // a temporary is read as the type that it was written in
 constexpr auto _tzcPat_SetZeroOrNop = setZeroOrDropMove;
 constexpr auto _tzcPat_SetPackedAsIntView = typeLikeDestWithSourceSign;
 constexpr auto _tzcPat_IsFloatToIntConvert = isFloatToInt;

@@ -40,8 +40,10 @@ struct NUR_PendingBlock {
 
 extern "C" {
 
+// Saves or loads one entry of a table. `block` is the number of the table's block that it lies in.
 using NUR_EntryWriter = TZC_ERR(TZC_NUR_SHADER_IO* io, const void* entry);
 using NUR_EntryReader = TZC_ERR(TZC_NUR_SHADER_IO* io, void* entry, uint32_t block);
+// Saves or loads one element of a list. `offset` is its place in the list, in bytes.
 using NUR_ElementWriter = TZC_ERR(TZC_NUR_SHADER_IO* io, const void* element, uint32_t offset);
 using NUR_ElementReader = TZC_ERR(TZC_NUR_SHADER_IO* io, void* element, uint32_t offset);
 
@@ -101,6 +103,7 @@ TZC_ERR tzcNUR_SaveInstruction(TZC_NUR_SHADER_IO* io, const NUR_Inst* inst);
 TZC_ERR tzcNUR_SaveInstructionList(TZC_NUR_SHADER_IO* io, const NUR_Function* function);
 TZC_ERR tzcNUR_SaveFunctionExtraRecord(TZC_NUR_SHADER_IO* io, const NUR_KernelInfo* record);
 TZC_ERR tzcNUR_SaveFunction(TZC_NUR_SHADER_IO* io, const NUR_Function* function);
+// The transform feedback, and one element of its list of registers.
 TZC_ERR tzcNUR_SaveIdListRecord(TZC_NUR_SHADER_IO* io, const NUR_TransformFeedbackInfo* record);
 TZC_ERR tzcNUR_SaveIdListRecordEntry(TZC_NUR_SHADER_IO* io, const void* entry, uint32_t offset);
 
@@ -156,6 +159,7 @@ TZC_ERR tzcNUR_LoadInstruction(TZC_NUR_SHADER_IO* io, NUR_Inst* inst);
 TZC_ERR tzcNUR_LoadInstructionList(TZC_NUR_SHADER_IO* io, NUR_Function* function);
 TZC_ERR tzcNUR_LoadFunctionExtraRecord(TZC_NUR_SHADER_IO* io, NUR_Function* function);
 TZC_ERR tzcNUR_LoadFunction(TZC_NUR_SHADER_IO* io, NUR_Function* function);
+// The transform feedback, and one element of its list of registers.
 TZC_ERR tzcNUR_LoadIdListRecord(TZC_NUR_SHADER_IO* io, NUR_TransformFeedbackInfo* record);
 TZC_ERR tzcNUR_LoadIdListRecordEntry(TZC_NUR_SHADER_IO* io, void* entry, uint32_t offset);
 

@@ -27,7 +27,8 @@ inline VxModifier vxModifier(const NUR_Operand& operand) {
     return std::bit_cast<VxModifier>(operand.vxModifier);
 }
 
-// The state word of a vision-extension instruction with this modifier.
+// What the machine instruction has in place of this modifier: a state word of nine bits, which
+// means something else for each operation.
 uint32_t visionState(const NUR_Inst* inst, const NUR_Operand& modifier);
 // Whether the result is saturated, which no state word says.
 bool isSaturatingSum(const NUR_Inst* inst, const NUR_Operand& modifier);

@@ -85,8 +85,11 @@ class Chain {
     bool loadsAttributes_ = false;    // the place is for ATTR_LD, which takes a register's number
     bool hasVertex_ = false;          // the first index has named one, and is not in the offset
     Index vertex_;
-    Index component_;
-    uint32_t constant_ = 0;           // the part of the offset that is a number
+    Index component_;  // of a vector; part of the offset if that is in bytes
+    // The offset is the sum of these two. It counts bytes if options_.inBytes, else registers, or
+    // values if options_.countElements. For ATTR_LD, toRegisterAndComponent() makes registers of
+    // the bytes at the end.
+    uint32_t constant_ = 0;           // the part that is a number
     NUR_Symbol* variable_ = nullptr;  // the part that is calculated at run time
     // The vector that is indexed at run time, the array that its components are copied to, and for
     // attributes the index in that.
@@ -107,7 +110,10 @@ TZC_ERR Chain::follow(const NUR_Type* type, std::span<const uint32_t> values,
 
     type_ = type;
     const auto indexAt = [&](size_t i) { return Index{kinds[i], values[i]}; };
-    bool isRowTaken = false;  // the row of a row-major matrix, which comes second, is taken first
+    // A matrix is indexed by column, then row. If it is row-major, m[2][1] is the float at
+    // 1 * matrixStride_ + 2 * 4: the row leads to a vector, and the column to a component of that.
+    // So the row, which comes second, is taken first.
+    bool isRowTaken = false;
     for (size_t i = 0; i < values.size(); ++i) {
         if (!type_) return TZC_ERR_INVALID_DATA;
         const bool isLast = i + 1 == values.size();

@@ -184,6 +184,8 @@ TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block, uint32_t from) {
     }
     tzcCPF_DumpBBFlow(flow, "before merge predecesors\n", id);
     const auto facts = flow.factsOf(state.in);
+    // The same bits agree whatever their types, but a half is held as a float (state.h): its own
+    // bits are others.
     const auto lost = std::remove_if(facts.begin(), facts.end(), [&](const Fact& fact) {
         const MaybeConstant now = flow.cpf.constants.get(fact.key);
         return !now || now->bits != fact.constant.bits ||
@@ -256,7 +258,8 @@ TZC_ERR findLoops(Flow& flow, const TZC_CFG* cfg) {
 }
 
 // Hands the heads that wait to the work list, once all blocks of their loop nest have settled. If
-// inner loops settled first, they would be gone through again for each loop around them.
+// inner loops settled first, they would be gone through again for each loop around them. The first
+// head speaks for all: while it waits, no block behind its nest is looked at, and so no other nest.
 TZC_ERR turnBack(Flow& flow) {
     if (flow.heads.empty() ||
         (!flow.workList.empty() && flow.workList[0] <= flow.loopEnds[flow.heads[0]]))

@@ -276,7 +276,8 @@ bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
 }
 
 // Only an instruction whose result cannot be known takes constants as its sources. One whose result
-// might be, and turns out not to be or only in part, keeps the registers that it reads.
+// might be, and turns out not to be or only in part, keeps the registers that it reads. Into these
+// copy propagation puts the number, if a single move has written it.
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     if (!mayBeKnown(cpf, inst)) {
         if (mode == CpfMode::kRewrite && readsConstants(cpf, inst))

@@ -12,7 +12,8 @@ namespace tzc {
 
 inline constexpr uint32_t kTraceConstants = 0x4;
 
-// The bits of a channel, and the scalar type that they were written or are read as.
+// The bits of a channel, and the scalar type that they were written or are read as. Those of a half
+// are the bits of the float with the same value, so here no other type can read them.
 struct TZC_CPF_CONST {
     uint32_t bits;
     uint32_t typeId;

@@ -95,6 +95,11 @@ bool isFreeToMove(const TZC_CPP& cpp, const NUR_Inst* def) {
            });
 }
 
+// For each channel that the move reads, the one that it writes it to. False if it reads one twice.
+bool findPlaces(const NUR_Inst* move, uint32_t* outPlaces) {
+    return NUR_Swizzle_Reverse(move->src[0]->swizzle, move->dest->swizzle, outPlaces);
+}
+
 // The channels of the move's destination that `def` would write. A complex result may go to z and w
 // as well as to x and y, and that of many others to any channels; the rest stay where they are.
 // None when the move does anything else.
@@ -104,8 +109,8 @@ uint32_t channelsInDest(const TZC_CPP& cpp, const NUR_Inst* def, const NUR_Inst*
     const uint32_t swizzle = NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle);
     if (swizzle == NUR_SWIZZLE_XYZW) return written;
     uint32_t places;
-    if (NUR_Swizzle_Reverse(swizzle, enable, &places) &&
-        !(written & ~NUR_Swizzle_GetUsedChannels(enable, swizzle)) && isFreeToMove(cpp, def))
+    if (findPlaces(move, &places) && !(written & ~NUR_Swizzle_GetUsedChannels(enable, swizzle)) &&
+        isFreeToMove(cpp, def))
         return NUR_Swizzle_GetUsedChannels(written, places);
     const bool isComplex = nurOpcodeIsComplex(def->opcode) && def->opcode != NUR_OP_CONJ;
     const bool movesUp =
@@ -114,11 +119,12 @@ uint32_t channelsInDest(const TZC_CPP& cpp, const NUR_Inst* def, const NUR_Inst*
 }
 
 // Each channel of the result comes from the lanes that it has come from, and a complex one in z and
-// w from those of x and y.
+// w from those of x and y. A move that reads a channel twice has been left alone, since
+// channelsInDest() gives none for it.
 void moveSources(const TZC_CPP& cpp, NUR_Inst* def, const NUR_Inst* move) {
     const uint32_t written = def->dest->swizzle;
     uint32_t places;
-    (void)NUR_Swizzle_Reverse(move->src[0]->swizzle, move->dest->swizzle, &places);
+    (void)findPlaces(move, &places);
     if (NUR_Swizzle_KeepEnabledChannels(written, places) == NUR_SWIZZLE_XYZW) return;
     for (NUR_Operand* source : sourcesOf(def)) {
         if (nurOpcodeIsComplex(def->opcode)) {

@@ -331,6 +331,8 @@ TZC_ERR bringTogether(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreTogeth
     if (alignment.channels && (!isSame(dests) || alignment.toA != NUR_SWIZZLE_XYZW))
         TZC_TRY(foldAlignedChannels(vec, a, b, alignment));
     if (!b->dest->swizzle) return TZC_OK;
+    // Where somebody reads them together with others of B's, B still has the channels that A holds
+    // too. Then reconcile() puts only the others into A's register, where that reader finds all.
     if (b->dest->swizzle != enable) alignment = {};
     TZC_TRY(reconcile(vec, dests, alignment));
     *outAreTogether = isSame(dests) && allSourcePairs(a, b, isSame);

@@ -101,9 +101,11 @@ TZC_ERR insertCode(const ztHW_CAPS& caps, std::span<const TZC_MC_INST> added, ui
 
 // The indices of one table that the hardware can link.
 inline constexpr uint32_t kMaxIoIndices = 36;
-// Those of the cull distances and then the clip distances of stages that are compiled apart. Those
-// of Vulkan share the last two.
-inline constexpr uint32_t kFirstDistanceIndex = kMaxIoIndices - 20, kDistanceIndexCount = 16;
+// Between stages that are compiled apart, built-ins have the last indices (knownIndexOf() in
+// profile/io_layout.cpp): eight for cull distances, eight for clip distances, and four for others.
+// In Vulkan four distances are packed into one index, and only the last two of the 16 are used.
+inline constexpr uint32_t kDistanceIndexCount = 16;
+inline constexpr uint32_t kFirstDistanceIndex = kMaxIoIndices - 4 - kDistanceIndexCount;
 
 inline bool isUsed(const TZC_IO_MAPPING_TABLE& table, uint32_t index) {
     return index < std::min<uint32_t>(table.countOfIoRegMapping, TZC_IO_INDEX_COUNT) &&

@@ -48,8 +48,10 @@ class Retargeting {
     // Tells the data flow of what fold() did.
     ztSTATUS follow(const Fold& fold) const {
         const auto [definer, move] = fold;
-        // The computation has moved to the place of the MOV, which takes over what it reads.
-        if (move->scratch == move) {
+        // A MOV that has become the computation computes its value itself (see scratch above). It
+        // takes over what the definer has read.
+        const bool isAtMove = move->scratch == move;
+        if (isAtMove) {
             move->flow.firstRead = definer->flow.firstRead;
             move->flow.readCount = definer->flow.readCount;
             return rereadOperands(optimizer_, move);

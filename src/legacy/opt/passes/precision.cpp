@@ -83,8 +83,10 @@ bool update(ztSL_INSTRUCTION& inst, const Scratch<uint8_t>& temps) {
         return false;
     const uint32_t wanted =
         given(inst.target.precision) ? inst.target.precision : precisionByRule(inst);
-    inst.target.precision = std::max<uint32_t>(wanted, temp);
-    return std::exchange(temp, inst.target.precision + 0) != inst.target.precision;
+    const uint8_t before = temp;
+    temp = static_cast<uint8_t>(std::max<uint32_t>(wanted, before));
+    inst.target.precision = temp;
+    return temp != before;
 }
 
 }  // namespace
@@ -105,7 +107,9 @@ ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
             temps[argument.temp] = argument.precision;
         }
     }
-    // The second sweep raises operands to what their temps have become.
+    // In the first sweep a write without precision gets one from its sources, as they are by then,
+    // and from there on counts as one that had it. So no temp rises later, and the second sweep
+    // only raises operands and earlier writes to what their temps have become.
     for (uint32_t sweep = 0; sweep < 2; ++sweep) {
         bool hasRaised = false;
         for (ztOPT_CODE* code : optimizer->codes) hasRaised |= update(code->instruction, temps);
