@@ -338,6 +338,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  uint buffer shared s size 4294967295; uint global c; "
          "function @main(void)() { LOAD c, s, 0u\n RET }",
          ztSTATUS_INVALID_DATA, "shares 4294967295 bytes"},
+        {"group_size 1 1 1  half global v;  function @f(void)(float inparm a) { RET } "
+         "function @main(void)() { PARM @f, [v]\n CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "types float and half for 'a'"},
         {"group_size 1 1 1  vec2 global v;  function @f(void)(vec4 inparm a) { RET } "
          "function @main(void)() { PARM @f, [v]\n CALL @f\n RET }",
          ztSTATUS_INVALID_DATA, "types vec4 and vec2 for 'a'"},
@@ -421,6 +424,97 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5), [gather_comp, 4]\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* gathers component 4"},
+        {"group_size 1 1 1  uint buffer shared s size 16; half global kind; float global v; "
+         "function @main(void)() { STORE kind, s, 4u, v\n RET }",
+         ztSTATUS_INVALID_DATA, "STORE .* types half and float"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { DOT c, m, v\n RET }",
+         ztSTATUS_INVALID_DATA, "DOT .* types mat4 and vec4"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { CROSS c, v, v\n RET }",
+         ztSTATUS_INVALID_DATA, "CROSS .* types vec4 and vec3"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { ADD b, b, b\n RET }",
+         ztSTATUS_INVALID_DATA, "ADD .* types bool and int"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { BITFIND_MSB v, v\n RET }",
+         ztSTATUS_INVALID_DATA, "BITFIND_MSB .* types vec4 and uint"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { MULHI v, v, v\n RET }",
+         ztSTATUS_INVALID_DATA, "MULHI .* types vec4 and uint"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { BITINSERT i, v.x, i, i, i\n RET }",
+         ztSTATUS_INVALID_DATA, "BITINSERT .* types int and float"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { NORM i, i\n RET }",
+         ztSTATUS_INVALID_DATA, "NORM .* types int and float"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { IMG_WIDTH i, v\n RET }",
+         ztSTATUS_INVALID_DATA, "IMG_WIDTH .* types vec4 and image_2d"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { I2I i, i, i\n RET }",
+         ztSTATUS_INVALID_DATA, "I2I .* number of a type"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { ATTR_LD c, v, 0, 0\n RET }",
+         ztSTATUS_INVALID_DATA, "ATTR_LD .* compute stage, which reaches no other"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { MOV i.sat, i\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* modifier 1 for a result"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { MOV v, c.x3\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* modifier 4 for a source"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { MOV v, c[i.x]\n RET }",
+         ztSTATUS_INVALID_DATA, "index of 'c', which is no array"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { MOV v, m[i.y]\n RET }",
+         ztSTATUS_INVALID_DATA, "index of 'm' in a channel"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { LDARR v, c, i\n RET }",
+         ztSTATUS_INVALID_DATA, "LDARR .* takes for an array 'c'"},
+        {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
+         "i; bool global b; "
+         "function @main(void)() { STARR c, i, v\n RET }",
+         ztSTATUS_INVALID_DATA, "STARR .* takes for an array 'c'"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
+         "global v; vec2 global p; "
+         "function @main(void)() { TEXLD c, s, p, [lod, v]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* types float and vec4"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
+         "global v; vec2 global p; "
+         "function @main(void)() { TEXLD c, s, p, [dpdx, 1.0] [dpdy, 1.0]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and float"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
+         "global v; vec2 global p; "
+         "function @main(void)() { TEXLD c, s, p, [offset, ivec3(1, 1, 1)]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and ivec3"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
+         "global v; vec2 global p; "
+         "function @main(void)() { TEXLD c, s, p, [fetchms, 1]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and sampler_2d_ms"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
+         "global v; vec2 global p; "
+         "function @main(void)() { TEXLD c, s, p, [gather_refZ, 1.0]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* only TEXLDPCF"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
+         "global v; vec2 global p; "
+         "function @main(void)() { TEXLD c, s, [lod, 1.0]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* no value in a source, but modifiers"},
         {"group_size 1 1 1  vec3 global v; float global c; "
          "function @main(void)() { DP4 c, v, v\n RET }",
          ztSTATUS_INVALID_DATA, "DP4 .* types vec4 and vec3"},
@@ -582,6 +676,62 @@ TEST(Mistakes, WarnOfMembersThatOverlap) {
     }
 }
 
+// Each may be meant so, or never run.
+TEST(Mistakes, WarnOfDoubtfulCode) {
+    const struct {
+        const char* code;
+        const char* warning;  // empty for none
+    } cases[] = {
+        {"LDARR v, list, 3", ""},
+        {"LDARR v, list, 4", "LDARR .* index 4 for 'list', .* which is 3"},
+        {"STARR list, -1, v", "STARR .* index -1 for 'list'"},
+        {"LSHIFT i, i, 31", ""},
+        {"LSHIFT i, i, 32", "LSHIFT .* shifts by 32"},
+        {"MOD i, i, 0", "MOD .* divides by 0"},
+        {"DIV v, v, 0.0", ""},
+        {"KILL.lt v.x, 0.0", ""},
+        {"KILL.lt float v.xzxx, 0.0", "KILL .* reads 'v' as one number"},
+        {"CONVERT d, v.x", "'d' .* type double"},
+        {"PARM @f, [v.x]\n CALL @f", "call of 'f' .* one number for 'a', a vec3"},
+        {"STORE v, b, -16, v", "STORE .* offset -16, which lies before 'b'"},
+        {"ATOMXCHG v.x, b, 0u, 1.0", ""},
+        {"ATOMADD v.x, b, 0u, 1.0", "ATOMADD .* works on floats"},
+        {"JMP on\n LABEL lost:\n MOV v, v\n JMP on\n LABEL on:", "LABEL .* stands behind a JMP"},
+        {"JMP on\n LABEL on:\n MOV v, v", ""},
+    };
+    for (const auto& [code, warning] : cases) {
+        SCOPED_TRACE(code);
+        const bool hasDouble = std::string_view(code).starts_with("CONVERT");
+        const ShaderPtr shader = readShader(std::string(R"(VK:fragment
+            struct S { vec4 a; }
+            struct S buffer layout(std430 set=0 binding=3) b;
+            vec4 in layout(location=0) given;
+            vec4 out layout(location=0) color;
+            vec4 global v; vec4[4] global list; int global i; )") +
+                                            (hasDouble ? "double global d;" : "") + R"(
+            function @f(void)(vec3 inparm a) { RET }
+            function @main(void)() {
+                MOV v, given
+                MOV i, 1
+                MOV list[0], v
+                MOV list[1], v
+                MOV list[2], v
+                MOV list[3], v
+                )" + code + "\n MOV color, v\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        TZC_SHADER_EXECUTABLE_PROFILE sep;
+        EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_THAT(console, testing::ContainsRegex(warning));
+        EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
+        EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
 // By the rules of std140: `list` begins at byte 32, `inner` at 80 and `m` at 112.
 TEST(Mistakes, WarnOfBytesThatAreNoMember) {
     const struct {
@@ -600,15 +750,20 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LOAD f, b, 104u", ""},
         {"LOAD v, b, 128u", ""},
         {"LOAD f, b, 140u", "byte 140 of 'b', behind 'm'"},
+        {"LOAD n, b{matrix 16}, 112u", ""},
+        {"LOAD n, b{matrix 16}, 128u", "byte 128 of 'b', and goes on behind 'm'"},
+        {"LOAD n, b{matrix 64}, 112u",
+         "'m' of 'b' for columns 64 bytes apart, and it has columns 16"},
+        {"LOAD n, b{matrix 16 row_major}, 112u", "'m' of 'b' for rows 16 bytes apart"},
     };
     for (const auto& [access, warning] : cases) {
         SCOPED_TRACE(access);
         const std::string text = std::string(R"(VK:fragment
             struct I { int n; vec2 v; }
-            struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; }
+            struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; vec4 end; }
             struct S uniform layout(std140 set=0 binding=3) b;
             vec4 out layout(location=0) color;
-            int global i; float global f; vec4 global v;
+            int global i; float global f; vec4 global v; mat3 global n;
             function @main(void)() { )") +
                                  access + "\n MOV color, v\n RET }";
         const ShaderPtr shader = readShader(text);

@@ -214,7 +214,7 @@ typedef enum NUR_Opcode {
     NUR_OP_MEM_BARRIER = 196, /* waits for memory */
     NUR_OP_FENCE = 197,
     NUR_OP_FLUSH = 198,       /* empties the caches of the chip */
-    NUR_OP_ATOMADD = 199,     /* adds c to memory at a + b; all of these give what was there */
+    NUR_OP_ATOMADD = 199,     /* adds the integer c at a + b; all of these give what was there */
     NUR_OP_ATOMSUB = 200,     /* subtracts c from memory at a + b */
     NUR_OP_ATOMXCHG = 201,    /* stores c at a + b */
     NUR_OP_ATOMCMPXCHG = 202, /* stores the second of c at a + b, where the first is */

@@ -93,12 +93,17 @@ TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
                       nameOfFunction(callee));
 }
 
-// Nothing leads to what stands right behind a RET or a JMP and is no LABEL. A second RET does no
-// harm.
+// Nothing leads to what stands right behind a RET or a JMP and is no LABEL, nor to a LABEL there to
+// which nothing jumps. A second RET does no harm.
 bool isLost(const NUR_Inst* inst) {
     const NUR_Inst* before = inst->prev;
-    return before && (before->opcode == NUR_OP_RET || before->opcode == NUR_OP_JMP) &&
-           inst->opcode != NUR_OP_LABEL && inst->opcode != before->opcode;
+    if (!before || (before->opcode != NUR_OP_RET && before->opcode != NUR_OP_JMP) ||
+        inst->opcode == before->opcode)
+        return false;
+    if (inst->opcode != NUR_OP_LABEL) return true;
+    const NUR_Operand* place = inst->dest;
+    const NUR_Label* label = place && place->kind == NUR_OPND_LABEL ? place->label : nullptr;
+    return label && !label->referrers && inst->next && opcodeInfo(inst->next->opcode).definesValue;
 }
 
 void warnOfLost(const NUR_Inst* inst) {

@@ -169,6 +169,19 @@ TZC_ERR flatten(Flattening& leaves, const FlatMember& member) {
                                             : _tzcHLEXPAND_FlattenStruct(leaves, member);
 }
 
+// No chip has 64 bits for one.
+static void warnOfDouble(const NUR_Shader* shader, const NUR_Symbol* variable,
+                         const NUR_Type* type) {
+    const uint32_t id = typeInsideArrays(shader, type)->typeId;
+    const bool isDouble = id == NUR_TYPE_DOUBLE ||
+                          (id >= NUR_TYPE_DOUBLE_X2 && id <= NUR_TYPE_DOUBLE_X32) ||
+                          (id >= NUR_TYPE_DMAT2 && id <= NUR_TYPE_DMAT4X3);
+    if (!isDouble) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "'%s' of the %s stage has the type %s, and holds floats of 32 bits",
+                         nameOf(variable), stageName(shader), builtinType(id).name);
+}
+
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
     const NUR_Type* type = typeAt(shader, variable->typeId);
     const uint32_t count = NUR_Type_GetVirRegCount(shader, type, kOwnLength);
@@ -188,6 +201,7 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
 
     const bool isLocal = variable->flags & NUR_SYMFLAG_LOCAL;
     const NUR_Type* regType = NUR_Type_GetVirRegType(shader, type, 0);
+    if (regType != type) warnOfDouble(shader, variable, type);
     for (uint32_t i = 0; i < count; ++i) {
         uint32_t id;
         TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, variable->firstVirReg + i, regType,

@@ -48,6 +48,14 @@ bool mayLackArgument(uint32_t function, size_t argument) {
     return isRead && argument >= 2;
 }
 
+TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_Const* constant = constantAt(functionOf(inst)->shader, source->constId);
+    if (!constant) return refuse(inst, "constant with the id that it reads");
+    const uint32_t count = typeInfo(constant->typeId).componentCount;
+    if (!count || count >= typeInfo(source->typeId).componentCount) return TZC_OK;
+    return refuse(inst, "constant with as many components as it reads");
+}
+
 TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
     constexpr const char* kNames[] = {"value for its bias",
                                       "value for its level or sample",
@@ -56,8 +64,12 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
                                       "value for the component that it gathers",
                                       "value to compare with",
                                       "value for its offset"};
+    static constexpr uint32_t kFlags[NUR_TEXLD_SLOT_COUNT] = {
+        NUR_TEXLDFLAG_BIAS,  NUR_TEXLDFLAG_LOD | NUR_TEXLDFLAG_FETCH_MS, 0, 0, 0, 0,
+        NUR_TEXLDFLAG_OFFSET};
     const auto isMissing = [modifiers](uint32_t slot) {
         if (modifiers->texld[slot]) return isEmpty(modifiers->texld[slot]);
+        if (modifiers->texldFlags & kFlags[slot]) return true;
         const bool isGradient = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY;
         return isGradient && (modifiers->texld[NUR_TEXLD_DX] || modifiers->texld[NUR_TEXLD_DY]);
     };
@@ -68,7 +80,8 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
 
 TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     const NUR_Operand *function = inst->src[0], *list = inst->src[1];
-    if (function->kind != NUR_OPND_INTRINSIC || function->intrinsic >= NUR_INTRIN_LAST)
+    if (function->kind != NUR_OPND_INTRINSIC || function->intrinsic <= NUR_INTRIN_UNKNOWN ||
+        function->intrinsic >= NUR_INTRIN_LAST)
         return refuse(inst, "function to call, which NUR_Operand_SetIntrinsic gives it");
     if (list->kind != NUR_OPND_PARAMETERS) return TZC_OK;  // a kernel's are in PARAM_CHAINs
     if (!list->parameters) return refuse(inst, "list of arguments");
@@ -159,15 +172,17 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     const NUR_OpcodeInfo& info = opcodeInfo(inst->opcode);
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         const NUR_Operand* source = inst->src[i];
-        const bool isConstant = source->kind == NUR_OPND_CONST;
-        if (isConstant && !constantAt(functionOf(inst)->shader, source->constId))
-            return refuse(inst, "constant with the id that it reads");
+        if (source->kind == NUR_OPND_CONST) TZC_TRY(checkConstant(inst, source));
         if (source->kind == NUR_OPND_UNDEF && !mayLack(inst, info, i)) {
             constexpr const char* kNames[] = {"source 0", "source 1", "source 2", "source 3",
                                               "source 4"};
             return refuse(inst, kNames[i]);
         }
-        if (source->kind == NUR_OPND_TEXLD) TZC_TRY(checkModifiers(inst, source));
+        if (source->kind != NUR_OPND_TEXLD) continue;
+        if (i != 2 || !nurOpcodeIsTextureSample(inst->opcode))
+            return refuse(inst,
+                          "value in a source, but modifiers, which source 2 of a TEXLD takes");
+        TZC_TRY(checkModifiers(inst, source));
     }
     if (inst->opcode == NUR_OP_INTRINSIC) TZC_TRY(checkIntrinsic(inst));
     if (!inst->condition && needsCondition(inst))

@@ -20,40 +20,58 @@ bool isArray(const NUR_Symbol* symbol) {
            builtinType(symbol->typeId).kind == NUR_TYPEKIND_MATRIX;
 }
 
-// What an index of the operand counts: the blocks of an array, and else the registers, textures or
+// What an index of the symbol counts: the blocks of an array, and else the registers, textures or
 // images of the symbol.
-uint32_t elementsOf(const NUR_Shader* shader, const NUR_Operand* operand) {
-    const NUR_Type* type = typeAt(shader, operand->symbol->typeId);
-    if (isBlock(operand->symbol)) return type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
-    const bool isTexture = builtinType(operand->typeId).kind == NUR_TYPEKIND_SAMPLER;
-    const bool isImage = builtinType(operand->typeId).flags & NUR_BUILTIN_ANY_IMAGE;
+uint32_t elementsOf(const NUR_Symbol* symbol, uint32_t elementTypeId) {
+    const NUR_Shader* shader = shaderOf(symbol);
+    const NUR_Type* type = typeAt(shader, symbol->typeId);
+    if (isBlock(symbol)) return type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
+    const bool isTexture = builtinType(elementTypeId).kind == NUR_TYPEKIND_SAMPLER;
+    const bool isImage = builtinType(elementTypeId).flags & NUR_BUILTIN_ANY_IMAGE;
     return NUR_Type_GetRegCountByClass(shader, type, isTexture, isImage, false,
                                        isTexture || isImage);
 }
 
 // Code that never runs may reach behind an array, so the last element stands for what is not there.
-TZC_ERR keepInside(const NUR_Inst* inst, NUR_Operand* operand) {
-    const NUR_Symbol* symbol = operand->symbol;
-    const NUR_Shader* shader = shaderOf(symbol);
-    const int32_t index = constantOffsetOf(operand);
+TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elementTypeId,
+                   int32_t* index) {
     if (!isArray(symbol)) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage has the index %d for '%s', which is %s", nameOf(inst),
-                          stageName(shader), index, nameOf(symbol),
+                          stageName(shaderOf(symbol)), *index, nameOf(symbol),
                           symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX
                               ? "one for each vertex: ATTR_LD and ATTR_ST name that"
                               : "no array");
     }
-    const uint32_t count = elementsOf(shader, operand),
-                   size = isBlock(symbol) ? 1 : std::max(1u, builtinType(operand->typeId).regCount),
+    const uint32_t count = elementsOf(symbol, elementTypeId),
+                   size = isBlock(symbol) ? 1 : std::max(1u, builtinType(elementTypeId).regCount),
                    last = count - std::min(count, size);
-    if (index >= 0 && static_cast<uint32_t>(index) <= last) return TZC_OK;
+    if (*index >= 0 && static_cast<uint32_t>(*index) <= last) return TZC_OK;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
                          "%s in the %s stage has the index %d for '%s', and gets the last, which "
                          "is %u",
-                         nameOf(inst), stageName(shader), index, nameOf(symbol), last);
-    NUR_Operand_SetRelIndexingImmed(operand, static_cast<int32_t>(last));
+                         nameOf(inst), stageName(shaderOf(symbol)), *index, nameOf(symbol), last);
+    *index = static_cast<int32_t>(last);
     return TZC_OK;
+}
+
+TZC_ERR refuseIndex(const NUR_Inst* inst, const NUR_Symbol* symbol, const char* fault) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has an index of '%s'%s",
+                      nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol), fault);
+}
+
+// A register that chooses the element, by the channel that the operand's index mode names.
+TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const NUR_Symbol *symbol = operand->symbol,
+                     *index = symbolAt(shaderOf(symbol), indexSymbolId(operand));
+    if (!index) return refuseIndex(inst, symbol, " that names no symbol of the shader");
+    if (index->kind != NUR_SYM_VARIABLE && index->kind != NUR_SYM_VIRREG &&
+        index->kind != NUR_SYM_UNIFORM)
+        return refuseIndex(inst, symbol, " that is no variable");
+    if (operand->indexMode > std::max(1u, typeInfo(index->typeId).channels))
+        return refuseIndex(inst, symbol, " in a channel that the variable for it does not have");
+    if (isArray(symbol) || symbol->kind == NUR_SYM_VIRREG) return TZC_OK;
+    return refuseIndex(inst, symbol, ", which is no array");
 }
 
 TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
@@ -63,15 +81,14 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
         const bool isKnown = symbol->kind != NUR_SYM_VIRREG &&
                              !(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX && isArray(symbol));
         const bool isElement = isBuiltinType(operand->typeId) || isBlock(symbol);
-        return isKnown && isElement ? keepInside(inst, operand) : TZC_OK;
+        if (!isKnown || !isElement) return TZC_OK;
+        int32_t index = constantOffsetOf(operand);
+        TZC_TRY(keepInside(inst, symbol, operand->typeId, &index));
+        if (index != constantOffsetOf(operand)) NUR_Operand_SetRelIndexingImmed(operand, index);
+        return TZC_OK;
     }
-    if (operand->indexMode && !symbolAt(shaderOf(symbol), indexSymbolId(operand))) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "%s in the %s stage has an index of '%s' that names no symbol of the "
-                          "shader",
-                          nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
-    }
-    if (operand->indexMode || !operand->index) return TZC_OK;
+    if (operand->indexMode) return checkIndexRegister(inst, operand);
+    if (!operand->index) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage has a register for an index of '%s', but no channel of "
                       "it, which nurOperandSetIndexMode names",
@@ -102,9 +119,26 @@ TZC_ERR checkElement(const NUR_Inst* access, const NUR_Operand* variable,
                       nameOf(variable->symbol));
 }
 
+// LDARR and STARR have their index in a source of its own.
+TZC_ERR checkSourceIndex(const NUR_Inst* inst) {
+    const bool isRead = inst->opcode == NUR_OP_LDARR;
+    const NUR_Operand *array = isRead ? inst->src[0] : inst->dest,
+                      *value = isRead ? inst->dest : inst->src[1];
+    NUR_Operand* index = inst->src[isRead ? 1 : 0];
+    if (array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
+        index->kind != NUR_OPND_IMMEDIATE || isFloat(index) || !fitsOneRegister(value->typeId))
+        return TZC_OK;
+    int32_t number = static_cast<int32_t>(index->immediate);
+    TZC_TRY(keepInside(inst, array->symbol, value->typeId, &number));
+    index->immediate = static_cast<uint32_t>(number);
+    return TZC_OK;
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_LDARR || inst->opcode == NUR_OP_STARR)
+        TZC_TRY(checkSourceIndex(inst));
     if (inst->opcode == NUR_OP_ATTR_LD) TZC_TRY(checkElement(inst, inst->src[0], inst->src[2]));
     if (inst->opcode == NUR_OP_ATTR_ST) TZC_TRY(checkElement(inst, inst->dest, inst->src[1]));
     const auto check = [inst](NUR_Operand* operand) {

@@ -31,7 +31,8 @@ const NUR_Symbol* lastMemberBefore(const NUR_Shader* shader, const NUR_Type* str
 }
 
 // The byte of a matrix as one of a column, or of a row when these lie in one piece.
-Place inVectorOf(const NUR_BuiltinTypeInfo& matrix, Place place) {
+Place inVectorOf(Place place) {
+    const NUR_BuiltinTypeInfo& matrix = *place.type;
     const int32_t stride = place.member->fieldInfo->matrixStride;
     if (stride <= 0) return {};
     const bool isRowMajor = place.member->layoutFlags & NUR_LAYOUT_ROW_MAJOR;
@@ -63,7 +64,39 @@ Place placeIn(const NUR_Symbol* block, uint32_t offset) {
     }
     if (!isBuiltinType(type->typeId)) return {};
     place.type = &builtinType(type->typeId);
-    return type->kind == NUR_TYPEKIND_MATRIX ? inVectorOf(*place.type, place) : place;
+    return place;
+}
+
+void warnOfPlace(const NUR_Inst* inst, const NUR_Symbol* block, const char* fault,
+                 const NUR_Symbol* member) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage begins at byte %u of '%s', %s '%s'",
+                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
+                         inst->src[1]->immediate, nameOf(block), fault, nameOf(member));
+}
+
+// A matrix that is accessed as one must lie there as the access says. An array of vectors may be
+// read as a matrix too.
+void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Place& place) {
+    const int32_t stride = place.member->fieldInfo->matrixStride;
+    const NUR_Operand* access = inst->src[0];
+    const bool isLaidOut = stride > 0 && access->matrixStride > 0;  // refused later without
+    if (place.type->kind != NUR_TYPEKIND_MATRIX || !isLaidOut) return;
+    const bool hasRows = place.member->layoutFlags & NUR_LAYOUT_ROW_MAJOR,
+               takesRows = access->matrixLayout & NUR_LAYOUT_ROW_MAJOR;
+    if (access->matrixStride != stride || takesRows != hasRows) {
+        return tzcERR_ReportWarning(
+            __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+            "%s in the %s stage takes '%s' of '%s' for %s %d bytes apart, and it has %s %d apart",
+            NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),
+            nameOf(block), takesRows ? "rows" : "columns", access->matrixStride,
+            hasRows ? "rows" : "columns", stride);
+    }
+    const auto extentOf = [=](const NUR_BuiltinTypeInfo& matrix) {
+        return static_cast<uint32_t>(stride) * (hasRows ? matrix.componentCount : matrix.regCount);
+    };
+    if (place.offset + extentOf(typeInfo(inst->dest->typeId)) > extentOf(*place.type))
+        warnOfPlace(inst, block, "and goes on behind", place.member);
 }
 
 // The byte behind a scalar or vector. Of a matrix, between whose parts others may lie, that behind
@@ -84,21 +117,16 @@ int64_t endOf(const NUR_Symbol* member) {
 
 void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block) {
     const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest->typeId);
-    const bool isValue = type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR;
-    if (!isValue || isOpenClKernel(shaderOf(block))) return;
-    const uint32_t offset = inst->src[1]->immediate;
-    const Place place = placeIn(block, offset);
+    if (!(type.flags & NUR_BUILTIN_HAS_DATA) || isOpenClKernel(shaderOf(block))) return;
+    Place place = placeIn(block, inst->src[1]->immediate);
     if (!place.member || !(place.type->flags & NUR_BUILTIN_HAS_DATA)) return;
+    if (type.kind == NUR_TYPEKIND_MATRIX) return warnOfOtherMatrix(inst, block, place);
+    if (place.type->kind == NUR_TYPEKIND_MATRIX) place = inVectorOf(place);
+    if (!place.member) return;
     const bool isBehind = place.offset >= place.type->byteSize,
                isAcross = place.offset && place.offset + type.byteSize > place.type->byteSize;
-    if (isBehind || isAcross) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "%s in the %s stage begins at byte %u of '%s', %s '%s'",
-                             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset,
-                             nameOf(block), isBehind ? "behind" : "and goes on behind",
-                             nameOf(place.member));
-        return;
-    }
+    if (isBehind || isAcross)
+        return warnOfPlace(inst, block, isBehind ? "behind" : "and goes on behind", place.member);
     if (!((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",

@@ -1,6 +1,8 @@
 // Operands that do not go together, such as an int in a sum of floats. Machine code has one type
 // for an instruction and would read the wrong bits, so the expansion of a front end's shader
 // refuses them first.
+#include <array>
+
 #include "lower/high/expand.h"
 #include "nur/code/questions.h"
 #include "nur/constant/fold.h"
@@ -13,27 +15,37 @@ using namespace tzc;
 namespace {
 
 // What an operation is for. The result and the sources of all but the first are of one kind.
-enum class Numbers {
+enum class Numbers : uint8_t {
     kAny,
     kFloatsOrIntegers,
     kFloats,
     kIntegers,
 };
 
-Numbers numbersOf(uint32_t opcode) {
+constexpr Numbers findNumbers(uint32_t opcode) {
     const auto isAmong = [opcode](uint32_t first, uint32_t last) {
         return opcode >= first && opcode <= last;
     };
     if (opcode == NUR_OP_SIGN) return Numbers::kAny;
     if (isAmong(NUR_OP_FLOOR, NUR_OP_FWIDTH) || isAmong(NUR_OP_SIN, NUR_OP_ATAN) ||
-        opcode == NUR_OP_POW)
+        opcode == NUR_OP_POW || opcode == NUR_OP_LENGTH)
         return Numbers::kFloats;
-    if (isAmong(NUR_OP_AND_BITWISE, NUR_OP_ROTATE)) return Numbers::kIntegers;
+    if (isAmong(NUR_OP_AND_BITWISE, NUR_OP_ROTATE) || isAmong(NUR_OP_IMADLO0, NUR_OP_IMADHI1) ||
+        isAmong(NUR_OP_BITFIND_MSB, NUR_OP_UCARRY) || opcode == NUR_OP_IMOD ||
+        opcode == NUR_OP_MULHI)
+        return Numbers::kIntegers;
     if (isAmong(NUR_OP_SAT, NUR_OP_NEG) || isAmong(NUR_OP_ADD, NUR_OP_DOT) ||
         isAmong(NUR_OP_MAD, NUR_OP_FMA))
         return Numbers::kFloatsOrIntegers;
     return Numbers::kAny;
 }
+
+constexpr auto kNumbers = [] {
+    std::array<Numbers, NUR_OP_MAXOPCODE> numbers = {};
+    for (uint32_t opcode = 0; opcode < numbers.size(); ++opcode)
+        numbers[opcode] = findNumbers(opcode);
+    return numbers;
+}();
 
 // The operand's type, or null when the operand holds no value in registers.
 const NUR_BuiltinTypeInfo* valueTypeOf(const NUR_Operand* operand) {
@@ -46,6 +58,13 @@ const NUR_BuiltinTypeInfo* valueTypeOf(const NUR_Operand* operand) {
 
 bool holdsFloats(const NUR_BuiltinTypeInfo* type) {
     return type && type->flags & NUR_BUILTIN_FLOAT;
+}
+
+// Whether both hold floats or neither does. A half is no float either: only CONVERT leads from one
+// to the other.
+bool areAlike(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
+    if (!holdsFloats(&a) || !holdsFloats(&b)) return holdsFloats(&a) == holdsFloats(&b);
+    return (a.componentTypeId == NUR_TYPE_HALF) == (b.componentTypeId == NUR_TYPE_HALF);
 }
 
 const NUR_Symbol* symbolOfKinds(const NUR_Operand* operand, uint32_t kind, uint32_t otherKind) {
@@ -93,11 +112,12 @@ bool haveOneShape(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
 }
 
 // Whether the rows of a are as long as the columns of b. Two vectors are multiplied by components,
-// unless it is their dot product.
+// unless it is their dot product, which matrices do not have.
 bool canMultiply(uint32_t opcode, const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
     if (a.kind == NUR_TYPEKIND_SCALAR || b.kind == NUR_TYPEKIND_SCALAR) return true;
     const bool areVectors = a.kind == NUR_TYPEKIND_VECTOR && b.kind == NUR_TYPEKIND_VECTOR;
-    if (areVectors && opcode == NUR_OP_MUL) return true;
+    if (opcode == NUR_OP_MUL && areVectors) return true;
+    if (opcode != NUR_OP_MUL && !areVectors) return false;
     return (a.kind == NUR_TYPEKIND_MATRIX ? a.regCount : a.componentCount) == b.componentCount;
 }
 
@@ -149,22 +169,49 @@ void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                          type.name);
 }
 
+// One number comes from one channel. Somebody may have set the write enable of a destination.
+void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (source->swizzle == (source->swizzle & 3) * 0x55u || source->kind != NUR_OPND_SYMBOL ||
+        typeInfo(source->typeId).kind != NUR_TYPEKIND_SCALAR || componentsOf(source) == 1)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage reads '%s' as one number, and its swizzle names more",
+                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
+}
+
+TZC_ERR refuseModifier(const NUR_Inst* inst, const char* operand, uint32_t modifier) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has the modifier %u for a %s, which it does not take",
+                      nameOf(inst), stageName(functionOf(inst)->shader), modifier, operand);
+}
+
+// Floats are kept between 0 and 1, and integers within their type.
+TZC_ERR checkResultModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
+    const uint32_t modifier = inst->dest->modifier;
+    if (!modifier || modifier == (holdsFloats(&result) ? NUR_DSTMOD_SAT : NUR_DSTMOD_INT_SAT))
+        return TZC_OK;
+    return refuseModifier(inst, "result", modifier);
+}
+
 TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
                    const NUR_BuiltinTypeInfo& result) {
+    if (source->modifier & NUR_SRCMOD_X3) return refuseModifier(inst, "source", source->modifier);
     TZC_TRY(checkComponents(inst, source, channelsReadFor(inst, source)));
     if (source->typeId == inst->dest->typeId) return TZC_OK;
     if (const NUR_Symbol* texture = textureIn(source))
         return refuseSymbol(inst, "takes a value from the texture", texture);
     if (const NUR_Symbol* block = holdsFloats(&result) ? blockIn(source) : nullptr)
         return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
-    if (source->kind == NUR_OPND_SYMBOL && !isBuiltinType(source->typeId))
-        return refuseSymbol(inst, "takes one value from all of", source->symbol);
+    if (!isBuiltinType(source->typeId)) {
+        if (!typeAt(functionOf(inst)->shader, source->typeId)) return refuseType(source->typeId);
+        if (source->kind == NUR_OPND_SYMBOL)
+            return refuseSymbol(inst, "takes one value from all of", source->symbol);
+    }
     const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
     if (!type) return TZC_OK;
     // A copy may keep the bits, but those of a float are no truth value.
     const bool isTruth = inst->opcode == NUR_OP_MOV && result.flags & NUR_BUILTIN_BOOL;
-    const bool isOfKind =
-        (numbers == Numbers::kAny && !isTruth) || holdsFloats(&result) == holdsFloats(type);
+    const bool isOfKind = (numbers == Numbers::kAny && !isTruth) || areAlike(result, *type);
     if (!isOfKind || (inst->opcode != NUR_OP_MUL && !haveOneShape(result, *type)))
         return refuseTypes(inst, result, *type);
     if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV ||
@@ -183,19 +230,47 @@ TZC_ERR checkConversion(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result)
     return refuseTypes(inst, *type, builtinType(makesFloats ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
 }
 
+// Code that never runs may have such numbers, so that is no error.
+void warnOfNumber(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
+    if (inst->srcCount < 2 || inst->src[1]->kind != NUR_OPND_IMMEDIATE || holdsFloats(&result))
+        return;
+    const uint32_t opcode = inst->opcode;
+    const bool isShift = opcode >= NUR_OP_LSHIFT && opcode <= NUR_OP_LOGICAL_RSHIFT,
+               isDivision = opcode == NUR_OP_DIV || (opcode >= NUR_OP_MOD && opcode <= NUR_OP_IMOD);
+    if (!isShift && !isDivision) return;
+    const uint32_t number = inst->src[1]->immediate,
+                   bits = 8 * builtinType(result.componentTypeId).byteSize;
+    if (isShift ? number < bits : number != 0) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage %s %d, of which the result is not defined",
+                         nameOf(inst), stageName(functionOf(inst)->shader),
+                         isShift ? "shifts by" : "divides by", static_cast<int>(number));
+}
+
 TZC_ERR checkValues(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
     if (!result) return TZC_OK;
+    TZC_TRY(checkResultModifier(inst, *result));
     if (inst->opcode >= NUR_OP_I2F && inst->opcode <= NUR_OP_F2IRND)
         TZC_TRY(checkConversion(inst, *result));
-    const Numbers numbers = numbersOf(inst->opcode);
+    const Numbers numbers = kNumbers[inst->opcode];
     if (numbers == Numbers::kFloats && !holdsFloats(result))
         return refuseTypes(inst, *result, builtinType(NUR_TYPE_FLOAT));
     if (numbers == Numbers::kIntegers && holdsFloats(result))
         return refuseTypes(inst, *result, builtinType(NUR_TYPE_UINT));
+    if (numbers == Numbers::kFloatsOrIntegers && result->flags & NUR_BUILTIN_BOOL)
+        return refuseTypes(inst, *result, builtinType(NUR_TYPE_INT));
     for (const NUR_Operand* source : sourcesOf(inst))
         TZC_TRY(checkValue(inst, source, numbers, *result));
+    warnOfNumber(inst, *result);
     return TZC_OK;
+}
+
+// A texture or an image is asked for its size, its levels and the like.
+TZC_ERR checkQuestion(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
+    if (!type || type->flags & NUR_BUILTIN_ANY_IMAGE) return TZC_OK;
+    return refuseTypes(inst, *type, builtinType(NUR_TYPE_IMAGE_2D));
 }
 
 // Whether the function makes each component of its result from those of its arguments, all of them
@@ -244,14 +319,18 @@ TZC_ERR checkArgumentCount(const NUR_Inst* inst) {
                       nameOf(inst), stageName(functionOf(inst)->shader), count, taken);
 }
 
+TZC_ERR checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
+    return result.componentCount == 3 ? TZC_OK
+                                      : refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
+}
+
 // An OpenCL kernel has its arguments elsewhere, and vectors of its own.
 TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
     if (inst->src[1]->kind != NUR_OPND_PARAMETERS || isOpenClKernel(functionOf(inst)->shader))
         return TZC_OK;
     TZC_TRY(checkArgumentCount(inst));
-    if (result && inst->src[0]->intrinsic == NUR_INTRIN_CROSS && result->componentCount != 3)
-        return refuseTypes(inst, *result, builtinType(NUR_TYPE_FLOAT_X3));
+    if (result && inst->src[0]->intrinsic == NUR_INTRIN_CROSS) TZC_TRY(checkCross(inst, *result));
     const uint32_t function = inst->src[0]->intrinsic;
     if (!result || !argumentCountOf(function)) return TZC_OK;
     for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters)) {
@@ -269,7 +348,7 @@ TZC_ERR checkProduct(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     if (!a || !b) return TZC_OK;
-    const bool fit = holdsFloats(a) == holdsFloats(b) && canMultiply(inst->opcode, *a, *b);
+    const bool fit = areAlike(*a, *b) && canMultiply(inst->opcode, *a, *b);
     return fit ? TZC_OK : refuseTypes(inst, *a, *b);
 }
 
@@ -291,12 +370,16 @@ TZC_ERR checkElement(const NUR_Inst* inst) {
                       *index = isRead ? inst->src[1] : inst->src[0];
     if (index->kind == NUR_OPND_SYMBOL && !isBuiltinType(index->typeId))
         return refuseSymbol(inst, "takes for an index", index->symbol);
+    const bool isArray = array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
+                         !isBuiltinType(array->symbol->typeId) ||
+                         builtinType(array->symbol->typeId).kind == NUR_TYPEKIND_MATRIX;
+    if (!isArray) return refuseSymbol(inst, "takes for an array", array->symbol);
     const NUR_BuiltinTypeInfo* value = valueTypeOf(isRead ? inst->dest : inst->src[1]);
     if (!value || array->kind != NUR_OPND_SYMBOL) return TZC_OK;
     const NUR_Type* element = typeInsideArrays(functionOf(inst)->shader, array->symbol->typeId);
     if (!isBuiltinType(element->typeId)) return TZC_OK;
     const NUR_BuiltinTypeInfo& type = builtinType(element->typeId);
-    return holdsFloats(&type) == holdsFloats(value) ? TZC_OK : refuseTypes(inst, type, *value);
+    return areAlike(type, *value) ? TZC_OK : refuseTypes(inst, type, *value);
 }
 
 // Only some operations look at a condition. A KILL may have one or none, and so may a STEP.
@@ -308,11 +391,12 @@ void warnOfCondition(const NUR_Inst* inst) {
 }
 
 TZC_ERR checkComparison(const NUR_Inst* inst) {
+    if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
     if (inst->srcCount < 2 || !inst->condition || isOneOperandCondition(inst->condition))
         return TZC_OK;
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
-    return a && b && holdsFloats(a) != holdsFloats(b) ? refuseTypes(inst, *a, *b) : TZC_OK;
+    return a && b && !areAlike(*a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
 }
 
 TZC_ERR checkWritten(const NUR_Inst* inst) {
@@ -350,6 +434,13 @@ bool isEmpty(const NUR_Symbol* block) {
 void warnOfAccessBehind(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockIn(inst->src[0]);
     if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
+    const int32_t offset = static_cast<int32_t>(inst->src[1]->immediate);
+    if (offset < 0) {
+        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                                    "%s in the %s stage has the offset %d, which lies before '%s'",
+                                    NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
+                                    offset, nameOf(block));
+    }
     const uint64_t end = uint64_t{inst->src[1]->immediate} + typeInfo(inst->dest->typeId).byteSize;
     const uint32_t size = sizeOf(block);
     if (end <= size || (!size && !isEmpty(block))) return warnOfOtherMember(inst, block);
@@ -376,9 +467,15 @@ TZC_ERR checkAlignment(const NUR_Inst* inst) {
                       nameOf(block), type.name, size);
 }
 
-// An atomic operation leaves in memory what it computes of its sources.
+// An atomic operation leaves in memory what it computes of its sources. Not every chip can compute
+// with floats there.
 TZC_ERR checkAtomic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    if (holdsFloats(result) && inst->opcode != NUR_OP_ATOMXCHG) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "%s in the %s stage works on floats, for which only ATOMXCHG is sure",
+                             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    }
     for (uint32_t i = 2; result && i < inst->srcCount; ++i) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[i]);
         if (type && holdsFloats(type) != holdsFloats(result))
@@ -407,8 +504,7 @@ TZC_ERR checkAccess(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE) warnOfAccessBehind(inst);
     if (inst->opcode != NUR_OP_STORE || !fitsOneRegister(inst->dest->typeId)) return TZC_OK;
     const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
-    if (stored && type && holdsFloats(stored) != holdsFloats(type))
-        return refuseTypes(inst, *stored, *type);
+    if (stored && type && !areAlike(*stored, *type)) return refuseTypes(inst, *stored, *type);
     if (type) warnOfShortVector(inst, inst->src[2], *type);
     return checkComponents(inst, inst->src[2], inst->dest->swizzle);
 }
@@ -444,19 +540,34 @@ bool takesModifiers(uint32_t opcode) {
     return opcode == NUR_OP_TEXLD || opcode == NUR_OP_TEXLD_U || opcode == NUR_OP_TEXLDPCF;
 }
 
+// Gradients and offsets have a component for each dimension, all others are one number.
+TZC_ERR checkModifierSize(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
+                          const NUR_BuiltinTypeInfo& type) {
+    const bool isVector = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY || slot == NUR_TEXLD_OFFSET;
+    if (type.componentCount == (isVector ? dimensionsOf(sampler) : 1)) return TZC_OK;
+    return refuseTypes(inst, isVector ? sampler : builtinType(type.componentTypeId), type);
+}
+
 // Offsets and the number of a component are integers, all other modifiers of such a read floats. To
 // a texel that is counted, or of many samples, a level may come as either.
 TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
                        const NUR_Operand* modifiers, bool takesFloats) {
+    if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
+        return refuseTypes(inst, sampler, builtinType(NUR_TYPE_SAMPLER_2D_MS));
     for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
         const NUR_Operand* modifier = modifiers->texld[slot];
         const NUR_BuiltinTypeInfo* type = modifier ? valueTypeOf(modifier) : nullptr;
+        if (type) TZC_TRY(checkModifierSize(inst, sampler, slot, *type));
         if (!type || (slot == NUR_TEXLD_LOD && !takesFloats)) continue;
         const bool isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP;
         if (holdsFloats(type) == isInteger)
             return refuseTypes(inst, *type, builtinType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
-        if (slot == NUR_TEXLD_OFFSET && type->componentCount < dimensionsOf(sampler))
-            return refuseTypes(inst, sampler, *type);
+    }
+    if (modifiers->texld[NUR_TEXLD_GATHER_REFZ] && inst->opcode != NUR_OP_TEXLDPCF) {
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_DATA,
+            "%s in the %s stage has a value to compare with, which only TEXLDPCF does",
+            NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
     }
     const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
     if (!gathered || gathered->kind != NUR_OPND_IMMEDIATE ||
@@ -467,13 +578,10 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), gathered->immediate);
 }
 
-// A depth texture may be read for its depth, or the comparison forgotten. A gather has the value to
-// compare with as a modifier.
+// A depth texture may be read for its depth, or the comparison forgotten.
 void warnOfPlainRead(const NUR_Inst* inst) {
-    const NUR_Operand *texture = inst->src[0], *modifiers = inst->src[2];
-    const bool isPlain = inst->opcode == NUR_OP_TEXLD || inst->opcode == NUR_OP_TEXLDPROJ;
-    if (!isPlain || (modifiers->kind == NUR_OPND_TEXLD && modifiers->texld[NUR_TEXLD_GATHER_REFZ]))
-        return;
+    const NUR_Operand* texture = inst->src[0];
+    if (inst->opcode != NUR_OP_TEXLD && inst->opcode != NUR_OP_TEXLDPROJ) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage does not compare what it reads from '%s', a %s: "
                          "TEXLDPCF does",
@@ -539,6 +647,31 @@ bool fills(const NUR_Symbol* parameter, const NUR_BuiltinTypeInfo& type,
     return given.componentCount >= type.componentCount;
 }
 
+void warnOfOneNumber(const NUR_Inst* parm, const NUR_Symbol* parameter,
+                     const NUR_BuiltinTypeInfo& type) {
+    tzcERR_ReportWarning(
+        __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+        "a call of '%s' in the %s stage gives one number for '%s', a %s, which has it everywhere",
+        nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)), nameOf(parameter),
+        type.name);
+}
+
+// CONV and I2I say by a number which type they convert from, or to.
+TZC_ERR checkTypeNumber(const NUR_Inst* inst) {
+    if (inst->src[1]->kind == NUR_OPND_IMMEDIATE) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has no number of a type for source 1: CONVERT needs none",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+}
+
+TZC_ERR checkAttributeAccess(const NUR_Inst* inst) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    if (hasAttributeMemory(shader)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s stands in the %s stage, which reaches no other vertices",
+                      NUR_OpcodeNames[inst->opcode], stageName(shader));
+}
+
 TZC_ERR checkEmit(const NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     if (shader->kind == NUR_SHADER_GEOMETRY) return TZC_OK;
@@ -554,6 +687,56 @@ void warnOfLoneBarrier(const NUR_Inst* inst) {
                          "BARRIER in the %s stage has nobody to wait for", stageName(shader));
 }
 
+// What does not make each component of those of its sources.
+TZC_ERR checkOther(const NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_CONV:
+        case NUR_OP_I2I:
+            return checkTypeNumber(inst);
+        case NUR_OP_CROSS:
+            return checkCross(inst, typeInfo(inst->dest->typeId));
+        case NUR_OP_DOT:
+            return checkProduct(inst);
+        case NUR_OP_DP2:
+        case NUR_OP_DP3:
+        case NUR_OP_DP4:
+            return checkDotProduct(inst);
+        case NUR_OP_LDARR:
+        case NUR_OP_STARR:
+            return checkElement(inst);
+        case NUR_OP_IMG_WIDTH:
+        case NUR_OP_IMG_HEIGHT:
+        case NUR_OP_IMG_DEPTH:
+        case NUR_OP_IMG_DIM:
+        case NUR_OP_IMG_FORMAT:
+        case NUR_OP_IMG_ORDER:
+        case NUR_OP_IMG_ARRAY_SIZE:
+        case NUR_OP_IMG_TYPE:
+        case NUR_OP_GET_SAMPLER_IDX:
+        case NUR_OP_GET_SAMPLER_LMM:
+        case NUR_OP_GET_SAMPLER_LBS:
+        case NUR_OP_GET_SAMPLER_LS:
+            return checkQuestion(inst);
+        case NUR_OP_KILL:
+            for (const NUR_Operand* source : sourcesOf(inst)) warnOfSwizzle(inst, source);
+            return TZC_OK;
+        case NUR_OP_STORE_ATTR:
+        case NUR_OP_LOAD_ATTR:
+        case NUR_OP_LOAD_ATTR_O:
+        case NUR_OP_ATTR_ST:
+        case NUR_OP_ATTR_LD:
+            return checkAttributeAccess(inst);
+        case NUR_OP_EMIT0:
+        case NUR_OP_RESTART0:
+            return checkEmit(inst);
+        case NUR_OP_BARRIER:
+            warnOfLoneBarrier(inst);
+            return TZC_OK;
+        default:
+            return TZC_OK;
+    }
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
@@ -564,15 +747,15 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
     if (nurOpcodeIsTextureSample(opcode)) return checkTexture(inst);
     if (takesAddress(opcode)) return checkAccess(inst);
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
-    if (opcode == NUR_OP_EMIT0 || opcode == NUR_OP_RESTART0) return checkEmit(inst);
-    if (opcode == NUR_OP_BARRIER) warnOfLoneBarrier(inst);
     if (inst->condition && !(info.flags & NUR_OPF_HAS_CONDITION)) warnOfCondition(inst);
     if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
         TZC_TRY(checkComparison(inst));
-    if (opcode == NUR_OP_LDARR || opcode == NUR_OP_STARR) return checkElement(inst);
-    if (opcode >= NUR_OP_DP2 && opcode <= NUR_OP_DP4) return checkDotProduct(inst);
-    if (opcode == NUR_OP_MUL || opcode == NUR_OP_DOT) TZC_TRY(checkProduct(inst));
-    return info.flags & NUR_OPF_COMPONENTWISE ? checkValues(inst) : TZC_OK;
+    if (opcode == NUR_OP_MUL) TZC_TRY(checkProduct(inst));
+    if (!(info.flags & NUR_OPF_COMPONENTWISE)) {
+        TZC_TRY(checkOther(inst));
+        if (kNumbers[opcode] < Numbers::kFloats) return TZC_OK;
+    }
+    return checkValues(inst);
 }
 
 TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
@@ -592,9 +775,11 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
     if (const NUR_Symbol* block = holdsFloats(&type) ? blockIn(argument) : nullptr)
         return refuseSymbol(parm, "takes a value, where LOAD must get it, from", block);
     const NUR_BuiltinTypeInfo* given = valueTypeOf(argument);
-    const bool fits = !given || (holdsFloats(given) == holdsFloats(&type) &&
-                                 haveOneShape(*given, type) && fills(parameter, type, *given));
-    if (fits) return TZC_OK;
+    if (!given) return TZC_OK;
+    if (areAlike(*given, type) && haveOneShape(*given, type) && fills(parameter, type, *given)) {
+        if (given->componentCount < type.componentCount) warnOfOneNumber(parm, parameter, type);
+        return TZC_OK;
+    }
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "a call of '%s' in the %s stage mixes the types %s and %s for '%s'",
                       nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)),

@@ -42,13 +42,16 @@ NUR_Symbol* symbolOf(const NUR_Function* function, uint32_t id) {
         return nullptr;
     }
     NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, id);
-    const bool isLabel = symbol && symbol->kind == NUR_SYM_LABEL;
-    if (symbol && !isLabel) return symbol;
+    const bool isLabel = symbol && symbol->kind == NUR_SYM_LABEL,
+               isFunction = symbol && symbol->kind == NUR_SYM_FUNCTION;
+    if (symbol && !isLabel && !isFunction) return symbol;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_SYMBOL_NOT_FOUND),
                          "an operand in '%s' of the %s stage is to name a symbol with the id %u, "
                          "which %s",
                          nameOfFunction(function), stageName(function->shader), id,
-                         isLabel ? "is a label there" : "neither has");
+                         isLabel      ? "is a label there"
+                         : isFunction ? "is a function there"
+                                      : "neither has");
     return nullptr;
 }
 
