@@ -14,6 +14,7 @@
 #include "legacy/link/interfaces.h"
 #include "legacy/link/phases.h"
 #include "legacy/link/work_groups.h"
+#include "legacy/shader/members/variables.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
@@ -102,10 +103,12 @@ ztSTATUS warnOfUnwritten(const Stages& stages) {
     for (const ztSL_INSTRUCTION& inst : codeOf(vertex)) {
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
             if (!use.isWritten()) continue;
-            if (use.isIndexed) return ztSTATUS_OK;  // perhaps to any
-            const uint64_t first = uint64_t{use.temp} + use.offset;
-            for (uint64_t temp = first; temp < first + use.count; ++temp)
-                if (temp < written.size()) written[temp] |= use.components;
+            const uint32_t first = use.temp + use.offset;
+            const sl::TempRange temps = use.isIndexed ? sl::indexingRangeAt(vertex, first)
+                                                      : sl::TempRange{first, first + use.count};
+            if (!temps.size()) return ztSTATUS_OK;  // perhaps to any
+            for (uint32_t temp = temps.first; temp < std::min(temps.end, written.size()); ++temp)
+                written[temp] |= use.components;
         }
     }
     const ztOUTPUT* unwritten = outputsOf(vertex).find([&](const ztOUTPUT* output) {

@@ -7,6 +7,7 @@
 #include "legacy/link/numbers.h"
 #include "legacy/link/phases.h"
 #include "legacy/shader/code/builder.h"
+#include "legacy/shader/members/variables.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
 #include "nur/symbol/builtin_names.h"
@@ -26,11 +27,12 @@ uint32_t neededSources(const Inst& inst) {
 }
 
 // Components that a register of the type does not have, of those that the result depends on.
-uint32_t componentsBeyond(const Inst& inst, const Source& source, const ztSHADER_TYPE_INFO& type) {
-    if (!sl::hasFlag(inst, sl::kPerComponent) && !sl::isDotProduct(inst)) return 0;
+uint32_t componentsBeyond(const Inst& inst, const Source& source, bool isAddress,
+                          const ztSHADER_TYPE_INFO& type) {
+    if (!isAddress && !sl::hasFlag(inst, sl::kPerComponent) && !sl::isDotProduct(inst)) return 0;
     if (!type.components || type.isPacked) return 0;
-    return sl::componentsRead(source.swizzle, sl::positionsRead(inst)) &
-           ~sl::firstComponents(type.components);
+    const uint32_t positions = isAddress ? +ztSL_ENABLE_X : sl::positionsRead(inst);
+    return sl::componentsRead(source.swizzle, positions) & ~sl::firstComponents(type.components);
 }
 
 // The components of a coordinate for the sampler: with the layer, and for most reads with what they
@@ -58,6 +60,9 @@ uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModif
 struct TempNotes {
     uint8_t written, read;      // components
     uint8_t writtenAs, readAs;  // a bit for each kind of numbers
+    uint8_t early;              // components whose first reader runs before the writers up to `end`
+    uint8_t elsewhere;          // components with other writers
+    uint32_t end;
 };
 constexpr uint8_t bitOf(Numbers numbers) {
     return 1u << static_cast<uint32_t>(numbers);
@@ -97,9 +102,11 @@ class HandedOver {
             if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(inst));
             TZC_TRY(checkPlace(inst));
             compares(inst) ? warnOfNoCondition(inst) : warnOfCondition(inst);
-            if (isOfFloatsAlone(inst)) warnOfNoIntegers(inst);
+            if (sl::isFloat(inst.target.format) ? isOfIntegersAlone(inst) : isOfFloatsAlone(inst))
+                warnOfFormat(inst);
             if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier();
             if (sl::hasFlag(inst, sl::kDerivative)) warnOfNoNeighbours(inst);
+            if (inst.opcode == ztSL_MOV) warnOfArgumentNumbers(inst);
             if (!inst.target.enable) warnOfNoTarget(inst);
             if (isRun(inst)) noteTemps(inst);
         }
@@ -110,7 +117,8 @@ class HandedOver {
         warnOfMistakenTemp();
         warnOfOutputNumbers();
         warnOfSharedTemp();
-        warnOfLateOutput();
+        warnOfUnknownOutput();
+        warnOfForeignOutput();
         return ztSTATUS_OK;
     }
 
@@ -250,20 +258,35 @@ class HandedOver {
         return ztSTATUS_OK;
     }
 
+    // Without one it has no register.
+    template <class Record>
+    ztSTATUS checkType(const Inst& inst, const Record* record) const {
+        if constexpr (requires { record->category; })
+            if (!sl::hasTypeId(record)) return ztSTATUS_OK;
+        if (record->type != ztTYPE_UNKNOWN) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads '%s', whose type is ztTYPE_UNKNOWN",
+                          nameOf(inst), sl::stageName(shader_), sl::shownName(record));
+    }
+
     ztSTATUS checkUniform(const Inst& inst, const Source& source, uint32_t which) {
         const ztUNIFORM* uniform = sl::uniformByNumber(shader_, source.number());
         if (!uniform) return ztSTATUS_OK;
+        TZC_TRY(checkType(inst, uniform));
         const bool readsTexture = sl::hasFlag(inst, sl::kTextureLoad);
         // Images are textures too, in OpenCL.
         const uint32_t category = sl::typeInfoOf(uniform).category;
         const bool isValue = category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED;
         const bool isImage = category == ztCATEGORY_IMAGE && shader_->type != ztSHADER_TYPE_CL;
-        if (readsTexture && !which && (isValue || isImage)) return refuseTexture(uniform);
+        const bool isOfKernels =
+            category == ztCATEGORY_CL_SAMPLER && shader_->type != ztSHADER_TYPE_CL;
+        if (readsTexture && !which && (isValue || isImage || isOfKernels))
+            return refuseTexture(uniform);
         if (!sl::hasTypeId(uniform) && computes(inst) && linkLevel() != ztNURCG_LEGACY)
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "%s in the %s shader reads '%s' whole: each member is a uniform",
                               nameOf(inst), sl::stageName(shader_), uniform->name);
-        if (uniform->arrayDimCount > 0 && !uniform->arrayLength)
+        if (!uniform->arrayLength && (uniform->arrayDimCount > 0 || source.isIndexed()))
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "%s in the %s shader reads '%s', which has no elements", nameOf(inst),
                               sl::stageName(shader_), uniform->name);
@@ -305,7 +328,7 @@ class HandedOver {
             warnOfTexelNumbers(inst, uniform);
             TZC_TRY(noteCoordinate(inst, uniform));
         }
-        warnOfComponents(inst, source, uniform);
+        warnOfComponents(inst, source, isAddress, uniform);
         return ztSTATUS_OK;
     }
 
@@ -333,6 +356,7 @@ class HandedOver {
     ztSTATUS checkInput(const Inst& inst, const Source& source, uint32_t which) {
         const ztATTRIBUTE* input = attributesOf(shader_).at(source.number());
         if (!input) return ztSTATUS_OK;
+        TZC_TRY(checkType(inst, input));
         if (!which && sl::hasFlag(inst, sl::kTextureLoad)) return refuseTexture(input);
         if (shader_->type == ztSHADER_TYPE_FRAGMENT &&
             (sl::isBuiltin(input, ztBUILTIN_VERTEX_ID) ||
@@ -348,15 +372,17 @@ class HandedOver {
                               "%s in the %s shader reads '%s', and no built-in input is called so: "
                               "there are #global_id, #local_id and #group_id",
                               nameOf(inst), sl::stageName(shader_), input->name);
-        warnOfComponents(inst, source, input);
+        warnOfComponents(inst, source, takesAddress(inst) && !which, input);
         return ztSTATUS_OK;
     }
 
     template <class Record>
     ztSTATUS refuseTexture(const Record* record) const {
+        const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(record);
         return TZC_REFUSE(ztSTATUS_NOT_A_SAMPLER,
-                          "the %s stage reads a texture through '%s', which is no sampler",
-                          sl::stageName(shader_), sl::shownName(record));
+                          "the %s stage reads a texture through '%s', which is no sampler, but "
+                          "of type %s",
+                          sl::stageName(shader_), sl::shownName(record), type.name);
     }
 
     static bool computes(const Inst& inst) {
@@ -421,6 +447,7 @@ class HandedOver {
         kBarrier = 1 << 7,
         kBlock = 1 << 8,
         kCondition = 1 << 9,
+        kLost = 1 << 10,
     };
     bool isTold(Doubt doubt) { return std::exchange(told_, told_ | doubt) & doubt; }
 
@@ -638,11 +665,13 @@ class HandedOver {
                              nameOf(inst), sl::stageName(shader_));
     }
 
-    void warnOfNoIntegers(const Inst& inst) {
-        if (sl::isFloat(inst.target.format) || !chipHas(TZC_HW_INTEGER) || isTold(kNumbers)) return;
+    void warnOfFormat(const Inst& inst) {
+        if (!chipHas(TZC_HW_INTEGER) || isTold(kNumbers)) return;
+        const bool isFloat = sl::isFloat(inst.target.format);
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                             "%s in the %s shader has the format of integers, and computes floats",
-                             nameOf(inst), sl::stageName(shader_));
+                             "%s in the %s shader has the format of %s, and computes %s",
+                             nameOf(inst), sl::stageName(shader_), isFloat ? "floats" : "integers",
+                             isFloat ? "integers" : "floats");
     }
 
     void warnOfLoneBarrier() {
@@ -730,6 +759,22 @@ class HandedOver {
                              isFloat ? "F2I" : "I2F");
     }
 
+    // The entry part of a kernel hands the arguments to the body as they are.
+    void warnOfArgumentNumbers(const Inst& inst) {
+        const ztKERNEL_FUNCTION* kernel = shader_->currentKernelFunction;
+        if (!kernel || indexOf(inst) < sl::codeEndOf(&kernel->function)) return;
+        const Source source = sl::sourceOf(inst, 0);
+        const ztUNIFORM* argument =
+            source.isUniform() ? sl::uniformByNumber(shader_, source.number()) : nullptr;
+        const Numbers declared = declaredFor(argument);
+        if (declared != otherThan(numbersOfFormat(inst.target.format)) || isTold(kNumbers)) return;
+        const bool isFloat = declared == Numbers::kFloats;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "the kernel takes its argument '%s', which is declared %s, for %s",
+                             argument->name, sl::typeInfoOf(argument).name,
+                             isFloat ? "integers" : "floats");
+    }
+
     // The format of the target converts nothing either.
     void warnOfTexelNumbers(const Inst& inst, const ztUNIFORM* sampler) {
         const Numbers given = numbersGiven(shader_, inst);
@@ -779,9 +824,10 @@ class HandedOver {
     }
 
     template <class Record>
-    void warnOfComponents(const Inst& inst, const Source& source, const Record* record) {
+    void warnOfComponents(const Inst& inst, const Source& source, bool isAddress,
+                          const Record* record) {
         const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(record);
-        const uint32_t beyond = componentsBeyond(inst, source, type);
+        const uint32_t beyond = componentsBeyond(inst, source, isAddress, type);
         if (!beyond || isTold(kComponents)) return;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                              "%s in the %s shader reads component %c of '%s', which has %u",
@@ -789,30 +835,18 @@ class HandedOver {
                              sl::shownName(record), type.components);
     }
 
-    // Whether an index has somewhere to go from the temp.
-    bool isInArray(uint32_t temp) {
-        const auto holds = [&](uint32_t first, uint32_t count) {
-            if (temp - first >= count) return false;
-            lastArray_ = {first, count};  // the next one is likely the same
-            return true;
-        };
-        return holds(lastArray_.first, lastArray_.second) ||
-               variablesOf(shader_).find([&](const ztVARIABLE* variable) {
-                   return sl::hasTemps(variable) &&
-                          holds(variable->tempIndex, sl::registerCountOf(variable));
-               }) ||
-               outputsOf(shader_).find([&](const ztOUTPUT* output) {
-                   const uint32_t count = sl::registerCountOf(output);
-                   return count > 1 && holds(output->tempIndex, count);
-               });
+    // The temps that an index behind this one can reach, if there are any.
+    sl::TempRange arrayAround(uint32_t temp) {
+        if (!lastArray_.holds(temp)) lastArray_ = sl::indexingRangeAt(shader_, temp);
+        return lastArray_;
     }
 
     // It would reach whatever lies behind.
     void warnOfIndex(const Inst& inst, uint32_t temp) {
-        if (isInArray(temp) || isTold(kIndex)) return;
+        if (isTold(kIndex)) return;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                              "%s in the %s shader has an index behind temp %u, which is in no "
-                             "variable and no array of outputs",
+                             "variable with elements and no array of outputs",
                              nameOf(inst), sl::stageName(shader_), temp);
     }
 
@@ -832,25 +866,32 @@ class HandedOver {
     // Behind a RET that no jump leads over main is at its end, and only functions follow.
     bool isRun(const Inst& inst) {
         if (shader_->labelLimit) return true;  // not packed: jumps name labels
-        const uint32_t index = &inst - shader_->code;
+        const uint32_t index = indexOf(inst);
         if (sl::isJump(inst)) reach_ = std::max(reach_, inst.target.index);
-        if (isMainOver_) {
-            const bool runs = isInFunction(index);
-            hasDeadEnd_ |= !runs;
-            return runs;
+        if (index < lostEnd_ && inst.opcode != ztSL_RET) warnOfLost(inst);
+        const bool isEnd = inst.opcode == ztSL_RET && !inst.target.condition && index >= reach_;
+        if (!isMainOver_ && !isEnd) return true;
+        if (isInFunction(index)) {
+            if (isEnd) lostEnd_ = sl::bodyEndOf(function_);
+            return true;
         }
-        isMainOver_ = inst.opcode == ztSL_RET && !inst.target.condition && index >= reach_ &&
-                      !isInFunction(index);
-        return true;
+        hasDeadEnd_ |= isMainOver_;
+        return !std::exchange(isMainOver_, true);
     }
     // For places in their order.
     bool isInFunction(uint32_t index) {
-        if (index < functionEnd_) return true;
-        const ztFUNCTION* routine = routinesOf(shader_).find([&](const ztFUNCTION* routine) {
-            return index - routine->codeStart < routine->codeLength;
-        });
-        if (routine) functionEnd_ = routine->codeStart + routine->codeLength;
+        if (function_ && index < sl::codeEndOf(function_)) return true;
+        const ztFUNCTION* routine = routinesOf(shader_).find(
+            [&](const ztFUNCTION* routine) { return sl::holds(routine, index); });
+        if (routine) function_ = routine;
         return routine;
+    }
+
+    void warnOfLost(const Inst& inst) {
+        if (isTold(kLost)) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in '%s' of the %s shader never runs: it stands behind a RET",
+                             nameOf(inst), function_->name, sl::stageName(shader_));
     }
 
     void noteTemps(const Inst& inst) {
@@ -859,24 +900,63 @@ class HandedOver {
         const bool isZero = inst.opcode == ztSL_MOV && source.isConstant() && !source.longBits();
         const uint8_t given = isZero ? 0 : bitOf(numbersWritten(inst));
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            const uint32_t first = use.temp + use.offset;
+            sl::TempRange temps = {first, first + use.count};
             if (use.isIndexed) {
-                warnOfIndex(inst, use.temp + use.offset);
-                mayWriteAny_ |= use.isWritten();
-                continue;
+                temps = arrayAround(first);
+                if (!temps.size()) warnOfIndex(inst, first);
+                if (!use.isWritten()) continue;
+                mayWriteAny_ |= !temps.size();
             }
-            const uint64_t first = uint64_t{use.temp} + use.offset;
-            for (uint64_t temp = first; temp < first + use.count && temp < temps_.size(); ++temp) {
+            for (uint32_t temp = temps.first; temp < std::min(temps.end, temps_.size()); ++temp) {
                 TempNotes& notes = temps_[temp];
                 if (use.isRead()) {
+                    noteEarlyRead(inst, use, notes);
                     notes.read |= use.components;
                     notes.readAs |= bitOf(numbersTakenAt(inst, use.place));
                 }
                 if (use.isWritten()) {
+                    if (indexOf(inst) >= notes.end) notes.elsewhere |= use.components;
                     notes.written |= use.components;
                     notes.writtenAs |= given;
                 }
             }
         }
+    }
+
+    uint32_t indexOf(const Inst& inst) const { return &inst - shader_->code; }
+
+    // A copy may be in vain, such as that of a variable that a function will only write, and an
+    // ATTR_ST names an output of its vertex.
+    void noteEarlyRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) const {
+        const uint32_t early = use.components & ~notes.written;
+        if (!early || notes.early || use.isWritten() || inst.opcode == ztSL_MOV) return;
+        notes.early = early;
+        notes.end = endOfStretch(indexOf(inst));
+    }
+
+    // Nothing between the instruction and that place runs before the instruction has.
+    uint32_t endOfStretch(uint32_t index) const {
+        if (shader_->labelLimit) return 0;  // not packed: jumps name labels
+        const std::span<const Inst> code = codeOf(shader_);
+        uint32_t start = 0, end = code.size();
+        for (const ztFUNCTION* routine : routinesOf(shader_)) {
+            if (sl::holds(routine, index)) {
+                start = routine->codeStart;
+                end = std::min(end, sl::bodyEndOf(routine));
+            } else if (routine->codeStart > index) {
+                end = std::min(end, routine->codeStart);
+            }
+        }
+        if (end <= index) return 0;  // the entry part of a kernel
+        uint32_t entry = end;        // of those that pass the instruction by
+        for (const Inst& inst : code.subspan(start, index - start))
+            if (sl::isJump(inst) && inst.target.index > index)
+                entry = std::min(entry, inst.target.index);
+        // From there only a loop leads back.
+        for (const Inst& inst : code.subspan(entry, end - entry))
+            if (sl::isJump(inst) && inst.target.index <= index) return entry;
+        return end;
     }
 
     // The caller writes it, unless it means a variable that has no value.
@@ -896,9 +976,8 @@ class HandedOver {
             }
     }
 
-    // Of a program of kernels one is left, and what the others did is gone.
     void warnOfUnwrittenTemp() {
-        if (mayWriteAny_ || shader_->type == ztSHADER_TYPE_CL) return;
+        if (mayWriteAny_) return;
         for (const ztFUNCTION* routine : routinesOf(shader_))
             for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
                 markWritten(argument.temp, 1);
@@ -906,22 +985,26 @@ class HandedOver {
             if (sl::isBuiltin(variable) && sl::hasTemps(variable))
                 markWritten(variable->tempIndex, sl::registerCountOf(variable));
         for (uint32_t temp = 0; temp < temps_.size(); ++temp) {
-            const uint32_t missing = temps_[temp].read & ~temps_[temp].written;
-            if (!missing) continue;
-            const ztVARIABLE* variable = variablesOf(shader_).find([&](const ztVARIABLE* variable) {
-                return sl::hasTemps(variable) &&
-                       temp - variable->tempIndex < sl::registerCountOf(variable);
-            });
-            if (variable && linkLevel() != ztNURCG_LEGACY) continue;  // a pass of NUR tells of it
+            const TempNotes& notes = temps_[temp];
+            const bool isEarly = notes.early & notes.written & ~notes.elsewhere;
+            // Of a program of kernels one is left, and what the others did is gone.
+            const bool isUnwritten =
+                notes.read & ~notes.written && shader_->type != ztSHADER_TYPE_CL;
+            if (!isEarly && !isUnwritten) continue;
+            const ztVARIABLE* variable = variablesOf(shader_).find(
+                [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
+            // Of variables that are never written a pass of NUR tells.
+            if (variable && !isEarly && linkLevel() != ztNURCG_LEGACY) continue;
+            const char* when = isUnwritten ? ", to which nothing writes" : " before it is written";
             if (variable)
                 tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                                     "the %s shader reads '%s', to which nothing writes",
-                                     sl::stageName(shader_), sl::shownName(variable));
+                                     "the %s shader reads '%s'%s", sl::stageName(shader_),
+                                     sl::shownName(variable), when);
             else
                 tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                                     "the %s shader reads %stemp %u, to which nothing writes",
-                                     sl::stageName(shader_),
-                                     temps_[temp].written ? "a component of " : "", temp);
+                                     "the %s shader reads %stemp %u%s", sl::stageName(shader_),
+                                     isUnwritten && notes.written ? "a component of " : "", temp,
+                                     when);
             return;
         }
     }
@@ -942,13 +1025,28 @@ class HandedOver {
         }
     }
 
-    void warnOfLateOutput() const {
-        const ztOUTPUT* position = outputsOf(shader_).find(
-            [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_POSITION); });
-        if (!position || shader_->type != ztSHADER_TYPE_FRAGMENT) return;
+    // Some have other names here than in GLSL, such as gl_Depth.
+    void warnOfUnknownOutput() const {
+        const ztOUTPUT* unknown = outputsOf(shader_).find(
+            [](const ztOUTPUT* output) { return sl::nameOf(output).starts_with("gl_"); });
+        if (!unknown) return;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                             "the fragment shader has the output '%s', which comes too late",
-                             sl::shownName(position));
+                             "the %s shader has the output '%s', and no built-in one is called so",
+                             sl::stageName(shader_), unknown->name);
+    }
+
+    void warnOfForeignOutput() const {
+        const bool isFragment = shader_->type == ztSHADER_TYPE_FRAGMENT;
+        const ztOUTPUT* foreign = outputsOf(shader_).find([&](const ztOUTPUT* output) {
+            return isFragment ? sl::isBuiltin(output, ztBUILTIN_POSITION)
+                              : sl::isBuiltin(output, ztBUILTIN_DEPTH) ||
+                                    sl::isBuiltin(output, ztBUILTIN_SAMPLE_MASK);
+        });
+        if (!foreign) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "the %s shader has the output '%s', which %s", sl::stageName(shader_),
+                             sl::shownName(foreign),
+                             isFragment ? "comes too late" : "only a fragment shader has");
     }
 
     // A colour may be meant for a part of its target, and an array of them for some of these. Of a
@@ -977,16 +1075,18 @@ class HandedOver {
     void markWritten(uint32_t first, uint32_t count) {
         for (uint32_t temp = first; temp < temps_.size() && temp - first < count; ++temp) {
             temps_[temp].written = ztSL_ENABLE_XYZW;
+            temps_[temp].elsewhere = ztSL_ENABLE_XYZW;
             temps_[temp].writtenAs |= bitOf(Numbers::kAny);
         }
     }
 
     const ztSHADER* shader_;
     sl::Scratch<TempNotes> temps_;
-    sl::Scratch<Coordinate> coordinates_;               // that lie in temps
-    std::pair<uint32_t, uint32_t> lastArray_ = {0, 0};  // the first temp, and how many
-    uint32_t reach_ = 0;                                // of the jumps
-    uint32_t functionEnd_ = 0;                          // of the last one found
+    sl::Scratch<Coordinate> coordinates_;   // that lie in temps
+    sl::TempRange lastArray_;               // the next index likely leads to the same
+    uint32_t reach_ = 0;                    // of the jumps
+    const ztFUNCTION* function_ = nullptr;  // the last one found
+    uint32_t lostEnd_ = 0;                  // of what stands behind the last RET of a function
     bool isMainOver_ = false;
     bool hasDeadEnd_ = false;  // main
     bool mayWriteAny_ = false;

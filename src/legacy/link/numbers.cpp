@@ -71,6 +71,22 @@ bool isOfFloatsAlone(const Inst& inst) {
     }
 }
 
+bool isOfIntegersAlone(const Inst& inst) {
+    switch (inst.opcode) {
+        case ztSL_AND_BITWISE:
+        case ztSL_OR_BITWISE:
+        case ztSL_XOR_BITWISE:
+        case ztSL_NOT_BITWISE:
+        case ztSL_LEADZERO:
+        case ztSL_POPCOUNT:
+        case ztSL_BIT_REVERSAL:
+        case ztSL_FINDLSB:
+            return true;
+        default:
+            return isShift(inst);
+    }
+}
+
 bool compares(const Inst& inst) {
     return sl::isJump(inst) || inst.opcode == ztSL_KILL || inst.opcode == ztSL_SET ||
            inst.opcode == ztSL_CMP;

@@ -18,6 +18,8 @@ bool compares(const ztSL_INSTRUCTION& inst);
 bool takesAddress(const ztSL_INSTRUCTION& inst);
 // Such as SIN, which means nothing for integers.
 bool isOfFloatsAlone(const ztSL_INSTRUCTION& inst);
+// Such as AND_BITWISE, which gives an integer whatever it reads.
+bool isOfIntegersAlone(const ztSL_INSTRUCTION& inst);
 
 Numbers numbersOfFormat(uint32_t format);
 // kAny for what is no number, such as a sampler.

@@ -146,6 +146,7 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
         {"MOV t1, a\n CALL f\n out:\n MOV t2, t1\n function f() {\n JMP out\n RET\n }", kInvalid,
          "JMP leaves the function 'f' of the vertex shader"},
         {"LOAD t1, s, 0", kInvalid, "LOAD .* the sampler 's' for an address"},
+        {"uniform sampler_t k\n TEXLD t1, k, pair", ztSTATUS_NOT_A_SAMPLER, "of type sampler_t"},
         {"TEXLOD s, 1.0\n TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
         {"MOV t1, a\n CALL f\n function f() {\n JMP.L out, a.x, 0.5\n MOV t1, u.xyyy\n out:\n "
          "RET\n }",
@@ -180,6 +181,23 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     hepTestCaptureConsole();
     EXPECT_EQ(flat.link(kFlags), kInvalid);
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "'gl_Position' with 2 of 4"), "");
+
+    const std::string indexed =
+        kVertexHead + "uniform float4 all[4]\n F2I i2.x, a.x\n MUL t1, a, all[i2.x]";
+    const std::pair<void (*)(ztSHADER*), const char*> faults[] = {
+        {[](ztSHADER* shader) { shader->uniforms[2]->arrayLength = 0; }, "'all', which has no el"},
+        {[](ztSHADER* shader) { shader->uniforms[2]->type = ztTYPE_UNKNOWN; },
+         "'all', whose type is ztTYPE_UNKNOWN"},
+        {[](ztSHADER* shader) { shader->attributes[0]->type = ztTYPE_UNKNOWN; },
+         "'a', whose type is ztTYPE_UNKNOWN"},
+    };
+    for (const auto& [spoil, reason] : faults) {
+        LegacyProgram spoilt({indexed});
+        spoil(spoilt.shaders[0].get());
+        hepTestCaptureConsole();
+        EXPECT_EQ(spoilt.link(kFlags), kInvalid) << reason;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, reason), "");
+    }
 
     LegacyProgram direct(
         {kVertexHead + "uniformblock B size(16) { float4 m offset(0) }\n MUL t1, a, m"});
@@ -266,6 +284,30 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV i2, a\n AND_BITWISE i2, a, i2\n ADD t3, a, 0u\n MOV t1, t3", ""},
         {"MOV t1, pair.xyyy\n MUL t2.xy, pair, u\n ADD t1.xy, t1, t2\n DP2 t1.x, pair, u", ""},
         {"variable float4 all[2] = t7\n F2I i2.x, a.x\n MOV all[i2.x], a\n MOV t1, t8", ""},
+        {"variable float4 all[2] = t7\n F2I i2.x, a.x\n MOV all[i2.x], a\n ADD t1, t8, t9",
+         "reads temp 9, to which nothing writes"},
+        {"again:\n JMP.GE end, t2.x, a.x\n ADD t2.x, t2.x, 1.0\n JMP again\n end:\n MOV t1, a",
+         "reads temp 2 before it is written"},
+        {"variable float4 sum = t7\n MOV t2.x, 0.0\n again:\n JMP.GE end, t2.x, a.x\n"
+         "ADD t7, t7, a\n ADD t2.x, t2.x, 1.0\n JMP again\n end:\n ADD t7, t7, a\n MOV t1, t7",
+         "reads 'sum' before it is written"},
+        {"MOV t1, a\n MOV t3.x, 0.0\n again:\n JMP.Z first, t3.x\n ADD t1, t1, t2\n first:\n"
+         "MUL t2, a, a\n ADD t3.x, t3.x, 1.0\n JMP.L again, t3.x, 4.0",
+         ""},
+        {"CALL f\n MUL t1, t5, a\n function f() {\n MUL t5, a, a\n RET\n }", ""},
+        {"CALL f\n MOV t1, a\n function f() {\n RET\n MUL t5, a, a\n }",
+         "MUL in 'f' of the vertex shader never runs"},
+        {"CALL f\n MOV t1, a\n function f() {\n JMP.L out, a.x, 0.5\n RET\n out:\n"
+         "MUL t5, a, a\n RET\n }",
+         ""},
+        {"MOV t1, a\n F2I i2, a\n AND_BITWISE t3, i2, 3",
+         "AND_BITWISE .* has the format of floats, and computes integers"},
+        {"uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B.y, 0",
+         "LOAD .* reads component y of 'B', which has 1"},
+        {"output float gl_Depth = t5\n MOV t5.x, a.x\n MOV t1, a",
+         "'gl_Depth', which only a fragment shader has"},
+        {"output float gl_Deep = t5\n MOV t5.x, a.x\n MOV t1, a",
+         "'gl_Deep', and no built-in one is called so"},
         {"function f(in t5, out t6) {\n MOV t6, t5\n RET\n }\n MOV t1, a", ""},
         {"function f(in t5) {\n MUL t5, t5, 2.0\n RET\n }\n MOV t5, a\n CALL f\n MOV t1, t5",
          "argument of 'f' in temp 5 .* ztARGUMENT_IN, and read behind the call"},
@@ -431,6 +473,11 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
                     testing::HasSubstr(opcode == ztSL_MOV ? "nothing writes its argument in temp 8"
                                                           : "nothing calls the body"));
     }
+    const LegacyShaderPtr mistyped = parseLegacy(text);
+    ASSERT_EQ(ztSHADER_LoadKernel(mistyped.get(), "k"), ztSTATUS_OK);
+    mistyped->uniforms[0]->type = ztTYPE_FLOAT;
+    EXPECT_THAT(say(mistyped.get()),
+                testing::HasSubstr("'data', which is declared float, for integers"));
     const LegacyShaderPtr whole = parseLegacy(text);
     hepTestCaptureConsole();
     EXPECT_EQ(ztSHADER_LoadKernel(whole.get(), "other"), ztSTATUS_INVALID_DATA);
@@ -473,6 +520,27 @@ TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
     useChip("full");
     for (const auto& [code, reason] : rows) {
         LegacyProgram program({kVertexHead + "MOV t1, a", std::string("fragment\n ") + code});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK) << code;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << code << console;
+        EXPECT_NE(console.find(reason), console.npos) << code << console;
+    }
+}
+
+TEST(LegacyLink, WarnsOfVaryingsThatNobodyWrites) {
+    const std::pair<const char*, const char*> rows[] = {
+        {"MOV t2, v", "never writes its output 'v', which the next one needs"},
+        {"MOV t2, w", ""},
+    };
+    useChip("full");
+    for (const auto& [code, reason] : rows) {
+        LegacyProgram program({kVertexHead + "output float4 v = t5\n output float4 w = t6\n"
+                                             "variable float4 all[2] = t7\n F2I i2.x, a.x\n"
+                                             "MOV all[i2.x], a\n MOV t1, t7\n MOV t6, a",
+                               std::string("fragment\n attribute float4 v\n attribute float4 w\n"
+                                           "output float4 color = t2\n ") +
+                                   code});
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(kFlags), ztSTATUS_OK) << code;
         const std::string console = hepTestTakeConsole();

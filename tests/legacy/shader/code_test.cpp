@@ -251,6 +251,8 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddSourceAttribute(s, attribute, 0, 1));
     require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
     require(ztSHADER_AddSourceUniformIndexed(s, uniform, 0, 0, ztSL_NOT_INDEXED, 5));
+    require(ztSHADER_AddOpcodeIndexed(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_NOT_INDEXED, 6,
+                                      ztSL_FLOAT, kHigh, 0));
     require(ztSHADER_AddOutput(s, "plain", ztTYPE_FLOAT_X4, 0, 1, kHigh));
     const std::string console = hepTestTakeConsole();
     EXPECT_EQ(console.find("register 3"), console.npos);
@@ -258,6 +260,7 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     EXPECT_NE(console.find("register 2 of 'array', which has 2"), console.npos) << console;
     EXPECT_NE(console.find("register 1 of 'a', which has 1"), console.npos) << console;
     EXPECT_NE(console.find("the index in temp 5 does not count"), console.npos) << console;
+    EXPECT_NE(console.find("the index in temp 6 does not count"), console.npos) << console;
     EXPECT_NE(console.find("output 'plain' of the vertex shader has no"), console.npos) << console;
 
     require(ztSHADER_AddLabel(s, 7));

@@ -97,6 +97,12 @@ ztSTATUS addSource(ztSHADER* shader, const Source& source) {
     return ztSTATUS_OK;
 }
 
+// Without a mode the field of the index register has a part of the offset.
+void warnOfNoMode(uint32_t indexReg) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                         "the index in temp %u does not count without a ztSL_INDEX_MODE", indexReg);
+}
+
 Source withIndex(ztSHADER* shader, Source source, uint32_t indexMode, uint32_t indexReg) {
     source.indexMode = indexMode;
     source.indexReg = indexReg;
@@ -108,11 +114,8 @@ ztSTATUS addRecordSource(ztSHADER* shader, const Source& source, uint32_t offset
                          uint32_t indexMode, uint32_t indexReg) {
     TZC_TRY(checkIndex(indexMode, indexReg));
     const Source operand = withIndex(shader, source, indexMode, indexReg).atOffset(offset);
-    // Without an index its field has a part of the offset, which whoever copies operands gives too.
-    if (indexReg && indexReg != operand.indexReg)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the index in temp %u does not count without a ztSL_INDEX_MODE",
-                             indexReg);
+    // Whoever copies operands gives the offset's part too.
+    if (indexReg && indexReg != operand.indexReg) warnOfNoMode(indexReg);
     return addSource(shader, operand);
 }
 
@@ -264,6 +267,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
     TZC_TRY(checkCondition(condition));
     TZC_TRY(checkEnable(shader, opcode, enable));
     TZC_TRY(checkIndex(indexMode, indexReg));
+    if (indexReg && !indexMode) warnOfNoMode(indexReg);
     if (opcode == ztSL_JMP || opcode == ztSL_CALL)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "%s in the %s shader has no label, which ztSHADER_AddOpcodeConditional "

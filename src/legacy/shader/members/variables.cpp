@@ -57,6 +57,19 @@ TempRange indexingRangeOf(const ztSHADER* shader, const ztVARIABLE* variable) {
     return tempRangeFrom(shader, root, root);
 }
 
+TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp) {
+    const ztVARIABLE* variable = variablesOf(shader).find([&](const ztVARIABLE* variable) {
+        return variable->arrayLength && tempRangeOf(variable).holds(temp);
+    });
+    if (variable) return indexingRangeOf(shader, variable);
+    for (const ztOUTPUT* output : outputsOf(shader)) {
+        const uint32_t count = registerCountOf(output);
+        const TempRange range = {output->tempIndex, output->tempIndex + count};
+        if (count > 1 && output->tempIndex != ztNO_TEMP && range.holds(temp)) return range;
+    }
+    return {};
+}
+
 }  // namespace tzc::sl
 
 ztSTATUS ztSHADER_AddVariable(ztSHADER* shader, const char* name, uint32_t type,

@@ -29,5 +29,7 @@ TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const zt
 
 // All of the outermost array around it.
 TempRange indexingRangeOf(const ztSHADER* shader, const ztVARIABLE* variable);
+// The same for what the temp lies in: a variable with elements, or an array of outputs. Else empty.
+TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp);
 
 }  // namespace tzc::sl
