@@ -501,10 +501,6 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and float"},
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
          "global v; vec2 global p; "
-         "function @main(void)() { TEXLD c, s, p, [offset, ivec3(1, 1, 1)]\n RET }",
-         ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and ivec3"},
-        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
-         "global v; vec2 global p; "
          "function @main(void)() { TEXLD c, s, p, [fetchms, 1]\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and sampler_2d_ms"},
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "

@@ -1,16 +1,15 @@
 // Operands that do not go together, such as an int in a sum of floats. Machine code has one type
 // for an instruction and would read the wrong bits, so the expansion of a front end's shader
 // refuses them first.
+#include "lower/high/misfits.h"
+
 #include <array>
 
-#include "lower/high/expand.h"
-#include "nur/code/questions.h"
 #include "nur/constant/fold.h"
-#include "nur/refusal.h"
-#include "nur/type/table.h"
 #include "tzc/nur/swizzle.h"
 
 using namespace tzc;
+using namespace tzc::misfits;
 
 namespace {
 
@@ -46,61 +45,6 @@ constexpr auto kNumbers = [] {
         numbers[opcode] = findNumbers(opcode);
     return numbers;
 }();
-
-// The operand's type, or null when the operand holds no value in registers.
-const NUR_BuiltinTypeInfo* valueTypeOf(const NUR_Operand* operand) {
-    const uint32_t kind = operand->kind;
-    if (kind != NUR_OPND_SYMBOL && kind != NUR_OPND_CONST && kind != NUR_OPND_IMMEDIATE)
-        return nullptr;
-    const NUR_BuiltinTypeInfo& type = typeInfo(operand->typeId);
-    return type.flags & NUR_BUILTIN_HAS_DATA ? &type : nullptr;
-}
-
-bool holdsFloats(const NUR_BuiltinTypeInfo* type) {
-    return type && type->flags & NUR_BUILTIN_FLOAT;
-}
-
-// Whether both hold floats or neither does. A half is no float either: only CONVERT leads from one
-// to the other.
-bool areAlike(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
-    if (!holdsFloats(&a) || !holdsFloats(&b)) return holdsFloats(&a) == holdsFloats(&b);
-    return (a.componentTypeId == NUR_TYPE_HALF) == (b.componentTypeId == NUR_TYPE_HALF);
-}
-
-const NUR_Symbol* symbolOfKinds(const NUR_Operand* operand, uint32_t kind, uint32_t otherKind) {
-    if (operand->kind != NUR_OPND_SYMBOL) return nullptr;
-    const NUR_Symbol* symbol = operand->symbol;
-    return symbol->kind == kind || symbol->kind == otherKind ? symbol : nullptr;
-}
-const NUR_Symbol* textureIn(const NUR_Operand* operand) {
-    return symbolOfKinds(operand, NUR_SYM_SAMPLER, NUR_SYM_IMAGE);
-}
-const NUR_Symbol* blockIn(const NUR_Operand* operand) {
-    return symbolOfKinds(operand, NUR_SYM_UBO, NUR_SYM_BUFFER);
-}
-
-TZC_ERR refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol) {
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage %s '%s'", nameOf(inst),
-                      stageName(functionOf(inst)->shader), what, nameOf(symbol));
-}
-
-TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
-                    const NUR_BuiltinTypeInfo& b) {
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage mixes the types %s and %s",
-                      nameOf(inst), stageName(functionOf(inst)->shader), a.name, b.name);
-}
-
-// Code reads a block by its address, so the block itself is a uint, whatever lies in it.
-TZC_ERR refuseAddress(const NUR_Inst* inst, const NUR_Operand* operand,
-                      const NUR_BuiltinTypeInfo& type) {
-    if (operand->kind != NUR_OPND_SYMBOL)
-        return refuseTypes(inst, type, builtinType(NUR_TYPE_UINT));
-    return TZC_REFUSE(
-        TZC_ERR_INVALID_DATA,
-        "%s in the %s stage takes '%s' for an address, which has the type %s and must be uint",
-        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), nameOf(operand->symbol),
-        type.name);
-}
 
 // ---- values
 
@@ -144,29 +88,6 @@ uint32_t componentsOf(const NUR_Operand* operand) {
     const NUR_BuiltinTypeInfo& type = typeInfo(operand->symbol->typeId);
     const bool isVector = type.regCount == 1 && !(type.flags & NUR_BUILTIN_PACKED) && type.channels;
     return isVector ? type.channels : uint32_t{NUR_CHANNEL_COUNT};
-}
-
-// Whether the swizzle leads from one of the channels to a component that is not there.
-TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channels) {
-    const uint32_t count = componentsOf(source);
-    if (count == NUR_CHANNEL_COUNT ||
-        !(NUR_Swizzle_GetUsedChannels(channels, source->swizzle) >> count))
-        return TZC_OK;
-    return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
-}
-
-// A vector that is read whole into a longer result has its last component in the rest of it. That
-// may be meant so.
-void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
-                       const NUR_BuiltinTypeInfo& type) {
-    if (source->kind != NUR_OPND_SYMBOL || type.kind != NUR_TYPEKIND_VECTOR ||
-        source->swizzle != NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount) ||
-        !(channelsReadFor(inst, source) >> type.componentCount))
-        return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage makes more components than '%s' has, a %s",
-                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol),
-                         type.name);
 }
 
 // One number comes from one channel. Somebody may have set the write enable of a destination.
@@ -413,232 +334,6 @@ TZC_ERR checkWritten(const NUR_Inst* inst) {
     return refuseSymbol(inst, "writes a component behind the last one of", symbol);
 }
 
-// ---- memory
-
-// The bytes of a block, or 0 when they are not known here. Push constants have a warning of their
-// own, which goes by the resource layout, and a storage block may go on behind its members.
-uint32_t sizeOf(const NUR_Symbol* block) {
-    if (block->kind == NUR_SYM_UBO) {
-        const NUR_UniformBlock* record = block->uniformBlock;
-        return record->flags & NUR_BLOCK_PUSH_CONSTANT ? 0 : record->dataSize;
-    }
-    return block->storageBlock->flags & NUR_BLOCK_SHARED ? block->storageBlock->dataSize : 0;
-}
-
-bool isEmpty(const NUR_Symbol* block) {
-    const NUR_Type* type = typeInsideArrays(shaderOf(block), block->typeId);
-    return type->kind == NUR_TYPEKIND_STRUCT && fieldsOf(type).empty();
-}
-
-// Code that never runs may reach there, so that is no error.
-void warnOfAccessBehind(const NUR_Inst* inst) {
-    const NUR_Symbol* block = blockIn(inst->src[0]);
-    if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
-    const int32_t offset = static_cast<int32_t>(inst->src[1]->immediate);
-    if (offset < 0) {
-        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                                    "%s in the %s stage has the offset %d, which lies before '%s'",
-                                    NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
-                                    offset, nameOf(block));
-    }
-    const uint64_t end = uint64_t{inst->src[1]->immediate} + typeInfo(inst->dest->typeId).byteSize;
-    const uint32_t size = sizeOf(block);
-    if (end <= size || (!size && !isEmpty(block))) return warnOfOtherMember(inst, block);
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage reaches to byte %u of '%s', which has %u",
-                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
-                         static_cast<uint32_t>(end), nameOf(block), size);
-}
-
-// The chip reads whole components. What a block is aligned to leaves its offsets as they are; a
-// kernel may have pointers into one that are not.
-TZC_ERR checkAlignment(const NUR_Inst* inst) {
-    const NUR_Symbol* block = blockIn(inst->src[0]);
-    const NUR_Operand* offset = inst->src[1];
-    if (!block || offset->kind != NUR_OPND_IMMEDIATE || isOpenClKernel(shaderOf(block)))
-        return TZC_OK;
-    const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest->typeId);
-    const uint32_t size = std::min<uint32_t>(builtinType(type.componentTypeId).byteSize, 4);
-    if (!size || offset->immediate % size == 0) return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage has the offset %u into '%s', which a %s needs to be a "
-                      "multiple of %u",
-                      NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset->immediate,
-                      nameOf(block), type.name, size);
-}
-
-// An atomic operation leaves in memory what it computes of its sources. Not every chip can compute
-// with floats there.
-TZC_ERR checkAtomic(const NUR_Inst* inst) {
-    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
-    if (holdsFloats(result) && inst->opcode != NUR_OP_ATOMXCHG) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "%s in the %s stage works on floats, for which only ATOMXCHG is sure",
-                             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
-    }
-    for (uint32_t i = 2; result && i < inst->srcCount; ++i) {
-        const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[i]);
-        if (type && holdsFloats(type) != holdsFloats(result))
-            return refuseTypes(inst, *result, *type);
-        // What to compare with, and what to store.
-        if (type && inst->opcode == NUR_OP_ATOMCMPXCHG && type->componentCount < 2)
-            return refuseTypes(inst, builtinType(NUR_TYPE_UINT_X2), *type);
-    }
-    return TZC_OK;
-}
-
-TZC_ERR checkAccess(const NUR_Inst* inst) {
-    const NUR_Operand *address = inst->src[0], *offset = inst->src[1];
-    if (const NUR_Symbol* texture = textureIn(address))
-        return refuseSymbol(inst, "takes for memory the texture", texture);
-    if (const NUR_Symbol* block = blockIn(offset))
-        return refuseSymbol(inst, "takes for an offset", block);
-    if (const NUR_Symbol* block = symbolOfKinds(address, NUR_SYM_UBO, NUR_SYM_UBO))
-        if (inst->opcode != NUR_OP_LOAD) return refuseSymbol(inst, "writes to", block);
-    for (const NUR_Operand* operand : {address, offset}) {
-        const NUR_BuiltinTypeInfo* type = valueTypeOf(operand);
-        if (holdsFloats(type)) return refuseAddress(inst, operand, *type);
-    }
-    TZC_TRY(checkAlignment(inst));
-    if (isAtomic(inst->opcode)) return checkAtomic(inst);
-    if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE) warnOfAccessBehind(inst);
-    if (inst->opcode != NUR_OP_STORE || !fitsOneRegister(inst->dest->typeId)) return TZC_OK;
-    const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
-    if (stored && type && !areAlike(*stored, *type)) return refuseTypes(inst, *stored, *type);
-    if (type) warnOfShortVector(inst, inst->src[2], *type);
-    return checkComponents(inst, inst->src[2], inst->dest->swizzle);
-}
-
-uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
-    if (sampler.flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE)) return 3;
-    return sampler.flags & NUR_BUILTIN_SAMPLER_2D ? 2 : 1;
-}
-
-// The types of rectangle textures carry the flag of arrays, but have no layers.
-bool isLayered(const NUR_BuiltinTypeInfo& sampler) {
-    const bool isRectangle = sampler.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
-                             sampler.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
-    return sampler.flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
-}
-
-// The components that the place to read must have. Behind it and its layer stand the value to
-// compare with, unless that comes as a modifier, and the divisor.
-uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, bool isModified) {
-    const uint32_t opcode = inst->opcode;
-    const bool compares = opcode == NUR_OP_TEXLDPCF || opcode == NUR_OP_TEXLDPCFPROJ,
-               projects = opcode == NUR_OP_TEXLDPROJ || opcode == NUR_OP_TEXLDPCFPROJ;
-    return dimensionsOf(sampler) + isLayered(sampler) + (compares && !isModified) + projects;
-}
-
-// An isampler2D and a usampler2D give integers.
-bool givesFloats(const NUR_BuiltinTypeInfo& sampler) {
-    return *sampler.name != 'i' && *sampler.name != 'u';
-}
-
-// Whether the third source can only hold a level, a bias and the like.
-bool takesModifiers(uint32_t opcode) {
-    return opcode == NUR_OP_TEXLD || opcode == NUR_OP_TEXLD_U || opcode == NUR_OP_TEXLDPCF;
-}
-
-// Gradients and offsets have a component for each dimension, all others are one number.
-TZC_ERR checkModifierSize(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
-                          const NUR_BuiltinTypeInfo& type) {
-    const bool isVector = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY || slot == NUR_TEXLD_OFFSET;
-    if (type.componentCount == (isVector ? dimensionsOf(sampler) : 1)) return TZC_OK;
-    return refuseTypes(inst, isVector ? sampler : builtinType(type.componentTypeId), type);
-}
-
-// Offsets and the number of a component are integers, all other modifiers of such a read floats. To
-// a texel that is counted, or of many samples, a level may come as either.
-TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
-                       const NUR_Operand* modifiers, bool takesFloats) {
-    if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
-        return refuseTypes(inst, sampler, builtinType(NUR_TYPE_SAMPLER_2D_MS));
-    for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
-        const NUR_Operand* modifier = modifiers->texld[slot];
-        const NUR_BuiltinTypeInfo* type = modifier ? valueTypeOf(modifier) : nullptr;
-        if (type) TZC_TRY(checkModifierSize(inst, sampler, slot, *type));
-        if (!type || (slot == NUR_TEXLD_LOD && !takesFloats)) continue;
-        const bool isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP;
-        if (holdsFloats(type) == isInteger)
-            return refuseTypes(inst, *type, builtinType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
-    }
-    if (modifiers->texld[NUR_TEXLD_GATHER_REFZ] && inst->opcode != NUR_OP_TEXLDPCF) {
-        return TZC_REFUSE(
-            TZC_ERR_INVALID_DATA,
-            "%s in the %s stage has a value to compare with, which only TEXLDPCF does",
-            NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
-    }
-    const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
-    if (!gathered || gathered->kind != NUR_OPND_IMMEDIATE ||
-        gathered->immediate < NUR_CHANNEL_COUNT)
-        return TZC_OK;
-    return TZC_REFUSE(
-        TZC_ERR_INVALID_DATA, "%s in the %s stage gathers component %u, and a texel has 0 to 3",
-        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), gathered->immediate);
-}
-
-// A depth texture may be read for its depth, or the comparison forgotten.
-void warnOfPlainRead(const NUR_Inst* inst) {
-    const NUR_Operand* texture = inst->src[0];
-    if (inst->opcode != NUR_OP_TEXLD && inst->opcode != NUR_OP_TEXLDPROJ) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage does not compare what it reads from '%s', a %s: "
-                         "TEXLDPCF does",
-                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
-                         texture->kind == NUR_OPND_SYMBOL ? nameOf(texture->symbol) : "",
-                         typeInfo(texture->typeId).name);
-}
-
-// The variable that stands for an image without a sampler, or null.
-const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
-    const NUR_Symbol* symbol = symbolOfKinds(texture, NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
-    const bool isAlone = symbol && symbol->flags & NUR_SYMFLAG_NO_VIRREG &&
-                         symbol->imageId != NUR_NONE && symbol->samplerId == NUR_NONE;
-    return isAlone ? symbol : nullptr;
-}
-
-TZC_ERR checkTexture(const NUR_Inst* inst) {
-    const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
-    if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
-    const NUR_Symbol* image = symbolOfKinds(inst->src[0], NUR_SYM_IMAGE, NUR_SYM_TEXTURE);
-    if (image && typeInfo(inst->src[0]->typeId).kind == NUR_TYPEKIND_SAMPLER)
-        return refuseSymbol(inst, "reads from a texture that is no NUR_SYM_SAMPLER,", image);
-    if (inst->src[0]->typeId == NUR_TYPE_SAMPLER && textureIn(inst->src[0]))
-        return refuseSymbol(inst, "reads from a sampler without a texture,",
-                            textureIn(inst->src[0]));
-    if (takesModifiers(inst->opcode) && inst->srcCount > 2 && valueTypeOf(inst->src[2])) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "%s in the %s stage has a plain value for source 2, which "
-                          "NUR_Operand_SetTexldLod and its like must set",
-                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
-    }
-    const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
-    const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
-    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
-    if (result && holdsFloats(result) != givesFloats(sampler))
-        return refuseTypes(inst, sampler, *result);
-    // The texels of a multisampled texture or a buffer are counted, and only fetched.
-    const bool takesFloats =
-                   !(sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER)),
-               isModified = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
-    if (isModified)
-        TZC_TRY(checkModifiers(inst, sampler, inst->src[2],
-                               takesFloats && inst->opcode != NUR_OP_TEXLD_U));
-    if (sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW) warnOfPlainRead(inst);
-    if (!coordinate) return TZC_OK;
-    const uint32_t needed = coordinatesOf(inst, sampler, isModified);
-    if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
-    if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
-        return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
-    if (inst->opcode != NUR_OP_TEXLD) return TZC_OK;
-    if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
-        return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
-                            alone);
-    if (holdsFloats(coordinate) != takesFloats) return refuseTypes(inst, sampler, *coordinate);
-    return checkComponents(inst, inst->src[1], leadingChannels(needed));
-}
-
 // A scalar goes to all components of a parameter, but does not take more than one back.
 bool fills(const NUR_Symbol* parameter, const NUR_BuiltinTypeInfo& type,
            const NUR_BuiltinTypeInfo& given) {
@@ -738,6 +433,38 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
 }
 
 }  // namespace
+
+TZC_ERR misfits::refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage %s '%s'", nameOf(inst),
+                      stageName(functionOf(inst)->shader), what, nameOf(symbol));
+}
+
+TZC_ERR misfits::refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
+                             const NUR_BuiltinTypeInfo& b) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage mixes the types %s and %s",
+                      nameOf(inst), stageName(functionOf(inst)->shader), a.name, b.name);
+}
+
+TZC_ERR misfits::checkComponents(const NUR_Inst* inst, const NUR_Operand* source,
+                                 uint32_t channels) {
+    const uint32_t count = componentsOf(source);
+    if (count == NUR_CHANNEL_COUNT ||
+        !(NUR_Swizzle_GetUsedChannels(channels, source->swizzle) >> count))
+        return TZC_OK;
+    return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
+}
+
+void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
+                                const NUR_BuiltinTypeInfo& type) {
+    if (source->kind != NUR_OPND_SYMBOL || type.kind != NUR_TYPEKIND_VECTOR ||
+        source->swizzle != NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount) ||
+        !(channelsReadFor(inst, source) >> type.componentCount))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage makes more components than '%s' has, a %s",
+                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol),
+                         type.name);
+}
 
 TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;

@@ -12,19 +12,32 @@ using namespace tzc;
 
 namespace {
 
-// An image that is sampled is bound as one, and only such a one has levels.
+// An image that is sampled is bound as one, and only such a one has levels. Functions may get it as
+// an argument.
 bool isSampled(const NUR_Shader* shader, const NUR_Symbol* image) {
+    const auto hasPair = [&](auto isOfImage) {
+        return std::ranges::any_of(idsOf(shader->globals), [&](uint32_t id) {
+            const NUR_Symbol* symbol = symbolAt(shader, id);
+            return symbol->flags & NUR_SYMFLAG_NO_VIRREG && isOfImage(symbol);
+        });
+    };
+    if (hasPair([&](const NUR_Symbol* pair) { return pair->imageId == image->id; })) return true;
+    const bool isParameterSampled =
+        hasPair([](const NUR_Symbol* pair) { return pair->functionId != NUR_NONE; });
+    const auto isImage = [&](const NUR_Operand* operand) {
+        return operand->kind == NUR_OPND_SYMBOL && operand->symbol == image;
+    };
     for (const NUR_Function* function : functionsOf(shader)) {
         for (const NUR_Inst* inst : instsOf(function)) {
             const bool asksForLevels = inst->opcode == NUR_OP_INTRINSIC &&
                                        inst->src[0]->intrinsic == NUR_INTRIN_IMAGE_QUERY_LEVELS;
-            if (asksForLevels && argsOf(inst->src[1]->parameters)[0]->symbol == image) return true;
+            if (asksForLevels && isImage(argsOf(inst->src[1]->parameters)[0])) return true;
+            if (isParameterSampled && inst->opcode == NUR_OP_PARM &&
+                std::ranges::any_of(argsOf(inst->src[0]->parameters), isImage))
+                return true;
         }
     }
-    return std::ranges::any_of(idsOf(shader->globals), [&](uint32_t id) {
-        const NUR_Symbol* symbol = symbolAt(shader, id);
-        return symbol->flags & NUR_SYMFLAG_NO_VIRREG && symbol->imageId == image->id;
-    });
+    return false;
 }
 
 uint32_t descriptorTypeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {

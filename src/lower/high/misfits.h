@@ -1,0 +1,58 @@
+// What the checks of operands have in common: those of values in misfits.cpp, of accesses to memory
+// in misfits_memory.cpp, and of texture reads in misfits_textures.cpp.
+#pragma once
+
+#include "lower/high/expand.h"
+#include "nur/code/questions.h"
+#include "nur/refusal.h"
+#include "nur/type/table.h"
+
+namespace tzc::misfits {
+
+// The operand's type, or null when the operand holds no value in registers.
+inline const NUR_BuiltinTypeInfo* valueTypeOf(const NUR_Operand* operand) {
+    const uint32_t kind = operand->kind;
+    if (kind != NUR_OPND_SYMBOL && kind != NUR_OPND_CONST && kind != NUR_OPND_IMMEDIATE)
+        return nullptr;
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand->typeId);
+    return type.flags & NUR_BUILTIN_HAS_DATA ? &type : nullptr;
+}
+
+inline bool holdsFloats(const NUR_BuiltinTypeInfo* type) {
+    return type && type->flags & NUR_BUILTIN_FLOAT;
+}
+
+// Whether both hold floats or neither does. A half is no float either: only CONVERT leads from one
+// to the other.
+inline bool areAlike(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
+    if (!holdsFloats(&a) || !holdsFloats(&b)) return holdsFloats(&a) == holdsFloats(&b);
+    return (a.componentTypeId == NUR_TYPE_HALF) == (b.componentTypeId == NUR_TYPE_HALF);
+}
+
+inline const NUR_Symbol* symbolOfKinds(const NUR_Operand* operand, uint32_t kind,
+                                       uint32_t otherKind) {
+    if (operand->kind != NUR_OPND_SYMBOL) return nullptr;
+    const NUR_Symbol* symbol = operand->symbol;
+    return symbol->kind == kind || symbol->kind == otherKind ? symbol : nullptr;
+}
+inline const NUR_Symbol* textureIn(const NUR_Operand* operand) {
+    return symbolOfKinds(operand, NUR_SYM_SAMPLER, NUR_SYM_IMAGE);
+}
+inline const NUR_Symbol* blockIn(const NUR_Operand* operand) {
+    return symbolOfKinds(operand, NUR_SYM_UBO, NUR_SYM_BUFFER);
+}
+
+TZC_ERR refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol);
+TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
+                    const NUR_BuiltinTypeInfo& b);
+// Whether the swizzle leads from one of the channels to a component that is not there.
+TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channels);
+// A vector that is read whole into a longer result has its last component in the rest of it. That
+// may be meant so.
+void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
+                       const NUR_BuiltinTypeInfo& type);
+
+TZC_ERR checkAccess(const NUR_Inst* inst);
+TZC_ERR checkTexture(const NUR_Inst* inst);
+
+}  // namespace tzc::misfits

@@ -1,0 +1,116 @@
+// Accesses to memory that cannot be meant so: a texture or a float for an address, or a place that
+// no member has.
+#include "lower/high/misfits.h"
+
+using namespace tzc;
+using namespace tzc::misfits;
+
+namespace {
+
+// Code reads a block by its address, so the block itself is a uint, whatever lies in it.
+TZC_ERR refuseAddress(const NUR_Inst* inst, const NUR_Operand* operand,
+                      const NUR_BuiltinTypeInfo& type) {
+    if (operand->kind != NUR_OPND_SYMBOL)
+        return refuseTypes(inst, type, builtinType(NUR_TYPE_UINT));
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA,
+        "%s in the %s stage takes '%s' for an address, which has the type %s and must be uint",
+        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), nameOf(operand->symbol),
+        type.name);
+}
+
+// The bytes of a block, or 0 when they are not known here. Push constants have a warning of their
+// own, which goes by the resource layout, and a storage block may go on behind its members.
+uint32_t sizeOf(const NUR_Symbol* block) {
+    if (block->kind == NUR_SYM_UBO) {
+        const NUR_UniformBlock* record = block->uniformBlock;
+        return record->flags & NUR_BLOCK_PUSH_CONSTANT ? 0 : record->dataSize;
+    }
+    return block->storageBlock->flags & NUR_BLOCK_SHARED ? block->storageBlock->dataSize : 0;
+}
+
+bool isEmpty(const NUR_Symbol* block) {
+    const NUR_Type* type = typeInsideArrays(shaderOf(block), block->typeId);
+    return type->kind == NUR_TYPEKIND_STRUCT && fieldsOf(type).empty();
+}
+
+// Code that never runs may reach there, so that is no error.
+void warnOfAccessBehind(const NUR_Inst* inst) {
+    const NUR_Symbol* block = blockIn(inst->src[0]);
+    if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
+    const int32_t offset = static_cast<int32_t>(inst->src[1]->immediate);
+    if (offset < 0) {
+        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                                    "%s in the %s stage has the offset %d, which lies before '%s'",
+                                    NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
+                                    offset, nameOf(block));
+    }
+    const uint64_t end = uint64_t{inst->src[1]->immediate} + typeInfo(inst->dest->typeId).byteSize;
+    const uint32_t size = sizeOf(block);
+    if (end <= size || (!size && !isEmpty(block))) return warnOfOtherMember(inst, block);
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage reaches to byte %u of '%s', which has %u",
+                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
+                         static_cast<uint32_t>(end), nameOf(block), size);
+}
+
+// The chip reads whole components. What a block is aligned to leaves its offsets as they are; a
+// kernel may have pointers into one that are not.
+TZC_ERR checkAlignment(const NUR_Inst* inst) {
+    const NUR_Symbol* block = blockIn(inst->src[0]);
+    const NUR_Operand* offset = inst->src[1];
+    if (!block || offset->kind != NUR_OPND_IMMEDIATE || isOpenClKernel(shaderOf(block)))
+        return TZC_OK;
+    const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest->typeId);
+    const uint32_t size = std::min<uint32_t>(builtinType(type.componentTypeId).byteSize, 4);
+    if (!size || offset->immediate % size == 0) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has the offset %u into '%s', which a %s needs to be a "
+                      "multiple of %u",
+                      NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset->immediate,
+                      nameOf(block), type.name, size);
+}
+
+// An atomic operation leaves in memory what it computes of its sources. Not every chip can compute
+// with floats there.
+TZC_ERR checkAtomic(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    if (holdsFloats(result) && inst->opcode != NUR_OP_ATOMXCHG) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "%s in the %s stage works on floats, for which only ATOMXCHG is sure",
+                             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    }
+    for (uint32_t i = 2; result && i < inst->srcCount; ++i) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[i]);
+        if (type && holdsFloats(type) != holdsFloats(result))
+            return refuseTypes(inst, *result, *type);
+        // What to compare with, and what to store.
+        if (type && inst->opcode == NUR_OP_ATOMCMPXCHG && type->componentCount < 2)
+            return refuseTypes(inst, builtinType(NUR_TYPE_UINT_X2), *type);
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
+    const NUR_Operand *address = inst->src[0], *offset = inst->src[1];
+    if (const NUR_Symbol* texture = textureIn(address))
+        return refuseSymbol(inst, "takes for memory the texture", texture);
+    if (const NUR_Symbol* block = blockIn(offset))
+        return refuseSymbol(inst, "takes for an offset", block);
+    if (const NUR_Symbol* block = symbolOfKinds(address, NUR_SYM_UBO, NUR_SYM_UBO))
+        if (inst->opcode != NUR_OP_LOAD) return refuseSymbol(inst, "writes to", block);
+    for (const NUR_Operand* operand : {address, offset}) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(operand);
+        if (holdsFloats(type)) return refuseAddress(inst, operand, *type);
+    }
+    TZC_TRY(checkAlignment(inst));
+    if (isAtomic(inst->opcode)) return checkAtomic(inst);
+    if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE) warnOfAccessBehind(inst);
+    if (inst->opcode != NUR_OP_STORE || !fitsOneRegister(inst->dest->typeId)) return TZC_OK;
+    const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
+    if (stored && type && !areAlike(*stored, *type)) return refuseTypes(inst, *stored, *type);
+    if (type) warnOfShortVector(inst, inst->src[2], *type);
+    return checkComponents(inst, inst->src[2], inst->dest->swizzle);
+}

@@ -1,0 +1,145 @@
+// Texture reads that cannot be meant so: a place with too few components, a value where a texture
+// belongs, or a modifier that the read does not take.
+#include "lower/high/misfits.h"
+#include "tzc/nur/swizzle.h"
+
+using namespace tzc;
+using namespace tzc::misfits;
+
+namespace {
+
+uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
+    if (sampler.flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE)) return 3;
+    return sampler.flags & NUR_BUILTIN_SAMPLER_2D ? 2 : 1;
+}
+
+// The types of rectangle textures carry the flag of arrays, but have no layers.
+bool isLayered(const NUR_BuiltinTypeInfo& sampler) {
+    const bool isRectangle = sampler.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
+                             sampler.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
+    return sampler.flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
+}
+
+// The components that the place to read must have. Behind it and its layer stand the value to
+// compare with, unless that comes as a modifier, and the divisor.
+uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, bool isModified) {
+    const uint32_t opcode = inst->opcode;
+    const bool compares = opcode == NUR_OP_TEXLDPCF || opcode == NUR_OP_TEXLDPCFPROJ,
+               projects = opcode == NUR_OP_TEXLDPROJ || opcode == NUR_OP_TEXLDPCFPROJ;
+    return dimensionsOf(sampler) + isLayered(sampler) + (compares && !isModified) + projects;
+}
+
+// An isampler2D and a usampler2D give integers.
+bool givesFloats(const NUR_BuiltinTypeInfo& sampler) {
+    return *sampler.name != 'i' && *sampler.name != 'u';
+}
+
+// Whether the third source can only hold a level, a bias and the like.
+bool takesModifiers(uint32_t opcode) {
+    return opcode == NUR_OP_TEXLD || opcode == NUR_OP_TEXLD_U || opcode == NUR_OP_TEXLDPCF;
+}
+
+// Gradients and offsets have a component for each dimension at least, as some front ends give three
+// to any texture. All others are one number, or one component of a vector.
+TZC_ERR checkModifierSize(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
+                          const NUR_Operand* modifier, const NUR_BuiltinTypeInfo& type) {
+    const bool isVector = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY || slot == NUR_TEXLD_OFFSET;
+    const bool isOneComponent = modifier->swizzle % NUR_SWIZZLE_YYYY == 0;
+    if (isVector ? type.componentCount >= dimensionsOf(sampler)
+                 : type.componentCount == 1 || isOneComponent)
+        return TZC_OK;
+    return refuseTypes(inst, isVector ? sampler : builtinType(type.componentTypeId), type);
+}
+
+// Offsets and the number of a component are integers, all other modifiers of such a read floats. To
+// a texel that is counted, or of many samples, a level may come as either.
+TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                       const NUR_Operand* modifiers, bool takesFloats) {
+    if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
+        return refuseTypes(inst, sampler, builtinType(NUR_TYPE_SAMPLER_2D_MS));
+    for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
+        const NUR_Operand* modifier = modifiers->texld[slot];
+        const NUR_BuiltinTypeInfo* type = modifier ? valueTypeOf(modifier) : nullptr;
+        if (type) TZC_TRY(checkModifierSize(inst, sampler, slot, modifier, *type));
+        if (!type || (slot == NUR_TEXLD_LOD && !takesFloats)) continue;
+        const bool isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP;
+        if (holdsFloats(type) == isInteger)
+            return refuseTypes(inst, *type, builtinType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
+    }
+    if (modifiers->texld[NUR_TEXLD_GATHER_REFZ] && inst->opcode != NUR_OP_TEXLDPCF) {
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_DATA,
+            "%s in the %s stage has a value to compare with, which only TEXLDPCF does",
+            NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    }
+    const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
+    if (!gathered || gathered->kind != NUR_OPND_IMMEDIATE ||
+        gathered->immediate < NUR_CHANNEL_COUNT)
+        return TZC_OK;
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA, "%s in the %s stage gathers component %u, and a texel has 0 to 3",
+        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), gathered->immediate);
+}
+
+// A depth texture may be read for its depth, or the comparison forgotten.
+void warnOfPlainRead(const NUR_Inst* inst) {
+    const NUR_Operand* texture = inst->src[0];
+    if (inst->opcode != NUR_OP_TEXLD && inst->opcode != NUR_OP_TEXLDPROJ) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage does not compare what it reads from '%s', a %s: "
+                         "TEXLDPCF does",
+                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                         texture->kind == NUR_OPND_SYMBOL ? nameOf(texture->symbol) : "",
+                         typeInfo(texture->typeId).name);
+}
+
+// The variable that stands for an image without a sampler, or null.
+const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
+    const NUR_Symbol* symbol = symbolOfKinds(texture, NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
+    const bool isAlone = symbol && symbol->flags & NUR_SYMFLAG_NO_VIRREG &&
+                         symbol->imageId != NUR_NONE && symbol->samplerId == NUR_NONE;
+    return isAlone ? symbol : nullptr;
+}
+
+}  // namespace
+
+TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
+    if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
+    const NUR_Symbol* image = symbolOfKinds(inst->src[0], NUR_SYM_IMAGE, NUR_SYM_TEXTURE);
+    if (image && typeInfo(inst->src[0]->typeId).kind == NUR_TYPEKIND_SAMPLER)
+        return refuseSymbol(inst, "reads from a texture that is no NUR_SYM_SAMPLER,", image);
+    if (inst->src[0]->typeId == NUR_TYPE_SAMPLER && textureIn(inst->src[0]))
+        return refuseSymbol(inst, "reads from a sampler without a texture,",
+                            textureIn(inst->src[0]));
+    if (takesModifiers(inst->opcode) && inst->srcCount > 2 && valueTypeOf(inst->src[2])) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage has a plain value for source 2, which "
+                          "NUR_Operand_SetTexldLod and its like must set",
+                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    }
+    const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
+    const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
+    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    if (result && holdsFloats(result) != givesFloats(sampler))
+        return refuseTypes(inst, sampler, *result);
+    // The texels of a multisampled texture or a buffer are counted, and only fetched.
+    const bool takesFloats =
+                   !(sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER)),
+               isModified = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
+    if (isModified)
+        TZC_TRY(checkModifiers(inst, sampler, inst->src[2],
+                               takesFloats && inst->opcode != NUR_OP_TEXLD_U));
+    if (sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW) warnOfPlainRead(inst);
+    if (!coordinate) return TZC_OK;
+    const uint32_t needed = coordinatesOf(inst, sampler, isModified);
+    if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
+    if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
+        return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
+    if (inst->opcode != NUR_OP_TEXLD) return TZC_OK;
+    if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
+        return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
+                            alone);
+    if (holdsFloats(coordinate) != takesFloats) return refuseTypes(inst, sampler, *coordinate);
+    return checkComponents(inst, inst->src[1], leadingChannels(needed));
+}
