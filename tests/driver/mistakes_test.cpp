@@ -622,11 +622,13 @@ TEST(Mistakes, GiveWarnings) {
 
     const ShaderPtr plain = readShader(R"(VK:fragment
         sampler_2d_shadow uniform layout(set=0 binding=3) depth;
+        sampler2D uniform layout(set=0 binding=3) plain;
         vec2 in layout(location=0) a;
         vec4 out layout(location=0) color;
         vec4 global c;
         function @main(void)() {
             TEXLD   c, depth, a
+            TEXLDPCF c.x, plain, vec3(0.5, 0.5, 0.5)
             MUL.lt  c, c, c
             CMOV.lt c, c.x, 0.0, a
             MOV     color, c
@@ -638,7 +640,8 @@ TEST(Mistakes, GiveWarnings) {
     hepTestCaptureConsole();
     EXPECT_EQ(tzcCompileShader(&ofPlain.param, &sep), ztSTATUS_OK);
     const std::string doubts = hepTestTakeConsole();
-    EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare .* 'depth'"));
+    EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare,.* 'depth'"));
+    EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
     EXPECT_THAT(doubts, testing::ContainsRegex("MUL .* has a condition"));
     EXPECT_THAT(doubts, testing::ContainsRegex("CMOV .* makes more components than 'a' has"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
@@ -686,6 +689,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"MOD i, i, 0", "MOD .* divides by 0"},
         {"DIV v, v, 0.0", ""},
         {"KILL.lt v.x, 0.0", ""},
+        {"KILL.not v.x", ""},
+        {"KILL.not v.x, 0.5", "KILL .* does not read its second source"},
         {"KILL.lt float v.xzxx, 0.0", "KILL .* reads 'v' as one number"},
         {"CONVERT d, v.x", "'d' .* type double"},
         {"PARM @f, [v.x]\n CALL @f", "call of 'f' .* one number for 'a', a vec3"},

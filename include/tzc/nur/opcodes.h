@@ -379,7 +379,7 @@ typedef enum NUR_ConditionOp {
     NUR_COND_AND = 7,
     NUR_COND_OR = 8,
     NUR_COND_XOR = 9,
-    NUR_COND_NOT = 10, /* a == 0; from here to LZ a alone is compared */
+    NUR_COND_NOT = 10, /* a == 0; from here to SELMSB a alone is looked at */
     NUR_COND_NZ = 11,  /* a != 0 */
     NUR_COND_GEZ = 12,
     NUR_COND_GZ = 13,

@@ -127,7 +127,9 @@ void countWays(Tour& tour, uint32_t join, uint32_t limit) {
 }
 
 #ifndef NDEBUG
+// Each join asks anew, so this is only for graphs in which that is quick.
 bool areWaysRight(const Tour& tour) {
+    if (tour.above.size() > 500) return true;
     const auto isMarked = [&](uint32_t node) { return tour.above[node].walk == tour.walk; };
     for (uint32_t node = 0; node < tour.above.size(); ++node) {
         uint32_t ways = 0;

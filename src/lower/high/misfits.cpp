@@ -311,8 +311,20 @@ void warnOfCondition(const NUR_Inst* inst) {
                          nameOf(inst), stageName(functionOf(inst)->shader));
 }
 
+// Some conditions look at one value. With two, another one may be meant.
+void warnOfUnreadSource(const NUR_Inst* inst) {
+    const bool hasTwo = inst->srcCount > 1 && valueTypeOf(inst->src[1]) &&
+                        (inst->srcCount == 2 || inst->src[2]->kind == NUR_OPND_UNDEF);
+    if (!hasTwo || !isOneOperandCondition(inst->condition)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage has a condition of one value, and does not read its "
+                         "second source",
+                         nameOf(inst), stageName(functionOf(inst)->shader));
+}
+
 TZC_ERR checkComparison(const NUR_Inst* inst) {
     if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
+    warnOfUnreadSource(inst);
     if (inst->srcCount < 2 || !inst->condition || isOneOperandCondition(inst->condition))
         return TZC_OK;
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
@@ -414,6 +426,7 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
             return checkQuestion(inst);
         case NUR_OP_KILL:
             for (const NUR_Operand* source : sourcesOf(inst)) warnOfSwizzle(inst, source);
+            warnOfUnreadSource(inst);
             return TZC_OK;
         case NUR_OP_STORE_ATTR:
         case NUR_OP_LOAD_ATTR:

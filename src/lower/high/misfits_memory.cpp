@@ -106,8 +106,9 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         if (holdsFloats(type)) return refuseAddress(inst, operand, *type);
     }
     TZC_TRY(checkAlignment(inst));
+    if (isAtomic(inst->opcode) || inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE)
+        warnOfAccessBehind(inst);
     if (isAtomic(inst->opcode)) return checkAtomic(inst);
-    if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE) warnOfAccessBehind(inst);
     if (inst->opcode != NUR_OP_STORE || !fitsOneRegister(inst->dest->typeId)) return TZC_OK;
     const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
     if (stored && type && !areAlike(*stored, *type)) return refuseTypes(inst, *stored, *type);

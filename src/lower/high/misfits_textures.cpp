@@ -81,16 +81,20 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), gathered->immediate);
 }
 
-// A depth texture may be read for its depth, or the comparison forgotten.
-void warnOfPlainRead(const NUR_Inst* inst) {
+// A depth texture may be read for its depth, or the comparison forgotten. And one that is compared
+// may have been declared as any other.
+void warnOfOtherRead(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
+    const bool isShadow = sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW,
+               isPlain = inst->opcode == NUR_OP_TEXLD || inst->opcode == NUR_OP_TEXLDPROJ,
+               compares = inst->opcode == NUR_OP_TEXLDPCF || inst->opcode == NUR_OP_TEXLDPCFPROJ;
+    if (isShadow ? !isPlain : !compares) return;
     const NUR_Operand* texture = inst->src[0];
-    if (inst->opcode != NUR_OP_TEXLD && inst->opcode != NUR_OP_TEXLDPROJ) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage does not compare what it reads from '%s', a %s: "
-                         "TEXLDPCF does",
+                         "%s in the %s stage %s what it reads from '%s', a %s",
                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                         isShadow ? "does not compare, as TEXLDPCF does," : "compares",
                          texture->kind == NUR_OPND_SYMBOL ? nameOf(texture->symbol) : "",
-                         typeInfo(texture->typeId).name);
+                         sampler.name);
 }
 
 // The variable that stands for an image without a sampler, or null.
@@ -130,7 +134,7 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
     if (isModified)
         TZC_TRY(checkModifiers(inst, sampler, inst->src[2],
                                takesFloats && inst->opcode != NUR_OP_TEXLD_U));
-    if (sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW) warnOfPlainRead(inst);
+    warnOfOtherRead(inst, sampler);
     if (!coordinate) return TZC_OK;
     const uint32_t needed = coordinatesOf(inst, sampler, isModified);
     if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
