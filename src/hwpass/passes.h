@@ -88,8 +88,9 @@ TZC_DECLARE_PASS(TZC_FCP);
 // Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
-// Vision instructions read a register only from its x on. So the ids and uniforms that they read
-// are put there.
+// Vision instructions read a register only from its x on. So the uniforms that they read are marked
+// to be placed there, and the address of the work group's memory, which some chips deliver in the w
+// of gl_LocalInvocationID, is copied.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);

@@ -591,6 +591,16 @@ TEST(Mistakes, AFieldNeedsItsStructFirst) {
     EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'b' .* NUR_Type_AddField"));
 }
 
+TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
+    Request other, request;
+    request.inst(NUR_OP_ADD)->src[0]->symbol = other.symbol("a");
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                            "ADD .* names 'a' of another shader"),
+              "");
+}
+
 // What does no harm is said all the same.
 TEST(Mistakes, GiveWarnings) {
     Request request;

@@ -1,5 +1,16 @@
-// Divides the chip's vertex buffer, which holds the outputs of the stages before the rasterizer,
-// among these stages: it tries room for ever more primitives at a time until the buffer is full.
+// Divides the chip's vertex buffer among the stages before the rasterizer. Each leaves its outputs
+// there until the next one has read them. The more primitives have room at a time, the busier the
+// chip: so this tries one, two and so on until the buffer is full.
+//
+// For some number of primitives a stage needs room for what it makes of them: vertices; control
+// points, and what there is once for each patch; or as many vertices as a geometry shader may emit,
+// with marks of where its strips end. Vertices stay longer than that. Some may be used again for a
+// later primitive, which is the reuse window, and the next stage works on others, which are `held`.
+// Example: for 32 lines, all of which a geometry stage of 32 threads has at work, the vertex stage
+// has 64 vertices, a window of 16, 64 held ones and 2 to spare, so 146, and these take 148 places.
+//
+// All terms, roundings and orders are those of the chip's own formulas. Not for each of them a
+// reason is known, so none may be changed because it looks wrong.
 #include "link/hw/link.h"
 #include "link/states/values.h"
 #include "support/refuse.h"
@@ -132,7 +143,8 @@ class Sharing {
     }
 
     // From the last stage to the first: `held` are the vertices that a stage keeps of the one
-    // before it while it works.
+    // before it while it works. An evaluation stage has no such number. A vertex stage right before
+    // it gets that of the geometry stage, or of the rasterizer, which is at work on a triangle.
     Trial tryPrimitives(uint32_t primitives) const {
         Trial trial;
         uint32_t held = kTriangleVertices;
@@ -165,9 +177,9 @@ class Sharing {
                                     primitives, isTight_, kSlotBytes * slots_[stage], held);
     }
 
-    // Beside the vertices lie marks of 64 bits. Where strips restart, each thread has a bit for
-    // each of its vertices: the first mark is counted for the threads at work, the later ones for
-    // all.
+    // Beside the vertices lie marks of 64 bits, one for each core in any case. Where strips
+    // restart, each thread has a bit for each of its vertices: the first mark is counted for the
+    // threads at work, the later ones for all.
     VertexBufferNeed sizeGeometry(uint32_t primitives, uint32_t* held, Trial* trial) const {
         constexpr uint32_t kMarkBytes = 8, kVerticesPerMark = 64;
         const bool restartsStrips = hint(kGeometry, TZC_HINT_restartsStrips);

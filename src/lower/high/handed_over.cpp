@@ -209,6 +209,29 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     return isJump(inst) ? checkJump(inst) : TZC_OK;
 }
 
+// A front end that builds several shaders at once may have mixed them up. Gives the name of what
+// the operand takes from another one, or null.
+static const char* takenFromAnother(const NUR_Shader* shader, const NUR_Operand* operand) {
+    if (!operand) return nullptr;
+    if (operand->kind == NUR_OPND_SYMBOL && operand->symbol && shaderOf(operand->symbol) != shader)
+        return nameOf(operand->symbol);
+    if (operand->kind == NUR_OPND_FUNCTION && operand->function &&
+        operand->function->shader != shader)
+        return nameOfFunction(operand->function);
+    return nullptr;
+}
+
+static TZC_ERR checkOwners(const NUR_Inst* inst) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const char* name = takenFromAnother(shader, inst->dest);
+    for (const NUR_Operand* source : sourcesOf(inst))
+        if (!name) name = takenFromAnother(shader, source);
+    return name
+               ? TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage names '%s' of another shader",
+                            nameOf(inst), stageName(shader), name)
+               : TZC_OK;
+}
+
 TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
     Vector<uint8_t> hasPlace(mm);
     TZC_TRY(hasPlace.resize(endId(function->operandTable)));
@@ -224,6 +247,7 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
     };
     for (NUR_Inst* inst : instsOf(function)) {
         TZC_TRY(fillSources(inst));
+        TZC_TRY(checkOwners(inst));
         if (isNew(inst->dest) && std::ranges::all_of(sourcesOf(inst), areNew)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage has an operand that stands elsewhere too: "
