@@ -315,6 +315,11 @@ TZC_ERR TZC_DUAL16_Perform(TZC_PASS_WORKER* worker) {
 }
 
 // ---- the marks
+//
+// Two things go wrong where 16 bits meet 32. A selection or comparison has one type, and changes
+// the width of all its values as if they had that type: convertBeforeSelect(), readMaskAsSigned()
+// and selectAfterComparison() see to those that have another. And a temporary may have lost bits
+// that a constant register still has, so that the two differ: compareHalves() lets both lose them.
 
 static bool isAllOnes(const NUR_Operand* source) {
     return source->kind == NUR_OPND_IMMEDIATE && source->immediate == UINT32_MAX;

@@ -1,6 +1,13 @@
 // Two passes give every known value its place. The first makes an immediate of all that is one
 // scalar, which spares a constant register and the instruction's one read of them. The second
 // moves to uniforms what is left, and the immediates that have too many bits.
+//
+//     0.5           an immediate, as is {0.5, 0.5}; but a uniform in dual-16 code, where
+//                   immediates have 16 bits and are no floats
+//     {0.5, 0.25}   a uniform: an immediate has one value for all channels
+//     1.0 / 3       a uniform: the float needs more than the 20 bits of an immediate
+//
+// Numbers that become fields of the machine instruction stay immediates: mustStayImmediate().
 #include "hwpass/immediates.h"
 
 #include <algorithm>

@@ -151,6 +151,15 @@ TZC_ERR checkGeometry(const NUR_Shader* shader) {
     return TZC_OK;
 }
 
+// The stages are fitted to each other between the levels:
+//
+//     up to HIGH_EXPANDED    then it is checked whether their interfaces fit
+//     up to MIDDLE           then these are linked: outputs that nobody reads go, and the others
+//                            are packed and get their places
+//     up to MACHINE          then the memory between them is laid out, and uniforms and samplers
+//                            are shared out, where that is wanted
+//
+// Stages that are compiled apart, and compute stages, go the same way without a neighbour.
 TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     TZC_TRY(checkStages());
     if (pep && !(has(TZC_COMPILE_TO_MACHINE) && has(TZC_COMPILE_CODEGEN)))

@@ -1,5 +1,12 @@
 // The moves around a call, which write the registers of the callee's parameters before it and read
-// them behind it.
+// them behind it. With p and r for such registers, `b = f(a)` is
+//
+//     MOV  p, a
+//     CALL f
+//     MOV  b, r
+//
+// When the call is inlined, or gets another callee, the moves must name other registers than p and
+// r; tzc/nur/query.h describes the two cases.
 #include "nur/code/opcode_table.h"
 #include "nur/type/table.h"
 #include "nur/views.h"

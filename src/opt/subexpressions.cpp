@@ -65,6 +65,13 @@ struct Text {
     uint32_t result;  // the operation and the destination alone
 };
 
+// A known value. As long as an entry has its instruction, the result of that and all that it has
+// read, in registers or memory, are what they were when it ran. So every instruction that stays in
+// the code goes through forgetOverwritten(), and only then is entered itself. To forget too much
+// only misses a replacement.
+//
+// A result that rename() has moved is safe without being watched: nothing else writes its new
+// register.
 struct Expression {
     NUR_Inst* inst;  // null once its value is lost
     bool isCommon;   // the trace has shown it as such

@@ -1,5 +1,17 @@
 // Where the inputs and outputs of one stage lie: their indices, by which its profile lists them,
 // and the offsets, in channels, of those that lie in memory and not in registers.
+//
+// Where two stages are linked, link/io/match.cpp gives both sides the same indices. All others come
+// from here:
+//
+//     vertex attributes, and the outer sides   one after the other (indexInOrder)
+//     of a linked program
+//     colours, kernels, and stages that are    the location (indexByLocation); what has none takes
+//     compiled or laid out by themselves       the index that its neighbour knows, or what is left
+//     what passes have made since              the location if that is free, or any other index
+//                                              (indexLatecomers)
+//     what is an input and an output at once   last, one that is free on both sides
+//                                              (indexRemainingIo)
 #include "profile/io_layout.h"
 
 #include "lower/high/distances.h"

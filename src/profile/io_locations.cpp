@@ -1,4 +1,7 @@
-// Lists by location what lies there, and packs what the lists hold.
+// Lists by location what lies there, and packs what the lists hold. A shader has three such lists:
+// inputLocLists and outputLocLists have the variables that name a component, which are packed, and
+// attrLocLists has the attributes of OpenGL ES 2.0 when some claim the same components. These stay
+// apart, and get one index (io_layout.cpp).
 #include "profile/io_locations.h"
 
 #include <bit>

@@ -363,7 +363,9 @@ TZC_ERR FoundCode::placeIn(const ShaderFlow& flow) {
 namespace {
 
 // Numbers the definitions by register and channel, so that a set operation on a channel's
-// definitions touches a few words however many there are.
+// definitions touches a few words however many there are. The register's builtDefs says where those
+// of each channel begin, which is where those of the channel before end. With two writes of r0.x
+// and one of r0.y it is {0, 2, 3, 3, 3}, and definition 2 is that of r0.y.
 class DefNumberer {
   public:
     DefNumberer(TZC_DU_INFO* du, FoundCode& code, TZC_MM* mm)

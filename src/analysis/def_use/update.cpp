@@ -1,4 +1,9 @@
-// Keeping the information up to date while passes change code.
+// Keeping the information up to date while passes change code. The links between definitions and
+// usages change at once. The sets of reaching definitions are dropped, to be solved again when
+// somebody asks. A definition that comes or goes where its register channel has others may change
+// what reaches far-off code, which is not followed here: the information is marked as stale. The
+// pass manager then builds it anew for the next pass, unless usages have been built, whose links
+// the passes keep up to date.
 #include <algorithm>
 
 #include "analysis/cfg.h"

@@ -1,6 +1,12 @@
-// Liveness with one set for each stretch of code, at its end, over the definitions that some
-// stretch reads without having written them. What a stretch reads and overwrites is a short list.
-// A stretch that only leads on to one with a set needs none: its own is one step away.
+// Finds the definitions that are live at the start and end of a block, which may still be read. The
+// code is taken in stretches: a block is one, or two with a CALL between them
+// (analysis/shader_flow.h). What is live at the start of a stretch is what is live at its end,
+// without what the stretch overwrites, and with what it reads before that. solve() carries this
+// backwards until no set grows any more.
+//
+// To be fast, it keeps sets for the ends of stretches only, with bits for those definitions alone
+// that some stretch reads without having written them. What a stretch reads and overwrites is a
+// short list. One that only leads on to a stretch with a set needs none: its own is one step away.
 //
 // What is live behind a call is live in the callee, and so in front of all its calls. The main
 // function's own values are the exception: they go back to their own call alone.

@@ -9,9 +9,10 @@ using namespace tzc;
 
 namespace {
 
-// From ztFUNCTION_KIND_FIRST_LEVEL_QUERY up to the first of these all kinds gather, and from there
-// up to the second they ask for levels. Not all have functions in the built-in libraries;
-// docs/libraries.md lists those that do.
+// The kinds between ztFUNCTION_KIND_FIRST_LEVEL_QUERY, which is 71, and
+// ztFUNCTION_KIND_LAST_LEVEL_QUERY, 77, have no names. In spite of those two names, 71 to 74
+// gather, only 75 and 76 ask for levels, and 77 fetches from a multisample texture. Not all have
+// functions in the built-in libraries; docs/libraries.md lists those that do.
 constexpr uint32_t kLastGatherKind = 74;
 constexpr uint32_t kLastLevelsKind = 76;
 

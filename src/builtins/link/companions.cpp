@@ -1,4 +1,11 @@
-// Following a sampler or image back from a call to its uniform.
+// Following a sampler or image back from a call to its uniform. The call reads it in a temp. What
+// was written there last, before the call, says where to go on and how its companion comes the same
+// way:
+//
+//     a uniform                 the uniform that is its companion
+//     a select between two      another select, between their companions (select)
+//     an element of an array    an array of companions, with the same index (choose)
+//     nothing in this function  it is an argument: another one, which all callers fill (receive)
 #include "builtins/link/companions.h"
 
 #include <bit>

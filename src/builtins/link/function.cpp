@@ -10,8 +10,10 @@ using namespace tzc;
 
 namespace {
 
-// Gathers with offsets are kinds of their own, and always need the size, to add an offset to the
-// coordinate. docs/libraries.md lists the kinds.
+// The kinds from the first to the last level query take the size of a texture's level. The first is
+// textureGather() without offsets, the last texelFetch() of a multisample texture. Gathers with
+// offsets lie between them, and always need the size, to add an offset to the coordinate.
+// docs/libraries.md lists the kinds.
 constexpr uint32_t kGatherKind = ztFUNCTION_KIND_FIRST_LEVEL_QUERY;
 constexpr uint32_t kMultisampleFetchKind = ztFUNCTION_KIND_LAST_LEVEL_QUERY;
 

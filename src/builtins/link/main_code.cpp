@@ -1,6 +1,6 @@
 // Main may lie between the functions in any number of stretches, and a patch leaves NOPs in it. The
 // later steps of a link want it in one piece, so the code is laid out anew: the functions in their
-// order, and then main, which ends in a RET.
+// order, and then main, which ends in a RET. So `main f main g` becomes `f g main RET`.
 #include "builtins/link/stages.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/opcodes.h"

@@ -79,8 +79,9 @@ ztSTATUS loadCounter(sl::Emitter& code, const ztSHADER* shader, ztUNIFORM* count
     return ztSTATUS_OK;
 }
 
-// Counters lie in memory. The load of a first source comes last: right before an atomic it stands
-// for the address.
+// Counters lie in memory, so a source that names one becomes a LOAD in front of the instruction.
+// Right before an atomic, a LOAD only says where the atomic works, which is its first source. So
+// that source is loaded last.
 ztSTATUS loadCounters(ztSHADER* shader) {
     const auto isCounter = [](const ztUNIFORM* uniform) {
         return uniform && sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC;

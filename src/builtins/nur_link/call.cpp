@@ -1,5 +1,14 @@
 // A parameter is written and read as the registers that it has, so the same moves serve a library
 // whose matrices are one parameter and one that has a parameter for each column.
+//
+// The arguments take the parameters in their order, and the destination takes what the callee gives
+// behind them. With `f(in p, inout q, out r)`
+//
+//                                    MOV   p, a
+//                                    MOV   q, b
+//     INTRINSIC  x, f, (a, b)        CALL  f
+//                                    MOV   b, q
+//                                    MOV   x, r
 #include "builtins/nur_link/call.h"
 
 #include "hwpass/walks.h"
@@ -45,6 +54,7 @@ class Arguments {
         const uint32_t count = isDefined ? registerCountOf(code_.function()->shader, argument) : 1;
         for (uint32_t n = 0; n < count; ++n) {
             const bool getsResult = isDefined && call_.gives(next_) && isWritable(argument);
+            // The callee has no use for it. The parameter waits for the next argument.
             if (!getsResult && !call_.takes(next_)) return;
             const Value value = isDefined ? call_.registerOf(argument, n) : Value(0);
             if (getsResult) code_.check(results_.push({next_, Dest(value)}));

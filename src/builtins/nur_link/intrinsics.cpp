@@ -46,6 +46,7 @@ TZC_ERR append(NUR_Inst* inst, std::initializer_list<Value> values) {
     const auto before = argumentsOf(inst);
     NUR_Parameters* list;
     TZC_TRY(NUR_Function_NewParameters(functionOf(inst), before.size() + values.size(), &list));
+    // The old list gets the new one's empty operands, and is freed with them.
     NUR_Operand** next = std::swap_ranges(before.begin(), before.end(), list->args);
     for (const Value& value : values) value.storeIn(*next++);
     return NUR_Function_FreeParameters(functionOf(inst),

@@ -1,5 +1,8 @@
-// The two passes that link libraries, and the walk over a link table that both use. After a link
-// the shader has new functions, and indexed operands that its level may no longer allow.
+// The two passes that link libraries, and the walk over a link table that both use. An entry of the
+// table says for what a library is to be linked, such as all calls of intrinsic functions. The
+// rules for that collect the instructions that want a function, give the name of each one's, and
+// put the call in their place. After a link the shader has new functions, and indexed operands that
+// its level may no longer allow.
 #include "builtins/nur_link/link.h"
 
 #include <cstring>

@@ -236,8 +236,17 @@ ztSTATUS swizzleGather(ztSHADER* shader, const ztINPUT_CONVERSION& conversion, c
     return ztSTATUS_OK;
 }
 
+// flagA says that the format needs a function, and a swizzle may be wanted with it or alone:
+//
+//                        with flagA                       a swizzle alone
+//     gather             calls the function, which        gathers the swizzled channel, or becomes
+//                        gathers the swizzled channel     a MOV of 0 or 1
+//     compared gather    calls the function               stays: its result is no texel
+//     compared load      as without flagA: its result     is repeated, and then swizzled
+//                        is no texel
+//     any other load     calls the function, and then     is repeated, and then swizzled
+//                        one that swizzles if wanted
 ztSTATUS convertLoad(ztSHADER* shader, ztINPUT_CONVERSION& conversion, const Load& load) {
-    // flagA says that the format needs a function. The result of a comparison is no texel.
     const bool converts = conversion.flagA && (gathers(load) || !compares(load));
     if (!converts && gathers(load)) return swizzleGather(shader, conversion, load);
     const bool swizzles = conversion.swizzled && !gathers(load);

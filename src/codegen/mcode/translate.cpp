@@ -1,4 +1,10 @@
-// Translates one instruction into the decoded form of its machine instruction.
+// Translates one instruction into the decoded form of its machine instruction: its fields, which
+// the codec then packs into 128 bits. First come the control fields, then the destination and the
+// sources, all as for any operation. At last adjust() sees to the operations that the machine has
+// in another form: a SUB becomes an addition of the negated source.
+//
+// Which operations have a flag, such as those of keepsDenormals() and skipsHelperPixels(), is laid
+// down by the chip. Such a list may not be changed because it looks incomplete.
 #include <bit>
 
 #include "analysis/def_use/joints.h"
@@ -84,6 +90,7 @@ static bool saturates(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
     if (hasHwRegister(inst->dest) &&
         (inst->dest->modifier == NUR_DSTMOD_SAT || (modifier && isSaturatingSum(inst, *modifier))))
         return true;
+    // The chip wants the flag with every integer that goes into an image.
     return isImageStore(inst->opcode) && inst->srcCount > 2 &&
            !(valueType(ctx->shader, inst->src[2]).flags & NUR_BUILTIN_FLOAT);
 }

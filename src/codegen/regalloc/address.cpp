@@ -128,7 +128,8 @@ TZC_ERR colorIndex(AddressWalk& walk, TZC_RA_LR* lr) {
     return hold(walk, {lr, regClass, channelsOf(lr->color, lr->channelMask), lr->end, 0});
 }
 
-// Elements are read in place while channels are not scarce.
+// A sampler or image is always read in place. Other elements are while channels are not scarce: not
+// in dual-16 mode, where each index takes two, and not by the last channel.
 bool isWorthFolding(const TZC_RA_CONTEXT* ctx, const TZC_RA_INST& entry) {
     const NUR_Operand* array = arrayOf(entry.inst);
     return isOpaque(array) || (!ctx->shader->dual16Mode && entry.address.shift != NUR_CHANNEL_W);

@@ -4,7 +4,13 @@
 //
 // Register 0 holds the address of the thread's vertex in x and that of its patch in w. The other
 // vertices are found through maps: registers in which the chip says where eight of them lie. The
-// attributes of a vertex lie in slots of four channels.
+// attributes of a vertex lie in slots of four channels. So the input v of vertex i, which lies in
+// slot 5, is loaded by
+//
+//     SELECT_MAP  s.x, i, map 0, map 1       the map that has vertex i
+//     LOAD_ATTR   result, s.x, i, 5
+//
+// and with a constant i, or no more than eight vertices, without the first of these.
 #include "codegen/regalloc/forms.h"
 #include "codegen/regalloc/stages.h"
 #include "nur/symbol/builtin_names.h"
@@ -189,6 +195,7 @@ Value selectMap(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vertic
         code.into(copy).mov(vertex);
         vertex = copy;
     }
+    // One for each pair of maps. Where the vertex is in neither of the two, it writes nothing.
     for (uint32_t pair = 0; 2 * pair <= lastMap; ++pair) {
         // Of a last pair that lacks its second map, the first one stands in both places.
         const uint32_t first = vertices.firstMap + 2 * pair;

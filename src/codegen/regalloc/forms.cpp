@@ -34,6 +34,8 @@ bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
            NUR_Inst_StoreDataIsNonTemp(inst);
 }
 
+// A result may go to other channels if the sources can move along with it. The opcode table says
+// where they can; the cases come first in which it does not tell all.
 bool isRestricted(const NUR_Inst* inst) {
     switch (inst->opcode) {
         // These stay in their channels though the opcode table has their sources move along.

@@ -1,6 +1,13 @@
 // The registers that the chip fills before a shader starts, and the few that it reads in fixed
 // places afterwards. First come the stage's own, then the inputs in the order of their
-// declarations.
+// declarations, and last a few that the chip supplies there (latePlaceOf). The stage's own are
+//
+//     fragment      r0, its position; in dual-16 code r1 is that of the second thread
+//     control       r0, with the invocation's id in y and the primitive's in z; from r1 on the maps
+//                   of vertices (stages.h)
+//     evaluation    r0, the place in the patch; from r1 on the maps
+//     geometry      r0 and perhaps r1, with the ids that are asked for, and behind them the map
+//     any other     none
 #include <bit>
 
 #include "codegen/regalloc/forms.h"

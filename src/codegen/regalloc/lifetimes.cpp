@@ -88,7 +88,7 @@ struct Function {
     uint32_t spannedRange = NUR_NONE;  // it has its span in the function already.
 };
 
-constexpr uint32_t kMain = 0;
+constexpr uint32_t kMain = 0;  // callers are listed before the functions that they call
 
 class LifetimeFinder {
   public:
@@ -184,8 +184,9 @@ class LifetimeFinder {
         return TZC_OK;
     }
 
-    // Finds earliestNext, which lies before the piece itself in a loop. The targets come in their
-    // order, so the first one that a piece can reach has the least gap.
+    // Finds earliestNext in the main function, whose pieces come first. In a loop it lies before
+    // the piece itself. The targets come in their order, so the first one that a piece can reach
+    // has the least gap.
     void findEarliestGaps() {
         for (uint32_t target = 0; target <= functions_[kMain].exit; ++target) {
             const uint32_t gap = pieces_[target].first - 1;
@@ -205,6 +206,8 @@ class LifetimeFinder {
                                        : functions_[piece.function].earliest;
     }
 
+    // A function may have run since the earliest of its calls. Those in functions that are called
+    // themselves need to know when these may have run, which callers first sees to.
     TZC_ERR linkCalls() {
         for (uint32_t i = 0; i < pieces_.size(); ++i) {
             if (pieces_[i].callee == NUR_NONE) continue;

@@ -71,6 +71,12 @@ void tzcRA_ReleaseColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
 }
 
 // ---- finding room
+//
+// The scan (scan.cpp) first tries to borrow for a new range: tzcRA_FindUsedColor() looks for a
+// register whose ranges are all dead while the new one lives. These keep it, so a channel can have
+// several holders. Else tzcRA_FindNewColor() gives the first free place. A range may also come with
+// a colour, and find another one alive there. Then one of the two moves to where
+// tzcRA_FindBrandNewColor() says.
 
 namespace {
 

@@ -1,4 +1,7 @@
-// Writes the colours into the operands.
+// Writes the colours into the operands, which name registers of the chip from then on. What was
+// spilled goes through the fill registers; see tzcRA_RewriteInst. Code that the allocation itself
+// adds may name the chip's registers from the start: NUR_OPNDFLAG_HAS_HW_REG marks such operands,
+// and they are passed over.
 #include "codegen/regalloc/forms.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/operand.h"

@@ -1,5 +1,18 @@
 // The register count says how many work groups run at a time, and so whether the shared variables
 // of all of them fit into the chip's local memory. If not, they lie in a buffer of the driver's.
+//
+// A group finds its own at `id % groups * size + base`. Earlier passes have written that with a
+// number in the place of `groups` that only stands for it, and with a uniform as the base. Now:
+//
+//     the code is for local memory, and ...     groups       base
+//         all groups fit                        that run     0
+//         the chip can run fewer at a time      that fit     0
+//         neither, or atomics forbid it         that run     the uniform, for the buffer; LOAD_Ls
+//                                                            and STORE_Ls become LOADs and STOREs
+//     the code is for the buffer                that run     the uniform
+//
+// Code is for local memory (NUR_SHADERFLAG_LOCAL_MEMORY) when the peephole optimizer was asked to
+// make LOAD_Ls and STORE_Ls of its accesses. Those that run are rounded up: see placesFor().
 #include <bit>
 
 #include "codegen/regalloc/forms.h"
@@ -118,7 +131,8 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
         state->concurrentItems = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
         shader->groupsPerCore = NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, ctx->hw);
     }
-    // The code already takes the address of its group's part from the chip.
+    // The code already takes the address of its group's part from the chip, and nothing reads the
+    // base or the modulus.
     if (state->isSharedMemoryRebased) return TZC_OK;
     if (!NUR_Shader_GetLocalMemorySize(shader)) {
         shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;

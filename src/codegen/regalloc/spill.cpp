@@ -3,7 +3,14 @@
 // The bits are moved as they are: one register may be written as one type and read as another.
 //
 // Behind all other registers stand the fill registers, and then the base register, which holds the
-// address of the thread's memory and has a channel to spare for an offset.
+// address of the thread's memory and has a channel to spare for an offset. With a and b spilled:
+//
+//     ADD  a, b, 1      LOAD_S   f0, base, 16
+//                       ADD      f0, f0, 1
+//                       STORE_S  base, 32, f0
+//
+// If the next instruction reads a, it may find it in f0 still. If nobody else does, the store is
+// left out.
 #include <bit>
 
 #include "codegen/mcode/immediates.h"

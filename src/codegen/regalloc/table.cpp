@@ -1,5 +1,10 @@
 // The table of live ranges: one for each web, with what the code demands of its registers. Webs
-// that must lie side by side are joined into one range.
+// that must lie side by side are joined into one range:
+//
+//     all that one destination writes
+//     an input that the chip puts into registers
+//     a variable that an operand reads or writes at a constant index, of which webs know nothing
+//     the two halves of a 256-bit operand
 #include "analysis/call_graph.h"
 #include "codegen/regalloc/forms.h"
 #include "nur/symbol/builtin_names.h"

@@ -1,6 +1,10 @@
 // Finds the dependences of a block in one walk. Each register remembers who wrote its channels last
 // and who has read them since; the kinds of memory count as registers of one channel. Whatever lies
-// farther back is reached through these.
+// farther back is reached through these. An edge keeps two instructions in their order:
+//   0: mul r1.xy, r0, r0
+//   1: mov r2.x, r1.x       from 0: reads x
+//   2: mov r1.x, r3.x       from 0: rewrites x; from 1: overwrites the x that it reads
+//   3: add r4.x, r1.x, r1.y from 2: reads x; from 0: reads y
 //
 // Once registers are allocated, it is the hardware's that count: several values share one.
 #include "codegen/schedule/dag.h"

@@ -16,7 +16,7 @@ struct Flight {
 // What loads one kind of data, and which of its results are still on their way.
 struct Unit {
     TZC_IS_PRODUCER producer;
-    uint32_t bubble;
+    uint32_t bubble;  // instructions that are wanted between a load and its first reader
     Vector<Flight> flights;
     uint32_t busyFor = 0;  // instructions until it takes the next load
 };

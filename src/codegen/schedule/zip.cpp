@@ -12,6 +12,16 @@
 //
 // An edge's bubble is the number of instructions that are wanted between its two ends, and what is
 // put between them makes it smaller.
+//
+// The first rule that decides says which side goes last, and so stands closest to the meeting:
+//
+//     the sides' priorities differ             the lower one: the other has a KILL waiting for it
+//     detours: one node is entered by more     that one, to leave the chains room above it
+//     detours: their bubbles are equal         the one whose node stands later in the code
+//     both have bubbles                        the one that waits for less
+//     one has a bubble                         the other, which fills it
+//     neither has                              whole stretches without bubbles: see
+//                                              zipDetourSegments() and zipBranchSegments()
 #include "codegen/schedule/zip.h"
 
 using namespace tzc;

@@ -1,5 +1,15 @@
 // The steps that all ways of allocating share, and the plain way: one shader's uniforms in the
 // order of their list, each into the lowest register that has room.
+//
+//     A uniform that                               gets
+//     lies in memory, or is placed by its parts    nothing: _tzcUA_GetAllocatableUniform()
+//     is a texture that is read                    sampler slots: _tzcUA_PlaceSampler()
+//     is any other that is read                    registers: _tzcUA_PlaceUniformGroup()
+//     nobody reads                                 nothing, and is marked as inactive
+//
+// "Read" also says what the front end or the resource layout wants to have a place: needsSlots()
+// and needsRegisters() ask for that. The uniforms of one struct are a group, which lies side by
+// side.
 #include "codegen/uniforms/allocator.h"
 
 #include <algorithm>
@@ -80,6 +90,9 @@ void tzc::clearPlaces(NUR_Shader* shader) {
 
 // ---- who needs what
 
+// Whether the uniform may have registers or slots at all, read or not. A block lies in memory, and
+// its address in a register. Its members have registers where the chip cannot read it there, and
+// with BlockPlace::kMixed those that are marked for it.
 bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, BlockPlace blocks) {
     if (!symbol || symbol->storageClass >= NUR_UNIFORM_KIND_COUNT) return false;
     switch (symbol->storageClass) {
@@ -341,7 +354,7 @@ TZC_ERR tzc::placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbo
     } else if (needsRegisters(symbol)) {
         return _tzcUA_PlaceUniformGroup(run, shader, symbol, 0);
     } else if (symbol->flags & (NUR_UNIFLAG_FORCED_ACTIVE | NUR_UNIFLAG_USED_IN_LTC)) {
-        return TZC_OK;
+        return TZC_OK;  // the driver needs its value, though no code reads it
     }
     symbol->flags |= NUR_SYMFLAG_INACTIVE;
     return TZC_OK;

@@ -18,9 +18,11 @@ namespace {
 
 constexpr uint32_t kNoReg = 0xffffffff;
 
-// What the chip reads a bound resource through.
+// What the chip reads a bound resource through. A texture with its sampler has a slot, and a buffer
+// or image has its address or description in constant registers. But the code may read an input
+// attachment as a texture, and the texels of a texture may lie in a buffer: see homeOf().
 enum class Home {
-    kNone,       // nothing of its own
+    kNone,       // nothing of its own; its pairs with textures or samplers have slots
     kSlots,      // sampler slots
     kRegisters,  // constant registers
 };
@@ -442,7 +444,8 @@ bool LayoutAllocator::exceedsShare() const {
     return share < end && std::any_of(share, end, [](uint8_t taken) { return taken != 0; });
 }
 
-// A layout may serve many programs, and have more in it than one stage has registers.
+// A layout may serve many programs, and have more in it than one stage has registers. Then a second
+// run keeps no room for what this stage does not read.
 TZC_ERR LayoutAllocator::allocate(Vector<NUR_Symbol*>* unplacedAddresses) {
     const TZC_ERR err = allocateAll(unplacedAddresses);
     if (err != kNoConstantSpace && err != kNoSamplerSlot && !(err == TZC_OK && exceedsShare()))

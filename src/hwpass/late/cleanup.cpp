@@ -48,7 +48,8 @@ void setComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
 
 // Fits a conversion to what registers hold in a dual-16 shader: below high precision that is the
 // narrow type, whatever the operand's own type. Source 1 has the code of one of the two types: for
-// CONV that of the value, for I2I that of the result.
+// CONV that of the value, for I2I that of the result. So where a CONV reads a float of medium
+// precision, which lies there as a half, the code becomes MC_TYPE_F16.
 void narrowConversion(NUR_Inst* inst) {
     const bool isI2I = inst->opcode == NUR_OP_I2I;
     const NUR_Operand* converted = isI2I ? inst->dest : inst->src[0];

@@ -1,6 +1,17 @@
-// Raises to high precision what the chip cannot do with 16 bits, whatever the shader has declared:
-// addresses, bit patterns, positions, and what the options name. More bits never make a result
-// wrong. The precision belongs to the symbol, so all that write and read a value rise together.
+// Raises to high precision what the chip cannot do with 16 bits, whatever the shader has declared.
+// More bits never make a result wrong. The precision belongs to the symbol, so all that write and
+// read a value rise together. What rises:
+//
+//     always               addresses and offsets, inputs that are not interpolated, outputs of
+//                          integers, and the variables that hasAllBits() names
+//     unless it is low     the image, attribute or indexed sampler that is accessed, what is
+//                          stored, what a gather reads, what is converted from an input or to 32
+//                          bits, and the results of MOVA and of stores
+//     the same, once       what only moves or tests bits: bit operations, selections, and what
+//     32 bits are in use   texture and image reads give; PrecisionRaiser says why
+//     by option            what HighpOption names
+//
+// Low precision is no exception any more once respectsLowp_ is off.
 #include "analysis/def_use/readers.h"
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"

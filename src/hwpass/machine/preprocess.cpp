@@ -50,7 +50,11 @@ bool isCalled(const NUR_Symbol* symbol, const char* name) {
 //
 // An invocation finds its own part at base + index * size. The bases are uniforms: there is
 // "#private_address", "#sh_local_address" for the local memory of kernels, and "#sh_sharedVar" for
-// shared variables.
+// shared variables. fitMemoryAddresses() changes these, and leaves all others:
+//
+//     private memory from OpenCL's own driver   the index is taken modulo #WorkThreadCount
+//     local memory that the chip divides        the address comes from the chip
+//     other local memory from that driver       the index is taken modulo #workGroupCount
 
 // The uniform to which the instruction adds an index, scaled or not.
 NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {

@@ -18,7 +18,8 @@ namespace {
 // ---- which reads need a value
 
 // Whether a read can come before the writes: some channel has none, or all stand behind the read in
-// the code, as in a loop.
+// the code, as in a loop. What comes from outside counts as written, and so does what another
+// function may have written, whose place in the code tells nothing.
 bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     bool isWrittenBefore = false;

@@ -308,7 +308,8 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     return TZC_OK;
 }
 
-// One walk names the samplers where they are used, and answers the queries.
+// One walk names the samplers where they are used, and answers the queries. What has carried a
+// sampler there still stands then, until dropUnread() takes it out after the last function.
 TZC_ERR convert(NUR_Function* function, Vector<NUR_Inst*>& carriers, TZC_MM* mm) {
     for (const NUR_Inst* inst : instsOf(function)) {
         if (choosingRegister(inst) == NUR_NONE) continue;

@@ -1,6 +1,12 @@
 // Two reads have the same index when they take it from the same channel of a register that the
 // block has not written in between. Where the index has gone through an address register, the
 // register that counts is the one that the MOVA has read.
+//
+//     LDARR  a, u, i.x
+//     LDARR  b, v, i.x     the same index: the two can share what computes the address
+//     LDARR  c, u, i.x     identical with the first: the two can share the load
+//     ADD    i.x, i.x, 1
+//     LDARR  d, u, i.x     another index
 #include "hwpass/uniform_blocks/accesses.h"
 
 #include "hwpass/variables.h"

@@ -1,6 +1,15 @@
-// Chooses the uniforms that move to memory, lays them out, and makes the blocks. First go the
-// arrays that the chip would index slowly or not at all, then uniforms in the order of their
-// declaration until every stage has registers enough.
+// Chooses the uniforms that move to memory, lays them out, and makes the blocks:
+//
+//     a uniform that                              goes to memory
+//     has NUR_UNIFLAG_ALWAYS_IN_DUB               never; see markRead()
+//     has moved in an earlier run                 no more: it stays where it is
+//     each thread may index in its own way        always: the chip would be slow, or unable
+//     came with NUR_UNIFLAG_MOVING_TO_DUBO        always
+//     is the application's own, or a constant     while some stage is short of registers
+//     is any other                                never: the driver sets it, or nobody reads it
+//
+// canMove() asks besides whether the driver and the code can do with it at all. Where registers are
+// short, uniforms go in the order of their declaration.
 //
 // The names of flags and functions have DUB (default uniform block) for the constant registers, and
 // DUBO and CUBO for the two blocks of memory, #DefaultUBO and #ConstantUBO. AUBO (auxiliary) stands

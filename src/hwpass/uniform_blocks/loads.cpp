@@ -4,6 +4,12 @@
 //     MOVA  a, i                       MAD   t, i, stride, block
 //     LDARR r, u, a        becomes     LOAD  v, t, offset of u
 //                                      MOV   r, v
+//
+// A float index needs an F2I first. Where the load can shift its offset, no MAD follows, and the
+// driver has added the offset of u to the address of the block in a further uniform:
+//
+//                                      F2I   t, i
+//                                      LOAD  v, block + offset of u, t << 4
 #include <bit>
 
 #include "hwpass/edit.h"

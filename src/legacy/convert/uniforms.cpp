@@ -292,6 +292,8 @@ TZC_ERR readConstant(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, u
     return NUR_Shader_AddConstant(c.nur, typeId, &constant.value, outId);
 }
 
+// The value of a uniform, or of one element, lies in the shader's constant memory if the uniform
+// has an offset there, else in its own record.
 TZC_ERR readInitializer(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, uint32_t element,
                         uint32_t* outId) {
     if (uniform->offset >= 0) return readConstant(c, uniform, typeId, element, outId);
@@ -492,8 +494,9 @@ TZC_ERR convertUniforms(Conversion& c) {
     for (uint32_t position = 0; position < c.uniforms.size(); ++position) {
         const ztUNIFORM* uniform = c.shader->uniforms[position];
         if (!uniform) continue;
-        if (sl::hasTypeId(uniform) || (uniform->parent == -1 && uniform->blockIndex == -1))
-            TZC_TRY(_tzcConv_ConvertUniform(c, position));
+        // A structure within another one, or in a block, is only a field in the type of that.
+        const bool isOutermost = uniform->parent == -1 && uniform->blockIndex == -1;
+        if (sl::hasTypeId(uniform) || isOutermost) TZC_TRY(_tzcConv_ConvertUniform(c, position));
     }
     for (uint32_t position = 0; position < c.uniforms.size(); ++position)
         if (c.uniforms[position])

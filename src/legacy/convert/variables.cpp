@@ -252,6 +252,16 @@ bool liesAsTyped(const Conversion& c, Declaration& declared) {
     return true;
 }
 
+// What a variable becomes:
+//
+//     an output, or one whose first register has an owner   nothing more
+//     a parameter of one register                           nothing: parameters come later
+//     another plain value or array                          a symbol
+//     a structure whose members lie as its type says,       a symbol
+//       unless it is a parameter without elements
+//     another array of structures                           an array of float4, through which an
+//                                                           index can run
+//     another structure                                     what its members become
 TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* scope) {
     if (variable->flags & (ztVARIABLE_FLAG_OUTPUT | ztVARIABLE_FLAG_UNUSED) ||
         _tzcConv_GetVariableFirstTemp(c.shader, variable) == ztNO_TEMP)

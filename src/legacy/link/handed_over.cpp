@@ -1,5 +1,8 @@
 // What a front end may have forgotten in the code of a stage, or cannot have meant. Whatever comes
 // later in a link takes the code for sound.
+//
+// The functions check...() refuse what has no meaning, and end the link. The functions warnOf...()
+// tell of what is legal but odd, and change nothing. A doubt is told once for a shader.
 #include <bit>
 #include <utility>
 
@@ -56,7 +59,12 @@ uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModif
     return std::min(count, 4u);
 }
 
-// What the code does with a temp.
+// What the code does with a temp. To read one before it is written is odd, but in a loop the write
+// may run first all the same. So the first read notes `end`, up to which nothing can run before it.
+// If all writers stand between the two, the read came too early:
+//
+//     ADD  t2, t1, 1      the first read of t1
+//     MOV  t1, 0          its only writer
 struct TempNotes {
     uint8_t written, read;      // components
     uint8_t writtenAs, readAs;  // a bit for each kind of numbers
@@ -108,7 +116,7 @@ class HandedOver {
             if (sl::hasFlag(inst, sl::kDerivative)) warnOfNoNeighbours(inst);
             if (inst.opcode == ztSL_MOV) warnOfArgumentNumbers(inst);
             if (!inst.target.enable) warnOfNoTarget(inst);
-            if (isRun(inst)) noteTemps(inst);
+            if (walkOnTo(inst)) noteTemps(inst);
         }
         warnOfUnwrittenOutput();
         warnOfUnwrittenArgument();
@@ -863,8 +871,9 @@ class HandedOver {
         return moved == numbersOfFormat(inst.target.format) ? moved : Numbers::kAny;
     }
 
-    // Behind a RET that no jump leads over main is at its end, and only functions follow.
-    bool isRun(const Inst& inst) {
+    // Takes the walk to the instruction, and tells whether that ever runs. Behind a RET that no
+    // jump leads over main is at its end, and only functions follow.
+    bool walkOnTo(const Inst& inst) {
         if (shader_->labelLimit) return true;  // not packed: jumps name labels
         const uint32_t index = indexOf(inst);
         if (sl::isJump(inst)) reach_ = std::max(reach_, inst.target.index);
@@ -935,7 +944,9 @@ class HandedOver {
         notes.end = endOfStretch(indexOf(inst));
     }
 
-    // Nothing between the instruction and that place runs before the instruction has.
+    // Nothing between the instruction and that place runs before the instruction has. Often that is
+    // the end of its function, even in a loop. With a JMP over it to `on` and a loop around both,
+    // it is `on`: what stands behind that may run first, and the loop then lead back.
     uint32_t endOfStretch(uint32_t index) const {
         if (shader_->labelLimit) return 0;  // not packed: jumps name labels
         const std::span<const Inst> code = codeOf(shader_);

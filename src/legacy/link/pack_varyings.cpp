@@ -2,6 +2,10 @@
 // The first member of such a group keeps its output, temp and attribute, and gets a wider type; the
 // others move into its free components. That is only right for an output whose temp holds nothing
 // else, and whose writers can give their result in other components.
+//
+//     vertex     MOV  t5.xy, a             MOV  t5.xy, a
+//                MOV  t6.x, b         ->   MOV  t5.z, b
+//     fragment   ADD  r, v5.x, v6.x        ADD  r, v5.x, v5.z
 #include "legacy/link/pack_varyings.h"
 
 #include "legacy/opt/list.h"

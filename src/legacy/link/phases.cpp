@@ -261,6 +261,7 @@ ztSTATUS Link::finishTree(Slot slot) {
     ztLINKTREE* tree = trees_[slot];
     const bool computes = slot == kCompute;
     if (slot == kVertex) TZC_TRY(findLive(slot));
+    // A kernel keeps its attributes until generateStages().
     if (has(ztLINK_DEAD_CODE) && !isKernel_) {
         ztLINKTREE_RemoveUnusedAttributes(tree);
         dump(slot, computes ? "Remove unused attributes for the %s tree."

@@ -6,6 +6,8 @@
 //     MOV temp(5).x, 0.25
 //     MOV temp(7).x, temp(4+temp(6).x).x      MOV temp(7).x, uniform(0+temp(6).x).x
 //
+// When the writes run does not matter: who reads a place before has an undefined value either way.
+//
 // Shaders that go through NUR have a pass there that does the same.
 #include "legacy/shader/members/tables.h"
 #include "legacy/link/blocks/blocks.h"
@@ -126,6 +128,8 @@ bool TableMaker::takeValue(Table& table, const ztSL_INSTRUCTION& inst, const sl:
     return true;
 }
 
+// An array stays one of constants while its writes are as above, and each read is a source of one
+// register that lies in it. An operand that only names a temp (Role::Named) does neither.
 void TableMaker::look(const ztSL_INSTRUCTION& inst, const sl::TempUse& use) {
     Table* table = tableOf(use);
     if (!table || !table->isConstant) return;

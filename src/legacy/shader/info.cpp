@@ -42,7 +42,8 @@ bool comparesTwo(const ztSL_INSTRUCTION& inst) {
     return std::ranges::count(kComparing, inst.opcode) && !sl::isZeroTest(inst.target.condition);
 }
 
-// Dual-16 has ways of its own for the position, for constants and for normalising.
+// Whether the source keeps a shader out of dual-16 mode, in which values have 16 bits. That has
+// ways of its own for the position, for constants, and for normalising what is no temp.
 bool needsHighPrecision(const ztSHADER_INFO* info, const ztSL_INSTRUCTION& inst,
                         const Source& source) {
     // What the stage before hands on becomes a 16-bit float, which would spoil an integer.

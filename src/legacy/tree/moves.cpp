@@ -190,6 +190,8 @@ bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
     return true;
 }
 
+// The instruction right before the MOV may take over its target even if others write that too. The
+// other two ways need the MOV to be the only writer.
 bool makesNeedless(const ztLINKTREE* tree, uint32_t index) {
     if (ztLINKTREE_FoldMovIntoWriter(tree, index)) return true;
     const sl::Source source = sl::sourceOf(tree->shader->code[index], 0);

@@ -118,6 +118,14 @@ void markThoseWithCompanions(const ztSHADER* shader) {
     }
 }
 
+// What a uniform takes of the limits:
+//
+//     a sampler or image with companions       all its elements, even if no code reads them
+//     what the compiler has added              nothing
+//     what nobody reads                        nothing
+//     a block's member, or a storage address   nothing
+//     any other sampler, image or counter      the elements that countedLength() says
+//     any other uniform                        the rows of these, with four components each
 void count(const ztLINKTREE* tree, ztUNIFORM* uniform, Resources& used) {
     const uint32_t flags = uniform->flags;
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);

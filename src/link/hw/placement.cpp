@@ -1,5 +1,17 @@
-// Gives each stage its place in the instruction states, its first constant register and its first
-// sampler. What does not fit the chip is TZC_ERR_NOT_FOUND.
+// Gives each stage the place of its code, its first constant register and its first sampler. What
+// does not fit the chip is TZC_ERR_NOT_FOUND.
+//
+// Code lies in the instruction states, which are few, or in video memory, from where only chips
+// with an instruction cache can run it:
+//
+//     no cache                       the states; what does not fit them is refused
+//     a cache for long code          the states if all stages fit them, else video memory. A
+//                                    fragment stage alone lies there in any case, unless all
+//                                    stages share the states
+//     a cache for all code           video memory
+//
+// The compiler has chosen the way in which constants and samplers are shared out
+// (profile/sep/hints.cpp). The first stage's hints tell it, as a TZC_ALLOC_MODE.
 #include <numeric>
 #include <utility>
 
@@ -160,7 +172,7 @@ bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& short
                 // The stages were given their registers together (codegen/uniforms/unified.cpp), so
                 // their code counts from the first one of all.
                 return setConstantBase(record, 0, shortage);
-            default:
+            default:  // TZC_ALLOC_GPIPE_TOP_PS_BOTTOM is for samplers alone
                 return true;
         }
     });
@@ -201,7 +213,7 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shorta
                        startAt(hasBases && isGeometryPipe(sep) ? top -= count : 0);
             case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
                 return startAt(0);
-            default:
+            default:  // TZC_ALLOC_PACK_FLOAT is for constants alone
                 return true;
         }
     });

@@ -151,7 +151,13 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
     return TZC_OK;
 }
 
-// The position comes first and the point size last.
+// The position has slot 0, and the point size comes last. In between the slots follow the fragment
+// stage's registers, and each of its inputs is one of these:
+//
+//     a varying, the layer, a written primitive id    gets the slot of the output
+//     the point coordinate, any other primitive id    takes a slot, which the rasterizer fills
+//     a layer or distances that nobody writes         takes a slot, though it gets no value
+//     the position, the face, what tells of samples   takes none
 TZC_ERR linkToFragments(Passage& passage) {
     uint32_t position = kUnassigned, pointSize = kUnassigned;
     TZC_TRY(passage.linkMain(TZC_IO_USAGE_POSITION, &position));
@@ -180,7 +186,6 @@ TZC_ERR linkToFragments(Passage& passage) {
             continue;
         }
         TZC_TRY(checkSoleUsage(passage.inputs.ioRegMappings[index], usage));
-        // The rasterizer fills these two, but they take the place of a varying.
         passage.slotCount += usage == TZC_IO_USAGE_POINTCOORD || usage == TZC_IO_USAGE_PRIMITIVEID;
     }
     if (pointSize != kUnassigned) {

@@ -159,6 +159,8 @@ TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t 
         return forEachPart(variable,
                            [&](NUR_Symbol* input) { return alignInput(producer, input); });
     }));
+    // Where all this needs too many slots, the distances are packed: as an array they take a slot
+    // for each element, and apart from each other one for four.
     if (countPassedRegs(producer, consumer) <= slotCount) return TZC_OK;
     TZC_TRY(separateUsed(consumer, NUR_STORAGE_IN, producer));
     return separateUsed(producer, NUR_STORAGE_OUT, producer);

@@ -110,6 +110,14 @@ TZC_ERR addLayerInput(NUR_Shader* shader, NUR_Symbol** outInput) {
     return TZC_OK;
 }
 
+// Decides which outputs of a stage live on. It runs anew in each LinkMode, and only the last run
+// gives out indices. Each run first calls all outputs unused, and then keeps, in this order,
+//   - what an input of the next stage reads: all that is no built-in, and the built-ins for which
+//     tzcLNK_IsBuiltinFromProducer() holds;
+//   - gl_Layer, if the fragment stage has to hand it on;
+//   - the built-ins that the hardware takes, whoever reads them: those for which
+//     tzcLNK_IsBuiltinMatchedOutput() does not hold;
+//   - what transform feedback captures, and what a control stage reads back itself.
 class Matcher {
   public:
     Matcher(const Interface& interface, LinkMode mode, TZC_MM* mm)

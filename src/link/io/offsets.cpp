@@ -1,5 +1,8 @@
 // Where the values between two stages lie when either side keeps them in memory. They get their
-// offsets in the order in which the hardware link gives out slots.
+// offsets in the order in which the hardware link gives out slots. An offset counts components,
+// four to a register. In front of a fragment stage that reads `a` and `b`, for instance:
+//
+//     gl_Position 0, a 4, b 8, gl_PointSize 12
 #include "link/io/interface.h"
 #include "nur/symbol/builtin_names.h"
 

@@ -244,6 +244,7 @@ void tzc::programImmSpill(StateContext& context, const StageRecord& record, cons
     const Sep& sep = *record.sep;
     const Block block = blockOf(sep, TZC_PRIV_MEM_CONST_SPILL);
     if (!hintOf(sep, TZC_HINT_crSpilled) || !leavesMemoryToUs(sep) || !block.size) return;
+    // One that holds uniforms as well is the driver's to fill.
     if (!block.entry->countOfConstValPointers || block.entry->countOfSubArrayPointers) return;
     const uint32_t address = tzcHSP_AllocImmSpillMemory(context, unit, block);
     tzcHSP_ProgramImmSpillAddress(context, record, unit, block, address);

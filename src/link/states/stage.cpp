@@ -8,7 +8,8 @@ using namespace tzc;
 
 namespace {
 
-// Stages that share their slots count up to the highest; the others one behind the other.
+// Where all stages begin at 0, the highest number counts; where one begins behind the other, they
+// add up. The other modes have hints of their own, which are set below, or need none.
 void countUsage(uint32_t mode, int32_t highest, uint32_t* usage) {
     const int32_t before = *usage;
     if (mode == TZC_ALLOC_GPIPE_BOTTOM_PS_TOP && highest >= before) *usage = highest + 1u;

@@ -262,6 +262,11 @@ TZC_ERR moveToDest(TZC_PATTERN_CONTEXT* context, NUR_Symbol* temporary) {
     return TZC_OK;
 }
 
+// For rows that compute one channel at a time.
+//   sin r1.xy, r2.x    all sources alike: the rows once, for both channels
+//   sin r1.xy, r2.xy   the rows for x, then for y
+//   sin r1.xy, r1.yx   the same, but x would be overwritten before y reads it: the results are
+//                      gathered in a temporary and moved in the end
 TZC_ERR applyPerChannel(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern,
                         Application& application) {
     const NUR_Inst* matched = context->matched;

@@ -1,5 +1,9 @@
 // Takes instructions on matrices, arrays and structs apart into instructions on one register each.
 // The operands have been pointed at their registers before, and those of new instructions are here.
+//
+//     MUL  v, m, u      MUL  t1, m0, u.xx         m is a matrix, and m0 and m1 its columns
+//                       MAD  t2, m1, u.yy, t1
+//                       MOV  v, t2
 #include <algorithm>
 #include <utility>
 

@@ -124,6 +124,12 @@ bool isOfFragment(const NUR_Symbol* io) {
     return io->nameId == NUR_NAME_GL_FRAG_DEPTH || io->nameId == NUR_NAME_GL_SAMPLE_MASK;
 }
 
+// Refuses built-in inputs and outputs that their stage does not have:
+//
+//     inputs that one stage owns     in all other stages (ownerOf)
+//     gl_FragDepth, gl_SampleMask    everywhere but among the outputs of the fragment stage
+//     gl_Position, gl_PointSize      as inputs of the vertex stage, before which nobody writes
+//                                    them, and as outputs of the fragment stage
 TZC_ERR checkOwner(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     const bool isInput = io->storageClass == NUR_STORAGE_IN;

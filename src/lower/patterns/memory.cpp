@@ -62,7 +62,14 @@ bool takesTwoRegisters(const NUR_Operand* operand) {
 // ---- 64-bit components
 //
 // One access takes at most two of them: those in xy, or those in zw. The first enabled component
-// lies at the address itself.
+// lies at the address itself. In memory the words of a component are neighbours, in registers its
+// upper word lies in the next register. So a LOAD of two longs into r.zw becomes
+//
+//     LOAD  t.xyzw, address, offset
+//     MOV   r.zw, t.xz             the low words
+//     MOV   (r + 1).zw, t.yw       the upper words
+//
+// A STORE writes the low words as xz, and then, 4 bytes further on, the upper words as xz.
 
 constexpr int32_t kWordBytes = 4;
 constexpr int32_t kLongBytes = 2 * kWordBytes;

@@ -1,4 +1,7 @@
 // The deep copy of a shader: its words, tables, types and symbols.
+//
+// Tables are copied block by block, so that each entry keeps its id. Its pointers still lead to the
+// source's records then, until the table's fixup gives the copy its own.
 #include "nur/copy/copy.h"
 
 #include <algorithm>

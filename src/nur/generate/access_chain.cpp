@@ -1,7 +1,8 @@
 // Access chains: from a symbol and a list of indices to an offset, in registers or in bytes.
 // Numbers are added up here; indices known only at run time need code. So of block.list[i].z the
 // places of `list` in the block and of z in an element make one number, and the code multiplies i
-// by the size of an element.
+// by the size of an element. In `struct { vec4 a; vec3 list[4]; } s`, s.list[2].y is component y of
+// register 3, or the float at byte 52.
 //
 // A vector cannot be indexed at run time. Its components are copied to an array, which can.
 #include <algorithm>

@@ -98,7 +98,7 @@ void NUR_OperandIterator_Init(NUR_Inst* inst, NUR_OperandIterator* it, uint32_t 
 NUR_Operand* NUR_OperandIterator_First(NUR_OperandIterator* it) {
     it->position = kNotInside;
     it->isDest = it->sources.inst->dest != nullptr;
-    it->step = it->isDest ? 1 : 2;
+    it->step = it->isDest ? 1 : 2;  // at 1 the first source comes next, at 2 any other
     return it->isDest ? it->sources.inst->dest : NUR_SrcOperandIterator_First(&it->sources);
 }
 

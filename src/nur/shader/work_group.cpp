@@ -1,4 +1,9 @@
 // The size of a work group, and what it leaves each thread of the chip's registers.
+//
+// Threads that wait for each other at a barrier must all have their registers at the same time.
+// Each core runs four threads in step. A group of more threads than the cores run takes several
+// *passes*, which share the registers: 64 threads on 4 cores take 4 passes, and each thread may
+// have a quarter of the registers that it could have alone.
 #include <algorithm>
 #include <cmath>
 

@@ -1,4 +1,14 @@
 // How the inputs, outputs, uniforms and blocks of two stages are matched when a program is linked.
+// First it is asked which symbols stand for one thing: they are a pair. Then the two must agree.
+//
+//                           are a pair by                   must agree in
+//     an output, an input   name; some built-in ones have   what link/io/match.cpp asks for, which
+//                           another on each side            also pairs them by location
+//     uniforms, images      name, or binding and set with   type, precision if asked, binding,
+//                           NUR_SYMFLAG_MATCH_BY_LOCATION   location, image format, their block
+//     blocks                as uniforms                     layout, binding, members
+//
+// Two that are no pair are no mistake, but uniforms with two names must not share a location.
 #include <algorithm>
 #include <cstring>
 

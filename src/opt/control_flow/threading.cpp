@@ -270,7 +270,12 @@ const TZC_BASIC_BLOCK* onlyPredecessorOf(const TZC_BASIC_BLOCK* block) {
 //
 // The search goes back from the test to the start of the way, and on from there while only one
 // block leads to the next. `asked` is where the value was that the test asks for. The values of
-// earlier tests are followed back as well: two that were in one place are the same.
+// earlier tests are followed back as well: two that were in one place are the same. Here the second
+// test asks for c, which was a, and so did the first:
+//
+//     MOV      c, a
+//     JMPC.eq  met, a, 0
+//     JMPC.eq  end, c, 0      is not taken
 Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
     // What an earlier test has found out of the value in the place.
     struct Fact {

@@ -100,9 +100,11 @@ bool findPlaces(const NUR_Inst* move, uint32_t* outPlaces) {
     return NUR_Swizzle_Reverse(move->src[0]->swizzle, move->dest->swizzle, outPlaces);
 }
 
-// The channels of the move's destination that `def` would write. A complex result may go to z and w
-// as well as to x and y, and that of many others to any channels; the rest stay where they are.
-// None when the move does anything else.
+// The channels of the move's destination that `def` would write; none when it cannot:
+//
+//     ADD  t.x     MOV  v.xy, t.xy     x: the move leaves all channels in their places
+//     ADD  t.x     MOV  v.z, t.x       z: a result that is free to move may go anywhere
+//     CMUL t.xy    MOV  v.zw, t.xy     zw: a complex result may go there as a whole
 uint32_t channelsInDest(const TZC_CPP& cpp, const NUR_Inst* def, const NUR_Inst* move) {
     const uint32_t enable = move->dest->swizzle;
     const uint32_t written = def->dest->swizzle;

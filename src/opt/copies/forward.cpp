@@ -264,6 +264,7 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     if (move->opcode == NUR_OP_COPY && (!namesUniform(original) || hasRunTimeIndex(original))) {
         return refuse(cpp, "[FW] ==> bail out: copy's src is not uniform");
     }
+    // Another invocation may have written such an output since.
     if (NUR_Operand_IsPerPatch(move->dest))
         return refuse(cpp, "[FW] ==> bail out: mov's dest is per patch output");
     if (!doTypesAgree(cpp.shader, f))

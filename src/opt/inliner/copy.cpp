@@ -1,6 +1,11 @@
 // Puts a copy of a function's code in the place of a call. Each copy has labels, parameters and
 // local variables of its own, here called the *images* of the callee's, and the moves around the
 // call are redirected to these. What a debugger looks for stays in one place, and has none.
+//
+//     MOV   p, a          MOV   p1, a         f: MUL  r, p, 2
+//     CALL  f             MUL   r1, p1, 2        RET
+//     MOV   b, r       return:
+//                         MOV   b, r1
 #include "nur/code/labels.h"
 #include "nur/emitter.h"
 #include "nur/shader/debugged.h"

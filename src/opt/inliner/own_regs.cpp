@@ -13,7 +13,8 @@
 
 namespace tzc {
 
-// A write in the gap need not have been reached.
+// A write in a gap need not have been reached. The gaps lie apart and in order, so the search may
+// end at the first one that ends above the place.
 bool OwnRegs::isSkipped(uint32_t place) const {
     for (uint32_t i = skipped_.size(); i-- && skipped_[i].to > place;) {
         if (skipped_[i].from < place) return true;
@@ -33,12 +34,14 @@ TZC_ERR OwnRegs::passLabel(const NUR_Inst* label) {
     // The label begins a loop. Who jumps from above it into the middle of that comes here too, by
     // the jump back, and has missed what stands between the first jump and the label.
     if (loopEnd != label->id) {
+        // Jumps that have ended by here matter to no later label either.
         jumps_.eraseIf([&](const Gap& jump) { return jump.to <= label->id; });
         for (const Gap& jump : jumps_) {
             if (jump.to <= loopEnd) gap.from = std::min(gap.from, jump.from);
         }
     }
     if (gap.from == gap.to) return TZC_OK;
+    // It swallows the gaps that it touches, so that all still lie apart.
     while (!skipped_.empty() && skipped_.back().to > gap.from) {
         gap.from = std::min(gap.from, skipped_.back().from);
         skipped_.pop();

@@ -1,5 +1,12 @@
-// What loads and stores can do by themselves: shift their offset, add it to their base, and reach
-// the work group's memory directly.
+// What loads and stores can do by themselves, so that the instructions before them can go:
+//
+//     LSHIFT o, i, 2        LOAD x, b, o   becomes   LOAD x, b, i << 2
+//     MAD    a, i, 16, b    LOAD x, a, 0   becomes   LOAD x, b, i << 4
+//     ADD    a, b, o        LOAD x, a, 0   becomes   LOAD x, b, o
+//
+// The first two are TZC_PH_MergeLshiftIntoLS, the third is TZC_PH_FoldAddIntoAddress. Where an
+// offset is a product and a number, addDistanceToBase() takes the number out of it, so that the
+// first can follow.
 #include <cstring>
 
 #include "analysis/def_use/upkeep.h"

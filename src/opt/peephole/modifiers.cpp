@@ -1,5 +1,8 @@
 // Saturation, negation, absolute value and conjugation cost nothing as modifiers of an operand: the
 // first moves into the instructions that compute its source, the others into their readers.
+//
+//     ADD  t, a, b        SAT  x, t         becomes   ADD.sat  x, a, b
+//     NEG  t, a           ADD  x, t, b      becomes   ADD      x, -a, b
 #include "opt/peephole/peephole.h"
 
 namespace tzc {
@@ -41,6 +44,7 @@ bool takesSign(const NUR_Inst* inst, Use use) {
     if ((user->dest && scalarTypeOf(user->dest->typeId) != scalar) ||
         scalarTypeOf(use.operand->typeId) != scalar)
         return false;
+    // Of the vision instructions only these have a place for it.
     if (isVision(user)) {
         return (user->opcode == NUR_OP_VX_IADD && inst->opcode == NUR_OP_NEG) ||
                (user->opcode == NUR_OP_VX_BILINEAR && use.operand == user->src[2]);

@@ -1,4 +1,10 @@
-// What all steps that merge an instruction into its readers have in common.
+// What all steps that merge an instruction into its readers have in common: a reader takes what the
+// instruction reads, from the channel that the result came from.
+//
+//     SQRT  t.xy, a.zw
+//     RCP   u.x, t.y           becomes RSQ u.x, a.w
+//
+// When all its readers do so, nobody needs the first instruction any more.
 #include "opt/peephole/peephole.h"
 
 namespace tzc {

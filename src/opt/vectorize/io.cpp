@@ -1,5 +1,8 @@
 // A packed variable takes the place of its members, as `vec3 fog+uv` that of `float fog` and `vec2
 // uv`: each member gets some of its channels, and every operand that named a member names these.
+// Some members must then say where in the packed variable they lie, since the profile still goes by
+// them: those that transform feedback captures, and inputs of several kinds side by side, of which
+// the chip interpolates each in its own way.
 #include "opt/vectorize/io.h"
 
 #include <string_view>

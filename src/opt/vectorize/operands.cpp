@@ -1,4 +1,11 @@
-// Judges and merges one pair of operands, by a table of their kinds.
+// Judges and merges one pair of operands, by a table of their kinds. Three pairs decide here:
+//
+//     A: MUL  t.x, s.x, 2
+//     B: MUL  u.x, s.y, 3      becomes   MUL  t.xy, s.xy, (2, 3)
+//
+// s is one register, and numbers always go together in a constant: these pairs are the *same*, and
+// only need to be merged. t and u are *reconcilable*: first a check must bring the result of B, and
+// all who read it, to a free channel of t. It changes no result, so it may also be in vain.
 #include "nur/symbol/reg_symbol.h"
 #include "opt/vectorize/io.h"
 #include "opt/vectorize/vectorize.h"

@@ -350,6 +350,16 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     return err;
 }
 
+// Makes one instruction of the two, if it can:
+//
+//     1. They must be alike, and nothing may hold them apart.
+//     2. If B overwrites A's result, A gets a register of its own. In the last look at a block,
+//        what makes B's sources comes up in front of A.
+//     3. One of them must do the same in the place of the other: B in A's, or else A in B's.
+//     4. bringTogether() makes their operands the same registers. Channels that both compute fall
+//        out of B.
+//     5. A takes over what is left of B, in the place that was found, and B goes.
+//
 // `areNeighbours`: no other candidate with their opcode stands between them.
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;

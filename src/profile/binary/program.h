@@ -1,4 +1,10 @@
-// The stored form of a program's profile.
+// The stored form of a program's profile. Each describe() names the fields of a record in their
+// order in the stream, and both writes and reads them: `io` is a ProfileWriter or a ProfileReader,
+// and io.h explains its words. So a field that is added, or moved, makes all files that exist
+// unreadable.
+//
+// The stream has copies of what pointers to other entries lead to. After it is read,
+// restoreReferences() leads these pointers back to the entries themselves.
 #pragma once
 
 #include "profile/binary/references.h"

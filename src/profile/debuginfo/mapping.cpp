@@ -101,7 +101,9 @@ static void traceMapping(TZC_DI_CONTEXT* context, const TZC_DI_SW_LOCATION& from
     line.print();
 }
 
-/* A live range may hold a part of a variable, or more than one. */
+/* A live range may hold a part of a variable, or more than one. Say a variable has the registers 3
+ * to 6, and a range with 5 and 6 has come to r2 and r3. Then the variable's location is cut in two,
+ * 3 to 4 and 5 to 6, and the second one gets the place. */
 void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation,
                           TZC_DI_HW_LOCATION hwLocation) {
     bool isFound = false;

@@ -499,6 +499,8 @@ class StageMapper {
 
 }  // namespace
 
+// All stages take one step before any takes the next. The claims come last, because the other steps
+// know a private entry by the symbol that it has borrowed, and a claim puts a number in its place.
 TZC_ERR tzc::mapDescriptors(NUR_Shader* const* shaders, const TZC_HW_CONFIG* hw, Pep* pep) {
     for (const auto step :
          {&StageMapper::addBindings, &StageMapper::addPairs, &StageMapper::claimPrivateEntries}) {

@@ -132,10 +132,18 @@ TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep
 
 // ---- uniforms in registers
 
-// A uniform that is used but has got no register is listed all the same, with an open register
-// number: a kernel's arguments are found by these entries. Three kinds are not. What load-time
-// expressions read is for the driver's own computations; a value that is known needs a register to
-// be put into; and so does the address of a uniform block, for the code to read through it.
+// Whether the uniform is listed among those in registers:
+//
+//     a sampler              no, unless the code reads it as a constant
+//     what nobody uses       no, unless the resource layout has a binding for it
+//     moved to a block       no, it lies in memory
+//     with a register        yes
+//     without a register     yes, with an open register number: a kernel's arguments are found by
+//                            these entries
+//
+// Three kinds without a register are left out all the same. What load-time expressions read is for
+// the driver's own computations; a value that is known needs a register to be put into; and so does
+// the address of a uniform block, for the code to read through it.
 bool livesInRegisters(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     if (!uniformOf(symbol)) return false;
     if (symbol->kind == NUR_SYM_SAMPLER && !(symbol->flags & NUR_UNIFLAG_SAMPLER_AS_CONST)) {

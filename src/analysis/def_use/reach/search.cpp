@@ -1,5 +1,7 @@
 // Finds the definitions that reach the start of a stretch of code, backwards from the nearest place
-// where the value changes.
+// where the value changes. The search goes on from place to place (reach/places.h) until the value
+// has been overwritten on each way. Calls are what makes it difficult: search.h tells by an example
+// which ways lead on from them.
 #include "analysis/def_use/reach/search.h"
 
 #include "analysis/call_graph.h"

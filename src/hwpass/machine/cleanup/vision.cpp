@@ -14,6 +14,14 @@
 using namespace tzc;
 
 // ---- casts
+//
+// A VX_ICASTP casts a source of the vision instruction behind it, and a VX_ICASTD the result of the
+// one before. The chip has neither. It need not: a vision instruction can itself read what the one
+// has read, and write what the other has written.
+//
+//     VX_ICASTP   s, a
+//     VX_ABSDIFF  t, s, a   ->   VX_ABSDIFF  r, a, a
+//     VX_ICASTD   r, t
 
 namespace {
 

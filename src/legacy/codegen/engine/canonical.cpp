@@ -104,6 +104,7 @@ void clearWhatDoesNotCount(ztSL_INSTRUCTION& inst) {
         inst.rounding = inst.saturate = 0;
 }
 
+// Halves become floats and back. 64 bits become other integers, unless they saturate, and back.
 bool convertsByPatterns(const ztSL_INSTRUCTION& inst) {
     const uint32_t from = inst.source[0].format, to = inst.target.format;
     if (from == ztSL_FLOAT16 || to == ztSL_FLOAT16) return sl::isFloat(from) && sl::isFloat(to);
@@ -150,6 +151,7 @@ bool samplesByPatterns(const ztCODEGEN* codegen, uint32_t index, const ztSL_INST
            mcIsAny(modifier, ztSL_TEXFETCH_MS, ztSL_TEXU, ztSL_TEXU_LOD);
 }
 
+// Whether the patterns of its opcode can do this instruction. The generator refuses all others.
 bool hasPatterns(const ztCODEGEN* codegen, uint32_t index, const ztSL_INSTRUCTION& inst) {
     if (inst.opcode == ztSL_RET && inst.target.condition != ztSL_ALWAYS) return false;
     if (inst.opcode == ztSL_CONV && !convertsByPatterns(inst)) return false;

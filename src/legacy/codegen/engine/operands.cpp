@@ -1,5 +1,7 @@
 // Temps, attributes, uniforms and samplers as registers, and the address register through which
-// they are indexed. Each of its four components remembers the index that it holds.
+// they are indexed. Each of its four components remembers the index that it holds, so that the next
+// instruction with this index need not load it. forgetAddresses() ends that when the index is
+// written, and at labels, CALLs and MOVAs.
 #include "legacy/codegen/engine/operands.h"
 
 #include "legacy/codegen/resources/resources.h"

@@ -1,9 +1,21 @@
-// Turns the emit rows of a matched pattern into machine instructions. The result may lie where a
-// source does: in the last row by taking a dying register, and in any row when the code says so,
-// which is why such a source is copied before the result is first written.
+// Turns the emit rows of a matched pattern into machine instructions, one for each row:
+//
+//     TEXLDP t1, sampler, t2      rcp    r5.xyzw, r2.w      r5 is a scratch register
+//                                 mul    r5, r2, r5
+//                                 texld  r1, r5, sampler
 //
 // emitRow() makes the instruction of a row and lets the pattern's fix-up set what is left. finish()
-// sends it out, with moves for sources of another type, and in dual-16 code perhaps once a thread.
+// sends it out, in dual-16 code perhaps once a thread. Some operands need a move besides:
+//
+//     a source that lies where the result does, and that   saveOverwrittenSources()
+//       a later row reads
+//     a narrow integer that is not extended yet (narrow.h)  extendNarrowSources()
+//     a source that the instruction would read in its own   applyForeignTypes()
+//       type, with a wrong sign, width or exactness
+//     a result that saturates in another type               finish()
+//     a result that dual-16 code would not widen rightly    widenChoice()
+//
+// Only in the last row may the result take the register of a source that dies.
 #include "legacy/codegen/engine/narrow.h"
 #include "legacy/codegen/engine/operands.h"
 #include "support/numeric.h"

@@ -1,5 +1,13 @@
-// The numbers of a stage's samplers. The stages share the chip's samplers in one of three ways: in
-// a row, from the two ends of one window, or each in a part of its own.
+// The numbers of a stage's samplers. How the stages share the chip's samplers is the chip's choice:
+//
+//     TZC_HW_SAMPLERS_FROM_BOTTOM   in a row: the vertex stage's from 0 up, the others behind them
+//     else TZC_HW_UNIFIED_SAMPLERS  from both ends: the vertex stage's from the last one down, the
+//                                   others from 0 up
+//     else                          in two parts: the fragment stage's from 0 up, the vertex
+//                                   stage's behind that part, whether it is full or not
+//
+// The vertex stage is numbered first, and the hints tell the next one what is taken. A compute
+// shader has the room of both.
 #include "legacy/codegen/resources/resources.h"
 
 using namespace tzc;
@@ -15,6 +23,7 @@ struct Window {
     bool goesDown;
 };
 
+// The values of TZC_ALLOC_MODE that the hints tell drivers.
 enum SamplerMode : uint32_t {
     kSequential = 1,
     kSplit = 3,

@@ -102,13 +102,31 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
 
 // ---------------------------------------------------------------- who gets registers
 
+// Who gets registers, by who reads the uniform: the code, only the load-time constants, or nobody.
+//
+//                                          code   constants   nobody (a)
+//     plain uniform, value of the driver   yes    no          yes
+//     member of a uniform block            yes    no          if it has been chosen, or all are
+//     address of a uniform block           yes    no          if all members have registers (b)
+//     address of other memory              yes    no          yes
+//     image of a kernel, index of a view   yes    no          no
+//
+// The driver computes the load-time constants and uploads their results, so what they alone read
+// need not be in a register. The application still sets it, and so it stays visible.
+// (a) Not in a link with ztLINK_CUT_UNIFORM_ARRAYS, as most are. That spares these registers and
+//     hides the uniform from the application, but for some that want to find it (isWanted).
+// (b) Whoever reads a member marks the address too, so nobody reads anything of this block. Why it
+//     gets a register there is not known, but without it all later uniforms would move.
 class Mapping {
   public:
     Mapping(const ztLINKTREE* tree, ztCODEGEN* codegen)
         : tree_(tree), shader_(tree->shader), codegen_(codegen) {
+        // _ztLinkPlaceUniformBlocks chooses the members, if there is a default block. A kernel has
+        // none; there defaultUBO says that its constants have been through it.
         hasChosenMembers_ =
             shader_->uniformBlockCount &&
             (shader_->defaultUboIndex != -1 || (codegen->isKernel && shader_->defaultUBO));
+        // They stay in registers if the chip has no blocks, or if the driver uploads all of them.
         hasAllMembers_ = shader_->uniformBlockCount && !hasChosenMembers_ &&
                          (!tree::hasFeature(tree, TZC_HW_UNIFORM_BLOCKS) || tree->uploadMode);
     }
@@ -125,6 +143,7 @@ class Mapping {
                     std::min(uniform->mappingLevel, shader_->uniformMappingLevel) != level ||
                     !isMapped(uniform))
                     continue;
+                // This has a place even if nobody reads it. The chip itself fills it, from x on.
                 if (sl::nameOf(uniform) == "#num_groups")
                     uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
                 if (isSpared(uniform)) hideUnread(uniform);
@@ -136,7 +155,7 @@ class Mapping {
     }
 
   private:
-    // Whatever the code names must lie somewhere.
+    // The kinds of uniforms that are placed at all. Whatever the code names must lie somewhere.
     bool isMapped(const ztUNIFORM* uniform) const {
         if (!sl::hasTypeId(uniform) || sl::isSampler(uniform)) return false;
         if (uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER) return true;
@@ -162,7 +181,9 @@ class Mapping {
                !(uniform->flags & (kUsed | ztUNIFORM_FLAG_IN_DEFAULT_BLOCK));
     }
 
-    // The application does not see what is spared, but for what has a companion that is read.
+    // The application does not see what is spared, but for an image whose size is read. (An earlier
+    // link sets FORCED_ACTIVE with ztSHADER_FLAG_UNIFORMS_MAPPED, so a shader has it here only if
+    // somebody has changed its flags since.)
     void hideUnread(ztUNIFORM* uniform) const {
         if (uniform->flags & ztUNIFORM_FLAG_FORCED_ACTIVE) return;
         uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
@@ -171,10 +192,10 @@ class Mapping {
             if (child->flags & kUsed) uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
     }
 
-    // Whether it gets registers, and with them becomes active again (see put).
+    // Whether a mapped uniform gets registers, and with them becomes active again (see put). For
+    // those that are spared only some applications want them, and never for such an image.
     bool isWanted(const ztUNIFORM* uniform) const {
-        if (!isSpared(uniform))
-            return (uniform->flags & kUsed) != ztUNIFORM_FLAG_USED_IN_LTC;  // of the driver alone
+        if (!isSpared(uniform)) return (uniform->flags & kUsed) != ztUNIFORM_FLAG_USED_IN_LTC;
         constexpr uint32_t kNever = ztUNIFORM_FLAG_FORCED_ACTIVE | ztUNIFORM_FLAG_HAS_COMPANIONS;
         return !(uniform->flags & kNever) && isListed(kKeepUnusedUniformApps, tree_->patchId);
     }

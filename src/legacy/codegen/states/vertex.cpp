@@ -120,6 +120,8 @@ void programOutputs(StageStates& stage, const Slots& slots) {
               field(cores, 14, 6) | field(window, 20, 9) | field(kBufferUnits, 0, 6));
 }
 
+// How fast the stage may deliver without flooding the rasterizer, and how often the vertex buffer
+// has room for all threads. link/states/values.h has the chip's formulas for both hints.
 void balanceLoad(StageStates& stage, const Slots& slots) {
     const ztHW_CAPS& caps = stage.tree->hwCaps;
     const bool hasOutputs = stage.shader->outputCount;

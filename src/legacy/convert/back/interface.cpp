@@ -1,6 +1,15 @@
 // Brings back to a legacy shader what linking its NUR twin has decided: flags and layouts, the
 // blocks and uniforms that passes have made, and where inputs and uniforms lie. The driver goes on
 // asking the legacy shader for all of it.
+//
+// The physicalIndex of a NUR uniform is the position of its legacy counterpart. A uniform that a
+// pass has made has none, and gets one here if somebody needs it:
+//
+//     addDefaultBlock, addConstantBlock   addresses of the blocks to which passes move uniforms
+//     addCounterpart                      what the driver must fill
+//     addConstantCounterpart              constants that the legacy generator loads
+//
+// The default block comes before the uniforms, since updateUniform() makes some its members.
 #include <cstring>
 
 #include "config/chip.h"

@@ -1,5 +1,13 @@
 // NUR operands as those of ztSL, which has no vector constants, no negative offsets, and no way to
-// say how an index register is to be read.
+// say how an index register is to be read. What an operand cannot say, instructions before it do:
+//
+//     ADD  r, a[i - 1], {2, 3}      ADD  t1, i, -1
+//                                   MOV  t2.x, 2
+//                                   MOV  t2.y, 3
+//                                   ADD  r, a[t1], t2
+//
+// As long as the uniforms have no registers yet, the vector becomes a new uniform instead. And once
+// the registers are allocated, operands name those, where a value may lie in other channels.
 #include "lower/operands.h"
 #include <cstdio>
 
@@ -215,7 +223,8 @@ uint32_t BackWriter::_tzcConvBack_GetSourceKind(const NUR_Symbol* symbol, uint32
     return ztSL_KIND_ATTRIBUTE;
 }
 
-// An index is taken for what its temp was written as.
+// Whoever reads the index takes it for a float or an integer by how its temp was written. One that
+// is written as the other, or as both, needs a copy. Temps that are made here are written rightly.
 bool BackWriter::servesAsIndex(const sl::Source& index) const {
     if (!index.isTemp() || index.isIndexed() || index.offset() || index.hasModifier()) return false;
     if (index.number() >= writtenAs_.size()) return true;
@@ -250,6 +259,7 @@ sl::Source BackWriter::_tzcConvBack_GetIndexRegister(const NUR_Operand* operand,
     return _tzcConvBack_AddOpcode(ztSL_ADD, _tzcConvBack_NewTemp(scalar(ztSL_INT)), own, given);
 }
 
+// Beside an index register an operand has two bits for an offset.
 template <class Operand>
 Operand BackWriter::placed(Operand base, int32_t offset, sl::Source index) {
     if (!index.kind) {

@@ -1,5 +1,10 @@
 // The default uniform block of a vertex and a fragment shader. Each stage has a record of its own,
 // and both describe one buffer: a name that the two have in common lies in it once.
+//
+// There is none unless both shaders and the options want it, and the chip has uniform blocks. With
+// the full linker, a pass on NUR makes it later (hwpass/uniform_blocks), and nothing is done here.
+// Otherwise it is built, and as many members of all blocks as fit get constant registers
+// (placement.cpp), which is where the code then reads them (loads.cpp).
 #include "config/chip.h"
 #include "legacy/link/blocks/blocks.h"
 #include "tzc/options.h"

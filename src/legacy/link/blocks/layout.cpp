@@ -24,6 +24,13 @@ bool hasLayout(const ztSHADER_TYPE_INFO& type) {
            scalar == ztTYPE_UINT || scalar == ztTYPE_ATOMIC_UINT;
 }
 
+// The bytes of a member by the layout of its block:
+//
+//                                            packed       shared       std140
+//     one, two or four components            their own    their own    their own, in an array 16
+//     three components                       12           16           16
+//     each vector of a matrix, of two        8            8            16
+//     each vector of a matrix, of more       their own    16           16
 Shape shapeOf(const ztSHADER_TYPE_INFO& type, uint32_t layout, bool isArray) {
     if (!hasLayout(type)) return {};
     const bool isStandard = layout & ztBLOCK_LAYOUT_STD140;

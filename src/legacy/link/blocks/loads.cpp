@@ -1,6 +1,13 @@
 // A load from a uniform block becomes a read of the member's registers, where its offset is a
 // constant, or provably an index times the member's stride plus a constant. All others stay, and
 // their block has to be in memory.
+//
+//     MUL  t5, t4, 16
+//     ADD  t6, t5, 32
+//     LOAD t7, block, t6   ->   MOV  t7, list[i]
+//
+// Here `list` begins at byte 32 and has a stride of 16, and i is a copy of t4 from before the MUL:
+// t4 itself may have changed since.
 #include <optional>
 
 #include "config/chip.h"

@@ -1,6 +1,13 @@
-// Which members of uniform blocks get constant registers. First come those that the code names,
-// since nothing turns such a read into a load; then whole blocks, whose address is no longer
-// needed; then whatever still fits.
+// Which members of uniform blocks get constant registers, and which the code must load from memory:
+//
+//     A member that                                  gets registers
+//     an operand names, or reaches by its index      always: nothing turns such a read into a load
+//     was read by an index, which the code has lost  in the default block, and in no other
+//     is any other                                   while there is room
+//
+// Those with a choice are taken block by block. A block that has all its members in registers needs
+// no address, so the blocks come first that need none so far, and what addresses have given back
+// goes to members that found no room.
 #include "config/chip.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/shader/operand.h"

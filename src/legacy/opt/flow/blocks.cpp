@@ -10,8 +10,8 @@ bool endsBlock(const ztSL_INSTRUCTION& inst) {
     return isJump(inst) || inst.opcode == ztSL_RET;
 }
 
-// Each function begins with an empty block, its entry, to which no jump can lead back. The first of
-// them is block 0, so among the successors 0 stands for none.
+// Each function begins with an empty block, its entry, to which no jump can lead back. Block 0
+// belongs to no function, so among the successors 0 stands for none.
 ztSTATUS cut(Flow& flow, std::span<ztOPT_CODE* const> codes) {
     for (ztOPT_CODE* code : codes) {
         if (!code->prev) {

@@ -2,6 +2,10 @@
 // there is a merged one. A read thus names one value for each component, however many writes reach
 // it, and the whole stays about as long as the code.
 //
+//     if (c)  MOV  t1.x, 1     value 5
+//     else    MOV  t1.x, 2     value 6
+//     ADD  t2.x, t1.x, 3       reads value 7, which is merged of 5 and 6
+//
 // All temps of an array that is indexed by a register are one cell, and a write to it is a value
 // that includes the one before.
 //

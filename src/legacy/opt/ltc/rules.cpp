@@ -20,6 +20,7 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
     // In any other shader a float that becomes a float stays as it is.
     const bool isTruncation = inst.opcode == ztSL_CONV && inst.rounding == ztSL_ROUND_RTZ &&
                               shader->clientApiVersion == ztCLIENT_ES20;
+    // The evaluator computes with whole words, and applies no modifiers.
     if (!isWord(format) || !isWord(a.format) || !isWord(b.format) || inst.saturate ||
         inst.resOpType || (inst.rounding && !isTruncation) || a.hasModifier() || b.hasModifier())
         return false;
@@ -37,7 +38,7 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
         case ztSL_CONV:
             return isTruncation && isFloatResult && a.format == ztSL_FLOAT && b.isConstant() &&
                    b.bits() == ztSL_FLOAT;
-        case ztSL_SET:
+        case ztSL_SET:  // half of a selection: what it tests, a, may have another type
             return fits(b);
         case ztSL_ADD:
         case ztSL_SUB:

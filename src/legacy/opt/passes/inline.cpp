@@ -1,6 +1,11 @@
 // Puts the code of functions in place of their calls. Temps are static and a CALL moves nothing, so
 // a copy of the body does what the call did. Arguments keep their temps; with an option each copy
-// but the last gets its own for the rest.
+// but the last gets its own for the rest. What is inlined, and when:
+//
+//     ztOpt_InlineFunctions        by option         what pays, as isWorthIt() has it
+//     ztOpt_InlineDeepCallStacks   by option         from deep chains of calls, within the budget
+//     ztOpt_FitCallStack           always, at last   from chains that the chip's call stack cannot
+//                                                    hold, whatever it costs
 #include "config/call_stack.h"
 #include "config/option_parser.h"
 #include "config/patch_ids.h"

@@ -143,7 +143,10 @@ class Retargeting {
                    : first;
     }
 
-    // Gives the code that has computed the value until now, or null when the MOV stays.
+    // Lets the code that computes the value write the MOV's target itself. The MOV must be the only
+    // reader, in the same straight line. In between nobody may touch the target, and both must have
+    // one format and fitting layouts. Gives the code that has computed the value until now, or null
+    // when the MOV stays.
     ztOPT_CODE* fold(ztOPT_CODE* code) {
         const ztSL_INSTRUCTION move = code->instruction;
         if (!isCandidate(move)) return nullptr;

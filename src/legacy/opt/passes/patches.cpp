@@ -12,8 +12,13 @@ constexpr uint32_t kZ = 2, kW = 3;
 constexpr uint32_t kLongestMoveChain = 16;  // that is followed
 constexpr uint32_t kEnableZW = ztSL_ENABLE_Z | ztSL_ENABLE_W;
 
-// Whether the z that this code gives the position is the same number as its w, be it directly or
-// through a chain of MOVs.
+// Whether the position gets its z from its w by this code, which writes z. Here it does, if t1 is
+// the position:
+//
+//     MOV t1.z, t1.w                       directly
+//     MOV t2.y, t1.w    MOV t1.z, t2.y     through a chain of MOVs
+//     MUL t1.z, t1.w, a.x                  by any instruction that reads w and does not write it
+//     MOV t1, t2.xyww                      since both get the same number
 bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t position) {
     const auto readsW = [&](const Source& source, uint32_t component) {
         return source.isTemp() && isDirect(source) && source.index == position &&

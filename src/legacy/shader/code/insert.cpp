@@ -11,6 +11,9 @@ namespace tzc::sl {
 
 namespace {
 
+// The gaps with their positions. With two NOPs before instruction 1, the code 0 1 2 becomes
+// 0 . . 1 2: the gap has position 1, and instruction 1 moves to 3. Which of those that went to 1 go
+// to the gap now, and which to 3, is told at Entry.
 using Gaps = std::span<const Gap>;
 
 // The first gap that does not lie before this place.

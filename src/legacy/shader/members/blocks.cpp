@@ -311,6 +311,7 @@ ztSTATUS ztSHADER_GetIoBlockByName(const ztSHADER* shader, const char* name,
     return found ? ztSTATUS_OK : ztSTATUS_NAME_NOT_FOUND;
 }
 
+// An io block has no list of members: attributes and outputs name their block (ioBlockIndex).
 ztSTATUS ztSHADER_GetIoBlockVariableCount(const ztSHADER* shader, const ztIO_BLOCK*,
                                           uint32_t* count) {
     return shader ? give(count, 0u) : ztSTATUS_FAILED;

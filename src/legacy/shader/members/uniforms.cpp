@@ -80,7 +80,9 @@ bool hasOnlyCompanions(const ztUNIFORM* uniform) {
 }
 
 // An offset runs on through the leaves of an array of structures. This walks its tree in order, and
-// finds how far that is from one leaf on, and the leaf in which a row lies.
+// finds how far that is from one leaf on, and the leaf in which a row lies. For instance, in
+// `struct { mat2 a; float b[3]; } s[2]`, counted from s[0].b on: the rows 0 to 2 are its own, 3 and
+// 4 are s[1].a, and 6 is s[1].b[1].
 struct RangeWalk {
     Members<ztUNIFORM> uniforms;
     int32_t from;
@@ -111,6 +113,7 @@ struct RangeWalk {
     }
 };
 
+// The largest array that the uniform is a part of; without one, the uniform itself.
 int32_t outermostArray(Members<ztUNIFORM> uniforms, int32_t position) {
     int32_t start = position;
     for (const ztUNIFORM* uniform = uniforms.at(position);

@@ -1,6 +1,12 @@
 // Copying a function. Its room is taken first, as NOPs, so that a cycle of calls finds it with
 // code. Then its callees come in, and last the body is written, when all that it names has a
 // number.
+//
+// The link map says what becomes of the temps that the body names:
+//
+//     an argument, its own or a callee's     that argument of the shader's function
+//     one that shaders share in a merge      the temp that joinInterface() has chosen
+//     any other of the function's block      the same place in the copy's block
 #include "legacy/shader/merge/function_copy.h"
 
 #include "legacy/shader/code/builder.h"

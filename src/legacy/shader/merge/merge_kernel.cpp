@@ -5,7 +5,10 @@
 // kernels set: the code behind a kernel's body that takes its arguments. Their functions may be
 // called from anywhere, and a work item now has the private memories of all inputs side by side. So
 // the merged code begins by giving every input a temp of its own for each, which points at its
-// part, and the entry parts leave that alone.
+// part, and the entry parts leave that alone. With two inputs there are
+//
+//     code    the base addresses | code of input 0 | code of input 1
+//     temps   shared, fixed | base addresses | own temps of input 0 | own temps of input 1
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"

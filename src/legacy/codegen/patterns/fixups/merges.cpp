@@ -126,6 +126,7 @@ ztSTATUS _ztCG_MergeMulAdd(Row& row) {
 
     mcSetOpcode(MC_OP_MAD, product);
     _ztCG_SetSource(*product, 2, addend);
+    // |a * b| is |a| * |b|, and -(a * b) is -a * b.
     if (read.absolute)
         for (const uint32_t slot : {0, 1}) _ztCG_SetSourceAbs(*product, slot);
     if (read.negate) _ztCG_SetSourceNeg(*product, 0);

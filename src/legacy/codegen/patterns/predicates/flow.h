@@ -1,4 +1,7 @@
 // Predicates on conditions, on jumps, and on who reads a result.
+//
+// Most of those on jumps find a choice between two values, which comes as a jump over two
+// instructions, a MOV, a jump over one, and a MOV. rows/flow.inc begins with an example.
 #pragma once
 
 #include "legacy/codegen/patterns/predicates/shapes.h"
