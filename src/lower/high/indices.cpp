@@ -70,7 +70,9 @@ TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
         return refuseIndex(inst, symbol, " that is no variable");
     if (operand->indexMode > std::max(1u, typeInfo(index->typeId).channels))
         return refuseIndex(inst, symbol, " in a channel that the variable for it does not have");
-    if (isArray(symbol) || symbol->kind == NUR_SYM_VIRREG) return TZC_OK;
+    // A vector of 8 components has two registers, which an index counts like those of a matrix.
+    const bool hasSeveral = isArray(symbol) || builtinType(symbol->typeId).regCount > 1;
+    if (hasSeveral || symbol->kind == NUR_SYM_VIRREG) return TZC_OK;
     return refuseIndex(inst, symbol, ", which is no array");
 }
 
