@@ -81,16 +81,17 @@ typedef enum TZC_HINT {
 /* clang-format on */
 
 static inline uint32_t tzcHintMask(TZC_HINT hint) {
-    return 0xffffffffu >> (32 - (hint & 0xff));
+    return 0xffffffffu >> ((32 - hint) & 31);
 }
 
+/* A number that is no TZC_HINT_* names no field: what comes out says nothing. */
 static inline uint32_t tzcGetHint(const TZC_EXE_HINTS* hints, TZC_HINT hint) {
-    return hints->words[hint >> 16] >> (hint >> 8 & 0xff) & tzcHintMask(hint);
+    return hints->words[hint >> 16] >> (hint >> 8 & 31) & tzcHintMask(hint);
 }
 
 /* Bits of the value that the field has no room for are dropped. */
 static inline void tzcSetHint(TZC_EXE_HINTS* hints, TZC_HINT hint, uint32_t value) {
-    const uint32_t shift = hint >> 8 & 0xff;
+    const uint32_t shift = hint >> 8 & 31;
     uint32_t* const word = &hints->words[hint >> 16];
     *word = (*word & ~(tzcHintMask(hint) << shift)) | (value & tzcHintMask(hint)) << shift;
 }

@@ -5,6 +5,7 @@
 #include "hep.h"
 #include "support/destroyed.h"
 #include "support/memory.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/debuginfo.h"
 #include "tzc/options.h"
@@ -37,7 +38,8 @@ void tzcSetDriverNURPath(uint32_t enable) {
 }
 
 ztSTATUS tzcCreatePrivateData(void*, TZC_PRIVATE_DATA** privateOut) {
-    if (!privateOut) return ztSTATUS_INVALID_ARGUMENT;
+    if (!privateOut)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no pointer for the private data");
     void* memory;
     TZC_TRY(ztoOS_Allocate(nullptr, sizeof(TZC_PRIVATE_DATA), &memory));
     tzc::forgetDestroyed(memory);

@@ -110,16 +110,17 @@ uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output) {
 }
 
 // An output without a write may be meant so, or forgotten. A colour may be meant for a part of its
-// target, and of a missing position the next stage tells. Legacy stages are asked when they are
-// linked.
+// target, and of a missing position the next stage tells. A depth is only declared to be written.
+// Legacy stages are asked when they are linked.
 void warnOfUnwritten(const NUR_Shader* shader) {
     if (shader->clientKind != NUR_CLIENT_VK) return;
     for (const uint32_t id : idsOf(shader->outputs)) {
         const NUR_Symbol* output = symbolAt(shader, id);
-        const bool isColor = shader->kind == NUR_SHADER_FRAGMENT && output->location != -1;
+        const bool isResult = shader->kind == NUR_SHADER_FRAGMENT &&
+                              (output->location != -1 || isNamed(output, NUR_NAME_GL_FRAG_DEPTH));
         const bool isPosition =
             shader->state->nextKind == NUR_SHADER_FRAGMENT && isNamed(output, NUR_NAME_GL_POSITION);
-        if (!(isColor || isPosition) || !fitsOneRegister(output->typeId)) continue;
+        if (!(isResult || isPosition) || !fitsOneRegister(output->typeId)) continue;
         const uint32_t missing = unwrittenOf(shader, output);
         const bool isPart = channelCount(missing) < builtinType(output->typeId).componentCount;
         if (!missing || isPart != isPosition) continue;

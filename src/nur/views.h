@@ -136,6 +136,10 @@ inline auto kernelsOf(const NUR_Shader* shader) {
 inline NUR_Type* typeAt(const NUR_Shader* shader, uint32_t typeId) {
     return static_cast<NUR_Type*>(findEntry(shader->typeTable, typeId));
 }
+// Whether the type is one of the shader's own. Every shader has the built-in ones.
+inline bool ownsType(const NUR_Shader* shader, const NUR_Type* type) {
+    return type->typeId < NUR_TYPE_BUILTIN_COUNT || typeAt(shader, type->typeId) == type;
+}
 inline NUR_Const* constantAt(const NUR_Shader* shader, uint32_t constId) {
     return static_cast<NUR_Const*>(findEntry(shader->constTable, constId));
 }

@@ -243,6 +243,12 @@ TEST(Mistakes, AreNamed) {
          "MAD .* no destination"},
         {[](Request& r) { r.inst(NUR_OP_MAD)->dest->swizzle = 0; }, ztSTATUS_INVALID_DATA,
          "MAD .* no write enable"},
+        {[](Request& r) {
+             NUR_Operand* dest = r.inst(NUR_OP_ADD)->dest;
+             NUR_Operand_SetSymbol(dest, r.shader->mainFunction, r.symbol("surface")->id);
+             dest->swizzle = 0;
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* writes to 'surface', which is no variable"},
         {[](Request& r) { NUR_Operand_SetEnable(r.inst(NUR_OP_MAD)->dest, NUR_SWIZZLE_XYZW); },
          ztSTATUS_INVALID_DATA, "MAD .* no write enable, but a swizzle"},
         {[](Request& r) {
@@ -271,6 +277,19 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "JMP.* no LABEL in its own function"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->referrers = nullptr; },
          ztSTATUS_INVALID_DATA, "JMP.* NUR_Function_BuildLabelReferrers"},
+        {[](Request& r) {
+             NUR_Inst* call;
+             NUR_Parameters* none;
+             NUR_Function* main = r.shader->mainFunction;
+             EXPECT_EQ(
+                 NUR_Function_PrependInstruction(main, NUR_OP_INTRINSIC, NUR_TYPE_FLOAT_X4, &call),
+                 TZC_OK);
+             EXPECT_EQ(NUR_Function_NewParameters(main, 0, &none), TZC_OK);
+             NUR_Operand_SetSymbol(call->dest, main, r.symbol("sum")->id);
+             NUR_Operand_SetIntrinsic(call->src[0], NUR_OP_NORM);
+             NUR_Operand_SetParameters(call->src[1], none);
+         },
+         ztSTATUS_INVALID_DATA, "fragment stage is a function of kernels: its number, 38,"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_CALL; }, ztSTATUS_INVALID_DATA,
          "CALL .* no function to call, which NUR_Operand_SetFunction"},
         {[](Request& r) { NUR_Operand_SetLabel(r.inst(NUR_OP_LABEL)->dest, nullptr); },
@@ -520,6 +539,15 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  vec4[4] global a; vec4 global v; int global i; "
          "function @main(void)() { STARR a, v, i\n RET }",
          ztSTATUS_INVALID_DATA, "STARR .* types vec4 and int"},
+        {"group_size 1 1 1  vec4[4] global a; vec4 global v; "
+         "function @main(void)() { MOV a, v\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* fills an array .* than there is in 'v'"},
+        {"group_size 1 1 1  vec4[4] global a; vec4[2] global b; "
+         "function @main(void)() { MOV a, b\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* fills an array .* than there is in 'b'"},
+        {"group_size 1 1 1  vec4[4] global a; vec4[4] global b; "
+         "function @main(void)() { MOV a, b\n RET }",
+         ztSTATUS_OK, ""},
         {"group_size 1 1 1  uint buffer shared s size 16; uint global c; "
          "function @main(void)() { ATOMCMPXCHG c, s, 4u, 1u\n RET }",
          ztSTATUS_INVALID_DATA, "ATOMCMPXCHG .* types uvec2 and uint"},
@@ -599,6 +627,27 @@ TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
                             "ADD .* names 'a' of another shader"),
               "");
+}
+
+TEST(Mistakes, TypesOfAnotherShaderAreNamed) {
+    const Request other, request;
+    NUR_Shader* shader = request.shader.get();
+    const NUR_Type* foreign = tzc::typeAt(other.shader.get(), other.symbol("surface")->typeId);
+    const NUR_Type* own = tzc::typeAt(shader, request.symbol("surface")->typeId);
+    uint32_t nameId, id;
+    ASSERT_EQ(NUR_Shader_AddString(shader, "x", &nameId), TZC_OK);
+    const auto reportOf = [](TZC_ERR err) {
+        EXPECT_EQ(err, TZC_ERR_INVALID_ARGUMENT);
+        return hepTestTakeConsole();
+    };
+    hepTestCaptureConsole();
+    EXPECT_THAT(reportOf(NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId, foreign,
+                                              NUR_STORAGE_GLOBAL, &id)),
+                testing::HasSubstr("'x' is to have a type that the shader lacks"));
+    hepTestCaptureConsole();
+    EXPECT_THAT(
+        reportOf(NUR_Shader_AddFieldSymbol(shader, nameId, foreign, own, NUR_STORAGE_NONE, &id)),
+        testing::HasSubstr("'x' is to have a type that the shader lacks"));
 }
 
 // What does no harm is said all the same.
@@ -743,6 +792,37 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
     }
 }
 
+TEST(Mistakes, WarnOfQualifiersThatAreBroken) {
+    const struct {
+        const char* qualifier;
+        const char* access;
+        bool isNoticed;
+    } cases[] = {
+        {"read_only", "LOAD v, b, 0u", false},           {"read_only", "STORE v, b, 0u, v", true},
+        {"read_only", "ATOMXCHG v.x, b, 0u, 1.0", true}, {"write_only", "STORE v, b, 0u, v", false},
+        {"write_only", "LOAD v, b, 0u", true},           {"volatile", "LOAD v, b, 0u", false},
+    };
+    for (const auto& [qualifier, access, isNoticed] : cases) {
+        SCOPED_TRACE(std::string(qualifier) + " " + access);
+        const ShaderPtr shader = readShader(std::string(R"(VK:fragment
+            struct S { vec4 a; }
+            struct S buffer )") + qualifier +
+                                            R"( layout(std430 set=0 binding=3) b;
+            vec4 out layout(location=0) color;
+            vec4 global v;
+            function @main(void)() {
+                MOV v, 0.5
+                )" + access + "\n MOV color, v\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("the qualifier of 'b'") != console.npos, isNoticed) << console;
+    }
+}
+
 // By the rules of std140: `list` begins at byte 32, `inner` at 80 and `m` at 112.
 TEST(Mistakes, WarnOfBytesThatAreNoMember) {
     const struct {
@@ -788,6 +868,36 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         EXPECT_THAT(console, testing::HasSubstr(warning));
         EXPECT_EQ(console.find("LOAD") == std::string::npos, !*warning) << console;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
+// A member has the order of its block, unless it says its own.
+TEST(Mistakes, WarnOfRowsThatAreReadAsColumns) {
+    const struct {
+        const char* block;
+        const char* member;
+        const char* access;
+        bool isNoticed;
+    } cases[] = {
+        {"", "", "{matrix 16}", false},
+        {"", "", "{matrix 16 row_major}", true},
+        {"row_major", "", "{matrix 16}", true},
+        {"row_major", "", "{matrix 16 row_major}", false},
+        {"row_major", "layout(column_major)", "{matrix 16}", false},
+    };
+    for (const auto& [block, member, access, isNoticed] : cases) {
+        SCOPED_TRACE(std::string(block) + " " + member + " " + access);
+        const ShaderPtr shader = readShader(
+            "VK:fragment\nstruct S { mat4 " + std::string(member) + " m; }\n" +
+            "struct S uniform layout(std140 " + block + " set=0 binding=3) b;\n" +
+            "vec4 out layout(location=0) color; mat4 global n;\n" +
+            "function @main(void)() { LOAD n, b" + access + ", 0u\n MOV color, vec4 n[1]\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("takes 'm' of 'b' for") != console.npos, isNoticed) << console;
     }
 }
 

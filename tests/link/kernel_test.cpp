@@ -223,6 +223,8 @@ TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
              numbers->flags &= ~NUR_SYMFLAG_COMPILER_GEN;
          },
          ztSTATUS_OK, "Warning -17: 'numbers' .* nurSymbolSetSharedMemory"},
+        {[](NUR_Shader*, NUR_Symbol* numbers) { nurSymbolSetBinding(numbers, 0, 3); }, ztSTATUS_OK,
+         "Warning -17: 'numbers' .* shared memory, which takes no binding"},
         {[](NUR_Shader* shader, NUR_Symbol*) {
              findSymbol(shader, "scale")->uniform->bindingKey = 0xfff;
          },

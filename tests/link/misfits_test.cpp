@@ -350,6 +350,8 @@ TEST(Misfits, WithoutPositionIsNoticed) {
 TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
     const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;";
     const std::string reader = pairWith(out, in)[1];
+    const std::string sum =
+        "LABEL again:\nADD k, k, gl_Position\nJMPC.lt again, k.x, 9.0\nMOV color, k";
     const struct {
         std::vector<std::string> texts;
         const char* warning;  // null for none
@@ -368,6 +370,15 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
          nullptr},
         {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k")},
          "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", sum)},
+         "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", "MOV k, 0.0\n" + sum)},
+         nullptr},
+        {{vertexText(), fragmentText("float out gl_FragDepth;")},
+         "the fragment stage never writes its output 'gl_FragDepth'"},
+        {{vertexText(),
+          fragmentText("float out gl_FragDepth;", "MOV gl_FragDepth, 0.5\nMOV color, 1.0")},
+         nullptr},
         {{vertexText(), fragmentText("vec4 out layout(location=1) more;")},
          "the fragment stage never writes its output 'more'"},
         {{stageText("VK:vertex", "vec4 out gl_Position;", "MOV gl_Position.xy, 1.0"),
@@ -458,6 +469,10 @@ TEST(Misfits, TessellationStages) {
 
 TEST(Misfits, Interfaces) {
     const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;";
+    // As from a front end that has forgotten its client.
+    std::vector<std::string> raw = pairWith("vec2 out v;", "vec2 in flat v;", "ES32");
+    const std::string level = "level 2";
+    for (std::string& text : raw) text.erase(text.find(level), level.size());
     expectStatuses({
         {"fits", pairWith(out, in), ztSTATUS_OK},
         {"no output",
@@ -484,6 +499,8 @@ TEST(Misfits, Interfaces) {
         {"flat on one side", pairWith(out, "vec2 in flat layout(location=1) v;"), ztSTATUS_OK},
         {"flat on one side in ES", pairWith("vec2 out v;", "vec2 in flat v;", "ES32"),
          ztSTATUS_INTERFACE_MISMATCH, "qualifiers"},
+        {"flat on one side, and not expanded", raw, ztSTATUS_INTERFACE_MISMATCH,
+         "qualifiers, as only shaders of NUR_CLIENT_VK may"},
         {"a built-in flat on one side in ES",
          {stageText("ES32:vertex", "int out gl_PrimitiveID;", "MOV gl_PrimitiveID, 7"),
           stageText("ES32:fragment", "int in flat gl_PrimitiveID; vec4 out color;",

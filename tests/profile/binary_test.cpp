@@ -170,6 +170,17 @@ TEST(ProfileBinary, EveryKindOfPlaceComesBack) {
     EXPECT_EQ(privConstsOf(loaded)[0].location.reg.hwChannel, 2u);
 }
 
+TEST(Profiles, SayWhereAnArrayWithoutALengthBegins) {
+    for (const uint32_t blockFlags : {uint32_t{NUR_BLOCK_UNSIZED}, 0u}) {  // its type says it too
+        OwnedPep pep;
+        ASSERT_EQ(linkDescriptorSample(&pep, blockFlags), ztSTATUS_OK);
+        const TZC_UAV_MAPPING& log = pep.vk.descriptorSets[2].storages[0].uavs[4];
+        EXPECT_EQ(log.uavKind, TZC_UAV_SIZED_STORAGE_BUFFER);
+        EXPECT_EQ(log.uavSize, 16u);
+        EXPECT_EQ(log.uavKindWord, 16u);
+    }
+}
+
 TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
     OwnedPep pep, loaded;
     ASSERT_EQ(linkDescriptorSample(&pep), ztSTATUS_OK);

@@ -21,4 +21,6 @@ TEST(ExeHints, FieldsKeepToTheirBits) {
 
     tzcSetHint(&hints, TZC_HINT_allocSrByUnifiedMode, TZC_ALLOC_FIXED);
     EXPECT_EQ(hints.words[10], 0x14u);
+    // No field: only the sanitizer has an opinion of it.
+    (void)tzcGetHint(&hints, static_cast<TZC_HINT>(9999));
 }

@@ -32,7 +32,8 @@ inline bool loadsWhole(TZC_EP_KIND kind, const Bytes& bytes, void* profile) {
 }
 
 // A descriptor of every table in set 2, declared for both stages. The shaders are gone afterwards.
-inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
+inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep,
+                                     uint32_t logFlags = NUR_BLOCK_UNSIZED) {
     const ShaderPtr vertex = readShader(R"(VK:vertex
         struct Camera { vec4 scale; }
         struct Camera uniform layout(std140 set=2 binding=0) camera;
@@ -80,6 +81,7 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
             TEXLD   color, both[i.x], s.xy
             RET
         })");
+    findSymbol(fragment.get(), "log")->storageBlock->flags = logFlags;
     if (NUR_Uniform_SetResOpBits(fragment.get(), findSymbol(fragment.get(), "textures")->uniform, 2,
                                  1)) {
         return ztSTATUS_OUT_OF_MEMORY;

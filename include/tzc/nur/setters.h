@@ -182,9 +182,9 @@ static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
     field->fieldInfo->matrixStride = matrixStride;
 }
 
-/* For an array type of length 1 that is sized at run time. It ends a storage block, which needs
- * NUR_BLOCK_UNSIZED too. Code that reads the block itself as a NUR_TYPE_UINT_X2 gets the bytes that
- * are bound in y; less the offset of the array, by its stride, that is the length. */
+/* For an array type of length 1 that is sized at run time. It ends a storage block. Code that reads
+ * the block itself as a NUR_TYPE_UINT_X2 gets the bytes that are bound in y; less the offset of the
+ * array, by its stride, that is the length. */
 static inline void nurTypeSetUnsized(NUR_Type* arrayType) {
     arrayType->flags |= NUR_TYPEFLAG_UNSIZED_ARRAY;
 }

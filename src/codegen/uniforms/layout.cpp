@@ -161,12 +161,17 @@ void LayoutAllocator::recordLastMember(const NUR_Symbol* address,
     for (uint32_t id : idsOf(shader_->storageBlocks)) {
         const NUR_Symbol* block = symbolAt(shader_, id);
         const NUR_StorageBlock* record = block->storageBlock;
-        if (record->uniformId != address->id || !(record->flags & NUR_BLOCK_UNSIZED)) continue;
+        if (record->uniformId != address->id) continue;
         const NUR_Type* type = typeInsideArrays(shader_, block->typeId);
         if (type->kind != NUR_TYPEKIND_STRUCT || fieldsOf(type).empty()) continue;
-        const NUR_FieldInfo* member = symbolAt(shader_, fieldsOf(type).back())->fieldInfo;
-        entry->lastMemberOffset = static_cast<uint32_t>(member->offset);
-        entry->lastMemberStride = static_cast<uint32_t>(member->arrayStride);
+        const NUR_Symbol* member = symbolAt(shader_, fieldsOf(type).back());
+        const NUR_Type* memberType = typeAt(shader_, member->typeId);
+        // Either is enough: a front end may have marked the type and forgotten the block.
+        const bool isUnsized = record->flags & NUR_BLOCK_UNSIZED ||
+                               (memberType && memberType->flags & NUR_TYPEFLAG_UNSIZED_ARRAY);
+        if (!isUnsized) continue;
+        entry->lastMemberOffset = static_cast<uint32_t>(member->fieldInfo->offset);
+        entry->lastMemberStride = static_cast<uint32_t>(member->fieldInfo->arrayStride);
         return;
     }
 }

@@ -34,13 +34,21 @@ bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     return true;
 }
 
+// Whether a loop can collect something by the operation: a sum, a product, the largest so far.
+bool collects(uint32_t opcode) {
+    return (opcode >= NUR_OP_ADD && opcode <= NUR_OP_MUL) || opcode == NUR_OP_MAD ||
+           opcode == NUR_OP_MIN || opcode == NUR_OP_MAX;
+}
+
 // Whether a channel that is read has no write at all before the read. Where it has some, the front
-// end may know that the jump does not matter.
+// end may know that the jump does not matter. But a sum or a counter that only its own instruction
+// writes, in a loop, has no beginning. A selection may write itself so, component by component.
 bool isNeverWritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
-        if (!isEmit(def.inst)) unwritten &= ~(1u << def.channel);
+        const bool isOwn = def.inst == usage.inst && collects(def.inst->opcode);
+        if (!isEmit(def.inst) && !isOwn) unwritten &= ~(1u << def.channel);
     }
     return unwritten != 0;
 }

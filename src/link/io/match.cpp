@@ -58,6 +58,15 @@ TZC_ERR refusePair(TZC_ERR code, const char* what, const NUR_Symbol* output,
                       stageName(shaderOf(input)), what);
 }
 
+// Only the shaders of NUR_CLIENT_VK have got their registers by now. Where one still waits for
+// them, its client may be what is wrong.
+TZC_ERR refuseQualifiers(const NUR_Symbol* output, const NUR_Symbol* input) {
+    const bool isWaiting = input->flags & NUR_SYMFLAG_NEEDS_EXPANSION;
+    return refusePair(TZC_ERR_INTERFACE_MISMATCH,
+                      isWaiting ? "qualifiers, as only shaders of NUR_CLIENT_VK may" : "qualifiers",
+                      output, input);
+}
+
 TZC_ERR refuseUnwritten(const NUR_Symbol* input, const NUR_Shader* producer) {
     const auto lacksLocation = [&](uint32_t id) {
         const NUR_Symbol* output = symbolAt(producer, id);
@@ -85,7 +94,7 @@ TZC_ERR checkPair(const NUR_Symbol* output, const NUR_Symbol* input) {
     if (!inputDecides(input) && !NUR_Shader_IsES31OrAbove(producer)) alike |= NUR_IOFLAG_SAMPLE;
     if ((output->flags ^ input->flags) & alike ||
         (!isBuiltIn(input) && !areInterpolatedAlike(output, input))) {
-        return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
+        return refuseQualifiers(output, input);
     }
     return regCountOf(output) == regCountOf(input)
                ? TZC_OK
@@ -309,8 +318,7 @@ TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs, const NUR_Shader* p
         } else if (!isSamePlace || !hasLocation(output)) {
             continue;
         }
-        if (!areInterpolatedAlike(output, input))
-            return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
+        if (!areInterpolatedAlike(output, input)) return refuseQualifiers(output, input);
         if (!haveSameType(output, input))
             return refusePair(TZC_ERR_INTERFACE_MISMATCH, "type", output, input);
         outputs.erase(i);

@@ -94,7 +94,7 @@ void tzcHSP_LoadStates(StateContext& context, uint32_t address, std::span<const 
 
 ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,
                                               TZC_HW_PIPELINE_SHADERS_STATES* states) {
-    if (!states) return ztSTATUS_INVALID_ARGUMENT;
+    if (!states) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there are no states to initialize");
     states->stateBufferSize = states->stateDeltaSize = 0;
     states->stateBuffer = states->stateDelta = nullptr;
     ztHINTS& hints = states->hints;

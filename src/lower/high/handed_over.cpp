@@ -119,6 +119,16 @@ bool readsTextureOfValues(const NUR_Inst* inst) {
     return kind == NUR_SYM_UNIFORM || kind == NUR_SYM_UBO || kind == NUR_SYM_BUFFER;
 }
 
+// The type of a block or a texture gives its operand no channels to write.
+TZC_ERR refuseWithoutEnable(const NUR_Inst* inst) {
+    const NUR_Symbol* symbol = inst->dest->kind == NUR_OPND_SYMBOL ? inst->dest->symbol : nullptr;
+    if (!symbol || symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_VIRREG)
+        return refuse(inst, "write enable");
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage writes to '%s', which is no variable", nameOf(inst),
+                      stageName(functionOf(inst)->shader), nameOf(symbol));
+}
+
 bool namesLabel(const NUR_Operand* dest) {
     return dest->kind == NUR_OPND_LABEL && dest->label;
 }
@@ -202,7 +212,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_LABEL && isPlacedTwice(inst))
         return refuse(inst, "label of its own: another places it too");
     const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
-    if (writes && !inst->dest->swizzle) return refuse(inst, "write enable");
+    if (writes && !inst->dest->swizzle) return refuseWithoutEnable(inst);
     if (writes && inst->dest->swizzle > NUR_ENABLE_XYZW)
         return refuse(inst, "write enable, but a swizzle");
     if (readsTextureOfValues(inst)) return refuse(inst, "texture to read, but values");

@@ -14,7 +14,8 @@ namespace {
 struct Place {
     const NUR_Symbol* member = nullptr;  // null where the members do not tell
     const NUR_BuiltinTypeInfo* type = nullptr;
-    uint32_t offset = 0;  // of the byte, in what has that type
+    uint32_t offset = 0;   // of the byte, in what has that type
+    bool hasRows = false;  // whether the rows of a matrix lie in one piece, not its columns
 };
 
 const NUR_Symbol* lastMemberBefore(const NUR_Shader* shader, const NUR_Type* structType,
@@ -35,9 +36,8 @@ Place inVectorOf(Place place) {
     const NUR_BuiltinTypeInfo& matrix = *place.type;
     const int32_t stride = place.member->fieldInfo->matrixStride;
     if (stride <= 0) return {};
-    const bool isRowMajor = place.member->layoutFlags & NUR_LAYOUT_ROW_MAJOR;
-    place.type = &builtinType(isRowMajor ? vectorType(matrix.componentTypeId, matrix.regCount)
-                                         : matrix.rowTypeId);
+    place.type = &builtinType(place.hasRows ? vectorType(matrix.componentTypeId, matrix.regCount)
+                                            : matrix.rowTypeId);
     place.offset %= static_cast<uint32_t>(stride);
     return place;
 }
@@ -45,11 +45,15 @@ Place inVectorOf(Place place) {
 Place placeIn(const NUR_Symbol* block, uint32_t offset) {
     const NUR_Shader* shader = shaderOf(block);
     const NUR_Type* type = typeInsideArrays(shader, block->typeId);
-    Place place = {.offset = offset};
+    Place place = {.offset = offset, .hasRows = (block->layoutFlags & NUR_LAYOUT_ROW_MAJOR) != 0};
     while (type->kind == NUR_TYPEKIND_STRUCT) {
         if (type->flags & NUR_TYPEFLAG_UNION) return {};
         place.member = lastMemberBefore(shader, type, place.offset);
         if (!place.member) return {};
+        // A member that does not say it has the order of what it is in.
+        const uint32_t layout = place.member->layoutFlags;
+        if (layout & (NUR_LAYOUT_ROW_MAJOR | NUR_LAYOUT_COLUMN_MAJOR))
+            place.hasRows = layout & NUR_LAYOUT_ROW_MAJOR;
         const NUR_FieldInfo& info = *place.member->fieldInfo;
         place.offset -= static_cast<uint32_t>(info.offset);
         type = typeAt(shader, place.member->typeId);
@@ -82,8 +86,7 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
     const NUR_Operand* access = inst->src[0];
     const bool isLaidOut = stride > 0 && access->matrixStride > 0;  // refused later without
     if (place.type->kind != NUR_TYPEKIND_MATRIX || !isLaidOut) return;
-    const bool hasRows = place.member->layoutFlags & NUR_LAYOUT_ROW_MAJOR,
-               takesRows = access->matrixLayout & NUR_LAYOUT_ROW_MAJOR;
+    const bool hasRows = place.hasRows, takesRows = access->matrixLayout & NUR_LAYOUT_ROW_MAJOR;
     if (access->matrixStride != stride || takesRows != hasRows) {
         return tzcERR_ReportWarning(
             __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),

@@ -7,6 +7,7 @@
 
 #include "nur/constant/fold.h"
 #include "tzc/nur/swizzle.h"
+#include "tzc/nur/type.h"
 
 using namespace tzc;
 using namespace tzc::misfits;
@@ -168,9 +169,27 @@ void warnOfNumber(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
                          isShift ? "shifts by" : "divides by", static_cast<int>(number));
 }
 
+// A copy of a whole array or struct takes as many registers from the source. Behind a shorter one
+// lie other variables.
+TZC_ERR checkWholeCopy(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_MOV || isBuiltinType(inst->dest->typeId)) return TZC_OK;
+    const NUR_Symbol* source = symbolOfKinds(inst->src[0], NUR_SYM_VARIABLE, NUR_SYM_UNIFORM);
+    // Arrays of vertices may be declared without their length.
+    if (!source || source->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) return TZC_OK;
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const auto registersOf = [shader](uint32_t typeId) {
+        return NUR_Type_GetRegCountByClass(shader, typeAt(shader, typeId), false, false, false,
+                                           false);
+    };
+    if (source->typeId == inst->dest->typeId) return TZC_OK;
+    const uint32_t count = registersOf(source->typeId);  // 0 for types that do not tell
+    if (!count || count >= registersOf(inst->dest->typeId)) return TZC_OK;
+    return refuseSymbol(inst, "fills an array or a struct with more than there is in", source);
+}
+
 TZC_ERR checkValues(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
-    if (!result) return TZC_OK;
+    if (!result) return checkWholeCopy(inst);
     TZC_TRY(checkResultModifier(inst, *result));
     if (inst->opcode >= NUR_OP_I2F && inst->opcode <= NUR_OP_F2IRND)
         TZC_TRY(checkConversion(inst, *result));
@@ -245,11 +264,24 @@ TZC_ERR checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
                                       : refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
 }
 
+// The first functions are those of the vision extension of OpenCL. In a stage of graphics, somebody
+// has taken the number of an opcode for that of a function.
+TZC_ERR checkFunctionNumber(const NUR_Inst* inst) {
+    const uint32_t function = inst->src[0]->intrinsic, kind = functionOf(inst)->shader->kind;
+    const bool isOfKernels = function < NUR_INTRIN_ZEMI_END && function != NUR_INTRIN_BIT_EXTRACT;
+    if (!isOfKernels || kind == NUR_SHADER_COMPUTE || kind == NUR_SHADER_LIBRARY) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage is a function of kernels: its number, %u, may be that of "
+                      "an opcode",
+                      nameOf(inst), stageName(functionOf(inst)->shader), function);
+}
+
 // An OpenCL kernel has its arguments elsewhere, and vectors of its own.
 TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
     if (inst->src[1]->kind != NUR_OPND_PARAMETERS || isOpenClKernel(functionOf(inst)->shader))
         return TZC_OK;
+    TZC_TRY(checkFunctionNumber(inst));
     TZC_TRY(checkArgumentCount(inst));
     if (result && inst->src[0]->intrinsic == NUR_INTRIN_CROSS) TZC_TRY(checkCross(inst, *result));
     const uint32_t function = inst->src[0]->intrinsic;

@@ -91,6 +91,19 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// The code does what it says whatever the qualifiers are, so one of the two is a mistake.
+void warnOfQualifier(const NUR_Inst* inst) {
+    const NUR_Symbol* block = blockIn(inst->src[0]);
+    if (!block) return;
+    const bool isWrong =
+        (block->qualifier & NUR_QUALIFIER_READ_ONLY && !isPlainLoad(inst->opcode)) ||
+        (block->qualifier & NUR_QUALIFIER_WRITE_ONLY && !isPlainStore(inst->opcode));
+    if (!isWrong) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage does what the qualifier of '%s' rules out",
+                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(block));
+}
+
 }  // namespace
 
 TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
@@ -106,6 +119,7 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         if (holdsFloats(type)) return refuseAddress(inst, operand, *type);
     }
     TZC_TRY(checkAlignment(inst));
+    warnOfQualifier(inst);
     if (isAtomic(inst->opcode) || inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE)
         warnOfAccessBehind(inst);
     if (isAtomic(inst->opcode)) return checkAtomic(inst);

@@ -5,6 +5,7 @@
 #include "nur/symbol/create_trace.h"
 #include "nur/symbol/names.h"
 #include "nur/views.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
@@ -75,6 +76,11 @@ TZC_ERR NUR_Shader_AddFieldSymbol(NUR_Shader* shader, uint32_t nameId, const NUR
                                   const NUR_Type* parentType, uint32_t storageClass,
                                   uint32_t* outId) {
     if (!fieldType || !parentType) return TZC_ERR_INVALID_ARGUMENT;
+    if (!ownsType(shader, fieldType)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the member '%s' is to have a type that the shader lacks",
+                          textAt(shader, nameId));
+    }
     // Fields are found by their name and their struct's type; the field's own type is set below.
     uint32_t id;
     const TZC_ERR err =

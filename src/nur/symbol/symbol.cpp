@@ -57,10 +57,10 @@ TZC_ERR NUR_Symbol_Create(void* owner, TZC_BLOCK_TABLE* table, uint32_t kind, ui
     const bool isLocal = table->flags & TZC_BT_FUNCTION_SYMBOLS;
     if (kind >= NUR_SYM_KIND_COUNT)
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "%u is no kind of symbol", kind);
-    if (!type) {
+    const auto* shader =
+        isLocal ? static_cast<NUR_Function*>(owner)->shader : static_cast<const NUR_Shader*>(owner);
+    if (!type || !ownsType(shader, type)) {
         const bool isNamed = kind != NUR_SYM_VIRREG && kind != NUR_SYM_CONST;
-        const auto* shader = isLocal ? static_cast<NUR_Function*>(owner)->shader
-                                     : static_cast<const NUR_Shader*>(owner);
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "the symbol '%s' is to have a type that the shader lacks",
                           isNamed ? textAt(shader, key) : "");

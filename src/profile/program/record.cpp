@@ -1,6 +1,7 @@
 // The life of a program's and of a kernel's profile.
 #include "profile/program/record.h"
 
+#include "support/refuse.h"
 #include "support/try.h"
 
 using namespace tzc;
@@ -86,7 +87,7 @@ void releaseTables(Pep* pep) {
 }  // namespace
 
 ztSTATUS tzcInitializePEP(Pep* pep) {
-    if (!pep) return ztSTATUS_INVALID_ARGUMENT;
+    if (!pep) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no profile to initialize");
     pep->clientKind = 0;
     for (Sep& sep : pep->stages) TZC_TRY(tzcInitializeSEP(&sep));
     std::memset(&pep->attributes, 0, sizeof *pep - offsetof(Pep, attributes));

@@ -1,6 +1,8 @@
 // The life of a stage's profile, and the first values of its entries.
 #include "profile/sep/record.h"
 
+#include "support/refuse.h"
+
 using namespace tzc;
 
 void tzcSEP_InitializeIoRegMapping(TZC_IO_REG_MAPPING* mapping) {
@@ -76,7 +78,7 @@ static constexpr Sep makeEmpty() {
 // A link needs several, and to copy one takes a fraction of the time that it takes to fill it in.
 ztSTATUS tzcInitializeSEP(Sep* sep) {
     static constexpr Sep kEmpty = makeEmpty();
-    if (!sep) return ztSTATUS_INVALID_ARGUMENT;
+    if (!sep) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no profile to initialize");
     std::memcpy(sep, &kEmpty, sizeof *sep);
     return ztSTATUS_OK;
 }
