@@ -50,7 +50,8 @@ Place placeOf(NUR_Inst* atomic) {
 
 // Whether all invocations of a work group read the same value through the operand: it is computed
 // from uniforms, constants and gl_WorkGroupID alone. Needs the def-use chains.
-// It meets each definition once: one that feeds itself in a loop is uniform when all else is.
+// It meets each definition once: one that feeds itself in a loop is uniform when all else is. Where
+// others meet, an invocation may have come by its own way, and have another value.
 TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
                                           TZC_MM* mm, bool* outIsUniform) {
     Set<NUR_Inst*> seen(mm);
@@ -59,8 +60,14 @@ TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, 
     const auto examine = [&](const NUR_Inst* reader, const NUR_Operand* source) {
         if (source->kind == NUR_OPND_IMMEDIATE || source->kind == NUR_OPND_CONST) return TZC_OK;
         if (!symbolIn(source) || hasRunTimeIndex(source)) isUniform = false;
+        uint32_t channels = 0;
+        bool isJoined = false, feedsItself = false;
         for (uint32_t index : defsReaching(du, reader, source)) {
             NUR_Inst* writer = defAt(du, index)->inst;
+            const uint32_t channel = 1u << defAt(du, index)->channel;
+            isJoined |= channels & channel;
+            channels |= channel;
+            feedsItself |= writer == reader;
             if (!isRealInst(writer)) {
                 const NUR_Symbol* input = variableIn(source);
                 isUniform &= input && input->nameId == NUR_NAME_GL_WORK_GROUP_ID;
@@ -71,6 +78,7 @@ TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, 
                 TZC_TRY(work.push(writer));
             }
         }
+        isUniform &= !isJoined || feedsItself;
         return TZC_OK;
     };
     TZC_TRY(examine(inst, operand));

@@ -112,6 +112,10 @@ const struct {
      "ADD p, small_BaseAddr.x, at\nSUB q, p, small_BaseAddr.x\nMUL p, large_BaseAddr.x, choice\n"
      "LOAD r.x, p, q",
      {{16, 1, 204}}},
+    {"nor has one that was found by way of an address",
+     "ADD p, small_BaseAddr.x, at\nSUB q, p, small_BaseAddr.x\nSUB p, small_BaseAddr.x, q\n"
+     "SUB q, small_BaseAddr.x, p\nMUL p, large_BaseAddr.x, choice\nLOAD r.x, p, q",
+     {{16, 1, 204}}},
     {"or such a distance",
      "MOV p, small_BaseAddr.x\nJMPC.eq go, choice, 0u\nADD q, small_BaseAddr.x, at\n"
      "SUB p, q, small_BaseAddr.x\nLABEL go:\nMUL q, large_BaseAddr.x, choice\nLOAD r.x, p, q",

@@ -279,8 +279,11 @@ TZC_ERR TZC_RA_Perform(TZC_PASS_WORKER* worker) {
         auto* canShrink = static_cast<uint32_t*>(worker->passData);
         if (canShrink) *canShrink = NUR_Shader_CheckEvenWorkGroupSize(shader, ctx.hw);
         if (canShrink && *canShrink) return err;
-        return TZC_REFUSE(err, "the %s stage needs more registers than the %u that it may have",
-                          stageName(shader), ctx.usage[TZC_RA_GENERAL].regCount);
+        return TZC_REFUSE(err, "the %s stage needs more registers than the %u that it may have%s",
+                          stageName(shader), ctx.usage[TZC_RA_GENERAL].regCount,
+                          hwConfigOf(worker)->caps.threadBudget
+                              ? ""
+                              : ": threadBudget in the chip's description is 0");
     }
     TZC_TRY(err);
     if (ctx.isDebugging && shader->debugInfo) tzcRA_AddDebugHwLocations(&ctx);

@@ -249,9 +249,14 @@ TZC_ERR BoundsTracer::findOrigins() {
     if (!du_) return TZC_OK;
     TZC_TRY(origins_.resize(defCount(du_)));
     TZC_TRY(spreadOrigins());
-    // Twice: at first an address minus a distance looks like a distance too.
-    TZC_TRY(findDistances());
-    if (distances_.size()) TZC_TRY(findDistances());
+    // At first an address minus a distance looks like a distance too, and each round knows one
+    // difference of differences more. In a loop they may go on to change.
+    constexpr uint32_t kMostRounds = 8;
+    for (uint32_t round = 0, known = NUR_NONE; round < kMostRounds && distances_.size() != known;
+         ++round) {
+        known = distances_.size();
+        TZC_TRY(findDistances());
+    }
     knowsAddresses_ = true;
     return spreadOrigins();
 }

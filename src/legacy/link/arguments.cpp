@@ -13,6 +13,7 @@ struct Argument {
     const ztFUNCTION_ARGUMENT* record;
     bool isRead, isWritten;  // by the function
     bool isHandedOn;         // or may be written where nobody sees it
+    bool isReadFirst;        // before the function writes it
 };
 
 class Arguments {
@@ -46,12 +47,17 @@ class Arguments {
     // What it hands on to another function may be written there, and an index may lead anywhere.
     void noteUses(const ztFUNCTION* function) {
         bool mayWriteAny = false;
+        bool isAtStart = true;  // up to the first jump all runs in its order
         for (const ztSL_INSTRUCTION& inst : codeOf(shader_, function)) {
             mayWriteAny |= inst.opcode == ztSL_CALL;
+            isAtStart &= !sl::isJump(inst) && !mayWriteAny;
             for (const sl::TempUse& use : sl::tempsOf(inst)) {
                 mayWriteAny |= use.isIndexed && use.isWritten();
                 Argument* argument = argumentIn(use.temp + use.offset);
                 if (!argument || argument->function != function) continue;
+                // A copy may be in vain.
+                argument->isReadFirst |= isAtStart && use.isRead() && !use.isWritten() &&
+                                         !argument->isWritten && inst.opcode != ztSL_MOV;
                 argument->isRead |= use.isRead();
                 argument->isWritten |= use.isWritten();
             }
@@ -63,10 +69,12 @@ class Arguments {
     static const char* faultOf(const Argument& argument) {
         if (!argument.isRead && !argument.isWritten) return nullptr;
         if (!argument.record->enable) return "has no components";
-        if (argument.record->qualifier != ztARGUMENT_OUT || argument.isWritten ||
-            argument.isHandedOn)
-            return nullptr;
-        return "is a ztARGUMENT_OUT, which it only reads";
+        if (argument.record->qualifier != ztARGUMENT_OUT) return nullptr;
+        if (argument.isWritten && argument.isReadFirst)
+            return "is a ztARGUMENT_OUT, which it reads before it writes to it";
+        return argument.isWritten || argument.isHandedOn
+                   ? nullptr
+                   : "is a ztARGUMENT_OUT, which it only reads";
     }
 
     // The caller takes its results right behind the call. Gives an input that it takes for one.

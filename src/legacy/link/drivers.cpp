@@ -116,7 +116,8 @@ ztSTATUS warnOfUnwritten(const Stages& stages) {
         const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(output);
         const uint32_t declared =
             type.isPacked ? +ztSL_ENABLE_XYZW : sl::firstComponents(type.components);
-        return temp < written.size() && !(written[temp] & declared) &&
+        const bool isWritten = temp < written.size() && written[temp] & declared;
+        return !isWritten && temp != ztNO_TEMP &&
                (sl::isBuiltin(output, ztBUILTIN_POSITION) || readsInput(fragment, output));
     });
     if (unwritten) {
@@ -485,6 +486,10 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
     ignoreGarbage(state);
     if (!kernel) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no kernel to link");
     TZC_TRY(checkNotDestroyed(kernel));
+    if (kernel->type == ztSHADER_TYPE_COMPUTE)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "ztLinkKernel takes a compute shader for a kernel, and gives its work "
+                             "groups no shared memory of their own, as ztLinkProgram does");
     const bool goesThroughNur = ztSHADER_GoNURPass(kernel);
     ztSetOptimizerOption(flags);
     dumpIncoming(kernel, "Incoming Shader");

@@ -70,6 +70,7 @@ struct TempNotes {
     uint8_t writtenAs, readAs;  // a bit for each kind of numbers
     uint8_t early;              // components whose first reader runs before the writers up to `end`
     uint8_t elsewhere;          // components with other writers
+    uint8_t inKernel;           // those that the body of the chosen kernel cannot do without
     uint32_t end;
 };
 constexpr uint8_t bitOf(Numbers numbers) {
@@ -107,6 +108,7 @@ class HandedOver {
             if (inst.opcode == ztSL_NOP) continue;
             TZC_TRY(checkSources(inst));
             isModified_ = sl::hasFlag(inst, sl::kTextureModifier);  // the next one is
+            if (!isModified_) modified_ = nullptr;
             if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(inst));
             TZC_TRY(checkPlace(inst));
             compares(inst) ? warnOfNoCondition(inst) : warnOfCondition(inst);
@@ -116,7 +118,11 @@ class HandedOver {
             if (sl::hasFlag(inst, sl::kDerivative)) warnOfNoNeighbours(inst);
             if (inst.opcode == ztSL_MOV) warnOfArgumentNumbers(inst);
             if (!inst.target.enable) warnOfNoTarget(inst);
-            if (walkOnTo(inst)) noteTemps(inst);
+            if (inst.source[1].kind == ztSL_KIND_CONSTANT) warnOfConstant(inst);
+            if (inst.opcode == ztSL_ATOMCMPXCHG) warnOfLoneValue(inst);
+            if (!walkOnTo(inst)) continue;
+            if (inst.opcode == ztSL_CALL) noteCall(inst);
+            noteTemps(inst);
         }
         warnOfUnwrittenOutput();
         warnOfUnwrittenArgument();
@@ -183,9 +189,18 @@ class HandedOver {
         const Record* odd = records.find([](const Record* record) {
             return sl::hasTypeId(record) && record->type >= ztTYPE_COUNT;
         });
-        if (!odd) return ztSTATUS_OK;
-        return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE, "the type %u of '%s' is no ztTYPE", odd->type,
-                          odd->name);
+        if (odd)
+            return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE, "the type %u of '%s' is no ztTYPE",
+                              odd->type, odd->name);
+        // The length may stand in its place.
+        const Record* imprecise =
+            records.find([](const Record* record) { return record->precision > ztPRECISION_ANY; });
+        if (imprecise)
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "the precision %u of '%s' is no ztPRECISION",
+                                 static_cast<uint32_t>(imprecise->precision),
+                                 sl::shownName(imprecise));
+        return ztSTATUS_OK;
     }
 
     // Whoever asks for one of two by its name gets the first. Members may have names of their own.
@@ -321,7 +336,14 @@ class HandedOver {
                 return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                                   "%s in the %s shader writes to the uniform block '%s'",
                                   nameOf(inst), sl::stageName(shader_), uniform->name);
-            warnOfAccessBehind(inst, uniform);
+            warnOfAccessBehind(inst, uniformBlocksOf(shader_).at(uniform->blockIndex));
+        }
+        if (uniform->category == ztUNIFORM_BLOCK_ADDRESS && isAddress) {
+            const ztSTORAGE_BLOCK* storage = sl::standsForStorageBlock(uniform)
+                                                 ? storageBlocksOf(shader_).at(uniform->blockIndex)
+                                                 : nullptr;
+            warnOfAddress(inst, source, uniform, storage);
+            if (storage && isShared(storage)) warnOfAccessBehind(inst, storage);
         }
         if (uniform->category == ztUNIFORM_BLOCK_ADDRESS && which)
             warnOfStoredAddress(inst, source, uniform);
@@ -332,6 +354,7 @@ class HandedOver {
                 "%s in the %s shader takes the address of '%s', which does not lie in "
                 "the memory of the work group",
                 nameOf(inst), sl::stageName(shader_), uniform->name);
+        if (isOfTexture && !which && sl::isSampler(uniform)) warnOfOtherSampler(inst, uniform);
         if (readsTexture && !which && sl::isSampler(uniform)) {
             warnOfTexelNumbers(inst, uniform);
             TZC_TRY(noteCoordinate(inst, uniform));
@@ -344,7 +367,10 @@ class HandedOver {
         if (!sl::standsForStorageBlock(address))
             return address->category == ztUNIFORM_BLOCK_ADDRESS;
         const ztSTORAGE_BLOCK* block = storageBlocksOf(shader_).at(address->blockIndex);
-        return block && !(block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES);
+        return block && !isShared(block);
+    }
+    static bool isShared(const ztSTORAGE_BLOCK* block) {
+        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
     }
 
     // How much of a temp is written is known at the end.
@@ -373,15 +399,20 @@ class HandedOver {
                 ztSTATUS_INVALID_DATA,
                 "%s in the fragment shader reads '%s', which only a vertex shader has",
                 nameOf(inst), sl::shownName(input));
+        if (shader_->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(input);
         if ((shader_->type == ztSHADER_TYPE_COMPUTE || shader_->type == ztSHADER_TYPE_CL) &&
-            !sl::isBuiltin(input) &&
-            std::ranges::find(kBuiltinNames, sl::nameOf(input)) == std::end(kBuiltinNames))
+            !hasBuiltinName(input))
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "%s in the %s shader reads '%s', and no built-in input is called so: "
                               "there are #global_id, #local_id and #group_id",
                               nameOf(inst), sl::stageName(shader_), input->name);
         warnOfComponents(inst, source, takesAddress(inst) && !which, input);
         return ztSTATUS_OK;
+    }
+
+    static bool hasBuiltinName(const ztATTRIBUTE* input) {
+        return sl::isBuiltin(input) ||
+               std::ranges::find(kBuiltinNames, sl::nameOf(input)) != std::end(kBuiltinNames);
     }
 
     template <class Record>
@@ -456,6 +487,10 @@ class HandedOver {
         kBlock = 1 << 8,
         kCondition = 1 << 9,
         kLost = 1 << 10,
+        kConstant = 1 << 11,
+        kSampler = 1 << 12,
+        kInput = 1 << 13,
+        kExchange = 1 << 14,
     };
     bool isTold(Doubt doubt) { return std::exchange(told_, told_ | doubt) & doubt; }
 
@@ -498,24 +533,49 @@ class HandedOver {
         }
     }
 
+    // The place in a block is the second source of an access. Arrays of blocks have their addresses
+    // beside each other, and the driver puts the size of a storage block behind its address.
+    void warnOfAddress(const Inst& inst, const Source& source, const ztUNIFORM* uniform,
+                       const ztSTORAGE_BLOCK* storage) {
+        const bool isOfArray = storage && (storage->description.prevBlock != -1 ||
+                                           storage->description.nextBlock != -1);
+        const uint32_t count = sl::registerCountOf(uniform);
+        const bool isOther = !source.isIndexed() && source.offset() >= count && !isOfArray;
+        const bool isSize = storage && sl::componentAt(source.swizzle, 0) == 1;
+        if ((!isOther && !isSize) || isTold(kAccess)) return;
+        if (isOther)
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "%s in the %s shader takes its address from register %u of '%s', "
+                                 "which has %u: the second source is the place in the block",
+                                 nameOf(inst), sl::stageName(shader_), source.offset(),
+                                 uniform->name, count);
+        else
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "%s in the %s shader takes the size of '%s', in component y, for "
+                                 "its address",
+                                 nameOf(inst), sl::stageName(shader_), uniform->name);
+    }
+
     // Code that never runs may reach there, so that is no error. A storage block may go on behind
-    // its members.
-    void warnOfAccessBehind(const Inst& inst, const ztUNIFORM* address) {
+    // its members, unless the work group shares it.
+    template <class Block>
+    void warnOfAccessBehind(const Inst& inst, const Block* block) {
         const Source offset = sl::sourceOf(inst, 1);
         if ((inst.opcode != ztSL_LOAD && inst.opcode != ztSL_STORE) || !offset.isConstant() ||
             sl::isFloat(offset.format) || !inst.target.enable)
             return;
-        const ztUNIFORM_BLOCK* block = uniformBlocksOf(shader_).at(address->blockIndex);
         if (!block || !block->byteSize) return;
         const bool isWord = inst.target.format <= ztSL_UINT;
         const uint32_t enable = inst.target.enable;
         const uint32_t components = std::bit_width(enable) - std::countr_zero(enable);
-        const int64_t start = sl::isSigned(offset.format) ? static_cast<int32_t>(offset.bits())
-                                                          : int64_t{offset.bits()};
+        const int64_t start = static_cast<int32_t>(offset.bits());
         const int64_t end = start + (isWord ? 4 * components : components);
         const bool isBehind = end > block->byteSize;
-        if (!isBehind && start >= 0 && (!isWord || start % 4 == 0))
-            return warnOfAccessAcross(inst, block, start, end);
+        if (!isBehind && start >= 0 && (!isWord || start % 4 == 0)) {
+            if constexpr (std::is_same_v<Block, ztUNIFORM_BLOCK>)
+                warnOfAccessAcross(inst, block, start, end);
+            return;
+        }
         if (isTold(kAccess)) return;
         if (isBehind)
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
@@ -525,7 +585,7 @@ class HandedOver {
         else
             tzcERR_ReportWarning(
                 __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                "%s in the %s shader reads '%s' at byte %d, where no component begins",
+                "%s in the %s shader goes to '%s' at byte %d, where no component begins",
                 nameOf(inst), sl::stageName(shader_), block->name, static_cast<int32_t>(start));
     }
 
@@ -557,7 +617,11 @@ class HandedOver {
     void warnOfBlocks(const char* kind, Members<Block> blocks, Members<Member> members) {
         for (const Block* block : blocks) {
             if (block->description.prevBlock != -1 || hasNoList(block)) continue;
-            const char* fault = faultOf(block, members);
+            const Block* twin = blocks.find([&](const Block* other) {
+                return other != block && other->description.prevBlock == -1 &&
+                       sl::haveOneName(other, block);
+            });
+            const char* fault = twin ? "has the name of another one" : faultOf(block, members);
             if (!fault || isTold(kBlock)) continue;
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                                  "the %s block '%s' of the %s shader %s", kind, block->name,
@@ -594,10 +658,19 @@ class HandedOver {
                 if (!(block->blockFlags & ztBLOCK_FLAG_UNSIZED))
                     return "ends in an array without a length, and has no ztBLOCK_FLAG_UNSIZED";
             }
+            if ((isUnsized(member) || member->arrayLength > 1) && strideOf(member) > 0 &&
+                placeOf(member) + strideOf(member) < endOfVector(member))
+                return "has an array whose elements overlap";
             end = std::max(end, endOf(member));
             previous = member;
         }
-        return end > block->byteSize ? "has members behind its byteSize" : nullptr;
+        if (end > block->byteSize) return "has members behind its byteSize";
+        const Member* lost = members.find([&](const Member* member) {
+            return sl::hasTypeId(member) && isOfBlock(member) && blockOf(member) == block->index &&
+                   member->parent == -1 && member->prevSibling == -1 &&
+                   member != members.at(block->description.firstMember);
+        });
+        return lost ? "has a member without a prevSibling, which is not its firstMember" : nullptr;
     }
 
     static int32_t placeOf(const ztUNIFORM* member) { return member->offset; }
@@ -680,6 +753,56 @@ class HandedOver {
                              "%s in the %s shader has the format of %s, and computes %s",
                              nameOf(inst), sl::stageName(shader_), isFloat ? "floats" : "integers",
                              isFloat ? "integers" : "floats");
+    }
+
+    // Nobody says what that gives. Kernels may shift by any number, of which only some bits count.
+    void warnOfConstant(const Inst& inst) {
+        const Source source = sl::sourceOf(inst, 1);
+        if (sl::isFloat(inst.target.format) || sl::isFloat(source.format)) return;
+        const bool isDivision = inst.opcode == ztSL_DIV || inst.opcode == ztSL_MOD;
+        const bool isShift = inst.opcode == ztSL_LSHIFT || inst.opcode == ztSL_RSHIFT;
+        const bool isLongShift = isShift && source.longBits() >= 32 &&
+                                 !sl::isLong(inst.target.format) &&
+                                 shader_->type != ztSHADER_TYPE_CL;
+        if (!isLongShift && (!isDivision || source.longBits())) return;
+        if (isTold(kConstant)) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader %s %d", nameOf(inst), sl::stageName(shader_),
+                             isShift ? "shifts a word by" : "divides integers by",
+                             static_cast<int32_t>(source.bits()));
+    }
+
+    // A constant is both at once, as in an exchange that only reads.
+    void warnOfLoneValue(const Inst& inst) {
+        const Source values = sl::sourceOf(inst, 1);
+        if (values.isConstant() ||
+            sl::componentAt(values.swizzle, 0) != sl::componentAt(values.swizzle, 1) ||
+            isTold(kExchange))
+            return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader expects the value that it writes: the second "
+                             "source has one in x and the other in y",
+                             nameOf(inst), sl::stageName(shader_));
+    }
+
+    // What modifies a texture load counts for the next one, whatever sampler it names.
+    void warnOfOtherSampler(const Inst& inst, const ztUNIFORM* sampler) {
+        const ztUNIFORM* modified = std::exchange(modified_, sampler);
+        if (!isModified_ || !modified || modified == sampler || isTold(kSampler)) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader names '%s', and what modifies it names '%s'",
+                             nameOf(inst), sl::stageName(shader_), sampler->name, modified->name);
+    }
+
+    // An attribute that the application would have to fill. Desktop OpenGL has some, like
+    // gl_Vertex.
+    void warnOfUnknownInput(const ztATTRIBUTE* input) {
+        if (!sl::nameOf(input).starts_with("gl_") || sl::languageOf(shader_) != ztLANGUAGE_ES ||
+            hasBuiltinName(input) || isTold(kInput))
+            return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "the %s shader reads '%s', and no built-in input is called so",
+                             sl::stageName(shader_), input->name);
     }
 
     void warnOfLoneBarrier() {
@@ -877,6 +1000,8 @@ class HandedOver {
         if (shader_->labelLimit) return true;  // not packed: jumps name labels
         const uint32_t index = indexOf(inst);
         if (sl::isJump(inst)) reach_ = std::max(reach_, inst.target.index);
+        if (sl::isJump(inst) && !inst.target.condition && inst.target.index == index)
+            warnOfEndlessJump(inst);
         if (index < lostEnd_ && inst.opcode != ztSL_RET) warnOfLost(inst);
         const bool isEnd = inst.opcode == ztSL_RET && !inst.target.condition && index >= reach_;
         if (!isMainOver_ && !isEnd) return true;
@@ -896,6 +1021,13 @@ class HandedOver {
         return routine;
     }
 
+    void warnOfEndlessJump(const Inst& inst) {
+        if (isTold(kLost)) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "%s in the %s shader goes to itself, and never ends", nameOf(inst),
+                             sl::stageName(shader_));
+    }
+
     void warnOfLost(const Inst& inst) {
         if (isTold(kLost)) return;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
@@ -903,7 +1035,40 @@ class HandedOver {
                              nameOf(inst), function_->name, sl::stageName(shader_));
     }
 
+    // A function reads what its caller gives it.
+    void noteCall(const Inst& call) {
+        const uint32_t target = call.target.index;
+        const ztFUNCTION* callee = routinesOf(shader_).find([&](const ztFUNCTION* routine) {
+            return sl::isFunctionLabel(target)
+                       ? routine->label == target
+                       : routine->codeStart == target && routine->codeLength;
+        });
+        if (!callee) return;
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(callee)) {
+            if (argument.qualifier != ztARGUMENT_IN || argument.temp >= temps_.size()) continue;
+            TempNotes& notes = temps_[argument.temp];
+            // The function itself may stand in front of its caller, and have read it first.
+            if (argument.enable & ~notes.written && notes.end <= indexOf(call)) notes.early = 0;
+            noteEarlyRead(call, argument.enable, notes);
+        }
+    }
+
+    // The components of a source that the result surely depends on. Kernels copy what has no value
+    // yet, and read packed vectors in several ways.
+    static uint32_t neededBy(const Inst& inst, const sl::TempUse& use) {
+        if (inst.opcode == ztSL_MOV || inst.target.condition || inst.target.packedCount ||
+            inst.source[0].packedCount || inst.source[1].packedCount)
+            return 0;
+        if (use.place == sl::Place::Source0 && takesAddress(inst))
+            return 1u << sl::componentAt(inst.source[0].swizzle, 0);
+        const bool isSource = use.place == sl::Place::Source0 || use.place == sl::Place::Source1;
+        return isSource && sl::hasFlag(inst, sl::kPerComponent) ? use.components : 0;
+    }
+
     void noteTemps(const Inst& inst) {
+        const bool isInKernel = shader_->type == ztSHADER_TYPE_CL &&
+                                shader_->currentKernelFunction &&
+                                sl::holds(&shader_->currentKernelFunction->function, indexOf(inst));
         // A zero is one of all numbers.
         const Source source = sl::sourceOf(inst, 0);
         const bool isZero = inst.opcode == ztSL_MOV && source.isConstant() && !source.longBits();
@@ -920,13 +1085,18 @@ class HandedOver {
             for (uint32_t temp = temps.first; temp < std::min(temps.end, temps_.size()); ++temp) {
                 TempNotes& notes = temps_[temp];
                 if (use.isRead()) {
-                    noteEarlyRead(inst, use, notes);
+                    // A copy may be in vain, such as that of a variable that a function will only
+                    // write, and an ATTR_ST names an output of its vertex.
+                    if (!use.isWritten() && inst.opcode != ztSL_MOV)
+                        noteEarlyRead(inst, use.components, notes);
+                    if (isInKernel) notes.inKernel |= neededBy(inst, use);
                     notes.read |= use.components;
                     notes.readAs |= bitOf(numbersTakenAt(inst, use.place));
                 }
                 if (use.isWritten()) {
                     if (indexOf(inst) >= notes.end) notes.elsewhere |= use.components;
-                    notes.written |= use.components;
+                    // Packed values are read as others are, too.
+                    notes.written |= inst.target.packedCount ? +ztSL_ENABLE_XYZW : use.components;
                     notes.writtenAs |= given;
                 }
             }
@@ -935,11 +1105,9 @@ class HandedOver {
 
     uint32_t indexOf(const Inst& inst) const { return &inst - shader_->code; }
 
-    // A copy may be in vain, such as that of a variable that a function will only write, and an
-    // ATTR_ST names an output of its vertex.
-    void noteEarlyRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) const {
-        const uint32_t early = use.components & ~notes.written;
-        if (!early || notes.early || use.isWritten() || inst.opcode == ztSL_MOV) return;
+    void noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const {
+        const uint32_t early = components & ~notes.written;
+        if (!early || notes.early) return;
         notes.early = early;
         notes.end = endOfStretch(indexOf(inst));
     }
@@ -991,16 +1159,16 @@ class HandedOver {
         if (mayWriteAny_) return;
         for (const ztFUNCTION* routine : routinesOf(shader_))
             for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
-                markWritten(argument.temp, 1);
+                if (argument.temp < temps_.size()) markArgument(routine, argument);
         for (const ztVARIABLE* variable : variablesOf(shader_))
             if (sl::isBuiltin(variable) && sl::hasTemps(variable))
                 markWritten(variable->tempIndex, sl::registerCountOf(variable));
         for (uint32_t temp = 0; temp < temps_.size(); ++temp) {
             const TempNotes& notes = temps_[temp];
-            const bool isEarly = notes.early & notes.written & ~notes.elsewhere;
+            const bool isEarly = notes.early & notes.read & notes.written & ~notes.elsewhere;
             // Of a program of kernels one is left, and what the others did is gone.
-            const bool isUnwritten =
-                notes.read & ~notes.written && shader_->type != ztSHADER_TYPE_CL;
+            const bool isOfKernels = shader_->type == ztSHADER_TYPE_CL;
+            const bool isUnwritten = (isOfKernels ? notes.inKernel : notes.read) & ~notes.written;
             if (!isEarly && !isUnwritten) continue;
             const ztVARIABLE* variable = variablesOf(shader_).find(
                 [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
@@ -1069,8 +1237,12 @@ class HandedOver {
             const uint32_t written = temps_[output->tempIndex].written & componentsOf(output);
             uint32_t needed = 0;
             if (shader_->type == ztSHADER_TYPE_FRAGMENT &&
-                (!sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR)))
+                (!sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR) ||
+                 (sl::isBuiltin(output, ztBUILTIN_DEPTH) && temps_[output->tempIndex].written)))
                 needed = written ? 0 : ztSL_ENABLE_XYZW;
+            else if (shader_->type == ztSHADER_TYPE_VERTEX &&
+                     sl::isBuiltin(output, ztBUILTIN_POINT_SIZE))
+                needed = ztSL_ENABLE_X;
             else if (shader_->type == ztSHADER_TYPE_VERTEX && (written || hasDeadEnd_) &&
                      sl::isBuiltin(output, ztBUILTIN_POSITION))
                 needed = ztSL_ENABLE_XYZW;
@@ -1081,6 +1253,20 @@ class HandedOver {
                                  sl::shownName(output));
             return;
         }
+    }
+
+    // The other side may be missing: the caller, or the code of the function. Of an input that no
+    // caller writes another warning tells, so here counts only one that is written too late. A
+    // function may well take the bits of a float, as one that makes a hash.
+    void markArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument) {
+        TempNotes& notes = temps_[argument.temp];
+        const uint8_t declared = argument.enable ? argument.enable : +ztSL_ENABLE_XYZW;
+        const uint8_t missing = declared & ~notes.written;
+        const bool isLate = argument.qualifier == ztARGUMENT_IN &&
+                            notes.early & notes.written & ~notes.elsewhere && isCalled(routine);
+        notes.elsewhere |= isLate ? missing : declared;
+        notes.written |= missing;
+        notes.writtenAs |= bitOf(Numbers::kAny);
     }
 
     void markWritten(uint32_t first, uint32_t count) {
@@ -1101,8 +1287,9 @@ class HandedOver {
     bool isMainOver_ = false;
     bool hasDeadEnd_ = false;  // main
     bool mayWriteAny_ = false;
-    bool isModified_ = false;  // the instruction, by the one before
-    uint32_t told_ = 0;        // a bit for each Doubt
+    bool isModified_ = false;              // the instruction, by the one before
+    const ztUNIFORM* modified_ = nullptr;  // the sampler that this one names, if it does
+    uint32_t told_ = 0;                    // a bit for each Doubt
 };
 
 }  // namespace

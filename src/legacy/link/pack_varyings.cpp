@@ -242,7 +242,8 @@ class Packer {
     }
 
     // What is found by its own place stays there: arrays, matrices, and what transform feedback
-    // captures. A slot has one place of sampling, and the members of a block keep their order.
+    // captures. A slot has one place of sampling, and the members of a block keep their order. The
+    // coordinate of a point replaces two components, so a scalar that it goes to shares none.
     bool isCandidate(const ztLINKTREE_OUTPUT& output) const {
         constexpr uint32_t kStaysApart = ztATTRIBUTE_FLAG_ALWAYS_USED | ztATTRIBUTE_FLAG_CENTROID |
                                          ztATTRIBUTE_FLAG_SAMPLE | ztATTRIBUTE_FLAG_BLOCK_MEMBER;
@@ -252,6 +253,7 @@ class Packer {
         const ztOUTPUT* record = recordOf(output);
         const ztATTRIBUTE* attribute = attributeOf(output);
         return !sl::isBuiltin(record) && attribute && !(attribute->flags & kStaysApart) &&
+               !(output.components == 1 && attribute->flags & ztATTRIBUTE_FLAG_TEXTURE) &&
                ztLINKTREE_RetypeComponents(record->type, 4) != record->type && holdsItAlone(output);
     }
 

@@ -194,10 +194,15 @@ ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
                           : slot                  ? type == ztSHADER_TYPE_FRAGMENT
                                                   : type == ztSHADER_TYPE_VERTEX;
         if (fits && (!slot || slot == ztHINTS_STAGE_FRAGMENT)) {
-            if (shader->flags & ztSHADER_FLAG_LINKED) continue;
-            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
-                              "the %s shader was not linked, and has no part in the state",
-                              sl::stageName(shader));
+            if (!(shader->flags & ztSHADER_FLAG_LINKED))
+                return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                                  "the %s shader was not linked, and has no part in the state",
+                                  sl::stageName(shader));
+            if (kind == Kind::Kernel && sl::languageOf(shader) != ztLANGUAGE_CL)
+                return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                                  "the kernel could not be loaded again: it is not in "
+                                  "ztLANGUAGE_CL, as ztSHADER_SetCompilerVersion should say");
+            continue;
         }
         const char* saver = saverOf(type);
         // A driver may save whatever it has linked, and leaves out what has no binary.
@@ -245,9 +250,11 @@ ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STA
                           "without `size` nobody knows how long the saved program is");
     Writer counter(nullptr);
     TZC_TRY(counter.program(kind, shaders, *state));
-    const bool isShort = size && buffer && *buffer && *size < counter.size();
+    const uint32_t room = size ? *size : counter.size();
     if (size) *size = counter.size();
-    if (isShort) return ztSTATUS_BUFFER_TOO_SMALL;
+    if (buffer && *buffer && room < counter.size())
+        return TZC_REFUSE(ztSTATUS_BUFFER_TOO_SMALL, "the saved program has %u bytes, and %u fit",
+                          static_cast<uint32_t>(counter.size()), room);
     if (!buffer) return ztSTATUS_OK;
     const bool isOwn = !*buffer;
     if (isOwn) TZC_TRY(ztoOS_Allocate(nullptr, counter.size(), buffer));

@@ -169,7 +169,10 @@ Outputs tzc::collectOutputs(StateContext& context, const StageRecord& record) {
             outputs.registers[link.slot] = firstChannelOf(*outputs.last).hwRegNo;
     }
     if (!fits)
-        context.refuse(TZC_ERR_VERTEX_BUFFER_FULL, "varyings with the position",
+        context.refuse(TZC_ERR_VERTEX_BUFFER_FULL,
+                       context.caps->maxVaryingSlot
+                           ? "varyings with the position"
+                           : "varyings with the position, on a chip whose maxVaryingSlot is 0",
                        std::max(record.outputSlotCount, usedIndicesOf(table).count),
                        std::min(context.caps->maxVaryingSlot + 1, Outputs::kMaxSlots));
     outputs.slotCount = std::max({fits ? record.outputSlotCount : 0, outputs.linkedCount, 1u});

@@ -316,6 +316,31 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(in t5, out t6) {\n ADD t5, t5, 1.0\n MOV t6, t5\n RET\n }\n MOV t5, a\n"
          "CALL f\n MOV t7, t6\n MOV t5, t7\n ADD t5, t5, a\n CALL f\n MOV t1, t6",
          ""},
+        {"function f(in t5, out t6.x) {\n ADD t6.x, t5.x, 1.0\n RET\n }\n MOV t5, a\n CALL f\n"
+         "MUL t1, a, t6",
+         "reads a component of temp 6, to which nothing writes"},
+        {"function f(in t5, out t6) {\n MUL t6, t5, 2.0\n RET\n }\n CALL f\n MOV t5, a\n"
+         "MOV t1, t6",
+         "reads temp 5 before it is written"},
+        {"function f(in t5, out t6) {\n MUL t6, t6, t5\n RET\n }\n MOV t5, a\n CALL f\n"
+         "MOV t1, t6",
+         "argument of 'f' in temp 6 .* ztARGUMENT_OUT, which it reads before"},
+        {"function f(in t5) {\n MUL t5, t5, 2.0\n RET\n }\n MOV t1, a", ""},
+        {"uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B[1], 0",
+         "LOAD .* address from register 1 of 'B', which has 1"},
+        {"storageblock S size(16) { float4 m offset(0) }\n"
+         "storageblock S size(16) { float4 n offset(0) }\n MOV t1, a",
+         "'S' .* has the name of another one"},
+        {"attribute int gl_VertexId\n I2F t1, gl_VertexId.x",
+         "reads 'gl_VertexId', and no built-in input is called so"},
+        {"output float gl_PointSize = t2\n MUL t3, a, 2.0\n MOV t1, t3",
+         "never writes its output 'gl_PointSize'"},
+        {"F2I i2, a\n DIV i3, i2, 0\n I2F t1, i3", "DIV .* divides integers by 0"},
+        {"F2I i2, a\n LSHIFT i3, i2, 33\n I2F t1, i3", "LSHIFT .* shifts a word by 33"},
+        {"F2I i2, a\n LSHIFT i3, i2, 31\n I2F t1, i3", ""},
+        {"uniform sampler2D o\n TEXLOD o, 1.0\n TEXLD t1, s, pair.xyyy",
+         "TEXLD .* names 's', and what modifies it names 'o'"},
+        {"MOV t1, a\n JMP.L end, a.x, 0.5\n on:\n JMP on\n end:", "JMP .* goes to itself"},
     };
     useChip("full");
     for (const auto& [code, reason] : rows) {
@@ -344,6 +369,8 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
         {[](auto*, auto* last) { last->blockIndex = 1; }, "a member with another blockIndex"},
         {[](auto*, auto* last) { last->parent = 0; }, "a member whose parent is not -1"},
         {[](auto*, auto* last) { last->offset = 32; }, "has members behind its byteSize"},
+        {[](auto*, auto* last) { last->prevSibling = -1; }, "a member without a prevSibling"},
+        {[](auto*, auto* last) { last->precision = 8; }, "precision 8 of '.*n' is no ztPRECISION"},
     };
     const std::pair<void (*)(ztSTORAGE_BLOCK*, ztVARIABLE*), const char*> ofVariables[] = {
         {[](auto* block, auto*) { block->description.firstMember = -1; }, "names no firstMember"},
@@ -358,6 +385,11 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
              block->blockFlags = ztBLOCK_FLAG_UNSIZED;
          },
          ""},
+        {[](auto* block, auto* last) {
+             last->arrayLength = -1, last->arrayStride = 4;
+             block->blockFlags = ztBLOCK_FLAG_UNSIZED;
+         },
+         "has an array whose elements overlap"},
     };
     const auto expectWarning = [](auto blocks, auto members, auto forget, const char* reason) {
         LegacyProgram program(
@@ -406,6 +438,10 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
     const std::tuple<std::string, ztSTATUS, const char*> rows[] = {
         {"ATOMADD u2.x, S.x, 1u", ztSTATUS_OK, ""},
         {"MOV u3.x, 1u\n ATOMADD u2.x, u3.x, S.x", ztSTATUS_OK, "the address of 'S' for the value"},
+        {"LOAD u2, S.y, 0u\n STORE u2, S, 0u", ztSTATUS_OK, "takes the size of 'S'"},
+        {"MOV u3, 1u\n ATOMCMPXCHG u2.x, S.x, u3.x", ztSTATUS_OK,
+         "expects the value that it writes"},
+        {"MOV u3, 1u\n ATOMCMPXCHG u2.x, S.x, u3.xy", ztSTATUS_OK, ""},
         {"output float4 color = t1\n MOV t1, 1.0", ztSTATUS_OK, "nobody takes the output 'color'"},
         {"DSX t1, 1.0\n STORE t1, S, 0u", ztSTATUS_OK, "DSX .* compares neighbours"},
         {"storageblock Mine size(16) shared { uint4 a offset(0) }\n" + use, ztSTATUS_OK,
@@ -425,6 +461,12 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
         EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << code << console;
         EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << code << console;
     }
+    hepTestCaptureConsole();
+    (void)LegacyProgram({head + "storageblock Mine size(16) shared { uint4 a offset(0) }\n"
+                                "LOAD u2, Mine, 16u\n STORE u2, S, 0u"})
+        .link(kFlags);
+    EXPECT_THAT(hepTestTakeConsole(),
+                testing::HasSubstr("reaches to byte 32 of 'Mine', which has 16"));
 }
 
 TEST(LegacyLink, AKernelIsLoadedWhenItWasBuiltToItsEnd) {
@@ -478,7 +520,18 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
     mistyped->uniforms[0]->type = ztTYPE_FLOAT;
     EXPECT_THAT(say(mistyped.get()),
                 testing::HasSubstr("'data', which is declared float, for integers"));
+    const LegacyShaderPtr misread = parseLegacy(
+        "kernels\n kernel k(global data = u8.x) size(1, 1, 1) {\n LOAD u9.x, u8.y, 0u\n"
+        "STORE u9.x, u8.x, 4u\n RET\n }");
+    ASSERT_EQ(ztSHADER_LoadKernel(misread.get(), "k"), ztSTATUS_OK);
+    EXPECT_THAT(say(misread.get()),
+                testing::HasSubstr("reads a component of temp 8, to which nothing writes"));
     const LegacyShaderPtr whole = parseLegacy(text);
+    hepTestCaptureConsole();
+    EXPECT_EQ(
+        ztKERNEL_FUNCTION_AddKernelFunctionProperties(whole->kernelFunctions[0], 7, 0, nullptr),
+        ztSTATUS_OK);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("7 is no ztKERNEL_PROPERTY_TYPE"));
     hepTestCaptureConsole();
     EXPECT_EQ(ztSHADER_LoadKernel(whole.get(), "other"), ztSTATUS_INVALID_DATA);
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has no kernel 'other'"));
@@ -514,6 +567,8 @@ TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
         {"output float4 color = t1\n MOV t1.xyz, 1.0", ""},
         {"output float2 color = t1\n MOV t1.x, 1.0\n MOV t1.y, 0.5", ""},
         {"output float4 colors[2] = t1\n MOV t1, 1.0", ""},
+        {"output float4 color = t1\n output float gl_Depth = t2\n MOV t1, 1.0\n MOV t2.z, 0.5",
+         "never writes its output 'gl_Depth'"},
         {"output float4 gl_Position = t1\n MOV t1, 1.0",
          "output 'gl_Position', which comes too late"},
     };

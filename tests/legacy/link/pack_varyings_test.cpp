@@ -44,6 +44,14 @@ std::vector<std::string> pairWith(const std::vector<Varying>& varyings, bool isO
     return {vertex, fragment};
 }
 
+std::string widthsOf(const LegacyProgram& program) {
+    std::string widths;
+    for (const ztATTRIBUTE* input : attributesOf(program.shaders[ztHINTS_STAGE_FRAGMENT].get()))
+        if (!(input->flags & ztATTRIBUTE_FLAG_PACKED_AWAY))
+            widths += std::to_string(sl::typeInfoOf(input).components);
+    return widths;
+}
+
 TEST(VaryingPacking, GroupsAreFormedByWidth) {
     const Varying one = {1}, two = {2}, three = {3};
     const std::pair<std::vector<Varying>, std::string> cases[] = {
@@ -76,12 +84,14 @@ TEST(VaryingPacking, GroupsAreFormedByWidth) {
             << widths;
         LegacyProgram program(texts);
         ASSERT_EQ(program.link(useLevel(0)), ztSTATUS_OK);
-        std::string found;
-        for (const ztATTRIBUTE* input : attributesOf(program.shaders[ztHINTS_STAGE_FRAGMENT].get()))
-            if (!(input->flags & ztATTRIBUTE_FLAG_PACKED_AWAY))
-                found += std::to_string(sl::typeInfoOf(input).components);
-        EXPECT_EQ(found, widths);
+        EXPECT_EQ(widthsOf(program), widths);
     }
+    // That of a point would replace a neighbour too.
+    useChip("es3");
+    LegacyProgram sprites(pairWith({one, one, one}));
+    sprites.shaders[ztHINTS_STAGE_FRAGMENT]->attributes[1]->flags |= ztATTRIBUTE_FLAG_TEXTURE;
+    ASSERT_EQ(sprites.link(useLevel(0)), ztSTATUS_OK);
+    EXPECT_EQ(widthsOf(sprites), "21");
 }
 
 // Where the link of a stage alone has made code, its inputs keep their places.

@@ -48,7 +48,10 @@ TEST(ProgramBinary, TheSaverSaysHowMuchRoomItNeeds) {
     std::string bytes = program.binary();
     void* buffer = bytes.data();
     uint32_t size = bytes.size() - 1;
+    hepTestCaptureConsole();
     EXPECT_EQ(program.save(&buffer, &size), ztSTATUS_BUFFER_TOO_SMALL);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_BUFFER_TOO_SMALL, "has .* bytes, and"),
+              "");
     EXPECT_EQ(size, bytes.size());
     buffer = nullptr;
     ASSERT_EQ(program.save(&buffer, &size), ztSTATUS_OK);
@@ -191,6 +194,10 @@ TEST(ProgramBinary, IsSavedByTheFunctionForItsKind) {
     places[0]->compilerType = ztLANGUAGE_ES;
     refuses(ztSaveGraphicsProgram(places.data(), &drawing.state, &buffer, &size),
             "type 0 of its compilerType");
+    LegacyProgram kernel;
+    fillSampleProgram(kernel, ztSHADER_TYPE_CL);
+    kernel.pointers()[0]->compilerType = ztCOMPILER_TYPE(ztLANGUAGE_ES, ztSHADER_TYPE_CL);
+    refuses(kernel.save(&buffer, &size), "is not in ztLANGUAGE_CL");
     (void)hepTestTakeConsole();
 }
 

@@ -4,6 +4,7 @@
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/operand.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 
 using namespace tzc;
@@ -353,6 +354,10 @@ ztSTATUS ztKERNEL_FUNCTION_AddKernelFunctionProperties(ztKERNEL_FUNCTION* kernel
                                                        uint32_t valueCount,
                                                        const uint32_t* values) {
     if (!kernel || (valueCount && !values)) return ztSTATUS_INVALID_ARGUMENT;
+    if (type > ztKERNEL_GROUP_SIZE_HINT)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "%u is no ztKERNEL_PROPERTY_TYPE, and says nothing of the kernel '%s'",
+                             type, kernel->function.name);
     TZC_TRY(sl::makeRoom(kernel->properties, kernel->propertyArraySize, kernel->propertyCount));
     TZC_TRY(sl::makeRoom(kernel->propertyValues, kernel->propertyValueArraySize,
                          kernel->propertyValueCount, valueCount));
