@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "hep.h"
-#include "support/refuse.h"
 
 static ztHW_CAPS hwCaps;
 static uint32_t patchId;
@@ -89,7 +88,7 @@ static void set64(ztGLSL_CAPS& caps, uint32_t word, uint64_t value) {
  * reads itself. Those that go by number here are for whoever else gets the record, and must keep
  * their values. */
 ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
-    if (!out) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no record for the limits");
+    if (!out) return ztSTATUS_INVALID_ARGUMENT;
     ztGLSL_CAPS& caps = *out;
     const Limits limits = queryLimits();
     const uint32_t tess = ztHW_HasFeature(&hwCaps, TZC_HW_TESSELLATION);

@@ -43,11 +43,13 @@ bool collects(uint32_t opcode) {
 // Whether a channel that is read has no write at all before the read. Where it has some, the front
 // end may know that the jump does not matter. But a sum or a counter that only its own instruction
 // writes, in a loop, has no beginning. A selection may write itself so, component by component.
-bool isNeverWritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
+// The link of legacy shaders has told of theirs.
+bool isNeverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
-        const bool isOwn = def.inst == usage.inst && collects(def.inst->opcode);
+        const bool isOwn = shader->clientKind == NUR_CLIENT_VK && def.inst == usage.inst &&
+                           collects(def.inst->opcode);
         if (!isEmit(def.inst) && !isOwn) unwritten &= ~(1u << def.channel);
     }
     return unwritten != 0;
@@ -129,7 +131,7 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
         Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0, false});
         start.enable |= channelsRead(usage.inst, usage.operand);
-        start.isNeverWritten |= isNeverWritten(du, usage) && !isReadInVain(du, usage.inst);
+        start.isNeverWritten |= isNeverWritten(shader, du, usage) && !isReadInVain(du, usage.inst);
         TZC_TRY(starts.set(reg, start));
     }
     return TZC_OK;

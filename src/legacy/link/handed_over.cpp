@@ -617,9 +617,10 @@ class HandedOver {
     void warnOfBlocks(const char* kind, Members<Block> blocks, Members<Member> members) {
         for (const Block* block : blocks) {
             if (block->description.prevBlock != -1 || hasNoList(block)) continue;
+            // Two that both are shared, or both are not, do not link.
             const Block* twin = blocks.find([&](const Block* other) {
-                return other != block && other->description.prevBlock == -1 &&
-                       sl::haveOneName(other, block);
+                return (other->blockFlags ^ block->blockFlags) & ztBLOCK_FLAG_SHARED_VARIABLES &&
+                       other->description.prevBlock == -1 && sl::haveOneName(other, block);
             });
             const char* fault = twin ? "has the name of another one" : faultOf(block, members);
             if (!fault || isTold(kBlock)) continue;
@@ -631,11 +632,11 @@ class HandedOver {
     // What a compiler makes for itself, and a storage block of which the application sees nothing.
     static bool hasNoList(const ztUNIFORM_BLOCK* block) { return *block->name == '#'; }
     bool hasNoList(const ztSTORAGE_BLOCK* block) const {
-        return block->description.firstMember == -1 &&
-               !variablesOf(shader_).find([&](const ztVARIABLE* variable) {
-                   return variable->category == ztVARIABLE_BLOCK_MEMBER &&
-                          variable->ownerBlock == block->index;
-               });
+        return *block->name == '#' || (block->description.firstMember == -1 &&
+                                       !variablesOf(shader_).find([&](const ztVARIABLE* variable) {
+                                           return variable->category == ztVARIABLE_BLOCK_MEMBER &&
+                                                  variable->ownerBlock == block->index;
+                                       }));
     }
     template <class Block, class Member>
     static const char* faultOf(const Block* block, Members<Member> members) {

@@ -328,9 +328,6 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(in t5) {\n MUL t5, t5, 2.0\n RET\n }\n MOV t1, a", ""},
         {"uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B[1], 0",
          "LOAD .* address from register 1 of 'B', which has 1"},
-        {"storageblock S size(16) { float4 m offset(0) }\n"
-         "storageblock S size(16) { float4 n offset(0) }\n MOV t1, a",
-         "'S' .* has the name of another one"},
         {"attribute int gl_VertexId\n I2F t1, gl_VertexId.x",
          "reads 'gl_VertexId', and no built-in input is called so"},
         {"output float gl_PointSize = t2\n MUL t3, a, 2.0\n MOV t1, t3",
@@ -461,12 +458,19 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
         EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << code << console;
         EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << code << console;
     }
-    hepTestCaptureConsole();
-    (void)LegacyProgram({head + "storageblock Mine size(16) shared { uint4 a offset(0) }\n"
-                                "LOAD u2, Mine, 16u\n STORE u2, S, 0u"})
-        .link(kFlags);
-    EXPECT_THAT(hepTestTakeConsole(),
-                testing::HasSubstr("reaches to byte 32 of 'Mine', which has 16"));
+    // What is told beside the warning of the first row with `shared`.
+    const std::pair<const char*, const char*> both[] = {
+        {"storageblock Mine size(16) shared { uint4 a offset(0) }\n"
+         "LOAD u2, Mine, 16u\n STORE u2, S, 0u",
+         "reaches to byte 32 of 'Mine', which has 16"},
+        {"storageblock S size(16) shared { uint4 a offset(0) }\n MOV u2, 1u\n STORE u2, S, 0u",
+         "'S' of the compute shader has the name of another one"},
+    };
+    for (const auto& [code, reason] : both) {
+        hepTestCaptureConsole();
+        (void)LegacyProgram({head + code}).link(kFlags);
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
+    }
 }
 
 TEST(LegacyLink, AKernelIsLoadedWhenItWasBuiltToItsEnd) {
