@@ -282,6 +282,19 @@ TEST(LowPreprocess, ConstantsBecomeFloatsWithTheIntegersThatTheyAre) {
     EXPECT_EQ(subject.symbol("weight")->typeId, NUR_TYPE_FLOAT);
 }
 
+TEST(LowPreprocess, ChoicesByWholeNumbersAreThoseOfTheirFloats) {
+    for (const char* choice :
+         {"CMOV.eq j, i, 3, 5", "CSELECT.eq j, i, 5, 7", "CSELECT.nz j, i, 5, 7",
+          "CMOV.ge j, i, 3, 5"}) {
+        Subject subject(withMain("ES20:vertex\nlevel 5\nfloat in a;\nfloat out r;\n"
+                                 "int global i;\nint global j;",
+                                 std::string("CONVERT i, a\nMOV j, 1\n") + choice +
+                                     "\nCONVERT r, j"),
+                        chipWith({TZC_HW_INTEGER, {TZC_HW_TORVE0, false}}));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "") << choice;
+    }
+}
+
 TEST(LowPreprocess, AResultOfAnyPrecisionTakesThatOfItsSources) {
     Subject subject(
         withMain("ES30:fragment\nlevel 5\nvec4 in hp a;\nvec4 in mp b;\nvec4 out r;",

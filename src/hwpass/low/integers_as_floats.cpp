@@ -100,9 +100,7 @@ TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
 
 // Whether the bits of the sources count, and not their value, so that they stay as they are.
 bool keepsSources(const NUR_Inst* inst) {
-    const bool isChoice = inst->opcode == NUR_OP_CSELECT || inst->opcode == NUR_OP_CMOV;
-    return (isChoice && inst->condition == NUR_COND_EQ) ||
-           (inst->opcode == NUR_OP_COMPARE && inst->condition == NUR_COND_SELMSB);
+    return inst->opcode == NUR_OP_COMPARE && inst->condition == NUR_COND_SELMSB;
 }
 
 // Whether the result is a mask whose top bit the next instruction tests, or goes to memory.
