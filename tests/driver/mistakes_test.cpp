@@ -502,6 +502,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          "i; bool global b; "
          "function @main(void)() { MOV v, m[i.y]\n RET }",
          ztSTATUS_INVALID_DATA, "index of 'm' in a channel"},
+        {"group_size 1 1 1  vec8 global w; vec4 global v; int global i; "
+         "function @main(void)() { MOV v, w[i.x]\n RET }",
+         ztSTATUS_OK, ""},
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { LDARR v, c, i\n RET }",
