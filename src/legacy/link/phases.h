@@ -21,8 +21,6 @@ inline uint32_t linkLevel() {
 
 // What a front end hands over, before the link changes it.
 ztSTATUS checkHandedOver(const ztSHADER* shader);
-// A part of it: what functions declare of their arguments.
-ztSTATUS checkArguments(const ztSHADER* shader);
 
 // Of a state that is about to be overwritten and still holds a program, which nobody would free.
 void warnOfHeldProgram(const ztPROGRAM_STATE& state);

@@ -1,8 +1,8 @@
 // Whether functions use their arguments as they declare them. A call moves nothing, so a wrong
 // declaration shows only when an optimiser believes it, and drops what seems to be unused.
-#include "legacy/link/phases.h"
-#include "legacy/shader/refusal.h"
-#include "legacy/shader/temps.h"
+//
+// The caller's side, an argument that nobody writes, is told of by temps.cpp.
+#include "legacy/link/handed_over/checks.h"
 
 namespace tzc::tree {
 
@@ -108,10 +108,8 @@ class Arguments {
     }
 
     ztSTATUS warn(const Argument& argument, const char* fault) const {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                             "the argument of '%s' in temp %u of the %s shader %s",
-                             argument.function->name, argument.record->temp, sl::stageName(shader_),
-                             fault);
+        TZC_WARN("the argument of '%s' in temp %u of the %s shader %s", argument.function->name,
+                 argument.record->temp, sl::stageName(shader_), fault);
         return ztSTATUS_OK;
     }
 

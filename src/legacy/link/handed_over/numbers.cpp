@@ -1,8 +1,4 @@
-#include "legacy/link/numbers.h"
-
-#include "legacy/shader/opcodes.h"
-#include "legacy/shader/operand.h"
-#include "legacy/shader/views.h"
+#include "legacy/link/handed_over/numbers.h"
 
 namespace tzc::tree {
 
@@ -87,11 +83,6 @@ bool isOfIntegersAlone(const Inst& inst) {
     }
 }
 
-bool compares(const Inst& inst) {
-    return sl::isJump(inst) || inst.opcode == ztSL_KILL || inst.opcode == ztSL_SET ||
-           inst.opcode == ztSL_CMP;
-}
-
 Numbers numbersOfFormat(uint32_t format) {
     return sl::isFloat(format) ? Numbers::kFloats : Numbers::kIntegers;
 }
@@ -116,6 +107,18 @@ Numbers numbersTaken(const Inst& inst, uint32_t which) {
     return isArithmetic(inst) || isConstant ? numbersOfFormat(inst.target.format) : Numbers::kAny;
 }
 
+// Where the builder is told no format it takes floats, so the declaration says more than that. An
+// offset leads to other members of a structure.
+Numbers numbersIn(const ztSHADER* shader, const Source& source, bool isAddress) {
+    if (source.isConstant() && !source.longBits()) return Numbers::kAny;  // a zero is one of all
+    if (source.isTemp() || source.isConstant() || (!sl::isFloat(source.format) && !isAddress))
+        return numbersOfFormat(source.format);
+    if (source.isIndexed() || source.offset()) return Numbers::kAny;
+    if (source.isUniform()) return numbersOf(sl::uniformByNumber(shader, source.number()));
+    if (source.kind != ztSL_KIND_ATTRIBUTE) return Numbers::kAny;
+    return numbersOf(attributesOf(shader).at(source.number()));
+}
+
 Numbers numbersGiven(const ztSHADER* shader, const Inst& inst) {
     if (inst.opcode == ztSL_F2I) return Numbers::kIntegers;
     if (inst.opcode == ztSL_I2F || isOfFloatsAlone(inst)) return Numbers::kFloats;
@@ -129,6 +132,13 @@ Numbers numbersGiven(const ztSHADER* shader, const Inst& inst) {
     const ztUNIFORM* texture = sl::uniformByNumber(shader, source.number());
     return texture && sl::isSampler(texture) ? numbersOfFormat(ztTYPE_GetFormat(texture->type))
                                              : Numbers::kAny;
+}
+
+Numbers numbersWritten(const ztSHADER* shader, const Inst& inst) {
+    if (inst.opcode != ztSL_MOV || inst.source[0].kind == ztSL_KIND_TEMP)
+        return numbersGiven(shader, inst);
+    const Numbers moved = numbersIn(shader, sl::sourceOf(inst, 0), false);
+    return moved == numbersOfFormat(inst.target.format) ? moved : Numbers::kAny;
 }
 
 }  // namespace tzc::tree

@@ -1,0 +1,146 @@
+// Whether code uses the address of a block as one, and where in the block it reads or writes. An
+// access takes the address from its first source, and the place from its second:
+//
+//     LOAD  t1, B, 16     the vector at byte 16 of the block B
+//
+// Whether the block is declared rightly is checked in blocks.cpp.
+#include <bit>
+
+#include "legacy/link/handed_over/checks.h"
+
+namespace tzc::tree {
+
+namespace {
+
+bool isShared(const ztSTORAGE_BLOCK* block) {
+    return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
+}
+
+// ---------------------------------------------------------------- the address
+
+// Arrays of blocks have their addresses beside each other, and the driver puts the size of a
+// storage block behind its address.
+void warnOfAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* uniform,
+                   const ztSTORAGE_BLOCK* storage) {
+    const Source source = sl::sourceOf(inst, 0);
+    const bool isOfArray =
+        storage && (storage->description.prevBlock != -1 || storage->description.nextBlock != -1);
+    const uint32_t count = sl::registerCountOf(uniform);
+    if (!source.isIndexed() && source.offset() >= count && !isOfArray)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader takes its address from register %u of '%s', which has "
+                      "%u: the second source is the place in the block",
+                      nameOf(inst), sl::stageName(handed.shader), source.offset(), uniform->name,
+                      count);
+    else if (storage && sl::componentAt(source.swizzle, 0) == 1)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader takes the size of '%s', in component y, for its address",
+                      nameOf(inst), sl::stageName(handed.shader), uniform->name);
+}
+
+// The front end may have swapped the sources. What lies behind the address is the block's size.
+void warnOfStoredAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* uniform) {
+    const bool isStored =
+        sl::hasFlag(inst, sl::kAtomic) || inst.opcode == ztSL_STORE1 || inst.opcode == ztSL_STORE_L;
+    if (isStored && !sl::componentAt(inst.source[1].swizzle, 0))
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader takes the address of '%s' for the value, which is the "
+                      "second source",
+                      nameOf(inst), sl::stageName(handed.shader), uniform->name);
+}
+
+// LOAD_L and STORE_L reach only the memory that a work group shares.
+ztSTATUS checkLocalAccess(const ztSHADER* shader, const Inst& inst, const ztUNIFORM* uniform) {
+    bool isElsewhere = uniform->category == ztUNIFORM_BLOCK_ADDRESS;
+    if (sl::standsForStorageBlock(uniform)) {
+        const ztSTORAGE_BLOCK* block = storageBlocksOf(shader).at(uniform->blockIndex);
+        isElsewhere = block && !isShared(block);
+    }
+    if (!isElsewhere) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader takes the address of '%s', which does not lie in "
+                      "the memory of the work group",
+                      nameOf(inst), sl::stageName(shader), uniform->name);
+}
+
+// ---------------------------------------------------------------- the place in the block
+
+// The bytes from the first component of an access to the last.
+struct Stretch {
+    int64_t start, end;
+};
+
+// One that begins within a vector and goes on behind it. In most layouts only a load across a
+// boundary of 16 bytes can, so the members are seldom looked at.
+void warnOfAccessAcross(HandedOver& handed, const Inst& inst, const ztUNIFORM_BLOCK* block,
+                        Stretch bytes) {
+    if (bytes.start / 16 == (bytes.end - 1) / 16 || inst.target.format > ztSL_UINT) return;
+    for (const ztUNIFORM* member :
+         Siblings(uniformsOf(handed.shader), block->description.firstMember)) {
+        const int64_t memberEnd = endOfVector(member);
+        if (member->offset >= bytes.start || bytes.start >= memberEnd || memberEnd >= bytes.end)
+            continue;
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader begins at byte %u, within '%s', and goes on behind it",
+                      nameOf(inst), sl::stageName(handed.shader),
+                      static_cast<uint32_t>(bytes.start), member->name);
+        return;
+    }
+}
+
+// Code that never runs may reach there, so that is no error.
+template <class Block>
+void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
+    const Source offset = sl::sourceOf(inst, 1);
+    if ((inst.opcode != ztSL_LOAD && inst.opcode != ztSL_STORE) || !offset.isConstant() ||
+        sl::isFloat(offset.format) || !inst.target.enable || !block || !block->byteSize)
+        return;
+    const bool isWord = inst.target.format <= ztSL_UINT;
+    const uint32_t enable = inst.target.enable;
+    const uint32_t components = std::bit_width(enable) - std::countr_zero(enable);
+    const int64_t start = static_cast<int32_t>(offset.bits());
+    const Stretch bytes = {start, start + (isWord ? 4 * components : components)};
+    if (bytes.end > block->byteSize)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader reaches to byte %u of '%s', which has %u", nameOf(inst),
+                      sl::stageName(handed.shader), static_cast<uint32_t>(bytes.end), block->name,
+                      block->byteSize);
+    else if (start < 0 || (isWord && start % 4 != 0))
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader goes to '%s' at byte %d, where no component begins",
+                      nameOf(inst), sl::stageName(handed.shader), block->name,
+                      static_cast<int32_t>(start));
+    else if constexpr (std::is_same_v<Block, ztUNIFORM_BLOCK>)
+        warnOfAccessAcross(handed, inst, block, bytes);
+}
+
+}  // namespace
+
+ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
+                     const ztUNIFORM* uniform) {
+    const ztSHADER* shader = handed.shader;
+    const bool isAddress = uniform->category == ztUNIFORM_BLOCK_ADDRESS;
+    if (which) {
+        if (isAddress) warnOfStoredAddress(handed, inst, uniform);
+        return ztSTATUS_OK;
+    }
+    const ztSTORAGE_BLOCK* storage = nullptr;
+    if (isAddress && sl::standsForStorageBlock(uniform)) {
+        storage = storageBlocksOf(shader).at(uniform->blockIndex);
+    } else if (isAddress) {
+        if (sl::hasFlag(inst, sl::kWritesMemory))
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "%s in the %s shader writes to the uniform block '%s'", nameOf(inst),
+                              sl::stageName(shader), uniform->name);
+        warnOfPlace(handed, inst, uniformBlocksOf(shader).at(uniform->blockIndex));
+    }
+    if (isAddress && takesAddress(inst)) {
+        warnOfAddress(handed, inst, uniform, storage);
+        // Any other storage block may go on behind its members.
+        if (storage && isShared(storage)) warnOfPlace(handed, inst, storage);
+    }
+    const bool isLocal = inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L;
+    return isLocal ? checkLocalAccess(shader, inst, uniform) : ztSTATUS_OK;
+}
+
+}  // namespace tzc::tree

@@ -1,0 +1,146 @@
+// What a shader declares, and how it is set up, without a look at its code: its client and chosen
+// kernel, the types and names of its uniforms and variables, and its outputs.
+//
+// The lists of blocks are checked in blocks.cpp. Whether the code writes the outputs is for
+// temps.cpp, and what functions declare of their arguments for arguments.cpp.
+#include "legacy/link/handed_over/checks.h"
+#include "nur/symbol/builtin_names.h"
+
+namespace tzc::tree {
+
+ztSTATUS checkTempCount(const ztSHADER* shader) {
+    if (shader->tempRegCount <= sl::kMostTemps) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_OUT_OF_RESOURCES, "the %s shader has more than %u temps",
+                      sl::stageName(shader), sl::kMostTemps);
+}
+
+ztSTATUS checkClient(const ztSHADER* shader) {
+    if (shader->clientApiVersion != ztCLIENT_CL || isOfWorkGroup(shader) ||
+        linkLevel() != ztNURCG_FULL_LINKER)
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_FAILED,
+                      "the %s shader is for OpenCL: see ztSHADER_SetClientApiVersion",
+                      sl::stageName(shader));
+}
+
+// The code names the arguments by their places in the room for those of one kernel.
+ztSTATUS checkKernelIsChosen(const ztSHADER* shader) {
+    if (shader->type != ztSHADER_TYPE_CL || !shader->kernelFunctionCount) return ztSTATUS_OK;
+    if (!(shader->flags & ztSHADER_FLAG_LOADED_KERNEL))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "no kernel of the program is chosen, which ztSHADER_LoadKernel does");
+    if (sl::languageOf(shader) == ztLANGUAGE_CL || shader->layout.compute.localSize[0])
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the program of kernels is not in ztLANGUAGE_CL, as "
+                      "ztSHADER_SetCompilerVersion should say, and has no size of work groups");
+}
+
+// ---------------------------------------------------------------- uniforms and variables
+
+namespace {
+
+template <class Record>
+ztSTATUS checkTypesOf(Members<Record> records) {
+    const Record* odd = records.find(
+        [](const Record* record) { return sl::hasTypeId(record) && record->type >= ztTYPE_COUNT; });
+    if (odd)
+        return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE, "the type %u of '%s' is no ztTYPE", odd->type,
+                          odd->name);
+    // The length may stand in its place.
+    const Record* imprecise =
+        records.find([](const Record* record) { return record->precision > ztPRECISION_ANY; });
+    if (imprecise)
+        TZC_WARN("the precision %u of '%s' is no ztPRECISION",
+                 static_cast<uint32_t>(imprecise->precision), sl::shownName(imprecise));
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS checkTypes(const ztSHADER* shader) {
+    TZC_TRY(checkTypesOf(variablesOf(shader)));
+    return checkTypesOf(uniformsOf(shader));
+}
+
+// Whoever asks for one of two by its name gets the first. Members may have names of their own.
+ztSTATUS checkUniformNames(const ztSHADER* shader) {
+    sl::Scratch<const ztUNIFORM*> uniforms;
+    TZC_TRY(uniforms.reserve(shader->uniformCount));
+    for (const ztUNIFORM* uniform : uniformsOf(shader)) {
+        if (uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
+            uniform->nameLength > 0 && !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE))
+            uniforms.pushReserved(uniform);
+    }
+    std::ranges::sort(uniforms, {}, sl::nameOf<ztUNIFORM>);
+    const auto twin = std::ranges::adjacent_find(uniforms, sl::haveOneName<ztUNIFORM>);
+    if (twin == uniforms.end()) return ztSTATUS_OK;
+    if (twin[0]->type != twin[1]->type)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the %s shader has two uniforms '%s' of different types",
+                          sl::stageName(shader), (*twin)->name);
+    TZC_WARN("the %s shader has two uniforms '%s'", sl::stageName(shader), (*twin)->name);
+    return ztSTATUS_OK;
+}
+
+// ---------------------------------------------------------------- inputs and outputs
+
+bool hasBuiltinName(const ztATTRIBUTE* input) {
+    return sl::isBuiltin(input) ||
+           std::ranges::find(kBuiltinNames, sl::nameOf(input)) != std::end(kBuiltinNames);
+}
+
+ztSTATUS checkPosition(const ztSHADER* shader) {
+    const ztOUTPUT* position = outputsOf(shader).find(
+        [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_POSITION); });
+    if (!position || sl::typeInfoOf(position).components == 4) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the %s shader declares '%s' with %u of 4 components",
+                      sl::stageName(shader), sl::shownName(position),
+                      sl::typeInfoOf(position).components);
+}
+
+void warnOfComputedOutput(const ztSHADER* shader) {
+    if (!isOfWorkGroup(shader)) return;
+    const ztOUTPUT* output = outputsOf(shader).find([](const ztOUTPUT*) { return true; });
+    if (output)
+        TZC_WARN("nobody takes the output '%s' of the %s shader", sl::shownName(output),
+                 sl::stageName(shader));
+}
+
+// Both outputs get the value. A front end may mean that, or have forgotten to take a new temp.
+void warnOfSharedTemp(const ztSHADER* shader) {
+    for (const ztOUTPUT* output : outputsOf(shader)) {
+        const ztOUTPUT* first = outputsOf(shader).find([&](const ztOUTPUT* other) {
+            return output->tempIndex - other->tempIndex <
+                   std::max<uint32_t>(sl::typeInfoOf(other).rows, 1);
+        });
+        if (first == output || output->arrayIndex || output->tempIndex == ztNO_TEMP) continue;
+        TZC_WARN("the outputs '%s' and '%s' of the %s shader share a temp", sl::shownName(first),
+                 sl::shownName(output), sl::stageName(shader));
+        return;
+    }
+}
+
+// Some have other names here than in GLSL, such as gl_Depth.
+void warnOfUnknownOutput(const ztSHADER* shader) {
+    const ztOUTPUT* unknown = outputsOf(shader).find(
+        [](const ztOUTPUT* output) { return sl::nameOf(output).starts_with("gl_"); });
+    if (unknown)
+        TZC_WARN("the %s shader has the output '%s', and no built-in one is called so",
+                 sl::stageName(shader), unknown->name);
+}
+
+void warnOfForeignOutput(const ztSHADER* shader) {
+    const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;
+    const ztOUTPUT* foreign = outputsOf(shader).find([&](const ztOUTPUT* output) {
+        return isFragment ? sl::isBuiltin(output, ztBUILTIN_POSITION)
+                          : sl::isBuiltin(output, ztBUILTIN_DEPTH) ||
+                                sl::isBuiltin(output, ztBUILTIN_SAMPLE_MASK);
+    });
+    if (foreign)
+        TZC_WARN("the %s shader has the output '%s', which %s", sl::stageName(shader),
+                 sl::shownName(foreign),
+                 isFragment ? "comes too late" : "only a fragment shader has");
+}
+
+}  // namespace tzc::tree

@@ -1,0 +1,120 @@
+// Where jumps, calls and returns lead: whether functions begin and end where the code says so, and
+// what of the code never runs.
+//
+// Whether the temps of a call hold what the function expects is told by temps.cpp and
+// arguments.cpp.
+#include "legacy/link/handed_over/checks.h"
+#include "legacy/shader/code/builder.h"
+#include "legacy/shader/code/calls.h"
+
+namespace tzc::tree {
+
+// ---------------------------------------------------------------- functions and calls
+
+// What comes behind would belong to the function.
+ztSTATUS checkFunctionEnds(const ztSHADER* shader) {
+    const ztFUNCTION* open = shader->currentFunction;
+    if (!open) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the function '%s' of the %s shader has no end",
+                      open->name, sl::stageName(shader));
+}
+
+// Main steps over functions, but what leaves one without a RET comes back to nowhere. A label at
+// the very end of a function has the index right behind it, so that one is within.
+ztSTATUS checkJumps(const ztSHADER* shader) {
+    if (jumpsNameLabels(shader)) return ztSTATUS_OK;
+    for (const ztFUNCTION* routine : routinesOf(shader))
+        for (const Inst& inst : codeOf(shader, routine))
+            if (sl::isJump(inst) && inst.target.index - routine->codeStart > routine->codeLength)
+                return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                                  "%s leaves the function '%s' of the %s shader", nameOf(inst),
+                                  routine->name, sl::stageName(shader));
+    return ztSTATUS_OK;
+}
+
+// A function without code can only be meant where the call names its label.
+const ztFUNCTION* calleeOf(const ztSHADER* shader, const Inst& call) {
+    const ztFUNCTION* callee = sl::findCallee(shader, call.target.index);
+    const bool isMeant = callee && (callee->codeLength || sl::isFunctionLabel(call.target.index));
+    return isMeant ? callee : nullptr;
+}
+
+ztSTATUS checkCallee(const ztSHADER* shader, const Inst& call) {
+    const uint32_t target = call.target.index;
+    const ztFUNCTION* callee = calleeOf(shader, call);
+    // Packed code names labels only where nothing is defined.
+    if (!sl::isFunctionLabel(target)) {
+        if (callee || sl::hasLabels(shader)) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "CALL in the %s shader goes to instruction %u, where no function begins",
+                          sl::stageName(shader), target);
+    }
+    if (!callee)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "CALL in the %s shader names no function by its label 0x%x",
+                          sl::stageName(shader), target);
+    if (callee->codeLength || sl::isFromBuiltinLibrary(callee)) return ztSTATUS_OK;
+    ztLABEL* label;
+    if (ztSHADER_FindLabel(shader, callee->label, &label) && label->defined != ztLABEL_UNDEFINED)
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the %s shader calls the function '%s', which has no code",
+                      sl::stageName(shader), callee->name);
+}
+
+bool isCalled(const ztSHADER* shader, const ztFUNCTION* routine) {
+    return std::ranges::any_of(codeOf(shader), [&](const Inst& inst) {
+        return inst.opcode == ztSL_CALL &&
+               (inst.target.index == routine->codeStart || inst.target.index == routine->label);
+    });
+}
+
+void warnOfUncalledKernel(const ztSHADER* shader) {
+    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
+    if (!kernel || shader->type != ztSHADER_TYPE_CL || kernel->isMain ||
+        kernel->function.codeLength < 2 || isCalled(shader, &kernel->function))
+        return;
+    TZC_WARN("nothing calls the body of the kernel '%s', as its entry part should",
+             kernel->function.name);
+}
+
+// ---------------------------------------------------------------- what never runs
+
+// A RET is the end of main, or of a function, if no jump from before leads over it. In a function
+// the rest up to its end is lost. Behind the end of main only functions follow; any other code
+// there never runs.
+void Reach::goOnTo(const Inst& inst) {
+    if (jumpsNameLabels(shader_)) return;
+    const uint32_t index = indexOf(shader_, inst);
+    if (sl::isJump(inst)) farthestTarget_ = std::max(farthestTarget_, inst.target.index);
+    if (sl::isJump(inst) && !inst.target.condition && inst.target.index == index)
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in the %s shader goes to itself, and never ends", nameOf(inst),
+                      sl::stageName(shader_));
+    if (index < lostEnd_ && inst.opcode != ztSL_RET)
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in '%s' of the %s shader never runs: it stands behind a RET",
+                      nameOf(inst), function_->name, sl::stageName(shader_));
+    const bool isEnd =
+        inst.opcode == ztSL_RET && !inst.target.condition && index >= farthestTarget_;
+    isAlive_ = true;
+    if (!isMainOver_ && !isEnd) return;
+    if (findFunction(index)) {
+        if (isEnd) lostEnd_ = sl::bodyEndOf(function_);
+        return;
+    }
+    isAlive_ = !isMainOver_;
+    hasDeadEnd_ |= isMainOver_;
+    isMainOver_ = true;
+}
+
+// Null in main. Since places come in their order, the last function is most often the right one.
+const ztFUNCTION* Reach::findFunction(uint32_t index) {
+    if (function_ && index < sl::codeEndOf(function_)) return function_;
+    const ztFUNCTION* routine = routinesOf(shader_).find(
+        [&](const ztFUNCTION* routine) { return sl::holds(routine, index); });
+    if (routine) function_ = routine;
+    return routine;
+}
+
+}  // namespace tzc::tree

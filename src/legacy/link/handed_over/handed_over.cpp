@@ -1,0 +1,93 @@
+// What a front end may have forgotten in a shader, or cannot have meant. Whatever comes later in a
+// link takes the code for sound.
+//
+// This file calls all checks, and the order of the calls is that of the messages. A new check goes
+// into the file of its subject, with its line in checks.h and its call below:
+//
+//     declarations.cpp  the shader's settings, uniforms, variables and outputs, without its code
+//     blocks.cpp        how uniform and storage blocks list their members
+//     flow.cpp          where functions end, jumps and calls lead, and what never runs
+//     arguments.cpp     whether functions use their arguments as they declare them
+//     instructions.cpp  an instruction by itself, and what must stand beside it
+//     sources.cpp       which uniforms and inputs an instruction reads, and how
+//     accesses.cpp      the address of a block, and the place in it
+//     textures.cpp      texture loads: their coordinates and what modifies them
+//     unconverted.cpp   floats that are taken for integers, or the other way round
+//     temps.cpp         what is read before it is written, or never written
+//
+// The functions check...() refuse what has no meaning, and end the link. The functions warnOf...()
+// tell of what is legal but odd, and change nothing; most tell of a kind of Doubt once for a
+// shader. All links pay for these checks, so a new one joins the walk through the code in
+// checkCode() and adds none of its own.
+#include "legacy/link/handed_over/checks.h"
+
+namespace tzc::tree {
+
+namespace {
+
+ztSTATUS checkRecords(HandedOver& handed) {
+    const ztSHADER* shader = handed.shader;
+    TZC_TRY(checkTempCount(shader));
+    TZC_TRY(checkClient(shader));
+    TZC_TRY(checkKernelIsChosen(shader));
+    TZC_TRY(checkFunctionEnds(shader));
+    TZC_TRY(checkPosition(shader));
+    // These two go over the code already, so that nothing is told of code that they refuse.
+    TZC_TRY(checkJumps(shader));
+    TZC_TRY(checkGroups(shader));
+    TZC_TRY(checkTypes(shader));
+    TZC_TRY(checkUniformNames(shader));
+    warnOfBlocks(handed);
+    warnOfUncalledKernel(shader);
+    warnOfComputedOutput(shader);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS checkCode(HandedOver& handed) {
+    const ztSHADER* shader = handed.shader;
+    Textures textures(handed);
+    Reach reach(handed);
+    Temps temps(handed);
+    TZC_TRY(temps.prepare());
+    for (const Inst& inst : codeOf(shader)) {
+        if (inst.opcode == ztSL_NOP) continue;
+        TZC_TRY(checkSources(handed, textures, inst));
+        textures.leave(inst);
+        if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(shader, inst));
+        TZC_TRY(checkPlace(shader, inst));
+        warnOfCondition(handed, inst);
+        warnOfFormat(handed, inst);
+        if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier(handed);
+        if (sl::hasFlag(inst, sl::kDerivative)) warnOfNoNeighbours(handed, inst);
+        if (inst.opcode == ztSL_MOV) warnOfKernelArgument(handed, inst);
+        if (!inst.target.enable) warnOfNoTarget(handed, inst);
+        if (inst.source[1].kind == ztSL_KIND_CONSTANT) warnOfConstant(handed, inst);
+        if (inst.opcode == ztSL_ATOMCMPXCHG) warnOfExpectedValue(handed, inst);
+        reach.goOnTo(inst);
+        if (reach.isAlive()) temps.note(inst);
+    }
+    if (temps.mayAllBeWritten()) return ztSTATUS_OK;
+    temps.warnOfUnwrittenOutput(reach.hasDeadEnd());
+    temps.warnOfUnwrittenArgument();
+    temps.noteOtherWriters();
+    temps.warnOfUnwrittenTemp();
+    textures.warnOfShortCoordinate(temps.notes());
+    warnOfMistakenTemp(handed, temps.notes());
+    warnOfOutputNumbers(handed, temps.notes());
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS checkHandedOver(const ztSHADER* shader) {
+    if (shader->flags & ztSHADER_FLAG_LINKED) return ztSTATUS_OK;
+    HandedOver handed = {shader};
+    TZC_TRY(checkRecords(handed));
+    TZC_TRY(checkCode(handed));
+    warnOfSharedTemp(shader);
+    warnOfUnknownOutput(shader);
+    warnOfForeignOutput(shader);
+    return checkArguments(shader);
+}
+
+}  // namespace tzc::tree

@@ -1,0 +1,54 @@
+// Whether code computes with floats or with integers. Nothing is converted unasked, so bits of one
+// kind that are taken for the other are most often a mistake.
+#pragma once
+
+#include "legacy/shader/opcodes.h"
+#include "legacy/shader/operand.h"
+#include "legacy/shader/views.h"
+
+namespace tzc::tree {
+
+enum class Numbers : uint8_t {
+    kAny,  // or nobody knows
+    kIntegers,
+    kFloats
+};
+// For a set of them.
+constexpr uint8_t bitOf(Numbers numbers) {
+    return 1u << static_cast<uint32_t>(numbers);
+}
+
+// JMP, KILL, SET and CMP.
+inline bool compares(const ztSL_INSTRUCTION& inst) {
+    return sl::isJump(inst) || inst.opcode == ztSL_KILL || inst.opcode == ztSL_SET ||
+           inst.opcode == ztSL_CMP;
+}
+// Whether the first source is an address in memory.
+bool takesAddress(const ztSL_INSTRUCTION& inst);
+// Such as SIN, which means nothing for integers.
+bool isOfFloatsAlone(const ztSL_INSTRUCTION& inst);
+// Such as AND_BITWISE, which gives an integer whatever it reads.
+bool isOfIntegersAlone(const ztSL_INSTRUCTION& inst);
+
+Numbers numbersOfFormat(uint32_t format);
+// kAny for what is no number, such as a sampler.
+Numbers numbersOfType(const ztSHADER_TYPE_INFO& type);
+// As it is declared. A record may be null.
+template <class Record>
+Numbers numbersOf(const Record* record) {
+    return record ? numbersOfType(sl::typeInfoOf(record)) : Numbers::kAny;
+}
+
+// What the instruction takes a source for; kAny where it does not compute with the bits.
+Numbers numbersTaken(const ztSL_INSTRUCTION& inst, uint32_t which);
+// What the source holds, as far as its declaration or its own format tells.
+Numbers numbersIn(const ztSHADER* shader, const sl::Source& source, bool isAddress);
+
+// What it computes, whatever the format of its target says: a conversion or a texture gives the
+// same. kAny for a MOV.
+Numbers numbersGiven(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
+// The same, and for a MOV what it copies. It may mean the bits, unless its target has the format of
+// what it reads.
+Numbers numbersWritten(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
+
+}  // namespace tzc::tree

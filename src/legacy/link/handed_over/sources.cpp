@@ -1,0 +1,185 @@
+// Whether each instruction has the sources that it needs, and whether the uniforms and inputs that
+// they name can be read in that way.
+//
+// What has a subject of its own is handed on: the address of a block to accesses.cpp, a sampler to
+// textures.cpp, and the kind of the numbers to unconverted.cpp. Temps are the matter of temps.cpp.
+#include <bit>
+
+#include "legacy/link/handed_over/checks.h"
+
+namespace tzc::tree {
+
+namespace {
+
+uint32_t neededSources(const Inst& inst) {
+    if (!compares(inst)) return sl::opcodeInfo(inst.opcode).sourceCount;
+    if (inst.target.condition == ztSL_ALWAYS) return 0;
+    return inst.target.condition < ztSL_COND_NZ ? 2 : 1;  // from NZ on one is tested
+}
+
+// Whether it takes its sources for values, and not for textures, images or addresses.
+bool computes(const Inst& inst) {
+    return compares(inst) || sl::hasFlag(inst, sl::kPerComponent) || sl::isDotProduct(inst);
+}
+
+// Without one it has no register.
+template <class Record>
+ztSTATUS checkType(const ztSHADER* shader, const Inst& inst, const Record* record) {
+    if constexpr (requires { record->category; })
+        if (!sl::hasTypeId(record)) return ztSTATUS_OK;
+    if (record->type != ztTYPE_UNKNOWN) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader reads '%s', whose type is ztTYPE_UNKNOWN", nameOf(inst),
+                      sl::stageName(shader), sl::shownName(record));
+}
+
+template <class Record>
+ztSTATUS refuseTexture(const ztSHADER* shader, const Record* record) {
+    return TZC_REFUSE(ztSTATUS_NOT_A_SAMPLER,
+                      "the %s stage reads a texture through '%s', which is no sampler, but "
+                      "of type %s",
+                      sl::stageName(shader), sl::shownName(record), sl::typeInfoOf(record).name);
+}
+
+// Components that a register of the type does not have, of those that the result depends on.
+uint32_t componentsBeyond(const Inst& inst, const Source& source, bool isAddress,
+                          const ztSHADER_TYPE_INFO& type) {
+    if (!isAddress && !sl::hasFlag(inst, sl::kPerComponent) && !sl::isDotProduct(inst)) return 0;
+    if (!type.components || type.isPacked) return 0;
+    const uint32_t positions = isAddress ? +ztSL_ENABLE_X : sl::positionsRead(inst);
+    return sl::componentsRead(source.swizzle, positions) & ~sl::firstComponents(type.components);
+}
+
+template <class Record>
+void warnOfComponents(HandedOver& handed, const Inst& inst, const Source& source, bool isAddress,
+                      const Record* record) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(record);
+    if (const uint32_t beyond = componentsBeyond(inst, source, isAddress, type))
+        TZC_WARN_ONCE(handed, Doubt::kComponents,
+                      "%s in the %s shader reads component %c of '%s', which has %u", nameOf(inst),
+                      sl::stageName(handed.shader), "xyzw"[std::countr_zero(beyond)],
+                      sl::shownName(record), type.components);
+}
+
+// ---------------------------------------------------------------- uniforms
+
+bool isValue(const ztUNIFORM* uniform) {
+    const uint32_t category = sl::typeInfoOf(uniform).category;
+    return category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED;
+}
+
+// Images are textures too, in OpenCL, which has samplers of its own.
+bool givesNoTexture(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    const uint32_t category = sl::typeInfoOf(uniform).category;
+    return isValue(uniform) ||
+           (shader->type != ztSHADER_TYPE_CL &&
+            (category == ztCATEGORY_IMAGE || category == ztCATEGORY_CL_SAMPLER));
+}
+
+// Only what has a register of its own can be read as a value.
+ztSTATUS checkRegister(const ztSHADER* shader, const Inst& inst, const Source& source,
+                       const ztUNIFORM* uniform) {
+    if (!sl::hasTypeId(uniform) && computes(inst) && linkLevel() != ztNURCG_LEGACY)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads '%s' whole: each member is a uniform",
+                          nameOf(inst), sl::stageName(shader), uniform->name);
+    if (!uniform->arrayLength && (uniform->arrayDimCount > 0 || source.isIndexed()))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads '%s', which has no elements", nameOf(inst),
+                          sl::stageName(shader), uniform->name);
+    // The legacy generator finds the register that such a member may have.
+    if (isValue(uniform) && uniform->category == ztUNIFORM_BLOCK_MEMBER &&
+        linkLevel() != ztNURCG_LEGACY)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads '%s', which lies in a block: a LOAD takes "
+                          "the block's address, and the place in it",
+                          nameOf(inst), sl::stageName(shader), uniform->name);
+    return ztSTATUS_OK;
+}
+
+// A sampler has a number, and no register that could be read. Only the first source of a texture
+// load, or of what modifies one, stands for it.
+ztSTATUS checkSampler(const ztSHADER* shader, const Inst& inst, uint32_t which,
+                      const ztUNIFORM* sampler) {
+    const bool isOfTexture = sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier);
+    const bool accessesImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
+    const bool isAddress = takesAddress(inst) && !which;
+    if (!computes(inst) && !(isOfTexture && which) && !accessesImage && !isAddress)
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader takes the sampler '%s' for %s",
+                      nameOf(inst), sl::stageName(shader), sampler->name,
+                      accessesImage ? "an image"
+                      : isAddress   ? "an address"
+                                    : "a value");
+}
+
+ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
+                      const Source& source, uint32_t which) {
+    const ztSHADER* shader = handed.shader;
+    const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
+    if (!uniform) return ztSTATUS_OK;
+    TZC_TRY(checkType(shader, inst, uniform));
+    if (!which && sl::hasFlag(inst, sl::kTextureLoad) && givesNoTexture(shader, uniform))
+        return refuseTexture(shader, uniform);
+    TZC_TRY(checkRegister(shader, inst, source, uniform));
+    const bool isSampler = sl::isSampler(uniform);
+    if (isSampler) TZC_TRY(checkSampler(shader, inst, which, uniform));
+    TZC_TRY(checkAccess(handed, inst, which, uniform));
+    if (isSampler && !which && sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier))
+        TZC_TRY(textures.check(inst, uniform));
+    warnOfComponents(handed, inst, source, takesAddress(inst) && !which, uniform);
+    return ztSTATUS_OK;
+}
+
+// ---------------------------------------------------------------- inputs
+
+// An attribute that the application would have to fill. Desktop OpenGL has some, like gl_Vertex.
+void warnOfUnknownInput(HandedOver& handed, const ztATTRIBUTE* input) {
+    if (sl::nameOf(input).starts_with("gl_") && sl::languageOf(handed.shader) == ztLANGUAGE_ES &&
+        !hasBuiltinName(input))
+        TZC_WARN_ONCE(handed, Doubt::kUnknownInput,
+                      "the %s shader reads '%s', and no built-in input is called so",
+                      sl::stageName(handed.shader), input->name);
+}
+
+ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, uint32_t which) {
+    const ztSHADER* shader = handed.shader;
+    const ztATTRIBUTE* input = attributesOf(shader).at(source.number());
+    if (!input) return ztSTATUS_OK;
+    TZC_TRY(checkType(shader, inst, input));
+    if (!which && sl::hasFlag(inst, sl::kTextureLoad)) return refuseTexture(shader, input);
+    if (shader->type == ztSHADER_TYPE_FRAGMENT &&
+        (sl::isBuiltin(input, ztBUILTIN_VERTEX_ID) || sl::isBuiltin(input, ztBUILTIN_INSTANCE_ID)))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the fragment shader reads '%s', which only a vertex shader has",
+                          nameOf(inst), sl::shownName(input));
+    if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
+    if (isOfWorkGroup(shader) && !hasBuiltinName(input))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads '%s', and no built-in input is called so: "
+                          "there are #global_id, #local_id and #group_id",
+                          nameOf(inst), sl::stageName(shader), input->name);
+    warnOfComponents(handed, inst, source, takesAddress(inst) && !which, input);
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst) {
+    const uint32_t needed = neededSources(inst);
+    for (const uint32_t which : {0u, 1u}) {
+        const Source source = sl::sourceOf(inst, which);
+        if (source.kind == ztSL_KIND_NONE) {
+            if (which >= needed) continue;
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader has no %s source",
+                              nameOf(inst), sl::stageName(handed.shader),
+                              which ? "second" : "first");
+        }
+        if (source.isUniform()) TZC_TRY(checkUniform(handed, textures, inst, source, which));
+        if (source.kind == ztSL_KIND_ATTRIBUTE) TZC_TRY(checkInput(handed, inst, source, which));
+        warnOfOtherNumbers(handed, inst, which);
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace tzc::tree

@@ -1,0 +1,234 @@
+// What is read before anything has written it, or is never written: temps, the outputs and
+// variables that lie in them, and the arguments of functions. One walk through the code notes all
+// of it; see TempNotes.
+//
+// The notes also say which kinds of numbers a temp holds, of which unconverted.cpp makes its
+// warnings. Whether a function does with its arguments what it declares is told by arguments.cpp.
+#include "legacy/link/handed_over/checks.h"
+
+namespace tzc::tree {
+
+// ---------------------------------------------------------------- the notes
+
+namespace {
+
+// The components of a source that the result surely depends on. Kernels copy what has no value
+// yet, and read packed vectors in several ways.
+uint32_t neededBy(const Inst& inst, const sl::TempUse& use) {
+    if (inst.opcode == ztSL_MOV || inst.target.condition || inst.target.packedCount ||
+        inst.source[0].packedCount || inst.source[1].packedCount)
+        return 0;
+    if (use.place == sl::Place::Source0 && takesAddress(inst))
+        return 1u << sl::componentAt(inst.source[0].swizzle, 0);
+    const bool isSource = use.place == sl::Place::Source0 || use.place == sl::Place::Source1;
+    return isSource && sl::hasFlag(inst, sl::kPerComponent) ? use.components : 0;
+}
+
+Numbers numbersTakenAt(const Inst& inst, sl::Place place) {
+    const bool isSource = place == sl::Place::Source0 || place == sl::Place::Source1;
+    return isSource ? numbersTaken(inst, place == sl::Place::Source1) : Numbers::kAny;
+}
+
+// A bit for the kind of numbers that it writes; none for a zero, which is one of all.
+uint8_t kindWritten(const ztSHADER* shader, const Inst& inst) {
+    const Source source = sl::sourceOf(inst, 0);
+    const bool isZero = inst.opcode == ztSL_MOV && source.isConstant() && !source.longBits();
+    return isZero ? 0 : bitOf(numbersWritten(shader, inst));
+}
+
+}  // namespace
+
+void Temps::note(const Inst& inst) {
+    if (inst.opcode == ztSL_CALL) noteCall(inst);
+    const ztKERNEL_FUNCTION* kernel = shader_->currentKernelFunction;
+    const bool isInKernel = shader_->type == ztSHADER_TYPE_CL && kernel &&
+                            sl::holds(&kernel->function, indexOf(shader_, inst));
+    const uint8_t kind = kindWritten(shader_, inst);
+    for (const sl::TempUse& use : sl::tempsOf(inst)) {
+        const uint32_t first = use.temp + use.offset;
+        sl::TempRange temps = {first, first + use.count};
+        if (use.isIndexed) {
+            temps = arrayAround(first);
+            if (!temps.size())  // it would reach whatever lies behind
+                TZC_WARN_ONCE(handed_, Doubt::kIndex,
+                              "%s in the %s shader has an index behind temp %u, which is in no "
+                              "variable with elements and no array of outputs",
+                              nameOf(inst), sl::stageName(shader_), first);
+            if (!use.isWritten()) continue;
+            mayAllBeWritten_ |= !temps.size();
+        }
+        for (uint32_t temp = temps.first; temp < std::min(temps.end, notes_.size()); ++temp) {
+            TempNotes& notes = notes_[temp];
+            if (use.isRead()) {
+                // A copy may be in vain, such as that of a variable that a function will only
+                // write, and an ATTR_ST names an output of its vertex.
+                if (!use.isWritten() && inst.opcode != ztSL_MOV)
+                    noteEarlyRead(inst, use.components, notes);
+                if (isInKernel) notes.inKernel |= neededBy(inst, use);
+                notes.read |= use.components;
+                notes.readAs |= bitOf(numbersTakenAt(inst, use.place));
+            }
+            if (use.isWritten()) {
+                if (indexOf(shader_, inst) >= notes.end) notes.elsewhere |= use.components;
+                // Packed values are read as others are, too.
+                notes.written |= inst.target.packedCount ? +ztSL_ENABLE_XYZW : use.components;
+                notes.writtenAs |= kind;
+            }
+        }
+    }
+}
+
+// A function reads what its caller gives it.
+void Temps::noteCall(const Inst& call) {
+    const ztFUNCTION* callee = calleeOf(shader_, call);
+    if (!callee) return;
+    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(callee)) {
+        if (argument.qualifier != ztARGUMENT_IN || argument.temp >= notes_.size()) continue;
+        TempNotes& notes = notes_[argument.temp];
+        // The function itself may stand in front of its caller, and have read it first.
+        if (argument.enable & ~notes.written && notes.end <= indexOf(shader_, call))
+            notes.early = 0;
+        noteEarlyRead(call, argument.enable, notes);
+    }
+}
+
+// The temps that an index behind this one can reach, if there are any.
+sl::TempRange Temps::arrayAround(uint32_t temp) {
+    if (!lastArray_.holds(temp)) lastArray_ = sl::indexingRangeAt(shader_, temp);
+    return lastArray_;
+}
+
+void Temps::noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const {
+    const uint32_t early = components & ~notes.written;
+    if (!early || notes.early) return;
+    notes.early = early;
+    notes.end = endOfStretch(indexOf(shader_, inst));
+}
+
+// Nothing between the instruction and that place runs before the instruction has. Often that is
+// the end of its function, even in a loop. With a JMP over it to `on` and a loop around both,
+// it is `on`: what stands behind that may run first, and the loop then lead back.
+uint32_t Temps::endOfStretch(uint32_t index) const {
+    if (jumpsNameLabels(shader_)) return 0;
+    const std::span<const Inst> code = codeOf(shader_);
+    uint32_t start = 0, end = code.size();
+    for (const ztFUNCTION* routine : routinesOf(shader_)) {
+        if (sl::holds(routine, index)) {
+            start = routine->codeStart;
+            end = std::min(end, sl::bodyEndOf(routine));
+        } else if (routine->codeStart > index) {
+            end = std::min(end, routine->codeStart);
+        }
+    }
+    if (end <= index) return 0;  // the entry part of a kernel
+    uint32_t entry = end;        // of those that pass the instruction by
+    for (const Inst& inst : code.subspan(start, index - start))
+        if (sl::isJump(inst) && inst.target.index > index)
+            entry = std::min(entry, inst.target.index);
+    // From there only a loop leads back.
+    for (const Inst& inst : code.subspan(entry, end - entry))
+        if (sl::isJump(inst) && inst.target.index <= index) return entry;
+    return end;
+}
+
+// Of variables the driver fills those that are built in.
+void Temps::noteOtherWriters() {
+    for (const ztFUNCTION* routine : routinesOf(shader_))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
+            if (argument.temp < notes_.size()) noteArgument(routine, argument);
+    for (const ztVARIABLE* variable : variablesOf(shader_)) {
+        if (!sl::isBuiltin(variable)) continue;
+        const sl::TempRange temps = sl::tempRangeOf(variable);
+        for (uint32_t temp = temps.first; temp < std::min(temps.end, notes_.size()); ++temp) {
+            notes_[temp].written = notes_[temp].elsewhere = ztSL_ENABLE_XYZW;
+            notes_[temp].writtenAs |= bitOf(Numbers::kAny);
+        }
+    }
+}
+
+// The other side may be missing: the caller, or the code of the function. Of an input that no
+// caller writes another warning tells, so here counts only one that is written too late. A
+// function may well take the bits of a float, as one that makes a hash.
+void Temps::noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument) {
+    TempNotes& notes = notes_[argument.temp];
+    const uint8_t declared = argument.enable ? argument.enable : +ztSL_ENABLE_XYZW;
+    const uint8_t missing = declared & ~notes.written;
+    const bool isLate =
+        argument.qualifier == ztARGUMENT_IN && notes.writtenTooLate() && isCalled(shader_, routine);
+    notes.elsewhere |= isLate ? missing : declared;
+    notes.written |= missing;
+    notes.writtenAs |= bitOf(Numbers::kAny);
+}
+
+// ---------------------------------------------------------------- what they tell
+
+// What must be written depends on the output:
+//
+//     a fragment's colour  any component, since the others of its target may be left as they are
+//     its depth            the same, but only if the code writes to its temp at all
+//     a point size         its component
+//     a position           all four, if it has some. Of one that has none the link tells, but for
+//                          code that stands behind the end of main, where its writer may be
+//
+// A fragment's output with a name of its own is a colour, too. An array of colours may be meant for
+// some of the targets.
+void Temps::warnOfUnwrittenOutput(bool hasDeadEnd) const {
+    const bool isFragment = shader_->type == ztSHADER_TYPE_FRAGMENT;
+    const bool isVertex = shader_->type == ztSHADER_TYPE_VERTEX;
+    for (const ztOUTPUT* output : outputsOf(shader_)) {
+        if (output->flags & ztOUTPUT_FLAG_ARRAY || output->tempIndex >= notes_.size()) continue;
+        const uint32_t writtenToTemp = notes_[output->tempIndex].written;
+        const uint32_t written = writtenToTemp & componentsOf(output);
+        uint32_t needed = 0;
+        if (isFragment && (!sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR) ||
+                           (sl::isBuiltin(output, ztBUILTIN_DEPTH) && writtenToTemp)))
+            needed = written ? 0 : ztSL_ENABLE_XYZW;
+        else if (isVertex && sl::isBuiltin(output, ztBUILTIN_POINT_SIZE))
+            needed = ztSL_ENABLE_X;
+        else if (isVertex && (written || hasDeadEnd) && sl::isBuiltin(output, ztBUILTIN_POSITION))
+            needed = ztSL_ENABLE_XYZW;
+        if (!(needed & ~written)) continue;
+        TZC_WARN("the %s shader never writes %sits output '%s'", sl::stageName(shader_),
+                 written ? "some components of " : "", sl::shownName(output));
+        return;
+    }
+}
+
+// The caller writes it, unless it means a variable that has no value.
+void Temps::warnOfUnwrittenArgument() const {
+    for (const ztFUNCTION* routine : routinesOf(shader_))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+            if (argument.qualifier != ztARGUMENT_IN || argument.temp >= notes_.size() ||
+                !notes_[argument.temp].read || notes_[argument.temp].written ||
+                !isCalled(shader_, routine))
+                continue;
+            TZC_WARN("the %s shader calls '%s', and nothing writes its argument in temp %u",
+                     sl::stageName(shader_), routine->name, argument.temp);
+            return;
+        }
+}
+
+void Temps::warnOfUnwrittenTemp() const {
+    for (uint32_t temp = 0; temp < notes_.size(); ++temp) {
+        const TempNotes& notes = notes_[temp];
+        const bool isEarly = notes.writtenTooLate() & notes.read;
+        // Of a program of kernels one is left, and what the others did is gone.
+        const bool isOfKernels = shader_->type == ztSHADER_TYPE_CL;
+        const bool isUnwritten = (isOfKernels ? notes.inKernel : notes.read) & ~notes.written;
+        if (!isEarly && !isUnwritten) continue;
+        const ztVARIABLE* variable = variablesOf(shader_).find(
+            [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
+        // Of variables that are never written a pass of NUR tells.
+        if (variable && !isEarly && linkLevel() != ztNURCG_LEGACY) continue;
+        const char* when = isUnwritten ? ", to which nothing writes" : " before it is written";
+        if (variable)
+            TZC_WARN("the %s shader reads '%s'%s", sl::stageName(shader_), sl::shownName(variable),
+                     when);
+        else
+            TZC_WARN("the %s shader reads %stemp %u%s", sl::stageName(shader_),
+                     isUnwritten && notes.written ? "a component of " : "", temp, when);
+        return;
+    }
+}
+
+}  // namespace tzc::tree

@@ -1,0 +1,86 @@
+// Whether texture loads have what their samplers take. How much of a coordinate in a temp is
+// written is known only at the end of the walk, so such loads are kept until then.
+//
+// Whether a load names a sampler at all is checked in sources.cpp, and that something follows what
+// modifies a load in instructions.cpp.
+#include <bit>
+
+#include "legacy/convert/types.h"
+#include "legacy/link/handed_over/checks.h"
+#include "nur/type/table.h"
+
+namespace tzc::tree {
+
+namespace {
+
+// The components of a coordinate for the sampler: with the layer, and for most reads with what they
+// compare with or divide by. 0 for a sampler whose shape is not known.
+uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModified) {
+    uint32_t typeId = NUR_TYPE_UNKNOWN;
+    (void)convert::translateType(sampler->type, &typeId);
+    const uint32_t flags = typeFlagsOf(typeId);
+    const bool isRectangle =
+        typeId >= NUR_TYPE_SAMPLER_2D_RECT && typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
+    uint32_t count = flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE) ? 3
+                     : flags & NUR_BUILTIN_SAMPLER_2D                            ? 2
+                     : flags & NUR_BUILTIN_SAMPLER_1D                            ? 1
+                                                                                 : 0;
+    if (!count || inst.opcode == ztSL_TEXLODQ) return count;
+    count += flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
+    if (isModified) return count;  // some modifiers bring the rest
+    count += flags & NUR_BUILTIN_SAMPLER_SHADOW || inst.opcode == ztSL_TEXLDPCF ||
+             inst.opcode == ztSL_TEXLDPCFPROJ;
+    count += inst.opcode == ztSL_TEXLDP || inst.opcode == ztSL_TEXLDPCFPROJ;
+    return std::min(count, 4u);
+}
+
+// A vector that is read whole repeats its last component in the rest. One component may be meant
+// for all.
+bool isTooShort(uint32_t swizzle, uint32_t given, uint32_t needed) {
+    const uint32_t count = std::popcount(given);
+    if (count >= needed) return false;
+    return sl::componentsRead(swizzle, sl::firstComponents(needed)) & ~given ||
+           (count > 1 && swizzle == ztSL_ConvertEnable2Swizzle(given));
+}
+
+}  // namespace
+
+ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
+    // What modifies a texture load counts for the next one, whatever sampler it names.
+    const ztUNIFORM* before = std::exchange(modifiersSampler_, sampler);
+    if (isModified_ && before && before != sampler)
+        TZC_WARN_ONCE(handed_, Doubt::kOtherSampler,
+                      "%s in the %s shader names '%s', and what modifies it names '%s'",
+                      nameOf(inst), sl::stageName(shader_), sampler->name, before->name);
+    if (!sl::hasFlag(inst, sl::kTextureLoad)) return ztSTATUS_OK;
+
+    warnOfTexelNumbers(handed_, inst, sampler);
+    const Source source = sl::sourceOf(inst, 1);
+    if (source.isIndexed() || source.offset()) return ztSTATUS_OK;
+    const Coordinate coordinate = {&inst, sampler, coordinatesFor(inst, sampler, isModified_)};
+    if (source.isTemp()) return inTemps_.push(coordinate);
+    if (source.isUniform())
+        warnOfCoordinate(coordinate, componentsOf(sl::uniformByNumber(shader_, source.number())));
+    if (source.kind == ztSL_KIND_ATTRIBUTE)
+        warnOfCoordinate(coordinate, componentsOf(attributesOf(shader_).at(source.number())));
+    return ztSTATUS_OK;
+}
+
+void Textures::warnOfShortCoordinate(std::span<const TempNotes> temps) const {
+    for (const Coordinate& coordinate : inTemps_) {
+        const uint32_t temp = sl::sourceOf(*coordinate.inst, 1).number();
+        if (temp < temps.size() && temps[temp].written)
+            warnOfCoordinate(coordinate, temps[temp].written);
+    }
+}
+
+void Textures::warnOfCoordinate(const Coordinate& coordinate, uint32_t given) const {
+    const auto& [inst, sampler, needed] = coordinate;
+    if (isTooShort(inst->source[1].swizzle, given, needed))
+        TZC_WARN_ONCE(
+            handed_, Doubt::kCoordinate,
+            "%s in the %s shader has %d components of a coordinate for '%s', which takes %u",
+            nameOf(*inst), sl::stageName(shader_), std::popcount(given), sampler->name, needed);
+}
+
+}  // namespace tzc::tree

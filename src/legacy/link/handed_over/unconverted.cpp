@@ -1,0 +1,119 @@
+// Whether floats are taken for integers, or the other way round. Nothing is converted unasked, so
+// code that forgets an I2F or F2I computes with the wrong bits. It may mean the bits, as a function
+// that makes a hash of floats does, so this is never refused. On a chip without integers all
+// numbers are floats.
+//
+// What an instruction takes and gives is answered by numbers.h; temps.cpp notes it for each temp.
+#include "legacy/link/handed_over/checks.h"
+
+namespace tzc::tree {
+
+namespace {
+
+Numbers otherThan(Numbers numbers) {
+    return numbers == Numbers::kFloats ? Numbers::kIntegers : Numbers::kFloats;
+}
+
+// The only kind of numbers that the temp ever gets.
+Numbers heldBy(const TempNotes& notes) {
+    for (const Numbers numbers : {Numbers::kIntegers, Numbers::kFloats})
+        if (notes.writtenAs == bitOf(numbers)) return numbers;
+    return Numbers::kAny;
+}
+
+}  // namespace
+
+// ---------------------------------------------------------------- in one instruction
+
+void warnOfFormat(HandedOver& handed, const Inst& inst) {
+    const bool isFloat = sl::isFloat(inst.target.format);
+    if (!(isFloat ? isOfIntegersAlone(inst) : isOfFloatsAlone(inst)) || !chipHas(TZC_HW_INTEGER))
+        return;
+    TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                  "%s in the %s shader has the format of %s, and computes %s", nameOf(inst),
+                  sl::stageName(handed.shader), isFloat ? "floats" : "integers",
+                  isFloat ? "integers" : "floats");
+}
+
+void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
+    const bool isTexel =
+        which && sl::hasFlag(inst, sl::kImageAccess) && handed.shader->type != ztSHADER_TYPE_CL;
+    const Numbers taken = isTexel ? Numbers::kIntegers : numbersTaken(inst, which);
+    if (taken == Numbers::kAny) return;
+    const Numbers given =
+        numbersIn(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
+    if (given != otherThan(taken) || !chipHas(TZC_HW_INTEGER)) return;
+    const bool isFloat = given == Numbers::kFloats;
+    TZC_WARN_ONCE(
+        handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: only %s converts",
+        nameOf(inst), sl::stageName(handed.shader),
+        isFloat ? "a float for an integer" : "an integer for a float", isFloat ? "F2I" : "I2F");
+}
+
+// The entry part of a kernel hands the arguments to the body as they are. Once the kernel is
+// chosen, that part is what stands behind it.
+void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
+    const ztSHADER* shader = handed.shader;
+    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
+    if (!kernel || indexOf(shader, move) < sl::codeEndOf(&kernel->function)) return;
+    const Source source = sl::sourceOf(move, 0);
+    const ztUNIFORM* argument =
+        source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
+    const Numbers declared = numbersOf(argument);
+    if (declared != otherThan(numbersOfFormat(move.target.format))) return;
+    TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                  "the kernel takes its argument '%s', which is declared %s, for %s",
+                  argument->name, sl::typeInfoOf(argument).name,
+                  declared == Numbers::kFloats ? "integers" : "floats");
+}
+
+// The format of the target converts nothing either.
+void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler) {
+    const Numbers given = numbersGiven(handed.shader, load);
+    if (given != otherThan(numbersOfFormat(load.target.format)) || !chipHas(TZC_HW_INTEGER) ||
+        handed.shader->type == ztSHADER_TYPE_CL)
+        return;
+    const bool isFloat = given == Numbers::kFloats;
+    TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                  "%s in the %s shader reads %s through '%s' into a target of %s", nameOf(load),
+                  sl::stageName(handed.shader), isFloat ? "floats" : "integers", sampler->name,
+                  isFloat ? "integers" : "floats");
+}
+
+// ---------------------------------------------------------------- through a temp
+
+// The operands have the right formats, and the temp holds other numbers. Kernels read one register
+// as this and as that.
+void warnOfMistakenTemp(HandedOver& handed, std::span<const TempNotes> temps) {
+    if (!chipHas(TZC_HW_INTEGER) || handed.shader->type == ztSHADER_TYPE_CL) return;
+    for (const TempNotes& notes : temps) {
+        const Numbers held = heldBy(notes);
+        if (held == Numbers::kAny || !(notes.readAs & bitOf(otherThan(held)))) continue;
+        const bool isFloat = held == Numbers::kFloats;
+        TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                      "the %s shader takes the %s in temp %u for %s: only %s converts",
+                      sl::stageName(handed.shader), isFloat ? "floats" : "integers",
+                      static_cast<uint32_t>(&notes - temps.data()), isFloat ? "integers" : "floats",
+                      isFloat ? "F2I" : "I2F");
+        return;
+    }
+}
+
+void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps) {
+    if (!chipHas(TZC_HW_INTEGER)) return;
+    for (const ztOUTPUT* output : outputsOf(handed.shader)) {
+        const Numbers declared = numbersOf(output);
+        if (sl::isBuiltin(output) || declared == Numbers::kAny ||
+            output->tempIndex >= temps.size() ||
+            heldBy(temps[output->tempIndex]) != otherThan(declared))
+            continue;
+        TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                      "the %s shader writes %s to its output '%s', which is declared %s",
+                      sl::stageName(handed.shader),
+                      declared == Numbers::kFloats ? "integers" : "floats", output->name,
+                      sl::typeInfoOf(output).name);
+        return;
+    }
+}
+
+}  // namespace tzc::tree
