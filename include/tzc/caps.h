@@ -83,7 +83,7 @@ enum {
     TZC_HW_VX2 = 73,           /* vision instructions that the first version lacks */
     TZC_HW_TEMP_REGS_121 = 74, /* a thread can have so many */
     TZC_HW_ADVANCED_BLEND = 77,
-    TZC_HW_VERTEX_ID_FROM_START = 78,
+    TZC_HW_VERTEX_ID_FROM_START = 78, /* clear: the chip counts the vertices of a draw from 0 */
     TZC_HW_FIXED_CONST_ALLOC = 79,
     TZC_HW_SAMPLERS_FROM_BOTTOM = 80,
     TZC_HW_INT32_DIV = 81,

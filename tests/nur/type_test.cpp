@@ -146,6 +146,10 @@ TEST(Type, ValuesOccupyRegisters) {
     constexpr uint32_t kVec3 = NUR_TYPE_FLOAT_X3;
     EXPECT_THAT(types, ElementsAre(inner, kVec3, kVec3, NUR_TYPE_FLOAT, inner, kVec3, kVec3,
                                    NUR_TYPE_FLOAT));
+    // The members of a union lie over one another.
+    const NUR_Type* overlaid =
+        shader.type(shader.structOf("V", {{"f", NUR_TYPE_FLOAT}, {"i", inner}}, true));
+    EXPECT_EQ(NUR_Type_GetVirRegType(shader, overlaid, 3)->typeId, uint32_t{NUR_TYPE_FLOAT});
     EXPECT_EQ(NUR_Type_GetVirRegType(shader, shader.type(NUR_TYPE_FLOAT_X8), 1)->typeId,
               uint32_t{NUR_TYPE_FLOAT_X4});
 }

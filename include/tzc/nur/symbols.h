@@ -366,7 +366,7 @@ struct NUR_Symbol {
     int32_t binding;
     uint32_t offset;
     int32_t ioMemOffset;
-    int32_t firstMappingIndex;
+    int32_t firstMappingIndex; /* in the table of the profile that lists its kind */
     int32_t constArrayIndex;
     int32_t firstUavIndex;
 

@@ -29,7 +29,8 @@ uint32_t _tzcDU_HasOtherDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_
                             uint32_t channel, uint32_t sameBlock);
 // Null unless all of the register's definitions are by one instruction.
 NUR_Inst* _tzcDU_GetRegUniqueDefInst(const TZC_DU_INFO* du, uint32_t reg);
-// Whether all definitions of the register write the same components of it.
+// Whether a vision instruction that writes the register replaces all that it held: all its
+// definitions are by such instructions, and write the same range of packed components.
 uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg);
 
 // ---- reaching definitions

@@ -141,6 +141,8 @@ ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::
     sl::Source vertex = vertexId;
     if (includesStart)
         vertex = compute(code, ztSL_SUB, vertex, readDrawValue(code, shader, "#sh_startVertex"));
+    // Here the instances lie one behind the other. On chips without the feature the code does not
+    // ask the driver how many vertices each has, and the id alone is the place.
     if (chipHas(TZC_HW_VERTEX_ID_FROM_START)) {
         const sl::Source count = readDrawValue(code, shader, "#sh_totalVtxCountPerInstance");
         vertex = compute(code, ztSL_ADD, vertex, compute(code, ztSL_MUL, instanceId, count));
@@ -158,8 +160,8 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     const bool captures = shader->feedbackVaryingCount && !chipHas(TZC_HW_STREAM_OUT);
     ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
     ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);
-    // Such a chip counts the vertices of a draw from 0, the language from the draw's start. The
-    // oldest chips, those without TORVE0, are left as they are.
+    // Without VERTEX_ID_FROM_START the chip counts the vertices of a draw from 0, and the language
+    // from the draw's start. The oldest chips, those without TORVE0, are left as they are.
     const bool addsStart =
         vertexId && chipHas(TZC_HW_TORVE0) && !chipHas(TZC_HW_VERTEX_ID_FROM_START);
     if (captures && !vertexId)

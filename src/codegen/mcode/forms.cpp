@@ -58,14 +58,16 @@ uint32_t integerForm(uint32_t opcode, bool saturates) {
 }
 static_assert(MC_OP_IMADHISAT1 - MC_OP_IMADHI1 == MC_OP_IMADLOSAT0 - MC_OP_IMADLO0);
 
-// Whether a barrier has anything to wait for: a work group that fits the cores runs in step anyway.
+// Whether a barrier has anything to wait for: a work group or patch that fits the cores runs in
+// step anyway.
 bool needsBarrier(const NUR_Shader* shader, const ztHW_CAPS& caps) {
-    constexpr uint32_t kMaxCoresOutOfStep = 7;  // a patch of 32 vertices takes 8
-    constexpr uint32_t kThreadsPerCore = 4;     // that run in step
-    if (shader->kind == NUR_SHADER_TC) return caps.threadBudget <= kMaxCoresOutOfStep;
+    constexpr uint32_t kMaxPatchVertices = 32;
+    constexpr uint32_t kThreadsPerCore = 4;  // that run in step
+    const uint32_t coreCount = caps.threadBudget;
+    if (shader->kind == NUR_SHADER_TC) return kMaxPatchVertices > kThreadsPerCore * coreCount;
     if (shader->kind != NUR_SHADER_COMPUTE) return false;
     const uint32_t size = NUR_Shader_GetWorkGroupSize(shader);
-    return size == 0 || size > kThreadsPerCore * caps.threadBudget;
+    return size == 0 || size > kThreadsPerCore * coreCount;
 }
 
 // Whether the branch needs the form that tests any channel. Two vectors differ when some channel

@@ -37,6 +37,8 @@ bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
     return isFound;
 }
 
+// opaque.cpp relies on it that loads of samplers and images pass this, and all else that
+// tzcRA_FindFoldEnd asks, where it has put them. A new condition must let them through.
 bool canReadArray(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_DU_USAGE* usage) {
     if (isOutputUsage(usage)) return false;
     const NUR_Inst* reader = usage->inst;
@@ -69,6 +71,9 @@ bool canReadArray(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_DU_
 bool isChangedBefore(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, uint32_t point) {
     const TZC_RA_LR* array = tzcRA_GetLRByUse(ctx, load, load->src[0]);
     const TZC_RA_LR* index = tzcRA_GetLRByUse(ctx, load, load->src[1]);
+    // The index of a sampler or image that lives in a general register goes through a MOVA of the
+    // load's own, behind which it may change. Its range may be that of a whole array.
+    if (isOpaque(load->src[0]) && index && index->flags & TZC_LR_NO_ADDRESS) index = nullptr;
     for (const NUR_Inst* inst = load->next; inst->id < point; inst = inst->next) {
         const TZC_RA_LR* written = tzcRA_GetLRByUse(ctx, inst, inst->dest);
         if (inst->opcode == NUR_OP_CALL || (written && (written == array || written == index))) {

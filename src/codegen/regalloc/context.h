@@ -225,6 +225,15 @@ struct TZC_RA_CONTEXT {
 
 // Rewrites the rare forms whose demands on registers could contradict each other.
 TZC_ERR tzcRA_PrepareCode(TZC_RA_CONTEXT* ctx);
+// Puts the sum of the LDARR's index and the offset into a general register, in front of the load.
+TZC_ERR tzcRA_KeepIndex(NUR_Inst* load, int32_t offset, tzc::Value* outIndex);
+
+// ---- opaque.cpp
+
+// Lets those who read a copy of a sampler or image name the original.
+TZC_ERR tzcRA_ForwardOpaqueCopies(TZC_RA_CONTEXT* ctx);
+// Brings the loads of samplers and images close enough to their readers to be folded.
+TZC_ERR tzcRA_PlaceOpaqueLoads(TZC_RA_CONTEXT* ctx);
 
 // ---- table.cpp
 

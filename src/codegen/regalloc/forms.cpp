@@ -1,6 +1,7 @@
 // What instructions and operands ask of the registers that they get.
 #include "codegen/regalloc/forms.h"
 
+#include <bit>
 #include <cmath>
 
 #include "nur/symbol/reg_symbol.h"
@@ -77,6 +78,13 @@ bool writesChannelPairs(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
 uint32_t widenToPairs(uint32_t channels) {
     return (channels & NUR_ENABLE_XY ? NUR_ENABLE_XY : NUR_ENABLE_NONE) |
            (channels & NUR_ENABLE_ZW ? NUR_ENABLE_ZW : NUR_ENABLE_NONE);
+}
+
+const TZC_DU_WEB* webOfResult(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
+    if (!namesRegister(inst->dest) || !inst->dest->swizzle) return nullptr;
+    const uint32_t def = findDef(ctx->du, inst, firstRegOf(inst->dest->symbol),
+                                 std::countr_zero(uint32_t{inst->dest->swizzle}));
+    return def == NUR_NONE ? nullptr : webAt(ctx->du, defAt(ctx->du, def)->web);
 }
 
 int32_t constantIndexOf(const NUR_Operand* index) {

@@ -72,6 +72,8 @@ bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
 bool isRestricted(const NUR_Inst* inst);
 bool writesChannelPairs(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
 uint32_t widenToPairs(uint32_t channels);
+// Null when the instruction writes no register, or nobody asked for what it writes.
+const TZC_DU_WEB* webOfResult(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
 
 // ---- arrays
 

@@ -22,6 +22,8 @@ enum : uint32_t {
     kIoDriverLocation = 0x10000000,
 };
 
+// Two flags tell of point coordinates. What a front end has added with bit 15 in its argument is
+// one to the profile. ztATTRIBUTE_FLAG_POINT_COORD comes from packing, and speaks of z and w alone.
 constexpr FlagPair kAttributeFlags[] = {
     {ztATTRIBUTE_FLAG_TEXTURE, kIoTexture},
     {ztATTRIBUTE_FLAG_PACKED_AWAY, kIoPackedAway},

@@ -25,6 +25,8 @@ ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* o
 // Works out the usage flags anew, and raises usedArraySize to what the code reads now. With
 // ztLINK_KEEP_OUTPUTS among the flags only what the compiler made loses its marks first.
 ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags);
+// The same for one instruction. isLoadTime: it computes a constant when the program is loaded.
+// followsGather: a TEXGATHER stands right before it, which makes a texture load gather.
 void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTION* inst,
                                           uint32_t isLoadTime, uint32_t followsGather);
 

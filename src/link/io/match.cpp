@@ -167,9 +167,9 @@ class Matcher {
     static bool isSpare(const NUR_Symbol* output) {
         return output->flags & NUR_SYMFLAG_UNUSED && !(output->flags & NUR_SYMFLAG_VECTORIZED_OUT);
     }
-    bool comesFromProducer(const NUR_Symbol* input, bool linksLayer) const {
+    bool comesFromProducer(const NUR_Symbol* input) const {
         return !isBuiltIn(input) ||
-               tzcLNK_IsBuiltinFromProducer(io_.producer, io_.consumer, input->nameId, linksLayer);
+               tzcLNK_IsBuiltinFromProducer(io_.producer, io_.consumer, input->nameId, assigns());
     }
 
     // Lists the outputs that no instruction of their own stage names. So far the flag UNUSED says
@@ -197,7 +197,7 @@ class Matcher {
         const bool isRead = mode_ == LinkMode::kCheck
                                 ? (input->flags & NUR_SYMFLAG_STATICALLY_USED) != 0
                                 : isLive(input);
-        if (!isRead || !comesFromProducer(input, assigns())) return TZC_OK;
+        if (!isRead || !comesFromProducer(input)) return TZC_OK;
         NUR_Symbol* output = search_.match(input);
         if (!output) return refuseUnwritten(input, io_.producer);
         if (unnamed_.contains(output)) warnOfUnwritten(output);
@@ -227,7 +227,7 @@ class Matcher {
                                                   assigns());
         };
         const auto isFromHardware = [&](const NUR_Symbol* input) {
-            return isLive(input) && input->ioIndex == -1 && !comesFromProducer(input, true) &&
+            return isLive(input) && input->ioIndex == -1 && !comesFromProducer(input) &&
                    !isOnBothSides(input);
         };
         nextInput_ = nextOutput_;  // they go in step as long as each output has its input

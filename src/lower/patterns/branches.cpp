@@ -114,8 +114,8 @@ constexpr auto jumpsToKill = allOf<allSourcesAre<isFloat>, allSourcesAre<isOneVa
 // clang-format off
 constexpr TZC_PATTERN kCompare[] = {
     // Legacy shaders choose between two values by two comparisons, whose second source is written:
-    // one writes where the condition does not hold, the other where it does. With SELMSB it is the
-    // first that writes where it holds.
+    // one writes where the condition does not hold, the other where it does. Both of a pair with
+    // SELMSB have that condition, and the order tells them apart: the first writes where it holds.
     {{match(NUR_OP_COMPARE, NUR_COND_NOT, o1, o2, o3).when(sourceIs<1, isDefined>),
       match(NUR_OP_COMPARE, NUR_COND_NZ, o1, o2, o5)},
      {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o2, o5, o3)}},

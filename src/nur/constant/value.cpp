@@ -243,6 +243,9 @@ TZC_ERR NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand) {
 static constexpr uint32_t kHalfInfinity = 0x7c00;
 static constexpr uint32_t kBiasDifference = 127 - 15;  // of the exponents
 
+// For numbers in code and profiles. The digits that have no room are cut off, and above the
+// greatest half lies infinity. What is computed with halves is rounded to the nearest instead
+// (fold.cpp).
 uint16_t NUR_ConvFloat32ToFloat16(float value) {
     const uint32_t bits = std::bit_cast<uint32_t>(value);
     const uint32_t sign = bits >> 16 & 0x8000;

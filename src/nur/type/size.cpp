@@ -93,7 +93,8 @@ uint32_t NUR_Type_GetVirRegCount(const NUR_Shader* shader, const NUR_Type* type,
     return offset + factor;
 }
 
-// The first register of a struct has the type of the whole struct.
+// The first register of a struct has the type of the whole struct, and any other one that of the
+// first member that reaches so far.
 NUR_Type* NUR_Type_GetVirRegType(const NUR_Shader* shader, const NUR_Type* type, uint32_t n) {
     while (!isBuiltinType(type->typeId)) {
         const NUR_Type* part = nullptr;
@@ -103,13 +104,13 @@ NUR_Type* NUR_Type_GetVirRegType(const NUR_Shader* shader, const NUR_Type* type,
             n = count ? n % count : 0;
         } else if (type->kind == NUR_TYPEKIND_STRUCT && n != 0) {
             for (uint32_t id : fieldsOf(type)) {
-                const NUR_Type* fieldType = fieldTypeOf(shader, symbolAt(shader, id));
-                const uint32_t count = NUR_Type_GetVirRegCount(shader, fieldType, kOwnLength);
-                if (n < count) {
-                    part = fieldType;
-                    break;
-                }
-                n -= count;
+                const NUR_Symbol* field = symbolAt(shader, id);
+                const NUR_Type* fieldType = fieldTypeOf(shader, field);
+                const uint32_t first = regOffsetOf(field);
+                if (n - first >= NUR_Type_GetVirRegCount(shader, fieldType, kOwnLength)) continue;
+                part = fieldType;
+                n -= first;
+                break;
             }
         }
         if (!part) return typeAt(shader, type->typeId);

@@ -85,6 +85,7 @@ Result foldRemainder(const Operation& op) {
         const float whole = b * (op.opcode == NUR_OP_MOD ? std::floor(a / b) : std::trunc(a / b));
         return bitsOf(a - whole);
     }
+    // a - b * (a / b), whatever the chip makes of the division.
     if (!op.b.bits) return op.a.bits;
     return static_cast<uint32_t>(asInteger(op.a.bits, op.typeId) % asInteger(op.b.bits, op.typeId));
 }

@@ -72,7 +72,8 @@ bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
         return refuseUse(context, kTraceMad, use, "\nis neither an add nor a sub\n");
     }
     if (!takesAsItIs(context, kTraceMad, product, use)) return false;
-    // The places of a struct's members are such sums, of a product that other blocks compute too.
+    // Where the types differ, the number is the place of a struct's member. Other blocks compute
+    // the same product for other members, and can share it only while it stays by itself.
     if (scalarTypeOf(use.inst->dest->typeId) != scalarTypeOf(product->dest->typeId) &&
         isLiteral(otherSource(use))) {
         return refuseUse(context, kTraceMad, use, "\nadds a number to what others may share\n");
@@ -173,7 +174,8 @@ TZC_ERR mergeIntoReaders(TZC_PH_CONTEXT& context, NUR_Inst* inst, const Merge& m
 //     MUL  u.x, a.y, 4
 //     ADD  v.x, t.x, u.x            ADD  v.x, t.x, t.y
 
-// The readers of the channels `old` of `from` read the channels `places` of `to`.
+// The usages are of another instruction, which writes the channels `old`. They come to read the
+// channels `places` of `to`, in this order.
 TZC_ERR TZC_PH_RedirectUsages(TZC_PH_CONTEXT& context, const UseTable& uses, NUR_Inst* to,
                               uint32_t old, uint32_t places) {
     for (const auto [user, source] : uses) {

@@ -231,8 +231,10 @@ TZC_ERR fillSource(TZC_PH_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
     LaneValues values = {};
     for (const uint32_t lane : Channels(lanes)) values[lane] = operand.pieces[lane].value;
     const NUR_Operand* model = operand.pieces[0].source;
-    Value(0u).storeIn(source);
-    if (!model) return setLiteral(context.shader, source, operand.scalarTypeId, values, lanes);
+    if (!model) {
+        Value(0u).storeIn(source);  // a plain source, whose number follows
+        return setLiteral(context.shader, source, operand.scalarTypeId, values, lanes);
+    }
     NUR_Operand_Copy(source, model);
     if (source->kind == NUR_OPND_IMMEDIATE) return TZC_OK;
     source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(

@@ -360,6 +360,7 @@ TZC_ERR tzcSEP_BuildUavMappings(NUR_Shader* shader, Sep* sep, MappingStep step) 
     if (NUR_Symbol* address = localAddressUniform(shader)) {
         const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
         const uint32_t size = isCompute ? hintOf(*sep, TZC_HINT_localMemorySize) : 0;
+        // The profile has one kind for images and the local memory.
         TZC_TRY(
             mapMemory({TZC_UAV_IMAGE, size, true, address}, step, &address->firstUavIndex, sep));
     }

@@ -476,6 +476,46 @@ function @main(void)() {)";
     }
 }
 
+// No register can stand in for them, whatever the optimiser has left to do.
+TEST(Allocation, ReadsSamplersAndImagesInPlaceThatWereLoadedByAnIndexAndCopied) {
+    const std::string head = R"(VK:fragment
+level 6
+vec4 in layout(location=0) v; ivec4 in flat layout(location=1) n; vec4 out layout(location=0) r;
+sampler2D[4] uniform layout(set=0 binding=0) textures; sampler2D global s; sampler2D global copy;
+image_2d[4] uniform layout(set=0 binding=1) pictures; image_2d global p; image_2d global q;
+uvec4 global d; uint global word; ivec4 global i; int[3] global k; vec4 global t;
+function @main(void)() {
+    AND_BITWISE i, n, 1
+    AND_BITWISE k[0], n.x, 1
+    AND_BITWISE k[1], n.y, 1
+)";
+    const std::string cases[] = {
+        "LDARR s, textures, i.x\nMOV r, v",  // nobody reads it
+        "LDARR s, textures, i.x\nMOV i, 0\nMOV copy, s\nTEXLD r, copy, v.xy",
+        "LDARR p, pictures, i.x\nMOV d, p\nIMG_LOAD r, d, ivec2(1, 0)",
+        "LDARR p, pictures, i.x\nMOV q, p\nMOV p, pictures[0]\nIMG_LOAD r, q, ivec2(1, 0)\n"
+        "IMG_LOAD t, p, ivec2(0, 0)\nADD r, r, t",
+        // Another register of the index's array changes in between.
+        "LDARR s, textures, k[1]\nMOV k[0], 2\nTEXLD r, s, v.xy\nLDARR i.y, k, i.x\n"
+        "I2F t.x, i.y\nADD r, r, t.x",
+    };
+    for (const std::string& code : cases) {
+        for (const char* options : {"", kUnoptimised}) {
+            EXPECT_EQ(compilesRight(head + code + "\n}", {.options = options}), "")
+                << options << "\n"
+                << code;
+        }
+    }
+
+    // The descriptor is a value too.
+    const Allocated allocated(head +
+                              "LDARR d, pictures, 2\nIMG_LOAD r, d, ivec2(1, 0)\n"
+                              "AND_BITWISE word, d.y, 1u\nI2F t.x, word\nADD r, r, t.x\n}");
+    const NUR_Inst* reader = allocated.all(NUR_OP_AND_BITWISE).back();
+    EXPECT_EQ(reader->src[0]->symbol->kind, NUR_SYM_IMAGE);
+    EXPECT_EQ(nurSwizzleChannel(reader->src[0]->swizzle, 0), uint32_t{NUR_CHANNEL_Y});
+}
+
 // ---- pairs
 
 TEST(Allocation, PutsTheHalvesOfAPairIntoAnEvenRegisterAndTheNext) {

@@ -89,7 +89,8 @@ constexpr TZC_PATTERN kAcos[] = {
 };
 
 // An arc sine is a * factor. The chip's result for the cosine alone, which is given twice, has the
-// factor in x; those of all channels are gathered in t4, from x on.
+// factor in x; those of all channels are gathered in t4, from x on. So the first is written there at
+// once, and x alone. Each further one comes in a pair, whose x is moved to its place.
 #define FACTOR(nth, into, mode)                                                                   \
     emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(_tzcConv_Broadcast##nth##Selector),       \
          t3(_tzcConv_Swizzle##nth##Channel), _(mode))

@@ -12,7 +12,8 @@ PatternList _tzcConv_GetPattern(PatternContext* context, NUR_Inst* inst) {
     return list.empty() ? arcPatterns(c, inst) : list;
 }
 
-// A new instruction may lie where a deleted one with a variant did.
+// The variants are kept by the address of an instruction. What a pattern has made may lie where a
+// deleted instruction did, and must not pass for its variant.
 bool _tzcConv_ComparePatternInst(PatternContext* context, const TZC_PATTERN_INST* row,
                                  const NUR_Inst* inst) {
     const uint32_t opcode = row->opcode & ((1u << kVariantShift) - 1);

@@ -193,7 +193,7 @@ ztSTATUS ztSHADER_InsertNOP2BeforeCode(ztSHADER* shader, int32_t index, int32_t 
     callsEnter |= routine && sl::asKernel(routine);
     const int entry = (jumpsEnter ? sl::kJumpsEnter : 0) | (callsEnter ? sl::kCallsEnter : 0);
     sl::Gap gap{static_cast<uint32_t>(index), sl::Entry(entry), static_cast<uint32_t>(count)};
-    ztSHADER_UpdateTempCount(shader, 0);
+    ztSHADER_UpdateTempCount(shader, 0);  // which an empty instruction names as its target
     return sl::openGaps(shader, {&gap, 1});
 }
 

@@ -15,6 +15,7 @@ constexpr string_view kNextBuffer = "gl_NextBuffer";
 constexpr string_view kSkipComponents = "gl_SkipComponents";
 constexpr uint32_t kComponentBytes = 4;
 
+// What an output takes in the driver's buffer.
 uint32_t captureSize(uint32_t type) {
     const ztSHADER_TYPE_INFO& info = sl::typeInfo(type);
     // Kernels have no outputs.
@@ -192,6 +193,8 @@ void freeInfos(ztSHADER* shader) {
     shader->feedbackVertexSize = 0;
 }
 
+// For a shader that stores its outputs itself, where the chip cannot. It does so for components of
+// 32 bits alone, and what has others takes no room.
 ztSTATUS _ztInitTFVaryingInfo(ztFEEDBACK_INFO& info, const ztFEEDBACK_VARYING& varying) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(varying.output);
     const bool hasSize = type.componentType == ztTYPE_FLOAT || type.componentType == ztTYPE_BOOL ||
