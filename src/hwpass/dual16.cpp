@@ -201,7 +201,7 @@ uint32_t extraInstsOf(const NUR_Shader* shader, const NUR_Inst* inst, const TZC_
     if (!isConditionalJump(inst)) return 1;
     NUR_Const value;
     for (const NUR_Operand* source : sourcesOf(inst)) {
-        if (_tzcHWP_ImmNeedsUniform(shader, source, hw, /*hasOnly16Bits=*/true, &value)) return 4;
+        if (_tzcHWP_ImmNeedsUniform(shader, source, hw, /*mustFit16Bits=*/true, &value)) return 4;
     }
     return 2;
 }

@@ -32,13 +32,13 @@ bool hasSign(const NUR_BuiltinTypeInfo& type) {
     return type.componentTypeId >= NUR_TYPE_FLOAT && type.componentTypeId <= NUR_TYPE_UCHAR;
 }
 
-bool fitsImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value, bool hasOnly16Bits) {
+bool fitsImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value, bool mustFit16Bits) {
     constexpr uint32_t kBits = kMcImmediateBits, kNarrowBits = 16;
     constexpr uint32_t kDroppedFloatBits = (1u << (32 - kBits)) - 1;
     if (type.flags & NUR_BUILTIN_PACKED) return value < 1u << kBits;
     if (type.componentTypeId == NUR_TYPE_FLOAT)
-        return !hasOnly16Bits && !(value & kDroppedFloatBits);
-    const uint32_t limit = 1u << (hasOnly16Bits ? kNarrowBits : kBits);
+        return !mustFit16Bits && !(value & kDroppedFloatBits);
+    const uint32_t limit = 1u << (mustFit16Bits ? kNarrowBits : kBits);
     if (type.flags & NUR_BUILTIN_UNSIGNED) return value < limit;
     if (!(type.flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return true;
     return std::min(value, 0 - value) < limit / 2;
@@ -69,7 +69,7 @@ std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Opera
 }
 
 bool tzc::_tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* operand,
-                                  const TZC_HW_CONFIG* hw, bool hasOnly16Bits,
+                                  const TZC_HW_CONFIG* hw, bool mustFit16Bits,
                                   NUR_Const* outValue) {
     if (isOfKind(operand, NUR_OPND_CONST)) {
         *outValue = *constantAt(shader, operand->constId);
@@ -78,7 +78,7 @@ bool tzc::_tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* o
     if (!isOfKind(operand, NUR_OPND_IMMEDIATE)) return false;
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     if (tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES) &&
-        fitsImmediate(type, operand->immediate, hasOnly16Bits || shader->dual16Mode)) {
+        fitsImmediate(type, operand->immediate, mustFit16Bits || shader->dual16Mode)) {
         return false;
     }
     // The word is what counts, also where it holds several components or half of one.
@@ -261,10 +261,10 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
     const uint32_t componentTypeId = type.componentTypeId;
-    // In a dual-16 shader a sum of equal numbers is only 0 when this side has lost the same bits as
-    // the other. A comparison reads all of them, in case the shader runs one thread at a time after
-    // all; else TZC_CGPREPROC gives it a copy that has lost them. Only these two kinds find equal
-    // floats.
+    // In a dual-16 shader a temporary t that got 0.1 has the half that is nearest to it, so t - 0.1
+    // is only 0 if this side has that too. Should the shader run one thread at a time after all, so
+    // small an error still does no harm to a sum; but t == 0.1 would be false. So a comparison
+    // keeps all bits. TZC_CGPREPROC gives it a copy, which loses them only when two threads run.
     const bool isSum = findsEqualFloats(inst) && !comparesFloats(inst);
     if (isSum && source->kind == NUR_OPND_IMMEDIATE)
         source->immediate = wordInDual16(inst, index, componentTypeId, source->immediate);
@@ -276,8 +276,8 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     }
     // An instruction has room for 20 bits; in a dual-16 shader for 16, and for no float. The limit
     // of 16 also keeps out what overflows when negated.
-    const bool hasOnly16Bits = overflowsWhenNegated(inst, index);
-    if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, hasOnly16Bits, outValue)) return false;
+    const bool mustFit16Bits = overflowsWhenNegated(inst, index);
+    if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, mustFit16Bits, outValue)) return false;
     narrowHalves(outValue);
     if (isSum && source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
         for (uint32_t& word : outValue->value.u32)

@@ -14,9 +14,9 @@ namespace tzc {
 std::optional<uint32_t> knownWord(const NUR_Shader* shader, const NUR_Operand* source,
                                   uint32_t channel);
 // Whether an instruction has no room for the operand's value, which is then that of *outValue. The
-// room is 20 bits. With `hasOnly16Bits` and in a dual-16 shader it is 16, and no float fits.
+// room is 20 bits. With `mustFit16Bits` and in a dual-16 shader it is 16, and no float fits.
 bool _tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* operand,
-                             const TZC_HW_CONFIG* hw, bool hasOnly16Bits, NUR_Const* outValue);
+                             const TZC_HW_CONFIG* hw, bool mustFit16Bits, NUR_Const* outValue);
 // Turns the source into a number of its component type. Its modifiers stay.
 void makeImmediate(NUR_Operand* source, uint32_t word);
 // An immediate takes its negation and absolute value into its bits.

@@ -24,7 +24,7 @@ namespace tzc {
 class Value {
   public:
     Value() = default;
-    // What a source reads, or what a destination has written, each channel in its place.
+    // A copy of what a source reads, or a destination has written, each channel in its place.
     Value(const NUR_Operand* operand);
     // All components of the type, which is the symbol's unless one is given.
     Value(const NUR_Symbol* symbol, uint32_t typeId = NUR_NONE);

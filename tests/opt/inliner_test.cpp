@@ -123,6 +123,26 @@ TEST(Inliner, CopiesShareWhatALoopReadsThatIsEnteredInTheMiddle) {
     EXPECT_EQ(judge(shader.get(), {kPass}), "") << codeOf(shader.get());
 }
 
+// Or into code below the loop that leads back into it.
+TEST(Inliner, CopiesShareWhatALoopReadsThatIsEnteredFromBelow) {
+    const ShaderPtr shader = smallShader("MOV k.x, 1; CALL @f; MOV k.x, 0; CALL @f", R"(
+    function @f(void)() {
+        MOV l.x, 0
+        JMPC.eq below, k.x, 0
+        MOV s, a
+        LABEL top:
+        ADD o, s, 1.0
+        LABEL middle:
+        ADD l.x, l.x, 1
+        JMPC.lt top, l.x, 3
+        RET
+        LABEL below:
+        JMP middle
+    })",
+                                         4);
+    EXPECT_EQ(judge(shader.get(), {kPass}), "") << codeOf(shader.get());
+}
+
 TEST(Inliner, CodeWithoutLinesTakesThatOfItsCall) {
     const ShaderPtr shader = smallShader(kCalls, kCallee, 4);
     for (const auto& [name, line] : {std::pair{"main", 7}, {"g", 5}}) {

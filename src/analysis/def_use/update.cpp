@@ -276,6 +276,7 @@ void tzc::deleteUsage(TZC_DU_INFO* du, uint32_t index) {
     for (const uint32_t defIndex : defIndexesOf(usage)) defAt(du, defIndex)->usages.remove(index);
     leaveWeb(du, usage, index);
     removeFromIndex(&du->usageIndex, _tzcDU_UsageHash(usage), index);
+    // A deleted entry stays in the table, and is known by these values.
     *usage = {};
     usage->operand = reinterpret_cast<NUR_Operand*>(UNDEF_INST);
     usage->web = usage->nextInWeb = NUR_NONE;

@@ -56,7 +56,7 @@ class FirstAssignments {
         return TZC_OK;
     }
 
-    // The first pc that may run behind the instruction.
+    // The lowest pc of all that may run behind the instruction, however late.
     uint32_t pcBehind(const NUR_Inst* inst) const { return behind_[inst->id]; }
 
     // Null where the code assigns nothing.

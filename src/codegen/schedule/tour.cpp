@@ -66,14 +66,19 @@ namespace {
 //  - An edge keeps its start. Its end may move, but only to another node that is marked.
 //  - The fork alone loses edges: one of its ways to the join is left.
 // So every other node keeps its `ways` and its `down`.
+//
+//     F -> a -> J -> K      join J: a and b have one way, F has two and is a fork. One is left,
+//     F -> b -> J                   such as F -> b -> a -> J, so F has one, down to b.
+//     F -> c -> K           join K: J and c have one way, and F has a second again, by c. The marks
+//                                   of a and b still hold, so nobody goes up from J.
 
 // What is known of a marked node.
 struct Above {
-    uint32_t walk;    // the node is marked if this is the current walk; else all is out of date
-    uint32_t ways;    // how many of the node's edges end in marked nodes
-    uint32_t down;    // one of these edges; the only one once the detours are merged
-    uint32_t join;    // the join for which forks were last looked for here
-    uint32_t unseen;  // the ways by which that search has not come yet
+    uint32_t walk;      // the node is marked if this is the current walk; else all is out of date
+    uint32_t ways;      // how many of the node's edges end in marked nodes
+    uint32_t down;      // one of these edges; the only one once the detours are merged
+    uint32_t searcher;  // the join for which forks were last looked for here
+    uint32_t unseen;    // the ways by which that search has not come yet
 };
 
 struct Tour {
@@ -104,7 +109,7 @@ void countWays(Tour& tour, uint32_t join, uint32_t limit) {
     Above* all = tour.above.data();
     uint32_t* work = tour.work.data();
     const uint32_t walk = tour.walk;
-    all[join] = {.walk = walk, .down = NUR_NONE, .join = NUR_NONE};
+    all[join] = {.walk = walk, .down = NUR_NONE, .searcher = NUR_NONE};
     uint32_t* end = work;
     uint32_t i = nodes[join].in.first;
     for (;;) {
@@ -112,7 +117,7 @@ void countWays(Tour& tour, uint32_t join, uint32_t limit) {
             const uint32_t node = edges[i].from;
             Above& above = all[node];
             if (above.walk != walk) {
-                above = {.walk = walk, .join = NUR_NONE};
+                above = {.walk = walk, .searcher = NUR_NONE};
                 *end++ = node;
             }
             above.down = i;
@@ -185,8 +190,8 @@ void _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit) {
         for (uint32_t i = nodes[node].in.first; i != NUR_NONE; i = edges[i].nextIn) {
             const uint32_t from = edges[i].from;
             Above& above = all[from];
-            if (above.join != join) {
-                above.join = join;
+            if (above.searcher != join) {
+                above.searcher = join;
                 above.unseen = above.ways;
             }
             if (!--above.unseen && nodes[from].out.count <= limit) *end++ = from;

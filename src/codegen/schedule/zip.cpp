@@ -190,6 +190,12 @@ void zipWithPlainPath(Side& plain, Side& other, const Walk& walk) {
     takeUpTo(other, end, plain);
 }
 
+// Neither side begins with a bubble. Each is walked up to its next one, to a node of higher
+// priority, or to one that other chains enter too:
+//
+//     one comes to the fork                     zipWithPlainPath() saves what can fill bubbles
+//     one alone comes to a higher priority      the other goes last
+//     else                                      the later in the code, node by node
 void zipDetourSegments(Side& a, Side& b) {
     const Walk walkA = walkSegment(a, /*stopsAtJoins=*/true);
     const Walk walkB = walkSegment(b, /*stopsAtJoins=*/true);
@@ -216,9 +222,11 @@ uint32_t closeDetour(const Side& empty, const Side& other) {
 
 // ---- branches
 
-// `urgent` leads to a node of higher priority, `other` does not. So that node goes in front of all
-// that the two walks have passed. What it leads to comes right behind it; but when nothing else is
-// left of the other side, and that is no shorter, the other side comes between the two.
+// `urgent` has come over u1 to a node U of higher priority, `other` over o1 and o2 to none. So U
+// goes in front of them all:
+//
+//     U o2 o1 u1      when that was all of the other side, and it is no shorter than U u1
+//     U u1 o2 o1      else; what is left of the other side is still to be zipped with U u1
 void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, const Walk& walk) {
     if (walk.stop == Walk::kTop && urgentWalk.end - urgent.next <= walk.end - other.next) {
         takeUpTo(urgent, urgentWalk.end, other);
@@ -226,6 +234,13 @@ void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, cons
     takeUpTo(other, endOf(other, walk), urgent);
 }
 
+// The same for branches:
+//
+//     one alone comes to a higher priority      see zipWithUrgentBranch()
+//     both do                                   the later in the code, node by node
+//     both come to their tops                   the shorter goes last
+//     else                                      the one that has more bubbles above goes last; what
+//                                               is left of the other can fill them
 void zipBranchSegments(Side& a, Side& b) {
     // What is above has been zipped, so no node has several predecessors.
     const Walk walkA = walkSegment(a, /*stopsAtJoins=*/false);
@@ -235,8 +250,6 @@ void zipBranchSegments(Side& a, Side& b) {
     if (isUrgentA && isUrgentB) return _tzcIS_MergeChainsByOrder(a, walkA.end, b, walkB.end);
     if (isUrgentA) return zipWithUrgentBranch(a, walkA, b, walkB);
     if (isUrgentB) return zipWithUrgentBranch(b, walkB, a, walkA);
-    // The side with less to wait for is kept to fill the other's bubbles. Else the longer goes
-    // first.
     const bool isLastB = walkA.stop == Walk::kTop && walkB.stop == Walk::kTop
                              ? walkA.end - a.next >= walkB.end - b.next
                              : a.bubblesAbove(walkA.end) < b.bubblesAbove(walkB.end);

@@ -220,7 +220,8 @@ static void placeMember(const UniformAllocation* run, NUR_Symbol* member, const 
     holder->flags &= ~NUR_SYMFLAG_INACTIVE;
 }
 
-// An index that runs through a struct counts its samplers too, which need no register there.
+// An index that runs through a struct counts its samplers too, which need no register there. Those
+// that one runs past are marked as implicitly used.
 static bool isGap(const NUR_Symbol* member, uint32_t flags) {
     return member->kind == NUR_SYM_SAMPLER && !(flags & kPlaceSampler);
 }

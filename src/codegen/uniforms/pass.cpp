@@ -1,8 +1,8 @@
 // The pass that gives one shader's uniforms their constant registers, and its samplers their slots.
 // Each uniform that is read goes into the lowest register that has room. But if the driver brings a
-// resource layout, all that this lists has its full place as long as there is room, since the
-// driver writes whole bindings. A block that was never given a binding has no memory then: what is
-// loaded from it is 0, and what is stored to it is dropped.
+// resource layout, it writes whole bindings: then each resource in the layout gets room for all of
+// it, read or not, as long as there are registers. A block that was never given a binding has no
+// memory then: what is loaded from it is 0, and what is stored to it is dropped.
 #include "analysis/def_use/readers.h"
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"

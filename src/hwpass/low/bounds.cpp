@@ -159,7 +159,7 @@ class BoundsTracer {
     Map<uint32_t, NUR_Symbol*> companions_;  // by channel of a register
     Set<uint32_t> hasCompanionWrite_;        // definitions
     Vector<uint32_t> pending_;
-    bool knowsAddresses_ = false;  // what has no origin by now gets none
+    bool knowsAddresses_ = false;  // then what has no origin is none: see findOrigins()
 };
 
 // Whether the definition may be an address whose bounds nobody knows. A constant is none.
@@ -243,14 +243,20 @@ TZC_ERR BoundsTracer::findDistances() {
     return spreadOrigins();
 }
 
-// Finds where all addresses come from. Whether one of them meets a value that is no address can
-// only be told at the end, when all are known.
+// First finds what is an address, and where it comes from. Only when all are known can it tell, by
+// spreading them once more, which of them may also be something else, from elsewhere: those are
+// various then.
+//
+//     SUB  d, p, q      a distance
+//     SUB  a, p, d      an address
+//
+// In the first round d still has the origin of p, so a looks like a distance too. The second one
+// knows that d has none, and so that a is an address.
 TZC_ERR BoundsTracer::findOrigins() {
     if (!du_) return TZC_OK;
     TZC_TRY(origins_.resize(defCount(du_)));
     TZC_TRY(spreadOrigins());
-    // At first an address minus a distance looks like a distance too, and each round knows one
-    // difference of differences more. In a loop they may go on to change.
+    // Each round knows one difference of differences more. In a loop they may go on to change.
     constexpr uint32_t kMostRounds = 8;
     for (uint32_t round = 0, known = NUR_NONE; round < kMostRounds && distances_.size() != known;
          ++round) {

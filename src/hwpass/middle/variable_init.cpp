@@ -40,10 +40,10 @@ bool collects(uint32_t opcode) {
            opcode == NUR_OP_MIN || opcode == NUR_OP_MAX;
 }
 
-// Whether a channel that is read has no write at all before the read. Where it has some, the front
-// end may know that the jump does not matter. But a sum or a counter that only its own instruction
-// writes, in a loop, has no beginning. A selection may write itself so, component by component.
-// The link of legacy shaders has told of theirs.
+// Whether a channel is read that no write at all leads to. One that some ways pass by is enough,
+// since the front end may know that what is read does not matter there. But a sum or a counter that
+// only its own instruction writes, in a loop, has no beginning. A selection may write itself so,
+// component by component. In legacy shaders the link has already warned of such a sum.
 bool isNeverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     for (const uint32_t index : defIndexesOf(&usage)) {

@@ -140,7 +140,8 @@ TZC_ERR LoadWriter::plainIndexFor(NUR_Symbol* addressReg, NUR_Symbol** outReg) {
     TZC_TRY(addRegister(shader_, NUR_TYPE_INT_X4, NUR_PRECISION_HIGH, outReg));
     for (NUR_Inst* mova : AllInsts(shader_)) {
         if (mova->opcode != NUR_OP_MOVA || symbolIn(mova->dest) != addressReg) continue;
-        // The MOVA takes the copy's source: it may itself be a read that is still to be replaced.
+        // The MOVA itself becomes the copy, and a new one reads that. Its source may be a read that
+        // is still to be replaced, and is listed with this instruction.
         Emitter code = Emitter::after(mova);
         code.into(mova->dest).op(NUR_OP_MOVA, {Value(*outReg)});
         TZC_TRY(code.finish());

@@ -56,7 +56,7 @@ Value constantOf(const Conversion& c, const sl::Source& source) {
     }
     NUR_Operand operand = Value::immediate(typeId, static_cast<uint32_t>(bits)).operand();
     if (sl::isLong(source.format)) operand.immediateHigh = bits >> 32;
-    return &operand;
+    return &operand;  // which the Value copies, here and below
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ using namespace tzc::sl;
 
 namespace {
 
-constexpr ztSTATUS kNoShader = static_cast<ztSTATUS>(19);  // an answer that callers know
+constexpr ztSTATUS kNoShader = static_cast<ztSTATUS>(19);  // callers know the bare number
 // The shader's tempRegCount, which drivers see, has so many more than are in use.
 constexpr uint32_t kSpareTemps = 2;
 

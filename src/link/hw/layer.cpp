@@ -107,8 +107,15 @@ TZC_ERR clearLayer(const ztHW_CAPS& caps, Sep* sep) {
 }
 
 // The code uses the register in which the layer arrives for other things, so it is kept in a new
-// one. What the hardware says of the samples may lie where the layer must go, or in the register
-// that was the last: then it moves to the new last one.
+// one. The chip puts what it says of the samples into z or w of the first register, or into x of
+// the last. So where that was the last, or is w of the first, it moves to the new last one. Of five
+// registers, with the layer in r3.x and the samples in r4.x:
+//
+//     mov  r5.x, r3.x      keeps the layer
+//     mov  r4.x, r6.x      brings the samples from the new last register to where the code looks
+//     ...
+//     mov  r6.x, r4.x      and back
+//     mov  r0.w, r5.x      the layer, for the rasterizer
 TZC_ERR handOnLayer(const TZC_HW_CONFIG& hw, uint32_t index, Sep* sep) {
     TZC_IO_MAPPING_TABLE& inputs = sep->inputMapping.perVertex;
     if (isUsed(inputs, index)) return TZC_ERR_INTERFACE_MISMATCH;
@@ -123,8 +130,8 @@ TZC_ERR handOnLayer(const TZC_HW_CONFIG& hw, uint32_t index, Sep* sep) {
     first.move(kept, arrival);
     if (samples.reg != 0 || samples == kHandedOn) {
         const Place newSamples = {sep->tempRegCount++, NUR_CHANNEL_X};
-        first.move(samples, newSamples);  // to where the code looks for them
-        last.move(newSamples, samples);   // and back to where the chip does
+        first.move(samples, newSamples);
+        last.move(newSamples, samples);  // where the chip looks for them
         tzcSetHint(&sep->exeHints, TZC_HINT_psSpecialInputRegNo, newSamples.reg);
         tzcSetHint(&sep->exeHints, TZC_HINT_psSpecialInputChannel, newSamples.channel);
     }

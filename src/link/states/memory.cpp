@@ -76,6 +76,7 @@ void tzcHSP_ProgramConstValues(const StageRecord& record, uint32_t window, State
     }
 }
 
+// The stage is that of the unit, so it is never the compute stage, which borrows one.
 void noteConstants(ztHINTS& hints, TZC_PEP_STAGE stage, uint32_t address, uint32_t base) {
     uint32_t* const addresses[] = {&hints.vsConstAddress, &hints.hsConstAddress,
                                    &hints.dsConstAddress, &hints.gsConstAddress,

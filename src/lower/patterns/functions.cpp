@@ -189,7 +189,7 @@ constexpr TZC_PATTERN kAsin[] = {
       emit(NUR_OP_RCP, t5, t4),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, t6, t2, t5, t1),
       emit(NUR_OP_MUL, t7, t6, t6),
-      emit(NUR_OP_MAD, t8(setCoefficients<0.030381944f, 0.044642858f>), t7),
+      emit(NUR_OP_MAD, t8, t7, _(setCoefficients<0.030381944f, 0.044642858f>)),
       emit(NUR_OP_MAD, t8(setAddend<0.075f>), t7, t8),
       emit(NUR_OP_MAD, t8(setAddend<0.16666667f>), t7, t8),
       emit(NUR_OP_MAD, t8, t7, t8, kFloat<1.0f>),

@@ -139,7 +139,8 @@ constexpr auto packThreeBytes = setInt<0x840>;
 constexpr auto intoThreeBytes = inTurn<setInt<0x7>, markFullWrite>;
 constexpr auto packThreeShorts = setInt<0x420>;
 constexpr auto intoThreeShorts = inTurn<setInt<0x3f>, markFullWrite>;
-// and unpacked again.
+// and unpacked again: the bytes 0, 4 and 8 get the components 0, 1 and 2. The selector of byte 8 is
+// in a second word.
 constexpr auto unpackThreeBytes = setUniform<NUR_TYPE_INT_X2, 0x10000, 2>;
 constexpr auto intoByteOfEachChannel = inTurn<setInt<0x111>, markFullWrite>;
 constexpr auto unpackThreeShorts = setInt<0x20100>;
@@ -183,7 +184,7 @@ constexpr TZC_PATTERN kLoad[] = {
      {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
       emit(NUR_OP_SWIZZLE, o1, t1, o3(packThreeShorts), o3(intoThreeShorts))}},
     // Two registers, one after the other
-    {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked, isWide>, destIs<takesTwoRegisters>)},
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked, takesTwoRegisters>)},
      {emit(kSameOpcode, o1(inTurn<toLowHalf, typeAsContainer>), o2, o3),
       emit(NUR_OP_ADD, t1(by<setInt<kRegisterBytes>, writeIntX>), o3),
       emit(kSameOpcode, o1(inTurn<toHighHalf, typeAsContainer>), o2, t1)},

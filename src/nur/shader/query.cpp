@@ -5,6 +5,7 @@
 #include "nur/views.h"
 #include "support/list.h"
 #include "tzc/compile.h"
+#include "tzc/exe_hints.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -75,7 +76,8 @@ uint32_t NUR_Shader_GetDefaultPrecision(const NUR_Shader* shader, uint32_t typeI
     if (typeId == NUR_TYPE_SAMPLER_2D || typeId == NUR_TYPE_SAMPLER_CUBE) return NUR_PRECISION_LOW;
     if (!isBuiltinType(typeId)) return NUR_PRECISION_DEFAULT;
 
-    // The widest vectors, packed types, half and double matrices have no default.
+    // The widest vectors have no default, though some lie in the ranges below. Neither have packed
+    // types and matrices of halves and doubles, which lie in none.
     if (builtinType(typeId).componentCount == 32) return NUR_PRECISION_DEFAULT;
     const bool isPlainFloat = (typeId >= NUR_TYPE_FLOAT_X2 && typeId <= NUR_TYPE_FLOAT_X16) ||
                               (typeId >= NUR_TYPE_HALF_X2 && typeId <= NUR_TYPE_HALF_X16) ||
@@ -140,21 +142,14 @@ uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader, const TZC_HW_C
     }
 }
 
-// The result is a TZC_TESS_OUTPUT_PRIM, as the hints for the driver hold it. The shifts are those
-// of the fields in profile/stage_layout.h.
+// The shifts are those of the fields in profile/stage_layout.h.
 uint32_t NUR_Shader_GetTessOutputPrimitive(uint32_t layoutCode) {
-    enum {
-        kPoints = 0,
-        kLines = 1,
-        kFirstOrder = 2,
-        kSecondOrder = 3
-    };
     const bool isLines = layoutCode >> 1 & 7;  // the domains 0 and 1 are triangles and quads
     const uint32_t order = layoutCode >> 7 & 7;
     const bool isPointMode = layoutCode >> 10 & 3;
-    if (isPointMode) return kPoints;
-    if (isLines) return kLines;
-    return order == 1 ? kFirstOrder : kSecondOrder;
+    if (isPointMode) return TZC_TESS_OUTPUT_POINT;
+    if (isLines) return TZC_TESS_OUTPUT_LINE;
+    return order == 1 ? TZC_TESS_OUTPUT_TRIANGLE_CW : TZC_TESS_OUTPUT_TRIANGLE_CCW;
 }
 
 NUR_FeedbackRegInfo* NUR_Shader_GetTransformFeedbackVaryingRegInfo(const NUR_Shader* shader,

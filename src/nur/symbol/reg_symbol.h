@@ -22,8 +22,8 @@ inline uint32_t firstRegOf(const NUR_Symbol* symbol) {
     }
 }
 
-// A symbol that another one names: local ids are of the function that the symbol is bound to, else
-// of the function that it lives in.
+// A symbol that another one names. A local id counts in the function that `functionId` names, or
+// without one in the local symbol's `ownerFunction`.
 NUR_Symbol* relatedLocalSymbol(const NUR_Symbol* symbol, uint32_t id);
 inline NUR_Symbol* relatedSymbol(const NUR_Symbol* symbol, uint32_t id) {
     return id & NUR_ID_LOCAL ? relatedLocalSymbol(symbol, id) : symbolAt(shaderOf(symbol), id);

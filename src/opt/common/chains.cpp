@@ -147,7 +147,8 @@ TZC_ERR Chains::linkToDef(NUR_Inst* inst, NUR_Operand* source, NUR_Inst* def) {
 TZC_ERR Chains::linkLike(NUR_Inst* inst, NUR_Operand* source, uint32_t channel, NUR_Inst* other,
                          const NUR_Operand* model) {
     if (!hasRegNumber(source)) return TZC_OK;
-    // A destination stands for its own instruction. The usage is made even if nothing reaches it.
+    // A destination stands for its own instruction. For a source the usage is made without any
+    // definition, since perhaps none reaches it, and then gets those of the model.
     TZC_TRY(tzcDU_AddNewUsage(du, model->isDest ? other : UNDEF_INST, inst, source, 0,
                               regOf(source), 1, 1u << channel, kBothHalves, nullptr));
     return copyChannelLinks(du, inst, source, regOf(source), channel, defsOf(other, model));

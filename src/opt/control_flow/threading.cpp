@@ -265,39 +265,73 @@ const TZC_BASIC_BLOCK* onlyPredecessorOf(const TZC_BASIC_BLOCK* block) {
     return only;
 }
 
-// Of the test at the end of the way, for whoever comes this way: by a value that was written on it,
-// or by an earlier test of the same one.
+// What earlier tests have found out of values that were in some places. As a search goes back, the
+// places follow their values.
+class Facts {
+  public:
+    struct Fact {
+        Place place;
+        bool isTrue;
+    };
+
+    void add(const Fact& fact) {
+        if (count_ < kMostFacts) facts_[count_++] = fact;
+    }
+    // A fact ends where its value was made.
+    void goBackOver(NUR_Inst* inst, const HiddenRegs& hidden) {
+        for (uint32_t i = 0; i < count_;) {
+            const NUR_Operand* literal = nullptr;
+            Place& place = facts_[i].place;
+            if (goBack(inst, place, &literal) && !literal && !hidden.isUnseen(place.reg))
+                ++i;
+            else
+                facts_[i] = facts_[--count_];
+        }
+    }
+    // Of the value that is in the place now.
+    const Fact* find(const Place& place) const {
+        for (const Fact& fact : std::span(facts_, count_)) {
+            if (fact.place.isSameAs(place)) return &fact;
+        }
+        return nullptr;
+    }
+
+  private:
+    Fact facts_[kMostFacts];
+    uint32_t count_ = 0;
+};
+
+// Of the test at the end of the way, for whoever comes this way. The search goes back from the test
+// to the start of the way, and on from there while only one block leads to the next. `asked` is
+// where the value was that the test asks for, and whether the test asks for its opposite. The first
+// of these that it meets gives the outcome:
 //
-// The search goes back from the test to the start of the way, and on from there while only one
-// block leads to the next. `asked` is where the value was that the test asks for. The values of
-// earlier tests are followed back as well: two that were in one place are the same. Here the second
-// test asks for c, which was a, and so did the first:
+//     a literal was written there           it is compared
+//     a comparison has made the value       the jump behind that, if it compares the same, tells it
+//     a test asked for the value of then    it told whether that is 0
+//
+// Two values that were in one place are the same. Here the second test asks for c, which was a, and
+// so did the first:
 //
 //     MOV      c, a
 //     JMPC.eq  met, a, 0
 //     JMPC.eq  end, c, 0      is not taken
 Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
-    // What an earlier test has found out of the value in the place.
-    struct Fact {
-        Place place;
-        bool isTrue;
-    };
     const TZC_BASIC_BLOCK* block = way.back();
     const NUR_Inst* test = block->last;
     Place asked = placeTested(test);
     if (hidden_.isUnseen(test->src[0])) return Verdict::kUnknown;
+    // If what is in the place is true, or false.
     const auto outcomeIfTrue = [&](bool isTrue) {
         return outcomeFor(test, isTrue != asked.isNegated);
     };
-    Fact facts[kMostFacts];
-    uint32_t factCount = 0;
+    Facts facts;
     size_t left = way.size() - 1;  // blocks of the way above this one
     uint32_t looked = 0;
     bool isTaken = false;  // the jump at the end of the block, on this way
     for (NUR_Inst* inst = block->last->prev;;) {
         for (; inst && inst->inBlock && inst->block == block; inst = inst->prev) {
             if (++looked > kMostLookedAt) return Verdict::kUnknown;
-            const uint32_t channel = asked.channel;
             const NUR_Operand* literal = nullptr;
             if (!goBack(inst, asked, &literal)) {
                 // The value was made here. Where a comparison has made it, the jump at the end of
@@ -313,22 +347,12 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
             }
             if (hidden_.isUnseen(asked.reg)) return Verdict::kUnknown;
             if (literal) {
-                const uint32_t value = literalValues(shaderOf(worker_), literal)[channel];
+                const uint32_t value = literalValues(shaderOf(worker_), literal)[asked.channel];
                 return asked.isTruth ? outcomeIfTrue(value) : outcomeFor(test, value);
             }
-            for (uint32_t i = 0; i < factCount;) {
-                Fact& fact = facts[i];
-                const bool isKnown = goBack(inst, fact.place, &literal) && !literal &&
-                                     !hidden_.isUnseen(fact.place.reg);
-                if (!isKnown) {
-                    fact = facts[--factCount];
-                    literal = nullptr;
-                } else if (fact.place.isSameAs(asked)) {
-                    return outcomeIfTrue(fact.isTrue != fact.place.isNegated);
-                } else {
-                    ++i;
-                }
-            }
+            facts.goBackOver(inst, hidden_);
+            if (const Facts::Fact* fact = facts.find(asked))
+                return outcomeIfTrue(fact->isTrue != fact->place.isNegated);
         }
         const TZC_BASIC_BLOCK* before = left ? way[--left] : onlyPredecessorOf(block);
         // One that jumps to the next block learns nothing from that.
@@ -340,9 +364,9 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
         isTaken = tzcCFG_GetJmpTargetBB(before) == block;
         if (isTest(inst) && asksForTruth(inst) && (asked.isTruth || asksForTruth(test)) &&
             !hidden_.isUnseen(inst->src[0])) {
-            const Fact fact = {placeTested(inst), isTaken != holdsForZero(inst)};
+            const Facts::Fact fact = {placeTested(inst), isTaken != holdsForZero(inst)};
             if (fact.place.isSameAs(asked)) return outcomeIfTrue(fact.isTrue);
-            if (factCount < kMostFacts) facts[factCount++] = fact;
+            facts.add(fact);
         }
         block = before;
     }

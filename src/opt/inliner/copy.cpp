@@ -334,9 +334,10 @@ TZC_ERR inlineCall(Site& site) {
     }
     redirectResults(site);
     // The moves in front of the copy pass the arguments. They are to write its own parameters.
-    return NUR_Function_MapCallSiteParameters(site.shader, site.callee, site.callee, site.caller,
-                                              previous ? previous->next : nullptr,
-                                              /*afterCall=*/nullptr, 1, &site.symbolTable);
+    return NUR_Function_MapCallSiteParameters(
+        site.shader, /*calledFunction=*/site.callee, /*paramFunction=*/site.callee, site.caller,
+        /*beforeCall=*/previous ? previous->next : nullptr, /*afterCall=*/nullptr, /*useMap=*/1,
+        &site.symbolTable);
 }
 
 // The main function that only calls the kernel becomes the kernel.

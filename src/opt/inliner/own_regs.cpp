@@ -1,11 +1,14 @@
 // Goes down each function and notes the writes that no way has missed so far. A register is the
 // function's own when each read finds such a write above it. Here t is not: whoever jumps to `met`
-// reads what an earlier run of the function has left.
+// reads what an earlier run of the function has left, and so does on the right who jumps to
+// `middle` and comes to `top` by the jump back.
 //
-//     JMPC.ne  met, a, 0
-//     MOV      t, 1
-//     LABEL    met
-//     ADD      x, t, 1
+//     JMPC.ne  met, a, 0            JMPC.ne  middle, a, 0
+//     MOV      t, 1                 MOV      t, 1
+//     LABEL    met                  LABEL    top
+//     ADD      x, t, 1              ADD      x, t, 1
+//                                   LABEL    middle
+//                                   JMPC.lt  top, x, 9
 #include "opt/inliner/own_regs.h"
 
 #include "support/try.h"
@@ -22,18 +25,29 @@ bool OwnRegs::isSkipped(uint32_t place) const {
     return false;
 }
 
-// Whoever has jumped down to the label has missed what stands in between.
-TZC_ERR OwnRegs::passLabel(const NUR_Inst* label) {
-    Gap gap = {label->id, label->id};
-    uint32_t loopEnd = label->id;
+// From the first jump to the label to the last, or the label itself.
+OwnRegs::Gap OwnRegs::reachOf(const NUR_Inst* label) {
+    Gap reach = {label->id, label->id};
     for (const NUR_Link* link = label->dest->label->referrers; link; link = link->next) {
         const uint32_t from = static_cast<const NUR_Inst*>(link->reference)->id;
-        gap.from = std::min(gap.from, from);
-        loopEnd = std::max(loopEnd, from);
+        reach.from = std::min(reach.from, from);
+        reach.to = std::max(reach.to, from);
     }
+    return reach;
+}
+
+// Whoever has jumped down to the label has missed what stands in between.
+TZC_ERR OwnRegs::passLabel(const NUR_Inst* label) {
+    Gap gap = reachOf(label);
+    uint32_t loopEnd = gap.to;
+    gap.to = label->id;
     // The label begins a loop. Who jumps from above it into the middle of that comes here too, by
     // the jump back, and has missed what stands between the first jump and the label.
     if (loopEnd != label->id) {
+        // What jumps back into the loop from below belongs to it.
+        for (const NUR_Inst* inst = label->next; inst && inst->id <= loopEnd; inst = inst->next) {
+            if (inst->opcode == NUR_OP_LABEL) loopEnd = std::max(loopEnd, reachOf(inst).to);
+        }
         // Jumps that have ended by here matter to no later label either.
         jumps_.eraseIf([&](const Gap& jump) { return jump.to <= label->id; });
         for (const Gap& jump : jumps_) {

@@ -30,6 +30,7 @@ class OwnRegs {
     };
 
     void look(const NUR_Function* function, const HiddenRegs& hidden, NUR_Inst* inst);
+    static Gap reachOf(const NUR_Inst* label);
     TZC_ERR passLabel(const NUR_Inst* label);
     bool isSkipped(uint32_t place) const;
 

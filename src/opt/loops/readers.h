@@ -61,6 +61,15 @@ class Readers {
     }
 
   private:
+    // Several blocks may write a register, if each reads only what it has written itself:
+    //
+    //     MOV   r.x, 1        written, writtenHere
+    //     ADD   a, r.x, 1
+    //     LABEL next
+    //     MOV   r.x, 2        writtenAgain; writtenHere begins anew
+    //     ADD   b, r.x, 1
+    //     LABEL last
+    //     ADD   c, r.x, 1     isCarried
     struct Reg {
         uint32_t lastRead;  // counted from 1
         uint8_t written;    // by channel

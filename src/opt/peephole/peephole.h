@@ -74,13 +74,14 @@ struct TZC_PH_CONTEXT {
     Map<ScalingKey, NUR_Inst*> scalings;
     NUR_Inst* lastMova = nullptr;
     Map<uint32_t, NUR_Inst*> lastMoves;  // by register
-    // The first sum that has found each in an element; null once the accesses share its address.
+    // For a member of an array's elements, the first sum that leads to it in one of them. It waits
+    // for a sum that does in another element; null once that has come: see waitForOthers().
     Map<MemberKey, NUR_Inst*> members;
 
     uint32_t loopEnd = 0;  // the id of the last jump back to where the function has been so far
     Map<MemberKey, NUR_Inst*> loopAddresses;  // at the start of the function
     Set<const NUR_Inst*> localAddresses;      // whose results point into the work group's memory
-    bool hasBounds;  // with which accesses compare their addresses, and want both together
+    bool hasBounds;  // accesses read them beside their address, so no other may take its place
 };
 
 // ---- the steps; kSteps in peephole.cpp says what each does

@@ -300,6 +300,7 @@ void rewriteSource(const Packing& packing, NUR_Operand* source) {
     }
 }
 
+// What x has got so far, the channel `offset` gets, and so on.
 uint32_t movedUp(uint32_t swizzle, uint32_t offset) {
     return NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << offset);
 }
@@ -372,8 +373,12 @@ static void locate(NUR_Symbol* part, const NUR_Symbol* member, const TZC_VEC_IO_
     nurSymbolSetComponent(part, channel);
 }
 
-// Once the code no longer names them, the captured members say where they lie in the packed ones,
-// which may have been members themselves.
+// Once the code no longer names them, the captured members say where they lie in the packed ones.
+// These may become members themselves when this runs again. So a captured b goes on by the register
+// that it was given:
+//
+//     a, b    become a+b        b lies in the register of a+b, in y
+//     c, a+b  become c+a+b      that is a+b, which begins at y of c+a+b, so b lies in z of this
 static TZC_ERR locateCaptured(NUR_Shader* shader, const Packing& packing) {
     NUR_IdList* varyings = shader->transformFeedback.varyings;
     if (!varyings || packing.empty()) return TZC_OK;

@@ -7,6 +7,16 @@
 // That is safe when the result is all that its readers get, and nothing else ever writes the new
 // channels: then it does not matter where in the shader the readers stand. Where readers get a
 // vector from several writers, all of its register moves.
+//
+// A channel that both instructions compute alike is *aligned*. It stays with the first of them, and
+// only the others move. Here x is aligned, and y goes to t.y:
+//
+//     MUL  t.x,  a.x,  b.x              MUL  t.x,  a.x,  b.x
+//     MUL  u.xy, a.xy, b.xy             MUL  t.y,  a.y,  b.y
+//     ADD  v.xy, u.xy, c.xy             ADD  v.xy, t.xy, c.xy
+//
+// All functions here tell of a move by a map, `places`: in the place of each old channel stands the
+// new one.
 #include "opt/vectorize/vectorize.h"
 
 #include "config/chip.h"
@@ -247,6 +257,7 @@ TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignm
 
     tzcDU_DeleteDef(vec.chains.du, b, regOf(b->dest), 1, alignment.channels, kBothHalves, nullptr);
     b->dest->swizzle = rest;
+    // In one register a reader may read some of the rest too, which toA leads to itself.
     TZC_TRY(redirectReaders(vec, a, b, regOf(a->dest) == regOf(b->dest) ? old : alignment.channels,
                             alignment.toA));
     for (NUR_Operand* source : sourcesOf(b)) {

@@ -47,7 +47,9 @@ struct TZC_VEC {
 // The channels of B's result that are channels of A's as well.
 struct Alignment {
     uint32_t channels = 0;
-    uint32_t toA = NUR_SWIZZLE_XYZW;  // for each of B's, the one of A that holds the same
+    // A map: it has for each of them, in its place, the channel of A that holds the same. Any other
+    // is led to itself.
+    uint32_t toA = NUR_SWIZZLE_XYZW;
 };
 
 enum class Likeness {
@@ -89,7 +91,8 @@ bool mayWritersMeet(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair);
 TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment);
 // Whoever writes or reads B's register writes and reads free channels of A's, if all of them can.
 TZC_ERR joinRegisters(TZC_VEC& vec, const NUR_Operand* a, const NUR_Operand* b);
-// The channels that are written of a register that may be joined; all of any other.
+// The channels that are written of a register that may be joined. Of any other all, so that there
+// is no room for it beside another one.
 uint32_t channelsOf(const TZC_VEC& vec, uint32_t reg);
 // The readers of the aligned channels read A's, if they can, and B loses these channels: perhaps
 // all.

@@ -355,6 +355,20 @@ TEST(MergeShader, OneDeclarationMaySayWhereSomethingIsBound) {
     EXPECT_EQ(merge.result->storageBlocks[0]->bindingPoint, 9u);
 }
 
+TEST(MergeShader, ACounterKeepsItsBufferOnEitherSideOfIt) {
+    for (const bool isFirst : {false, true}) {
+        const std::string counter = "uniform atomic_uint hits\n", buffer = "uniform uint buffer\n";
+        LegacyShaderPtr inputs[] = {
+            parseLegacy("fragment flags(0x800000)\nuniform float4 k\nfunction f()\nCALL f"),
+            parseLegacy("fragment\n" + (isFirst ? counter + buffer : buffer + counter) +
+                        "function f() {\nRET\n}")};
+        inputs[1]->uniforms[!isFirst]->counterBuffer = isFirst;
+        ztSHADER *all[] = {inputs[0].get(), inputs[1].get()}, *merged;
+        ASSERT_EQ(ztSHADER_MergeShader(2, all, &merged), ztSTATUS_OK);
+        EXPECT_EQ(merged->uniforms[1 + !isFirst]->counterBuffer, 1 + isFirst);
+    }
+}
+
 TEST(MergeShader, AnObjectServesSeveralPrograms) {
     useChip();
     const LegacyShaderPtr object = parseLegacy(

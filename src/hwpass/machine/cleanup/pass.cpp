@@ -30,8 +30,13 @@ bool holdsFloat(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* 
     });
 }
 
-// Whether the value would be wrong once its precision changes between source and destination:
-// cutting it to 16 bits keeps the low bits of an integer, but those of a true float 1.0 are 0.
+// Whether a float would be wrong once its precision changes between source and destination:
+//
+//     32 bits to 16, read as an integer      no, that keeps its low bits
+//     32 bits to 16, read as a bool          yes, the low bits of 1.0 are 0, which is false
+//     16 bits to 32, read as either          yes, the bits stay those of a half
+//
+// In the last case a MOV reads by the type of its destination.
 bool dependsOnPrecision(const NUR_Inst* inst, const NUR_Operand* source) {
     if (isHighp(source) == isHighp(inst->dest)) return false;
     const NUR_Operand* readAs = inst->opcode == NUR_OP_MOV ? inst->dest : source;
@@ -107,7 +112,7 @@ void settleModifiers(const NUR_Inst* inst, NUR_Operand* source) {
 
 // The chip reads all sources of an instruction as one type, and has no absolute value of integers.
 // A comparison has the type of what it compares, but a selection by the top bit that of what it
-// picks first.
+// picks first. An I2F writes a float, but reads an integer.
 bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
     const uint32_t opcode = inst->opcode;
     const bool selects = opcode == NUR_OP_SELECT || opcode == NUR_OP_CMOV;
@@ -115,7 +120,8 @@ bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
                           opcode == NUR_OP_KILL || isConditionalJump(inst);
     const bool testsTopBit =
         inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
-    const bool readsFloats = isFloat(compares ? inst->src[selects && testsTopBit] : inst->dest);
+    const uint32_t typeSource = selects && testsTopBit ? 1 : 0;
+    const bool readsFloats = isFloat(compares ? inst->src[typeSource] : inst->dest);
     if (source->modifier & NUR_SRCMOD_ABS)
         return readsFloats && isFloat(source) && opcode != NUR_OP_I2F;
     return !compares || readsFloats == isFloat(source);

@@ -21,7 +21,8 @@ inline bool hasFullLinker(PatternContext* context, NUR_Inst*) {
     return conversionOf(context).hasFullLinker;
 }
 
-// Whether the instruction leaves alone all that the first matched one reads, indices too.
+// Whether the instruction leaves alone all that the first matched one reads: also its indices, and
+// the arrays that they lead into, at which keepsFirstSources() of the lowering does not look.
 bool sparesFirstSources(PatternContext*, NUR_Inst*);
 // Whether its first source names what the instruction before it writes.
 bool readsPrevious(PatternContext*, NUR_Inst*);

@@ -83,6 +83,7 @@ bool _tzcConv_AddressCoversSwizzle(PatternContext* context, NUR_Inst* load) {
            !(channelsSelected(load->src[1]) & ~load->prev->dest->swizzle) &&
            (flags & NUR_BUILTIN_ANY_IMAGE) == NUR_BUILTIN_IMAGE_2D;
 }
+// An offset of 0 is not packed: it stays a plain 0.
 void _tzcConv_PackOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     if (!NUR_Operand_Pack5BitOffset(context->shader, nullptr, operand, false))
         becomeNumber(operand, NUR_TYPE_INT, 0);
@@ -149,9 +150,14 @@ constexpr TZC_PATTERN kCoordinate[] = {
       emit(kSecondOpcode, o4, o5(_tzcConv_SetImageDataType), o2, o3(_tzcConv_PackOffset), o7)}},
 };
 
-// STARR stands for every store. One writes its target to o2 + o3, the next ones their second source
-// to o2; an image gets the target as its texel at o3. The new destination, t1, has the channels
-// that are stored, and keeps their rounding.
+// STARR stands for every store:
+//
+//     variant                            at                     writes
+//     kStoresTarget                      o2 + o3, or o2         o1
+//     kStoresSource, kStoresLocally      o2                     o3
+//     kWritesImage, kWritesImage3D       o3 in the image o2     o1
+//
+// The new destination, t1, has the channels that are stored, and keeps their rounding.
 #define STORE_SOURCE(variant, opcode)                                                             \
     {{match(withVariant(NUR_OP_STARR, variant), o1, o2, o3)},                                     \
      {emit(opcode, t1(_tzcConv_SetSource1Zero), o2(_tzcConv_FillStoreSwizzle), _,                 \

@@ -77,8 +77,8 @@ class Arguments {
                    : "is a ztARGUMENT_OUT, which it only reads";
     }
 
-    // The caller takes its results right behind the call. Gives an input that it takes for one.
-    // Main may end there, with the function itself behind it.
+    // The input that the caller reads right behind the call, as if it were a result; null when
+    // there is none.
     const Argument* findLostResult(uint32_t call) const {
         const uint32_t target = codeOf(shader_)[call].target.index;
         for (const ztSL_INSTRUCTION& inst : codeOf(shader_).subspan(call + 1)) {
@@ -89,8 +89,11 @@ class Arguments {
                 if (!argument || (argument->function->codeStart != target &&
                                   argument->function->label != target))
                     continue;
-                const uint32_t place = &inst - shader_->code - argument->function->codeStart;
-                if (!use.isRead() || place < argument->function->codeLength) return nullptr;
+                // Main may end behind the call, and the callee's own code follow.
+                const ztFUNCTION* callee = argument->function;
+                const uint32_t index = &inst - shader_->code;
+                const bool isInCallee = index - callee->codeStart < callee->codeLength;
+                if (!use.isRead() || isInCallee) return nullptr;
                 if (isChangedInput(*argument)) return argument;
             }
         }

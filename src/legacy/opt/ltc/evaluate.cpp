@@ -171,6 +171,7 @@ ztSTATUS compute(const ztSL_INSTRUCTION& inst, const Record (&sources)[3], Recor
             std::ranges::copy(a.value, result.value);
             return ztSTATUS_OK;
         // With the instruction behind it, a SET is a selection: that one has the value for true.
+        // The first always asks for zero, and the second for the opposite.
         case ztSL_SET:
             for (uint32_t i = 0; i < 4; ++i) {
                 const uint32_t test = a.value[i].bits;

@@ -224,8 +224,18 @@ class Inliner {
         return true;
     }
 
-    // Small functions and those with one call cost nothing; larger ones are paid from the budget,
-    // and the level says how much is small and how many calls are few.
+    // The first of these that holds decides. A higher level takes longer functions for short, and
+    // more calls for few.
+    //
+    //     a kernel, or one that the option lists     free
+    //     one that cannot stay a function            paid, whatever is left of the budget
+    //     compareFunctionWorkaround                  free
+    //     level 0                                    no
+    //     one call, or as short as a call itself     free
+    //     so long that calls hardly count            no
+    //     few calls, and the budget suffices         paid
+    //     short                                      the least that it may cost is paid, if it can
+    //     else                                       paid if two thirds of the budget suffice
     bool isWorthIt(const ztOPT_FUNCTION* record) {
         const ztFUNCTION* function = record->function;
         if (asKernel(function) || listedKind(nameOf(function)) == ztOPTION_NAME_FORCE_INLINE)
@@ -241,10 +251,9 @@ class Inliner {
             return false;
         const int64_t mostCalls = level == 1 ? 1 : level == 2 ? 4 : 0xffff;
         if (calls <= mostCalls && budget_ > cost) return charge(cost);
-        // A short one pays only for what it may have beyond the moves of its arguments.
+        // It pays only for what it may have beyond the moves of its arguments.
         if (size < arguments + 3 * level && calls * 3 * level < budget_)
             return charge(calls * 3 * level);
-        // Any other may cost two thirds of what is left.
         return 2 * budget_ / 3 > cost && charge(cost);
     }
 

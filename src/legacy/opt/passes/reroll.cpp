@@ -1,14 +1,15 @@
 // Turns a long run of loads at a constant stride, each of which goes into a running result, back
 // into a loop. For sums of words, for instance:
 //
-//     LOAD a, base, 0                MOV    result, start
+//     LOAD a, base, 0                MOV    running, start
 //     ADD  s1, start, a              MOV    offset, 0
-//     LOAD b, base, 4          loop: LOAD   value, base, offset
-//     ADD  s2, s1, b                 ADD    next, result, value
-//     LOAD c, base, 8                MOV    result, next
+//     LOAD b, base, 4          loop: LOAD   a, base, offset
+//     ADD  s2, s1, b                 ADD    next, running, a          next is s1
+//     LOAD c, base, 8                MOV    running, next
 //     ADD  s3, s2, c                 ADD    step, offset, 4
 //     ...                            MOV    offset, step
-//                                    JMP.LE loop, offset, last offset
+//     LOAD z, base, 96               JMP.LE loop, offset, 96
+//     ADD  result, s24, z            MOV    result, running
 #include "legacy/opt/passes/passes.h"
 
 using namespace tzc;
@@ -100,15 +101,16 @@ ztSTATUS reroll(ztOPTIMIZER* optimizer, const Round& first, const Round& last, i
     running.index = temps + 2;
     result.index = last.operation->instruction.target.index;
     Source start = next.read();
-    start.index = std::exchange(operation.source[first.accumulator].index, running.index);
+    start.index = operation.source[first.accumulator].index;
+    operation.source[first.accumulator].index = running.index;
 
     ztOpt_ClearCodeRange(first.operation->next, last.operation->next);
     setSource(first.load->instruction, 1, offset.read());
-    ztOPT_CODE *head, *at = first.operation;
+    ztOPT_CODE *loop, *at = first.operation;  // `loop` is the LOAD, which makes room for each MOV
     TZC_TRY(
-        ztOpt_PrependToCode(optimizer, first.load, instruction(ztSL_MOV, running, start), &head));
+        ztOpt_PrependToCode(optimizer, first.load, instruction(ztSL_MOV, running, start), &loop));
     TZC_TRY(ztOpt_PrependToCode(
-        optimizer, head, instruction(ztSL_MOV, offset, constant(first.offset, format)), &head));
+        optimizer, loop, instruction(ztSL_MOV, offset, constant(first.offset, format)), &loop));
     for (const ztSL_INSTRUCTION& inst :
          {instruction(ztSL_MOV, running, next.read()),
           instruction(ztSL_ADD, step, offset.read(), constant(stride, format)),
@@ -116,7 +118,7 @@ ztSTATUS reroll(ztOPTIMIZER* optimizer, const Round& first, const Round& last, i
           instruction(ztSL_JMP, offset.when(ztSL_COND_LE), offset.read(),
                       constant(last.offset, format))})
         TZC_TRY(ztOpt_AddCodeAfter(optimizer, at, inst, &at));
-    at->target = head;
+    at->target = loop;
     return ztOpt_AddCodeAfter(optimizer, at, instruction(ztSL_MOV, result, running.read()));
 }
 

@@ -27,7 +27,7 @@ struct Place {
 
 class Places {
   public:
-    ztSTATUS reserve(uint32_t count) { return places_.grow(count); }
+    ztSTATUS grow(uint32_t count) { return places_.grow(count); }
     uint32_t size() const { return places_.size(); }
     Place& operator[](uint32_t position) const { return places_[position]; }
     // -1 for none.
@@ -88,9 +88,10 @@ class Joiner {
                            to_->storageBlockCount, storageBlocks_));
         TZC_TRY(joinAttributes());
         TZC_TRY(joinOutputs());
-        TZC_TRY(uniforms_.reserve(from_->uniformCount));
+        TZC_TRY(uniforms_.grow(from_->uniformCount));
         for (uint32_t i = 0; i < from_->uniformCount; ++i) TZC_TRY(joinUniform(i));
-        TZC_TRY(variables_.reserve(from_->variableCount));
+        finishCounters();
+        TZC_TRY(variables_.grow(from_->variableCount));
         for (uint32_t i = 0; i < from_->variableCount; ++i) TZC_TRY(joinVariable(i));
         if (movedVariable_) TZC_TRY(checkSharedAddress());
         numberCommonTemps();
@@ -147,7 +148,7 @@ class Joiner {
     ztSTATUS joinBlocks(Members<Block> blocks, Block**& all, uint32_t& size, uint32_t& count,
                         Places& places) {
         for (const Block* block : blocks) {
-            TZC_TRY(places.reserve(block->index + 1 - places.size()));
+            TZC_TRY(places.grow(block->index + 1 - places.size()));
             Block* own = Members<Block>(all, count).find([&](const Block* other) {
                 return areOneBlock(block, other);
             });
@@ -178,7 +179,14 @@ class Joiner {
     }
 
     // Two objects may have different ones in their one block. Those that are new lie behind the
-    // others.
+    // others, and the code that finds them from the block's address follows:
+    //
+    //     shader       a at 0, b at 16
+    //     object       b at 0, c at 16              ADD t, address, 16      the address of c
+    //     together     a at 0, b at 16, c at 32     ADD t, address, 32
+    //
+    // This places a variable, or a member where its parent has gone. checkSharedAddress() and
+    // handOnSharedAddress() see to the code.
     void placeShared(const ztVARIABLE* variable, ztVARIABLE* copy) {
         constexpr int32_t kAlignment = 16;
         const Members<ztVARIABLE> theirs = variablesOf(from_);
@@ -186,6 +194,7 @@ class Joiner {
             copy->memoryOffset += parent->memoryOffset - theirs.at(variable->parent)->memoryOffset;
             return;
         }
+        // Siblings are taken to lie in their order, so each ends where the next one begins.
         const ztVARIABLE* next = theirs.at(variable->nextSibling);
         const ztSTORAGE_BLOCK* block = storageBlocksOf(from_).at(variable->ownerBlock);
         const int32_t end = next ? next->memoryOffset : static_cast<int32_t>(block->byteSize);
@@ -272,7 +281,7 @@ class Joiner {
 
     ztSTATUS joinAttributes() {
         const Members<ztATTRIBUTE> theirs = attributesOf(from_);
-        TZC_TRY(attributes_.reserve(from_->attributeCount));
+        TZC_TRY(attributes_.grow(from_->attributeCount));
         TZC_TRY(allocate(from_->attributeCount, &map_->attributes));
         pairMembers(theirs, attributesOf(to_), false, attributes_);
         for (const ztATTRIBUTE* attribute : theirs) {
@@ -297,7 +306,7 @@ class Joiner {
 
     ztSTATUS joinOutputs() {
         const Members<ztOUTPUT> theirs = outputsOf(from_);
-        TZC_TRY(outputs_.reserve(from_->outputCount));
+        TZC_TRY(outputs_.grow(from_->outputCount));
         TZC_TRY(allocate(from_->outputCount, &map_->outputs));
         pairMembers(theirs, outputsOf(to_), true, outputs_);
         for (const ztOUTPUT* output : theirs) {
@@ -386,10 +395,17 @@ class Joiner {
             own->addressChainNext = nullptr;
             if (isSampler(own)) numberSampler(own);
             hang(uniformsOf(to_), own, uniforms_, place.position);
-            own->counterBuffer = uniforms_.of(own->counterBuffer);
         }
         map_->uniforms[uniform->index] = own->index;
         return ztSTATUS_OK;
+    }
+
+    // A counter may stand in front of its buffer.
+    void finishCounters() {
+        for (uint32_t i = 0; i < from_->uniformCount; ++i)
+            if (uniforms_[i].isNew)
+                to_->uniforms[uniforms_.of(i)]->counterBuffer =
+                    uniforms_.of(from_->uniforms[i]->counterBuffer);
     }
 
     ztSTATUS joinVariable(uint32_t position) {

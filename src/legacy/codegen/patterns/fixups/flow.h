@@ -16,7 +16,8 @@ inline ztSTATUS _ztCG_AddJumpRecord(Row& row) {
 }
 
 // The jump of this row is not emitted, so what it led to may be no label any more. In the names
-// below Drop is the pattern's first instruction, and Drop3 its third.
+// below Drop is the pattern's first instruction, and Drop3 its third; but _ztCG_SetCmpTrueDrop
+// drops the third.
 template <uint32_t kRow>
 ztSTATUS _ztCG_DropBranchRecord(Row& row) {
     ztLINKTREE* tree = row.codegen->tree;
