@@ -28,7 +28,7 @@ enum {
     TZC_HW_DUAL16 = 13,          /* fragment shaders can run two threads at a time, in 16 bits */
     TZC_HW_KEEP_LOAD_USERS = 15, /* clear: users of a LOAD are moved */
     TZC_HW_NARROW_INT = 16,      /* 8- and 16-bit integers */
-    TZC_HW_SELECT_MAP_ANY_CHANNEL = 17, /* clear: the number of a vertex must lie in x */
+    TZC_HW_SELECT_MAP_ANY_CHANNEL = 17, /* clear: a vertex's number outside x is copied */
     TZC_HW_SPECIAL_REG_SWIZZLE = 18,    /* clear: the sample position is copied before it is read */
     TZC_HW_ATTR_INDEX_IN_GROUP = 19,    /* vertex indices of inputs wrap at 16 */
     TZC_HW_DUAL16_SAMPLE_IN_R0 = 20,

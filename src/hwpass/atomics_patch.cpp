@@ -20,7 +20,8 @@ using namespace tzc;
 
 namespace {
 
-// By a list of applications, whose id the driver gives, or by the environment.
+// By a list of applications, whose id the driver gives, or by the environment: a variable that has
+// its name from work groups asks for this too.
 bool isAskedFor(const TZC_COMPILE_PARAM* request) {
     char* value = nullptr;
     (void)ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &value);
@@ -50,8 +51,14 @@ Place placeOf(NUR_Inst* atomic) {
 
 // Whether all invocations of a work group read the same value through the operand: it is computed
 // from uniforms, constants and gl_WorkGroupID alone. Needs the def-use chains.
-// It meets each definition once: one that feeds itself in a loop is uniform when all else is. Where
-// others meet, an invocation may have come by its own way, and have another value.
+// Where definitions meet, an invocation may have come by its own way, and have another value. Only
+// one that feeds itself in a loop is uniform when all else is:
+//
+//     loop { i = i + 1; atomic a[i] }    yes: i and i + 1 meet where i + 1 is computed
+//     loop { atomic a[i]; i = i + 1 }    no: they meet at the atomic
+//     if (x) i = 1; atomic a[i]          no
+//
+// It meets each definition once, and so ends.
 TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
                                           TZC_MM* mm, bool* outIsUniform) {
     Set<NUR_Inst*> seen(mm);

@@ -333,6 +333,7 @@ static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picke
     const uint32_t differences = typeInfo(select->src[0]).flags ^ typeInfo(picked).flags;
     const bool isWide = uniformIn(picked) || (symbolIn(picked) && isHighp(picked));
     if (isWide == isHighp(select->dest)) return false;
+    // The sign counts only for a narrow integer, which is made wider: a wide one is cut off.
     return differences & (isWide ? NUR_BUILTIN_FLOAT : NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
 }
 
@@ -386,9 +387,27 @@ static TZC_ERR noteCopy(const NUR_Inst* inst, Symbols* copies) {
     return TZC_OK;
 }
 
+// In a loop a copy may be read before the instruction that makes it, so this goes on until no copy
+// of a copy is new.
+static TZC_ERR findCopies(const NUR_Shader* shader, Symbols* copies) {
+    for (uint32_t known = UINT32_MAX; known != copies->size();) {
+        known = copies->size();
+        for (const NUR_Inst* inst : AllInsts(shader)) TZC_TRY(noteCopy(inst, copies));
+    }
+    return TZC_OK;
+}
+
 // Whether the comparison, or sum, would see bits in a constant register that the other side has
-// lost. A constant that would become 0 is left alone where it may have to tell the other number
-// from 0.
+// lost. For floats:
+//
+//     the register has           in an order    in an equation    in a sum
+//     a number as in a half      no             no                no
+//     any other of that size     yes            yes               yes
+//     a smaller or greater one   no             yes               no
+//     what is not known          yes            yes               if the other side is in `copies`
+//
+// A smaller number would become 0, and an order may have to tell the other side from 0 by it. Most
+// numbers in sums have lost their bits before: see needsUniform() in immediates.cpp.
 static bool seesLostBits(const NUR_Inst* inst, uint32_t index, const Symbols& copies) {
     const NUR_Operand *uniform = inst->src[index], *other = inst->src[1 - index];
     const bool isFound =
@@ -482,9 +501,9 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
     if (!shader->dual16Mode) return TZC_OK;
     const uint32_t instCount = NUR_Shader_GetTotalInstCount(shader);
     Symbols copies(worker->mm);
+    TZC_TRY(findCopies(shader, &copies));
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) {
-        TZC_TRY(noteCopy(inst, &copies));
         TZC_TRY(convertBeforeSelect(inst, &isChanged));
         TZC_TRY(compareHalves(inst, copies, &isChanged));
         TZC_TRY(selectAfterComparison(inst, &isChanged));

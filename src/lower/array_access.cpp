@@ -217,14 +217,18 @@ TZC_ERR AccessLowering::lowerDest(NUR_Inst* inst) {
     return code.finish();
 }
 
-// An earlier level has left the element as the index of the variable: ATTR_LD value, variable,
-// vertex and ATTR_ST variable, value, vertex.
+// An earlier level has left the element as the index of the variable, or in the place of the vertex
+// if the variable belongs to the patch, which has none:
+//
+//     ATTR_LD  value, v[element], vertex       ATTR_LD  value, v, vertex, element
+//     ATTR_LD  value, patch v, element         ATTR_LD  value, v, 0, element
+//     ATTR_ST  v[element], value, vertex       ATTR_ST  v, vertex, element, value
+//     ATTR_ST  patch v, value, element         ATTR_ST  v, 0, element, value
 void AccessLowering::completeAttributeAccess(NUR_Inst* inst) {
     const bool isStore = inst->opcode == NUR_OP_ATTR_ST;
     NUR_Operand* attribute = isStore ? inst->dest : inst->src[0];
     takeIndex(attribute).as(NUR_TYPE_INT).storeIn(inst->src[2]);
     NUR_Operand** sources = inst->src;
-    // What belongs to the patch has no vertex: there the element has stood in its place.
     if (isPerPatch(NUR_Operand_GetUnderlyingSymbol(attribute))) {
         std::swap(sources[isStore ? 0 : 1], sources[2]);
     } else if (isStore) {

@@ -16,30 +16,35 @@ namespace {
 constexpr uint32_t kReadsSampler =
     NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
 
-// Whether the slots of a texture and a sampler that are bound apart hold another such pair too. The
-// allocator finds that out anew when it places them (codegen/uniforms/pairs.cpp).
-bool holdsPair(const NUR_Symbol* pair, const NUR_Symbol* other) {
-    const auto holds = [](uint16_t element, uint16_t part) {
-        return element == part || element == NUR_ELEMENT_BY_REGISTER;
+// Whether the slots of one pair, a texture and a sampler that are bound apart, are among those of
+// another. Where registers choose both, there is a slot for each texture with each sampler:
+//
+//     t[0] s[0]    t[1] s[0]    t[2] s[0]
+//     t[0] s[1]    t[1] s[1]    t[2] s[1]
+//
+// So any texture with s[1] lies there in one piece, but t[1] with any sampler does not. When the
+// allocator places the pairs, codegen/uniforms/pairs.cpp goes by the same rule: both must agree.
+bool isPairIn(const NUR_Symbol* part, const NUR_Symbol* whole) {
+    const auto isAmong = [](uint16_t element, uint16_t elements) {
+        return element == elements || elements == NUR_ELEMENT_BY_REGISTER;
     };
-    if (pair->imageId != other->imageId || !holds(pair->imageIndex, other->imageIndex))
+    if (part->imageId != whole->imageId || !isAmong(part->imageIndex, whole->imageIndex))
         return false;
-    if (other->samplerId == NUR_NONE) return true;
-    // Two arrays have a slot for each texture with each sampler: first all textures with the first
-    // sampler. So those of fewer textures with any sampler do not lie side by side.
+    if (part->samplerId == NUR_NONE) return true;
     const bool isInOnePiece =
-        other->samplerIndex != NUR_ELEMENT_BY_REGISTER || pair->imageIndex == other->imageIndex;
-    return pair->samplerId == other->samplerId && isInOnePiece &&
-           holds(pair->samplerIndex, other->samplerIndex);
+        part->samplerIndex != NUR_ELEMENT_BY_REGISTER || part->imageIndex == whole->imageIndex;
+    return part->samplerId == whole->samplerId && isInOnePiece &&
+           isAmong(part->samplerIndex, whole->samplerIndex);
 }
 
+// Where two are in each other, they are the same: each pair has one variable.
 bool isInOtherPair(const NUR_Shader* shader, const NUR_Symbol* pair) {
     return pair->storageClass == NUR_UNIFORM_SAMPLED_IMAGE &&
            std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
                const NUR_Symbol* other = symbolAt(shader, id);
                return other && other->storageClass == NUR_UNIFORM_SAMPLED_IMAGE &&
-                      other->flags & kReadsSampler && holdsPair(other, pair) &&
-                      !holdsPair(pair, other);
+                      other->flags & kReadsSampler && isPairIn(pair, other) &&
+                      !isPairIn(other, pair);
            });
 }
 

@@ -4,7 +4,7 @@
 #include "pass/pass.h"
 
 struct TZC_IL_PASS_DATA {
-    uint32_t runNumber = 0;   // goes into the names that the run makes
+    uint32_t runNumber = 0;   // for the names that the run makes; two runs may share it
     uint32_t onlyForced = 0;  // only what must be inlined
     uint32_t fitsStack = 0;   // cuts chains that the call stack cannot hold, whatever else is set
     uint32_t mustRun = 0;     // inlines what must be even when the options switch the inliner off

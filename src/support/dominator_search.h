@@ -21,12 +21,13 @@ struct DominatorLink {
 // A node's immediate dominator is the nearest one that all nodes before it have in common. Where
 // loops come back, what is known at first comes from some of them only, so the steps repeat until
 // nothing changes. forEachBefore(place, visit) gives the places of the nodes before one. The links
-// of the roots are set, and all others are zero.
+// of the roots are set, and all others are zero. No node may be reached from two roots: such nodes
+// have no dominator in common, and the search for one would not end.
 template <class ForEachBefore>
 void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore) {
     // Leaps of such lengths that any common dominator is a few of them away: two of one length are
-    // joined into the next (the jump pointers of skew-binary numbers). In a chain, those of the
-    // depths 2 to 8 lead to 1, 2, 1, 4, 5, 4 and 1.
+    // joined into the next (the jump pointers of skew-binary numbers). How far a node leaps depends
+    // on its depth alone: those of the depths 2 to 8 lead to the depths 1, 2, 1, 4, 5, 4 and 1.
     const auto setLeap = [&](DominatorLink& link) {
         const DominatorLink& above = links[link.above];
         const DominatorLink& next = links[above.leap];
@@ -36,7 +37,9 @@ void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore)
                                                                                     : link.above;
     };
     bool areLeapsTrue = true;  // false from the first change of a dominator to the end of the round
-    // The nearest common dominator of two nodes. Without leaps the way up goes step by step.
+    // The nearest common dominator of two nodes. While the leaps are not true, nor are the depths.
+    // Then the way up goes step by step, from the later place: a dominator always has an earlier
+    // one.
     const auto common = [&](uint32_t a, uint32_t b) {
         while (a != b && !areLeapsTrue) {
             uint32_t& later = a > b ? a : b;
@@ -48,7 +51,8 @@ void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore)
             if (low.depth > high.depth) {
                 a = links[low.leap].depth < high.depth ? low.above : low.leap;
             } else {
-                // At one depth, both leap as long as that does not bring them together.
+                // From one depth both leap equally far, as long as that does not bring them
+                // together: where it does, a nearer one may be common too.
                 const bool isBelow = low.leap != high.leap;
                 a = isBelow ? low.leap : low.above;
                 b = isBelow ? high.leap : high.above;

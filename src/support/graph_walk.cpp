@@ -226,8 +226,8 @@ void tzcDG_TraverseWithCallbacks(TZC_DIRECTED_GRAPH* graph, uint32_t searchMode,
 namespace {
 
 // Whether First lists all nodes at once: in these orders the node last returned does not tell which
-// one is next. It is established, and held by tests alone, that a post-order then comes reversed,
-// and that breadth-first gives the one of children first too.
+// one is next. It is established that a post-order then comes reversed, and that breadth-first
+// gives the one of children first too. No pass asks for either.
 bool hasWholeOrder(const TZC_DG_ITERATOR* it) {
     return it->searchMode == TZC_DG_CHILDREN_FIRST ||
            (it->searchMode == TZC_DG_BREADTH_FIRST && it->postOrder);

@@ -175,6 +175,8 @@ TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
         {"SELECT.nz chosen, choice, color, tint\nADD r, chosen, tint", "MOV SELECT MOV ADD"},
         {"MOV chosen, tint\nADD r, chosen, tint", "MOV MOV ADD"},
         {"LDARR chosen, palette, choice\nADD r, chosen, tint", "LDARR MOV ADD"},
+        {"LABEL again:\nADD r, chosen, tint\nMOV chosen, tint\nJMPC.nz again, choice",
+         "LABEL MOV ADD MOV JMPC"},
         {"MUL chosen, color, tint\nADD r, chosen, tint", "MUL ADD"},
         {"MOV chosen, tint\nMUL r, chosen, tint", "MOV MUL"},
         {"STEP r, color, tint", "MOV STEP"},

@@ -60,18 +60,18 @@ void tzcDUDefCursor_Init(TZC_DU_DEF_CURSOR* cursor, TZC_DU_INFO* du, NUR_Inst* i
 // The newest definition comes first. So the next newer one is the last that comes before the
 // cursor's, and the next older one the first behind it.
 uint32_t tzcDUDefCursor_Next(TZC_DU_DEF_CURSOR* cursor) {
-    NUR_Inst* next = nullptr;
+    NUR_Inst *newer = nullptr, *older = nullptr;
     bool isPassed = false;
     for (const TZC_DU_DEF* def : defsOfReg(cursor->du, cursor->reg)) {
         if (def->channel != cursor->channel) continue;
         if (def->inst == cursor->inst) {
-            if (!cursor->toOlder) break;
             isPassed = true;
         } else if (!cursor->sameBlock || isInSameBlock(def->inst, cursor->inst)) {
-            if (!cursor->toOlder || isPassed) next = def->inst;
-            if (isPassed) break;
+            (isPassed ? older : newer) = def->inst;
         }
+        if (cursor->toOlder ? older != nullptr : isPassed) break;
     }
+    NUR_Inst* const next = cursor->toOlder ? older : newer;
     if (!next) return 0;
     cursor->inst = next;
     return 1;

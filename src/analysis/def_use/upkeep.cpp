@@ -119,9 +119,10 @@ TZC_ERR copyChannelLinks(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, 
     for (const uint32_t index : from) {
         const TZC_DU_DEF* def = defAt(du, index);
         if (def->channel != channel) continue;
-        // The writer of another register of an array may write this one too.
-        TZC_TRY(def->reg == reg ? defs.push(index)
-                                : link(du, def->inst, inst, operand, reg, channel));
+        if (def->reg == reg)
+            TZC_TRY(defs.push(index));
+        else  // the writer of another register of an array, which may write this one too
+            TZC_TRY(link(du, def->inst, inst, operand, reg, channel));
     }
     if (defs.empty()) return TZC_OK;
     return linkUsage(du, defs, inst, operand, 0, 1u << channel, kBothHalves, nullptr);

@@ -165,6 +165,7 @@ static bool acceptsSaturate(const TZC_MC_DECODED_INST& decoded) {
                    MC_PSEUDO_IMG_STORE, MC_PSEUDO_IMG_STORE_3D);
 }
 
+// VX2 is asked of the process's chip, as in all of the compiler, and not of the codec's.
 static bool acceptsHalf(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST& decoded) {
     const uint32_t opcode = decoded.opcode, sub = decoded.subOpcode;
     if (decoded.control.dataType != MC_TYPE_F16 || opcode == MC_OP_CONV) return true;

@@ -176,7 +176,8 @@ uint32_t _tzcMC_EncodeTexture(const TZC_MC_CODEC* codec, uint32_t category,
     return 1;
 }
 
-// The variant of a texture opcode that has the operands found in slots 1 and 2.
+// The variant of a texture opcode that has the operands found in slots 1 and 2: the one for which
+// extraTextureSlots() gives these slots.
 static uint32_t textureVariant(const TZC_MC_CODEC* codec, uint32_t opcode, bool slot1, bool slot2,
                                uint32_t slot2Value) {
     switch (opcode) {

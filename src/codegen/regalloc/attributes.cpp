@@ -46,9 +46,15 @@ Value chipValue(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint32_t channel) {
     return inRegister(ctx->baseSymbol, reg, NUR_TYPE_UINT_X4, NUR_SWIZZLE_XYZW, channel);
 }
 
-// The register that is set aside. While the attribute of a vertex is looked for, x holds the map
-// that was chosen, y the slot of the attribute, and z the number of the vertex. With compact
-// patches there is one map, so nothing is chosen, and x is free for the vertex's entry in that.
+// The register that is set aside. While an attribute is looked for, it holds
+//
+//                         x                  y                    z
+//     choose the map      the map            copy of the index
+//     find the vertex     entry (compact)                         entry
+//     add up the slot     that of a patch    that of a vertex
+//
+// and then, if it needs a move, the value that was loaded. With compact patches there is one map,
+// so nothing is chosen, and x is free.
 Value scratch(const TZC_RA_CONTEXT* ctx, uint32_t channel, uint32_t typeId = NUR_TYPE_UINT) {
     return inRegister(ctx->scratchSymbol, ctx->attributeReg, typeId, NUR_SWIZZLE_XXXX, channel);
 }
@@ -142,21 +148,22 @@ void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* inst, const 
                             {vertex.map, vertex.entry, slot});
     };
     NUR_Operand loaded = wholeScratch(ctx, dest->typeId).withSwizzle(attribute->swizzle).operand();
-    if (isTessLevel(variable) && isConstantIndex(inst->src[2])) {
-        const uint32_t level = constantOf(inst->src[2]);
-        // The level's channel in all four places.
-        loaded.swizzle = tzcRA_GetIoLocation(variable, attribute, level).channel * NUR_SWIZZLE_YYYY;
-    }
     loaded.modifier = attribute->modifier;
     loaded.modifierOrder = attribute->modifierOrder;
-    if (isTessLevel(variable) && !isConstantIndex(inst->src[2])) {
+    const NUR_Operand* element = inst->src[2];
+    if (isTessLevel(variable) && !isConstantIndex(element)) {
+        // All levels are loaded, and the one that the index names comes to x.
         const Value levels = wholeScratch(ctx, NUR_TYPE_FLOAT_X4);
         loadInto(levels);
-        forChosenLevel(code, attribute, inst->src[2], [&](uint32_t channel) {
+        forChosenLevel(code, attribute, element, [&](uint32_t channel) {
             code.into(levels.x()).mov(levels.channel(channel));
         });
         code.into(dest).mov(Value(&loaded).withSwizzle(NUR_SWIZZLE_XXXX));
         return;
+    }
+    if (isTessLevel(variable)) {  // its channel in all four places
+        const uint32_t level = constantOf(element);
+        loaded.swizzle = tzcRA_GetIoLocation(variable, attribute, level).channel * NUR_SWIZZLE_YYYY;
     }
     const bool isInPlace =
         NUR_Swizzle_KeepEnabledChannels(dest->swizzle, loaded.swizzle) == NUR_SWIZZLE_XYZW;
@@ -265,7 +272,8 @@ void storeOutput(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* emit,
     });
 }
 
-// In z of its slot. w only comes along: a load of the id reads z alone.
+// From z of register 0 to z of its slot: x and y of this value are the register's z and w. w only
+// comes along, since a load of the id reads z alone.
 TZC_ERR storePrimitiveId(const TZC_RA_CONTEXT* ctx) {
     Emitter code = Emitter::atEnd(ctx->functions[0].function);
     store(ctx, code, ownPatch(ctx), kPrimitiveIdSlot,

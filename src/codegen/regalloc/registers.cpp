@@ -184,7 +184,7 @@ TZC_RA_COLOR tzcRA_FindNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32
 
 // Where two ranges touch, one is read for the last time by what writes the other.
 bool tzcRA_DoMeet(const TZC_RA_LR* a, const TZC_RA_LR* b) {
-    uint32_t holesA = a->holes.size(), holesB = b->holes.size();  // that are still to come
+    uint32_t holesA = a->holes.size(), holesB = b->holes.size();  // to come, the next one last
     uint32_t startA = a->start, startB = b->start;
     for (;;) {
         const uint32_t endA = holesA ? a->holes[holesA - 1].start : a->end;
@@ -200,7 +200,8 @@ bool tzcRA_DoMeet(const TZC_RA_LR* a, const TZC_RA_LR* b) {
     }
 }
 
-// A register whose ranges are all dead while this one lives.
+// A register whose ranges are all dead while this one lives. Dual-16 code does not ask for it, so
+// no second thread needs a place.
 TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     const uint32_t firstReg = ctx->usage[TZC_RA_GENERAL].firstReg;
     for (uint32_t i = ctx->active.size(); i--;) {

@@ -216,7 +216,11 @@ TZC_ERR LayoutAllocator::placeHalf(NUR_Symbol* half, const TZC_PROG_VK_BINDING& 
     return TZC_OK;
 }
 
-// The code may read a combined descriptor as a whole, by its halves, or both.
+// The code may name a combined descriptor as a whole, by its halves, or both:
+//
+//     whole, be it beside halves   it has the sampler slot
+//     both halves                  the sampler has it, if the code samples with just these two
+//     one half                     no slot: its pairs with others have their own, see placePairs()
 TZC_ERR LayoutAllocator::placeCombined(TZC_RES_BINDING_ALLOC* entry) {
     NUR_Symbol *whole = nullptr, *image = nullptr, *sampler = nullptr;
     forEachAt(shader_, entry->binding, [&](NUR_Symbol* symbol) {
@@ -258,7 +262,9 @@ TZC_ERR LayoutAllocator::placeBinding(TZC_RES_BINDING_ALLOC* entry) {
     return TZC_OK;
 }
 
-// The stages agree on the registers of a binding, while there is room.
+// What this stage does not read has constant registers whatever its type, samplers too, so that the
+// stages agree on them while there is room. The profile's activeStageMask tells the driver that
+// nothing need be there.
 TZC_ERR LayoutAllocator::keepRegisters(TZC_RES_BINDING_ALLOC* entry) {
     const uint32_t count = entry->binding.arraySize;
     ConstSlot slot;

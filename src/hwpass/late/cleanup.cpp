@@ -47,9 +47,13 @@ void setComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
 }
 
 // Fits a conversion to what registers hold in a dual-16 shader: below high precision that is the
-// narrow type, whatever the operand's own type. Source 1 has the code of one of the two types: for
-// CONV that of the value, for I2I that of the result. So where a CONV reads a float of medium
-// precision, which lies there as a half, the code becomes MC_TYPE_F16.
+// narrow type, whatever the operand's own type. Source 1 has the code of one of the two types, for
+// CONV that of the value, for I2I that of the result; the other type is the operand's. So where all
+// are of medium precision:
+//
+//     CONV  int a, float b, F32        CONV  short a, float b, F16
+//     I2I   int a, uint b, S32         I2I   int a, uint b, S16
+//     I2I   int a, short b, S32        MOV   int a, short b
 void narrowConversion(NUR_Inst* inst) {
     const bool isI2I = inst->opcode == NUR_OP_I2I;
     const NUR_Operand* converted = isI2I ? inst->dest : inst->src[0];

@@ -196,6 +196,7 @@ ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hi
         if (hasFlatInput(tree)) hints.psFlatMode = kFlatAsInGl;
     }
     if (!codegen->isKernel && !codegen->isCompute) return ztSTATUS_OK;
+    // From a link of NUR these are something else: see hints.h.
     hints.computeHalfA = shader->layout.compute.localSize[0];
     hints.computeHalfB = shader->layout.compute.localSize[1];
     hints.computeHalfC = shader->layout.compute.localSize[2];

@@ -31,7 +31,7 @@ bool readsWidePair(uint32_t opcode) {
 // Says what a dot product multiplies, which the call does not: the first five bins of one source
 // with those of the other. `DotProduct` in lower/patterns/vision_filters.cpp names the words. Here
 // 0x155 makes products of five terms, 0x76543210 takes bin n for term n, of either source, and
-// 0x55555555 takes the factors from the second.
+// 0x55555555 takes the factors from the second. Why the result has 0xa, a shift, is not known.
 TZC_ERR addDotProductConstant(NUR_Shader* nur, NUR_Inst* inst, uint32_t componentType) {
     if (componentType != NUR_TYPE_UCHAR && componentType != NUR_TYPE_CHAR &&
         componentType != NUR_TYPE_USHORT && componentType != NUR_TYPE_SHORT &&

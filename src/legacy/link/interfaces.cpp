@@ -47,15 +47,21 @@ const ztSTORAGE_BLOCK* openBlockOf(const ztSHADER* shader, const ztVARIABLE* var
     return block && !(block->blockFlags & ztBLOCK_FLAG_HAS_INSTANCE_NAME) ? block : nullptr;
 }
 
-// Instance names need not agree.
+// Without the name of the instance. The dot stays, so that a member is no plain varying.
 template <class Record>
-std::string_view matchedName(const ztSHADER* shader, const Record* record) {
-    const ztIO_BLOCK* block = ioBlocksOf(shader).at(record->ioBlockIndex);
+std::string_view matchedName(const Record* record, const ztIO_BLOCK* block) {
     std::string_view name = sl::nameOf(record);
     if (!block || block->instanceNameLength <= 0) return name;
     const size_t dot = name.find('.');
     if (dot != name.npos) name.remove_prefix(dot);
     return name;
+}
+
+// Between two blocks the names of the instances need not agree, and either stage may have none.
+bool areSameMember(std::string_view a, std::string_view b) {
+    if (a.starts_with('.')) a.remove_prefix(1);
+    if (b.starts_with('.')) b.remove_prefix(1);
+    return a == b;
 }
 
 // Whether the input reads the output: by the location if it has one, and else by the name. It is a
@@ -121,6 +127,7 @@ ztSTATUS validateIoBlocks(const ztSHADER* producer, const ztSHADER* consumer) {
     return ztSTATUS_OK;
 }
 
+// Where nothing is wrong this gives kMatch, or kNoMatch if there was no input to compare.
 ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* consumer) {
     sl::Scratch<bool> isRead;
     TZC_TRY(isRead.grow(producer->outputCount));
@@ -202,8 +209,9 @@ bool ztLINKTREE_IsSameVarying(const ztSHADER* producer, const ztOUTPUT* output,
         return sl::builtinIdOf(output) == sl::builtinIdOf(input);
     const ztIO_BLOCK* from = ioBlocksOf(producer).at(output->ioBlockIndex);
     const ztIO_BLOCK* to = ioBlocksOf(consumer).at(input->ioBlockIndex);
-    return matchedName(producer, output) == matchedName(consumer, input) &&
-           (!from || !to || sl::blockNameOf(from) == sl::blockNameOf(to));
+    const std::string_view a = matchedName(output, from), b = matchedName(input, to);
+    return from && to ? areSameMember(a, b) && sl::blockNameOf(from) == sl::blockNameOf(to)
+                      : a == b;
 }
 
 bool ztLINKTREE_AreInterpolatedAlike(const ztOUTPUT* output, const ztSHADER* consumer,

@@ -217,8 +217,10 @@ class Packer {
     bool canReadElsewhere(uint32_t index, uint32_t temp, uint32_t components) const {
         const ztSL_INSTRUCTION& inst = vertex_->shader->code[index];
         return std::ranges::none_of(sl::tempsOf(inst), [&](const sl::TempUse& use) {
-            return use.temp == temp && use.place == sl::Place::Target && use.isRead() &&
-                   (inst.opcode != ztSL_STORE || use.components & ~components);
+            const bool isTargetRead =
+                use.temp == temp && use.place == sl::Place::Target && use.isRead();
+            const bool canMove = inst.opcode == ztSL_STORE && !(use.components & ~components);
+            return isTargetRead && !canMove;
         });
     }
 
@@ -327,7 +329,7 @@ class Packer {
         std::copy_n(from->componentModes, widthOf(member.landing),
                     to->componentModes + distanceOf(member.landing));
         to->precision = std::max(to->precision, from->precision);
-        // What the first flag says of x and y, the second says of z and w.
+        // TEXTURE is said of x and y, and POINT_COORD is the same for z and w.
         to->flags &= ~uint32_t{ztATTRIBUTE_FLAG_POINT_COORD};
         if (from->flags & ztATTRIBUTE_FLAG_TEXTURE) to->flags |= ztATTRIBUTE_FLAG_POINT_COORD;
         from->flags |= ztATTRIBUTE_FLAG_PACKED_AWAY;

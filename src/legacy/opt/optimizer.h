@@ -58,7 +58,7 @@ struct ztOPT_FUNCTION : ztOPTIMIZER_FUNCTION {
     uint32_t tempCount;
     uint32_t callDepth;
     ztOPT_FUNCTION* deepestCallee;
-    const ztOPT_FUNCTION* lastCaller;  // while the temps are classified
+    const ztOPT_FUNCTION* callerBeingWalked;  // while the temps are classified
     bool isRecursive;
     bool emits;  // as far as ztOpt_FunctionEmits has looked
     uint8_t walkState;

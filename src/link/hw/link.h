@@ -109,8 +109,9 @@ tzc::IoOrder tzcLNK_SortIoByRegister(const TZC_IO_MAPPING_TABLE& table);
 // Slots of 16 bytes in the vertex buffer; `slotCount` is how many the link gave out.
 uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABLE& table,
                                    const TZC_HW_IO_LINK* links, uint32_t slotCount);
-// For so many primitives, of `vertices` each. With `isTight` a thread group may have fewer threads
-// than the budget allows. `extra` vertices are held by the next stage while it works.
+// For so many primitives, of `vertices` each, and at most `capUnits` KB. A thread group has
+// `budget` threads, or with `isTight` no more than it needs. Up to `maxWindow` vertices are kept to
+// be used again, and the next stage holds `extra` ones while it works.
 tzc::VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint32_t budget,
                                            uint32_t maxWindow, uint32_t primitives, bool isTight,
                                            uint32_t bytesPerVertex, uint32_t extra);

@@ -94,8 +94,8 @@ bool codeFitsStates(const ztHW_CAPS& caps, CodeLengths lengths, Shortage& shorta
            shortage.fits(fragment.stage, fragment.instCount, caps.psInstLimit);
 }
 
-// In a large area the fragment code ends at the top. The stages between vertex and fragment always
-// run from video memory.
+// In all but a small area the fragment code ends at the top. The stages between vertex and fragment
+// always run from video memory.
 void placeInStates(uint32_t areaSize, TZC_HW_STAGE_RECORD& record) {
     constexpr uint32_t kSmallArea = 256, kMediumArea = 1024;
     if (areaSize <= kSmallArea) return;

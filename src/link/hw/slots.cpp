@@ -97,7 +97,7 @@ struct Passage {
         }
     }
 
-    // Behind the slots of the varyings, only the point size may have one.
+    // Behind the slots of the varyings only the point size may have one, since it is no varying.
     void putPointSizeLast() {
         const uint32_t pointSize = outputs.usageMappings[TZC_IO_USAGE_PSIZE].mainIoIndex;
         if (!hasUsage(outputs, TZC_IO_USAGE_PSIZE) || !isUsed(outputs, pointSize)) return;

@@ -20,15 +20,32 @@ struct CodeStates {
     HwState lastInst, lastInstV2;
     uint32_t flush;
 };
-constexpr CodeStates kVertexCode = {kVertexUnit,          STATE_VS_START,     STATE_VS_END,
-                                    STATE_VS_LIMIT_V2,    STATE_VS_RANGE,     STATE_VS_SMALL_START,
-                                    STATE_VS_SMALL_LIMIT, STATE_VS_LAST_INST, STATE_VS_LAST_INST_V2,
-                                    kFlushVertexCode};
+constexpr CodeStates kVertexCode = {
+    .unit = kVertexUnit,
+    .start = STATE_VS_START,
+    .end = STATE_VS_END,
+    .limitV2 = STATE_VS_LIMIT_V2,
+    .range = STATE_VS_RANGE,
+    .smallStart = STATE_VS_SMALL_START,
+    .smallLimit = STATE_VS_SMALL_LIMIT,
+    .lastInst = STATE_VS_LAST_INST,
+    .lastInstV2 = STATE_VS_LAST_INST_V2,
+    .flush = kFlushVertexCode,
+};
 constexpr CodeStates kFragmentCode = {
-    kFragmentUnit,         STATE_PS_START,       STATE_PS_END,         STATE_PS_LIMIT_V2,
-    STATE_PS_RANGE,        STATE_PS_SMALL_START, STATE_PS_SMALL_LIMIT, STATE_PS_LAST_INST,
-    STATE_PS_LAST_INST_V2, kFlushFragmentCode};
+    .unit = kFragmentUnit,
+    .start = STATE_PS_START,
+    .end = STATE_PS_END,
+    .limitV2 = STATE_PS_LIMIT_V2,
+    .range = STATE_PS_RANGE,
+    .smallStart = STATE_PS_SMALL_START,
+    .smallLimit = STATE_PS_SMALL_LIMIT,
+    .lastInst = STATE_PS_LAST_INST,
+    .lastInstV2 = STATE_PS_LAST_INST_V2,
+    .flush = kFlushFragmentCode,
+};
 
+// Chips without the state that selects one unit's constants have no bits for single units at all.
 uint32_t flushOf(const StateContext& context, const CodeStates& states) {
     return context.has(TZC_HW_NO_CONST_SELECT_STATE) ? 0 : states.flush;
 }

@@ -20,6 +20,7 @@ struct Pair {
     uint32_t second;
 };
 
+// NaN is neither greater nor less or equal: ask isConditionReversible() where floats may have it.
 constexpr Pair kOpposites[] = {
     {NUR_COND_GT, NUR_COND_LE},     {NUR_COND_LT, NUR_COND_GE},  {NUR_COND_EQ, NUR_COND_NE},
     {NUR_COND_NOT, NUR_COND_NZ},    {NUR_COND_GEZ, NUR_COND_LZ}, {NUR_COND_GZ, NUR_COND_LEZ},

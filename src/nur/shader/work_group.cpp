@@ -96,9 +96,15 @@ uint32_t NUR_Shader_CalcConcurrentWorkItems(const NUR_Shader* shader, const TZC_
     return count ? 2 * kThreadsInStep * count : 2;
 }
 
-// Of each group that runs, only one thread may be left. And groups find their places in turn, so
-// that one that runs longer still holds its own when as many others have come and gone: hence twice
-// as many.
+// How many groups may be there at a time. For example, with 256 registers, 10 for each thread, and
+// 16 threads at a time, 25 times 16 threads have room:
+//
+//     groups of 8 threads     so 50 groups have
+//     groups of 40 threads    take 3 passes each, so 8 groups have. But where only one thread is
+//                             left, two of the passes have ended, and others have come: 24
+//
+// And groups find their places in turn, so that one that runs longer still holds its own when as
+// many others have come and gone: hence twice as many.
 uint32_t NUR_Shader_CalcConcurrentWorkGroups(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const uint32_t threads = threadsPerCoreGroup(shader, hw);
     const uint32_t items = std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);

@@ -174,8 +174,10 @@ void becomeJump(NUR_Inst* inst);
 
 // `operand` names the place that `other` names, and keeps all else: type, channels, modifiers.
 void nameSamePlace(NUR_Operand* operand, const NUR_Operand* other);
-// Makes a source of the instruction that reads the result of `inner` read what source `index` of
-// that has read for it.
+// Makes a source of the instruction, which reads the result of `inner`, read what source `index` of
+// `inner` reads:
+//     MOV  a.xy, b.zw
+//     ADD  c, a.yyyy, d      ADD  c, b.wwww, d
 void readThrough(const NUR_Inst* inst, NUR_Operand* source, const NUR_Inst* inner, uint32_t index);
 
 using LaneValues = std::array<uint32_t, NUR_CHANNEL_COUNT>;

@@ -164,11 +164,18 @@ TZC_ERR tzcCPF_LoadInValues(Flow& flow, uint32_t id) {
     return TZC_OK;
 }
 
+// Blocks are numbered in the order in which their code stood when the graph was built. An edge to a
+// lower number is taken for the end of a loop, unless it leaves the function: the exit has a low
+// number too.
+bool turnsBack(uint32_t from, const TZC_BASIC_BLOCK* next) {
+    return next->node.id <= from && next->flowKind != TZC_FLOW_EXIT;
+}
+
 // The head of a loop, to which a later block leads back, waits for turnBack().
 TZC_ERR tzcCPF_AddToWorklist(Flow& flow, uint32_t id, uint32_t from) {
     if (std::exchange(flow.blocks[id].isWaiting, true)) return TZC_OK;
     flow.cpf.trace.print(kTraceConstants, "Adding BB[%d]", id);
-    if (id <= from) return flow.heads.push(id);
+    if (turnsBack(from, flow.blocks[id].block)) return flow.heads.push(id);
     TZC_TRY(flow.workList.push(id));
     std::ranges::push_heap(flow.workList, std::greater());
     return TZC_OK;
@@ -234,15 +241,13 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
     return TZC_OK;
 }
 
-// Blocks are numbered in the order in which their code stood when the graph was built. An edge to a
-// lower number is taken for the end of a loop.
 TZC_ERR findLoops(Flow& flow, const TZC_CFG* cfg) {
     TZC_TRY(flow.loopEnds.resize(flow.blocks.size()));
     TZC_TRY(flow.loopStarts.resize(flow.blocks.size()));
     for (uint32_t id = 0; id < flow.loopStarts.size(); ++id) flow.loopStarts[id] = id;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         for (const auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
-            if (next->node.id > block->node.id || next->flowKind == TZC_FLOW_EXIT) continue;
+            if (!turnsBack(block->node.id, next)) continue;
             uint32_t& end = flow.loopEnds[next->node.id];
             end = std::max(end, block->node.id);
             uint32_t& start = flow.loopStarts[block->node.id];
@@ -258,8 +263,15 @@ TZC_ERR findLoops(Flow& flow, const TZC_CFG* cfg) {
 }
 
 // Hands the heads that wait to the work list, once all blocks of their loop nest have settled. If
-// inner loops settled first, they would be gone through again for each loop around them. The first
-// head speaks for all: while it waits, no block behind its nest is looked at, and so no other nest.
+// inner loops settled first, they would be gone through again for each loop around them:
+//
+//     2: loop {
+//     3:     loop {      goes through 2 3 4 5, and again 2 3 4 5 if constants were lost,
+//     4:     }           not through 2 3 4 3 4 5 2 3 4 3 4 5
+//     5: }
+//
+// The first head speaks for all: while it waits, no block behind its nest is looked at, and so no
+// other nest.
 TZC_ERR turnBack(Flow& flow) {
     if (flow.heads.empty() ||
         (!flow.workList.empty() && flow.workList[0] <= flow.loopEnds[flow.heads[0]]))

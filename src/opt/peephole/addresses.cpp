@@ -179,23 +179,26 @@ TZC_ERR collectAccesses(TZC_PH_CONTEXT& context, NUR_Inst* sum, UseTable** outUs
 }
 
 // For one element an offset is as good, which accesses to other buffers can share. So a sum waits
-// until another element comes.
+// until another element comes. Of each member context.members has
+//     no entry     before the first sum
+//     a sum        while it and all later ones wait, since they are for one element
+//     null         when another element has come: from then on nobody waits
 TZC_ERR waitForOthers(TZC_PH_CONTEXT& context, const MemberKey& member, NUR_Inst* sum,
                       bool* outWaits) {
     constexpr int32_t kFarthest = 128;  // instructions
-    NUR_Inst** known = context.members.find(member);
-    NUR_Inst* earlier = known ? *known : sum;
-    *outWaits = earlier;
-    if (!earlier) return TZC_OK;
-    if (!known || sum->id - earlier->id > kFarthest) return context.members.set(member, sum);
-    if (!comesBefore(earlier, sum) || isSameElement(context, earlier, sum)) return TZC_OK;
-    // All that have waited stand between the first one and this one. With the null nobody waits for
-    // this member any more. So each comes here only once, and the recursion ends.
+    NUR_Inst** first = context.members.find(member);
+    *outWaits = !first || *first;
+    if (!*outWaits) return TZC_OK;
+    if (!first || sum->id - (*first)->id > kFarthest) return context.members.set(member, sum);
+    if (!comesBefore(*first, sum) || isSameElement(context, *first, sum)) return TZC_OK;
     *outWaits = false;
-    *known = nullptr;
-    for (NUR_Inst* next; earlier != sum; earlier = next) {
-        next = earlier->next;
-        TZC_TRY(addDistanceToBase(context, earlier));
+    // All that have waited stand between the first one and this one. They have their turn now,
+    // which may remove them. The recursion ends, since with the null this comes only once for a
+    // member.
+    NUR_Inst* waiting = std::exchange(*first, nullptr);
+    for (NUR_Inst* next; waiting != sum; waiting = next) {
+        next = waiting->next;
+        TZC_TRY(addDistanceToBase(context, waiting));
     }
     return TZC_OK;
 }
@@ -288,11 +291,16 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
 }
 
 // All elements of an array have a member at the same distance from their start. So one sum does for
-// all of them, where the access scales the index itself, and for all rounds of a loop:
+// all of them, where the access scales the index itself:
 //
 //     MUL   a, i, 64              MUL   a, i, 64
 //     ADD   b, a, 16              ADD   b, block, 16
 //     LOAD  x, block, b           LOAD  x, b, a
+//     MUL   c, j, 64              MUL   c, j, 64
+//     ADD   d, c, 16              ADD   d, block, 16      which is b, as TZC_LCSE finds later
+//     LOAD  y, block, d           LOAD  y, d, c
+//
+// In a loop it does for all rounds, even of one element, and stands at the start of the function.
 TZC_ERR addDistanceToBase(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     if (context.hasBounds || !addsDistance(context, sum)) return TZC_OK;
     Chains& chains = context.chains;

@@ -44,7 +44,8 @@ bool isOfKind(uint32_t kind, const void* profile) {
     uint32_t firstWord;
     std::memcpy(&firstWord, profile, sizeof firstWord);
     if (firstWord) return (firstWord <= TZC_PEP_CLIENT_VK) == isProgram;
-    // Nothing was compiled into it. Does an empty stage lie where the other kind has its first?
+    // Nothing was compiled into it. Then it is taken for the other kind if an empty stage lies
+    // where that has its first one: a program behind its front, the others at their start.
     Sep empty;
     (void)tzcInitializeSEP(&empty);
     constexpr size_t kFront = offsetof(Pep, stages);

@@ -13,6 +13,7 @@
 #include "hep_test.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/link/graphics.h"
+#include "legacy/link/interfaces.h"
 #include "legacy/link/random_programs.h"
 #include "legacy/tree/tree.h"
 #include "tzc/legacy/merge.h"
@@ -1420,6 +1421,38 @@ TEST(LegacyLink, ValidationWantsABlockForEachThatIsRead) {
         addBlock(1, "Block", "result", true, 7);
         addBlock(1, name, "yours", false, length);
         EXPECT_EQ(ztValidateProgramPipeline(2, pair.all.data()), status) << name << length;
+    }
+}
+
+TEST(LegacyLink, MembersOfBlocksMeetWithAndWithoutAnInstance) {
+    useChip();
+    const struct {
+        const char *output, *outputInstance, *input, *inputInstance;
+        bool isSame;
+    } cases[] = {{"mine.v", "mine", "yours.v", "yours", true},
+                 {"v", nullptr, "yours.v", "yours", true},
+                 {"mine.v", "mine", "v", nullptr, true},
+                 {"v", nullptr, "v", nullptr, true},
+                 {"mine.v", "mine", "yours.w", "yours", false}};
+    for (const auto& [output, outputInstance, input, inputInstance, isSame] : cases) {
+        Shaders pair({std::string("vertex\n output float4 ") + output + " = t1",
+                      std::string("fragment\n attribute float4 ") + input});
+        ztDESCRIPTION description{.prevBlock = -1, .isOutput = true};
+        ASSERT_EQ(
+            ztSHADER_AddIoBlock(pair.all[0], "Block", outputInstance, &description, 0, nullptr),
+            ztSTATUS_OK);
+        description.isOutput = false;
+        ASSERT_EQ(
+            ztSHADER_AddIoBlock(pair.all[1], "Block", inputInstance, &description, 0, nullptr),
+            ztSTATUS_OK);
+        ztOUTPUT* from = pair.all[0]->outputs[0];
+        ztATTRIBUTE* to = pair.all[1]->attributes[0];
+        from->ioBlockIndex = to->ioBlockIndex = 0;
+        EXPECT_EQ(ztLINKTREE_IsSameVarying(pair.all[0], from, pair.all[1], to), isSame) << output;
+        // A plain varying is no member of an instance.
+        from->ioBlockIndex = -1;
+        EXPECT_EQ(ztLINKTREE_IsSameVarying(pair.all[0], from, pair.all[1], to),
+                  !outputInstance && !inputInstance);
     }
 }
 

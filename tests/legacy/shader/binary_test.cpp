@@ -103,6 +103,23 @@ TEST_F(LegacyBinary, RichShadersComeBack) {
     EXPECT_TRUE(kernel->debugInfo);
 }
 
+// Even if the shader leaves numbers to arguments, they may begin at 0. Two slots are empty here.
+TEST_F(LegacyBinary, LinksBetweenUniformsLeadToTheSlotsThatTheyComeBackTo) {
+    const LegacyShaderPtr shader = loadedKernel();
+    shader->flags &= ~uint32_t{ztSHADER_FLAG_LOADED_KERNEL};
+    for (const uint32_t room : {0, 4}) {
+        shader->maxKernelFunctionArgs = room;
+        const LegacyShaderPtr loaded = loadLegacy(saveLegacy(shader.get()));
+        ASSERT_TRUE(loaded) << room;
+        for (const ztUNIFORM* uniform : uniformsOf(shader.get())) {
+            const ztUNIFORM* copy = loaded->uniforms[uniform->index];
+            ASSERT_TRUE(copy) << room;
+            EXPECT_EQ(copy->firstChild, uniform->firstChild) << room << uniform->name;
+            EXPECT_EQ(copy->nextSibling, uniform->nextSibling) << room << uniform->name;
+        }
+    }
+}
+
 TEST_F(LegacyBinary, RandomShadersDoTheSameWhenLoadedOrCopied) {
     for (const uint32_t seed : seeds(30)) {
         LegacyShaderPtr shader =

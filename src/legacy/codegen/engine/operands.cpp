@@ -195,7 +195,8 @@ ztSTATUS findIndex(ztCODEGEN* codegen, const Operand& operand, uint32_t* relativ
 
 // In dual-16 code two threads share a register, but what needs 32 bits has a pair, `reg` for one
 // thread and the next for the other: the position, which comes in r0 and r1, and the depth, which
-// leaves in them; a copy of the position; and what was given a pair beforehand.
+// leaves in them; a copy of the position; and what was given a pair beforehand. No other value is
+// ever in r0, except where registers were given beforehand and neither position nor depth is there.
 template <class Operand>
 bool isPair(const ztCODEGEN* codegen, const Operand& operand, uint32_t reg) {
     if (codegen->isPreallocated && operand.precision == ztPRECISION_HIGH) return true;

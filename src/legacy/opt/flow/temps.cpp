@@ -101,27 +101,32 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// A temp that two functions name is global, even if one of them is a small function that a driver's
-// patch has put in front of others, to work on the temps of its caller. But an argument, which its
-// function shares with the callers, is not global for that. `function` is such a caller if the
-// argument's function has it for its lastCaller: see ztOpt_ClassifyTemps.
+// Who names a temp decides whether it is global:
+//
+//     one function                                local
+//     an argument's function and its callers      local, unless an index may reach the argument
+//     any other two, or one that calls itself     global
+//
+// The last row holds even for the small functions that a driver's patch puts in front of others, to
+// work on the temps of their caller.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
     if (temp.function == function && !function->isRecursive) return;
-    const bool isPassed = temp.argument && !temp.isInArray && temp.function->lastCaller == function;
+    const bool isPassed =
+        temp.argument && !temp.isInArray && temp.function->callerBeingWalked == function;
     temp.isGlobal |= (temp.function != function && !isPassed) || function->isRecursive;
 }
 
 // What the code does with each temp.
 ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
     const std::span temps(optimizer->tempArray);
-    for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->lastCaller = nullptr;
+    for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->callerBeingWalked = nullptr;
     for (const ztOPT_CODE* code : optimizer->codes) {
         // The codes of a function lie in a row. At the first one, all that the function calls learn
         // that it is their caller, which holds until the next caller begins.
         if (!code->prev && optimizer->calleesFirst.size() > 1)
             for (const ztOPT_CODE* call : Chain(code))
-                if (call->callee) call->callee->lastCaller = code->function;
+                if (call->callee) call->callee->callerBeingWalked = code->function;
         ztOPT_FUNCTION* const function = code->function;
         for (const TempUse use : opt::usesOf(optimizer, code)) {
             const auto named = temps.subspan(use.temp + use.offset, use.count);

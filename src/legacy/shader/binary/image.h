@@ -13,6 +13,11 @@ enum class Variant {
     Kernel
 };
 
+// Whether each uniform of a program of kernels has its position for a number, so that a reader can
+// put it back there. Else the numbers below maxKernelFunctionArgs are left to the arguments, and
+// the first uniform has a higher one.
+bool areUniformsNumberedByPosition(const ztSHADER* shader);
+
 // An image has no empty slots, so what follows one moves down and all that names it must follow.
 // This changes the writer's copies of records and instructions; the shader stays as it is.
 class Renumbering {

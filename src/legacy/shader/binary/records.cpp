@@ -274,13 +274,10 @@ void Image::uniforms() {
             [&](ztUNIFORM_BLOCK& block) { uniformBlockFields(io_, block, isKernel_); });
 }
 
-// A program of kernels leaves the numbers below maxKernelFunctionArgs to the arguments, so that its
-// first uniform has a higher one. Where there are no arguments, or the numbers begin at 0, each is
-// a position in the array, and what the image left out is an empty slot again.
+// What the image left out is an empty slot again.
 void Image::placeKernelUniforms() {
     ztSHADER& s = *shader_;
-    if (!io_.isGood() || !s.uniformCount || (s.maxKernelFunctionArgs && s.uniforms[0]->index))
-        return;
+    if (!io_.isGood() || !s.uniformCount || !areUniformsNumberedByPosition(shader_)) return;
     uint32_t slots = 0;
     for (const ztUNIFORM* uniform : uniformsOf(shader_))
         slots = std::max(slots, uniform->index + 1u);

@@ -4,6 +4,11 @@
 
 namespace tzc::sl {
 
+bool areUniformsNumberedByPosition(const ztSHADER* shader) {
+    const ztUNIFORM* first = uniformsOf(shader).find([](const ztUNIFORM*) { return true; });
+    return !shader->maxKernelFunctionArgs || (first && !first->index);
+}
+
 ztSTATUS Renumbering::build(const ztSHADER* shader, Variant variant) {
     shader_ = shader;
     variant_ = variant;
@@ -23,7 +28,7 @@ ztSTATUS Renumbering::build(const ztSHADER* shader, Variant variant) {
     // them back into their old slots (records.cpp): so links to them stay.
     TZC_TRY(number(attributes_, shader->attributes, shader->attributeCount, !isKernel, always));
     TZC_TRY(number(uniforms_, shader->uniforms, shader->uniformCount,
-                   isKernel && !shader->maxKernelFunctionArgs, always));
+                   isKernel && areUniformsNumberedByPosition(shader), always));
     TZC_TRY(number(outputs_, shader->outputs, shader->outputCount, false, always));
     return number(variables_, shader->variables, shader->variableCount, false,
                   [&](const ztVARIABLE* variable) { return keeps(variable); });

@@ -43,7 +43,8 @@ void widenUsedSize(ztUNIFORM* uniform, uint32_t row, bool isIndexed) {
 void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_t marks) {
     const int32_t first = sl::uniformPosition(shader, source.number());
     if (first == -1) return;
-    // A constant offset may run on into a later leaf just as an index does.
+    // An index may reach all leaves up to the last. A constant offset may run on just as far, but
+    // it names one leaf, and a row in that.
     int32_t last = first;
     int32_t row = source.offset();
     if (source.isIndexed())
