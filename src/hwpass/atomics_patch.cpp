@@ -49,6 +49,19 @@ Place placeOf(NUR_Inst* atomic) {
     return followsLoad ? Place{load, true} : Place{atomic, false};
 }
 
+// Whether a loop around the writer ends before the reader.
+bool isBehindLoopOf(const NUR_Inst* writer, const NUR_Inst* reader) {
+    bool isInLoop = false;
+    const NUR_Inst* inst = writer;
+    for (; inst && inst != reader; inst = inst->next) {
+        const NUR_Label* target = jumpTarget(inst);
+        const NUR_Inst* behind = target ? target->definition : nullptr;
+        while (behind && behind != writer && behind != inst) behind = behind->next;
+        isInLoop |= behind == writer;
+    }
+    return isInLoop && inst == reader;
+}
+
 // Whether all invocations of a work group read the same value through the operand: it is computed
 // from uniforms, constants and gl_WorkGroupID alone. Needs the def-use chains.
 // Where definitions meet, an invocation may have come by its own way, and have another value. Only
@@ -57,6 +70,7 @@ Place placeOf(NUR_Inst* atomic) {
 //     loop { i = i + 1; atomic a[i] }    yes: i and i + 1 meet where i + 1 is computed
 //     loop { atomic a[i]; i = i + 1 }    no: they meet at the atomic
 //     if (x) i = 1; atomic a[i]          no
+//     loop { i = i + 1 } atomic a[i]     no: each may leave the loop in a round of its own
 //
 // It meets each definition once, and so ends.
 TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
@@ -78,7 +92,7 @@ TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, 
             if (!isRealInst(writer)) {
                 const NUR_Symbol* input = variableIn(source);
                 isUniform &= input && input->nameId == NUR_NAME_GL_WORK_GROUP_ID;
-            } else if (readsMemory(writer->opcode)) {
+            } else if (readsMemory(writer->opcode) || isBehindLoopOf(writer, reader)) {
                 isUniform = false;
             } else if (!seen.contains(writer)) {
                 TZC_TRY(seen.set(writer));

@@ -316,6 +316,9 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
         {"MOV p, gl_WorkGroupID.x\nLABEL again:\nADD p, p, base\nATOMADD r, p, 1\nJMPC.lt again, "
          "r, 9",
          4, ""},
+        {"MOV p, gl_WorkGroupID.x\nLABEL again:\nADD p, p, base\nJMPC.lt again, p, "
+         "gl_LocalInvocationID.x\nATOMADD r, p, 1",
+         4, "_atomadd_int_uint_int_core4"},
         {"MOV p, 0u\nJMPC.eq on, gl_LocalInvocationID.x, 0u\nMOV p, 64u\nLABEL on:\n"
          "ATOMADD r, p, 1",
          4, "_atomadd_int_uint_int_core4"},

@@ -283,14 +283,13 @@ TEST(LowPreprocess, ConstantsBecomeFloatsWithTheIntegersThatTheyAre) {
 }
 
 TEST(LowPreprocess, ChoicesByWholeNumbersAreThoseOfTheirFloats) {
-    for (const char* choice :
-         {"CMOV.eq j, i, 3, 5", "CSELECT.eq j, i, 5, 7", "CSELECT.nz j, i, 5, 7",
-          "CMOV.ge j, i, 3, 5"}) {
-        Subject subject(withMain("ES20:vertex\nlevel 5\nfloat in a;\nfloat out r;\n"
-                                 "int global i;\nint global j;",
-                                 std::string("CONVERT i, a\nMOV j, 1\n") + choice +
-                                     "\nCONVERT r, j"),
-                        chipWith({TZC_HW_INTEGER, {TZC_HW_TORVE0, false}}));
+    for (const char* choice : {"CMOV.eq j, i, 3, 5", "CSELECT.eq j, i, 5, 7",
+                               "CSELECT.nz j, i, 5, 7", "CMOV.ge j, i, 3, 5"}) {
+        Subject subject(
+            withMain("ES20:vertex\nlevel 5\nfloat in a;\nfloat out r;\n"
+                     "int global i;\nint global j;",
+                     std::string("CONVERT i, a\nMOV j, 1\n") + choice + "\nCONVERT r, j"),
+            chipWith({TZC_HW_INTEGER, {TZC_HW_TORVE0, false}}));
         EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "") << choice;
     }
 }
