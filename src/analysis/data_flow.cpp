@@ -160,8 +160,9 @@ TZC_ERR resizeFlows(Dfa* dfa, uint32_t flowSize) {
 // a function begins at its entry block. Backward all of it is mirrored.
 //
 // A pending block gathers the sets behind the blocks before it. If its own set changes, the blocks
-// after it are pending next. A callee's first block gathers from the calls, and the blocks after a
-// call depend on the callee's last block. All is solved when nothing is pending.
+// after it are pending next. A callee's first block gathers from the calls. What a call hands on
+// depends on the callee's record, so the blocks after its calls are pending when the set at either
+// end of the callee changes. All is solved when nothing is pending.
 template <class Dfa>
 class Solver {
     using Function = typename FlowRecords<Dfa>::Function;
@@ -301,6 +302,7 @@ class Solver {
             if (isChanged) pushBehindCalls(function->node);
         }
         for (TZC_BASIC_BLOCK* neighbour : neighboursBefore(block)) transfer(neighbour);
+        // A function's first block has none before it, so it has what the calls brought.
         if (!isChanged) isChanged = dfa_->callbacks.combine(dfa_, flow);
         if (isChanged) {
             flow->isTransferred = 0;

@@ -32,7 +32,8 @@ inline const TZC_COMPILE_PARAM& requestOf(const TZC_PATTERN_CONTEXT* context) {
 TZC_ERR runPatternSet(TZC_LOWER_CONTEXT* context, TZC_COMPILE_PARAM* request,
                       PatternChoice getPattern, PatternCompare compare);
 
-// However the pass ends, it reports all analyses as spoiled when it has changed the shader.
+// However the pass ends, it reports what it has spoiled when it has changed the shader: webs and
+// liveness where it has kept the def-use chains up, else all analyses.
 class SpoilsIfChanged {
   public:
     SpoilsIfChanged(TZC_PASS_WORKER* worker, const TZC_LOWER_CONTEXT& context)

@@ -427,7 +427,12 @@ TZC_ERR rename(Context& context, NUR_Inst* inst) {
 }
 
 // Copies of a function, and the rounds of a loop, share their registers. What is about to be
-// overwritten moves to a register of its own, so that the next copy finds it.
+// overwritten moves to a register of its own, so that the next copy finds it:
+//
+//     ADD t, a, b                        ADD s, a, b
+//     MUL u, t, 2                        MUL u, s, 2
+//     MOV t, c                      ->   MOV t, c
+//     ADD t, a, b                        the same as s
 TZC_ERR saveResults(Context& context, const Regs& regs) {
     TZC_ERR err = TZC_OK;
     // Goes through them all, or up to a failure.
@@ -456,8 +461,10 @@ TZC_ERR forgetOverwritten(Context& context, NUR_Inst* inst) {
         NUR_Inst* known = context.expressions[place].inst;
         // Several of its channels may be watched.
         if (!known || std::exchange(context.expressions[place].lookedAt, look) == look) return;
-        // One that reads a renamed result names the register no more, and has got another hash.
-        if (context.renames == renames || touches(known, regs)) return kill(context, place, inst);
+        // All of them read or write these channels, unless a result has just been renamed. What
+        // wrote or read that names the register no more. It is still good, but has another hash.
+        const bool namesRenamed = context.renames != renames && !touches(known, regs);
+        if (!namesRenamed) return kill(context, place, inst);
         if (!err) err = context.newestByHash.set(hashOf(context.shader, known), place);
     });
     TZC_TRY(err);

@@ -58,6 +58,8 @@ TEST(VisionPatterns, EachMakesASoundShader) {
         }
     };
     for (uint32_t mode : {0, 1, 2, 3, 4, 5, 8, 9, 10}) add("VX_FILTER r, r, s, t", mode);
+    examples.push_back({"VX_FILTER r, r, s, t, " + modifier(2, 5, 4),
+                        "uchar_P16 r; uchar_P16 s; uchar_P16 t", Values::NotRun});
     add("VX_IADD r, s, t, 0");
     add("VX_IADD r, s, t, r");
     add("VX_MAGPHASE r, r, s");
@@ -115,6 +117,21 @@ TEST(VisionPatterns, FiltersWriteTheBinsThatAreAskedFor) {
     EXPECT_EQ(binsOf(filter(8, 5).get(), NUR_OP_VX_HORZMAX3), "0-13");
     EXPECT_EQ(binsOf(filter(9, 5, "short_P8").get(), NUR_OP_VX_VERTMIN3), "0-7");
     EXPECT_EQ(opcodesOf(filter(2, 5, "char_P16").get()), "VX_FILTER");
+    // What lies in front of them stays.
+    for (uint32_t mode : {0, 1, 2, 3, 4, 5, 8, 9, 10}) {
+        const ShaderPtr shader = lowered("VX_FILTER d, r, s, t, " + modifier(2, 5, mode));
+        const uint32_t result = findSymbol(shader.get(), "d")->firstVirReg;
+        uint32_t written = 0;
+        for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
+            if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL ||
+                inst->dest->symbol->kind != NUR_SYM_VIRREG ||
+                inst->dest->symbol->regNumber != result)
+                continue;
+            EXPECT_EQ(inst->opcode, NUR_OP_SWIZZLE) << mode;
+            written |= inst->src[2]->immediate;
+        }
+        EXPECT_EQ(written, 0x3cu) << mode;
+    }
     // Four magnitudes, and behind them four phases.
     for (const auto& [start, end, bins] :
          {std::tuple(0, 3, "0-3 4-7"), {0, 7, "0-3 4-7"}, {4, 7, "4-7 8-11"}}) {

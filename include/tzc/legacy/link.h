@@ -27,7 +27,8 @@ TZC_BEGIN_DECLS
 #define ztLINK_NO_UNIFORM_BLOCKS 0x8000u  /* none is made for uniforms that find no registers */
 /* Limits and interfaces are not checked again. Shared variables stay at the addresses that the code
  * of a compute shader has, where a link else gives each work group a part of the memory, if the
- * shader has ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY. */
+ * shader has ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY. It has no bit of its own: whoever asks for
+ * ztLINK_KEEP_OUTPUTS gets this too. */
 #define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS
 #define ztLINK_SEPARATE_STAGES 0x20000u /* the other stages of the program are not known */
 #define ztLINK_NO_DUAL16 0x40000u

@@ -30,7 +30,8 @@ typedef enum ztUNIFORM_CATEGORY {
     ztUNIFORM_MULTISAMPLE_BUFFERS = 12,  /* whether the render target has several samples */
     ztUNIFORM_SAMPLER_FOR_CL_IMAGE = 14, /* an image and a sampler that a kernel reads it with */
     /* The same where the image stays one: `parent` is the number of the kernel's own, and the first
-     * initializer word the value of the sampler. The first ends those that the kernel declared. */
+     * initializer word the value of the sampler. Such uniforms stand behind all that the kernel
+     * declared. */
     ztUNIFORM_IMAGE_FOR_CL_IMAGE = 15,
     ztUNIFORM_WORK_THREAD_COUNT = 16,
     ztUNIFORM_WORK_GROUP_COUNT = 17,
@@ -181,7 +182,7 @@ typedef struct ztUNIFORM {
     uint32_t precision;
     int32_t bindingPoint;
     int32_t location;
-    uint32_t modelViewProj; /* from 1 on, the last to be applied first: a matrix of the position */
+    uint32_t modelViewProj; /* of a matrix that makes the position: 1 is applied last; else 0 */
     uint32_t imageFormat;   /* of the data, in spite of the name: see ztUNIFORM_FORMAT_MASK */
     uint32_t argumentVectorWidth; /* vector width of a kernel argument */
     int32_t typeNamePlace;        /* where the name of its type lies in typeNameBuffer */

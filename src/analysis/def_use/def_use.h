@@ -40,7 +40,7 @@ enum TZC_DU_DEF_FLAG : uint32_t {
 enum TZC_DU_USE_PROPERTY : uint32_t {
     TZC_DEF_USED_IN_FUNCTION = 0x1,  // and in no other one
     TZC_DEF_INDEXED_ARRAY = 0x2,     // in an array that is accessed through a register
-    TZC_DEF_USED_AS_INDEX = 0x4,     // by the usage that was linked last
+    TZC_DEF_USED_AS_INDEX = 0x4,     // by any usage of the build, or the one that was added last
     TZC_DEF_USED_BY_VISION = 0x8,    // as source 0; by a SWIZZLE as well
     TZC_DEF_STORED = 0x10,
 };

@@ -151,7 +151,7 @@ TZC_ERR expandFetch(NUR_Inst* inst) {
         NUR_Operand* level;
         TZC_TRY(NUR_Function_NewOperand(functionOf(inst), &level));
         Value(0).storeIn(level);
-        NUR_Operand_SetTexldLod(modifiers, level);
+        NUR_Operand_SetTexldLod(modifiers, level);  // an undefined operand becomes a list of them
     }
     if (!(flags & NUR_BUILTIN_SAMPLER_1D)) return TZC_OK;
     TZC_TRY(putIntoRow(inst, argumentsOf(inst)[1], flags & NUR_BUILTIN_SAMPLER_ARRAY));

@@ -50,7 +50,8 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
     TZC_TRY(rules.collect(context, requests));
     // A driver's library leaves it to the shader to have another function of that name. What the
     // source calls like one of the built-in library is something else.
-    Importer importer(context.shader, context.mm, context.source == TZC_LIB_LINK_FROM_ENTRY);
+    const bool prefersOwn = context.source == TZC_LIB_LINK_FROM_ENTRY;
+    Importer importer(context.shader, context.mm, prefersOwn);
     for (const LinkRequest& request : requests) {
         const char* given = context.entry->point.name;
         if (!rules.nameFor && !given) return TZC_ERR_INVALID_ARGUMENT;
@@ -60,7 +61,7 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
         NUR_Shader* library;
         NUR_Function* function;
         TZC_ERR err = getLibraryWith(name, context, &library);
-        if (!err && !library) return TZC_OK;
+        if (!err && !library) return TZC_OK;  // the driver's compiler had no error, but gave none
         if (!err) err = importer.getFunction(library, name, &function);
         if (err == TZC_ERR_LIBRARY_UNAVAILABLE)
             return TZC_REFUSE(err,

@@ -80,6 +80,7 @@ enum TZC_RA_LR_FLAG : uint32_t {
     TZC_LR_OF_ATTEMPT = TZC_LR_BOUND | TZC_LR_SPILLED | TZC_LR_FOLDED,
 };
 
+// The gaps from start to end - 1.
 struct TZC_RA_INTERVAL {
     uint32_t start;
     uint32_t end;

@@ -101,9 +101,10 @@ void mapRegisters(const TZC_RA_CONTEXT* ctx) {
         if (lr.master != lr.index || lr.regClass != TZC_RA_GENERAL || !hasPlace(ctx->shader, lr))
             continue;
         const uint32_t shown = registerToShow(ctx->shader, lr);
-        // Nobody knows yet where the code will end. Any end says that the value is there from the
-        // start; holdPlaces() will look for it, and put the true one.
-        const uint16_t endPc = isDelivered(ctx->shader, lr) ? UINT16_MAX : 0;
+        // An end says that the value is there from the start. Nobody knows yet where the code will
+        // end, so holdPlaces() will put the true one.
+        constexpr uint16_t kSomeEnd = UINT16_MAX, kNotYetThere = 0;
+        const uint16_t endPc = isDelivered(ctx->shader, lr) ? kSomeEnd : kNotYetThere;
         for (uint32_t i = 0, end; i < lr.regCount; i = end + 1) {
             for (end = i; end < lr.regCount && hasValuesOf(ctx, lr, lr.firstReg + end);) ++end;
             if (end > i)

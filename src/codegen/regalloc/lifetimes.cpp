@@ -3,9 +3,8 @@
 //
 // Ranges are followed one at a time, from their reads backwards until writes have covered what was
 // read. That costs as much as the range is long, and most end in the block that they begin in.
-// A call is stepped over unless the callee may write the range, which then merely passes through
-// the callee. What is read without having been written on some way would seem to live since the
-// start of the shader; it cannot, before its first write may have run.
+// What is read without having been written on some way would seem to live since the start of the
+// shader; it cannot, before its first write may have run.
 //
 //     1        MOV t, 0
 //     2  loop: ADD t, t, 1
@@ -14,7 +13,18 @@
 //
 // Here 4 reads t, so it is alive at the end of the loop's block, up to the write at 2. That reads t
 // as well, so it is alive at the end of both blocks that lead there: up to the write at 1, and
-// again to that at 2. Together these are the gaps 1, 2 and 3.
+// again to that at 2. Together these are the gaps 1, 2 and 3: the stretch from 1 to 4.
+//
+// A call is stepped over, unless the callee may write the range:
+//
+//     main:  1  MOV  t, 0        f:  1  ADD t, t, u        g:  1  MOV w, 2
+//            2  CALL f
+//            3  CALL g
+//            4  MOV  v, t
+//
+// g does not write t, so t is alive in front of that call as well, and merely passes through g: its
+// register is taken all the while. f does, so the way leads to the end of f and back to the write.
+// That reads t, so it goes on from the start of f to the front of every call of f.
 #include "analysis/call_graph.h"
 #include "codegen/regalloc/forms.h"
 #include "tzc/nur/operand.h"
@@ -206,8 +216,8 @@ class LifetimeFinder {
                                        : functions_[piece.function].earliest;
     }
 
-    // A function may have run since the earliest of its calls. Those in functions that are called
-    // themselves need to know when these may have run, which callers first sees to.
+    // A function may have run since the earliest of its calls. For a call in another callee that is
+    // since that one may have run, which is known by then: callers are listed first.
     TZC_ERR linkCalls() {
         for (uint32_t i = 0; i < pieces_.size(); ++i) {
             if (pieces_[i].callee == NUR_NONE) continue;
@@ -418,7 +428,8 @@ class LifetimeFinder {
         return {0, ctx_->functions[function].lastPoint() + 1};
     }
 
-    // Must be called for one function after the other, and for the last stretch of each first.
+    // A stretch from start to end is the gaps start to end - 1. Must be called for one function
+    // after the other, and for the last stretch of each first.
     void addStretch(uint32_t function, uint32_t start, uint32_t end) {
         if (function == kMain) start = std::max(start, floor_);
         if (start > end || err_) return;
@@ -437,7 +448,7 @@ class LifetimeFinder {
     // Within a piece, a stretch reaches from a write to the last read of what that has written.
     void addStretches(uint32_t number) {
         const Piece& piece = pieces_[number];
-        if (piece.callee != NUR_NONE) {
+        if (piece.callee != NUR_NONE) {  // the gap in front of the call, that behind it, or both
             return addStretch(piece.function, piece.first - (piece.in != 0),
                               piece.last + (piece.out != 0));
         }

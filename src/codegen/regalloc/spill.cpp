@@ -118,8 +118,9 @@ NUR_Symbol* findAddressUniform(NUR_Shader* shader, bool hasBounds) {
     return made ? symbolAt(shader, made->symbolId) : nullptr;
 }
 
-// How many threads the spill memory has room for: twice as many as can run at a time. Threads draw
-// numbers of 16 bits, so the count has to divide what these hold.
+// How many threads the spill memory has room for: all that can run at a time, and as many again
+// while that stays below kMaxSlots. Threads draw numbers of 16 bits, so the count has to divide
+// what these hold.
 uint32_t threadSlotCount(const TZC_RA_CONTEXT* ctx) {
     constexpr uint32_t kGroup = 4;  // threads that a core runs in step
     const ztHW_CAPS& caps = ctx->hw->caps;

@@ -50,6 +50,7 @@ enum TZC_IS_EDGE_FLAG : uint32_t {
     TZC_IS_OF_MEMORY = 0x4,
     TZC_IS_OF_IMAGES = 0x8,
     TZC_IS_OF_ATTRIBUTES = 0xc,
+    TZC_IS_OF_MASK = 0xc,
 
     TZC_IS_OF_ATOMICS = 0x10,
     TZC_IS_CONTINUOUS_BINDING = 0x400,  // between binding neighbours; not set either

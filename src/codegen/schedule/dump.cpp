@@ -37,7 +37,7 @@ const char* nameOf(uint32_t channels) {
 
 const char* memoryNameOf(uint32_t flags) {
     if (flags & TZC_IS_OF_ATOMICS) return "ATOM";
-    const uint32_t kind = flags & TZC_IS_OF_ATTRIBUTES;
+    const uint32_t kind = flags & TZC_IS_OF_MASK;
     return kind == TZC_IS_OF_MEMORY ? "MEM" : kind == TZC_IS_OF_IMAGES ? "IMAGE" : "CACHE";
 }
 

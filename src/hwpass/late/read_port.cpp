@@ -74,14 +74,20 @@ class Rivals {
     Map<const NUR_Symbol*, uint32_t> ofUniform_;
 };
 
-// The source that may read its constant register: one that cannot be read from a temporary, which
-// is an image or a wide source, or else that of which a copy would serve the fewest. An image that
-// a temporary names is read from its constant register in the end.
+// The source that may read its constant register; all others get copies:
+//
+//     an image, a wide source        it, since no temporary can stand in
+//     floats that mustLoseSameBits   neither, or one that 16 bits hold as it is
+//     any others                     that of which a copy would serve the fewest
+//
+// A temporary that names an image got it from an array of them. The register allocator lets the
+// access read the array instead, so even then no other source may have the port.
 const NUR_Operand* holderOfPort(const NUR_Inst* inst, const Rivals& rivals) {
     const NUR_Operand* holder = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
     const bool losesBits = mustLoseSameBits(inst);
     bool isBound = holder;
-    for (uint32_t index = losesBits ? 2 : 0; index < inst->srcCount; ++index) {
+    const uint32_t firstToChoose = losesBits ? 2 : 0;  // behind the two that are compared
+    for (uint32_t index = firstToChoose; index < inst->srcCount; ++index) {
         const NUR_Operand* source = inst->src[index];
         const NUR_Symbol* uniform = uniformIn(source);
         if (!uniform) continue;

@@ -8,7 +8,8 @@
 //                          stored, what a gather reads, what is converted from an input or to 32
 //                          bits, and the results of MOVA and of stores
 //     the same, once       what only moves or tests bits: bit operations, selections, and what
-//     32 bits are in use   texture and image reads give; PrecisionRaiser says why
+//     one of them has      texture and image reads give; see bitMoversNeed32_
+//     met 32 bits
 //     by option            what HighpOption names
 //
 // Low precision is no exception any more once respectsLowp_ is off.
@@ -102,9 +103,7 @@ void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     }
 }
 
-// Adjusts the precisions in one function, in one walk through its code. What only moves or tests
-// bits must work with as many as whatever gave it the value. The walk follows no values for that:
-// behind the first instruction that works with 32 bits, it gives 32 to all of these.
+// Adjusts the precisions in one function, in one walk through its code.
 class PrecisionRaiser {
   public:
     explicit PrecisionRaiser(TZC_PASS_WORKER* worker)
@@ -135,10 +134,19 @@ class PrecisionRaiser {
     TZC_PASS_WORKER* worker_;
     NUR_Shader* shader_;
     uint32_t options_;
-    // An instruction so far has worked with all 32 bits. Then so do the bit operations, selections
-    // and texture reads that follow, whichever of them its result may come to.
-    bool isHighpInPlay_ = false;
-    bool respectsLowp_ = true;  // low precisions are not raised, until something must be
+    // What only moves or tests bits must work with as many as whatever gave it the value. The walk
+    // follows no values for that: the first of these instructions that needs 32 bits sets this, and
+    // from there on all get 32. Arithmetic never sets it, but
+    //
+    //     a bit operation on a value or number of 32 bits
+    //     a read of a texture or image of high precision; on older chips of any that gives integers
+    //     a gather, and a texture read through a sampler out of an array
+    //     a selection, as noteSelection() tells
+    bool bitMoversNeed32_ = false;
+    // Low precisions are left alone. The first value that needs 32 bits though it may have been
+    // declared low, such as gl_FragDepth, ends that for the rest of the function. For the other
+    // values it would not have to, but more bits are never wrong.
+    bool respectsLowp_ = true;
 };
 
 // Whether the source's bits beyond 16 matter. A float in the code is rounded like what it meets,
@@ -147,22 +155,28 @@ bool hasWideBits(const NUR_Operand* source) {
     return isHighp(source) && !(source->kind == NUR_OPND_IMMEDIATE && isFloat(source));
 }
 
-// A selection moves bits, which only keep their meaning among operands of one class and width.
+// A selection takes its type from source 0, which it tests, and the chip cuts or widens all its
+// values as if they had that type. Floats among floats and integers among integers survive this:
+//
+//     CSELECT.gz i, j, wide, j    then ADD j, i, i          only integers: 16 bits will do
+//                                 then ADD f, float i, 1    i has the bits of a float: 32 for all
+//
+// One that tests the top bit wants source 0 as wide as its result.
 TZC_ERR PrecisionRaiser::noteSelection(NUR_Inst* inst) {
     if (testsTopBit(inst)) {
-        isHighpInPlay_ |= isHighp(inst->dest) && !isHighp(inst->src[0]);
+        bitMoversNeed32_ |= isHighp(inst->dest) && !isHighp(inst->src[0]);
         return TZC_OK;
     }
-    if (isHighpInPlay_ ||
+    if (bitMoversNeed32_ ||
         (!isHighp(inst->dest) && std::ranges::none_of(sourcesOf(inst), hasWideBits))) {
         return TZC_OK;
     }
     const bool isResultWhole = isWhole(inst->dest);
-    isHighpInPlay_ = isWhole(inst->src[0]) != isResultWhole;
-    if (isHighpInPlay_) return TZC_OK;
+    bitMoversNeed32_ = isWhole(inst->src[0]) != isResultWhole;
+    if (bitMoversNeed32_) return TZC_OK;
     TZC_TRY(needDefUse());
     return forEachUsageOfResult(worker_->duInfo, inst, [&](const TZC_DU_USAGE* usage) {
-        isHighpInPlay_ |= !isOutputUsage(usage) && isWhole(usage->operand) != isResultWhole;
+        bitMoversNeed32_ |= !isOutputUsage(usage) && isWhole(usage->operand) != isResultWhole;
         return TZC_OK;
     });
 }
@@ -170,16 +184,16 @@ TZC_ERR PrecisionRaiser::noteSelection(NUR_Inst* inst) {
 TZC_ERR PrecisionRaiser::noteHighp(NUR_Inst* inst) {
     const bool samples = nurOpcodeIsTextureSample(inst->opcode);
     if (isBitwise(inst)) {
-        isHighpInPlay_ |= std::ranges::any_of(sourcesOf(inst), [](const NUR_Operand* source) {
+        bitMoversNeed32_ |= std::ranges::any_of(sourcesOf(inst), [](const NUR_Operand* source) {
             return isHighp(source) ||
                    (source->kind == NUR_OPND_IMMEDIATE && !NUR_Operand_ImmFits16Bit(source));
         });
     }
-    if (samples || readsImage(inst->opcode)) isHighpInPlay_ |= isHighp(inst->src[0]);
+    if (samples || readsImage(inst->opcode)) bitMoversNeed32_ |= isHighp(inst->src[0]);
     // On older chips this goes for every texture that gives integers.
     if (samples && isWhole(inst->dest) && !isHighp(inst->dest) &&
         !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2)) {
-        isHighpInPlay_ = true;
+        bitMoversNeed32_ = true;
         respectsLowp_ = false;
     }
     return inst->opcode == NUR_OP_CSELECT ? noteSelection(inst) : TZC_OK;
@@ -195,14 +209,14 @@ bool PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t inde
         respectsLowp_ = false;
         return true;
     }
-    if (onlyMovesBits) return isHighpInPlay_;
+    if (onlyMovesBits) return bitMoversNeed32_;
     if (opcode == NUR_OP_CONVERT) {
         // gl_FrontFacing is but yes or no.
         return isInputOtherThan(source, NUR_NAME_GL_FRONT_FACING) || isHighp(inst->dest);
     }
     // A gather works with 32 bits throughout.
     if (opcode == NUR_OP_TEXLD_GATHER || opcode == NUR_OP_TEXLD_GATHER_PCF) {
-        return isHighpInPlay_ = true;
+        return bitMoversNeed32_ = true;
     }
     return isWideInAccess(opcode, index) || (index == 0 && isRaisedByOption(opcode));
 }
@@ -226,7 +240,7 @@ TZC_ERR PrecisionRaiser::textureSourceNeedsHighp(NUR_Inst* inst, uint32_t index,
             raiseSymbol(shader_, writer->src[0]);
             *outNeedsIt = true;
         } else if (!isCoordinate && writer->opcode == NUR_OP_LDARR) {
-            *outNeedsIt = isHighpInPlay_ = true;
+            *outNeedsIt = bitMoversNeed32_ = true;
         }
     }
     return TZC_OK;
@@ -238,8 +252,9 @@ bool PrecisionRaiser::_tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const {
         opcode == NUR_OP_MOVA || isRaisedByOption(opcode)) {
         return true;
     }
-    return isHighpInPlay_ && (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) ||
-                              isBitwise(inst) || (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
+    return bitMoversNeed32_ &&
+           (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) || isBitwise(inst) ||
+            (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
 }
 
 // Returns whether the precision was lower before.

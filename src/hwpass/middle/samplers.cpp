@@ -20,6 +20,10 @@ using namespace tzc;
 // Follows what a source of `start` reads back through the copies in front of it, to the operand
 // that names the sampler or image itself, and notes the index by which one was chosen on the way.
 // It goes by the order of the code alone, and takes no notice of jumps.
+//
+//     LDARR  s, samplers, n
+//     MOV    t, s
+//     TEXLD  c, t, uv           t leads to `samplers`, of which the LDARR has chosen n
 SamplerSource tzc::_tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source) {
     const NUR_Shader* shader = functionOf(start)->shader;
     uint32_t channel = NUR_CHANNEL_X;

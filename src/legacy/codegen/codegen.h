@@ -116,7 +116,7 @@ struct ztCODEGEN {
     bool hasNarrowIntTypes;  // of 8 and 16 bits
     bool hasIsaExtensions;   // immediates, rounding modes, integer conversions
     bool hasIntJmpCompare;
-    bool memoryOpWorkaround;    // what is stored passes through a plain temp (machine/append.cpp)
+    bool storesThroughDest;     // what is no plain temp (machine/append.cpp)
     bool useImmediates;         // the chip has them and the options do not forbid them;
     bool immediateOption;       // or the options force them
     bool instructionCache;      // the chip can run code from video memory,

@@ -39,7 +39,7 @@ void readChip(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     codegen->hasNarrowIntTypes = has(TZC_HW_NARROW_INT);
     codegen->hasIsaExtensions = has(TZC_HW_IMMEDIATES);
     codegen->hasIntJmpCompare = has(TZC_HW_INT_JMP_COMPARE);
-    codegen->memoryOpWorkaround = has(TZC_HW_MEMORY_DEST);
+    codegen->storesThroughDest = has(TZC_HW_MEMORY_DEST);
     codegen->instructionCache = has(TZC_HW_SEPARATE_START_END_STATES);
     codegen->altStateAddresses = has(TZC_HW_INST_STATES_V2);
     codegen->fragmentCodeLow = caps.psInstStateBase == kLowFragmentInstBase;

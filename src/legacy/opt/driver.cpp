@@ -27,12 +27,12 @@ class Driver {
 
     ztSTATUS optimize() {
         adjustOptions();
-        if (!isFollowed()) run(ztOpt_RemoveDeadCode);
+        if (!isDebugged()) run(ztOpt_RemoveDeadCode);
         run([](ztOPTIMIZER* one) { return dumpIfAsked(one, "After preprocessing"); });
         run(ztOpt_ZeroUninitializedVariables);
         if (has(ztOPTIMIZE_SINGLE_PASS)) {
             runEachOnce();
-        } else if (optimizer_->optionWord && !isFollowed()) {
+        } else if (optimizer_->optionWord && !isDebugged()) {
             treatFunctions();
             reroll();
             repeatCore();
@@ -52,7 +52,7 @@ class Driver {
 
     // A debugger finds the variables as they are given to the full linker, whose passes tell it
     // what they do.
-    bool isFollowed() const { return optimizer_->usesFullLinker && optimizer_->shader->debugInfo; }
+    bool isDebugged() const { return optimizer_->usesFullLinker && optimizer_->shader->debugInfo; }
     bool has(uint32_t bit) const { return optimizer_->optionWord & bit; }
     bool hasFunctions() const { return optimizer_->calleesFirst.size() > 1; }
     // These two tell whether it changed something.
@@ -98,7 +98,7 @@ class Driver {
 
     void adjustOptions() {
         uint32_t& word = optimizer_->optionWord;
-        if (isFollowed()) word &= ztOPTIMIZE_KEEP_OUTPUTS;
+        if (isDebugged()) word &= ztOPTIMIZE_KEEP_OUTPUTS;
         if (optimizer_->usesFullLinker) word &= ~kLeftToFullLinker;
         if (has(ztOPTIMIZE_REDUCED)) word &= ~kLeftOutWhenReduced;
         const bool nurInlines =

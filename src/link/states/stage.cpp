@@ -9,7 +9,8 @@ using namespace tzc;
 namespace {
 
 // Where all stages begin at 0, the highest number counts; where one begins behind the other, they
-// add up. The other modes have hints of their own, which are set below, or need none.
+// add up. The other modes have hints of their own, which are set below, or need none. The modes'
+// names mislead: TZC_ALLOC_MODE says what each means.
 void countUsage(uint32_t mode, int32_t highest, uint32_t* usage) {
     const int32_t before = *usage;
     if (mode == TZC_ALLOC_GPIPE_BOTTOM_PS_TOP && highest >= before) *usage = highest + 1u;
@@ -57,6 +58,8 @@ void noteStage(StateContext& context, const StageRecord& record) {
     hints.middleTextureUse[coreSlot] = hintOf(sep, TZC_HINT_middleTextureUse);
     hints.machineTextureUse[coreSlot] = hintOf(sep, TZC_HINT_machineTextureUse);
 
+    // A compute stage has its constants in the registers of the unit that it runs on. Its samplers
+    // begin at 0 like those of a fragment stage, wherever it runs.
     const bool isOnFragmentUnit =
         isCompute(sep) ? context.has(TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) : !isGeometryPipe(sep);
     tzcHSP_AccountSamplers(sep, &hints, isGeometryPipe(sep));

@@ -166,7 +166,8 @@ TZC_ERR callInitializer(NUR_Shader* shader) {
     return TZC_OK;
 }
 
-// Adds `gap` to the offset of an access to the block.
+// Adds `gap` to the offset of a load from the block. Where the instruction has none, or is no load,
+// it adds to the block's address, which it reads then.
 TZC_ERR countFromBefore(const NUR_Symbol* block, uint32_t gap, NUR_Inst* inst) {
     for (NUR_Operand* source : sourcesOf(inst)) {
         if (!source || !namesSymbol(source->kind) || source->symbol != block) continue;

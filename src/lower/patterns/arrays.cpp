@@ -72,8 +72,14 @@ constexpr TZC_PATTERN kRead[] = {
       emit(NUR_OP_LDARR, o1, o2(bothToLowPart), o3),
       emit(NUR_OP_LDARR, o1, o2(inTurn<toLowPart, onDest<toUpperPart>>), t1)},
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
-    // A uniform array whose index is a uniform too, and so the same for all threads. For vector
-    // graphics any index counts as one.
+    // The rows for uniform arrays differ in three things:
+    //
+    //     the chip has B0, and the index is a float    F2I comes first
+    //     the chip has B0, but writes only its x       writeX
+    //     the index is the same for all threads        markUniformIndex
+    //
+    // First an index that is a uniform too, and so the same for all threads. For vector graphics
+    // any float counts as one.
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .when(arrayIsUniform, sourceIs<1, isFloat>, chipHas<TZC_HW_B0_REGISTER>, inVgShader)},
      {emit(NUR_OP_F2I, t1(typeAsIndex<NUR_TYPE_INT>), o3),
@@ -108,8 +114,8 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_MOVA, t1(inTurn<makeIntAddress, markUniformIndex>), o3),
       emit(NUR_OP_LDARR, o1(onSource<1, setType<NUR_TYPE_INT>>), o2, t1(markUniformIndex))},
      TZC_PATTERN_UNTYPED_TEMPS},
-    // A uniform array with an index that may differ between threads. It too is made an integer for
-    // B0, which it gets if the array stays in constant registers after all.
+    // Then an index that may differ between threads. It too is made an integer for B0, which it
+    // gets if the array stays in constant registers after all.
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .when(arrayIsUniform, sourceIs<1, isFloat>, chipHas<TZC_HW_B0_REGISTER>,
                 chipHas<TZC_HW_MOVBIX_ANY_MASK>)},

@@ -32,7 +32,7 @@ bool imageHas(PatternContext* context, NUR_Inst* inst) {
 
 // ---------------------------------------------------------------- setters
 
-// The destination gets the operand's components, as many as it has channels.
+// The destination gets components like the operand's, one for each channel that it writes.
 void typeDestLikeThis(PatternContext*, NUR_Inst*, NUR_Operand*);
 void dropModifiers(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Marks a SWIZZLE as writing its whole destination, of whose old value nothing is left then.

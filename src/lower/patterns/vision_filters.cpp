@@ -4,6 +4,10 @@
 // Weighted sums are made four bins at a time: two dot products over the first two rows give two
 // sums each, and a third adds the last row to all four.
 //
+//     VX_FILTER d, r, s, t     VX_DP8X2 sums (0 and 1), r, s
+//                              VX_DP8X2 sums (2 and 3), r, s
+//                              VX_DP4X4 d (0 to 3), t, sums        and so for 4 to 7, 8 to 11, ...
+//
 // A bin is one packed component. The modifier, o5, says which bins are written. VX_DP8X2 gives two
 // sums of eight products, VX_DP4X4 four of four. docs/lowering.md explains the other words of the
 // tables.
@@ -111,11 +115,11 @@ void drop(PatternContext* context, NUR_Inst* inst) {
     succeeds(context, NUR_Function_ChangeInstToNop(functionOf(inst), inst));
 }
 
-template <uint32_t first>
+template <uint32_t first, uint32_t count = kGroupSize>
 void maskGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     const VxModifier asked = filterModifier(context);
     Selection selection(componentBytes(inst->dest));
-    for (uint32_t bin = first; bin < first + kGroupSize; ++bin) {
+    for (uint32_t bin = first; bin < first + count; ++bin) {
         if (bin >= asked.startBin && bin <= asked.endBin) selection.add(bin, bin);
     }
     selection.storeMask(operand);
@@ -137,6 +141,12 @@ void allBins(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->vxModifier = std::bit_cast<uint32_t>(VxModifier{.endBin = count - 1 - spared});
 }
 
+void startAtFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    VxModifier modifier = vxModifier(*operand);
+    modifier.startBin = 0;
+    operand->vxModifier = std::bit_cast<uint32_t>(modifier);
+}
+
 enum FilterMode : uint32_t {
     kMeanMode,
     kGaussianMode,
@@ -153,6 +163,17 @@ template <FilterMode mode>
 bool filtersBy(PatternContext* context, NUR_Inst* inst) {
     return inst->src[3]->kind == NUR_OPND_VX_MODIFIER &&
            (filterModifier(context).mode & 0xf) == mode;
+}
+
+// Whether the filter's own row would write bins in front of those that it is asked for. Sobel and
+// Gaussian filters leave them out, mean and Scharr filters begin with a group, and the others at 0.
+bool wouldBeginTooEarly(PatternContext* context, NUR_Inst* inst) {
+    if (inst->src[3]->kind != NUR_OPND_VX_MODIFIER) return false;
+    const uint32_t mode = filterModifier(context).mode & 0xf,
+                   start = filterModifier(context).startBin;
+    if (mode == kMeanMode || mode == kScharrXMode || mode == kScharrYMode)
+        return start % kGroupSize;
+    return mode >= kLargestMode && mode <= kMedianMode && start;
 }
 
 // ---- the rows that make a group of four sums, of the windows from bin `first` on
@@ -200,9 +221,16 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
     emit(NUR_OP_F2I, t5(writeFourSums), t4),                                                      \
     emit(NUR_OP_VX_BITEXTRACT, o1, t5, kInt<0>, _(setLowByteFields), o5(writeGroup<first, 0>))
 
+// A filter that would begin too early works in a temporary, of which only the bins that are asked
+// for are moved.
+//
 // The largest pixel of a window is that of the largest ones in its columns: VERT compares the three
 // rows, HORZ three neighbours.
 constexpr TZC_PATTERN kFilter[] = {
+    {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(wouldBeginTooEarly)},
+     {emit(NUR_OP_VX_FILTER, t1, o2, o3, o4, o5(startAtFirstBin)),
+      emit(NUR_OP_SWIZZLE, o1, t1, o5(selectInPlace), o5(maskGroup<0, 16>))},
+     TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kLargestMode>)},
      {emit(NUR_OP_VX_VERTMAX3, o1, o2, o3, o4, o5(allBins<0>)),
       emit(NUR_OP_VX_HORZMAX3, o1, o1, o5(allBins<2>))}},

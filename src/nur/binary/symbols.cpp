@@ -181,6 +181,12 @@ bool hasParts(const NUR_Symbol& symbol) {
     return symbol.flags & NUR_SYMFLAG_NO_VIRREG;
 }
 
+// Some words mean something else for other kinds (the unions of NUR_Symbol), but go by one name:
+//
+//     nameId          the number of a register, the id of a constant
+//     firstVirReg     the variable of a register
+//     structTypeId    the place of a register in its variable, the sampler of one that hasParts()
+//     endVirReg       the elements of the arrays from which such a one has its parts
 template <class Io>
 void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
     constexpr uint32_t kHeadSize = offsetof(NUR_Symbol, reserved0);
@@ -196,10 +202,11 @@ void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
     if constexpr (Io::kLoads) {
         io.require(symbol.kind < NUR_SYM_KIND_COUNT);
         if (io.error()) symbol.kind = NUR_SYM_UNKNOWN;
-        symbol.functionId = isLocal ? io.word() : NUR_NONE;
+        const uint32_t ownerId = isLocal ? io.word() : NUR_NONE;
+        symbol.functionId = ownerId;  // unless it is stored below
         symbol.imageId = NUR_NONE;
         symbol.ownerShader = io.shader();
-        if (isLocal) io.postponeOwner(symbol, symbol.functionId);
+        if (isLocal) io.postponeOwner(symbol, ownerId);
     } else if (isLocal) {
         io.function(symbol.ownerFunction);
     }

@@ -4,7 +4,9 @@
 // by the size of an element. In `struct { vec4 a; vec3 list[4]; } s`, s.list[2].y is component y of
 // register 3, or the float at byte 52.
 //
-// A vector cannot be indexed at run time. Its components are copied to an array, which can.
+// A vector cannot be indexed at run time. Its components are copied to an array, which can. So v[i]
+// leads to an element of the result's vectorArray: the one that `component` names, or `offset` if
+// the result says loadsAttributes.
 #include <algorithm>
 
 #include "nur/generate/moves.h"

@@ -100,6 +100,7 @@ bool membersShareBlock(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR
     const NUR_Symbol* blockA = blockOfMember(shaderA, a);
     const NUR_Symbol* blockB = blockOfMember(shaderB, b);
     if (!blockA || !blockB) return blockA == blockB;
+    // With this flag the names may differ. NUR_Symbol_CheckUboIdentical() wants it on both blocks.
     if ((blockA->uniformBlock->flags | blockB->uniformBlock->flags) & NUR_BLOCK_MATCHED) {
         return true;
     }

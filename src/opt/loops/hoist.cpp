@@ -98,7 +98,8 @@ class Hoister {
     TZC_LOOP_INFO* loop_;
     TZC_LOOP_OPTS* opts_;
     bool isLarge_;
-    // It is large, but will become copies; see the top.
+    // It will become copies; see the top. run() asks only about large loops, since small ones have
+    // registers to spare anyway.
     bool isUnrolled_ = false;
 };
 
@@ -139,8 +140,13 @@ bool Hoister::canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const {
 
 // Whether a later pass will fold the instruction into this reader, if they stay together. Of a
 // product and a sum the peephole optimiser makes a MAD. Without the product the sum takes as long
-// as that, so the loop would gain nothing and lose a register, which matters only if it is large. A
-// sum that finds an element of a buffer is no reason to stay: moveIntoAddress() makes a MOV of it.
+// as that, so the loop would gain nothing and lose a register:
+//
+//     small loop               has registers to spare, so the product leaves
+//     large loop               it stays, unless canDoWithout()
+//     large, will be unrolled  it stays
+//
+// But a sum that finds an element of a buffer keeps nothing: moveIntoAddress() makes a MOV of it.
 bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
     if (isEmit(reader) || !isInSameBlock(inst, reader) || namesOutput(inst->dest)) return false;
     if (inst->opcode == NUR_OP_LSHIFT)

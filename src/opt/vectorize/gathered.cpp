@@ -1,8 +1,12 @@
 // Vectors that are gathered from several places are often gathered anew for each reader. Those that
 // hold what an earlier one holds, or the opposite of it, are read from there:
 //
-//     MOV t.x, 0    MOV t.y, a.x     ADD o.xy, b, t       MOV t.x, 0    MOV t.y, a.x
-//     MOV u.x, 0    MOV u.y, -a.x    ADD p.xy, b, u       ADD o.xy, b, t    ADD p.xy, b, -t
+//     MOV t.x, 0                        MOV t.x, 0
+//     MOV t.y, a.x                      MOV t.y, a.x
+//     ADD o.xy, b, t               ->   ADD o.xy, b, t
+//     MOV u.x, 0                        ADD p.xy, b, -t
+//     MOV u.y, -a.x
+//     ADD p.xy, b, u
 #include "opt/vectorize/vectorize.h"
 
 #include "tzc/nur/symbol.h"

@@ -126,7 +126,7 @@ ztSTATUS tzcFinalizeKEP(Kep* kep) {
 }
 
 uint32_t tzcPEP_GetResOpBit(uint32_t resOpType) {
-    constexpr uint32_t kLastType = 19;
+    constexpr uint32_t kLastType = 19;  // has a bit, but no name in NUR_ResOpType
     if (resOpType == NUR_RESOP_UNKNOWN || resOpType > kLastType) return 0;
     const uint32_t bit = 1u << (resOpType - 1);
     // A read that compares counts as a plain one too, with the same kind of level.

@@ -179,6 +179,18 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
     }
 }
 
+// x, the layer, and the depth to compare with.
+TEST(Engine, ACoordinateOfThreeComponentsMayRepeatTheLast) {
+    use("es3");
+    const auto load = [](const std::string& coordinate) {
+        return codeFor(
+            "fragment \n attribute float3 c \n uniform sampler1DArrayShadow d \n"
+            "output float4 o = t1 \n TEXLD t1, d, c." +
+            coordinate);
+    };
+    EXPECT_EQ(load("xyzz"), load("xyzw"));
+}
+
 TEST(Engine, FormsThatFrontEndsSeldomWrite) {
     const char* cases[] = {
         "MUL t2.double, a, 1.5 \n ADD t1, t2.double, b",

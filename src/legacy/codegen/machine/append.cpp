@@ -110,12 +110,13 @@ ztSTATUS appendMemoryAccess(ztCODEGEN* codegen, TZC_MC_INST inst) {
         opcode != MC_OP_LOAD && opcode != MC_OP_IMG_STORE_3D)
         mcSet(inst, kSkpHp, 1);  // helper fragments, which only lend their values, do nothing
     if (opcode == MC_OP_STORE) mcSet(inst, kDestValid, 0);
-    if (!codegen->memoryOpWorkaround) return push(codegen, inst);
+    if (!codegen->storesThroughDest) return push(codegen, inst);
 
     if (mcIsAtomic(opcode)) mcSet(inst, kDestHighPrecision, 0);
     if (opcode == MC_OP_ATOM_CMP_XCHG) return appendCompareExchange(codegen, inst);
     if (mcIsAtomic(opcode)) replicate(inst, 2, X);
-    // What is stored must pass through a plain temp.
+    // The chip stores anything but a plain temp by way of the destination, to which it moves the
+    // value itself. So that becomes a scratch register.
     if (mcIsAny(opcode, MC_OP_STORE, MC_OP_IMG_STORE, MC_OP_IMG_STORE_3D) &&
         (!reads(inst, 2, MC_SRC_TEMP) || sourceIn(inst, 2).relative)) {
         uint32_t scratch;

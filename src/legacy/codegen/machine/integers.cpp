@@ -233,7 +233,7 @@ ztSTATUS emitLoad(ztCODEGEN* codegen, TZC_MC_INST inst) {
 // in such a move, from the scratch register that it writes (append.cpp).
 ztSTATUS emitAtomic(ztCODEGEN* codegen, TZC_MC_INST inst) {
     TZC_TRY(_ztCG_AppendInstruction(codegen, inst));
-    if (codegen->memoryOpWorkaround && opcodeOf(inst) == MC_OP_ATOM_CMP_XCHG) return ztSTATUS_OK;
+    if (codegen->storesThroughDest && opcodeOf(inst) == MC_OP_ATOM_CMP_XCHG) return ztSTATUS_OK;
     TZC_MC_INST move = helper(inst, MC_OP_MOV);
     copyDest(move, inst);
     _ztCG_SetSource(move, 2, readDest(inst));

@@ -48,8 +48,9 @@ ztSTATUS _ztCG_AssignTempRegister(ztCODEGEN* codegen, ztLINKTREE_TEMP& temp, ztC
 
 namespace tzc::cg {
 
-// The current function must leave the temp alone. Where the temp has no register yet it will keep
-// out of those that the function writes, and so takes none before it is needed.
+// A caller needs the temp behind its call, so the current function must leave it alone. Where the
+// temp has no register yet it will keep out of those that the function writes, and so takes none
+// before it is needed.
 ztSTATUS preserve(ztCODEGEN* codegen, const ztLINKTREE_TEMP& temp);
 void noteWritten(ztCODEGEN* codegen, uint32_t reg, uint32_t count, uint32_t enable);
 

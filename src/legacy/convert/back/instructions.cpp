@@ -217,9 +217,17 @@ void Expansion::writeComparison() {
         return;
     }
     const Source mask = emit(ztSL_CMP, temp(target).when(holds.condition), holds.a, holds.b);
-    writePair(target, {ztSL_COND_Z, mask, {}}, mask, yes);
+    writePair(target, {ztSL_COND_Z, mask, {}}, mask, yes);  // where the mask is 0, so is the result
 }
 
+// Two CMPs side by side, with opposite conditions, are a select. Where its condition holds, each
+// writes its second source:
+//
+//     SELECT.lt t, a, b, c     SET.lt m, a, b     CMP.z t, m, c     CMP.nz t, m, b
+//     CMP.lt    t, a, b, v     CMP.lt m, a, b     CMP.z t, m, m     CMP.nz t, m, v
+//     CMOV.lt   t, a, b, v     CMP.lt m, a, b     CMP.z t, m, t     CMP.nz t, m, v
+//
+// These test whether the comparison is 0, that is, has failed. So `yes` is what NUR writes if not.
 void Expansion::writePair(const Target& target, const Test& test, const Source& yes,
                           const Source& no) {
     uint32_t inverse = test.condition;

@@ -35,11 +35,11 @@ struct Offset {
 sl::Source unknownSourceOf(const tree::Writers& writers, const ztSL_INSTRUCTION& writer,
                            uint32_t* which) {
     const sl::Source second = sl::sourceOf(writer, 1);
-    int32_t value;
-    const ztSL_INSTRUCTION* unused;
+    int32_t unusedValue;
+    const ztSL_INSTRUCTION* unusedWriter;
     *which = second.isTemp()
                  ? !ztLINKTREE_EvaluateTempNear(writers, second.number(), writers.indexOf(&writer),
-                                                &value, &unused)
+                                                &unusedValue, &unusedWriter)
                  : !second.isConstant() && second.kind != ztSL_KIND_NONE;
     const uint32_t component = std::countr_zero(uint32_t{writer.target.enable});
     return sl::sourceOf(writer, *which).swizzled(sl::replicate(component));
@@ -65,11 +65,11 @@ std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, 
             return offset;
         }
         if (!writer) return std::nullopt;
+        // One source of the writer is known. `value` has it: what the writer adds to the other one,
+        // or multiplies or shifts it by. A MOV has no second source, which counts as 0.
         uint32_t which;
         source = unknownSourceOf(writers, *writer, &which);
         index = writers.indexOf(writer);
-        // `value` is what the writer adds to that source, or multiplies or shifts it by. A MOV has
-        // no second source, which counts as 0.
         if (writer->opcode == ztSL_ADD || writer->opcode == ztSL_MOV) {
             add(value);
             continue;
@@ -82,7 +82,9 @@ std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, 
 }
 
 // How many registers a step of so many bytes goes on in the member: those of an element, or one for
-// a column of a matrix. 0 when it is neither.
+// a column of a matrix. 0 when it is neither, and when `row`, to which the constant part of the
+// offset leads, lies beyond the first of them. There list[i + 2] cannot be told from next[i - 1],
+// an element of the member behind, whose registers may lie elsewhere.
 uint32_t registersPerStep(const ztUNIFORM* member, uint32_t row, int32_t bytes) {
     const uint32_t rows = sl::typeInfoOf(member).rows;
     if (member->arrayLength > 1 && bytes == member->elementStride) return row < rows ? rows : 0;

@@ -105,7 +105,7 @@ struct CellFlow {
     bool isWrittenInOneBlock;  // at most
 
     // Whether the changes tell its values in every block, and not only in those that read it.
-    bool isFollowed() const { return hasMerges || isWrittenInOneBlock; }
+    bool isKnownEverywhere() const { return hasMerges || isWrittenInOneBlock; }
 };
 
 struct Flow {
@@ -118,6 +118,14 @@ struct Flow {
     Scratch<ztOPT_CODE*> order;
     // What the slots get on that way beside the values that the codes write: what comes into the
     // function, merged values, and on the way back up in the dominator tree, what they held there.
+    // So a pass can know what every slot holds at each code:
+    //
+    //     for (ztOPT_CODE* code : flow.order) {
+    //         for (; change < code->flow.changesBefore; ++change)
+    //             held[flow.changes[change].slot] = flow.changes[change].value;
+    //         ... here `held` is what the code finds
+    //         ... then it puts its own values there, from code->flow.firstValue on
+    //     }
     Scratch<Change> changes;
     Scratch<CellFlow> cells;
     bool isKeptUp = false;  // through edits since it was built

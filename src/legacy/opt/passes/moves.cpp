@@ -278,11 +278,11 @@ class Bypassing {
     bool isIntact(const ztOPT_CODE* move, const ztOPT_CODE* user, uint32_t components) const {
         const Source source = sourceOf(move->instruction, 0);
         // Of some cells the data flow keeps the values only where they are read.
-        const auto isFollowed = [&](uint32_t cell) {
-            return flow_.cells[cell].isFollowed() || move->flow.block == user->flow.block;
+        const auto isKnown = [&](uint32_t cell) {
+            return flow_.cells[cell].isKnownEverywhere() || move->flow.block == user->flow.block;
         };
-        if (source.kind == ztSL_KIND_OUTPUT || (source.isTemp() && !isFollowed(cellOf(source))) ||
-            (source.isIndexed() && !isFollowed(temps_[source.indexReg].cell)))
+        if (source.kind == ztSL_KIND_OUTPUT || (source.isTemp() && !isKnown(cellOf(source))) ||
+            (source.isIndexed() && !isKnown(temps_[source.indexReg].cell)))
             return false;
         const Seen now = look(source), &then = seen_[move->id];
         for (uint32_t component = 0; component < 4; ++component)

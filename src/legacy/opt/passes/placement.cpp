@@ -79,7 +79,7 @@ bool isGatherableLoad(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
 struct Load {
     ztOPT_CODE* next;
     ztOPT_CODE* lastUser;
-    bool isStuck;  // one of its users cannot stand before the next
+    bool isStuck;  // one of its users mustStay() or cannot rise, so the others stay too
 };
 
 // Whether it stays where it is: a jump, what reads memory, and so every LOAD, before which others
@@ -88,8 +88,16 @@ bool mustStay(const ztSL_INSTRUCTION& inst) {
     return hasFlag(inst, kReadsMemory) || roleOf(inst) == Role::Jump || inst.opcode == ztSL_MULSAT;
 }
 
-// Finds for each LOAD whether all its users can stand before the next LOAD. The scratch of a user
-// is the LOAD for which it can rise: of several only the last, since it reads them all.
+// Finds for each LOAD whether all its users can stand before the next LOAD:
+//
+//     LOAD i2, data, 0           LOAD i2, data, 0
+//     LOAD i3, data, 4           I2F  t1, i2
+//     LOAD i4, data, 8      ->   LOAD i3, data, 4
+//     I2F  t1, i2                I2F  t2, i3
+//     I2F  t2, i3                LOAD i4, data, 8
+//
+// The scratch of a user is the LOAD behind which it can rise. One that reads i2 and i3 can rise
+// behind the LOAD of i3 only. So it has that in its scratch, and i2 is stuck.
 ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
     History history(optimizer);
     TZC_TRY(history.prepare());

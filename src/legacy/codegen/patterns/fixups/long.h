@@ -1,6 +1,14 @@
 // Fix-ups for 64-bit integers. Their low words lie in one register and their high words in the
 // next. In memory the two words of a channel follow each other, so that one access moves a pair of
-// channels; pairs count from the lowest enabled channel, which lies at the address.
+// channels:
+//
+//     register r          x.lo  y.lo  z.lo  w.lo
+//     register r + 1      x.hi  y.hi  z.hi  w.hi
+//     at the address      x.lo  x.hi  y.lo  y.hi      pair 0
+//     16 bytes further    z.lo  z.hi  w.lo  w.hi      pair 1
+//
+// Pairs count from the lowest enabled channel, which is x here. A load begins where its pair does,
+// a store at the first channel of the pair that is enabled.
 #pragma once
 
 #include "legacy/codegen/patterns/fixups/fields.h"

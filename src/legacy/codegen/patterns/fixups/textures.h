@@ -30,6 +30,10 @@ inline uint32_t lastChannelOf(const Row& row) {
     const uint32_t components = _ztCG_GetOperandComponents(row.codegen->tree, coordinate);
     return components >> sl::componentAt(coordinate.swizzle, W) & 1 ? W : Z;
 }
+inline bool hasThreeComponents(const Row& row) {
+    const uint32_t swizzle = sl::sourceOf(row.last(), 1).swizzle;
+    return lastChannelOf(row) == Z || sl::componentAt(swizzle, Z) == sl::componentAt(swizzle, W);
+}
 
 // Slot 2 reads that channel.
 inline ztSTATUS lastOfCoordinate(Row& row) {
@@ -52,7 +56,7 @@ inline ztSTATUS _ztCG_FixShadowSwizzle(Row& row) {
     if (!sampler) return ztSTATUS_OK;
     const bool endsAtY =
         sampler->type == ztTYPE_SAMPLER_2D_SHADOW ||
-        (sampler->type == ztTYPE_SAMPLER_1D_ARRAY_SHADOW && lastChannelOf(row) == Z);
+        (sampler->type == ztTYPE_SAMPLER_1D_ARRAY_SHADOW && hasThreeComponents(row));
     if (!endsAtY && !mcIsAny(sampler->type, ztTYPE_SAMPLER_CUBE_SHADOW,
                              ztTYPE_SAMPLER_1D_ARRAY_SHADOW, ztTYPE_SAMPLER_2D_ARRAY_SHADOW))
         return ztSTATUS_OK;

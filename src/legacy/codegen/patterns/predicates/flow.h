@@ -141,6 +141,7 @@ inline constexpr Predicate
     _ztCG_IsSatNotBranchTarget    = every<saturates, _ztCG_IsNotBranchTarget>,
     _ztCG_IsNegSrc0NotBranchTarget = every<negates<0>, _ztCG_IsNotBranchTarget>,
     _ztCG_IsNegSrc1NotBranchTarget = every<negates<1>, _ztCG_IsNotBranchTarget>,
+    // of the ADD behind a MULHI, which the row names
     _ztCG_IsPlainMulHiAdd         = every<no<flag<&ztCODEGEN::hasIntTypeField>>, _ztCG_IsNotBranchTarget>,
     _ztCG_IsAddrStoreLong1        = every<_ztCG_IsKernelStoreLong1, _ztCG_IsNotBranchTarget>,
     _ztCG_IsAddrStoreLong2        = every<_ztCG_IsKernelStoreLong2, _ztCG_IsNotBranchTarget>,
