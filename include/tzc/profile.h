@@ -289,7 +289,7 @@ struct TZC_UAV_MAPPING {
         uint32_t uavFlag; /* 1: the code's own, such as spilled registers and shared variables */
         uint32_t hwSlot;
     };
-    uint32_t uavKindWord;
+    uint32_t uavKindWord; /* a saved profile has only that of an image: else it comes back as 0 */
     union {
         uint32_t value;
         TZC_CONST_HW_LOCATION* location;

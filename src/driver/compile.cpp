@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <span>
 
+#include "nur/refusal.h"
 #include "support/chunk_store.h"
 #include "support/destroyed.h"
+#include "tzc/nur/query.h"
 #include "tzc/shader_api.h"
 
 using namespace tzc;
@@ -20,6 +22,9 @@ TZC_ERR CompileSession::begin() {
     if (const TZC_SHADER_RESOURCE_LAYOUT* layout = request_->resourceLayout) {
         TZC_TRY(checkList(layout->bindings, layout->bindingCount, "bindings"));
         TZC_TRY(checkList(layout->pushConsts, layout->pushConstCount, "pushConsts"));
+        const std::span bindings(layout->bindings, layout->bindingCount);
+        for (const TZC_PROG_VK_BINDING& binding : bindings) TZC_TRY(checkBinding(binding));
+        warnOfTwins(bindings, request_->shader);
     }
     return tzcPM_InitializeShaderPassManager(&pm, request_, &memory_, request_->shader->dumper,
                                              &options_);
@@ -52,7 +57,8 @@ TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLe
 }
 
 ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
-    if (context && context->hwConfig) return ztSTATUS_OK;
+    if (context && context->hwConfig)
+        return checkNotDestroyed(context->hwConfig->privateData, "private data");
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                       "the request has no systemContext, or that has no hwConfig");
 }
@@ -75,6 +81,37 @@ TZC_ERR tzc::checkList(const void* list, uint32_t count, const char* name) {
     if (list || !count) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "the request counts %u %s, and has no list of them",
                       count, name);
+}
+
+TZC_ERR tzc::checkBinding(const TZC_PROG_VK_BINDING& binding) {
+    constexpr uint32_t kMostSets = 0x10000;  // the profile has a table for each set up to the last
+    if (binding.type > TZC_DESCRIPTOR_INPUT_ATTACHMENT) {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the resource layout has the type %u at set %u, binding %u, which is no "
+                          "TZC_DESCRIPTOR_TYPE",
+                          binding.type, binding.set, binding.binding);
+    }
+    if (binding.set < kMostSets) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "the resource layout has a binding %u in set %u, and there are no more than "
+                      "%u sets",
+                      binding.binding, binding.set, kMostSets);
+}
+
+void tzc::warnOfTwins(std::span<const TZC_PROG_VK_BINDING> bindings, const NUR_Shader* shader) {
+    uint64_t known[8] = {};  // by set and binding; further ones are not looked at
+    for (const TZC_PROG_VK_BINDING& binding : bindings) {
+        if (binding.set >= std::size(known) || binding.binding >= 64) continue;
+        const uint64_t bit = uint64_t{1} << binding.binding;
+        if (!(known[binding.set] & bit)) {
+            known[binding.set] |= bit;
+            continue;
+        }
+        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                                    "the resource layout has two descriptors at set %u, binding %u "
+                                    "for the %s stage",
+                                    binding.set, binding.binding, stageName(shader));
+    }
 }
 
 TZC_ERR tzc::refuseWithoutCode(uint32_t compileFlags) {

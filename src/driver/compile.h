@@ -20,6 +20,11 @@ ztSTATUS checkShader(const NUR_Shader* shader);
 // Of a resource layout, or the libraries.
 TZC_ERR checkList(const void* list, uint32_t count, const char* name);
 
+// Of one binding of a resource layout: whether there are such a type and such a set.
+TZC_ERR checkBinding(const TZC_PROG_VK_BINDING& binding);
+// Warns where a stage has two descriptors at one place.
+void warnOfTwins(std::span<const TZC_PROG_VK_BINDING> bindings, const NUR_Shader* shader);
+
 // A profile without code would pass for a success.
 TZC_ERR refuseWithoutCode(uint32_t compileFlags);
 

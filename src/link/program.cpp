@@ -6,6 +6,7 @@
 #include "driver/compile.h"
 #include "hwpass/passes.h"
 #include "link/hw/link.h"
+#include "link/primitive_checks.h"
 #include "link/uniform_checks.h"
 #include "lower/high/distances.h"
 #include "nur/code/questions.h"
@@ -49,8 +50,10 @@ class ProgramLinker {
     const ztGLSL_CAPS& glslLimits() const {
         return request_->glslCaps ? *request_->glslCaps : *ztGetGLSLCaps();
     }
+    uint32_t mostPatchVertices() const { return glslLimits().words[ztGLSL_PATCH_VERTICES]; }
 
     TZC_ERR checkStages() const;
+    void warnOfSharedMemory(uint32_t most) const;
     TZC_ERR shareLayout(uint32_t slot, Stage* stage);
     TZC_ERR shareLibraries(uint32_t slot, Stage* stage);
     TZC_ERR prepareStages();
@@ -130,28 +133,6 @@ void warnOfUnwritten(const NUR_Shader* shader) {
     }
 }
 
-// What a front end may forget of a geometry stage.
-TZC_ERR checkGeometry(const NUR_Shader* shader) {
-    if (!shader || shader->clientKind != NUR_CLIENT_VK) return TZC_OK;
-    const auto& layout = shader->layout.geometry;
-    const uint32_t kind = layout.outputPrimitive;
-    if (kind != NUR_GEOMETRY_POINTS && kind != NUR_GEOMETRY_LINE_STRIP &&
-        kind != NUR_GEOMETRY_TRIANGLE_STRIP) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "the geometry stage gives neither points nor strips, but primitives of "
-                          "the kind %u",
-                          kind);
-    }
-    const bool emits =
-        anyInst(shader, [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; });
-    if (emits && layout.maxVertices) return TZC_OK;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         emits ? "the geometry stage may emit no vertex, which the maxVertices of "
-                                 "nurShaderSetGeometry says"
-                               : "the geometry stage emits no vertex");
-    return TZC_OK;
-}
-
 // The stages are fitted to each other between the levels:
 //
 //     up to HIGH_EXPANDED    then it is checked whether their interfaces fit
@@ -170,10 +151,12 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
                 request_->isValidated ? hw_->caps.renderTargetCount
                                       : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
     TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
+    for (const NUR_Shader* shader : shaders()) warnOfLackingStage(shader, hw_);
     TZC_TRY(prepareStages());
     TZC_TRY(connectStages());
 
     TZC_TRY(compileTo(NUR_LEVEL_HIGH_EXPANDED));
+    warnOfSharedMemory(glslLimits().words[ztGLSL_SHARED_MEMORY_SIZE]);
     TZC_TRY(isGraphics() ? checkInterfaces() : layOutSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_MIDDLE));
     std::ranges::for_each(shaders(), warnOfUnwritten);
@@ -245,9 +228,11 @@ TZC_ERR ProgramLinker::shareLayout(uint32_t slot, Stage* stage) {
     TZC_SHADER_RESOURCE_LAYOUT& share = stage->layout = {0, bindings, 0, ranges};
     for (const TZC_PROGRAM_DESCRIPTOR_SET& set : sets) {
         for (const TZC_PROGRAM_BINDING& entry : std::span(set.bindings, set.bindingCount)) {
+            TZC_TRY(checkBinding(entry.binding));
             if (entry.stageMask >> slot & 1) bindings[share.bindingCount++] = entry.binding;
         }
     }
+    warnOfTwins({bindings, share.bindingCount}, stage->request.shader);
     for (const auto& entry : std::span(layout->pushConsts, layout->pushConstCount)) {
         if (entry.stageMask >> slot & 1) ranges[share.pushConstCount++] = entry.range;
     }
@@ -303,20 +288,6 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
     }
 }
 
-// What a front end may forget of the two, once they know each other's layout.
-TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation) {
-    if (evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
-    if (!control->layout.tess.outputVertexCount) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "the tessellation control stage says no number of vertices, which "
-                          "nurShaderSetOutputVertexCount does");
-    }
-    if (tessField(evaluation->layout.tess.code, kTessDomain) != kTessDomain.unset) return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "the tessellation evaluation stage says not what it tessellates, which "
-                      "nurShaderSetTessellation does");
-}
-
 // A link takes out what the next stage does not read, so none is left for another. A stage that was
 // compiled by itself has everything.
 TZC_ERR checkUnlinked(const NUR_Shader* shader) {
@@ -334,7 +305,8 @@ TZC_ERR ProgramLinker::connectStages() {
     if (control && evaluation) {
         inheritTessLayout(control, evaluation);
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
-        TZC_TRY(checkTessellation(control, evaluation));
+        TZC_TRY(checkTessellation(control, evaluation, mostPatchVertices()));
+        TZC_TRY(checkPrimitives(evaluation, request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     }
     // Of stages that are compiled apart, only these two know each other.
     if (!isGraphics())
@@ -376,6 +348,15 @@ TZC_ERR ProgramLinker::compileTo(uint32_t level) {
         TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, nullptr, 1));
     }
     return TZC_OK;
+}
+
+// Each work group that runs at a time has its own, and all of them take video memory.
+void ProgramLinker::warnOfSharedMemory(uint32_t most) const {
+    const NUR_Shader* compute = request_->shaders[TZC_PEP_STAGE_COMPUTE];
+    if (!compute || !most || compute->localMemorySize <= most) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "a work group of the compute stage shares %u bytes, of at most %u",
+                         compute->localMemorySize, most);
 }
 
 TZC_ERR ProgramLinker::checkInterfaces() {
@@ -462,7 +443,16 @@ TZC_ERR ProgramLinker::runProgramPasses() {
     if (geometry)
         TZC_TRY(checkVerticesRead(geometry, "primitives",
                                   verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)));
+    const NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     const NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
+    const uint32_t most = mostPatchVertices();
+    if (control && control->clientKind == NUR_CLIENT_VK && most &&
+        control->layout.tess.inputVertexCount > most) {
+        return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
+                          "the tessellation control stage reads vertex %u, and a patch has at most "
+                          "%u vertices",
+                          control->layout.tess.inputVertexCount - 1, most);
+    }
     if (evaluation && evaluation->clientKind == NUR_CLIENT_VK)
         TZC_TRY(checkVerticesRead(evaluation, "patches", evaluation->layout.tess.inputVertexCount));
     TZC_TRY(assignMemOffsets(context_, shaders()));

@@ -79,6 +79,15 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.param.shader = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "no shader"},
         {[](Request& r) { r.binding.arraySize = 0; }, ztSTATUS_INVALID_ARGUMENT,
          "arraySize of 0 at set 0, binding 3, where the fragment stage has 1 of 'surface'"},
+        {[](Request& r) { r.binding.type = 99; }, ztSTATUS_INVALID_ARGUMENT,
+         "type 99 at set 0, binding 3"},
+        {[](Request& r) { r.binding.set = 0xffffffff; }, ztSTATUS_INVALID_ARGUMENT,
+         "binding 3 in set 4294967295"},
+        {[](Request& r) {
+             EXPECT_EQ(tzcCreatePrivateData(nullptr, &r.chip.privateData), ztSTATUS_OK);
+             EXPECT_EQ(tzcDestroyPrivateData(nullptr, r.chip.privateData), ztSTATUS_OK);
+         },
+         ztSTATUS_INVALID_ARGUMENT, "private data has already been destroyed"},
         // the shader
         {[](Request& r) { r.shader->level = 0; }, ztSTATUS_INVALID_ARGUMENT, "nurShaderSetLevel"},
         {[](Request& r) { r.shader->level = NUR_LEVEL_MIDDLE; }, ztSTATUS_INVALID_ARGUMENT,
@@ -542,6 +551,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  vec4[4] global a; vec4 global v; int global i; "
          "function @main(void)() { STARR a, v, i\n RET }",
          ztSTATUS_INVALID_DATA, "STARR .* types vec4 and int"},
+        {"group_size 1 1 1  vec4[4] global a; vec4 global v; float global f; "
+         "function @main(void)() { MOV v, a[f.x]\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* index of 'a' that is no integer"},
         {"group_size 1 1 1  vec4[4] global a; vec4 global v; "
          "function @main(void)() { MOV a, v\n RET }",
          ztSTATUS_INVALID_DATA, "MOV .* fills an array .* than there is in 'v'"},
@@ -761,6 +773,11 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"ATOMADD v.x, b, 0u, 1.0", "ATOMADD .* works on floats"},
         {"JMP on\n LABEL lost:\n MOV v, v\n JMP on\n LABEL on:", "LABEL .* stands behind a JMP"},
         {"JMP on\n LABEL on:\n MOV v, v", ""},
+        {"MOV i, ivec2 v.yy", ""},
+        {"PARM @f, [v]\n CALL @f", "call of 'f' .* gives 'v', a vec4, for 'a', a vec3"},
+        {"PARM @f, [v.xyz]\n CALL @f", ""},
+        {"ADD vec2 v.xy, v, vec2(0.5, 0.5)", "ADD .* makes a vec2 of 'v', a vec4"},
+        {"MOV float v.xyzw, 0.5", "MOV .* writes 4 components of 'v' with a float"},
     };
     for (const auto& [code, warning] : cases) {
         SCOPED_TRACE(code);
@@ -793,6 +810,107 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
+}
+
+TEST(Mistakes, WithImagesAreNamed) {
+    constexpr uint32_t kStored = TZC_DESCRIPTOR_STORAGE_IMAGE;
+    const std::string store = "IMG_STORE v, img, p, v";
+    const struct {
+        const char* type;
+        std::string code;
+        uint32_t descriptor;
+        ztSTATUS status;
+        const char* words;
+    } rows[] = {
+        {"image_2d uniform", store, kStored, ztSTATUS_OK, ""},
+        {"image_2d uniform", "IMG_STORE v, img, v, v", kStored, ztSTATUS_INVALID_DATA,
+         "a vec4 for the place of a texel in 'img', whose type is image_2d"},
+        {"image_2d uniform", "IMG_STORE v, img, p.x, v", kStored, ztSTATUS_INVALID_DATA,
+         "a int for the place"},
+        {"image_2d uniform", "INTRINSIC v, image_store, [img, v, v]", kStored,
+         ztSTATUS_INVALID_DATA, "image_store .* a vec4 for the place"},
+        {"uimage_2d uniform", store, kStored, ztSTATUS_INVALID_DATA, "types uimage_2d and vec4"},
+        {"image_3d uniform", "IMG_STORE v, img, q, v", kStored, ztSTATUS_INVALID_DATA,
+         "IMG_STORE .* is not for a image_3d, which NUR_INTRIN_IMAGE_LOAD and"},
+        {"image_3d uniform", "IMG_WRITE_3D v, img, q, v", kStored, ztSTATUS_INVALID_DATA,
+         "IMG_WRITE_3D .* is not for a image_3d, which NUR_INTRIN_IMAGE_LOAD and"},
+        {"image_2d uniform", "IMG_STORE_3D v, img, q, v", kStored, ztSTATUS_INVALID_DATA,
+         "IMG_STORE_3D .* is not for a image_2d"},
+        {"sampler2D uniform", store, kStored, ztSTATUS_INVALID_DATA, "the texture 'img'"},
+        {"image_2d uniform", "IMG_STORE v, p, p, v", kStored, ztSTATUS_INVALID_DATA,
+         "types ivec2 and image_2d"},
+        {"image_2d uniform", "IMG_STORE v, img, p, vec3 v.xyz", kStored, ztSTATUS_OK,
+         "makes more components than 'v' has"},
+        {"image_2d uniform read_only", store, kStored, ztSTATUS_OK, "the qualifier of 'img'"},
+        {"image_2d uniform write_only", "IMG_LOAD v, img, p, 0", kStored, ztSTATUS_OK,
+         "the qualifier of 'img'"},
+        {"image_2d uniform", store, TZC_DESCRIPTOR_SAMPLED_IMAGE, ztSTATUS_INVALID_ARGUMENT,
+         "what is only sampled at set 0, binding 3"},
+        {"image_2d uniform", store, TZC_DESCRIPTOR_STORAGE_TEXEL_BUFFER, ztSTATUS_INVALID_ARGUMENT,
+         "a buffer of texels at set 0, binding 3"},
+    };
+    for (const auto& [type, code, descriptor, status, words] : rows) {
+        SCOPED_TRACE(std::string(type) + " " + code);
+        const ShaderPtr shader = readShader(
+            "VK:compute\ngroup_size 1 1 1\n" + std::string(type) +
+            " layout(set=0 binding=3) img; vec4 global v; ivec2 global p; ivec3 global q;"
+            "function @main(void)() { MOV v, 0.5\n MOV p, 1\n MOV q, 1\n" +
+            code + "\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = descriptor;
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), status);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_THAT(console, testing::ContainsRegex(words));
+        EXPECT_EQ(std::ranges::count(console, '\n'), *words ? 1 : 0) << console;
+    }
+}
+
+TEST(Mistakes, WarnOfResultsThatNobodyGets) {
+    for (const auto& [parameter, isNoticed] : {std::pair{"inparm", true}, {"outparm", false}}) {
+        const ShaderPtr shader = readShader(std::string(R"(VK:fragment
+            vec4 out layout(location=0) color;
+            vec4 global v;
+            function @f(void)(vec4 )") + parameter +
+                                            R"( result) { MOV result, 1.0
+                RET }
+            function @main(void)() {
+                MOV v, 0.5
+                PARM @f, [v]
+                CALL @f
+                MOV color, v
+                RET
+            })");
+        Request request;
+        request.param.shader = shader.get();
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("'result', which is no NUR_STORAGE_OUTPARM") != console.npos,
+                  isNoticed)
+            << console;
+    }
+}
+
+// A range may begin before the block. The offsets in the code count from the block all the same.
+TEST(Mistakes, PushConstantsThatBeginInTheirRangeGiveNoWarning) {
+    Request request;
+    nurSymbolSetOffset(request.symbol("pushed"), 16);
+    request.range = {0, 32};
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+    EXPECT_EQ(hepTestTakeConsole(), "");
+}
+
+TEST(Mistakes, WarnOfTwoDescriptorsAtOnePlace) {
+    Request request;
+    const TZC_PROG_VK_BINDING twins[] = {request.binding, {TZC_DESCRIPTOR_SAMPLER, 0, 3, 1}};
+    request.layout.bindings = twins;
+    request.layout.bindingCount = 2;
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("two descriptors at set 0, binding 3"));
 }
 
 TEST(Mistakes, WarnOfQualifiersThatAreBroken) {

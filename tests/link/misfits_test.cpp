@@ -455,8 +455,10 @@ TEST(Misfits, TessellationStages) {
             {vertexText(),
              stageText("VK:TC\ninput_vertices 3\n" + std::string(vertices),
                        "int in gl_InvocationID; vec4 out per_vertex layout(location=0) corner;"
-                       "float[4] patch out gl_TessLevelOuter; vec4 global t;",
-                       "MOV t, 1.0\nMOV gl_TessLevelOuter[0], 1.0\n" + std::string(store)),
+                       "float[4] patch out gl_TessLevelOuter; float[2] patch out gl_TessLevelInner;"
+                       "vec4 global t;",
+                       "MOV t, 1.0\nMOV gl_TessLevelInner[0], 1.0\n" +
+                           numbered(3, "MOV gl_TessLevelOuter[#], 1.0") + store),
              stageText("VK:TE\n" + std::string(layout),
                        "vec4 in per_vertex layout(location=0) corner; vec4 out gl_Position;",
                        "ATTR_LD gl_Position, corner, " + std::string(vertex) + ", 0"),
@@ -464,6 +466,113 @@ TEST(Misfits, TessellationStages) {
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), status) << reason;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << reason;
+    }
+}
+
+// Each row changes one thing in a program that is right.
+TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
+    const std::vector<std::string> sound = {
+        vertexText("vec4 out layout(location=0) tone;", "MOV tone, place"),
+        stageText("VK:TC\ninput_vertices 3\noutput_vertices 3",
+                  "int in gl_InvocationID;\nvec4 in per_vertex layout(location=0) tone;\n"
+                  "vec4 out per_vertex layout(location=0) corner;\n"
+                  "vec4 patch out layout(location=3) rough;\nvec4 global t;\n"
+                  "float[4] patch out gl_TessLevelOuter;\nfloat[2] patch out gl_TessLevelInner;",
+                  "ATTR_LD t, tone, gl_InvocationID, 0\nATTR_ST corner, gl_InvocationID, 0, t\n"
+                  "MOV rough, t\nMOV gl_TessLevelInner[0], 2.0\n" +
+                      numbered(3, "MOV gl_TessLevelOuter[#], 2.0")),
+        stageText("VK:TE\ntess triangles",
+                  "vec4 in per_vertex layout(location=0) corner;\n"
+                  "vec4 patch in layout(location=3) rough;\nvec4 out layout(location=0) shade;\n"
+                  "vec4 global t;",
+                  "ATTR_LD t, corner, 1, 0\nADD shade, t, rough"),
+        stageText(
+            "VK:geometry\ngeometry invocations 1 max_vertices 2 in 3 out 6",
+            "vec4 in per_vertex layout(location=0) shade;\nvec4 out gl_Position;\n"
+            "vec4 out layout(location=0) tint;",
+            numbered(2, "ATTR_LD gl_Position, shade, #, 0\nATTR_LD tint, shade, #, 0\nEMIT0") +
+                "RESTART0"),
+        fragmentText("vec4 in layout(location=0) tint;", "MOV color, tint"),
+    };
+    enum {
+        kControl = 1,
+        kEvaluation,
+        kGeometry
+    };
+    const struct {
+        uint32_t stage;
+        std::string was, is;
+        ztSTATUS status;
+        const char* words;
+    } rows[] = {
+        {0, "", "", ztSTATUS_OK, ""},
+        {kControl, "out per_vertex", "out", ztSTATUS_INVALID_DATA,
+         "'corner' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX, nor .* NUR_STORAGE_PATCH_OUT"},
+        {kControl, "patch out gl_TessLevelOuter", "out gl_TessLevelOuter", ztSTATUS_INVALID_DATA,
+         "'gl_TessLevelOuter' .* NUR_STORAGE_PATCH_OUT"},
+        {kControl, "float[4]", "int[4]", ztSTATUS_INVALID_DATA, "type int, and must be of floats"},
+        {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 3", ztSTATUS_INVALID_DATA,
+         "names vertex 3 of 'corner', which has 3"},
+        {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 1", ztSTATUS_OK,
+         "names vertex 1 of 'corner', and writes that of the invocation"},
+        {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, 40",
+         ztSTATUS_INVALID_INDEX, "reads vertex 40, and a patch has at most 32"},
+        {kControl, "output_vertices 3", "output_vertices 33", ztSTATUS_INVALID_DATA,
+         "33 vertices, of at most 32"},
+        {kControl, "MOV gl_TessLevelOuter[1], 2.0", "", ztSTATUS_OK,
+         "never writes gl_TessLevelOuter.1."},
+        {kControl, "MOV gl_TessLevelInner[0], 2.0", "", ztSTATUS_OK,
+         "never writes gl_TessLevelInner.0."},
+        {kControl, "ATTR_ST corner, gl_InvocationID, 0, t", "", ztSTATUS_OK,
+         "never writes its output 'corner'"},
+        {kControl, "MOV rough, t", "", ztSTATUS_OK, "never writes its output 'rough'"},
+        {kEvaluation, "patch in", "in", ztSTATUS_INVALID_DATA, "'rough' .* NUR_STORAGE_PATCH_IN"},
+        {kEvaluation, "tess triangles", "tess isolines", ztSTATUS_INTERFACE_MISMATCH,
+         "gives lines, and the geometry stage takes primitives of 3"},
+        {kGeometry, "in 3", "in 2", ztSTATUS_INTERFACE_MISMATCH, "gives triangles"},
+        {kGeometry, "in 3", "in 5", ztSTATUS_INVALID_DATA, "takes primitives of the kind 5"},
+        {kGeometry, "invocations 1", "invocations 0", ztSTATUS_INVALID_DATA, "never runs"},
+        {kGeometry, "max_vertices 2", "max_vertices 1", ztSTATUS_OK,
+         "emits 2 vertices, and may emit 1"},
+        {kGeometry, "ATTR_LD tint, shade, 1, 0", "", ztSTATUS_OK,
+         "writes 'tint' for one vertex and not for another"},
+        {kGeometry, "ATTR_LD tint, shade, 1, 0", "ATTR_ST tint, 1, 0, gl_Position",
+         ztSTATUS_INVALID_DATA, "stores what a MOV and its like write, 'tint'"},
+        {kGeometry, "in per_vertex", "in", ztSTATUS_INVALID_DATA,
+         "'shade' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX\n"},
+        {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; vec4 in gl_in;",
+         ztSTATUS_INVALID_DATA, "'gl_in' .* is called as a block"},
+        {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; float out gl_Layer;",
+         ztSTATUS_INVALID_DATA, "'gl_Layer' .* type float, and must be of integers"},
+        {kGeometry, "vec4 out gl_Position;", "vec4 out layout(location=2) gl_Position;",
+         ztSTATUS_INVALID_DATA, "'gl_Position' .* has a location, and is known by its name"},
+    };
+    for (const auto& [stage, was, is, status, words] : rows) {
+        SCOPED_TRACE(was + " -> " + is);
+        std::vector<std::string> texts = sound;
+        ASSERT_NE(texts[stage].find(was), std::string::npos);
+        texts[stage].replace(texts[stage].find(was), was.size(), is);
+        LinkRequest request(useChip("full"), texts);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *words ? 1 : 0) << console;
+        EXPECT_TRUE(std::regex_search(console, std::regex(words))) << console;
+    }
+}
+
+TEST(Misfits, StagesThatTheChipLacksAreNoticed) {
+    const std::string geometry =
+        stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+                  "vec4 out gl_Position;", "MOV gl_Position, 1.0\nEMIT0");
+    for (const bool hasStage : {true, false}) {
+        TZC_HW_CONFIG chip = useChip("full");
+        ztHW_SetFeature(&chip.caps, TZC_HW_GEOMETRY, hasStage);
+        LinkRequest request(chip, {vertexText(), geometry, fragmentText()});
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole().find("the chip no TZC_HW_GEOMETRY") == std::string::npos,
+                  hasStage);
     }
 }
 
@@ -519,7 +628,8 @@ TEST(Misfits, Interfaces) {
          TZC_COMPILE_SEPARATE_STAGES},
         {"a patch's location twice",
          {stageText("VK:TC\ninput_vertices 3\noutput_vertices 3",
-                    "vec4 out layout(location=1) p; vec4 out layout(location=1) q;", "")},
+                    "vec4 patch out layout(location=1) p; vec4 patch out layout(location=1) q;",
+                    "")},
          ztSTATUS_LOCATION_USED_TWICE,
          "'q' of the .* has location 1",
          TZC_COMPILE_SEPARATE_STAGES},

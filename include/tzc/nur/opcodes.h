@@ -147,12 +147,12 @@ typedef enum NUR_Opcode {
     NUR_OP_ATOMXOR_L = 129,     /* ATOMXOR there */
     NUR_OP_IMG_SAMPLER = 130, /* of legacy shaders: the sampler b, for the image access behind it */
     NUR_OP_IMG_READ = 131,    /* the texel of image a at b, with sampler c */
-    NUR_OP_IMG_READ_3D = 132, /* the same of an image in 3D, or with layers */
+    NUR_OP_IMG_READ_3D = 132, /* the same of a kernel's image in 3D, or with layers */
     NUR_OP_IMG_LOAD = 133,    /* the texel of image a at b, and c texels further */
     NUR_OP_IMG_LOAD_3D = 134, /* the same, with the address of the slice in z of b */
-    NUR_OP_IMG_WRITE = 135,   /* writes c to the texel of image a at b */
-    NUR_OP_IMG_WRITE_3D = 136,   /* the same to an image in 3D, or with layers */
-    NUR_OP_IMG_STORE = 137,      /* writes c to the texel of image a at b */
+    NUR_OP_IMG_WRITE = 135,   /* writes c to texel b of image a; the destination as in STORE */
+    NUR_OP_IMG_WRITE_3D = 136,   /* the same to a kernel's image in 3D, or with layers */
+    NUR_OP_IMG_STORE = 137,      /* the chip's IMG_WRITE: only to an image in 2D */
     NUR_OP_IMG_STORE_3D = 138,   /* the same, with the address of the slice in z of b */
     NUR_OP_IMG_ADDR = 139,       /* the address of the texel of image a at b */
     NUR_OP_IMG_ADDR_3D = 140,    /* the same, with the address of the slice in z of b */
@@ -171,7 +171,7 @@ typedef enum NUR_Opcode {
     NUR_OP_STARR = 153,          /* writes b to element a of the array in the destination */
     NUR_OP_KILL = 154,    /* ends the fragment, always or where the condition holds of a and b */
     NUR_OP_TEXLD = 155,   /* texture a at b; c from NUR_Operand_SetTexldLod and its like */
-    NUR_OP_TEXLD_U = 156, /* texel of a at the whole numbers b, with c as above */
+    NUR_OP_TEXLD_U = 156, /* texel of a at the whole numbers b; a level in c is an int or a float */
     NUR_OP_TEXLD_U_F_L = 157,
     NUR_OP_TEXLD_U_F_B = 158,
     NUR_OP_TEXLD_U_S_L = 159,
@@ -344,7 +344,7 @@ typedef enum NUR_Opcode {
         324, /* writes c to the output in the destination, of vertex a, b registers further */
     NUR_OP_ATTR_LD = 325, /* the input a of vertex b, c registers further */
     NUR_OP_SELECT_MAP = 326,
-    NUR_OP_EMIT0 = 327,    /* a vertex of a geometry stage */
+    NUR_OP_EMIT0 = 327,    /* a vertex of what the outputs hold, which are undefined behind it */
     NUR_OP_RESTART0 = 328, /* the next primitive */
     NUR_OP_EMIT = 329,
     NUR_OP_RESTART = 330,

@@ -30,8 +30,12 @@ static void printLine(TZC_DUMPER* dumper, const char* line) {
 // fails.
 static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
     if (!ctx->rejectedCount++) {
-        (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage",
-                         NUR_OpcodeNames[inst->opcode], stageName(ctx->shader));
+        const bool isFunction = inst->opcode == NUR_OP_INTRINSIC;
+        (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage%s",
+                         nameOf(inst), stageName(ctx->shader),
+                         isFunction ? ": a built-in library has it, which needs the privateData of "
+                                      "tzcCreatePrivateData"
+                                    : "");
     }
     if (isTraced(ctx)) (void)NUR_Inst_Dump(ctx->dumper, inst);
 }

@@ -361,10 +361,17 @@ const NUR_Symbol* declaredFor(const NUR_Symbol* symbol) {
 
 // Warns of blocks without a binding, which the front end may have forgotten: they have no memory.
 void warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses) {
-    for (const NUR_Symbol* address : addresses)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "'%s' of the %s stage has no binding, and reads as 0",
-                             nameOf(declaredFor(address)), stageName(shaderOf(address)));
+    for (const NUR_Symbol* address : addresses) {
+        const NUR_Symbol* block = declaredFor(address);
+        // What a work group shares is declared as a uint.
+        const bool mayBeShared = shaderOf(block)->kind == NUR_SHADER_COMPUTE &&
+                                 block->kind == NUR_SYM_BUFFER && isBuiltinType(block->typeId);
+        tzcERR_ReportWarning(
+            __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+            "'%s' of the %s stage has no binding, and reads as 0%s", nameOf(block),
+            stageName(shaderOf(address)),
+            mayBeShared ? "; nurSymbolSetSharedMemory makes it that of a work group" : "");
+    }
 }
 
 TZC_ERR refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT& layout) {

@@ -178,11 +178,24 @@ class Matcher {
         // Legacy stages are asked when they are linked.
         if (mode_ != LinkMode::kMarkLive || io_.producer->clientKind != NUR_CLIENT_VK)
             return TZC_OK;
+        if (io_.producer->kind == NUR_SHADER_TC) return findUnstored();
         for (NUR_Symbol* output : io_.outputs) {
             if (!(output->flags & NUR_SYMFLAG_UNUSED)) continue;
             TZC_TRY(unnamed_.push(output));
             if (isNamed(output, NUR_NAME_GL_POSITION) && io_.consumer->kind == NUR_SHADER_FRAGMENT)
                 warnOfUnwritten(output);
+        }
+        return TZC_OK;
+    }
+    // The outputs of a control stage lie in memory, whether anything is stored there or not. The
+    // next stage may name built-ins that nobody writes, but for the position.
+    TZC_ERR findUnstored() {
+        for (NUR_Symbol* output : io_.outputs)
+            if (!isBuiltIn(output) || isNamed(output, NUR_NAME_GL_POSITION))
+                TZC_TRY(unnamed_.push(output));
+        for (const NUR_Inst* inst : AllInsts(io_.producer)) {
+            const NUR_Symbol* written = inst->dest ? underlyingSymbol(inst->dest) : nullptr;
+            unnamed_.eraseIf([written](const NUR_Symbol* output) { return output == written; });
         }
         return TZC_OK;
     }

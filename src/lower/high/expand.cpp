@@ -7,6 +7,7 @@
 
 #include "lower/high/distances.h"
 #include "lower/passes.h"
+#include "nur/code/opcode_classes.h"
 #include "nur/emitter.h"
 #include "nur/generate/unwritten_inputs.h"
 #include "nur/refusal.h"
@@ -116,7 +117,30 @@ void warnOfLost(const NUR_Inst* inst) {
         NUR_OpcodeNames[inst->prev->opcode]);
 }
 
-TZC_ERR expandCalls(NUR_Function* function) {
+// A parameter that only takes a value keeps its own. Where nobody reads what the function has
+// written there, it may be meant for a result.
+bool losesResult(const NUR_Inst* inst) {
+    const NUR_Operand* dest = inst->dest;
+    if (!dest || dest->kind != NUR_OPND_SYMBOL ||
+        dest->symbol->storageClass != NUR_STORAGE_INPARM || dest->symbol->kind != NUR_SYM_VARIABLE)
+        return false;
+    for (NUR_Inst* reader : instsOf(functionOf(inst)))
+        for (const NUR_Operand* source : AllSources(reader))
+            if (source->kind == NUR_OPND_SYMBOL && source->symbol == dest->symbol) return false;
+    return true;
+}
+
+void warnOfLostResult(const NUR_Inst* inst) {
+    const NUR_Function* function = functionOf(inst);
+    tzcERR_ReportWarning(
+        __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+        "%s in '%s' of the %s stage writes to '%s', which is no NUR_STORAGE_OUTPARM "
+        "and gives nothing back",
+        nameOf(inst), nameOfFunction(function), stageName(function->shader),
+        nameOf(inst->dest->symbol));
+}
+
+TZC_ERR expandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     const NUR_Inst* prepared = nullptr;
     bool hasLost = false;
     for (NUR_Inst* inst : instsOf(function)) {
@@ -127,6 +151,8 @@ TZC_ERR expandCalls(NUR_Function* function) {
         TZC_TRY(checkOperands(inst));  // that none is missing
         TZC_TRY(checkIndices(inst));
         TZC_TRY(checkTypes(inst));  // that they go together
+        if (losesResult(inst)) warnOfLostResult(inst);
+        if (layout && isImageAccess(inst->opcode)) TZC_TRY(checkImageBinding(inst, *layout));
         if (inst->opcode == NUR_OP_CALL) TZC_TRY(checkCall(inst, inst == prepared));
         if (inst->opcode != NUR_OP_PARM) continue;
         prepared = inst->next;
@@ -270,15 +296,16 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     report(worker, TZC_PASS_SPOILS_ALL);
 
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(checkPlaces(function, worker->mm));
-    const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
-    if (layout) TZC_TRY(countFromRanges(shader, *layout));
     TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // the first to 0, the other to a uniform
     // Each invocation is a subgroup.
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1);
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0);
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
-    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
+    const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
+    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function, layout));
+    // The checks there go by the offsets that the front end has counted from its blocks.
+    if (layout) TZC_TRY(countFromRanges(shader, *layout));
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));
     TZC_TRY(shareMemory(shader, hwConfigOf(worker)));  // finds room for what a work group shares

@@ -51,6 +51,8 @@ TZC_ERR checkOperands(const NUR_Inst* inst);
 TZC_ERR checkIndices(NUR_Inst* inst);
 // Whether its operands go together by their kinds and types.
 TZC_ERR checkTypes(const NUR_Inst* inst);
+// Of an access to an image: whether the layout binds one.
+TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Of an access to the block at a constant offset: whether it takes what the member there is.
 void warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block);
 // Of a block whose members share bytes.

@@ -115,6 +115,25 @@ TZC_ERR checkResultModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
     return refuseModifier(inst, "result", modifier);
 }
 
+bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
+    return source->kind == NUR_OPND_SYMBOL && type.kind == NUR_TYPEKIND_VECTOR &&
+           source->swizzle == NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount);
+}
+
+// A vector goes whole into a shorter one, and its last components nowhere.
+void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
+                      const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
+    if (type.componentCount <= result.componentCount || type.regCount != 1 ||
+        !isReadWhole(source, type) ||
+        inst->dest->swizzle != leadingChannels(result.componentCount) ||
+        inst->opcode == NUR_OP_LENGTH || channelsReadFor(inst, source) != inst->dest->swizzle)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage makes a %s of '%s', a %s", nameOf(inst),
+                         stageName(functionOf(inst)->shader), result.name, nameOf(source->symbol),
+                         type.name);
+}
+
 TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
                    const NUR_BuiltinTypeInfo& result) {
     if (source->modifier & NUR_SRCMOD_X3) return refuseModifier(inst, "source", source->modifier);
@@ -139,6 +158,7 @@ TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numb
     if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV ||
         opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION)
         warnOfShortVector(inst, source, *type);
+    warnOfLongVector(inst, source, result, *type);
     return TZC_OK;
 }
 
@@ -285,6 +305,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     TZC_TRY(checkArgumentCount(inst));
     if (result && inst->src[0]->intrinsic == NUR_INTRIN_CROSS) TZC_TRY(checkCross(inst, *result));
     const uint32_t function = inst->src[0]->intrinsic;
+    if (function >= NUR_INTRIN_IMAGE_STORE && function <= NUR_INTRIN_IMAGE_LOAD_3D)
+        return checkImageFunction(inst);
     if (!result || !argumentCountOf(function)) return TZC_OK;
     for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters)) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(argument);
@@ -364,6 +386,20 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
     return a && b && !areAlike(*a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
 }
 
+// The type of a destination says how many components come out.
+void warnOfWideEnable(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest->typeId);
+    if (channelCount(inst->dest->swizzle) <= type.componentCount) return;
+    const bool isVector = type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR;
+    if (!isVector || type.flags & NUR_BUILTIN_PACKED || type.regCount != 1 ||
+        inst->dest->symbol->kind != NUR_SYM_VARIABLE)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage writes %u components of '%s' with a %s", nameOf(inst),
+                         stageName(functionOf(inst)->shader), channelCount(inst->dest->swizzle),
+                         nameOf(inst->dest->symbol), type.name);
+}
+
 TZC_ERR checkWritten(const NUR_Inst* inst) {
     if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL) return TZC_OK;
     const NUR_Symbol* symbol = inst->dest->symbol;
@@ -374,7 +410,9 @@ TZC_ERR checkWritten(const NUR_Inst* inst) {
         symbol->kind == NUR_SYM_UNIFORM || textureIn(inst->dest) || blockIn(inst->dest);
     if (isInput || isGiven) return refuseSymbol(inst, "writes to", symbol);
     const uint32_t written = inst->dest->swizzle;
-    if (written == NUR_ENABLE_X || !(written >> componentsOf(inst->dest))) return TZC_OK;
+    if (written == NUR_ENABLE_X) return TZC_OK;
+    warnOfWideEnable(inst);
+    if (!(written >> componentsOf(inst->dest))) return TZC_OK;
     return refuseSymbol(inst, "writes a component behind the last one of", symbol);
 }
 
@@ -411,6 +449,32 @@ TZC_ERR checkAttributeAccess(const NUR_Inst* inst) {
                       NUR_OpcodeNames[inst->opcode], stageName(shader));
 }
 
+// Only a tessellation control stage stores its outputs, each invocation those of its own vertex or
+// of the patch. All others write theirs as variables.
+TZC_ERR checkAttributeStore(const NUR_Inst* inst) {
+    TZC_TRY(checkAttributeAccess(inst));
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const NUR_Operand* output = inst->dest;
+    if (output->kind != NUR_OPND_SYMBOL) return TZC_OK;
+    if (shader->kind != NUR_SHADER_TC)
+        return refuseSymbol(inst, "stores what a MOV and its like write,", output->symbol);
+    const NUR_Operand* vertex = inst->src[0];
+    const uint32_t count = shader->layout.tess.outputVertexCount;
+    if (isPerPatch(output->symbol) || vertex->kind != NUR_OPND_IMMEDIATE || count < 2)
+        return TZC_OK;
+    if (vertex->immediate >= count) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage names vertex %u of '%s', which has %u", nameOf(inst),
+                          stageName(shader), vertex->immediate, nameOf(output->symbol), count);
+    }
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage names vertex %u of '%s', and writes that of the "
+                         "invocation",
+                         nameOf(inst), stageName(shader), vertex->immediate,
+                         nameOf(output->symbol));
+    return TZC_OK;
+}
+
 TZC_ERR checkEmit(const NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     if (shader->kind == NUR_SHADER_GEOMETRY) return TZC_OK;
@@ -443,6 +507,17 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
         case NUR_OP_LDARR:
         case NUR_OP_STARR:
             return checkElement(inst);
+        case NUR_OP_IMG_READ:
+        case NUR_OP_IMG_READ_3D:
+        case NUR_OP_IMG_LOAD:
+        case NUR_OP_IMG_LOAD_3D:
+        case NUR_OP_IMG_WRITE:
+        case NUR_OP_IMG_WRITE_3D:
+        case NUR_OP_IMG_STORE:
+        case NUR_OP_IMG_STORE_3D:
+        case NUR_OP_IMG_ADDR:
+        case NUR_OP_IMG_ADDR_3D:
+            return checkImage(inst);
         case NUR_OP_IMG_WIDTH:
         case NUR_OP_IMG_HEIGHT:
         case NUR_OP_IMG_DEPTH:
@@ -463,9 +538,10 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
         case NUR_OP_STORE_ATTR:
         case NUR_OP_LOAD_ATTR:
         case NUR_OP_LOAD_ATTR_O:
-        case NUR_OP_ATTR_ST:
         case NUR_OP_ATTR_LD:
             return checkAttributeAccess(inst);
+        case NUR_OP_ATTR_ST:
+            return checkAttributeStore(inst);
         case NUR_OP_EMIT0:
         case NUR_OP_RESTART0:
             return checkEmit(inst);
@@ -501,9 +577,7 @@ TZC_ERR misfits::checkComponents(const NUR_Inst* inst, const NUR_Operand* source
 
 void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                                 const NUR_BuiltinTypeInfo& type) {
-    if (source->kind != NUR_OPND_SYMBOL || type.kind != NUR_TYPEKIND_VECTOR ||
-        source->swizzle != NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount) ||
-        !(channelsReadFor(inst, source) >> type.componentCount))
+    if (!isReadWhole(source, type) || !(channelsReadFor(inst, source) >> type.componentCount))
         return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage makes more components than '%s' has, a %s",
@@ -550,6 +624,13 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
     if (!given) return TZC_OK;
     if (areAlike(*given, type) && haveOneShape(*given, type) && fills(parameter, type, *given)) {
         if (given->componentCount < type.componentCount) warnOfOneNumber(parm, parameter, type);
+        if (given->componentCount > type.componentCount && isReadWhole(argument, *given)) {
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                                 "a call of '%s' in the %s stage gives '%s', a %s, for '%s', a %s",
+                                 nameOfFunction(parm->dest->function),
+                                 stageName(shaderOf(parameter)), nameOf(argument->symbol),
+                                 given->name, nameOf(parameter), type.name);
+        }
         return TZC_OK;
     }
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,

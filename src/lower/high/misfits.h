@@ -1,5 +1,6 @@
 // What the checks of operands have in common: those of values in misfits.cpp, of accesses to memory
-// in misfits_memory.cpp, and of texture reads in misfits_textures.cpp.
+// in misfits_memory.cpp, of texture reads in misfits_textures.cpp, and of images in
+// misfits_images.cpp.
 #pragma once
 
 #include "lower/high/expand.h"
@@ -54,5 +55,11 @@ void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
 
 TZC_ERR checkAccess(const NUR_Inst* inst);
 TZC_ERR checkTexture(const NUR_Inst* inst);
+// Of the operations from IMG_READ to IMG_ADDR_3D, and of the functions from IMAGE_STORE to
+// IMAGE_LOAD_3D.
+TZC_ERR checkImage(const NUR_Inst* inst);
+TZC_ERR checkImageFunction(const NUR_Inst* inst);
+// The code does what it says whatever the qualifiers are, so one of the two is a mistake.
+void warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol);
 
 }  // namespace tzc::misfits

@@ -91,20 +91,22 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// The code does what it says whatever the qualifiers are, so one of the two is a mistake.
 void warnOfQualifier(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockIn(inst->src[0]);
     if (!block) return;
     const bool isWrong =
         (block->qualifier & NUR_QUALIFIER_READ_ONLY && !isPlainLoad(inst->opcode)) ||
         (block->qualifier & NUR_QUALIFIER_WRITE_ONLY && !isPlainStore(inst->opcode));
-    if (!isWrong) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage does what the qualifier of '%s' rules out",
-                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(block));
+    if (isWrong) warnOfBrokenQualifier(inst, block);
 }
 
 }  // namespace
+
+void misfits::warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage does what the qualifier of '%s' rules out",
+                         nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
+}
 
 TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     const NUR_Operand *address = inst->src[0], *offset = inst->src[1];

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lower/high/distances.h"
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
@@ -147,6 +148,57 @@ TZC_ERR checkOwner(const NUR_Symbol* io) {
                       stageName(shader), isInput ? "input" : "output", nameOf(io));
 }
 
+bool isTessLevelName(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_TESS_LEVEL_OUTER || nameId == NUR_NAME_GL_TESS_LEVEL_INNER;
+}
+
+// Whether the position and its like are meant, as each vertex has them.
+bool isOfVertex(const NUR_Symbol* io) {
+    return isForRasterizer(io) || isDistance(io->nameId) ||
+           io->nameId == NUR_NAME_GL_IN_GL_POSITION || io->nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
+}
+
+// A stage that sees several vertices must know of each input whether it is that of a vertex or of
+// the patch. So must a tessellation control stage of its outputs.
+TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const bool isInput = io->storageClass == NUR_STORAGE_IN,
+               seesVertices = isInput ? hasAttributeMemory(shader) : shader->kind == NUR_SHADER_TC;
+    const uint32_t spared = NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_COMPILER_GEN;
+    if (!seesVertices || io->flags & spared || (!isInput && io->storageClass != NUR_STORAGE_OUT))
+        return TZC_OK;
+    const char* patch = isInput ? "NUR_STORAGE_PATCH_IN" : "NUR_STORAGE_PATCH_OUT";
+    if (isTessLevelName(io->nameId)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has not the storage class %s, as what a patch has",
+                          nameOf(io), stageName(shader), patch);
+    }
+    if (io->nameId < NUR_NAME_UPPER_BOUND && !isOfVertex(io)) return TZC_OK;
+    const bool hasPatches = shader->kind != NUR_SHADER_GEOMETRY;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage is not marked as what each vertex has, by "
+                      "NUR_SYMFLAG_ARRAYED_PER_VERTEX%s%s",
+                      nameOf(io), stageName(shader),
+                      hasPatches ? ", nor as what the patch has, by " : "",
+                      hasPatches ? patch : "");
+}
+
+// What is known by its name has no location, and the block of a vertex's values has none either.
+TZC_ERR checkKnownByName(const NUR_Symbol* io) {
+    const bool isBlock = io->nameId == NUR_NAME_GL_IN || io->nameId == NUR_NAME_GL_OUT ||
+                         io->nameId == NUR_NAME_GL_PER_VERTEX;
+    if (isBlock && isBuiltinType(io->typeId)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage is called as a block: one of its members is "
+                          "gl_in.gl_Position as an input, and gl_Position as an output",
+                          nameOf(io), stageName(shaderOf(io)));
+    }
+    if ((!isOfFragment(io) && !isForRasterizer(io)) || io->location == -1) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage has a location, and is known by its name", nameOf(io),
+                      stageName(shaderOf(io)));
+}
+
 // Without a location, an input or output must be one that the chip knows by its name.
 TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
@@ -188,6 +240,15 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
                 io->storageClass == NUR_STORAGE_IN && typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT;
             return isPart ? nullptr : "vec4";
         }
+        case NUR_NAME_GL_TESS_LEVEL_OUTER:
+        case NUR_NAME_GL_TESS_LEVEL_INNER: {
+            const uint32_t elementId = typeInsideArrays(shaderOf(io), io->typeId)->typeId;
+            return typeFlagsOf(elementId) & NUR_BUILTIN_FLOAT ? nullptr : "of floats";
+        }
+        case NUR_NAME_GL_LAYER:
+        case NUR_NAME_GL_PRIMITIVE_ID:
+        case NUR_NAME_GL_INVOCATION_ID:
+        case NUR_NAME_GL_SAMPLE_ID:
         case NUR_NAME_GL_VERTEX_INDEX:
         case NUR_NAME_GL_INSTANCE_INDEX:
         case NUR_NAME_GL_WORK_GROUP_ID:
@@ -210,10 +271,12 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
 
 TZC_ERR checkBuiltin(const NUR_Symbol* io) {
     TZC_TRY(checkBuiltinName(io));
+    TZC_TRY(checkVertexOrPatch(io));
     const char* wanted = wantedTypeOf(io);
-    if (!wanted) return TZC_OK;
+    if (!wanted) return checkKnownByName(io);
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has the type %s, and must be %s",
-                      nameOf(io), stageName(shaderOf(io)), typeInfo(io->typeId).name, wanted);
+                      nameOf(io), stageName(shaderOf(io)),
+                      typeInfo(typeInsideArrays(shaderOf(io), io->typeId)->typeId).name, wanted);
 }
 
 // Nothing lies between two integers, so they are flat even where the front end does not say it.

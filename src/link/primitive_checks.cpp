@@ -1,0 +1,200 @@
+#include "link/primitive_checks.h"
+
+#include "config/chip.h"
+#include "nur/code/questions.h"
+#include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
+#include "profile/stage_layout.h"
+#include "tzc/nur/setters.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- geometry
+
+// Visits what each invocation runs first, up to a jump or a call.
+template <class Visit>
+void forEachFirst(const NUR_Shader* shader, Visit visit) {
+    if (!shader->mainFunction) return;
+    for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
+        if (isJump(inst) || inst->opcode == NUR_OP_CALL || inst->opcode == NUR_OP_RET) return;
+        visit(inst);
+    }
+}
+
+// The bit of the output that the instruction writes, by its place among the first 64.
+uint64_t outputWrittenBy(const NUR_Inst* inst) {
+    if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL || !inst->dest->symbol) return 0;
+    const std::span<const uint32_t> ids = idsOf(functionOf(inst)->shader->outputs);
+    const auto place = std::ranges::find(ids, inst->dest->symbol->id) - ids.begin();
+    return place < std::min<int64_t>(std::ssize(ids), 64) ? uint64_t{1} << place : 0;
+}
+
+// An EMIT0 leaves all outputs undefined. One that is written for one vertex and not for another may
+// have been forgotten there.
+void warnOfPartialVertex(const NUR_Shader* geometry) {
+    uint64_t all = 0, written = 0, forgotten = 0;
+    forEachFirst(geometry, [&](const NUR_Inst* inst) { all |= outputWrittenBy(inst); });
+    forEachFirst(geometry, [&](const NUR_Inst* inst) {
+        written |= outputWrittenBy(inst);
+        if (inst->opcode == NUR_OP_EMIT0) forgotten |= all & ~std::exchange(written, 0);
+    });
+    if (!forgotten) return;
+    const uint32_t id = idsOf(geometry->outputs)[std::countr_zero(forgotten)];
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the geometry stage writes '%s' for one vertex and not for another, where "
+                         "it is undefined",
+                         nameOf(symbolAt(geometry, id)));
+}
+
+void warnOfVertexCount(const NUR_Shader* geometry) {
+    const uint32_t most = geometry->layout.geometry.maxVertices;
+    const bool emits =
+        anyInst(geometry, [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; });
+    uint32_t count = 0;
+    forEachFirst(geometry, [&](const NUR_Inst* inst) { count += inst->opcode == NUR_OP_EMIT0; });
+    if (emits && most && count > most) {
+        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                                    "the geometry stage emits %u vertices, and may emit %u by the "
+                                    "maxVertices of nurShaderSetGeometry",
+                                    count, most);
+    }
+    if (emits && most) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         emits ? "the geometry stage may emit no vertex, which the maxVertices of "
+                                 "nurShaderSetGeometry says"
+                               : "the geometry stage emits no vertex");
+}
+
+// ---- tessellation
+
+// The elements that the instruction writes of the levels with this name, as bits.
+uint32_t levelsWrittenBy(const NUR_Inst* inst, uint32_t nameId) {
+    constexpr uint32_t kAll = ~0u;
+    const auto isLevel = [nameId](const NUR_Operand* operand) {
+        return operand && operand->kind == NUR_OPND_SYMBOL && operand->symbol &&
+               isNamed(operand->symbol, nameId);
+    };
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        // A function may give its results there.
+        if (source && source->kind == NUR_OPND_PARAMETERS && source->parameters &&
+            std::ranges::any_of(argsOf(source->parameters), isLevel))
+            return kAll;
+    }
+    const NUR_Operand* dest = inst->dest;
+    if (!isLevel(dest)) return 0;
+    const bool hasIndex = inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_ATTR_ST;
+    const bool isOne = isBuiltinType(dest->typeId) && !hasIndex &&
+                       typeInfo(dest->typeId).componentCount == 1 &&
+                       (dest->isImmediateIndex || !dest->indexWord);
+    return isOne ? 1u << (constantOffsetOf(dest) & 31) : kAll;
+}
+
+// The tessellator reads as many levels as a patch has sides, and further ones for its inside.
+void warnOfMissingLevels(const NUR_Shader* control, uint32_t domain) {
+    constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
+    const struct {
+        uint32_t nameId, count;
+        const char* name;
+    } levels[] = {{NUR_NAME_GL_TESS_LEVEL_OUTER, kOuter[domain], "gl_TessLevelOuter"},
+                  {NUR_NAME_GL_TESS_LEVEL_INNER, kInner[domain], "gl_TessLevelInner"}};
+    for (const auto& [nameId, count, name] : levels) {
+        uint32_t missing = (1u << count) - 1;
+        for (const NUR_Function* function : functionsOf(control))
+            for (const NUR_Inst* inst : instsOf(function))
+                missing &= ~levelsWrittenBy(inst, nameId);
+        if (!missing) continue;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the tessellation control stage never writes %s[%u], which the chip "
+                             "reads",
+                             name, static_cast<uint32_t>(std::countr_zero(missing)));
+    }
+}
+
+}  // namespace
+
+TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
+    if (!geometry || geometry->clientKind != NUR_CLIENT_VK) return TZC_OK;
+    const auto& layout = geometry->layout.geometry;
+    const uint32_t kind = layout.outputPrimitive;
+    if (kind != NUR_GEOMETRY_POINTS && kind != NUR_GEOMETRY_LINE_STRIP &&
+        kind != NUR_GEOMETRY_TRIANGLE_STRIP) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the geometry stage gives neither points nor strips, but primitives of "
+                          "the kind %u",
+                          kind);
+    }
+    if (!verticesPerPrimitive(layout.inputPrimitive)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the geometry stage takes primitives of the kind %u, which there is not",
+                          layout.inputPrimitive);
+    }
+    if (!layout.invocations) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the geometry stage never runs, as the invocations of "
+                          "nurShaderSetGeometry say");
+    }
+    warnOfVertexCount(geometry);
+    warnOfPartialVertex(geometry);
+    return TZC_OK;
+}
+
+TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,
+                               uint32_t most) {
+    if (evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
+    const uint32_t count = control->layout.tess.outputVertexCount;
+    if (!count) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the tessellation control stage says no number of vertices, which "
+                          "nurShaderSetOutputVertexCount does");
+    }
+    if (most && count > most) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the tessellation control stage gives patches of %u vertices, of at most "
+                          "%u",
+                          count, most);
+    }
+    const uint32_t code = evaluation->layout.tess.code, domain = tessField(code, kTessDomain);
+    if (domain == kTessDomain.unset) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the tessellation evaluation stage says not what it tessellates, which "
+                          "nurShaderSetTessellation does");
+    }
+    if (domain > NUR_TESS_ISOLINES || tessField(code, kTessSpacing) > kTessSpacing.unset ||
+        tessField(code, kTessOrder) > NUR_TESS_COUNTER_CLOCKWISE) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the tessellation evaluation stage has the domain %u, the spacing %u and "
+                          "the order %u, and not all of them are known",
+                          domain, tessField(code, kTessSpacing), tessField(code, kTessOrder));
+    }
+    if (control->level == NUR_LEVEL_HIGH) warnOfMissingLevels(control, domain);
+    return TZC_OK;
+}
+
+TZC_ERR tzc::checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry) {
+    if (!geometry || evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
+    constexpr const char* kNames[] = {"points", "lines", "triangles", "triangles"};
+    constexpr uint32_t kKinds[] = {NUR_GEOMETRY_POINTS, NUR_GEOMETRY_LINES, NUR_GEOMETRY_TRIANGLES,
+                                   NUR_GEOMETRY_TRIANGLES};
+    const uint32_t given = NUR_Shader_GetTessOutputPrimitive(evaluation->layout.tess.code);
+    const uint32_t taken = geometry->layout.geometry.inputPrimitive;
+    if (kKinds[given] == taken) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INTERFACE_MISMATCH,
+                      "the tessellation evaluation stage gives %s, and the geometry stage takes "
+                      "primitives of %u vertices%s",
+                      kNames[given], verticesPerPrimitive(taken),
+                      taken == NUR_GEOMETRY_LINES_ADJACENCY ? ", lines with their neighbours" : "");
+}
+
+void tzc::warnOfLackingStage(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    const bool isGeometry = shader->kind == NUR_SHADER_GEOMETRY;
+    if ((!isGeometry && shader->kind != NUR_SHADER_TC) || shader->clientKind != NUR_CLIENT_VK ||
+        tzcHW_HasFeature(hw, isGeometry ? TZC_HW_GEOMETRY : TZC_HW_TESSELLATION))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the program has a %s stage, and the chip no %s", stageName(shader),
+                         isGeometry ? "TZC_HW_GEOMETRY" : "TZC_HW_TESSELLATION");
+}

@@ -1,0 +1,18 @@
+// What a front end may forget of tessellation and geometry stages, or get wrong.
+#pragma once
+
+#include "link/io/interface.h"
+
+namespace tzc {
+
+// Of a geometry stage by itself, or null.
+TZC_ERR checkGeometry(const NUR_Shader* geometry);
+// Of the two tessellation stages, once they know each other's layout. The last number is that of
+// the vertices that a patch may have, or 0 when it is not known.
+TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
+// Whether a geometry stage, or null, takes what the tessellator gives.
+TZC_ERR checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry);
+// Warns of a stage that the chip lacks.
+void warnOfLackingStage(const NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+
+}  // namespace tzc
