@@ -21,7 +21,8 @@ TEST(Constants, Folding) {
              "MOV o, 1.0; MOV on, 1u; MOV oi, 7"},
             {"CMP.nz oi, 1, i, 7", "MOV oi, 7"},
             {"MOV k, 1; CSELECT.nz o, k, a, b; SELECT.gt oi, k, 5, i", "MOV o, a; MOV oi, i"},
-            {"MOV k.x, 1; MOV k.y, 0; CSELECT.nz o.xy, k, a, b; CSELECT.nz p, 1, a.neg, b"},
+            {"MOV k.x, 1; MOV k.y, 0; CSELECT.nz o.xy, k, a, b; CSELECT.nz p, 1, a.neg, b",
+             "CSELECT.nz o.xy, (1 0), a.xy, b.xy; CSELECT.nz p, 1, a.neg, b"},
             {"MOV k.x, 0; MOV k.z, 1; CSELECT.nz k.xy, k.zx, 3, i; MOV oi.xy, k"},
             {"CONVERT on, 3000000000.0; CONVERT o, 2.5; CONVERT oi, -2.7",
              "MOV on, 3000000000u; MOV o, 2.5; MOV oi, -2"},
@@ -37,7 +38,7 @@ TEST(Constants, Folding) {
              "MOV o, a; MOV p, 1.0"},
             {"MOV m, 2u; LOAD on, $, m.x.ls3", "LOAD on, $, 16u"},
             {"CONVERT c, 5; CONVERT oi, c", Rewrite::kUnchanged, "bvec4 global c;"},
-            {"MOV half t, half 1.0; AND_BITWISE oi, half t, 65535"},
+            {"MOV half t, half 1.0; AND_BITWISE oi, half t, 65535", "AND_BITWISE oi, 1.0, 65535"},
             {"CSELECT.anymsb o, uvec4(0x80000000, 0, 0, 0), 1.0, 2.0"},
             {"CSELECT.selmsb o, uchar 200, 1.0, 2.0"},
             {"MOV t, a; MOV t.x, 0.0; SET.lt o, t, b",
@@ -65,7 +66,8 @@ TEST(Constants, HalvesAndNarrowIntegers) {
                        {"MOV half t.x, half 1.0; JMPC.lt x, i.x, 0; MOV t.x, 1.0; LABEL x:; "
                         "ADD half o.x, half t.x, half 1.0"},
                        {"AND_BITWISE half o.x, 1, 3; MOV half t.x, half 1.0; AND_BITWISE oi.x, "
-                        "65535, half t.x"},
+                        "65535, half t.x",
+                        "AND_BITWISE o.x, 1, 3; AND_BITWISE oi.x, 65535, 1.0"},
                        {"MOV k.x, 300; ADD oi.x, i.x, char k.x"},
                        {"MOV char k.x, 300; ADD oi.x, i.x, char k.x"},
                        {"MOV char k.x, char -128; MOV oi.x, char k.neg.x"},

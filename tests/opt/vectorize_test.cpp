@@ -106,6 +106,10 @@ TEST(Vectorize, ResultsMoveIntoOneRegister) {
                         Rewrite::kUnchanged, kScalars},
                        {"MOV t, a; ADD t.x, a.x, b.x; ADD y, a.y, b.y; MUL o, t, y",
                         Rewrite::kUnchanged, kScalars},
+                       // Others fill the first one's register.
+                       {"MOV t, a; MUL o, t, b; ADD t.xy, a, 1.0; MUL o.xy, o, t; ADD s.xy, a, "
+                        "2.0; MUL o.zw, o, s.xyxy",
+                        "MOV t, a; MUL o, t, b; ADD r0, a.xyxy, (1.0 1.0 2.0 2.0); MUL o, o, r0"},
                    });
     expectRewrites({.passes = {kPass}, .isRun = false},
                    {{"ADD x, i.x, 1; ADD y, i.y, 1; VX_ABSDIFF oi, x, y", Rewrite::kUnchanged,
@@ -129,8 +133,8 @@ TEST(Vectorize, StepsThatFollowEachOtherMeet) {
     expectRewrites(
         {kPass}, {
                      {"DP3 x, a, b; FLOOR x, x; MUL o, x, a; DP3 y, a, a; FLOOR y, y; MUL p, y, a",
-                      "DP3 x.x, a.xyz, b.xyz; DP3 x.y, a.xyz, a.xyz; FLOOR x.xz, x.xy; MUL o, x.x, "
-                      "a; MUL p, x.z, a",
+                      "DP3 x.x, a.xyz, b.xyz; DP3 x.y, a.xyz, a.xyz; FLOOR r0.xy, x.xy; MUL o, "
+                      "r0.x, a; MUL p, r0.y, a",
                       kScalars},
                      // The second result rests on the first, or would come to wait for a load.
                      {"DP3 x, a, b; FLOOR z, x; MUL o, z, a; DP3 y, o, a; FLOOR w, y; MUL p, w, a",
@@ -143,6 +147,22 @@ TEST(Vectorize, StepsThatFollowEachOtherMeet) {
                       "MUL p, w, a",
                       Rewrite::kUnchanged, kScalars},
                  });
+}
+
+// Such as the places on both sides of another
+TEST(Vectorize, SumsMeetDifferences) {
+    expectRewrites(
+        {kPass},
+        {
+            {"ADD s.xy, a, b; SUB t.xy, a, b; MUL o, s.xyxy, t.yxyx",
+             "MAD s, b.xyxy, (1.0 1.0 -1.0 -1.0), a.xyxy; MUL o, s.xyxy, s.wzwz"},
+            {"SUB o.y, a.x, b.y; ADD o.x, a.y, b.z", "MAD o.xy, b.zy, (1.0 -1.0), a.yx"},
+            {"SUB o.x, a, b; ADD o.y, a, b; ADD o.z, b, a; SUB o.w, a, b",
+             "MAD o.xyw, b.xyw, (-1.0 1.0 -1.0), a.xyw; ADD o.z, b.z, a.z"},
+            // An instruction reads one constant register, and integers have no such product.
+            {"ADD o.xy, a, u; SUB o.zw, a, u"},
+            {"ADD oi.xy, i, i; SUB oi.zw, i, i"},
+        });
 }
 
 TEST(Vectorize, GatheredVectorsAreShared) {

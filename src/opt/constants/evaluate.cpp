@@ -275,9 +275,9 @@ bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
         sourcesOf(inst), [&cpf](const NUR_Operand* source) { return readsConstants(cpf, source); });
 }
 
-// Only an instruction whose result cannot be known takes constants as its sources. One whose result
-// might be, and turns out not to be or only in part, keeps the registers that it reads. Into these
-// copy propagation puts the number, if a single move has written it.
+// An instruction whose result is not known, or only in part, takes constants as its sources. What
+// simplifies it next looks at it alone, and copy propagation finds a number only where a single
+// move has written it.
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     if (!mayBeKnown(cpf, inst)) {
         if (mode == CpfMode::kRewrite && readsConstants(cpf, inst))
@@ -291,8 +291,11 @@ TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
             results[channel] = {*bits, scalarTypeOf(inst->dest->typeId)};
     }
     const bool rewrites = mode == CpfMode::kRewrite, isKnown = areAllKnown(inst, results);
-    // While the condition is known: the result may take the place of what it reads.
-    if (rewrites && !isKnown && isSelection(inst->opcode)) becomeMoveOfChoice(cpf, inst);
+    if (rewrites && !isKnown) {
+        // While the condition is known: the result may take the place of what it reads.
+        if (isSelection(inst->opcode)) becomeMoveOfChoice(cpf, inst);
+        if (readsConstants(cpf, inst)) TZC_TRY(propagateIntoSources(cpf, inst));
+    }
     TZC_TRY(tzcCPF_SetDestChannelConst(cpf, inst, results));
     return rewrites && isKnown ? tzcCPF_FoldInst(cpf, inst, results) : TZC_OK;
 }

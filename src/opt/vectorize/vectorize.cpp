@@ -14,6 +14,10 @@
 //
 //     ADD t.x, a.x, 1    SQRT u.x, t.x    ADD v.x, a.y, 1    SQRT w.x, v.x    ...
 //
+// At last sums meet differences, as a MAD whose factors are 1 and -1:
+//
+//     ADD t.xy, a.xy, b.xy    SUB u.xy, a.xy, b.xy    MAD t, b.xyxy, (1, 1, -1, -1), a.xyxy
+//
 // A pair that fails a later test keeps what earlier steps have changed; each of those leaves the
 // shader computing the same.
 #include "opt/vectorize/vectorize.h"
@@ -161,12 +165,22 @@ bool areHeldApart(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
            });
 }
 
-// When B overwrites A's result, which has one reader, A and the reader get a register of their own.
+// Whether B's result would fit beside A's, but for others that write there, or a value that A's
+// register holds for a whole loop.
+bool isCrowdedOut(const TZC_VEC& vec, const NUR_Inst* a, const NUR_Inst* b) {
+    const uint32_t wanted = channelCount(b->dest->swizzle);
+    return regOf(a->dest) != regOf(b->dest) &&
+           channelCount(a->dest->swizzle) + wanted <= NUR_CHANNEL_COUNT &&
+           channelCount(channelsOf(vec, regOf(a->dest))) + wanted > NUR_CHANNEL_COUNT;
+}
+
+// When B overwrites A's result, or finds no room beside it, and that has one reader, A and the
+// reader get a register of their own.
 TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
     NUR_Operand* dest = a->dest;
     Use use;
-    if (a->opcode == NUR_OP_MOVA || !writeTheSame(a, b) || namesOutput(dest) ||
-        NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
+    if (a->opcode == NUR_OP_MOVA || !(writeTheSame(a, b) || isCrowdedOut(vec, a, b)) ||
+        namesOutput(dest) || NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
         !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, /*checkOperand=*/1, &use.inst, &use.operand,
                                    nullptr) ||
         use.isOutput() || isJoint(use.inst) || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
@@ -277,6 +291,7 @@ TZC_ERR reconcile(TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair, const Alignment& alignm
 // the same symbols, or literals.
 Alignment alignmentOf(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     Alignment alignment;
+    if (a->opcode != b->opcode) return alignment;
     // In a loop, an instruction between the two may read what B has written in the round before.
     if (NUR_Inst_IsPartialDestWrite(a) || vec.chains.readerBetween(a, b, regsWritten(b)))
         return alignment;
@@ -339,6 +354,23 @@ TZC_ERR bringTogether(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreTogeth
     return TZC_OK;
 }
 
+// Makes a MAD of a sum that has taken over the channels `ofOther` of a difference, or the other way
+// round.
+TZC_ERR becomeMad(TZC_VEC& vec, NUR_Inst* sum, uint32_t ofOther) {
+    const uint32_t subtracted = sum->opcode == NUR_OP_SUB ? sum->dest->swizzle & ~ofOther : ofOther;
+    LaneValues factors;
+    for (uint32_t lane = 0; lane < NUR_CHANNEL_COUNT; ++lane)
+        factors[lane] = std::bit_cast<uint32_t>(nurEnableHas(subtracted, lane) ? -1.0f : 1.0f);
+    NUR_Operand* factor;
+    TZC_TRY(NUR_Function_NewOperand(functionOf(sum), &factor));
+    TZC_TRY(setConstant(vec.shader, factor, NUR_TYPE_FLOAT, factors, sum->dest->swizzle));
+    sum->opcode = NUR_OP_MAD;
+    sum->srcCount = 3;
+    sum->src[2] = std::exchange(sum->src[0], sum->src[1]);
+    sum->src[1] = factor;
+    return TZC_OK;
+}
+
 // Lets A do B's work too: its destination and sources get B's channels besides.
 TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     TZC_ERR err = TZC_OK;
@@ -347,14 +379,14 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
         return !(err = pair.handler->merge(vec, pair, b->dest->swizzle));
     };
     if (mergePair({a, b, a->dest, b->dest})) allSourcePairs(a, b, mergePair);
-    return err;
+    return err || a->opcode == b->opcode ? err : becomeMad(vec, a, b->dest->swizzle);
 }
 
 // Makes one instruction of the two, if it can:
 //
 //     1. They must be alike, and nothing may hold them apart.
-//     2. If B overwrites A's result, A gets a register of its own. In the last look at a block,
-//        what makes B's sources comes up in front of A.
+//     2. If B overwrites A's result, or finds no room beside it, A gets a register of its own. In
+//        the last look at a block, what makes B's sources comes up in front of A.
 //     3. One of them must do the same in the place of the other: B in A's, or else A in B's.
 //     4. bringTogether() makes their operands the same registers. Channels that both compute fall
 //        out of B.
@@ -472,6 +504,29 @@ TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_
     return TZC_OK;
 }
 
+// Such as the places on both sides of another. Each has met its own kind by then.
+TZC_ERR joinSumsAndDifferences(TZC_VEC& vec, std::span<const Group> groups,
+                               Vector<NUR_Inst*>& both) {
+    const auto groupOf = [groups](uint32_t opcode) {
+        return std::ranges::find_if(groups,
+                                    [opcode](Group group) { return group[0]->opcode == opcode; });
+    };
+    const auto sums = groupOf(NUR_OP_ADD), differences = groupOf(NUR_OP_SUB);
+    if (sums == groups.end() || differences == groups.end()) return TZC_OK;
+    both.clear();
+    for (const Group group : {*sums, *differences}) {
+        for (NUR_Inst* inst : group) {
+            // The factors take the constant register that an instruction may read.
+            if (scalarTypeOf(inst->dest->typeId) == NUR_TYPE_FLOAT &&
+                std::ranges::all_of(sourcesOf(inst), hasRegNumber))
+                TZC_TRY(both.push(inst));
+        }
+    }
+    std::ranges::sort(both, comesBefore);
+    Group group(both.begin(), both.end());
+    return vectorizeGroup(vec, group);
+}
+
 // Marks the registers that vision instructions write with NUR_SYMFLAG_UNDEFINED, which here means
 // that they are packed with nothing else. Notes what may be read by an index.
 TZC_ERR TZC_VEC_Prepare(TZC_VEC& vec) {
@@ -506,8 +561,10 @@ uint32_t TZC_VEC_NeedRun(TZC_PASS_WORKER* worker) {
     }
     bool isSeen[NUR_OP_MAXOPCODE] = {};
     return Trace(worker).isWatched() || anyInst(shaderOf(worker), [&](const NUR_Inst* inst) {
+               const uint32_t opcode =
+                   inst->opcode == NUR_OP_SUB ? uint32_t{NUR_OP_ADD} : inst->opcode;
                return hasRegNumber(inst->dest) && inst->dest->swizzle != NUR_ENABLE_XYZW &&
-                      std::exchange(isSeen[inst->opcode], true);
+                      std::exchange(isSeen[opcode], true);
            });
 }
 
@@ -522,6 +579,7 @@ TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(vec.isCandidate.resize(NUR_Shader_GetTotalInstCount(vec.shader)));
     Vector<NUR_Inst*> candidates(worker->mm);
     Vector<Group> groups(worker->mm);
+    Vector<NUR_Inst*> sumsAndDifferences(worker->mm);
     for (NUR_Function* function : functionsOf(vec.shader)) {
         vec.shader->currentFunction = function;
         for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
@@ -537,6 +595,7 @@ TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
             }
             vec.movesWriters = true;
             for (Group& group : groups) TZC_TRY(vectorizeGroup(vec, group));
+            TZC_TRY(joinSumsAndDifferences(vec, groups, sumsAndDifferences));
             vec.movesWriters = false;
         }
     }

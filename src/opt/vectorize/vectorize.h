@@ -1,5 +1,5 @@
 // What the files of the local vectorizer share. It merges a later instruction B of a block into an
-// earlier one, A, with the same opcode, one pair of operands at a time.
+// earlier one, A, with the same opcode, one pair of operands at a time. Only ADD and SUB also meet.
 #pragma once
 
 #include "opt/common/chains.h"
