@@ -776,7 +776,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"MOV i, ivec2 v.yy", ""},
         {"PARM @f, [v]\n CALL @f", "call of 'f' .* gives 'v', a vec4, for 'a', a vec3"},
         {"PARM @f, [v.xyz]\n CALL @f", ""},
-        {"ADD vec2 v.xy, v, vec2(0.5, 0.5)", "ADD .* makes a vec2 of 'v', a vec4"},
+        {"ADD vec2 v.xy, v, vec2(0.5, 0.5)", ""},
+        {"ADD pair, v, vec2(0.5, 0.5)", "ADD .* makes a vec2 of 'v', a vec4"},
         {"MOV float v.xyzw, 0.5", "MOV .* writes 4 components of 'v' with a float"},
     };
     for (const auto& [code, warning] : cases) {
@@ -787,7 +788,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             struct S buffer layout(std430 set=0 binding=3) b;
             vec4 in layout(location=0) given;
             vec4 out layout(location=0) color;
-            vec4 global v; vec4[4] global list; int global i; )") +
+            vec4 global v; vec2 global pair; vec4[4] global list; int global i; )") +
                                             (hasDouble ? "double global d;" : "") + R"(
             function @f(void)(vec3 inparm a) { RET }
             function @main(void)() {

@@ -120,11 +120,11 @@ bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
            source->swizzle == NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount);
 }
 
-// A vector goes whole into a shorter one, and its last components nowhere.
+// A vector goes whole into a shorter variable, and its last components nowhere.
 void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
                       const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
     if (type.componentCount <= result.componentCount || type.regCount != 1 ||
-        !isReadWhole(source, type) ||
+        !isReadWhole(source, type) || componentsOf(inst->dest) > result.componentCount ||
         inst->dest->swizzle != leadingChannels(result.componentCount) ||
         inst->opcode == NUR_OP_LENGTH || channelsReadFor(inst, source) != inst->dest->swizzle)
         return;
