@@ -57,7 +57,7 @@ typedef struct TZC_DIE {
         };
         uint32_t definedTypeId; /* types */
     };
-    int32_t typeWord2;
+    int32_t typeWord2; /* these words are numbered as a dump shows them */
     uint32_t typeWords3to6[4];
     uint32_t primitiveTypeId; /* types: 0 when another entry defines the type */
     uint32_t typeWord0;       /* variables: 0 when only their members have locations */

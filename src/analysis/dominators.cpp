@@ -29,53 +29,55 @@ auto blocksBefore(const TZC_BASIC_BLOCK* block, bool isPost) {
                                                    : block->node.predecessors);
 }
 
-// The blocks that the root leads to are numbered from 1 in depth-first order, so that a block's
-// dominators have smaller numbers than the block. 0 stands for none.
+// The blocks that the root leads to, numbered from 1: each behind all that lead to it but for
+// loops, and so behind its dominators.
 struct Numbering {
-    TZC_BASIC_BLOCK** blocks;  // by number
-    uint32_t* numbers;         // by node id
-    uint32_t* above;           // the immediate dominators, by number
-    uint32_t* order;           // from `left` on, the numbers: each behind all that lead to it but
-                               // for loops
-    uint32_t* places;          // in that order, by number
-    DominatorLink* links;
-    uint32_t count;
-    uint32_t left;  // the places in the order that are still free: it is filled from its end
+    Numbering(const TZC_BASIC_BLOCK* root, TZC_MM* mm)
+        : root(root), blocks(mm), numbers(mm), links(mm) {}
+    uint32_t above(uint32_t number) const { return links[number].above; }
+
     const TZC_BASIC_BLOCK* root;
+    uint32_t count = 0;
+    Vector<TZC_BASIC_BLOCK*> blocks;  // by number
+    Vector<uint32_t> numbers;         // by node id; 0 where the root does not lead
+    Vector<DominatorLink> links;      // by number; that of 0 only fills its place
 };
 
 uint32_t skipOtherStart(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* start, void* numbering) {
     return start != &static_cast<Numbering*>(numbering)->root->node;
 }
 
-uint32_t numberBlock(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* userData) {
+// A depth-first search leaves a block behind all that the block leads to.
+uint32_t leaveBlock(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* userData) {
     auto* numbering = static_cast<Numbering*>(userData);
-    numbering->numbers[node->id] = ++numbering->count;
-    numbering->blocks[numbering->count] = reinterpret_cast<TZC_BASIC_BLOCK*>(node);
+    numbering->blocks[++numbering->count] = reinterpret_cast<TZC_BASIC_BLOCK*>(node);
     return 0;
 }
 
-uint32_t leaveBlock(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* userData) {
-    auto* numbering = static_cast<Numbering*>(userData);
-    const uint32_t number = numbering->numbers[node->id];
-    numbering->places[number] = --numbering->left;
-    numbering->order[numbering->left] = number;
-    return 0;
+TZC_ERR numberBlocks(TZC_CFG* cfg, bool isPost, Numbering& numbering) {
+    const uint32_t blockCount = tzcDG_GetNodeCount(&cfg->graph);
+    TZC_TRY(numbering.blocks.resize(uint64_t{blockCount} + 1));
+    TZC_TRY(numbering.numbers.resize(tzcDG_GetNextNodeId(&cfg->graph)));
+    TZC_TRY(numbering.links.resize(uint64_t{blockCount} + 1));
+    tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST,
+                                isPost ? TZC_DG_FROM_TAILS : TZC_DG_FROM_ROOTS, skipOtherStart,
+                                nullptr, leaveBlock, nullptr, nullptr, nullptr, &numbering);
+    std::reverse(numbering.blocks.begin() + 1, numbering.blocks.begin() + 1 + numbering.count);
+    for (uint32_t i = 1; i <= numbering.count; ++i)
+        numbering.numbers[numbering.blocks[i]->node.id] = i;
+    return TZC_OK;
 }
 
 void findImmediateDominators(const Numbering& numbering, bool isPost) {
     if (!numbering.count) return;  // nothing leads to the exit
-    const uint32_t* order = numbering.order + numbering.left;
-    const std::span links(numbering.links, numbering.count);
+    const std::span links(numbering.links.data(), numbering.count + 1);
     links[0] = DominatorLink::root(0);
-    findDominators(links, [&](uint32_t place, auto visit) {
-        for (const TZC_BASIC_BLOCK* before : blocksBefore(numbering.blocks[order[place]], isPost)) {
-            if (const uint32_t number = numbering.numbers[before->node.id])
-                visit(numbering.places[number] - numbering.left);
+    links[1] = DominatorLink::root(1);
+    findDominators(links, [&](uint32_t i, auto visit) {
+        for (const TZC_BASIC_BLOCK* before : blocksBefore(numbering.blocks[i], isPost)) {
+            if (const uint32_t number = numbering.numbers[before->node.id]) visit(number);
         }
     });
-    for (uint32_t place = 0; place < links.size(); ++place)
-        numbering.above[order[place]] = order[links[place].above];
 }
 
 TZC_ERR addTreeNodes(TZC_CFG* cfg, const Numbering& numbering, bool isPost) {
@@ -83,7 +85,7 @@ TZC_ERR addTreeNodes(TZC_CFG* cfg, const Numbering& numbering, bool isPost) {
     const auto setSize = static_cast<int32_t>(tzcDG_GetNextNodeId(&cfg->graph));
     for (uint32_t i = 1; i <= numbering.count; ++i) {
         TZC_BASIC_BLOCK* block = numbering.blocks[i];
-        TZC_BASIC_BLOCK* above = i > 1 ? numbering.blocks[numbering.above[i]] : nullptr;
+        TZC_BASIC_BLOCK* above = i > 1 ? numbering.blocks[numbering.above(i)] : nullptr;
         TZC_DOM_TREE_NODE* parent = above ? treeNodeOf(above, isPost) : nullptr;
         TZC_BIT_VECTOR& dominators = dominatorsOf(block, isPost);
         if (!tzcDOM_NewTreeNode(&treeOf(cfg, isPost), parent, block, isPost) ||
@@ -110,34 +112,11 @@ TZC_ERR destroyTree(TZC_CFG* cfg, bool isPost) {
 // use(Numbering) gets the immediate dominators.
 template <class Use>
 TZC_ERR withNumbering(TZC_CFG* cfg, bool isPost, Use use) {
-    TZC_MM* mm = cfg->owner->callGraph->analysisMM;
-    const uint32_t blockCount = tzcDG_GetNodeCount(&cfg->graph);
-    Numbering numbering = {
-        .blocks = allocArray<TZC_BASIC_BLOCK*>(mm, blockCount + 1),
-        .numbers = allocArray<uint32_t>(mm, tzcDG_GetNextNodeId(&cfg->graph)),
-        .above = allocArray<uint32_t>(mm, blockCount + 1),
-        .order = allocArray<uint32_t>(mm, blockCount + 1),
-        .places = allocArray<uint32_t>(mm, blockCount + 1),
-        .links = allocArray<DominatorLink>(mm, blockCount),
-        .left = blockCount + 1,
-        .root = isPost ? exitBlock(cfg) : entryBlock(cfg),
-    };
-    TZC_ERR err = TZC_ERR_OUT_OF_MEMORY;
-    if (numbering.blocks && numbering.numbers && numbering.above && numbering.order &&
-        numbering.places && numbering.links) {
-        tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST,
-                                    isPost ? TZC_DG_FROM_TAILS : TZC_DG_FROM_ROOTS, skipOtherStart,
-                                    numberBlock, leaveBlock, nullptr, nullptr, nullptr, &numbering);
-        findImmediateDominators(numbering, isPost);
-        err = use(numbering);
-    }
-    if (numbering.blocks) tzcMM_Free(mm, numbering.blocks);
-    if (numbering.numbers) tzcMM_Free(mm, numbering.numbers);
-    if (numbering.above) tzcMM_Free(mm, numbering.above);
-    if (numbering.order) tzcMM_Free(mm, numbering.order);
-    if (numbering.places) tzcMM_Free(mm, numbering.places);
-    if (numbering.links) tzcMM_Free(mm, numbering.links);
-    return err;
+    Numbering numbering(isPost ? exitBlock(cfg) : entryBlock(cfg),
+                        cfg->owner->callGraph->analysisMM);
+    TZC_TRY(numberBlocks(cfg, isPost, numbering));
+    findImmediateDominators(numbering, isPost);
+    return use(numbering);
 }
 
 TZC_ERR buildTree(TZC_CFG* cfg, bool isPost) {
@@ -222,13 +201,13 @@ TZC_ERR Dominance::find(TZC_CFG* cfg) {
         };
         // From the end, so that a subtree is counted before it counts for the one above.
         for (uint32_t i = numbering.count; i > 1; --i)
-            rangeOf(numbering.above[i]).count += ++rangeOf(i).count;
+            rangeOf(numbering.above(i)).count += ++rangeOf(i).count;
         rangeOf(1) = {1, numbering.count, 2};
         for (uint32_t i = 2; i <= numbering.count; ++i) {
             Range& range = rangeOf(i);
-            range.first = rangeOf(numbering.above[i]).nextFree;
+            range.first = rangeOf(numbering.above(i)).nextFree;
             range.nextFree = range.first + 1;
-            rangeOf(numbering.above[i]).nextFree += range.count;
+            rangeOf(numbering.above(i)).nextFree += range.count;
         }
         return TZC_OK;
     });
@@ -237,7 +216,7 @@ TZC_ERR Dominance::find(TZC_CFG* cfg) {
 TZC_ERR tzc::findImmediatePostDominators(TZC_CFG* cfg, TZC_BASIC_BLOCK** byGlobalId) {
     return withNumbering(cfg, true, [&](const Numbering& numbering) {
         for (uint32_t i = 1; i <= numbering.count; ++i)
-            byGlobalId[numbering.blocks[i]->globalId] = numbering.blocks[numbering.above[i]];
+            byGlobalId[numbering.blocks[i]->globalId] = numbering.blocks[numbering.above(i)];
         return TZC_OK;
     });
 }

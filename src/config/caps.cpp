@@ -102,6 +102,7 @@ ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
     const uint32_t allSamplers = vsSamplers + 2 * psSamplers + 32 * tess + 16 * geom;
     const uint32_t allUniforms = psUniforms + vsUniforms + 2 * vsUniforms * tess;
 
+    /* Words that have a number alone are for front ends; nothing in the library reads them. */
     set(caps, ztGLSL_DRAW_BUFFERS, limits.drawBuffers, limits.samples);
     set(caps, ztGLSL_STAGE_SAMPLERS, vsSamplers, psSamplers, psSamplers, 16 * tess, 16 * tess,
         16 * geom, allSamplers);

@@ -123,7 +123,8 @@ void redirectReaders(const NUR_Function* callee, NUR_Function* caller, NUR_Inst*
 
 }  // namespace
 
-// This library's inliner uses the map; only others call it without.
+// tzc/nur/query.h says what is renamed to what with `useMap`, as this library's inliner calls it,
+// and without, as only others do.
 TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunction,
                                            NUR_Function* paramFunction,
                                            NUR_Function* lookupFunction, NUR_Inst* beforeCall,

@@ -194,8 +194,9 @@ TZC_ERR traceGraph(const Trace& trace, TZC_CFG* cfg) {
 
 // Notes the jump at all blocks that are control dependent on it: those that one of its ways passes
 // before all ways meet. When the last one noted there also decides whether this jump runs, this one
-// takes its place: once it is live, so is its own block, and that marks the other. So lists stay
-// short where cases fall into each other.
+// takes its place: once it is live, so is its own block, and that marks the other, or a third jump
+// that has taken its place there since. So lists stay short where cases fall into each other. At
+// its own block, in a loop, a jump replaces none, as nothing else would mark that one.
 TZC_ERR addDecider(Context& context, const TZC_BASIC_BLOCK* block) {
     const uint32_t own = context.stateOf(block).firstDecider;
     const NUR_Inst* decidesOverIt = own ? context.deciders[own - 1].jump : nullptr;

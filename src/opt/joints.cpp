@@ -7,6 +7,9 @@
 //
 // So in long shaders, where too many definitions have come together, a joint takes their place: a
 // move of the register to itself that no pass removes unless the register is not read any more.
+//
+//     if (q) x = ...;
+//     x = x;                      the joint: the only definition that reaches the reads behind it
 #include "analysis/def_use/joints.h"
 
 #include <algorithm>
@@ -30,7 +33,7 @@ struct Write {
     uint32_t stretch;  // of code, as ShaderFlow numbers them
     uint8_t channels;
     bool kills;      // nothing is left of the earlier value
-    uint8_t joined;  // the channels that get a joint behind it
+    uint8_t joined;  // the channels that get a joint behind it; once found, they stay
 };
 
 // The writes of each register, in the order of the code.
@@ -95,8 +98,11 @@ class Joiner {
     bool isChanged() const { return isChanged_; }
 
   private:
-    // Numbers of definitions, in ascending order: writes and, behind these, joints at the start of
-    // a stretch. Which ones no longer counts when they are too many.
+    // Numbers of definitions, in ascending order. Which ones no longer counts when they are too
+    // many.
+    //
+    //     i                      write i, or the joint right behind it
+    //     writeCount + stretch   the joint at the start of that stretch
     struct Set {
         uint32_t first;
         uint32_t count;
@@ -111,7 +117,7 @@ class Joiner {
     struct Place {
         Value4 end;           // what reaches its end
         uint32_t firstWrite;  // its own; NUR_NONE when it has none
-        uint8_t joined;       // the channels that get a joint at its start
+        uint8_t joined;       // the channels that get a joint at its start; once found, they stay
     };
 
     // Marks by `joined`, which join() clears, the stretches that it has come to.

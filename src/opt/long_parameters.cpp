@@ -65,7 +65,7 @@ struct TZC_PAOPT_CONTEXT {
     HiddenRegs hidden;
     Vector<TZC_PAOPT_PARAM> params;
     Map<const NUR_Function*, TZC_PAOPT_CANDIDATE> candidates;
-    Map<const NUR_Inst*, TZC_PAOPT_ARG> args;
+    Map<const NUR_Inst*, TZC_PAOPT_ARG> args;  // those that were there before anything moved
     Value spillPointer;
 };
 
@@ -292,7 +292,7 @@ TZC_ERR tzcPAOPT_OptimizeCaller(TZC_PAOPT_CONTEXT& context, const NUR_Function* 
         if (const TZC_PAOPT_PARAM* param =
                 arg ? tzcPAOPT_FindParamRecord(context, arg->reg) : nullptr) {
             const uint32_t offset = param->offsetOf(arg->reg);
-            context.args.erase(inst);
+            context.args.erase(inst);  // a new instruction may take the place of a deleted one
             TZC_TRY(store(context, inst, offset));
             continue;
         }

@@ -275,7 +275,8 @@ TZC_ERR tzcPM_BuildAnalyses(TZC_PASS_MEMORY* memory, const TZC_PASS_PROPERTY* pr
                             TZC_ANALYSES* const* stages, uint32_t count) {
     const uint32_t flags = property->flags;
     TZC_MM* mm = &memory->analysisBuddy.mm;
-    bool isChanged = false;  // stages after one that changed start afresh as well
+    // Stages after one that changed start afresh as well. That is established; no reason is known.
+    bool isChanged = false;
     for (TZC_ANALYSES* analyses : std::span(stages, count)) {
         if (!analyses) continue;
         TZC_TRY(fixSsaForm(analyses->shader, flags & TZC_PASS_SSA, &isChanged));

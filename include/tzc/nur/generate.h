@@ -92,7 +92,7 @@ typedef struct NUR_AccessChainOptions {
     uint32_t loadAttributes;
     uint32_t inBytes;           /* offsets count bytes */
     uint32_t isPerVertexLoaded; /* as isPerVertex, and vectors are read through ATTR_LD */
-    uint32_t hasNoVertexIndex;  /* for all that, the first index is one like the others */
+    uint32_t hasNoVertexIndex;  /* overrules both: the first index is one like the others */
 } NUR_AccessChainOptions;
 
 /* What an access chain leads to. Kinds are NUR_GENKIND_IMMEDIATE, for numbers, and

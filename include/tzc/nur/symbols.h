@@ -400,7 +400,7 @@ struct NUR_Symbol {
     uint32_t functionId;        /* the function of a local; of a sampled image's separate image */
     uint32_t imageId;           /* sampled image: its separate image */
     union {
-        uint32_t endVirReg; /* one past the last register; 0 unknown */
+        uint32_t endVirReg; /* one past the variable's last register; 0 unknown */
         __extension__ struct {
             uint16_t samplerIndex; /* sampled image: the elements of its two arrays */
             uint16_t imageIndex;

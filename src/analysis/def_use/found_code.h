@@ -49,6 +49,8 @@ struct FoundCode {
     // The channels of a register that have definitions, if each instruction that writes one of them
     // writes all: what holds for one then holds for the others. Else none.
     uint32_t alikeIn(uint32_t reg) const { return reg < alike.size() ? alike[reg] : 0; }
+    // The channel that stands for all that are alike.
+    static uint32_t firstOf(uint32_t alike) { return std::countr_zero(alike); }
 
     Vector<FoundDef> defs;  // behind those of an instruction come the values from outside it reads
     Vector<FoundRead> reads;

@@ -74,14 +74,15 @@ TZC_ERR ReachFinder::findEach(uint32_t reg, uint32_t channels, Vector<uint32_t>&
     channels &= alike;
     if (!channels) return TZC_OK;
     const uint32_t start = defs.size();
-    TZC_TRY(find(first + std::countr_zero(alike)));
+    const uint32_t searched = FoundCode::firstOf(alike);
+    TZC_TRY(find(first + searched));
     const uint32_t count = defs.size() - start;
-    if (!count || channels == (alike & -alike)) return TZC_OK;
+    if (!count || channels == 1u << searched) return TZC_OK;
     // Alike channels are written by the same instructions. So a definition lies as far behind the
     // first one of its channel as those of the other channels by its instruction do.
     const uint32_t* builtDefs = arrayOf<TZC_DU_REG>(du_->regs)[reg].builtDefs;
     TZC_TRY(defs.reserve(start + uint64_t{count} * std::popcount(channels)));
-    const uint32_t base = builtDefs[std::countr_zero(alike)];
+    const uint32_t base = builtDefs[searched];
     // The found ones stand where the first channel's go, and are moved there last.
     const uint32_t firstChannel = std::countr_zero(channels);
     for (const uint32_t channel : Channels(channels & (channels - 1))) {

@@ -162,7 +162,8 @@ uint32_t _tzcGEN_GetSwizzle(const NUR_Inst* inst, uint32_t index) {
     }
 
     // The result begins at another channel of its register, and each source channel has to move
-    // along with that of the result.
+    // along with that of the result. For MOV t.xy, a.xy, with a in zw and t in yz of their
+    // registers, the source has become zw, and y is to read z, and z to read w.
     if (NUR_Inst_IsComponentwise(inst) ||
         nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), index)) {
         swizzle = NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << firstChannel(inst->dest));
@@ -186,7 +187,7 @@ static uint32_t packedImmediateKind(const NUR_BuiltinTypeInfo& type, uint32_t* v
         case NUR_TYPE_UCHAR:
             if (count > 16) return MC_IMM_UNSIGNED;
             *value = repeatByte(*value);
-            return count == 2 ? MC_IMM_UNSIGNED : MC_IMM_PACKED16;
+            return count == 2 ? MC_IMM_UNSIGNED : MC_IMM_PACKED16;  // two are 16 bits in all
         case NUR_TYPE_HALF:
             if (count > 8) return MC_IMM_UNSIGNED;
             *value = NUR_ConvFloat32ToFloat16(std::bit_cast<float>(*value));

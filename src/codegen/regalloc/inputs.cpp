@@ -123,9 +123,13 @@ void requestGeometryIds(TZC_RA_CONTEXT* ctx) {
     note(NUR_NAME_GL_PRIMITIVE_IDIN, NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN);
 }
 
-// The map of the vertices follows the ids that the shader asks for, of which the second is in r1.x.
-// One of up to four vertices takes half a register: zw of r0 when that has no id, or zw of r1
-// behind the second one.
+// The map of the vertices follows the ids that the shader asks for: the first in r0.z, or in r0.w
+// when the shader restarts strips, and the second in r1.x. So the map is in
+//
+//     ids                             up to four vertices    more
+//     none                            r0.zw                  r1
+//     one, or none but restarts       r1                     r1
+//     both                            r1.zw                  r2
 uint32_t reserveGeometryRegs(NUR_Shader* shader) {
     constexpr uint32_t kIds =
         NUR_SHADERFLAG_READS_INVOCATION_ID | NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
@@ -376,8 +380,9 @@ void spillOutputs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
         lr->finalReg = reg;
         tzcRA_AssignColor(ctx, lr, {});
     });
-    // The reserve for spill code lies behind `next`. Up to its end there must be room for them all.
-    *next = std::max(*next + ctx->reserve, end) - ctx->reserve;
+    // They may take the reserve for spill code too, which begins at `next`.
+    const uint32_t endOfReserve = std::max(*next + ctx->reserve, end);
+    *next = endOfReserve - ctx->reserve;
 }
 
 // What a geometry stage emits need not reach its end.

@@ -98,10 +98,19 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
     return false;
 }
 
-// Tries until it succeeds. What one attempt gives up, no later one has again: dual-16 mode, wide
-// bubbles, a part of the work group, the outputs' part in the scan. When nothing is left to give
-// up, the reserve for spill code grows. It is taken from the registers that can be coloured, and
-// when none are left, that is an error. So this comes to an end.
+// Tries until it succeeds. What one attempt gives up, no later one has again:
+//
+//     what went wrong                              what is given up, the first that is left
+//     the colours of a fragment lie too high       dual-16 mode; choosing their registers late
+//     spill code needs more than the reserve       registers, for the reserve that it needs
+//     the registers are too few                    wide bubbles, unless it spills; dual-16 mode;
+//                                                  a part of the work group; one more register,
+//                                                  for the reserve
+//     while it spills, the scan finds none free    in place of that register, the outputs' part in
+//                                                  the scan
+//
+// The reserve for spill code is taken from the registers that can be coloured, and when none are
+// left, that is an error. So this comes to an end.
 TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
     // While somebody debugs, every value that can lives in memory.
     constexpr uint32_t kDebugReserve = 4;

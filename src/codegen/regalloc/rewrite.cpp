@@ -110,7 +110,7 @@ TZC_ERR readSpecialRegister(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* op
 
 TZC_ERR tzcRA_RewriteSrcOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
     // Spill code from an earlier pass, too, addresses the thread's own part of the memory. The
-    // bounds lie in the base register as they do in the uniform.
+    // bounds lie in y and z of the base register, as they do in the uniform.
     if (ctx->isSpilling && isSpillAddress(operand)) {
         const uint32_t swizzle = operand->swizzle;
         tzcRA_SetOperandBaseReg(ctx, operand);
@@ -151,8 +151,8 @@ namespace {
 TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     const uint32_t pair = pairedSourceOf(inst);
     if (pair != NUR_NONE && isSpilled(tzcRA_GetLRByUse(ctx, inst, inst->src[pair]))) {
-        // The two halves go first, side by side from an even register on. Below they are passed
-        // over, since they have their registers.
+        // The two halves of a value of 256 bits go first, side by side from an even register on.
+        // Below they are passed over, since they have their registers.
         ctx->nextFillReg += ctx->nextFillReg % 2;
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair]));
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair + 1]));

@@ -104,7 +104,8 @@ class ResourceFinder {
         const NUR_Operand* source = sourceAt(inst, 0);
         if (!source || !namesSymbol(source->kind)) return TZC_OK;
         NUR_Symbol* symbol = source->symbol;
-        // The base sampler stands for slot 0, and its index for the sampler.
+        // Where code computes the slot of a sampler, it reads the base sampler, which stands for
+        // slot 0, at an index. So that index leads on to the sampler.
         if (source->kind == NUR_OPND_SAMPLER_INDEXING || symbol->id == shader_->baseSamplerId) {
             if (inst->opcode == NUR_OP_LDARR) return followRegister(symbolIn(inst->src[1]));
             if (!isIndexedByRegister(source)) return TZC_OK;

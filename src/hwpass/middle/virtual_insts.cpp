@@ -78,6 +78,11 @@ bool givesSampler(const NUR_Inst* inst) {
 // For each channel of a register that holds a sampler, the instruction that it comes from. This
 // follows the code from top to bottom and looks at no jumps, since in no shading language does the
 // way through the code decide which sampler a variable has: only an index can choose one.
+//
+//     GET_SAMPLER_IDX  t, maps, 2      t comes from here,
+//     MOV              u, t            and so does u,
+//     LDARR            v, base, u      and v: the base sampler gives the sampler that u stands for
+//     MOV              w, maps         w comes from none: findSampler() follows such copies
 class SamplerValues {
   public:
     // `carriers` gets the instructions that write a sampler to a register.
@@ -201,8 +206,9 @@ TZC_ERR keepIndices(NUR_Function* function, TZC_MM* mm) {
 }
 
 // Makes the instruction name the sampler, or image, that its first source has been copied from.
-// This looks backwards: SamplerValues does not know what plain copies hand over, and a query needs
-// the name also where convert() leaves an element as it was loaded.
+// This looks backwards: SamplerValues follows copies of a sampler's value, but not a copy that
+// names the sampler itself. And a query needs the name also where convert() leaves an element as it
+// was loaded.
 void findSampler(NUR_Inst* inst) {
     const SamplerSource found = _tzcIMG_TraceSamplerSource(inst, inst->src[0]);
     if (!uniformIn(found.operand) || found.operand == inst->src[0]) return;

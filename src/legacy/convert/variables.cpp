@@ -6,6 +6,7 @@
 
 #include "legacy/convert/conversion.h"
 #include "legacy/shader/members/variables.h"
+#include "legacy/shader/shared_temps.h"
 #include "lower/operands.h"
 
 namespace tzc::convert {
@@ -13,10 +14,7 @@ namespace {
 
 using sl::TempRange;
 
-// The first temps of a program of kernels hold addresses that all of them share.
-constexpr uint32_t kSharedTemps = 16;
-constexpr uint32_t kPrivateAddressTemp = 1;
-constexpr uint32_t kLocalAddressTemp = 2;
+constexpr uint32_t kMostSharedTemps = 16;  // of any front end
 constexpr std::string_view kLocalAddressName = "#sh_localMemoryAddress";
 
 // The first temp of its first leaf; ztNO_TEMP when that has none.
@@ -154,15 +152,16 @@ TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declare
     const bool isTaken = NUR_Shader_FindSymbolByNameId(c.nur, NUR_SYM_VARIABLE, nameId);
     const bool isKernel = isOpenClKernel(c.nur);
     // Each kernel of a program declares the shared temps anew. The first declaration serves all.
-    if (isKernel && c.shader->sharedTempCount && first < kSharedTemps) {
+    // The address of local memory is known by its name later on, so nothing else may own its temp.
+    if (isKernel && c.shader->sharedTempCount && first < kMostSharedTemps) {
         const bool isMisplaced =
-            first == kLocalAddressTemp && !sl::nameOf(variable).starts_with(kLocalAddressName);
+            first == sl::kLocalAddressTemp && !sl::nameOf(variable).starts_with(kLocalAddressName);
         // An index needs its variable whatever the name.
         if ((isMisplaced || isTaken) && declared.temps.size() == 1) return TZC_OK;
     }
     // What tells an equal name apart here is the count of dimensions, and not the temp as in
-    // addNumberedSymbol().
-    if (isTaken && isKernel && first == kPrivateAddressTemp)
+    // addNumberedSymbol(). Such names are established; nothing in the library asks for them.
+    if (isTaken && isKernel && first == sl::kPrivateAddressTemp)
         TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "@@", variable->arrayDimCount, &nameId));
 
     uint32_t storage = isTaken ? 0 : builtinStorage(sl::builtinIdOf(variable), c.shader->type);

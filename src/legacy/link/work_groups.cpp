@@ -7,6 +7,7 @@
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/opcodes.h"
 #include "legacy/shader/refusal.h"
+#include "legacy/shader/shared_temps.h"
 #include "legacy/shader/temps.h"
 #include "nur/code/group_place.h"
 #include "tzc/legacy/dump.h"
@@ -161,9 +162,8 @@ ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {
 }
 
 // All that reads the id gets the sum, but for the address of local memory, which kernels keep in
-// temp 2: that goes by the id on this GPU alone.
+// a shared temp: that goes by the id on this GPU alone.
 ztSTATUS _ztLinkOffsetWorkGroupId(ztSHADER* kernel) {
-    constexpr uint32_t kLocalAddressTemp = 2;
     const ztATTRIBUTE* groupId = groupIdOf(kernel);
     int32_t start;
     TZC_TRY(ztSHADER_FindMainCodeRange(kernel, &start, nullptr));
@@ -181,7 +181,7 @@ ztSTATUS _ztLinkOffsetWorkGroupId(ztSHADER* kernel) {
     const sl::Target moved = code.newTemp(ztSL_UINT, ztSL_ENABLE_XYZ);
     for (ztSL_INSTRUCTION& inst : codeOf(kernel)) {
         if (kernel->localMemorySize && sl::targetIsTemp(inst) &&
-            inst.target.index == kLocalAddressTemp)
+            inst.target.index == sl::kLocalAddressTemp)
             continue;
         for (const uint32_t which : {0, 1}) {
             sl::Source source = sl::sourceOf(inst, which);

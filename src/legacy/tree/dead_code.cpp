@@ -56,10 +56,12 @@ void addVariables(const ztLINKTREE* tree, Sources& needed) {
 bool isNeedless(const ztLINKTREE* tree, const ztSL_INSTRUCTION& inst) {
     if (sl::hasFlag(inst, sl::kSideEffect)) return false;
     for (const sl::TempUse& use : sl::tempsOf(inst)) {
+        if (!use.isWritten()) continue;
         const ztLINKTREE_TEMP& temp = tree->tempArray[use.temp];
         const bool isUnread =
             tree->buildFlags & ztLINK_DEAD_CODE && temp.isPrivate() && !temp.users;
-        if (use.isWritten() && (!use.isPlain() || (temp.inUse && !isUnread))) return false;
+        const bool isNeeded = temp.inUse && !isUnread;
+        if (isNeeded || !use.isPlain()) return false;
     }
     return true;
 }
@@ -72,7 +74,7 @@ ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
         return ztSTATUS_OK;
     }
     // A debugger would be shown an older value where an element has lost some assignments alone.
-    Sources needed(tree, tree->shader->debugInfo);
+    Sources needed(tree, /*hasWholeArrays=*/tree->shader->debugInfo);
     TZC_TRY(needed.prepare());
     addRoots(tree, needed);
     if (keepsVariables(tree)) addVariables(tree, needed);

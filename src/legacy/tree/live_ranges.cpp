@@ -143,7 +143,8 @@ class Order {
         return ztSTATUS_OK;
     }
 
-    // All calls of a function come behind it, so backwards they are known when it is reached.
+    // For `loopEnd` in the tree; the live ranges do without it. All calls of a function come behind
+    // it, so backwards they are known when it is reached.
     void findLoopEnds() {
         int32_t end = -1;
         for (uint32_t index = 0; index < tree_->codeCount; ++index) {
@@ -180,8 +181,8 @@ class Order {
             blockAt_[place] = blocks.size() - 1;
             blocks[blockAt_[place]].last = place;
             const ztSL_INSTRUCTION& inst = tree_->shader->code[index];
-            isCut = sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET ||
-                    nextOf(tree_, index) != index + 1;
+            const bool isJumpOrCall = sl::roleOf(inst) == sl::Role::Jump;
+            isCut = isJumpOrCall || inst.opcode == ztSL_RET || nextOf(tree_, index) != index + 1;
         }
         return startBlock(instructions_.size());
     }
@@ -239,6 +240,13 @@ class Order {
     // before a block's floor cannot run after the block. So the search for a value that nothing
     // writes before the block stops at the floor. It is found as if every block led to all later
     // ones: that can only lower it, and then a register is at worst kept where it need not be.
+    //
+    //     0         MOV t1, a               floor 0
+    //     1  again: ADD t2, t1, 1           floor 1
+    //     2         JMP.L skip, t2, 0       floor 1
+    //     3         ADD t2, t2, 1           floor 1, by the jump below
+    //     4  skip:  JMP.L again, t2, 5      floor 1
+    //     5         MOV t3, t2              floor 5
     void findFloors() {
         for (uint32_t block = exitBlock(); block-- > 0;)
             blocks[block].floor = std::min(blocks[block].floor, blocks[block + 1].floor);

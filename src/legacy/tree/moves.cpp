@@ -168,7 +168,7 @@ bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
     const ztLINKTREE_TEMP& target = tree->tempArray[mov.target.index];
     const sl::Source source = sl::sourceOf(mov, 0);
     if (!target.isPrivate() || !target.users) return false;
-    if (source.isTemp() ? !isPlainTemp(source) || tree->tempArray[source.index].function
+    if (source.isTemp() ? !isPlainTemp(source) || tree->tempArray[source.index].isArgument()
                         : !source.isUniform() && source.kind != ztSL_KIND_ATTRIBUTE)
         return false;
     for (const ztLINKTREE_ITEM* user : Chain(target.users)) {
@@ -196,7 +196,7 @@ bool makesNeedless(const ztLINKTREE* tree, uint32_t index) {
     if (ztLINKTREE_FoldMovIntoWriter(tree, index)) return true;
     const sl::Source source = sl::sourceOf(tree->shader->code[index], 0);
     const ztLINKTREE_TEMP& target = tree->tempArray[tree->shader->code[index].target.index];
-    if (isUntouchable(target) || target.function || !hasOneItem(target.definitions) ||
+    if (isUntouchable(target) || target.isArgument() || !hasOneItem(target.definitions) ||
         source.isIndexed())
         return false;
     return ztLINKTREE_RenameMovSource(tree, index) || forwardMovSource(tree, index);

@@ -86,6 +86,7 @@ struct ztLINKTREE_TEMP {
     uint8_t swizzle;
     int8_t shift;
 
+    bool isArgument() const { return function; }
     // Whether all that reads it names it plainly, and is in `users`.
     bool isPrivate() const { return !isOutput && !isInRange && !function; }
 };

@@ -61,6 +61,12 @@ TZC_ERR refuseWithoutRegister(const NUR_Symbol* variable) {
 
 // Names the register to which the constant offset leads; of an input, which keeps its name, the
 // leaf that holds it. In a flattened variable an ATTR_LD or ATTR_ST has a further offset, `added`.
+// Then the operand is
+//
+//                           symbol          its own offset     added
+//     a variable            the register    0                  0
+//     a flattened input     the leaf        0, or the rest     the rest, if there is one
+//     any other input       as it was       as it was          none
 TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* operand,
                         NUR_Symbol* variable) {
     const bool isLeaf = variable != operand->symbol;
@@ -71,8 +77,8 @@ TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* o
     if (variable->kind == NUR_SYM_VIRREG && number == variable->regNumber) return TZC_OK;
     NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
     if (!reg) return refuseWithoutRegister(variable);
-    if (added) added->immediate = 0;
     if (NUR_Symbol_IsVirRegBacked(variable)) {
+        if (added) added->immediate = 0;
         operand->kind = NUR_OPND_SYMBOL;
         operand->symbol = reg;
         return setFixedOffset(operand, 0);

@@ -74,7 +74,8 @@ bool isOffsetSmall(PatternContext* context, NUR_Inst* add) {
 }
 
 // Whether the sum gives the load all of its coordinates, and there is no offset yet. Even 0 is one,
-// so this is never a load that kRead or kReadSlice has made.
+// so this is never a load that kRead or kReadSlice has made. One from a legacy shader has an
+// undefined operand in its place.
 bool takesWholeSum(PatternContext*, NUR_Inst* load) {
     return !isDefined(load->src[2]) &&
            !(leadingChannels(coordinateCount(load)) & ~load->prev->dest->swizzle);
@@ -193,7 +194,10 @@ constexpr TZC_PATTERN kWriteSlice[] = {
 };
 
 // Where the coordinate is a sum with a small offset, the load adds that by itself. The sum stays
-// for its other readers.
+// for its other readers:
+//
+//     ADD n, m, 1    IMG_LOAD d, image, n           becomes
+//     ADD n, m, 1    IMG_LOAD d, image, m, 1
 constexpr TZC_PATTERN kOffset[] = {
     {{match(NUR_OP_ADD, o1, o2, o3).when(precedesLoad, isOffsetSmall, keepsFirstSources),
       match(kAnyOpcode, o4, o5, o1, o6, o7).when(takesWholeSum)},

@@ -131,7 +131,8 @@ constexpr auto isShortDivision =
 
 constexpr auto highpFloat = inTurn<asFloat, makeHighp>;
 constexpr auto highpUint = inTurn<asUint, readAsHighp>;
-// Added to the bits of a float: times 2 to the power -32, and four units in the last place more.
+// Added to the bits of a float: times 2 to the power -32, and four units in the last place more. So
+// its reciprocal is never too great, even where I2F rounds down and RCP gives one unit too much.
 constexpr uint32_t kScaleDown = 0xf0000004;
 
 // clang-format off
@@ -255,8 +256,9 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
       emit(NUR_OP_RSHIFT, t3(makeHighp), o2, kUint<31>),
       emit(NUR_OP_SUB, o1, t2, t3)}},
     // The quotient of the absolute values, negated where the signs differ; 0 for a division by 0.
-    // SIGN is no help: the chip has it for floats only. t9 is the reciprocal that the last pattern
-    // of this table explains. Numbers of 31 bits need only the first of its corrections.
+    // SIGN is no help: the chip has it for floats only. The rows from t3 to t12 are those of the
+    // last pattern of this table, which explains them. They leave out `++r`: with a dividend of at
+    // most 2^31 the quotient is still right or one too small.
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>)},
      {emit(NUR_OP_ABS, t1(makeHighp), o2),
@@ -293,9 +295,14 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
       emit(NUR_OP_RSHIFT, t3(highpUint), t2, kUint<1>),
       emit(NUR_OP_ADD, t4(highpUint), t3, t1),
       emit(NUR_OP_RSHIFT, o1, t4, _(setShift<32, 1>))}},
-    // t4 is at most 2^32 / b, from a float reciprocal. Two corrections make t10 so good that the
-    // quotient t11 is right or one too small, which the remainder t12 tells. A comparison that
-    // holds gives -1. a / 0 gives a.
+    // In plain C, where r begins as t4, a float reciprocal that is at most 2^32 / b:
+    //
+    //     r += (2^32 - b * r) * r >> 32;      t7: one step of Newton's method
+    //     if (b * r < 2^32 - b) ++r;          t10: one more still fits
+    //     q = r * a >> 32;                    t11: right or one too small
+    //     if (a - b * q >= b) ++q;            t14
+    //
+    // t5 is -b, which is 2^32 - b too. A comparison that holds gives -1. a / 0 gives a.
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_UINT>>)},
      {emit(NUR_OP_I2F, t1(highpFloat), o3(asUint)),

@@ -35,7 +35,12 @@ void readFromFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     setBinsOf(operand, vxModifier(*operand).startBin, vxModifier(*operand).endBin, 0);
 }
 
-// Four magnitudes, and behind them four phases.
+// Four magnitudes, and behind them four phases:
+//
+//     asked for    magnitudes    phases
+//     0 to 7       0 to 3        4 to 7
+//     0 to 5       0 to 1        4 to 5
+//     0 to 3       0 to 3        4 to 7
 void setLowerBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     const uint32_t start = vxModifier(*operand).startBin, end = vxModifier(*operand).endBin;
     setBinsOf(operand, start, end - start >= 4 ? end - 4 : end, 0);
@@ -47,12 +52,14 @@ void setUpperBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 
 // ---- other operands
 
-// A dot product that adds each of eight bins of one source to that of the other. DotProduct in
-// vision_filters.cpp says what the words mean.
+// Adds each of eight bins of one source to that of the other.
 template <uint32_t firstSelects, uint32_t secondSelects>
-constexpr auto setPairSums = setUniform<NUR_TYPE_UINT_X16, 0x55555555, 0x44444444, firstSelects,
-                                        secondSelects, 0xaaaaaaaa, 0, 0, 0x3300, 0x10001, 0x10001,
-                                        0x10001, 0x10001, 0x10001, 0x10001, 0x10001, 0x10001>;
+void setPairSums(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    DotProduct sums = {0x55555555, 0x44444444, {firstSelects, secondSelects}};
+    sums.result = kOfPairs;
+    std::ranges::fill(sums.coefficients, 1);
+    setDotProduct(context, operand, sums);
+}
 
 void setOnes(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     becomeNumber(operand, operand->typeId, isInt16(operand) ? 0x00010001 : 0x01010101);
@@ -135,13 +142,14 @@ constexpr TZC_PATTERN kSumOfThree[] = {
       emit(NUR_OP_VX_CLAMP, o1, t2(typeLikeDest), t2(typeLikeDest), t2(typeLikeDest), o5)}},
 };
 
-// The angle of (t5, t6) in one channel of t11, from 0 to a full turn; 0 where both are 0.
+// The angle of (t5, t6) in one channel of t11, from 0 to a full turn; 0 where both are 0. A label
+// counts back to the jumps that lead to it.
 #define PHASE(readChannel, writeChannel)                                                          \
     emit(NUR_OP_JMPC, NUR_COND_NE, _, t5(readChannel), kFloat<0.0f>),                             \
     emit(NUR_OP_JMPC, NUR_COND_NE, _, t6(readChannel), kFloat<0.0f>),                             \
     emit(NUR_OP_MOV, t11(writeChannel), kFloat<0.0f>),                                            \
     emit(NUR_OP_JMP),                                                                             \
-    emit(NUR_OP_LABEL, _(linkJumpsBack<3, 4>)),                                                   \
+    emit(NUR_OP_LABEL, _(linkJumpsBack<3, 4>)), /* from the two JMPC NE */                        \
     emit(NUR_OP_ARCTRIG, t7(writeTwoFloats), t5(readChannel), t6(readChannel),                    \
          kUint<kFirstArcStep>),                                                                   \
     emit(NUR_OP_DP2, t8(writeOneFloat), t7, t7),                                                  \
@@ -151,8 +159,8 @@ constexpr TZC_PATTERN kSumOfThree[] = {
     emit(NUR_OP_MAD, t11(writeChannel), t10(readX), t9(readY), t10(readY)),                       \
     emit(NUR_OP_JMPC, NUR_COND_GE, _, t11, kFloat<0.0f>),                                         \
     emit(NUR_OP_ADD, t11(writeChannel), t11, _(setBits<NUR_TYPE_FLOAT, kFullTurn>)),              \
-    emit(NUR_OP_LABEL, _(linkJumpsBack<2>)),                                                      \
-    emit(NUR_OP_LABEL, _(linkJumpsBack<11>))
+    emit(NUR_OP_LABEL, _(linkJumpsBack<2>)), /* from the JMPC GE */                               \
+    emit(NUR_OP_LABEL, _(linkJumpsBack<11>)) /* from the JMP */
 
 // Of vectors (a, b): the length sqrt(a * a + b * b), t3, and the angle, t11 and then t12. t5 and t6
 // are a and b as floats, which a product with 1 gives. BITEXTRACT packs the low bits of their
@@ -222,6 +230,11 @@ void setBinsOf(NUR_Operand* operand, uint32_t startBin, uint32_t endBin, uint32_
                                                              .endBin = endBin,
                                                              .startBin = startBin,
                                                              .saturates = before.saturates});
+}
+
+void setDotProduct(PatternContext* context, NUR_Operand* operand, const DotProduct& product) {
+    const auto words = std::bit_cast<std::array<uint32_t, 16>>(product);
+    succeeds(context, setConstantUniform(context->shader, operand, NUR_TYPE_UINT_X16, words));
 }
 
 PatternList visionPatterns(uint32_t opcode) {

@@ -16,6 +16,24 @@ void setBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 
 template <uint32_t x, uint32_t y, uint32_t z, uint32_t w>
 inline constexpr auto setWords = setUniform<NUR_TYPE_UINT_X4, x, y, z, w>;
+
+// The last source of VX_DP2X8 and its like: sixteen terms, each a bin of one of two sources times
+// its coefficient.
+struct DotProduct {
+    uint32_t termKinds;      // two bits for each term: 1 for a product, 3 for the bin as it is
+    uint32_t termSources;    // two bits for each term: 0 for the first source, 1 for the second
+    uint32_t binSelects[2];  // four bits for each term
+    uint32_t factorSources = 0xaaaaaaaa;  // all from the coefficients below
+    uint32_t factorBins[2] = {};
+    uint32_t result;  // the low bits are the shift
+    int16_t coefficients[16];
+};
+// What the chip wants above the shift in `result`: for sums of products, and for eight sums of two
+// bins each. Nothing else is known of these bits.
+inline constexpr uint32_t kOfProducts = 0x5300, kOfPairs = 0x3300;
+
+void setDotProduct(PatternContext* context, NUR_Operand* operand, const DotProduct& product);
+
 // For VX_BITEXTRACT: where the fields begin, and their widths.
 inline constexpr auto setLowByteFields = setWords<0x60402000, 0, 0x08080808, 0>;
 

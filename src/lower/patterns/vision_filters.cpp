@@ -43,25 +43,6 @@ constexpr Filter kSobelY = {{{-1, -2, -1}, {0, 0, 0}, {1, 2, 1}}, 0};
 constexpr Filter kScharrX = {{{-3, 0, 3}, {-10, 0, 10}, {-3, 0, 3}}, 0};
 constexpr Filter kScharrY = {{{-3, -10, -3}, {0, 0, 0}, {3, 10, 3}}, 0};
 
-// Sixteen terms, each a bin of one of two sources times its coefficient.
-struct DotProduct {
-    uint32_t termKinds;      // two bits for each term: 1 for a product, 3 for the bin as it is
-    uint32_t termSources;    // two bits for each term: 0 for the first source, 1 for the second
-    uint32_t binSelects[2];  // four bits for each term
-    uint32_t factorSources = 0xaaaaaaaa;  // all from the coefficients below
-    uint32_t factorBins[2] = {};
-    uint32_t result;  // the low bits are the shift
-    int16_t coefficients[16];
-};
-// What the chip wants above the shift for sums of products; for sums of plain bins it is 0x3300, as
-// in vision.cpp. Nothing else is known of these bits.
-constexpr uint32_t kResultConfiguration = 0x5300;
-
-void store(PatternContext* context, NUR_Operand* operand, const DotProduct& product) {
-    const auto words = std::bit_cast<std::array<uint32_t, 16>>(product);
-    succeeds(context, setConstantUniform(context->shader, operand, NUR_TYPE_UINT_X16, words));
-}
-
 // Two sums of eight terms, the windows of two rows at `base` and behind it. Bins beyond the row
 // only reach results that nobody takes, so their fields may run over.
 void selectTwoWindows(uint32_t base, uint32_t* selects) {
@@ -86,13 +67,13 @@ void selectFourWindows(uint32_t base, uint32_t* selects) {
 template <const Filter& filter, uint32_t base>
 void twoRows(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     DotProduct product = {0x55555555, 0x05400540, {}};
-    product.result = kResultConfiguration;
+    product.result = kOfProducts;
     selectTwoWindows(base, product.binSelects);
     for (int16_t* sum : {product.coefficients, product.coefficients + 8}) {
         std::ranges::copy(filter.weights[0], sum);
         std::ranges::copy(filter.weights[1], sum + 3);
     }
-    store(context, operand, product);
+    setDotProduct(context, operand, product);
 }
 
 // Of each sum, three terms are products from the first source, and the fourth is the bin of the
@@ -100,12 +81,12 @@ void twoRows(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 template <const Filter& filter, uint32_t base>
 void thirdRow(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     DotProduct product = {0xd5d5d5d5, 0x40404040, {}};
-    product.result = kResultConfiguration | filter.shift;
+    product.result = kOfProducts | filter.shift;
     selectFourWindows(base, product.binSelects);
     for (uint32_t sum = 0; sum < kGroupSize; ++sum) {
         std::ranges::copy(filter.weights[2], product.coefficients + 4 * sum);
     }
-    store(context, operand, product);
+    setDotProduct(context, operand, product);
 }
 
 // ---- the bins of a group that the filter is asked for

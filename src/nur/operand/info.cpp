@@ -269,7 +269,7 @@ uint32_t NUR_Operand_GetUsedChannels(const NUR_Operand* operand, const NUR_Inst*
 
 uint32_t NUR_Inst_ComputeResultPrecision(const NUR_Inst* inst) {
     const uint32_t client = functionOf(inst)->shader->clientKind;
-    // In these APIs precision has no effect: all values have 32 bits.
+    // In these APIs precision has no effect: all values have 32 bits, and all results one mark.
     if (client == NUR_CLIENT_GL || client == NUR_CLIENT_VK) return NUR_PRECISION_MEDIUM;
     const auto precisionOf = [inst](uint32_t source) {
         return inst->src[source] ? NUR_Operand_GetPrecision(inst->src[source])

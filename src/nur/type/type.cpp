@@ -197,7 +197,8 @@ TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existing
     TZC_TRY(addFormattedString(shader, &nameId, "%s_#dup%d", textAt(shader, existing->nameId),
                                existing->duplicateCount));
     added->nameId = nameId;
-    // The two had one name, by which the table found the new struct only. Now both are entered.
+    // The two had one name, and the index has one entry for each name: the new struct has taken
+    // that of the older one, which gets it back.
     TZC_TRY(tzcBT_AddToHash(&shader->typeTable, existingTypeId, existing));
     return tzcBT_AddToHash(&shader->typeTable, *newTypeId, added);
 }

@@ -4,7 +4,7 @@
 //
 //     head:   T = bound - rounds * step;  to rest unless the counter passes the test with T
 //     many:   the code, so many times;    to many if the counter passes the test with T
-//     rest:   the loop as it was
+//     rest:   a copy of the loop as it was
 //
 // The copies are made without the control-flow graph. So each sweep first decides about all loops
 // that do not hold each other, then copies, and then has the graph and the loops made anew.
@@ -226,7 +226,8 @@ bool Unroller::mayUnrollNext(const TZC_LOOP_INFO* loop) const {
     const NUR_Inst* jump = loop->end->last;
     if (!isConditionalJump(jump)) return !loop->children.empty();
     const NUR_Inst* label = jumpTarget(jump)->definition;
-    if (loop->parent || label->id > jump->id || std::ranges::any_of(sourcesOf(jump), isLiteral))
+    const bool isHeadBehindJump = label->id > jump->id;
+    if (loop->parent || isHeadBehindJump || std::ranges::any_of(sourcesOf(jump), isLiteral))
         return true;
     uint32_t length = 0;
     for (const NUR_Inst* inst = label; inst != jump; inst = inst->next) length += !isIdle(inst);

@@ -44,7 +44,8 @@ struct TZC_VEC {
     const NUR_Inst* firstReader = nullptr;  // null when there is none in its block
 };
 
-// The channels of B's result that are channels of A's as well.
+// The channels of B's result that are channels of A's as well. When A is ADD t.xy, a.xy, 1 and B is
+// ADD u.x, a.y, 1, that is x, which A has in y.
 struct Alignment {
     uint32_t channels = 0;
     // A map: it has for each of them, in its place, the channel of A that holds the same. Any other

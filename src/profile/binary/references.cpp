@@ -145,6 +145,7 @@ bool restoreDescriptors(Pep& pep) {
     for (auto& set : std::span(pep.vk.descriptorSets, pep.vk.countOfDescriptorSets)) {
         for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage)
             restorePrivates(set, stage, pep.stages[stage]);
+        // The stored form leaves these slots out, and restorePair() finds them again.
         for (auto& sampler : std::span(set.samplers, set.countOfSamplers))
             for (auto& stage : sampler.stages) stage.hwSamplerSlot = kUnassigned;
     }

@@ -41,6 +41,13 @@ constexpr const char* kBodies[] = {
        I2F t1, u5)",
     "MUL i2, numbers, 20000 \n MULSAT i3, i2, i2.xxwz \n ADDSAT i4, i3, i2 \n I2F t1, i4",
     "MUL u2, numbers.uint, 4000u \n MULSAT u3, u2, u2.xzwx \n I2F t1, u3",
+    // The product leaves the range, and the sum would bring it back.
+    R"(MUL i2, numbers, 40
+       CONV t3.short, i2, int
+       MULSAT t4.short, t3.short, t3.short
+       ADDSAT t5.short, t4.short, t3.short.yxwz
+       CONV i6, t5.short, short
+       I2F t1, i6)",
     R"(MUL i2, numbers, 25
        CONV t3.char, i2, int
        ADDSAT t4.char, t3.char, t3.char.xywz

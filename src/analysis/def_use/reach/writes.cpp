@@ -28,9 +28,8 @@ TZC_ERR Writes::add(const NUR_Inst* inst, uint32_t reg, uint32_t channel, uint32
 TZC_ERR Writes::addValuesFromOutside() {
     for (uint32_t index = 0, count = defCount(du_); index < count; ++index) {
         const TZC_DU_DEF* def = defAt(du_, index);
-        // Of channels that are alike, the first is listed: the lowest bit of the mask.
         const uint32_t alike = code_.alikeIn(def->reg);
-        const bool isListed = !alike || (alike & -alike) == 1u << def->channel;
+        const bool isListed = !alike || FoundCode::firstOf(alike) == def->channel;
         if (isPseudoInst(def->inst) && isListed)
             TZC_TRY(add(def->inst, def->reg, def->channel, index, false));
     }
@@ -42,7 +41,9 @@ TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
     if (code_.hasEmit && isEmit(inst)) {
         for (const uint32_t output : arrayOf<uint32_t>(du_->outputRegs)) {
             const uint32_t alike = code_.alikeIn(output);
-            for (const uint32_t channel : Channels(alike ? alike & -alike : NUR_ENABLE_XYZW + 0u))
+            uint32_t channels = NUR_ENABLE_XYZW;
+            if (alike) channels = 1u << FoundCode::firstOf(alike);
+            for (const uint32_t channel : Channels(channels))
                 TZC_TRY(add(inst, output, channel, kNone, true));
         }
     }
@@ -63,7 +64,7 @@ TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
             const uint32_t alike = code_.alikeIn(reg);
             const uint32_t first = code_.indexes[index];
             if (alike) {
-                TZC_TRY(add(inst, reg, std::countr_zero(alike), first, kills));
+                TZC_TRY(add(inst, reg, FoundCode::firstOf(alike), first, kills));
                 index += std::popcount(def.channelMask + 0u);
                 continue;
             }

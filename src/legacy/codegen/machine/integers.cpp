@@ -128,12 +128,6 @@ ztSTATUS _ztCG_NormalizeNarrowSource(ztCODEGEN* codegen, TZC_MC_INST& inst, Inte
     return ztSTATUS_OK;
 }
 
-uint32_t withoutSaturation(uint32_t opcode) {
-    return opcode == MC_OP_IADDSAT      ? MC_OP_ADD
-           : opcode == MC_OP_IMULLOSAT0 ? MC_OP_IMULLO0
-                                        : MC_OP_IMADLO0;
-}
-
 // An unsigned difference is 0 unless the first is the greater.
 ztSTATUS keepIfPositive(Steps& steps, const TZC_MC_INST& subtraction, const TZC_MC_SRC& result) {
     TZC_MC_INST choice = steps.choice(MC_OP_CMP, MC_COND_GT,
@@ -193,9 +187,19 @@ ztSTATUS emitSaturatingProduct(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
     return emitSaturatingSum(codegen, sum);
 }
 
+// Brings a result of 32 bits into the range of the type.
+ztSTATUS clamp(Steps& steps, IntegerType type, TZC_MC_SRC* value, bool isLast) {
+    const uint32_t wide = type.wide();
+    TZC_TRY(steps.apply(MC_OP_SELECT, wide, value, type.largest(), isLast && !type.isSigned,
+                        MC_COND_GT));
+    if (!type.isSigned) return ztSTATUS_OK;
+    return steps.apply(MC_OP_SELECT, wide, value, ~type.largest(), isLast, MC_COND_LT);
+}
+
 ztSTATUS _ztCG_FinishNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst, IntegerType type,
                                    Finish finish) {
-    if (finish == Finish::Clamped) mcSetOpcode(withoutSaturation(opcodeOf(inst)), &inst);
+    if (finish == Finish::Clamped)
+        mcSetOpcode(opcodeOf(inst) == MC_OP_IADDSAT ? MC_OP_ADD : MC_OP_IMULLO0, &inst);
     if (finish == Finish::HighHalf) mcSetOpcode(MC_OP_IMULLO0, &inst);
     Steps steps(codegen, inst);
     TZC_MC_SRC value;
@@ -211,9 +215,20 @@ ztSTATUS _ztCG_FinishNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst, Integer
     }
     if (!type.isSigned && opcodeOf(inst) == MC_OP_ADD && sourceIn(inst, 2).negate)
         return keepIfPositive(steps, inst, value);
-    TZC_TRY(steps.apply(MC_OP_SELECT, wide, &value, type.largest(), !type.isSigned, MC_COND_GT));
-    if (!type.isSigned) return ztSTATUS_OK;
-    return steps.apply(MC_OP_SELECT, wide, &value, ~type.largest(), true, MC_COND_LT);
+    return clamp(steps, type, &value, true);
+}
+
+// As in whole words, the product is kept in range, and then the sum.
+ztSTATUS emitNarrowSaturatingMad(ztCODEGEN* codegen, const TZC_MC_INST& inst, IntegerType type) {
+    Steps steps(codegen, inst);
+    TZC_MC_SRC product;
+    TZC_TRY(steps.compute(MC_OP_IMULLO0, sourceIn(inst, 0), sourceIn(inst, 1), &product));
+    TZC_TRY(clamp(steps, type, &product, false));
+    TZC_MC_INST sum = helper(inst, MC_OP_IADDSAT, type.wide());
+    copyDest(sum, inst);
+    _ztCG_SetSource(sum, 0, product);
+    _ztCG_SetSource(sum, 2, sourceIn(inst, 2));
+    return _ztCG_FinishNarrowInteger(codegen, sum, type, Finish::Clamped);
 }
 
 // The loads of a kernel all land in the one register that resources/inputs.cpp has set aside for
@@ -272,6 +287,7 @@ ztSTATUS _ztCG_EmitNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst) {
         return _ztCG_AppendInstruction(codegen, inst);
     // No pattern adds to a high half on these chips.
     if (mcIsAny(opcode, MC_OP_IMADHI0, MC_OP_IMADHISAT0)) return ztSTATUS_FAILED;
+    if (opcode == MC_OP_IMADLOSAT0) return emitNarrowSaturatingMad(codegen, inst, type);
     const Finish finish = saturates                 ? Finish::Clamped
                           : opcode == MC_OP_IMULHI0 ? Finish::HighHalf
                                                     : Finish::Cut;

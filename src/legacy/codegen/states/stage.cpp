@@ -88,6 +88,7 @@ void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
     hints.psEndPatch[2] = endAt(codegen->colorEpilogueEnd).second;
     const uint32_t firstOfTwo = codegen->colorEpilogueStart - 1;  // that counter stands behind it
     hints.psEndPatch[3] = firstState + kStatesPerInst * firstOfTwo;
+    // The texkill, and the dp4 before it.
     std::copy_n(codegen->colorEpilogue[0].word, 3, hints.psExtraInst2);
     std::copy_n(codegen->colorEpilogue[1].word, 3, hints.psExtraInst1);
 }

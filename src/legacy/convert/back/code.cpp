@@ -209,12 +209,12 @@ void dropRoutines(ztSHADER* shader) {
 ztSTATUS addArrayVariables(BackWriter& writer) {
     if (writer.indexedRegs.empty() || writer.nur->isRegsAllocated) return ztSTATUS_OK;
     ztSHADER* shader = writer.shader;
-    Vector<uint32_t> rangeEnds(writer.mm);  // by temp
-    TZC_TRY(tzcERR_ErrToStatus(rangeEnds.resize(writer.tempCount, 0)));
+    Vector<uint32_t> togetherUpTo(writer.mm);  // by temp: the end of those kept together with it
+    TZC_TRY(tzcERR_ErrToStatus(togetherUpTo.resize(writer.tempCount, 0)));
     const auto cover = [&](uint32_t first, uint32_t end) {
-        if (first >= end || end > rangeEnds.size() || rangeEnds[first] >= end) return;
+        if (first >= end || end > togetherUpTo.size() || togetherUpTo[first] >= end) return;
         for (uint32_t temp = first; temp < end; ++temp)
-            rangeEnds[temp] = std::max(rangeEnds[temp], end);
+            togetherUpTo[temp] = std::max(togetherUpTo[temp], end);
     };
     for (const ztVARIABLE* variable : variablesOf(shader)) {
         uint32_t first, end;
@@ -223,8 +223,9 @@ ztSTATUS addArrayVariables(BackWriter& writer) {
             cover(first, end);
     }
     for (const NUR_Symbol* base : writer.indexedRegs) {
+        // An index leads from a register as far as to the end of its variable.
         const uint32_t temp = firstRegOf(base), end = base->endVirReg;
-        if (temp >= end || rangeEnds[temp] >= end) continue;
+        if (temp >= end || togetherUpTo[temp] >= end) continue;
         const uint32_t first = temp - (base->kind == NUR_SYM_VIRREG ? base->regOffset : 0);
         char name[24];
         uint32_t length = 0;

@@ -14,13 +14,12 @@
 
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/opt/passes/arithmetic.h"
+#include "legacy/shader/shared_temps.h"
 
 using namespace tzc;
 
 namespace {
 
-// The entry part of a kernel puts the address of constant memory there.
-constexpr uint32_t kConstantAddressTemp = 4;
 constexpr uint32_t kNearby = 3;            // instructions in front of a reader, for evaluateNear()
 constexpr uint32_t kDeepest = 8;           // writers behind one another that are followed
 constexpr uint32_t kSeveral = UINT32_MAX;  // in place of a writer: no single one is known
@@ -56,7 +55,7 @@ struct Sum {
 // What the temp holds when instruction `index` reads it; nothing when a part of it is not known.
 std::optional<Sum> sumIn(const tree::Writers& writers, uint32_t temp, uint32_t index,
                          uint32_t depth) {
-    if (temp == kConstantAddressTemp) return Sum{true, 0};
+    if (temp == sl::kConstantAddressTemp) return Sum{true, 0};
     const ztSL_INSTRUCTION* writer = writers.soleWriterOf(temp);
     if (!writer || writers.indexOf(writer) >= index || depth == kDeepest ||
         !isAddressArithmetic(*writer))

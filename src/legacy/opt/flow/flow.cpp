@@ -57,16 +57,28 @@ class FlowBuilder {
     }
 
   private:
+    // The home is the first block that writes the cell, as long as
+    //
+    //     - it writes all the components that others write,
+    //     - no write keeps some of the old value, and
+    //     - each block that reads what it has not written itself lies below the home.
+    //
+    // Every way to a read then passes the home, which overwrites what came before. So values need
+    // only be merged below it, and here not at the head of the loop, though t lives in it:
+    //
+    //     head: MOV  t, a        home
+    //           JMP  c, join
+    //           MOV  t, b
+    //     join: ADD  u, t, 1     merged here
+    //           JMP  d, head
     struct Cell {
-        uint32_t writingBlocks;  // links
-        uint32_t lastBlock;      // of these
-        uint8_t writtenThere;    // components
-        uint8_t writtenAnywhere;
-        uint8_t writtenAtHome;
-        // A block that overwrites all of it on every way to its reads, or 0. Values need not be
-        // merged elsewhere than below it.
-        uint32_t home;
-        uint32_t usage;  // in globalUsage, from 1
+        uint32_t writingBlocks;   // links
+        uint32_t lastBlock;       // of these
+        uint8_t writtenThere;     // components, by the last block
+        uint8_t writtenAnywhere;  // by any
+        uint8_t writtenAtHome;    // by the home
+        uint32_t home;            // or 0
+        uint32_t usage;           // in globalUsage, from 1
     };
 
     // What most shaders need at most, so that the arrays are not copied as they grow.
@@ -217,7 +229,8 @@ class FlowBuilder {
             cell.lastBlock = code->flow.block;
             cell.writtenThere = 0;
         }
-        // A write of one element leaves the rest of its array.
+        // A write of one element leaves the rest of its array. One that keeps something reads the
+        // old value, wherever that comes from.
         const bool keepsOld = access.keepsOld || temps_[access.cell].isInArray;
         flow_.cells[access.cell].hasMerges |= keepsOld;
         ++flow_.cells[access.cell].writerCount;

@@ -413,6 +413,7 @@ class Collector {
             TZC_TRY(noteReader(code));
             if (code->joinsPrevious) TZC_TRY(noteReader(code->prev));
         }
+        // Forwards: in -(-x) the inner one has lost its uniform by then, so the outer keeps its.
         for (const Expression& expression : expressions_)
             if (isChosen(expression) && isOriginalChosen(expression.code))
                 marks_[expression.code->id].isChosen = false;
@@ -597,8 +598,10 @@ class Collector {
     }
 
     // The front end has listed the temps that hold products of two matrices, a column in each of
-    // four. Where these now come from uniforms, the list names that of the first column from here
-    // on; else the product leaves the list.
+    // four. Where these now come from uniforms, the list has the number of the first column's
+    // uniform in place of its temp from here on; else the product leaves the list. The uniforms are
+    // numbered in the order of the code, and whoever reads the list counts on from the first column
+    // (position.cpp). So no other column may come earlier.
     ztSTATUS rekeySplitMatrices() {
         constexpr uint32_t kColumns = 4;
         ztINDEX_LIST** at = &shader_->codeIndexLists[ztLIST_SPLIT_MATRICES];

@@ -16,6 +16,7 @@
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/merge/kernel_names.h"
 #include "legacy/shader/refusal.h"
+#include "legacy/shader/shared_temps.h"
 #include "legacy/shader/temps.h"
 #include "support/numeric.h"
 #include "tzc/hints.h"
@@ -27,10 +28,7 @@ using namespace tzc;
 
 namespace {
 
-// The front end's temps for the addresses of the two memories, and how many from 0 on the entry
-// parts of kernels may work in.
-constexpr uint32_t kPrivateBaseTemp = 1;
-constexpr uint32_t kConstantBaseTemp = 4;
+// So many from 0 on the entry parts of kernels may work in.
 constexpr uint32_t kFixedEntryTemps = 8;
 
 constexpr uint32_t kLeastAlignment = 8;
@@ -55,8 +53,8 @@ struct Input {
     }
     uint32_t map(uint32_t temp) const { return temp < tempCount ? temps[temp] : shifted(temp); }
     bool isBase(uint32_t temp) const {
-        return (temp == kPrivateBaseTemp && privateBase) ||
-               (temp == kConstantBaseTemp && constantBase);
+        return (temp == sl::kPrivateAddressTemp && privateBase) ||
+               (temp == sl::kConstantAddressTemp && constantBase);
     }
     // An open instruction is left out.
     std::span<const ztSL_INSTRUCTION> code() const {
@@ -243,8 +241,8 @@ class Merger {
         uint32_t instCount = merged_->lastInstruction;
         for (Input& input : inputs_) {
             const uint32_t shared = input.shader->sharedTempCount;
-            input.tempCount =
-                std::max({ztSHADER_GetTempCount(input.shader), shared, kConstantBaseTemp + 1});
+            input.tempCount = std::max(
+                {ztSHADER_GetTempCount(input.shader), shared, sl::kConstantAddressTemp + 1});
             input.tempShift = merged_->tempRegCount - shared;
             merged_->tempRegCount += input.tempCount - shared;
             input.firstInstruction = instCount;
@@ -255,10 +253,10 @@ class Merger {
         for (Input& input : inputs_) {
             input.temps = next;
             for (uint32_t temp = 0; temp < input.tempCount; ++temp) *next++ = input.shifted(temp);
-            for (const uint32_t temp : {kPrivateBaseTemp, kConstantBaseTemp})
+            for (const uint32_t temp : {sl::kPrivateAddressTemp, sl::kConstantAddressTemp})
                 if (input.isBase(temp))
                     input.temps[temp] =
-                        temp == kPrivateBaseTemp ? input.privateBase : input.constantBase;
+                        temp == sl::kPrivateAddressTemp ? input.privateBase : input.constantBase;
         }
         return sl::reserveCode(merged_, instCount);
     }
