@@ -68,7 +68,7 @@ typedef enum TZC_HW_PLACEMENT {
 typedef struct TZC_HW_STAGE_RECORD {
     TZC_SHADER_EXECUTABLE_PROFILE* sep; /* null: no such stage */
     TZC_HW_IO_LINK inputLinks[TZC_HW_IO_LINK_COUNT];
-    uint32_t vsAttributeCount;
+    uint32_t vsAttributeCount; /* slots up to the last input of a vertex, ids included */
     TZC_HW_IO_LINK perPrimInputLinks[TZC_HW_IO_LINK_COUNT];
     uint32_t perPrimInputCount;
     uint32_t inputStage; /* TZC_SEP_STAGE of the stage before, as outputStage of the one behind */

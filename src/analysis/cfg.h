@@ -28,6 +28,7 @@ TZC_BASIC_BLOCK* tzcCFG_NewBasicBlock(TZC_CFG* cfg);
 TZC_BASIC_BLOCK* tzcCFG_AddBasicBlock(TZC_CFG* cfg, NUR_Inst* first, NUR_Inst* last,
                                       uint32_t flowKind);
 TZC_ERR tzcCFG_RemoveBasicBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, uint32_t deleteInstructions);
+// The same without a status, for what cannot fail.
 void _tzcCFG_DoRemoveBasicBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, uint32_t deleteInstructions);
 // Counts the instruction in; the block's bounds are the caller's.
 void _tzcBB_AttachInst(TZC_BASIC_BLOCK* block, NUR_Inst* inst);

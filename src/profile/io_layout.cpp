@@ -75,6 +75,7 @@ bool needsIndex(const NUR_Symbol* io) {
     return isLive(io) && io->ioIndex == -1 && !isOnBothSides(io);
 }
 
+// The index may be taken: variables at one location share it.
 bool giveIndex(NUR_Symbol* io, int32_t index, Places& places) {
     if (!places.fits(index, regCountOf(io))) return false;
     io->ioIndex = index;
@@ -218,7 +219,8 @@ bool comesInRegister(const NUR_Symbol* input) {
 }
 
 // The slots of one list, or of the two that meet in memory: all locations are added before anything
-// gets its place. One that nobody uses takes no room, and what has none comes behind the others.
+// gets its place. One without a variable takes no room, and variables without a location come
+// behind the others: beside two at the locations 0 and 3, which get the slots 0 and 1, slot 2.
 class MemorySlots {
   public:
     explicit MemorySlots(int32_t first) : first_(first) { slots_.take(0, first); }
@@ -467,7 +469,8 @@ TZC_ERR TZC_IOLAYOUT_Perform(TZC_PASS_WORKER* worker) {
     const TZC_LINK_CONTEXT context = contextOf(worker);
     for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
         // Refuses a component that is claimed twice, and notes which variables share a location.
-        // Whether the locations exist is for the indices to say, of which there are more.
+        // Whether the locations exist is for the indices to say, of which there are more, and what
+        // does not fit at its component is refused by TZC_IOPACK.
         const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
         if (err != TZC_ERR_INVALID_ARGUMENT) TZC_TRY(err);
     }

@@ -70,7 +70,7 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN = 0x20,
     NUR_SHADERFLAG_SAMPLER_INDEXING = 0x40,
     NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY = 0x80,
-    NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* also: holds a barrier */
+    NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* has a barrier: all of a work group runs at a time */
     NUR_SHADERFLAG_SSA = 0x800,
     NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,
     NUR_SHADERFLAG_RESTARTS_STRIPS = 0x4000,
@@ -85,7 +85,7 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_LOCAL_ATOMICS = 0x800000,
     NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS = 0x2000000,
     NUR_SHADERFLAG_KERNEL_REQUEST = 0x4000000,        /* compiled with TZC_COMPILE_KERNEL_FLAG */
-    NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO = 0x10000000, /* has the uniform of the thread count */
+    NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO = 0x10000000, /* the same for its private memory */
     NUR_SHADERFLAG_COMPONENT_PACKING = 0x20000000,
 } NUR_ShaderFlag;
 
@@ -285,7 +285,7 @@ struct NUR_Shader {
     NUR_CompileState* state;
 };
 
-/* ---------------------------------------------------------------- access chains, bindings */
+/* ---------------------------------------------------------------- bindings */
 
 /* A resource's place in the API's numbering. */
 typedef struct TZC_PROG_VK_BINDING {

@@ -78,7 +78,7 @@ typedef enum NUR_Opcode {
     NUR_OP_ADDSAT = 60,   /* a + b, kept in range */
     NUR_OP_SUBSAT = 61,   /* a - b, kept in range */
     NUR_OP_MULSAT = 62,   /* a * b, kept in range */
-    NUR_OP_NORM_MUL = 63, /* a * b, 0 for infinity times 0 */
+    NUR_OP_NORM_MUL = 63, /* MUL_Z, as a step of NORM */
     NUR_OP_DIV = 64,      /* a / b */
     NUR_OP_PRE_DIV = 65,  /* two factors of a / b, in x and y */
     NUR_OP_MOD = 66,      /* a - b * floor(a / b), a % b of integers */
@@ -120,7 +120,7 @@ typedef enum NUR_Opcode {
     NUR_OP_IMADHI0 = 102, /* the high half of a * b, and c added to that */
     NUR_OP_IMADHI1 = 103, /* the same for the channels z and w */
     NUR_OP_CSELECT = 104, /* b where the condition holds of a, or of a and b, else c */
-    NUR_OP_SELECT = 105,  /* b where the condition holds of a, or of a and b, else c */
+    NUR_OP_SELECT = 105,  /* the same as the chip has it */
     NUR_OP_SAD = 106,
     NUR_OP_MIX = 107,
     NUR_OP_LITP = 108,
@@ -395,7 +395,7 @@ typedef enum NUR_ConditionOp {
     NUR_COND_UCARRY = 23,
     NUR_COND_HELPER = 24,
     NUR_COND_NOTHELPER = 25,
-    NUR_COND_EQ_UQ = 26,
+    NUR_COND_EQ_UQ = 26, /* this and the rest also hold if a or b is not a number */
     NUR_COND_NE_UQ = 27,
     NUR_COND_LT_UQ = 28,
     NUR_COND_GT_UQ = 29,

@@ -43,8 +43,8 @@ TZC_API uint32_t NUR_Symbol_IsFuncStatic(const NUR_Shader* shader, const NUR_Sym
  * itself computes. */
 TZC_API uint32_t NUR_Symbol_IsVirRegBacked(const NUR_Symbol* symbol);
 TZC_API uint32_t NUR_Symbol_GetRegComponentCount(const NUR_Symbol* symbol);
-/* The components that the symbol takes of its location: from *outStart up to, not including,
- * *outEnd. */
+/* The components that the symbol takes of its location: from *outStart up to *outEnd. Without a
+ * component in its layout it starts at 0, and with `wholeRegister` it then takes all four. */
 TZC_API void NUR_Symbol_GetComponentRange(const NUR_Symbol* symbol, uint32_t wholeRegister,
                                           uint32_t* outStart, uint32_t* outEnd);
 /* Registers that one location takes in a dual-16 shader. */

@@ -258,15 +258,15 @@ typedef enum NUR_SymbolFlag {
     NUR_SYMFLAG_BUILTIN = 0x200,
     NUR_SYMFLAG_ARRAYED_PER_VERTEX = 0x400, /* its type is that of one vertex; see ATTR_LD */
     NUR_SYMFLAG_PRECISE = 0x800,
-    NUR_SYMFLAG_LD_ST_ATTR = 0x1000,
+    NUR_SYMFLAG_LD_ST_ATTR = 0x1000, /* an input or output that lies in memory */
     NUR_SYMFLAG_STATICALLY_USED = 0x2000,
     NUR_SYMFLAG_IOBLOCK_MEMBER = 0x4000,
     NUR_SYMFLAG_INSTANCE_MEMBER = 0x8000,
     NUR_SYMFLAG_MATCH_BY_LOCATION = 0x10000, /* linking compares location and binding, not names */
-    NUR_SYMFLAG_ALLOCATE_IF_UNUSED = 0x1000000,
+    NUR_SYMFLAG_ALLOCATE_IF_UNUSED = 0x1000000, /* an input has registers though none reads it */
     NUR_SYMFLAG_UNUSED = 0x2000000,
     NUR_SYMFLAG_VECTORIZED_OUT = 0x8000000, /* merged into another symbol */
-    NUR_SYMFLAG_UNDEFINED = 0x20000000,
+    NUR_SYMFLAG_UNDEFINED = 0x20000000,     /* no code writes gl_PointSize; or: not to be packed */
     NUR_SYMFLAG_PASS_BY_REF = 0x40000000,
 
     /* inputs and outputs */
@@ -283,7 +283,7 @@ typedef enum NUR_SymbolFlag {
      * there, and CUBO the one for constants. */
     NUR_UNIFLAG_MOVED_TO_DUB = 0x200000,
     NUR_UNIFLAG_USED_IN_TEXTURE_SIZE = 0x400000,
-    NUR_UNIFLAG_IMPLICITLY_USED = 0x800000,
+    NUR_UNIFLAG_IMPLICITLY_USED = 0x800000, /* needs its place though no code names it */
     NUR_UNIFLAG_FORCED_ACTIVE = 0x1000000,
     NUR_UNIFLAG_MOVING_TO_DUBO = 0x2000000,
     NUR_UNIFLAG_ALWAYS_IN_DUB = 0x4000000,
@@ -449,7 +449,7 @@ struct NUR_Uniform {
     };
     uint32_t resOpMaskCount;
     uint32_t companionTag; /* of one that a library link point has made: the driver's word for it */
-    uint32_t* resOpMasks;  /* one for each element */
+    uint32_t* resOpMasks;  /* for each element a bit for each NUR_ResOpType that it serves */
     union {
         uint32_t words[14];
         struct {

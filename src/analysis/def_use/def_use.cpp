@@ -366,6 +366,13 @@ namespace {
 // definitions touches a few words however many there are. The register's builtDefs says where those
 // of each channel begin, which is where those of the channel before end. With two writes of r0.x
 // and one of r0.y it is {0, 2, 3, 3, 3}, and definition 2 is that of r0.y.
+//
+// On the way there it serves as in any counting sort:
+//
+//     number()   counts the definitions            2 1 0 0 0
+//                says where they begin             0 2 3 3 3
+//     record()   says which index comes next       2 3 3 3 3   in the end
+//                says again where they begin       0 2 3 3 3
 class DefNumberer {
   public:
     DefNumberer(TZC_DU_INFO* du, FoundCode& code, TZC_MM* mm)
@@ -394,8 +401,8 @@ class DefNumberer {
         }
     }
 
-    // Finds out whether all writes of a register write the same channels. All values from outside
-    // are there at the start, so their channels count as written together.
+    // For FoundCode::alikeIn(): whether all writes of a register write the same channels. All
+    // values from outside are there at the start, so their channels count as written together.
     void noteAlike(const FoundDef& found, uint32_t reg, uint8_t& seen) {
         constexpr uint8_t kInside = 0x40, kOutside = 0x80;
         const uint8_t kind = isPseudoInst(found.inst) ? kOutside : kInside;
@@ -471,7 +478,8 @@ class DefNumberer {
             if (found.isRange) def->useProperties |= TZC_DEF_INDEXED_ARRAY;
             makeNewest(du_, index);
         });
-        // By now that is where the channel ends, and so where the next one begins: all move on.
+        // By now that is where the channel ends, and so where the next one begins: all move on. And
+        // pseudoChannels_ is complete, which finishReg() needs.
         uint32_t start = 0;
         for (uint32_t reg = code_.firstReg; reg < regs.size(); ++reg) {
             if (regs[reg].newestDef == NUR_NONE) continue;

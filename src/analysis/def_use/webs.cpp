@@ -134,6 +134,9 @@ void tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
 }
 
 // ---- upkeep
+//
+// What shares a web when all webs are built anew must share one here too. A web never breaks up,
+// though, so it may also hold what has lost its link to the rest.
 
 // The web that the seeds are in already, that of the lowest first; else one of their usages'.
 static uint32_t webOfSeeds(const TZC_DU_INFO* du, std::span<const uint32_t> seeds) {
@@ -175,24 +178,23 @@ TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     if (seeds.empty()) return TZC_OK;
     TZC_TRY(addMates(du, seeds));
     uint32_t webIndex = webOfSeeds(du, seeds);
-    const bool isNew = webIndex == NUR_NONE;
-    if (isNew) {
+    if (webIndex == NUR_NONE) {
         TZC_TRY(makeWeb(du, &webIndex));
     }
     for (const uint32_t index : seeds) {
         TZC_DU_DEF* def = defAt(du, index);
+        const bool hadWeb = def->web != NUR_NONE;
         joinOrMerge(du, webIndex, def, index);
         for (auto usage = usagesOf(du, def); usage != usage.end(); ++usage)
             joinOrMerge(du, webIndex, *usage, usage.index());
-        if (!isNew) continue;
+        if (hadWeb) continue;  // then what it is tied to is in there as well
         const uint32_t tied = findTied(du, def, [&](uint32_t other) {
             return defAt(du, other)->web != NUR_NONE && defAt(du, other)->web != webIndex;
         });
         if (tied == NUR_NONE) continue;
-        // The older web stays.
-        const uint32_t newWeb = webIndex;
+        const uint32_t absorbed = webIndex;
         webIndex = defAt(du, tied)->web;
-        _tzcDU_MergeWebs(du, webIndex, newWeb);
+        _tzcDU_MergeWebs(du, webIndex, absorbed);
     }
     return TZC_OK;
 }

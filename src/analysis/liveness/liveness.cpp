@@ -9,7 +9,13 @@
 // short list. One that only leads on to a stretch with a set needs none: its own is one step away.
 //
 // What is live behind a call is live in the callee, and so in front of all its calls. The main
-// function's own values are the exception: they go back to their own call alone.
+// function's own values are the exception: they go back to their own call alone. Take this main
+// function, `a = 1; b = 2; f(); use(a, b);`, where f() reads b:
+//
+//     behind the call         a, b
+//     at the end of f()       a, b
+//     at the start of f()     a, b     of which b goes to the front of every call
+//     in front of the call    a, b     a in one step, and b out of f()
 #include "analysis/liveness.h"
 
 #include <new>

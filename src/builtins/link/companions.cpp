@@ -48,9 +48,9 @@ ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origi
     for (uint32_t index = call; index-- > start;) {
         if (owners_.at(index) != function || !writes(shader_->code[index], temp)) continue;
         if (index > start && sl::isSelectPair(shader_->code[index - 1], shader_->code[index]))
-            return sl::give(origin, Origin{.isSelect = true, .choice = index - 1});
+            return sl::give(origin, Origin{.way = Way::Select, .choice = index - 1});
         const sl::Source source = sl::sourceOf(shader_->code[index], 0);
-        *origin = {elementOf(shader_, source), source};
+        *origin = {Way::Uniform, elementOf(shader_, source), source};
         if (origin->element.uniform) return ztSTATUS_OK;
         // The sampler's number lies in a temp, which was written before.
         if (source.kind == ztSL_KIND_SAMPLER && source.isIndexed())
@@ -58,7 +58,8 @@ ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origi
         else if (source.isTemp() && !source.isIndexed())
             temp = source.number() + source.offset();
         else if (source.isTemp()) {
-            *origin = {.source = source,
+            *origin = {.way = Way::Array,
+                       .source = source,
                        .arrayLength = tempsFrom(shader_, source.number() + source.offset()),
                        .choice = index};
             return origin->arrayLength ? ztSTATUS_OK : ztSTATUS_NOT_A_SAMPLER;
@@ -67,7 +68,8 @@ ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origi
     }
     if (!function) return ztSTATUS_NOT_A_SAMPLER;
     if (function->recursive) return ztSTATUS_RECURSION;
-    *origin = {.function = function,
+    *origin = {.way = Way::Argument,
+               .function = function,
                .position = _ztFUNCTION_FindArgumentByTemp(shader_, function, temp, true)};
     return origin->position == sl::kNoPosition ? ztSTATUS_NOT_A_SAMPLER : ztSTATUS_OK;
 }
@@ -76,15 +78,15 @@ ztSTATUS OpaqueArguments::findUniforms(uint32_t call, uint32_t temp,
                                        sl::Scratch<ztUNIFORM*>& uniforms) {
     Origin origin;
     TZC_TRY(findOrigin(call, temp, &origin));
-    if (origin.element.uniform) return uniforms.push(origin.element.uniform);
-    if (origin.isSelect) {
+    if (origin.way == Way::Uniform) return uniforms.push(origin.element.uniform);
+    if (origin.way == Way::Select) {
         uint32_t temps[2];
         TZC_TRY(findSelected(origin, temps));
         for (const uint32_t selected : temps)
             TZC_TRY(findUniforms(origin.choice, selected, uniforms));
         return ztSTATUS_OK;
     }
-    if (origin.arrayLength) {
+    if (origin.way == Way::Array) {
         const uint32_t first = origin.source.number() + origin.source.offset();
         for (uint32_t i = 0; i < origin.arrayLength; ++i)
             TZC_TRY(findUniforms(origin.choice, first + i, uniforms));
@@ -180,9 +182,9 @@ ztSTATUS OpaqueArguments::readCompanion(uint32_t call, uint32_t temp, const Comp
                                         sl::Source* out) {
     Origin origin;
     TZC_TRY(findOrigin(call, temp, &origin));
-    if (origin.isSelect) return select(origin, companion, out);
-    if (origin.arrayLength) return choose(origin, companion, out);
-    if (!origin.element.uniform) return receive(origin, companion, out);
+    if (origin.way == Way::Select) return select(origin, companion, out);
+    if (origin.way == Way::Array) return choose(origin, companion, out);
+    if (origin.way == Way::Argument) return receive(origin, companion, out);
 
     // Such an index counts the registers of whole structures, which companions do not have.
     if (origin.source.isIndexed() && liesInArrayOfStructures(shader_, origin.element.uniform))

@@ -34,16 +34,20 @@ class OpaqueArguments {
     ztSTATUS finish() { return code_.finish(); }
 
   private:
-    // A uniform, or else one of an array's temps, or else one of two that a select chooses between,
-    // or else an argument of the function around the call.
+    enum class Way {
+        Uniform,
+        Select,    // one of two temps
+        Array,     // one of the array's temps
+        Argument,  // of the function around the call
+    };
     struct Origin {
-        Element element;       // the uniform, which `source` may index
-        sl::Source source;     // what is read: the uniform, or the first of the array's temps
-        uint32_t arrayLength;  // temps from there on; 0 unless it is one of an array
-        bool isSelect;
-        uint32_t choice;  // the instruction that reads the array, or the first one of the select
-        ztFUNCTION* function;  // whose argument it is
-        uint32_t position;     // of the argument
+        Way way;
+        Element element;       // Uniform: `source` may index it
+        sl::Source source;     // Uniform, Array: what is read, the first of the array's temps
+        uint32_t arrayLength;  // Array: its temps from there on
+        uint32_t choice;       // Select, Array: the instruction that chooses, the first of a select
+        ztFUNCTION* function;  // Argument: whose it is
+        uint32_t position;     // Argument
     };
 
     ztSTATUS findOrigin(uint32_t call, uint32_t temp, Origin* origin) const;

@@ -108,7 +108,8 @@ TZC_ERR tzc::getCompanionElement(const NUR_Inst* inst, const NUR_Operand* source
     const uint32_t typeId = innermostType(shaderOf(companion), companion->typeId).typeId;
     const SamplerSource found = _tzcIMG_TraceSamplerSource(inst, source);
     if (found.choice) {
-        // Beside the owner's, where the index is what it was.
+        // Behind the owner's `LDARR s, samplers, i`, where i is what it was:
+        // `LDARR element, companion, i`.
         Emitter code = Emitter::after(found.choice);
         *outElement = code.op(NUR_OP_LDARR, typeId, {Value(companion, typeId), found.index});
         return code.finish();

@@ -84,7 +84,7 @@ ztSTATUS killBlack(ztSHADER* shader) {
 }
 
 void removeAlphaAssignments(ztSHADER* shader, const ztREMOVE_ALPHA_ASSIGNMENT* removal) {
-    // Older languages have one colour.
+    // The older languages have built-in colours, of which only the first is changed.
     const ztOUTPUT* only =
         ztSHADER_IsTorveCompiler(shader) ? nullptr : findOutput(shader, ztBUILTIN_COLOR);
     for (const ztOUTPUT* color : outputsOf(shader)) {

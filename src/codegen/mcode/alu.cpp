@@ -132,6 +132,7 @@ uint32_t mcDecodeAlu(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_
     TZC_MC_INST_CONTROL& control = decoded->control;
     const uint32_t opcode = decoded->opcode;
     if (opcode == MC_OP_CMPLX) decoded->subOpcode = mcGet(*inst, kComplexOpcode);
+    // Each slot says whether it is in use, so the condition need not.
     _tzcMC_DecodeCommon(codec, category, inst, slotMask(category, decoded->subOpcode), decoded);
 
     if (hasCondition(category)) control.condition = mcGet(*inst, kCondition);

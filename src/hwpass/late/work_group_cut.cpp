@@ -248,11 +248,19 @@ TZC_ERR copyInst(TZC_CUTWGSIZE_CONTEXT* ctx, Original& original, uint32_t copy) 
 }
 
 // Writes one invocation's copy of a region. `following` is the label that will stand behind it.
+// In a loop a region can begin in the middle of its code, and run on at the top, as the one behind
+// this barrier does:
+//
+//     top: ADD  x, x, 1             JMP  entry
+//          BARRIER             top: ADD  x, x, 1
+//          MUL  x, x, 2             JMP  following
+//          JMPC top          entry: MUL  x, x, 2
+//          RET                      JMPC top
+//                        following:
 TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const uint32_t> places,
                   uint32_t copy, NUR_Label* following) {
     const bool isLastCopy = copy + 1 == ctx->factor;
     Emitter code = Emitter::atEnd(ctx->main);
-    // In a loop a region can begin in the middle of its code, and run on at the top.
     NUR_Label* entry = places.front() == start ? nullptr : code.newLabel();
     if (entry) code.jump(entry);
     for (const uint32_t place : places) {

@@ -1,5 +1,6 @@
 // Every integer and boolean symbol, value and operand becomes a float. A conversion between the two
-// has then nothing left to do, except that one to an integer still drops the fraction.
+// has then nothing left to do, except that one to an integer still drops the fraction, if the chip
+// can do that.
 #include "hwpass/low/integers_as_floats.h"
 
 #include "hwpass/walks.h"

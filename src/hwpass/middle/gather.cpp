@@ -100,8 +100,15 @@ class GatherRewrite {
         const Value isZ = code_.sub(kScalar, 1.0f, isNotZ);
 
         // The middle of the face, seen from that of the cube, and the directions of the face's rows
-        // (s) and columns (t). Each side of the face is 2 long. For the face at the positive end of
-        // x these are (1, 0, 0), (0, 0, -1) and (0, -1, 0).
+        // (s) and columns (t). Each side of the face is 2 long.
+        //
+        //     face    middle       s            t
+        //     +x       1  0  0     0  0 -1      0 -1  0
+        //     -x      -1  0  0     0  0  1      0 -1  0
+        //     +y       0  1  0     1  0  0      0  0  1
+        //     -y       0 -1  0     1  0  0      0  0 -1
+        //     +z       0  0  1     1  0  0      0 -1  0
+        //     -z       0  0 -1    -1  0  0      0 -1  0
         const Value middle = code_.newRegister(kVector), s = code_.mov(kVector, 0.0f),
                     t = code_.mov(kVector, 0.0f);
         code_.into(scalarOf(middle, 0)).mul(isX, scalarOf(side, 0));

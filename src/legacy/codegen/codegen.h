@@ -92,7 +92,7 @@ struct ztCODEGEN {
     uint32_t stageKind;  // the shader's type; vertex for a kernel that runs on that pipe
     bool isKernel;
     bool isCompute;
-    bool isTorve;         // in ES 3 or DX, not in an older language
+    bool isTorve;         // written in ES 3 or DX; all else counts as an older language
     bool isDual16;        // two threads share each register, with 16 bits a channel
     bool isPreallocated;  // temps are registers already
 
@@ -162,8 +162,9 @@ struct ztCODEGEN {
     bool hasScratch;              // some component is ztCG_SCRATCH
     ztCODEGEN_ADDRESS_ENTRY addressEntries[4];
     uint32_t addressComponentsInUse;  // by the instruction that is being built
-    // Indexed by the first temp of a run: a bit for each narrow format as which the run is
-    // extended. It is empty when the code reads no narrow integer.
+    // Indexed by the first temp of a run: the bits (1 << ztSL_INT8 and so on) of the formats that
+    // are extended to a word in all that the code writes there (engine/narrow.h). It is empty when
+    // the code reads no narrow integer.
     tzc::sl::Scratch<uint16_t> extendedFormats;
     uint32_t mainEnd;           // where the epilogues begin
     uint32_t endPC;             // where the chip stops

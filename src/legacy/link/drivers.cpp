@@ -490,6 +490,7 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "ztLinkKernel takes a compute shader for a kernel, and gives its work "
                              "groups no shared memory of their own, as ztLinkProgram does");
+    // Of a kernel this asks for no option that the flags set.
     const bool goesThroughNur = ztSHADER_GoNURPass(kernel);
     ztSetOptimizerOption(flags);
     dumpIncoming(kernel, "Incoming Shader");

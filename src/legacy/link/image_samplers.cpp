@@ -50,8 +50,10 @@ ztSTATUS addPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM*
                                              pair.sampler);
 }
 
-ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const sl::Source& imageSource,
-                  const sl::Source& sampler, uint32_t* number) {
+// A pair has room for 8 bits of the image's number. The uniform that was made for the pair, which
+// lies as far behind `firstPair`, has all of them.
+ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, uint32_t firstPair,
+                  const sl::Source& imageSource, const sl::Source& sampler, uint32_t* number) {
     const ztUNIFORM* image =
         imageSource.isUniform() ? sl::uniformByNumber(kernel, imageSource.number()) : nullptr;
     if (!image || (!sampler.isConstant() && !sampler.isUniform())) return ztSTATUS_INVALID_DATA;
@@ -59,8 +61,8 @@ ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const sl::Sourc
                                   sampler.isConstant() ? sampler.bits() : sampler.number()};
     for (*number = 0; *number < function->imageSamplerCount; ++*number) {
         const ztIMAGE_SAMPLER& known = function->imageSamplers[*number];
-        if (known.image == pair.image && known.isConstantSampler == pair.isConstantSampler &&
-            known.sampler == pair.sampler)
+        if (kernel->uniforms[firstPair + *number]->parent == image->index &&
+            known.isConstantSampler == pair.isConstantSampler && known.sampler == pair.sampler)
             return ztSTATUS_OK;
     }
     return addPair(kernel, function, image, pair);
@@ -91,7 +93,7 @@ ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {
         const sl::Source image = originOf(kernel, index, sl::sourceOf(code[index], 0));
         const sl::Source sampler = originOf(kernel, index, sl::sourceOf(code[index], 1));
         uint32_t pair;
-        TZC_TRY(findPair(kernel, function, image, sampler, &pair));
+        TZC_TRY(findPair(kernel, function, firstPair, image, sampler, &pair));
         code[index] = {};
         if (keepsImageReads(flags) && sampler.isConstant() && read.source[0].format != ztSL_FLOAT) {
             sl::setSource(read, 0, image.as(read.source[0].format));

@@ -92,7 +92,8 @@ ztSTATUS Emitter::insertPending() {
     for (uint32_t i = 0; i < gaps.size(); ++i) {
         ztSL_INSTRUCTION& inst = pending_[i].inst;
         uint32_t& target = inst.target.index;
-        // A gap that calls do not enter belongs to the instruction before it.
+        // A gap that calls do not enter belongs to the instruction before it. A jump in it must not
+        // seem to come from inside the function that may start behind it.
         const uint32_t from = gaps[i].index - !(gaps[i].entry & kCallsEnter);
         if (pending_[i].use == Use::Plain && roleOf(inst) == Role::Jump && target <= oldCount)
             target = movedTarget(gaps, inst.opcode, from, target);

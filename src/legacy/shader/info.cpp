@@ -54,7 +54,8 @@ bool needsHighPrecision(const ztSHADER_INFO* info, const ztSL_INSTRUCTION& inst,
     if (inst.opcode == ztSL_NORM) return source.isTemp();
     if (source.isUniform() && comparesTwo(inst)) return true;
     // Beside something else of high precision a uniform does not count. The rule takes a first
-    // source for that something even when it is the uniform itself, so only a second one can count.
+    // source for that something even when it is the uniform itself, so only a second one can count:
+    // with u alone of high precision, `MUL t, a, u` counts, and `MUL t, u, a` does not.
     if (source.isUniform())
         return inst.target.precision != ztPRECISION_HIGH &&
                inst.source[0].precision != ztPRECISION_HIGH;

@@ -67,7 +67,8 @@ TZC_ERR checkExpanded(const NUR_Shader* shader);
 
 // Gives a variable consecutive new registers, each with its symbol.
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable);
-// All of a symbol, before any of it is taken apart. *location starts at the symbol's own.
+// All of a symbol, before any of it is taken apart. *location is what its leaves count their
+// locations in. It starts at the symbol's own, and must live as long as they are made.
 FlatMember wholeOf(const NUR_Symbol* symbol, int32_t* location);
 
 inline bool holdsStructs(const NUR_Shader* shader, uint32_t typeId) {

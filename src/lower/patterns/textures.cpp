@@ -140,7 +140,8 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_ADD, t1(typeDestAsCoordinate), o4, o3).like(o4),
       emit(NUR_OP_ADD, t2(typeDestAsCoordinate), o5, o3).like(o5),
       emit(NUR_OP_TEXLD_G, o1, o2, o3, t1, t2)}},
-    // o5 is nothing, or a reference value, which only shadow textures have a use for.
+    // o5 is a reference value, for which only shadow textures have a use, or else the fourth source
+    // of the TEXLD, which is empty.
     {{match(NUR_OP_TEXLD, o1, o2, o3, o4, o5).when(modifiersAre<NUR_TEXLDFLAG_GATHER>)},
      {emit(NUR_OP_TEXLD_GATHER, o1, o2, o3, o4)}},
     {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_FETCH_MS>)},
@@ -221,7 +222,22 @@ constexpr TZC_PATTERN kProjective[] = {
 // PCF compares what it reads with a reference value between 0 and 1, the last channel of the
 // coordinate. A newer chip takes it as the last source, but beside the points of a gradient as w of
 // the coordinate. An older chip only reads, also by a TEXLD_PCF that gets no reference value, and
-// SET compares. Of the texture, readX takes one channel.
+// SET compares. Of the texture, readX takes one channel; a comparison gives all channels the same.
+//
+//     modifier                   newer chip            older chip
+//     none, fragment shader      TEXLD_PCF             TEXLD, SET
+//     none, other stages         TEXLD_LOD_PCF of 0    TEXLDL of 0, SET
+//     level                      TEXLD_LOD_PCF         TEXLDL, SET
+//     bias                       TEXLD_BIAS_PCF        TEXLDB, SET
+//     gradient                   TEXLD_G_PCF           none
+//     gather                     TEXLD_GATHER_PCF      TEXLD_GATHER_PCF
+//
+// A reference value may also come in the modifier, alone or with a level or the like. The first two
+// rows bring it to the coordinate, and start again:
+//
+//     TEXLDPCF  d, s, p, [refZ r]        t = p, r        TEXLDPCF  d, s, t
+//
+// The coordinate of a cube array has no room for it, so rows of their own take it from there.
 constexpr TZC_PATTERN kShadow[] = {
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(unless<isCubeArray>, hasReferenceAndMore)},
      {emit(NUR_OP_MOV, t1, o3(makeRoomForReference)),
@@ -366,8 +382,8 @@ constexpr TZC_PATTERN kProjectiveShadow[] = {
       emit(NUR_OP_ADD, t3(asFloat), o4, t2(readWhole)).only(NUR_ENABLE_XYZW),
       emit(NUR_OP_ADD, t4(asFloat), o5, t2(readWhole)).only(NUR_ENABLE_XYZW),
       emit(NUR_OP_TEXLD_G_PCF, o1, o2(readX), t2(readWhole), t3, t4)}},
-    // A reference value in its own place has gone to the coordinate by now. What a gather still has
-    // stands where others have the channel, and is a reference value too.
+    // A reference value in its own place has gone to the coordinate by now. A legacy shader has it
+    // where the channel of a gather would be, so what a gather still has is one too.
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4)
           .when(chipHas<TZC_HW_FULL_LINKER>, modifiersAre<NUR_TEXLDFLAG_GATHER>)},
      {PROJECT_INTO_T2,

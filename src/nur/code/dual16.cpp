@@ -175,7 +175,7 @@ uint32_t NUR_Operand_ImmFits16Bit(const NUR_Operand* operand) {
     if (operand->typeId >= NUR_TYPE_BUILTIN_COUNT) return 0;
     const auto value = static_cast<int32_t>(operand->immediate);
     switch (NUR_Shader_GetBuiltInTypes(operand->typeId)->componentTypeId) {
-        case NUR_TYPE_FLOAT:
+        case NUR_TYPE_FLOAT:  // the chip reads one whole, and only cuts what it computes with it
         case NUR_TYPE_SHORT:
         case NUR_TYPE_USHORT:
             return 1;

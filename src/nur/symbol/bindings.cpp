@@ -70,7 +70,7 @@ uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t u
         }
         const NUR_Type* type = typeAt(shader, symbol->typeId);
         if (type && type->kind == NUR_TYPEKIND_STRUCT) continue;
-        const bool isNamed = NUR_Symbol_IsFuncStatic(shader, symbol);  // by the layout
+        const bool isNamed = NUR_Symbol_IsFuncStatic(shader, symbol);  // by the resource layout
         if ((mode == NUR_RESBINDING_NAMED && !isNamed) ||
             (mode == NUR_RESBINDING_UNNAMED && isNamed) || !isBoundAt(symbol, *binding)) {
             continue;

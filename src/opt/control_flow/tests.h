@@ -34,13 +34,14 @@ bool asksForTruth(const NUR_Inst* inst);
 bool holdsForZero(const NUR_Inst* inst);
 
 // Finds where the value of the place was before the instruction: there, elsewhere, or in a literal.
-// False when the instruction has computed it, or may have.
+// Behind `MOV x, y` that of x was in y. False when the instruction has computed it, or may have.
 bool goBack(NUR_Inst* inst, Place& place, const NUR_Operand** outLiteral);
 
 // The comparison whose outcome the instruction writes to the place, from the same stretch of code.
 // The place becomes that of the comparison.
 NUR_Inst* comparisonBehind(NUR_Inst* writer, Place& place);
-// What the outcome of a jump behind the comparison says of that.
+// Whether the comparison was true, by what a jump behind it did that compares the same values, by
+// the same condition or its opposite.
 Verdict outcomeLike(const NUR_Inst* jump, bool isTaken, NUR_Inst* comparison, uint32_t channel);
 
 // Whether threads wait for each other there, or read each other's values.

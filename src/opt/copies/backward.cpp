@@ -81,8 +81,13 @@ bool writesAnyRegister(NUR_Inst* def) {
 constexpr uint32_t kFirstNumberTwice =
     NUR_SWIZZLE(NUR_CHANNEL_X, NUR_CHANNEL_Y, NUR_CHANNEL_X, NUR_CHANNEL_Y);
 
-// Whether the instruction could write its result to other channels. Only one number may do so
-// before the vectorizer has run, which looks for results that come from the same lanes.
+// Whether the instruction could write its result to other channels:
+//
+//     ADD t.x, a.y, b.y    MOV v.z, t.x        ADD v.z, a.y, b.y
+//     ADD t.xy, a, b       MOV v.zw, t.xyxy    ADD v.zw, a.xyxy, b.xyxy
+//
+// A vector, as in the second line, may only do so at the low level. The vectorizer runs before
+// that, and compares the lanes from which two results come.
 bool isFreeToMove(const TZC_CPP& cpp, const NUR_Inst* def) {
     if (!hasPlainType(def->dest)) return false;
     if (cpp.shader->level >= NUR_LEVEL_LOW && (isDotProduct(def->opcode) || worksByChannel(def)))

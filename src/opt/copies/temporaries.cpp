@@ -168,6 +168,7 @@ class Sweep {
             if (isInRegister) ++regs_[original].reads;
             return TZC_OK;
         }
+        // The last reader takes the place of the move among those of the original.
         return remove(move);
     }
 

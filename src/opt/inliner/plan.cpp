@@ -163,6 +163,7 @@ bool Plan::isLong(const Row& row) {
 }
 
 // Takes those of the functions that are not long with what they take in, and forgets the rest.
+// Until the next update() the size of a row is its work.
 void Plan::takeShort(Vector<Row*>& others) {
     if (others.empty()) return;
     for (Row& row : rows_) row.size = workOf(row);

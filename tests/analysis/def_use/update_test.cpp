@@ -390,6 +390,26 @@ TEST(DefUseUpdate, ANewWebOfTheSampleMaskJoinsTheOldOne) {
     EXPECT_EQ(defAt(du, findDef(du, added, mask, 0))->web, old);
 }
 
+// Nor does it matter that a reader has a web for the new definition already.
+TEST(DefUseUpdate, ATiedDefinitionBringsItsWebIntoAnother) {
+    DefUseGraphs graphs("vec4 in layout(location=0) u;\nvec4 global x;\nvec4 global y;\n" +
+                        mainOf("MOV x, u\nMOV y, x\nNOP\nMUL x, u, u\nADD y, x, x\nRET"));
+    NUR_Inst *tied = graphs.inst(NUR_OP_MOV, 0), *other = graphs.inst(NUR_OP_MUL),
+             *added = graphs.inst(NUR_OP_NOP), *reader = graphs.inst(NUR_OP_ADD);
+    tied->tie = added->tie = 1;
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    const uint32_t x = graphs.reg("x"), flags = TZC_DEF_TIED;
+    const auto webOf = [&](NUR_Inst* inst) { return defAt(du, findDef(du, inst, x, 0))->web; };
+    ASSERT_NE(webOf(tied), webOf(other));
+    ASSERT_EQ(tzcDU_AddNewDef(du, added, x, 1, NUR_ENABLE_X, kBothHalves, &flags, nullptr), TZC_OK);
+    ASSERT_EQ(tzcDU_AddNewUsage(du, added, reader, reader->src[0], 0, x, 1, NUR_ENABLE_X,
+                                kBothHalves, nullptr),
+              TZC_OK);
+    EXPECT_EQ(webOf(added), webOf(other));
+    EXPECT_EQ(webOf(added), webOf(tied));
+}
+
 // The write that follows replaces one channel, and leaves the new one's alone.
 TEST(DefUseUpdate, ANewDefinitionLivesOnBesideOtherChannels) {
     DefUseGraphs graphs("vec4 in layout(location=0) u;\nvec4 global x;\nvec4 global y;\n" +

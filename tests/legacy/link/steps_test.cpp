@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "bed/chip_with.h"
 #include "bed/legacy/eval.h"
@@ -326,6 +327,31 @@ TEST(LegacyLinkSteps, AReadTakesTheImageAndTheSamplerThatWereMovedThereLast) {
             if (inst.opcode == ztSL_TEXLD) samplers.push_back(sl::sourceOf(inst, 0).number());
         EXPECT_EQ(samplers, (std::vector<uint32_t>{one->index, other->index}));
     }
+}
+
+// Their numbers agree in the 8 bits that a pair has for them.
+TEST(LegacyLinkSteps, ImagesThatLieFarApartHaveSamplersOfTheirOwn) {
+    useChip("reference");
+    std::string text = "kernels\n uniform image2d_t first\n";
+    for (int i = 1; i < 256; ++i) text += "uniform float u" + std::to_string(i) + "\n";
+    LegacyProgram program({text + R"(uniform image2d_t second
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            MOV i9.xy, 1
+            IMAGE_SAMPLER u14, first, 5
+            IMAGE_RD t15, first, i9.xy
+            IMAGE_SAMPLER u14, second, 5
+            IMAGE_RD t16, second, i9.xy
+            ADD t17, t15, t16
+            STORE t17, u8.x, 0u
+            RET
+        })"});
+    ztSHADER* kernel = program.shaders[0].get();
+    ASSERT_EQ(_ztLinkPairImageSamplers(kernel, ztLINK_CL_LIBRARY), ztSTATUS_OK);
+    std::set<std::string_view> images;
+    for (const ztSL_INSTRUCTION& inst : codeOf(kernel))
+        if (inst.opcode == ztSL_TEXLD)
+            images.insert(sl::nameOf(sl::uniformByNumber(kernel, sl::sourceOf(inst, 0).number())));
+    EXPECT_EQ(images, (std::set<std::string_view>{"sampler#first#0", "sampler#second#1"}));
 }
 
 }  // namespace

@@ -561,6 +561,10 @@ TEST_F(LegacyAccessors, SayWhereTheIdsOfAVertexComeIn) {
     for (uint32_t i = 0; i < 3; ++i) vertex_->attributes[i]->inputIndex = i + (i == 2);
     vertex_->attributes[2]->flags &= ~uint32_t{ztATTRIBUTE_FLAG_ENABLED};
     EXPECT_EQ(ztSHADER_GetVertexInstIdInputIndex(vertex_), 3);
+    // It may lie where an earlier one does.
+    vertex_->attributes[2]->flags |= ztATTRIBUTE_FLAG_ENABLED;
+    vertex_->attributes[2]->inputIndex = 0;
+    EXPECT_EQ(ztSHADER_GetVertexInstIdInputIndex(vertex_), 3);
     for (const bool mayStartAtZero : {false, true}) {
         setChipFeature(chip, TZC_HW_VS_COUNT_IDS, mayStartAtZero);
         EXPECT_EQ(ztSHADER_GetVertexInstIdInputIndex(

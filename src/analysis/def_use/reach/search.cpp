@@ -98,7 +98,8 @@ TZC_ERR ReachSearch::leaveCallee(const TZC_CALL_GRAPH_NODE* callee) {
 }
 
 // A search of its own within the one at hand, so that a callee is walked once and not for each
-// call. All its steps are in callees, and so it starts no other.
+// call. All its steps are in callees, and so it starts no other. It overwrites the marks of the
+// other search, which may then take a step twice, but not without end: each callee has one summary.
 TZC_ERR ReachSearch::summarize(uint32_t channel, const TZC_CALL_GRAPH_NODE* callee) {
     const uint32_t outer = std::exchange(number_, ++lastNumber_), othersPending = pending_.size();
     returns_.clear();
@@ -148,7 +149,8 @@ TZC_ERR ReachSearch::findAtStart(uint32_t channel, uint32_t stretch, DefSet& fou
     if (writes_.lastOf(channel) == kNone) return TZC_OK;
     // Most values are written once, on every way to their readers: that write is the answer. Only
     // a call that never returns lets nothing through, as where a function calls itself on all ways.
-    // So what has callers and calls others, and might be such a function, is searched.
+    // So what has callers and calls others, and might be such a function, is searched. The write is
+    // in the same function: none dominates code of another.
     const Writes::Write& last = writes_[writes_.lastOf(channel)];
     const TZC_DG_NODE& function = flow_.function(stretch)->node;
     const bool mayRecurse = function.predecessors.head && function.successors.head;

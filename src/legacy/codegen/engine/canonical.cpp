@@ -41,6 +41,7 @@ sl::Source withoutModifiers(const sl::Source& constant) {
     if (!sl::isFloat(format)) value.bits = wordOf(value);
     if (constant.absolute) value.bits = _ztCG_AbsImmediateValue(value).bits;
     if (constant.negate) value.bits = _ztCG_NegImmediateValue(value).bits;
+    // A half was a float until here, and a narrow integer may have left its range.
     return sl::constant(wordOf(value), format, constant.precision);
 }
 

@@ -108,7 +108,9 @@ bool readsResult(const ztSL_INSTRUCTION& producer, const ztSL_INSTRUCTION& reade
     if (isAddressOfAtomic(producer)) return source.isTemp() && source.index == target.index;
     const bool isSameFormat =
         source.format == target.format || (isWord(source.format) && isWord(target.format));
-    // A sum of other width or rounding is not the one that a fused instruction gives.
+    // The fused instruction computes the first result in the format of the reader's, which must be
+    // the same then. But what a SET or CMP tests, or what does not work by components, has its own,
+    // and the low word of a product is the same with a sign and without.
     const bool computesAlike = !sl::hasFlag(reader, sl::kPerComponent) ||
                                mcIsAny(reader.opcode, ztSL_SET, ztSL_CMP) ||
                                reader.target.format == target.format ||

@@ -75,8 +75,10 @@ class Emission {
     bool compares(const Row& row, uint32_t slot) const;
     bool subtractsFromCopy(const Row& row, uint32_t slot) const;
     bool readsTooExactly(const Row& row, uint32_t slot) const;
+    ztSTATUS readThroughMove(Row& row, uint32_t slot, uint32_t type);
     ztSTATUS applyForeignTypes(Row& row);
     ztSTATUS emitInThreads(const Row& row);
+    ztSTATUS send(Row& row);
     ztSTATUS finish(Row& row, bool saturates);
     ztSTATUS widenChoice(Row& row, bool saturates);
     ztSTATUS emitRow();
@@ -277,7 +279,25 @@ bool Emission::saturatesHere() const {
                                 [&](auto& later) { return isResult(later.dest); });
 }
 
-// Dual-16 code that picks a value also changes its width by the type of what it compares.
+// ---- operands that the instruction would read wrongly
+//
+// In dual-16 code an instruction of floats takes what a temp holds for a half, and one of integers
+// for a short. It widens that, and cuts its result in the same way. A constant register, or one of
+// a pair (MC_SRC_HIGH_TEMP), has 32 bits, which are read as they are. Two things follow:
+//
+// - SELECT and CMP have the type of what they compare. One of floats would cut an integer of 32
+//   bits as a float, so a move of integers cuts it first (misconverts):
+//
+//       select.gz  r1, r2, r3, c0     mov.s32    r4, c0
+//                                     select.gz  r1, r2, r3, r4
+//
+// - A constant register still has the bits that its copy in a temp has lost. The two are not equal,
+//   and their difference is not zero, unless a move cuts the constant too (readsTooExactly):
+//
+//       mov  r1, c0                   mov  r1, c0
+//       add  r2, r1, -c0              mov  r3, c0
+//                                     add  r2, r1, -r3
+
 bool picksAnotherType(const TZC_MC_INST& inst, uint32_t type) {
     return mcIsAny(opcodeOf(inst), MC_OP_SELECT, MC_OP_CMP) &&
            (type == MC_TYPE_F32) != (typeOf(inst) == MC_TYPE_F32);
@@ -323,8 +343,6 @@ bool Emission::subtractsFromCopy(const Row& row, uint32_t slot) const {
            isCopyOf(codegen_->tree, row.operands[slot].kind, row.operands[2 - slot], kMostMoves);
 }
 
-// A constant register has all the bits of what its copy in a temp has lost: the two are not equal,
-// and their difference is not zero.
 bool Emission::readsTooExactly(const Row& row, uint32_t slot) const {
     const sl::Source& operand = row.operands[slot];
     if (!codegen_->isDual16 || typeOf(row.inst) != MC_TYPE_F32 ||
@@ -335,33 +353,41 @@ bool Emission::readsTooExactly(const Row& row, uint32_t slot) const {
     return compares(row, slot) || subtractsFromCopy(row, slot);
 }
 
-// An instruction negates by its own type, and a select by that of what it compares. So a source of
-// another type goes through a move of its own, and so does one that would be read too exactly.
+// The slot reads a scratch register instead, to which a move of the given type brings the source.
+ztSTATUS Emission::readThroughMove(Row& row, uint32_t slot, uint32_t type) {
+    const sl::Source& operand = row.operands[slot];
+    TZC_MC_SRC source = sourceIn(row.inst, slot);
+    const bool isNegatedAgain = source.negate != operand.negate;
+    source.negate = operand.negate;
+    uint32_t scratch;
+    TZC_TRY(takeScratch(codegen_, ztSL_ENABLE_XYZW, &scratch));
+    TZC_MC_INST move = helper(row.inst, MC_OP_MOV, type);
+    setDest(move, scratch, ztSL_ENABLE_XYZW);
+    _ztCG_SetSource(move, 2, source);
+    TZC_TRY(emitInThreads({codegen_, &match_, move, {{}, {}, operand}, 0}));
+    _ztCG_SetSource(row.inst, slot, tempSource(scratch));
+    if (isNegatedAgain) _ztCG_SetSourceNeg(row.inst, slot);
+    return ztSTATUS_OK;
+}
+
+// An instruction also negates by its own type, whatever the source is.
 ztSTATUS Emission::applyForeignTypes(Row& row) {
     if (mcIsAny(opcodeOf(row.inst), MC_OP_F2I, MC_OP_F2IRND, MC_OP_CONV) || isTextureRead(row.inst))
         return ztSTATUS_OK;
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) {
+        if (!readsRegister(row.inst, slot)) continue;
         const sl::Source& operand = row.operands[slot];
         // What a fix-up has placed is as the result.
         const uint32_t type = operand.kind     ? _ztCG_TypeOfFormat(operand.format)
                               : writesResult() ? _ztCG_TypeOfFormat(row.format())
                                                : typeOf(row.inst);
-        const bool isForeign =
-            type != typeOf(row.inst) && (operand.hasModifier() || misconverts(row, slot, type));
-        if (!readsRegister(row.inst, slot) || (!isForeign && !readsTooExactly(row, slot))) continue;
-        // To an instruction of floats a small integer is a denormal number, and this keeps those.
-        if (misconverts(row, slot, type) && codegen_->hasIsaExtensions) mcSet(row.inst, kDenorm, 1);
-        TZC_MC_SRC source = sourceIn(row.inst, slot);
-        const bool isNegatedAgain = source.negate != operand.negate;
-        source.negate = operand.negate;
-        uint32_t scratch;
-        TZC_TRY(takeScratch(codegen_, ztSL_ENABLE_XYZW, &scratch));
-        TZC_MC_INST move = helper(row.inst, MC_OP_MOV, type);
-        setDest(move, scratch, ztSL_ENABLE_XYZW);
-        _ztCG_SetSource(move, 2, source);
-        TZC_TRY(emitInThreads({codegen_, &match_, move, {{}, {}, operand}, 0}));
-        _ztCG_SetSource(row.inst, slot, tempSource(scratch));
-        if (isNegatedAgain) _ztCG_SetSourceNeg(row.inst, slot);
+        const bool isMisconverted = misconverts(row, slot, type);
+        const bool isMisnegated = type != typeOf(row.inst) && operand.hasModifier();
+        if (!isMisconverted && !isMisnegated && !readsTooExactly(row, slot)) continue;
+        TZC_TRY(readThroughMove(row, slot, type));
+        // A small integer that the move has cut is a denormal half to an instruction of floats, and
+        // this keeps those.
+        if (isMisconverted && codegen_->hasIsaExtensions) mcSet(row.inst, kDenorm, 1);
     }
     return ztSTATUS_OK;
 }
@@ -390,8 +416,14 @@ ztSTATUS Emission::emitInThreads(const Row& row) {
     return _ztCG_EmitInstruction(codegen_, inst);
 }
 
-// Dual-16 code that picks a value of another type than it compares (picksAnotherType) does not
-// widen it rightly for a result of high precision, so a move does that.
+ztSTATUS Emission::send(Row& row) {
+    TZC_TRY(applyForeignTypes(row));
+    row.placeChannels();
+    return emitInThreads(row);
+}
+
+// A SELECT of floats would widen a short as a half for a result of high precision. So it leaves
+// the short in a scratch register, and a move of integers widens it.
 ztSTATUS Emission::widenChoice(Row& row, bool saturates) {
     TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
     copyDest(move, row.inst);
@@ -399,7 +431,7 @@ ztSTATUS Emission::widenChoice(Row& row, bool saturates) {
     TZC_TRY(takeScratch(codegen_, ztSL_ENABLE_XYZW, &scratch));
     setDest(row.inst, scratch, maskOf(row.inst));
     mcSet(row.inst, kSaturate, 0);
-    TZC_TRY(finish(row, false));
+    TZC_TRY(send(row));
     mcSet(move, kWriteMask, maskOf(row.inst));
     mcSet(move, kSaturate, saturates);
     _ztCG_SetSource(move, 2, readDest(row.inst));
@@ -417,9 +449,7 @@ ztSTATUS Emission::finish(Row& row, bool saturates) {
         (threadOf(row.inst) != MC_THREAD_BOTH ||
          (typeOf(row.inst) != _ztCG_TypeOfFormat(row.format()) && opcodeOf(row.inst) != MC_OP_I2F));
     if (saturatesApart) mcSet(row.inst, kSaturate, 0);
-    TZC_TRY(applyForeignTypes(row));
-    row.placeChannels();
-    TZC_TRY(emitInThreads(row));
+    TZC_TRY(send(row));
     if (!saturatesApart) return ztSTATUS_OK;
     TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
     copyDest(move, row.inst);
@@ -442,8 +472,10 @@ ztSTATUS Emission::emitRow() {
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) TZC_TRY(_ztCG_EncodeSource(row, slot));
     if (pattern.sampler)
         TZC_TRY(setSampler(codegen_, row.inst, match_.sourceOf(match_.operands[pattern.sampler])));
-    // Rows leave the type open where it is float, and where a move only copies. In dual-16 code one
-    // from a constant register also narrows.
+    // The type is float until something sets it. A move needs its own where it does more than copy:
+    // dual-16 code also cuts or widens. A load has the type of its texels, and what computes halves
+    // has theirs. But the other rows of a load compute coordinates, which are floats, and fix-ups
+    // set the types in a CONV.
     if (pattern.opcode == MC_OP_MOV && (row.operands[2].hasModifier() || codegen_->isDual16))
         _ztCG_SetInstType(row.inst, _ztCG_TypeOfFormat(row.operands[2].kind ? row.operands[2].format
                                                                             : row.format()));

@@ -22,7 +22,9 @@ bool _ztSHADER_HasFlag4(const ztSHADER* shader) {
 // ---------------------------------------------------------------- constants
 
 // In memory the components of an element lie close together, and may be narrow or have two words.
-// One register has the low words of 64-bit integers, and the next their high words.
+// One register has the low words of 64-bit integers, and the next their high words:
+//
+//     memory    low0 high0 low1 high1        registers    low0 low1, high0 high1
 ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t reg,
                         uint32_t* words) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
@@ -113,8 +115,15 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
 //
 // The driver computes the load-time constants and uploads their results, so what they alone read
 // need not be in a register. The application still sets it, and so it stays visible.
-// (a) Not in a link with ztLINK_CUT_UNIFORM_ARRAYS, as most are. That spares these registers and
-//     hides the uniform from the application, but for some that want to find it (isWanted).
+// (a) Not in a link with ztLINK_CUT_UNIFORM_ARRAYS, as most are. That spares these registers, and
+//     hides the uniform from the application (isSpared, hideUnread, isWanted):
+//
+//                                         registers    visible
+//         any uniform                     no           no
+//         the same, listed application    yes          yes
+//         image whose size is read        no           yes
+//         one that is forced active       no           yes
+//
 // (b) Whoever reads a member marks the address too, so nobody reads anything of this block. Why it
 //     gets a register there is not known, but without it all later uniforms would move.
 class Mapping {

@@ -39,7 +39,7 @@ Colors sortColors(StageStates& stage) {
                                           ? output->location
                                           : std::ranges::find(colors, nullptr) - colors.begin();
             // The application has as many as GLSL says, the compiler's own outputs as many as the
-            // chip. The built-in colours are of the older languages, which promise four.
+            // chip. Only the older languages have built-in colours, and promise four of them.
             uint32_t limit = ztGetGLSLCaps()->words[ztGLSL_DRAW_BUFFERS];
             if (sl::nameOf(output).starts_with('#')) limit = stage.tree->hwCaps.renderTargetCount;
             if (sl::isBuiltin(output, ztBUILTIN_COLOR))

@@ -17,8 +17,15 @@ bool isOpaqueArgument(const ztVARIABLE* variable) {
     return category >= ztCATEGORY_IMAGE && category <= ztCATEGORY_CL_SAMPLER;
 }
 
-// `ADD t, a, b; MOV u, t` becomes `ADD u, a, b` when nobody else reads t. A code's scratch is the
-// code that computes its value by now.
+// `ADD t, a, b; MOV u, t` becomes `ADD u, a, b` when nobody else reads t. One such fold may follow
+// another, here into the argument of a call:
+//
+//     ADD  t, a, b          ADD  u, a, b          -
+//     MOV  u, t             -                     -
+//     MOV  argument, u      MOV  argument, u      ADD  argument, a, b
+//
+// A code's scratch is the code that computes its value by now: that of `MOV u, t` is the ADD from
+// the first fold on, and so the second one finds it.
 class Retargeting {
   public:
     explicit Retargeting(ztOPTIMIZER* optimizer)
@@ -58,6 +65,8 @@ class Retargeting {
         }
         // The MOV is gone, and the definer writes what it wrote.
         swapValues(optimizer_, definer, move);
+        // Or it did, until a later fold moved it to a call and took over what it reads.
+        if (definer->instruction.opcode == ztSL_NOP) return ztSTATUS_OK;
         // The first half of a select writes what nobody reads.
         for (ztOPT_CODE* code = definer;; code = code->prev) {
             TZC_TRY(rereadOperands(optimizer_, code));
@@ -146,7 +155,7 @@ class Retargeting {
     // Lets the code that computes the value write the MOV's target itself. The MOV must be the only
     // reader, in the same straight line. In between nobody may touch the target, and both must have
     // one format and fitting layouts. Gives the code that has computed the value until now, or null
-    // when the MOV stays.
+    // when the MOV stays. All targets are plain here, and such a temp is its own cell.
     ztOPT_CODE* fold(ztOPT_CODE* code) {
         const ztSL_INSTRUCTION move = code->instruction;
         if (!isCandidate(move)) return nullptr;

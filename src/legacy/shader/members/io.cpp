@@ -274,8 +274,9 @@ int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
     int32_t behindLast = 0;
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {
         if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED) || attribute->inputIndex == -1) continue;
-        behindLast =
+        const int32_t end =
             attribute->inputIndex + attribute->arrayLength * sl::typeInfoOf(attribute).rows;
+        behindLast = std::max(behindLast, end);  // one may share the registers of an earlier one
     }
     // Without other inputs the ids are the first, which on some chips may not lie in register 0.
     return behindLast ? behindLast : !ztHW_HasFeature(caps, TZC_HW_VS_COUNT_IDS);

@@ -1,6 +1,7 @@
 // What a driver asks of one uniform, and the upload of its values.
 #include "config/chip.h"
 #include "legacy/shader/members/records.h"
+#include "tzc/exe_hints.h"
 #include "tzc/hints.h"
 #include "tzc/options.h"
 
@@ -41,11 +42,12 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
         TZC_TRY(ztSHADER_ComputeUniformPhysicalAddress(bases, uniform, &address));
         rows = rowsOf(uniform, count, uniform->usedArraySize);
     }
-    // Mode 0 is TZC_ALLOC_UNIFIED. In spite of that name it gives each stage a part of its own of
-    // the constant registers, or of the sampler slots. Where the stages share both, a chip with
-    // this feature gets its constants by the platform's other call.
-    if (ztHW_HasFeature(caps, TZC_HW_UNIFORM_BINDING) && hints->unifiedConstMode &&
-        hints->unifiedSamplerMode)
+    // In spite of its name TZC_ALLOC_UNIFIED gives each stage a part of its own of the constant
+    // registers, or of the sampler slots. In the other modes the stages share them.
+    const bool sharesBoth = hints->unifiedConstMode != TZC_ALLOC_UNIFIED &&
+                            hints->unifiedSamplerMode != TZC_ALLOC_UNIFIED;
+    // The platform has another call for such constants, on chips with this feature.
+    if (sharesBoth && ztHW_HasFeature(caps, TZC_HW_UNIFORM_BINDING))
         return bind(uniform, address, rows, values);
     return ztoSHADER_ProgramUniform(address, sl::typeInfoOf(uniform).components, rows, values,
                                     false, uniform->stageBits.shaderType);

@@ -177,8 +177,9 @@ ztSTATUS takeRoom(ztSHADER* shader, const ztFUNCTION* original, ztFUNCTION* copy
 }
 
 // The shader's function for the one that a call in the library goes to.
-ztSTATUS bringCallee(const CopyContext& context, ztSHADER* library, const ztSL_INSTRUCTION& call,
+ztSTATUS bringCallee(const CopyContext& context, const ztSL_INSTRUCTION& call,
                      ztFUNCTION** callee) {
+    ztSHADER* library = context.library;
     const ztFUNCTION* original = sl::findCallee(library, call.target.index);
     if (!original) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
     *callee = sl::functionByName(context.shader, sl::nameOf(original));
@@ -292,20 +293,20 @@ ztSTATUS translate(const CopyContext& context, ztSL_INSTRUCTION& inst) {
 }
 
 // Those of the calls in the code, in their order.
-ztSTATUS bringCallees(const CopyContext& context, ztSHADER* library,
-                      std::span<const ztSL_INSTRUCTION> code, sl::Scratch<ztFUNCTION*>& callees) {
+ztSTATUS bringCallees(const CopyContext& context, std::span<const ztSL_INSTRUCTION> code,
+                      sl::Scratch<ztFUNCTION*>& callees) {
     for (const ztSL_INSTRUCTION& inst : code) {
         if (inst.opcode != ztSL_CALL) continue;
         ztFUNCTION* callee;
-        TZC_TRY(bringCallee(context, library, inst, &callee));
+        TZC_TRY(bringCallee(context, inst, &callee));
         TZC_TRY(callees.push(callee));
     }
     // Only now are the arguments of all callees where they stay.
     ztFUNCTION** callee = callees.begin();
     for (const ztSL_INSTRUCTION& inst : code)
         if (inst.opcode == ztSL_CALL)
-            TZC_TRY(
-                enterArguments(context.map, sl::findCallee(library, inst.target.index), *callee++));
+            TZC_TRY(enterArguments(context.map, sl::findCallee(context.library, inst.target.index),
+                                   *callee++));
     return ztSTATUS_OK;
 }
 
@@ -325,10 +326,10 @@ ztSTATUS copyCode(const CopyContext& context, std::span<const ztSL_INSTRUCTION> 
     return ztSTATUS_OK;
 }
 
-ztSTATUS copyBody(const CopyContext& context, ztSHADER* library) {
-    const std::span body = codeOf(library, context.original);
+ztSTATUS copyBody(const CopyContext& context) {
+    const std::span body = codeOf(context.library, context.original);
     sl::Scratch<ztFUNCTION*> callees;
-    TZC_TRY(bringCallees(context, library, body, callees));
+    TZC_TRY(bringCallees(context, body, callees));
     TZC_TRY(copyVariables(context));
     return copyCode(context, body, callees.begin());
 }
@@ -380,7 +381,7 @@ ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* 
     if (original->codeLength) {
         TZC_TRY(takeRoom(shader, original, copy));
         TZC_TRY(leadCallsToCopy(shader, copy, moves));
-        TZC_TRY(copyBody({shader, library, map, original, copy, rules}, library));
+        TZC_TRY(copyBody({shader, library, map, original, copy, rules}));
     }
     return give(out, copy);
 }
@@ -409,7 +410,7 @@ ztSTATUS tzc::sl::copyInitializers(ztSHADER* shader, ztSHADER* object) {
     const CopyRules rules = {};
     const CopyContext context = {shader, object, map, &original, &copy, rules};
     Scratch<ztFUNCTION*> callees;
-    TZC_TRY(bringCallees(context, object, code, callees));
+    TZC_TRY(bringCallees(context, code, callees));
     int32_t start;
     TZC_TRY(ztSHADER_FindMainCodeRange(shader, &start, nullptr));
     // Behind all functions when there is no main code yet.

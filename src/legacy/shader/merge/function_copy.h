@@ -34,7 +34,7 @@ struct CopyRules {
 // What the copying of one function needs.
 struct CopyContext {
     ztSHADER* shader;
-    const ztSHADER* library;
+    ztSHADER* library;
     ztLIB_LINK_MAP* map;
     const ztFUNCTION* original;
     const ztFUNCTION* copy;

@@ -447,6 +447,9 @@ class Merger {
         return ztSTATUS_OK;
     }
 
+    // Records name a uniform by its position in the shader's list, code by its number (`index`):
+    // the position + maxKernelFunctionArgs, as the arguments of kernels have the numbers below.
+
     // Indexed by position in the input: what a uniform has become, and whether it is a new record.
     struct Twin {
         ztUNIFORM* uniform;
