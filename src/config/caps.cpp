@@ -84,9 +84,11 @@ static void set64(ztGLSL_CAPS& caps, uint32_t word, uint64_t value) {
     set(caps, word, static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32));
 }
 
-/* Per-stage groups stand in the order that tzc/caps.h gives. It names the words that the compiler
- * reads itself. Those that go by number here are for whoever else gets the record, and must keep
- * their values. */
+/* Per-stage groups stand in the order that tzc/caps.h gives, which names the words that the library
+ * reads itself. The others go by number: only front ends read them, and these want the values that
+ * they have always had. What is known of them stands beside them. Of the rest, such as 37 to 45 and
+ * 66 to 87, no more than the values is known here; a new limit must not be put into one by guess.
+ */
 ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
     if (!out) return ztSTATUS_INVALID_ARGUMENT;
     ztGLSL_CAPS& caps = *out;
@@ -102,13 +104,12 @@ ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
     const uint32_t allSamplers = vsSamplers + 2 * psSamplers + 32 * tess + 16 * geom;
     const uint32_t allUniforms = psUniforms + vsUniforms + 2 * vsUniforms * tess;
 
-    /* Words that have a number alone are for front ends; nothing in the library reads them. */
     set(caps, ztGLSL_DRAW_BUFFERS, limits.drawBuffers, limits.samples);
     set(caps, ztGLSL_STAGE_SAMPLERS, vsSamplers, psSamplers, psSamplers, 16 * tess, 16 * tess,
         16 * geom, allSamplers);
-    set(caps, 10, -8, 7, -8, 7); /* texel and gather offsets */
-    set(caps, 14, limits.attributes + 2, limits.attributes, 4, 2);
-    set(caps, 18, limits.varyings, limits.varyings + 1, limits.varyings + 1);
+    set(caps, 10, -8, 7, -8, 7);                                   /* texel and gather offsets */
+    set(caps, 14, limits.attributes + 2, limits.attributes, 4, 2); /* 15: vertex attributes */
+    set(caps, 18, limits.varyings, limits.varyings + 1, limits.varyings + 1); /* vectors */
     /* tessellation and geometry stages */
     set(caps, 21, 32 * tess, 30 * tess, 1024 * tess, 32 * tess, 32 * geom, 32 * tess, 32 * tess);
     set(caps, 28, 16 * geom, 64 * geom);

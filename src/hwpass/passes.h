@@ -56,7 +56,8 @@ TZC_DECLARE_PASS(TZC_MCPREPROC);
 // counts it the other way, puts gl_SampleMask into the register that has the chip's own mask, and
 // copies gl_Layer to an output, as the chip asks the fragment shader which layer it draws to.
 TZC_DECLARE_PASS(TZC_SPECIALHWPATCH);
-// Decides whether a fragment shader runs two threads at a time.
+// Decides whether a fragment shader runs two threads at a time, which pays when few of its
+// instructions need 32 bits. The code stays as it is: later passes go by this decision.
 TZC_DECLARE_PASS(TZC_DUAL16);
 // Known numbers become immediates. That spares a constant register, and an instruction can read
 // only one of those.
@@ -77,7 +78,8 @@ TZC_DECLARE_PASS(TZC_STAGEUBO);
 TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
 // Makes a boolean of gl_FrontFacing, which arrives as a float.
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
-// Waits for a load before its register is read through an index, on chips that would not.
+// Some chips do not wait for a load when its register is read through an index. A move of the
+// register to itself does wait, and so is put in front of the read.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // The last clean-up before code is generated. Makes instructions of the modifiers that the chip
 // lacks, such as the absolute value of an integer, and joins vision instructions with the casts
@@ -97,8 +99,8 @@ TZC_DECLARE_PASS(TZC_READPORTFIX);
 // Compares addresses with their bounds in code, on chips that do not do it themselves: what lies
 // outside is not written, and reads as 0.
 TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
-// Makes the work group smaller, and each thread do the work of several invocations, when registers
-// run out.
+// A work group must fit on the chip at once. When its threads need too many registers for that, the
+// group becomes smaller, and each thread does the work of several invocations.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
 // each. Moves and conversions of 16-bit values get a type that the chip has them for: it moves no

@@ -40,7 +40,7 @@ TZC_DECLARE_PASS(TZC_DCE);
 // Simple copy propagation: within a block, readers of a copy read the original.
 TZC_DECLARE_PASS(TZC_SCPP);
 // Removes the temporaries through which front ends pass each value. It needs no analysis, and
-// leaves copy propagation less code to build its chains for.
+// leaves the copy propagation behind it less code to build its chains for.
 TZC_DECLARE_PASS(TZC_TEMPFOLD);
 // Where many definitions of a register meet, a move of it to itself stands for all of them.
 TZC_DECLARE_PASS(TZC_JOINTS);
