@@ -122,7 +122,8 @@ TZC_API ztSTATUS ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(ztSHADER* shade
                                                                  int32_t arrayStride);
 TZC_API uint32_t ztIsSBUnsized(const ztSTORAGE_BLOCK* block);
 TZC_API ztVARIABLE* ztGetSBLastVariable(const ztSHADER* shader, const ztSTORAGE_BLOCK* block);
-/* How many elements the unsized last member has in a buffer of that size. */
+/* How many elements the unsized last member has in a buffer of that size; 0 without its
+ * arrayStride, which a loaded shader has lost. */
 TZC_API ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK* block,
                                            int32_t bufferSize, int32_t* length);
 

@@ -212,7 +212,9 @@ TZC_API ztSTATUS ztSHADER_GetAttribute(const ztSHADER* shader, uint32_t index,
 /* Null when there is none. No name, or a built-in id for the length, matches the length alone. */
 TZC_API ztSTATUS ztSHADER_GetAttributeByName(const ztSHADER* shader, const char* name,
                                              int32_t length, ztATTRIBUTE** attribute);
-/* The input register of the vertex and instance ids, or -1. */
+/* The register that a linked vertex shader reads its ids from: gl_VertexID in x, and gl_InstanceID
+   in y. The states tell the chip, so this is for debuggers. -1 when it reads none, or the chip has
+   special registers for them. */
 TZC_API int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader);
 TZC_API ztSTATUS ztSHADER_SetAttrLocationByDriver(ztSHADER* shader, const char* name,
                                                   int32_t location);

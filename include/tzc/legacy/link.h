@@ -30,7 +30,7 @@ TZC_BEGIN_DECLS
  * shader has ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY. It has no bit of its own: whoever asks for
  * ztLINK_KEEP_OUTPUTS gets this too. */
 #define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS
-#define ztLINK_SEPARATE_STAGES 0x20000u /* the other stages of the program are not known */
+#define ztLINK_SEPARATE_STAGES 0x20000u /* one stage is linked alone, for a pipeline */
 #define ztLINK_NO_DUAL16 0x40000u
 #define ztLINK_NO_INLINE 0x80000u
 #define ztLINK_INLINE_MASK 0xf80000u     /* three places above the same ztOPTIMIZE_* bits */

@@ -369,7 +369,7 @@ TZC_API ztSTATUS ztSHADER_GetLocationCount(const ztSHADER* shader, uint32_t isIn
 TZC_API ztSTATUS ztSHADER_GetLocation(const ztSHADER* shader, uint32_t index, uint32_t isInput,
                                       int32_t* location);
 
-/* Fails when an instruction names its target as a source. */
+/* Fails when an instruction names its target as a source, as code may that was never linked. */
 TZC_API ztSTATUS ztSHADER_CheckValidity(const ztSHADER* shader);
 TZC_API uint32_t ztSHADER_Has64BitOperation(const ztSHADER* shader);
 /* Sets *clipW for one known pair of sources, which draws at the far plane. */

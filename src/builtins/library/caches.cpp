@@ -58,9 +58,9 @@ ztSTATUS strictly(ztSTATUS status) {
     return status > 0 ? ztSTATUS_LIBRARY_UNAVAILABLE : status;
 }
 
-ztSTATUS refuseWithout(const char* setter) {
-    return TZC_REFUSE(ztSTATUS_INVALID_ADDRESS,
-                      "the built-in libraries need the front end that %s registers", setter);
+ztSTATUS refuseWithout(const char* setter, ztSTATUS status = ztSTATUS_INVALID_ADDRESS) {
+    return TZC_REFUSE(status, "the built-in libraries need the front end that %s registers",
+                      setter);
 }
 
 // Whoever copies a function packs the library first if that still has labels. Several links may do
@@ -183,6 +183,8 @@ ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileTy
                            : hasImages                  ? ztBuiltinLibImg
                                                         : ztBuiltinLibNoImg;
     const auto compile = [&](ztSHADER*& compiled) {
+        if (!ztGetGLSLCompiler())
+            return refuseWithout("ztSetGLSLCompiler", ztSTATUS_LIBRARY_UNAVAILABLE);
         Source source;
         TZC_TRY(reported(ztBuildGLSLBuiltinLibSource(shader, type, &source.text), {}));
         return compileGlsl(compileType, source.text, compiled);

@@ -251,6 +251,19 @@ bool usesInstructionCache(const Link& link, bool mayOutgrow) {
            (mayOutgrow && chipHas(TZC_HW_SEPARATE_START_END_STATES) && link.outgrowsStates());
 }
 
+// Other lists of flags have other bits, and stages that are linked together know each other.
+void warnOfFlags(const Stages& stages, uint32_t flags) {
+    constexpr uint32_t kGenerators = ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN;
+    if ((flags & kGenerators) == kGenerators)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the link flags 0x%x choose two levels: they should be ztLINK_*",
+                             flags);
+    if (flags & ztLINK_SEPARATE_STAGES && present(stages).count() > 1)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "with ztLINK_SEPARATE_STAGES the stages do not meet: each is linked "
+                             "alone, and ztLinkProgramPipeline joins them");
+}
+
 // All that graphics stages take before their road, and all that a link without a state does.
 ztSTATUS linkGraphics(Link& link, const Stages& stages, const ztPROGRAM_STATE* state) {
     warnWithoutPosition(stages);
@@ -266,6 +279,7 @@ ztSTATUS linkGraphics(Link& link, const Stages& stages, const ztPROGRAM_STATE* s
 }
 
 ztSTATUS linkPair(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
+    warnOfFlags(stages, flags);
     Link link(stages, flags);
     // Where the passes of NUR come first, passThroughNur() packs behind them.
     link.packs = linkLevel() == ztNURCG_LEGACY;
@@ -293,6 +307,7 @@ ztSTATUS _ztLinkMultiStageProgram(const Stages& stages, uint32_t flags, ztPROGRA
     dumpIncoming(stages[kFragment], "Incoming fragment Shader");
     TZC_TRY(checkVersions(stages));
     TZC_TRY(checkLinkerForAllStages());
+    warnOfFlags(stages, flags);
     Link link(stages, flags);
     TZC_TRY(linkGraphics(link, stages, state));
     if (!state) return ztSTATUS_OK;
@@ -306,7 +321,7 @@ ztSTATUS linkCompute(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* stat
     ztSetOptimizerOption(flags);
     dumpIncoming(shader, "Incoming Compute Shader");
     TZC_TRY(_ztLinkCheckWorkGroup(shader));
-    if (!(flags & ztLINK_VALIDATED)) TZC_TRY(_ztLinkSharedInGlobalMemory(shader));
+    warnOfFlags(stages, flags);
     Link link(stages, flags);
     TZC_TRY(link.prepare());
     TZC_TRY(link.optimize());
@@ -496,6 +511,7 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
     dumpIncoming(kernel, "Incoming Shader");
     Stages stages{};
     stages[kCompute] = kernel;
+    warnOfFlags(stages, flags);
     Link link(stages, flags, true);
     TZC_TRY(link.prepare());
     TZC_TRY(link.optimize());

@@ -12,6 +12,7 @@
 #include "legacy/link/interfaces.h"
 #include "legacy/link/steps.h"
 #include "legacy/link/varyings.h"
+#include "legacy/link/work_groups.h"
 #include "legacy/opt/optimizer.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
@@ -119,6 +120,8 @@ void Link::dump(Slot slot, std::string_view title) const {
 
 ztSTATUS Link::prepare() {
     for (const ztSHADER* shader : present(stages_)) TZC_TRY(checkHandedOver(shader));
+    if (stages_[kCompute] && !isKernel_ && !has(ztLINK_VALIDATED))
+        TZC_TRY(_ztLinkSharedInGlobalMemory(stages_[kCompute]));
     return ztPreLinkShaders(stages_.data(), flags_);
 }
 

@@ -332,11 +332,12 @@ ztSTATUS checkLanguage(Kind kind, uint32_t language) {
 }
 
 // An image does not hold the registers of the attributes. Every link gives them to the enabled ones
-// in a row, but to those that share a location.
+// in a row, but to those that share a location. The ids of the chip come in one behind all others,
+// or in special ones.
 void placeAttributes(ztSHADER* vertex) {
     uint32_t next = 0;
     for (ztATTRIBUTE* attribute : attributesOf(vertex)) {
-        if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED)) continue;
+        if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED) || sl::isIdFromChip(attribute)) continue;
         const bool shares = attribute->flags & ztATTRIBUTE_FLAG_SHARES_LOCATION &&
                             !(attribute->flags & ztATTRIBUTE_FLAG_OWNS_REGISTERS);
         const ztATTRIBUTE* owner = attributesOf(vertex).find([&](const ztATTRIBUTE* other) {
@@ -345,6 +346,14 @@ void placeAttributes(ztSHADER* vertex) {
         attribute->inputIndex = owner ? owner->inputIndex : next;
         if (!owner) next += sl::registerCountOf(attribute);
     }
+    if (!next) next = !chipHas(TZC_HW_VS_COUNT_IDS);  // as if there were one
+    const auto placeId = [&](int32_t id, uint32_t special) {
+        for (ztATTRIBUTE* attribute : attributesOf(vertex))
+            if (sl::isIdFromChip(attribute) && sl::isBuiltin(attribute, id))
+                attribute->inputIndex = chipHas(TZC_HW_VERTEX_ID_INPUTS) ? next : special;
+    };
+    placeId(ztBUILTIN_VERTEX_ID, NUR_HWREG_VERTEX_ID);
+    placeId(ztBUILTIN_INSTANCE_ID, NUR_HWREG_INSTANCE_ID);
 }
 
 ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) {

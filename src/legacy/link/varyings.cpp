@@ -89,6 +89,19 @@ const ztOUTPUT* rivalFor(const ztSHADER* producer, const ztSHADER* consumer,
     return second;
 }
 
+// The name joins the two then, and a driver may have meant the location.
+void warnOfOtherLocation(const ztSHADER* producer, const ztSHADER* consumer,
+                         const ztATTRIBUTE* input) {
+    const ztOUTPUT* output = outputsOf(producer).find([&](const ztOUTPUT* output) {
+        return hasOwnPlace(output) && ztLINKTREE_IsSameVarying(producer, output, consumer, input);
+    });
+    if (!output || output->location == input->location) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INTERFACE_MISMATCH),
+                         "'%s' has location %d in the %s stage, and %d in the %s stage",
+                         input->name, output->location, sl::stageName(producer), input->location,
+                         sl::stageName(consumer));
+}
+
 // The new linker looks at attributes and colours itself.
 ztSTATUS checkVaryingLocations(const ztSHADER* producer, const ztSHADER* consumer) {
     for (const ztATTRIBUTE* input : attributesOf(consumer)) {
@@ -99,6 +112,7 @@ ztSTATUS checkVaryingLocations(const ztSHADER* producer, const ztSHADER* consume
             return refuseLocation(consumer, input);
         if (const ztOUTPUT* rival = rivalFor(producer, consumer, input))
             return refuseLocation(producer, rival);
+        warnOfOtherLocation(producer, consumer, input);
     }
     return ztSTATUS_OK;
 }

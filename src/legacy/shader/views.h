@@ -193,6 +193,14 @@ template <class Record>
 bool isBuiltin(const Record* record, int32_t id) {
     return record->nameLength == id;
 }
+// An attribute of a linked vertex shader that the chip fills by itself. The older generator takes
+// ids for attributes like others, with registers of their own.
+inline bool isIdFromChip(const ztATTRIBUTE* attribute) {
+    return (isBuiltin(attribute, ztBUILTIN_VERTEX_ID) ||
+            isBuiltin(attribute, ztBUILTIN_INSTANCE_ID)) &&
+           attribute->flags & ztATTRIBUTE_FLAG_ENABLED &&
+           !(attribute->flags & ztATTRIBUTE_FLAG_OWNS_REGISTERS);
+}
 // 0 for what has a name of its own.
 template <class Record>
 int32_t builtinIdOf(const Record* record) {

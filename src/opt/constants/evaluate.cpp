@@ -3,6 +3,7 @@
 #include "config/chip.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "opt/constants/state.h"
 #include "tzc/nur/constant.h"
 #include "tzc/nur/symbol.h"
@@ -349,16 +350,31 @@ bool isInUniformArray(const NUR_Shader* shader, const NUR_Operand* base, uint32_
     return uint64_t{element} + static_cast<uint32_t>(base->index) + base->subIndex < count;
 }
 
+// A round of a loop that never runs may have come to it, so that is no error.
+void warnOfElement(TZC_CPF& cpf, const NUR_Operand* base, uint32_t element) {
+    if (std::exchange(cpf.isToldOfIndex, true)) return;
+    const bool hasName = namesUniform(base);
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
+                         "the %s stage has an index that comes to %u, behind the last element%s%s, "
+                         "and gets another one",
+                         stageName(cpf.shader), element, hasName ? " of " : "",
+                         hasName ? nameOf(base->symbol) : "");
+}
+
 // An index outside the array gives the element that the operand names itself.
 bool nameElement(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* base, uint32_t element) {
     if (namesUniform(base) && !hasRunTimeIndex(base)) {
         if (isInUniformArray(cpf.shader, base, element))
             NUR_Operand_SetRelIndexingImmed(base, base->index + static_cast<int32_t>(element));
+        else
+            warnOfElement(cpf, base, element);
         return true;
     }
     if (tzcCPF_GetTempIndex(cpf, base) == NUR_NONE) return false;
-    NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(
-        cpf.shader, regOf(base) + (isInRegisterArray(inst, base, element) ? element : 0));
+    const bool isInside = isInRegisterArray(inst, base, element);
+    if (!isInside) warnOfElement(cpf, base, element);
+    NUR_Symbol* reg =
+        NUR_Shader_FindVirRegSymbol(cpf.shader, regOf(base) + (isInside ? element : 0));
     if (reg) base->symbol = reg;
     return reg;
 }

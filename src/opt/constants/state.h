@@ -102,6 +102,7 @@ struct TZC_CPF {
     const HiddenRegs& hidden;
     ConstantChannels constants;
     uint32_t changeCount = 0;
+    bool isToldOfIndex = false;
 };
 
 enum class CpfMode {

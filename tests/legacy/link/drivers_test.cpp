@@ -269,7 +269,7 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform samplerCubic c\n TEXLD t1, c, a\n TEXLD t2, c, a.w", ""},
         {"uniform sampler2DShadow d\n TEXGATHER 0, a.z\n TEXLD t1, d, pair", ""},
         {"MOV t1.xyz, a", "never writes some components of its output 'gl_Position'"},
-        {"RET\n MOV t1, a", "never writes its output 'gl_Position'"},
+        {"RET\n MOV t1, a", "MOV in 'main' of the vertex shader never runs"},
         {"MOV t1, a\n JMP.L more, a.x, 0.5\n RET\n more:\n MOV t1, a.y", ""},
         {"MOV t1, a\n RET\n function f() {\n RET\n }", ""},
         {"MOV i2.x, 0\n F2I i3.x, a.x\n ADD i2.x, i2.x, i3.x\n MOV t1, a\n"
@@ -339,6 +339,20 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform sampler2D o\n TEXLOD o, 1.0\n TEXLD t1, s, pair.xyyy",
          "TEXLD .* names 's', and what modifies it names 'o'"},
         {"MOV t1, a\n JMP.L end, a.x, 0.5\n on:\n JMP on\n end:", "JMP .* goes to itself"},
+        {"MOV t1, a\n on:\n JMP.L on, a.x, 0.5", "JMP .* goes to itself"},
+        {"MOV t1, a\n again:\n ADD t1, t1, a\n JMP again", "JMP .* closes a loop that nothing"},
+        {"MOV t1, a\n again:\n ADD t1, t1, a\n JMP.G on, t1.x, 9.0\n JMP again\n on:", ""},
+        {"MOV t1, a\n again:\n ADD t1, t1, a\n JMP.L more, t1.x, 9.0\n RET\n more:\n JMP again",
+         ""},
+        {"MOV t1, a, a", "MOV .* has two sources, and reads one"},
+        {"MOV t1, a\n SET.AND t2.x, a.x, 1.0", "the ztSL_CONDITION 7, which tests the bits"},
+        {"CROSS t2, a, a.yzxw\n MOV t1, t2", "CROSS .* writes w, and gives x, y and z"},
+        {"CROSS t2.xyz, a, a.yzxw\n MOV t1, t2.xyzz", ""},
+        {"output float3 v = t5\n MOV t5, a\n MOV t1, a", "components to its output 'v' than the 3"},
+        {"output float gl_PointSize = t5\n MOV i5.x, 4\n MOV t1, a",
+         "writes integers to its output 'gl_PointSize', which is declared float"},
+        {"output int4 n = t5\n MUL t5.xyz, a, a\n MOV t6, a\n MOV t5.w, t6.x\n MOV t1, a",
+         "writes floats to its output 'n'"},
     };
     useChip("full");
     for (const auto& [code, reason] : rows) {
@@ -437,6 +451,8 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
         {"ATOMADD u2.x, S.x, 1u", ztSTATUS_OK, ""},
         {"MOV u3.x, 1u\n ATOMADD u2.x, u3.x, S.x", ztSTATUS_OK, "the address of 'S' for the value"},
         {"LOAD u2, S.y, 0u\n STORE u2, S, 0u", ztSTATUS_OK, "takes the size of 'S'"},
+        {"LOAD u2.x, S, 2u\n STORE u2.x, S, 0u", ztSTATUS_OK, "'S' at byte 2, where"},
+        {"LOAD u2.x, S, 96u\n STORE u2.x, S, 0u", ztSTATUS_OK, ""},
         {"MOV u3, 1u\n ATOMCMPXCHG u2.x, S.x, u3.x", ztSTATUS_OK,
          "expects the value that it writes"},
         {"MOV u3, 1u\n ATOMCMPXCHG u2.x, S.x, u3.xy", ztSTATUS_OK, ""},
@@ -468,9 +484,13 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
          "'S' of the compute shader has the name of another one"},
     };
     for (const auto& [code, reason] : both) {
-        hepTestCaptureConsole();
-        (void)LegacyProgram({head + code}).link(kFlags);
-        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
+        for (const uint32_t flag : {0u, uint32_t{ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY}}) {
+            LegacyProgram program({head + code});
+            program.shaders[0]->flags |= flag;
+            hepTestCaptureConsole();
+            (void)program.link(kFlags);
+            EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
+        }
     }
 }
 
@@ -497,6 +517,13 @@ TEST(LegacyLink, AKernelIsLoadedWhenItWasBuiltToItsEnd) {
         hepTestCaptureConsole();
         EXPECT_EQ(ztSHADER_LoadKernel(program.get(), "k"), status) << reason;
         EXPECT_TRUE(std::regex_search(hepTestTakeConsole(), std::regex(reason))) << reason;
+        if (status) continue;
+        EXPECT_EQ(ztSHADER_LoadKernel(program.get(), "k"), ztSTATUS_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztSHADER_LoadKernel(program.get(), "l"), ztSTATUS_INVALID_DATA);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                                "the kernel 'l' is gone, as 'k' was loaded before"),
+                  "");
     }
 }
 
@@ -525,6 +552,11 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
     mistyped->uniforms[0]->type = ztTYPE_FLOAT;
     EXPECT_THAT(say(mistyped.get()),
                 testing::HasSubstr("'data', which is declared float, for integers"));
+    const LegacyShaderPtr sharing = parseLegacy(text);
+    ASSERT_EQ(ztSHADER_LoadKernel(sharing.get(), "k"), ztSTATUS_OK);
+    tzc::sl::setKind(sharing->uniforms[0], ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
+    EXPECT_THAT(say(sharing.get()),
+                testing::HasSubstr("all work groups of the kernel share the memory of 'data'"));
     const LegacyShaderPtr misread = parseLegacy(
         "kernels\n kernel k(global data = u8.x) size(1, 1, 1) {\n LOAD u9.x, u8.y, 0u\n"
         "STORE u9.x, u8.x, 4u\n RET\n }");
@@ -646,6 +678,29 @@ TEST(LegacyLink, AnInputWithALocationMeansOneOutput) {
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(kFlags), wanted) << outputs[1] << inputs[0];
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), wanted, reason ? reason : ""), "");
+    }
+}
+
+TEST(LegacyLink, WarnsOfLocationsAndFlagsThatDoNotFitTogether) {
+    const std::tuple<const char*, uint32_t, const char*> rows[] = {
+        {"v location(3)", 0, ""},
+        {"v", 0, ""},
+        {"v location(4)", 0, "'v' has location 3 in the vertex stage, and 4 in the fragment stage"},
+        {"v", ztLINK_SEPARATE_STAGES, "with ztLINK_SEPARATE_STAGES the stages do not meet"},
+        {"v", ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN, "0x3000.* choose two levels"},
+    };
+    useChip("full");
+    const OptionWord forced(ztOPTION_NURCG_FORCED, 0);  // the last row would force it for all
+    for (const auto& [input, flag, reason] : rows) {
+        LegacyProgram program({kVertexHead + "output float4 v location(3) = t2\n MOV t1, a\n"
+                                             "MOV t2, a",
+                               std::string("fragment\n attribute float4 ") + input +
+                                   "\n output float4 color = t1\n MOV t1, v"});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags | flag), ztSTATUS_OK) << input;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << console;
+        EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << console;
     }
 }
 
@@ -1665,6 +1720,21 @@ TEST(LegacyLink, RefusesACallOfWhatNobodyDefines) {
                                     "calls the function 'lost', which has no code"),
                       "");
         }
+}
+
+TEST(LegacyLink, SaysWhoCompilesTheBuiltInLibraries) {
+    useChip("full");
+    LegacyProgram program(
+        {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+         "function _kex_atan2_float(in t2.x, in t3.x, out t4.x)\n"
+         "MOV t2.x, a.x\n MOV t3.x, a.y\n CALL _kex_atan2_float\n MOV t1, t4.x"});
+    program.shaders[0]->functions[0]->kind = ztFUNCTION_KIND_LIBRARY;
+    program.shaders[0]->flags |= ztSHADER_FLAG_NEEDS_BUILTINS;
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(kFlags), ztSTATUS_LIBRARY_UNAVAILABLE);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_LIBRARY_UNAVAILABLE,
+                            "need the front end that ztSetGLSLCompiler registers"),
+              "");
 }
 
 TEST(LegacyLink, AnAddressNeedsAChipWithIntegers) {

@@ -9,6 +9,7 @@
 #include "bed/refusal.h"
 #include "hep_test.h"
 #include "legacy/link/programs.h"
+#include "legacy/shader/views.h"
 
 namespace {
 
@@ -214,6 +215,48 @@ TEST(ProgramBinary, IsLoadedByTheFunctionForItsKind) {
                                 saved == ztSHADER_TYPE_VERTEX ? "is no compute program"
                                                               : "is a compute program"),
                   "");
+    }
+}
+
+// The chip gives the ids behind all attributes, wherever the shader declares them.
+TEST(ProgramBinary, AttributesHaveTheRegistersOfTheLink) {
+    const std::pair<const char*, const char*> inputs[] = {
+        {"float4 a", "ADD t1, t1, a\n"},
+        {"int gl_VertexID", "I2F t2, gl_VertexID.x\n ADD t1, t1, t2\n"},
+        {"float4 m[2]", "ADD t1, t1, m[1]\n"},
+        {"int gl_InstanceID", "I2F t3, gl_InstanceID.x\n ADD t1, t1, t3\n"},
+        {"float4 unread", ""},
+    };
+    for (const char* chip : {"full", "es3", "small"}) {
+        useChip(chip);
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+            const uint32_t flags = useLevel(level);
+            std::array<uint32_t, std::size(inputs)> order = {0, 1, 2, 3, 4};
+            do {
+                for (uint32_t count = 1; count <= order.size(); ++count) {
+                    std::string text = "vertex\n", code = "MOV t1, 0.5\n";
+                    for (const uint32_t input : std::span(order).first(count)) {
+                        text += "attribute " + std::string(inputs[input].first) + "\n";
+                        code += inputs[input].second;
+                    }
+                    LegacyProgram program({text + "output float4 gl_Position = t1\n" + code,
+                                           "fragment\n output float4 o = t1\n MOV t1, 0.5"});
+                    ASSERT_EQ(program.link(flags), ztSTATUS_OK) << text;
+                    const auto registers = [&] {
+                        std::string all;
+                        for (const ztATTRIBUTE* attribute :
+                             tzc::attributesOf(program.shaders[0].get()))
+                            all += " " + std::to_string(attribute->inputIndex);
+                        return all + " ids " +
+                               std::to_string(
+                                   ztSHADER_GetVertexInstIdInputIndex(program.shaders[0].get()));
+                    };
+                    const std::string linked = registers();
+                    program.reload();
+                    EXPECT_EQ(registers(), linked) << chip << level << text;
+                }
+            } while (std::ranges::next_permutation(order).found);
+        }
     }
 }
 

@@ -1,6 +1,7 @@
 // Building code, editing it, and what is known of functions and temps.
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <random>
 
 #include "bed/chip.h"
@@ -13,6 +14,8 @@
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/temps.h"
+#include "tzc/legacy/merge.h"
+#include "tzc/legacy/patch.h"
 
 using namespace testing;
 using namespace tzc;
@@ -159,6 +162,12 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
     refuses("99 is no ztSL_KIND", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSource(s, 99, 0, 0, ztSL_FLOAT, kHigh); });
+    refuses("9 is no ztPRECISION", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1, 0, ztSL_FLOAT, 9); });
+    refuses("9 is no ztPRECISION", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOpcode(s, ztSL_MOV, 1, 1, ztSL_FLOAT, 9, 0); });
+    refuses("'gl_PointSize' of the vertex shader has 19 elements", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOutput(s, "gl_PointSize", ztTYPE_FLOAT, 19, 1, kHigh); });
     refuses("0x1e4 is no ztSL_SWIZZLE", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1, 0x1e4, ztSL_FLOAT, kHigh); });
     refuses("57 is no ztSL_INDEX_MODE", ztSTATUS_INVALID_ARGUMENT, [&] {
@@ -276,6 +285,30 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_BeginFunction(s, g); });
     refuses("'g' ends without a beginning", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_EndFunction(s, g); });
+}
+
+// The sanitizers tell of those that read its memory.
+TEST(LegacyBuilder, ADestroyedShaderIsNoticed) {
+    useChip();
+    ztSHADER* s = newShader(ztSHADER_TYPE_CL).release();
+    ASSERT_EQ(ztSHADER_Destroy(s), ztSTATUS_OK);
+    ztUNIFORM* uniform;
+    const std::function<ztSTATUS()> calls[] = {
+        [&] { return ztSHADER_AddUniform(s, "u", ztTYPE_FLOAT_X4, 1, kHigh, &uniform); },
+        [&] { return ztSHADER_GetUniformByName(s, "u", 1, &uniform); },
+        [&] { return ztSHADER_AddAttribute(s, "a", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh, nullptr); },
+        [&] { return ztSHADER_AddOutput(s, "o", ztTYPE_FLOAT_X4, 1, 1, kHigh); },
+        [&] { return ztSHADER_AddOpcode(s, ztSL_MOV, 1, 1, ztSL_FLOAT, kHigh, 0); },
+        [&] { return ztSHADER_LoadKernel(s, "k"); },
+        [&] { return ztSHADER_DynamicPatch(s, nullptr); },
+    };
+    for (const auto& call : calls) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(call(), ztSTATUS_INVALID_ARGUMENT);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                                "has already been destroyed"),
+                  "");
+    }
 }
 
 // Whoever goes on after a failure has one.

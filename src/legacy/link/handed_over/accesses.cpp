@@ -12,10 +12,6 @@ namespace tzc::tree {
 
 namespace {
 
-bool isShared(const ztSTORAGE_BLOCK* block) {
-    return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
-}
-
 // ---------------------------------------------------------------- the address
 
 // Arrays of blocks have their addresses beside each other, and the driver puts the size of a
@@ -88,19 +84,28 @@ void warnOfAccessAcross(HandedOver& handed, const Inst& inst, const ztUNIFORM_BL
     }
 }
 
+// Whether nothing lies behind its byteSize. A storage block may go on behind its members, unless
+// they are shared variables.
+bool hasEnd(const ztUNIFORM_BLOCK* block) {
+    return block->byteSize;
+}
+bool hasEnd(const ztSTORAGE_BLOCK* block) {
+    return block->byteSize && isShared(block);
+}
+
 // Code that never runs may reach there, so that is no error.
 template <class Block>
 void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
     const Source offset = sl::sourceOf(inst, 1);
     if ((inst.opcode != ztSL_LOAD && inst.opcode != ztSL_STORE) || !offset.isConstant() ||
-        sl::isFloat(offset.format) || !inst.target.enable || !block || !block->byteSize)
+        sl::isFloat(offset.format) || !inst.target.enable || !block)
         return;
     const bool isWord = inst.target.format <= ztSL_UINT;
     const uint32_t enable = inst.target.enable;
     const uint32_t components = std::bit_width(enable) - std::countr_zero(enable);
     const int64_t start = static_cast<int32_t>(offset.bits());
     const Stretch bytes = {start, start + (isWord ? 4 * components : components)};
-    if (bytes.end > block->byteSize)
+    if (hasEnd(block) && bytes.end > block->byteSize)
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "%s in the %s shader reaches to byte %u of '%s', which has %u", nameOf(inst),
                       sl::stageName(handed.shader), static_cast<uint32_t>(bytes.end), block->name,
@@ -136,8 +141,7 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
     }
     if (isAddress && takesAddress(inst)) {
         warnOfAddress(handed, inst, uniform, storage);
-        // Any other storage block may go on behind its members.
-        if (storage && isShared(storage)) warnOfPlace(handed, inst, storage);
+        if (storage) warnOfPlace(handed, inst, storage);
     }
     const bool isLocal = inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L;
     return isLocal ? checkLocalAccess(shader, inst, uniform) : ztSTATUS_OK;

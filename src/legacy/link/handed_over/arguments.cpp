@@ -1,5 +1,6 @@
 // Whether functions use their arguments as they declare them. A call moves nothing, so a wrong
-// declaration shows only when an optimiser believes it, and drops what seems to be unused.
+// declaration shows only when an optimiser believes it, and drops what seems to be unused. And what
+// the entry part of a kernel hands to its body.
 //
 // The caller's side, an argument that nobody writes, is told of by temps.cpp.
 #include "legacy/link/handed_over/checks.h"
@@ -125,6 +126,23 @@ class Arguments {
 
 ztSTATUS checkArguments(const ztSHADER* shader) {
     return Arguments(shader).check();
+}
+
+// Once the kernel is chosen, its entry part is what stands behind it.
+void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
+    const ztSHADER* shader = handed.shader;
+    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
+    if (!kernel || indexOf(shader, move) < sl::codeEndOf(&kernel->function)) return;
+    const Source source = sl::sourceOf(move, 0);
+    const ztUNIFORM* argument =
+        source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
+    if (!argument) return;
+    if (sl::kindOf(argument) == ztUNIFORM_KIND_KERNEL_ARG_LOCAL)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "all work groups of the kernel share the memory of '%s': its entry part adds "
+                      "nothing to the address for the number of the group",
+                      argument->name);
+    warnOfArgumentNumbers(handed, move, argument);
 }
 
 }  // namespace tzc::tree

@@ -34,7 +34,10 @@ enum class Doubt : uint8_t {
     kOddConstant,        // a division by zero, or a shift by more bits than there are
     kExpectedValue,      // an exchange expects what it writes
     kWrongStage,         // there are no neighbours, or nobody waits
-    kNeverRuns,          // what stands behind a RET, or behind a jump to itself
+    kSpareSource,        // there are two, and the opcode reads one
+    kSpareComponent,     // the opcode gives fewer than are written
+    kBitTest,            // a condition tests the bits of floats
+    kNeverRuns,          // what stands behind a RET, or behind a loop without an end
 };
 
 // A shader, and what has been told of it.
@@ -70,6 +73,9 @@ inline bool jumpsNameLabels(const ztSHADER* shader) {
 }
 inline bool isOfWorkGroup(const ztSHADER* shader) {
     return shader->type == ztSHADER_TYPE_COMPUTE || shader->type == ztSHADER_TYPE_CL;
+}
+inline bool isShared(const ztSTORAGE_BLOCK* block) {
+    return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
 }
 // All four where nobody can say, as for a packed vector.
 template <class Record>
@@ -124,12 +130,15 @@ class Reach {
     bool hasDeadEnd() const { return hasDeadEnd_; }
 
   private:
+    void noteJump(const Inst& jump, uint32_t index);
+    void warnOfLost(const Inst& inst, const char* function);
     const ztFUNCTION* findFunction(uint32_t index);
 
     HandedOver& handed_;
     const ztSHADER* shader_;
     const ztFUNCTION* function_ = nullptr;  // the last one found
     uint32_t farthestTarget_ = 0;           // of the jumps so far
+    uint32_t exitEnd_ = 0;                  // behind the last RET, KILL or CALL
     uint32_t lostEnd_ = 0;                  // of what stands behind the last RET of a function
     bool isMainOver_ = false;
     bool isAlive_ = true;
@@ -140,6 +149,8 @@ class Reach {
 
 // What functions declare of their arguments. Goes over their code a second time.
 ztSTATUS checkArguments(const ztSHADER* shader);
+// For a MOV, which may hand an argument to the body of the chosen kernel.
+void warnOfKernelArgument(HandedOver& handed, const Inst& move);
 
 // ---- instructions.cpp
 
@@ -153,6 +164,9 @@ void warnOfNoTarget(HandedOver& handed, const Inst& inst);
 // For one whose second source is a constant.
 void warnOfConstant(HandedOver& handed, const Inst& inst);
 void warnOfExpectedValue(HandedOver& handed, const Inst& exchange);
+// For one that has two sources, and can do with one.
+void warnOfSpareSource(HandedOver& handed, const Inst& inst);
+void warnOfCross(HandedOver& handed, const Inst& cross);
 
 // ---- temps.cpp
 
@@ -187,12 +201,13 @@ class Temps {
 
     // Whether an index without an array may have written any temp, so that the notes say nothing.
     bool mayAllBeWritten() const { return mayAllBeWritten_; }
-    void warnOfUnwrittenOutput(bool hasDeadEnd) const;
+    void warnOfUnwrittenOutput() const;
     void warnOfUnwrittenArgument() const;
     // Adds to the notes what no instruction shows: what callers, functions and the driver write.
     void noteOtherWriters();
     // The rest wants these notes too.
     void warnOfUnwrittenTemp() const;
+    void warnOfOutputComponents() const;
     std::span<const TempNotes> notes() const { return {notes_.begin(), notes_.size()}; }
 
   private:
@@ -255,7 +270,8 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
 
 void warnOfFormat(HandedOver& handed, const Inst& inst);
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which);
-void warnOfKernelArgument(HandedOver& handed, const Inst& move);
+void warnOfBitTest(HandedOver& handed, const Inst& inst);
+void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument);
 void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler);
 void warnOfMistakenTemp(HandedOver& handed, std::span<const TempNotes> temps);
 void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps);

@@ -86,15 +86,10 @@ void warnOfUncalledKernel(const ztSHADER* shader) {
 void Reach::goOnTo(const Inst& inst) {
     if (jumpsNameLabels(shader_)) return;
     const uint32_t index = indexOf(shader_, inst);
-    if (sl::isJump(inst)) farthestTarget_ = std::max(farthestTarget_, inst.target.index);
-    if (sl::isJump(inst) && !inst.target.condition && inst.target.index == index)
-        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
-                      "%s in the %s shader goes to itself, and never ends", nameOf(inst),
-                      sl::stageName(shader_));
-    if (index < lostEnd_ && inst.opcode != ztSL_RET)
-        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
-                      "%s in '%s' of the %s shader never runs: it stands behind a RET",
-                      nameOf(inst), function_->name, sl::stageName(shader_));
+    if (sl::isJump(inst)) noteJump(inst, index);
+    if (inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL || inst.opcode == ztSL_CALL)
+        exitEnd_ = index + 1;
+    if (index < lostEnd_) warnOfLost(inst, function_->name);
     const bool isEnd =
         inst.opcode == ztSL_RET && !inst.target.condition && index >= farthestTarget_;
     isAlive_ = true;
@@ -104,8 +99,32 @@ void Reach::goOnTo(const Inst& inst) {
         return;
     }
     isAlive_ = !isMainOver_;
-    hasDeadEnd_ |= isMainOver_;
+    hasDeadEnd_ |= isMainOver_ && inst.opcode != ztSL_RET;
+    if (hasDeadEnd_) warnOfLost(inst, "main");
     isMainOver_ = true;
+}
+
+// A loop ends by a jump behind it, by a RET or KILL, or perhaps by what it calls.
+void Reach::noteJump(const Inst& jump, uint32_t index) {
+    const uint32_t target = jump.target.index;
+    farthestTarget_ = std::max(farthestTarget_, target);
+    if (target == index)
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in the %s shader goes to itself, and never ends", nameOf(jump),
+                      sl::stageName(shader_));
+    else if (!jump.target.condition && target < index && farthestTarget_ <= index &&
+             exitEnd_ <= target)
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in the %s shader closes a loop that nothing leaves", nameOf(jump),
+                      sl::stageName(shader_));
+}
+
+// A RET too many does no harm.
+void Reach::warnOfLost(const Inst& inst, const char* function) {
+    if (inst.opcode != ztSL_RET)
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in '%s' of the %s shader never runs: it stands behind a RET",
+                      nameOf(inst), function, sl::stageName(shader_));
 }
 
 // Null in main. Since places come in their order, the last function is most often the right one.

@@ -7,7 +7,7 @@
 //     declarations.cpp  the shader's settings, uniforms, variables and outputs, without its code
 //     blocks.cpp        how uniform and storage blocks list their members
 //     flow.cpp          where functions end, jumps and calls lead, and what never runs
-//     arguments.cpp     whether functions use their arguments as they declare them
+//     arguments.cpp     whether functions use their arguments as declared, and what kernels get
 //     instructions.cpp  an instruction by itself, and what must stand beside it
 //     sources.cpp       which uniforms and inputs an instruction reads, and how
 //     accesses.cpp      the address of a block, and the place in it
@@ -63,17 +63,25 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (!inst.target.enable) warnOfNoTarget(handed, inst);
         if (inst.source[1].kind == ztSL_KIND_CONSTANT) warnOfConstant(handed, inst);
         if (inst.opcode == ztSL_ATOMCMPXCHG) warnOfExpectedValue(handed, inst);
+        if (inst.source[1].kind != ztSL_KIND_NONE && sl::opcodeInfo(inst.opcode).sourceCount == 1)
+            warnOfSpareSource(handed, inst);
+        if (inst.target.condition) warnOfBitTest(handed, inst);
+        if (inst.opcode == ztSL_CROSS) warnOfCross(handed, inst);
         reach.goOnTo(inst);
         if (reach.isAlive()) temps.note(inst);
     }
     if (temps.mayAllBeWritten()) return ztSTATUS_OK;
-    temps.warnOfUnwrittenOutput(reach.hasDeadEnd());
-    temps.warnOfUnwrittenArgument();
+    // What is missing may stand where it never runs, of which is told already.
+    if (!reach.hasDeadEnd()) {
+        temps.warnOfUnwrittenOutput();
+        temps.warnOfUnwrittenArgument();
+    }
     temps.noteOtherWriters();
     temps.warnOfUnwrittenTemp();
     textures.warnOfShortCoordinate(temps.notes());
     warnOfMistakenTemp(handed, temps.notes());
     warnOfOutputNumbers(handed, temps.notes());
+    temps.warnOfOutputComponents();
     return ztSTATUS_OK;
 }
 

@@ -128,4 +128,19 @@ void warnOfExpectedValue(HandedOver& handed, const Inst& exchange) {
                   nameOf(exchange), sl::stageName(handed.shader));
 }
 
+void warnOfSpareSource(HandedOver& handed, const Inst& inst) {
+    if (inst.opcode == ztSL_MOV || inst.opcode == ztSL_I2F || inst.opcode == ztSL_F2I ||
+        isOfFloatsAlone(inst))
+        TZC_WARN_ONCE(handed, Doubt::kSpareSource,
+                      "%s in the %s shader has two sources, and reads one", nameOf(inst),
+                      sl::stageName(handed.shader));
+}
+
+void warnOfCross(HandedOver& handed, const Inst& cross) {
+    if (cross.target.enable & ztSL_ENABLE_W)
+        TZC_WARN_ONCE(handed, Doubt::kSpareComponent,
+                      "CROSS in the %s shader writes w, and gives x, y and z",
+                      sl::stageName(handed.shader));
+}
+
 }  // namespace tzc::tree

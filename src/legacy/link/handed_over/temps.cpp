@@ -167,12 +167,11 @@ void Temps::noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& a
 //     a fragment's colour  any component, since the others of its target may be left as they are
 //     its depth            the same, but only if the code writes to its temp at all
 //     a point size         its component
-//     a position           all four, if it has some. Of one that has none the link tells, but for
-//                          code that stands behind the end of main, where its writer may be
+//     a position           all four, if it has some. Of one that has none the link tells
 //
 // A fragment's output with a name of its own is a colour, too. An array of colours may be meant for
 // some of the targets.
-void Temps::warnOfUnwrittenOutput(bool hasDeadEnd) const {
+void Temps::warnOfUnwrittenOutput() const {
     const bool isFragment = shader_->type == ztSHADER_TYPE_FRAGMENT;
     const bool isVertex = shader_->type == ztSHADER_TYPE_VERTEX;
     for (const ztOUTPUT* output : outputsOf(shader_)) {
@@ -185,7 +184,7 @@ void Temps::warnOfUnwrittenOutput(bool hasDeadEnd) const {
             needed = written ? 0 : ztSL_ENABLE_XYZW;
         else if (isVertex && sl::isBuiltin(output, ztBUILTIN_POINT_SIZE))
             needed = ztSL_ENABLE_X;
-        else if (isVertex && (written || hasDeadEnd) && sl::isBuiltin(output, ztBUILTIN_POSITION))
+        else if (isVertex && written && sl::isBuiltin(output, ztBUILTIN_POSITION))
             needed = ztSL_ENABLE_XYZW;
         if (!(needed & ~written)) continue;
         TZC_WARN("the %s shader never writes %sits output '%s'", sl::stageName(shader_),
@@ -227,6 +226,18 @@ void Temps::warnOfUnwrittenTemp() const {
         else
             TZC_WARN("the %s shader reads %stemp %u%s", sl::stageName(shader_),
                      isUnwritten && notes.written ? "a component of " : "", temp, when);
+        return;
+    }
+}
+
+// Nobody gets what is written beyond the declared ones.
+void Temps::warnOfOutputComponents() const {
+    for (const ztOUTPUT* output : outputsOf(shader_)) {
+        if (sl::isBuiltin(output) || output->tempIndex >= notes_.size() ||
+            output->arrayLength > 1 || !(notes_[output->tempIndex].written & ~componentsOf(output)))
+            continue;
+        TZC_WARN("the %s shader writes more components to its output '%s' than the %u that it has",
+                 sl::stageName(shader_), output->name, sl::typeInfoOf(output).components);
         return;
     }
 }

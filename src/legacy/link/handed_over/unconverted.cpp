@@ -50,15 +50,19 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         isFloat ? "a float for an integer" : "an integer for a float", isFloat ? "F2I" : "I2F");
 }
 
-// The entry part of a kernel hands the arguments to the body as they are. Once the kernel is
-// chosen, that part is what stands behind it.
-void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
-    const ztSHADER* shader = handed.shader;
-    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
-    if (!kernel || indexOf(shader, move) < sl::codeEndOf(&kernel->function)) return;
-    const Source source = sl::sourceOf(move, 0);
-    const ztUNIFORM* argument =
-        source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
+// It may be an enable, in the place of the condition.
+void warnOfBitTest(HandedOver& handed, const Inst& inst) {
+    const uint32_t condition = inst.target.condition;
+    if (condition >= ztSL_COND_AND && condition <= ztSL_COND_XOR && compares(inst) &&
+        sl::isFloat(inst.source[0].format))
+        TZC_WARN_ONCE(handed, Doubt::kBitTest,
+                      "%s in the %s shader has the ztSL_CONDITION %u, which tests the bits of "
+                      "floats",
+                      nameOf(inst), sl::stageName(handed.shader), condition);
+}
+
+// The entry part of a kernel hands the arguments to the body as they are.
+void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument) {
     const Numbers declared = numbersOf(argument);
     if (declared != otherThan(numbersOfFormat(move.target.format))) return;
     TZC_WARN_ONCE(handed, Doubt::kNumbers,
@@ -103,14 +107,13 @@ void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps) {
     if (!chipHas(TZC_HW_INTEGER)) return;
     for (const ztOUTPUT* output : outputsOf(handed.shader)) {
         const Numbers declared = numbersOf(output);
-        if (sl::isBuiltin(output) || declared == Numbers::kAny ||
-            output->tempIndex >= temps.size() ||
-            heldBy(temps[output->tempIndex]) != otherThan(declared))
+        if (declared == Numbers::kAny || output->tempIndex >= temps.size() ||
+            !(temps[output->tempIndex].writtenAs & bitOf(otherThan(declared))))
             continue;
         TZC_WARN_ONCE(handed, Doubt::kNumbers,
                       "the %s shader writes %s to its output '%s', which is declared %s",
                       sl::stageName(handed.shader),
-                      declared == Numbers::kFloats ? "integers" : "floats", output->name,
+                      declared == Numbers::kFloats ? "integers" : "floats", sl::shownName(output),
                       sl::typeInfoOf(output).name);
         return;
     }

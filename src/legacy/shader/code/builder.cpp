@@ -9,6 +9,7 @@
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/temps.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 using sl::Source;
@@ -66,6 +67,11 @@ ztSTATUS checkIndex(uint32_t indexMode, uint32_t indexReg) {
     if (!indexMode || indexReg <= sl::kLastIndexRegister) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "an index lies in temp %u, of at most %u",
                       indexReg, sl::kLastIndexRegister);
+}
+
+ztSTATUS checkPrecision(uint32_t precision) {
+    if (precision <= ztPRECISION_ANY) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztPRECISION", precision);
 }
 
 ztSTATUS checkSwizzle(uint32_t swizzle) {
@@ -264,7 +270,9 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
                                             uint32_t indexReg, uint32_t format, uint32_t precision,
                                             uint32_t srcLoc) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(checkCondition(condition));
+    TZC_TRY(checkPrecision(precision));
     TZC_TRY(checkEnable(shader, opcode, enable));
     TZC_TRY(checkIndex(indexMode, indexReg));
     if (indexReg && !indexMode) warnOfNoMode(indexReg);
@@ -365,6 +373,7 @@ ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t ind
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_KIND", kind);
     TZC_TRY(checkIndex(indexMode, indexReg));
     TZC_TRY(checkSwizzle(swizzle));
+    TZC_TRY(checkPrecision(precision));
     if (kind == ztSL_KIND_CONSTANT) TZC_TRY(checkConstant(shader, index, indexReg, format));
     if (kind != ztSL_KIND_CONSTANT) ztSHADER_UpdateTempCount(shader, index);
     const Source source = sl::makeSource(kind, index, swizzle, format, precision);

@@ -265,6 +265,11 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
     if (last->arrayStride > 0)
         *length =
             static_cast<int32_t>((int64_t{bufferSize} - last->memoryOffset) / last->arrayStride);
+    else
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                             "'%s' has no arrayStride, so its length is not known: a loaded shader "
+                             "gets that from its driver",
+                             last->name);
     return ztSTATUS_OK;
 }
 

@@ -3,6 +3,7 @@
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
+#include "support/destroyed.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -131,6 +132,12 @@ ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t 
                              "the output '%s' of the %s shader has no elements, so there is none: "
                              "what is no array has 1",
                              name, sl::stageName(shader));
+    // The length and the temp may have been swapped.
+    const int32_t id = sl::builtinId(name);
+    if (length > 1 && shader->type == ztSHADER_TYPE_VERTEX &&
+        (id == ztBUILTIN_POSITION || id == ztBUILTIN_POINT_SIZE))
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' of the vertex shader has %u elements",
+                          name, length);
     TZC_TRY(sl::makeRoom(shader->outputs, shader->outputArraySize, shader->outputCount, length));
     TZC_TRY(ztSHADER_AddOutputLocations(shader, location, length));
     *added = {shader->outputs + shader->outputCount, length};
@@ -173,6 +180,7 @@ ztSTATUS ztSHADER_AddAttribute(ztSHADER* shader, const char* name, uint32_t type
                                uint32_t arrayLength, uint32_t texture, uint32_t shaderMode,
                                uint32_t precision, ztATTRIBUTE** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(checkNew(shader, attributesOf(shader), name, type, "input"));
     if (shader->type == ztSHADER_TYPE_FRAGMENT && name == std::string_view("gl_FragCoord"))
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
@@ -193,6 +201,7 @@ ztSTATUS ztSHADER_AddAttributeWithLocation(ztSHADER* shader, const char* name, u
                                            uint32_t isInvariant, uint32_t isPrecise,
                                            ztATTRIBUTE** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(sl::makeRoom(shader->inputLocations, shader->inputLocationArraySize,
                          shader->inputLocationCount));
     ztATTRIBUTE* attribute;
@@ -268,9 +277,12 @@ int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
         return isIdVariable(variable, ztBUILTIN_VERTEX_ID) ||
                isIdVariable(variable, ztBUILTIN_INSTANCE_ID);
     };
-    if (shader->type != ztSHADER_TYPE_VERTEX || !ztHW_HasFeature(caps, TZC_HW_VERTEX_ID_INPUTS) ||
-        !variablesOf(shader).find(isId))
+    if (shader->type != ztSHADER_TYPE_VERTEX || !ztHW_HasFeature(caps, TZC_HW_VERTEX_ID_INPUTS))
         return -1;
+    if (!variablesOf(shader).find(isId)) {
+        const ztATTRIBUTE* id = attributesOf(shader).find(sl::isIdFromChip);
+        return id ? id->inputIndex : -1;
+    }
     int32_t behindLast = 0;
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {
         if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED) || attribute->inputIndex == -1) continue;
@@ -357,6 +369,7 @@ ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE* attrib
 ztSTATUS ztSHADER_AddOutput(ztSHADER* shader, const char* name, uint32_t type, uint32_t arrayLength,
                             uint32_t temp, uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     std::span<ztOUTPUT*> added;
     TZC_TRY(
         addOutputs(shader, name, type, precision, arrayLength, temp, shader->outputCount, &added));
@@ -370,6 +383,7 @@ ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint
                                         int32_t fieldIndex, uint32_t isInvariant, uint32_t,
                                         ztOUTPUT** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     std::span<ztOUTPUT*> added;
     TZC_TRY(addOutputs(shader, name, type, precision, arrayLength, temp, location, &added));
     for (ztOUTPUT* output : added) {

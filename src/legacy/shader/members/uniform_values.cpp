@@ -65,6 +65,13 @@ ztSTATUS checkWithoutRegister(const ztUNIFORM* uniform) {
                       sl::isSampler(uniform) ? "is a sampler" : "lies in a block");
 }
 
+// A lookup by name gives null for what is not there.
+ztSTATUS checkUpload(const ztUNIFORM* uniform, const void* values) {
+    if (uniform && values) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' gets a value, and %s is null",
+                      uniform ? uniform->name : "", uniform ? "that" : "the uniform");
+}
+
 uint32_t stageSlotOf(uint32_t shaderType) {
     switch (shaderType) {
         case ztSHADER_TYPE_VERTEX:
@@ -141,22 +148,22 @@ uint32_t ztUNIFORM_GetModelViewProjMatrix(const ztUNIFORM* uniform) {
 }
 
 ztSTATUS ztUNIFORM_SetValue(const ztUNIFORM* uniform, uint32_t count, const int32_t* values) {
-    if (!uniform || !values) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkUpload(uniform, values));
     return hasRegister(uniform) ? upload(uniform, count, values) : checkWithoutRegister(uniform);
 }
 ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const float* values) {
-    if (!uniform || !values) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkUpload(uniform, values));
     return hasRegister(uniform) ? upload(uniform, count, values) : checkWithoutRegister(uniform);
 }
 ztSTATUS ztUNIFORM_SetValue_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                const int32_t* values) {
-    if (!uniform || !hints || !values) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkUpload(uniform, hints ? values : nullptr));
     return hasRegister(uniform) ? upload(uniform, count, hints, values)
                                 : checkWithoutRegister(uniform);
 }
 ztSTATUS ztUNIFORM_SetValueF_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                 const float* values) {
-    if (!uniform || !hints || !values) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkUpload(uniform, hints ? values : nullptr));
     return hasRegister(uniform) ? upload(uniform, count, hints, values)
                                 : checkWithoutRegister(uniform);
 }

@@ -2,6 +2,7 @@
 #include "config/patch_ids.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/refusal.h"
+#include "support/destroyed.h"
 #include "tzc/hints.h"
 
 using namespace tzc;
@@ -214,6 +215,7 @@ ztSTATUS findIndexingEnds(const ztSHADER* shader, std::span<int32_t> ends) {
 ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
                              uint32_t arrayLength, uint32_t precision, ztUNIFORM** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     ztUNIFORM* uniform;
     TZC_TRY(beginUniform(shader, name, type, precision, &uniform));
     const int32_t length = uniform->arrayLength = arrayLength;
@@ -234,6 +236,7 @@ ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t typ
                                 int16_t prevSibling, uint16_t imageFormat, int16_t* outPosition,
                                 ztUNIFORM** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     const int16_t position = static_cast<int16_t>(shader->uniformCount);
     TZC_TRY(sl::declareUniform(
         shader, name,
@@ -317,7 +320,10 @@ ztSTATUS ztSHADER_GetUniform(const ztSHADER* shader, uint32_t position, ztUNIFOR
 }
 ztSTATUS ztSHADER_GetUniformByName(const ztSHADER* shader, const char* name, int32_t length,
                                    ztUNIFORM** uniform) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (!shader)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no shader to look for '%s' in",
+                          name ? name : "");
+    TZC_TRY(checkNotDestroyed(shader));
     return give(uniform, sl::findByName(uniformsOf(shader), name, length));
 }
 ztSTATUS ztSHADER_GetUniformByUniformIndex(const ztSHADER* shader, uint16_t number,

@@ -6,6 +6,7 @@
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/refusal.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/merge.h"
 
 using namespace tzc;
@@ -14,8 +15,15 @@ namespace {
 
 // Afterwards only the body is left in the kernel, so a second load has nothing to look at.
 ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
-    if (shader->flags & ztSHADER_FLAG_LOADED_KERNEL) return ztSTATUS_OK;
     const char* name = kernel->function.name;
+    const ztKERNEL_FUNCTION* loaded = shader->currentKernelFunction;
+    if (shader->flags & ztSHADER_FLAG_LOADED_KERNEL) {
+        if (!loaded || loaded == kernel) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the kernel '%s' is gone, as '%s' was loaded before: each takes a copy "
+                          "of the program",
+                          name, loaded->function.name);
+    }
     const ztKERNEL_FUNCTION* twin = kernelsOf(shader).find([&](const ztKERNEL_FUNCTION* other) {
         return other != kernel && sl::haveOneName(&other->function, &kernel->function);
     });
@@ -123,6 +131,7 @@ ztSTATUS selectKernel(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
 
 ztSTATUS ztSHADER_LoadKernel(ztSHADER* shader, const char* name) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     ztKERNEL_FUNCTION* kernel = nullptr;
     TZC_TRY(ztSHADER_GetKernelFunctionByName(shader, name, &kernel));
     if (!kernel)
