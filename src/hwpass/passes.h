@@ -47,10 +47,10 @@ TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
 // Fits compute shaders to the chip. A thread finds its private memory by its number, and a work
-// group its local memory. If the driver gives memory only for as many as run at a time, the code
-// takes the number modulo that many. The id of the work group gets an offset where several GPUs
-// share a kernel, and what asks for a subgroup finds one of a single invocation. Adds the uniform
-// through which any shader finds its spill memory.
+// group its local memory. If there are only as many places as run at a time, they are used again
+// and again: the code takes the number modulo that many. The id of the work group gets an offset
+// where several GPUs share a kernel, and what asks for a subgroup finds one of a single invocation.
+// All shaders get the uniform through which they find their spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip: turns gl_PointCoord.y round where an API
 // counts it the other way, puts gl_SampleMask into the register that has the chip's own mask, and
@@ -67,11 +67,10 @@ TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
 // Moves uniforms that do not fit the constant registers to memory, for a whole program. Arrays that
 // the chip would index slowly go there in any case.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
-// Moves uniforms that do not fit the constant registers to memory, for an OpenCL kernel that was
-// handed over as a legacy shader.
+// Does what TZC_DUBO does for a whole program, for an OpenCL kernel that was handed over as a
+// legacy shader.
 TZC_DECLARE_PASS(TZC_CLAUBO);
-// Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that is
-// compiled by itself.
+// Does what TZC_DUBO does for a whole program, for a stage or kernel that is compiled by itself.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
 // Writes gl_FragDepth at the very end: it leaves in the register in which the position arrives, and
 // so would overwrite that.
@@ -81,18 +80,18 @@ TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // Some chips do not wait for a load when its register is read through an index. A move of the
 // register to itself does wait, and so is put in front of the read.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
-// The last clean-up before code is generated. Makes instructions of the modifiers that the chip
-// lacks, such as the absolute value of an integer, and joins vision instructions with the casts
-// around them. In dual-16 mode the chip cuts values to 16 bits, or widens them, as an instruction
-// reads them. Where one reads the bits of a float as an integer, that would spoil them: a move
-// brings the float to the right width first.
+// Fits what is left to the chip before code is generated. Makes instructions of the modifiers that
+// the chip lacks, such as the absolute value of an integer, and joins vision instructions with the
+// casts around them. In dual-16 mode the chip cuts values to 16 bits, or widens them, as an
+// instruction reads them. Where one reads the bits of a float as an integer, that would spoil them:
+// a move brings the float to the right width first.
 TZC_DECLARE_PASS(TZC_FCP);
 // Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Vision instructions read a register only from its x on. So the uniforms that they read are marked
 // to be placed there, and the address of the work group's memory, which some chips deliver in the w
-// of gl_LocalInvocationID, is copied.
+// of gl_LocalInvocationID, is copied to a register of its own.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);
@@ -100,7 +99,8 @@ TZC_DECLARE_PASS(TZC_READPORTFIX);
 // outside is not written, and reads as 0.
 TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // A work group must fit on the chip at once. When its threads need too many registers for that, the
-// group becomes smaller, and each thread does the work of several invocations.
+// group becomes smaller, and each thread does the work of several invocations: the code between two
+// barriers is written once for each of these.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
 // each. Moves and conversions of 16-bit values get a type that the chip has them for: it moves no

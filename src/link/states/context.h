@@ -109,7 +109,8 @@ enum VideoMemoryType : uint32_t {
 inline constexpr const char* kTempSpillName = "temp register spill memory";
 inline constexpr const char* kConstSpillName = "immediate constant spill memory";
 
-// The address of new video memory for the code. The next state must be the one that takes it.
+// The address of new video memory for the code. setCodeAddress() tells it to the chip, and notes
+// the place of that state, as the driver may move the memory.
 uint32_t placeCodeInMemory(StateContext& context, const StageRecord& record, const Unit& unit);
 void setCodeAddress(StateContext& context, const Unit& unit, uint32_t address);
 void setLastInstruction(StateContext& context, const StageRecord& record, const Unit& unit,
