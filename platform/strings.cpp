@@ -151,7 +151,8 @@ void ztoOS_Print(const char* format, ...) {
     if (line.empty() || line.back() != '\n') line += '\n';
 
     const std::lock_guard lock(consoleMutex);
-    hashOfLines += hashWithoutNumbers(line);
+    /* How often a link tells of something before it fails depends on the build. */
+    if (!hepTestMayFailAllocations()) hashOfLines += hashWithoutNumbers(line);
     if (printed)
         *printed += line;
     else if (isCapturing)
