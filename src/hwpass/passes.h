@@ -67,10 +67,11 @@ TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
 // Moves uniforms that do not fit the constant registers to memory, for a whole program. Arrays that
 // the chip would index slowly go there in any case.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
-// Does what TZC_DUBO does for a whole program, for an OpenCL kernel that was handed over as a
-// legacy shader.
+// Moves uniforms that do not fit the constant registers to memory, for an OpenCL kernel whose
+// driver uses the records for legacy shaders.
 TZC_DECLARE_PASS(TZC_CLAUBO);
-// Does what TZC_DUBO does for a whole program, for a stage or kernel that is compiled by itself.
+// Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that is
+// compiled by itself.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
 // Writes gl_FragDepth at the very end: it leaves in the register in which the position arrives, and
 // so would overwrite that.

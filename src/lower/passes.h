@@ -11,12 +11,15 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
     uint32_t hasDivided = 0;  // comes back: the steps of a division are in the code now
 };
 
-// Takes apart structs, lists of arguments, and operations on more than one register.
+// Leaves nothing that spans several registers: a product of matrices becomes one of vectors for
+// each column, a struct its members, and the list of arguments of a call a move to each parameter.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
 // Lowers to the middle level: built-in functions become instructions. So do indexes known only at
 // run time: LDARR and STARR read and write such elements, ATTR_LD and ATTR_ST those of a vertex.
 TZC_DECLARE_PASS(TZC_HL2ML);
-// Lowers to the low level, by three sets of patterns.
+// Lowers to the low level. What only some chips have becomes what all have, such as a division a
+// product with 1 / x, and a vector operation one for each channel where the chip does one at a
+// time.
 TZC_DECLARE_PASS(TZC_LOWERM2L);
 // Makes other instructions of an integer division that the chip cannot do.
 TZC_DECLARE_PASS(TZC_LOWERM2LDIVMOD);

@@ -8,7 +8,7 @@ using namespace tzc;
 
 namespace {
 
-TEST(MoveChains, FoldOnlyWhatNobodyElseNeeds) {
+TEST(MoveChains, FoldOnlyWhatNobodyElseNeedsAndNopsGo) {
     const std::string head = R"(CL:compute
         level 2
         ivec4 uniform a;
@@ -22,6 +22,7 @@ TEST(MoveChains, FoldOnlyWhatNobodyElseNeeds) {
         {"VX_IADD r, a, a, a\nMOV ivec4 temp(9), r\nMOV v, ivec4 temp(9)", "VX_IADD"},
         {"ADD r, a, a\nMOV v, r", "ADD MOV"},
         {"VX_IADD r, a, a, a\nMOV v, r\nMOV w, r", "VX_IADD MOV MOV"},
+        {"NOP\nADD r, a, a\nNOP\nMOV v, r", "ADD MOV"},
         {"VX_IADD r, a, a, a\nMOV v.xy, r", "VX_IADD MOV"},
         {"VX_IADD r, a, a, a\nMOV v, r.yxzw", "VX_IADD MOV"},
         {"VX_IADD r, a, a, a\nMOV v, r.neg", "VX_IADD MOV"},

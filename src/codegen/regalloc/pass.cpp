@@ -1,4 +1,4 @@
-// Register allocation: colours until it fits, then rewrites. docs/passes.md explains the words.
+// Register allocation: colours until it fits, then rewrites. docs/words.md explains the words.
 //
 // An attempt at colouring goes through the ranges in the order in which their lives begin, and
 // gives each a register that is free by then (linear scan). When registers run short, the next
