@@ -140,13 +140,13 @@ typedef struct ztHW_CAPS {
     uint32_t constRegCount;
     uint32_t unifiedConstCount;
     uint32_t reserved22;
-    uint32_t stageConstRegCount[5]; /* vsConstRegCount to psConstRegCount */
-    uint32_t stageSamplerBase[6];   /* vsSamplerBase to csSamplerBase */
-    uint32_t stageSamplerCount[6];  /* vsSamplerCount to csSamplerCount */
+    uint32_t stageConstRegCount[5]; /* vertex to fragment */
+    uint32_t stageSamplerBase[6];
+    uint32_t stageSamplerCount[6];
     uint32_t samplerCount;
     uint32_t maxStageSamplers;
     uint32_t vtxBufferSizeKb;
-    uint32_t localMemorySize;  /* in bytes; also computeGroupValue */
+    uint32_t localMemorySize;  /* bytes on the chip that work groups share */
     uint32_t vertexReuseLimit; /* finished vertices that can be kept for reuse */
     uint32_t reserved45[2];
     float minPointSize;
@@ -156,7 +156,7 @@ typedef struct ztHW_CAPS {
     uint32_t minWorkGroupSize;
     uint32_t vsInstStateBase;
     uint32_t psInstStateBase;
-    uint32_t stageConstStateBase[5]; /* vsConstStateBase to psConstStateBase */
+    uint32_t stageConstStateBase[5]; /* vertex to fragment */
     uint32_t vsRateWordA;            /* a vertex of n slots leaves room for A - n * B */
     uint32_t vsRateWordB;
     uint32_t reserved61;
@@ -187,9 +187,9 @@ enum {
     ztGLSL_COMBINED_SAMPLERS = 8,
     ztGLSL_STAGE_UNIFORM_VECTORS = 30,
     ztGLSL_UNIFORM_LOCATIONS = 36,
-    ztGLSL_UNIFORM_BLOCK_SIZE = 46, /* 64 bits */
-    ztGLSL_STAGE_COUNTED_UNIFORMS = 60,
-    ztGLSL_STORAGE_BLOCK_SIZE = 88, /* 64 bits */
+    ztGLSL_UNIFORM_BLOCK_SIZE = 46,     /* 64 bits */
+    ztGLSL_STAGE_COUNTED_UNIFORMS = 60, /* atomic counters */
+    ztGLSL_STORAGE_BLOCK_SIZE = 88,     /* 64 bits */
     ztGLSL_STAGE_IMAGES = 95,
     ztGLSL_WORK_GROUP_COUNT = 104, /* three dimensions */
     ztGLSL_WORK_GROUP_SIZE = 107,  /* three dimensions */

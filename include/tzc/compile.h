@@ -1,5 +1,5 @@
-/* The compile request and what it leads to: the caller builds these records and the compiler reads
- * them for the length of one call. */
+/* The compile request and the records that it points to: the caller builds them, and the compiler
+ * reads them for the length of one call. */
 #ifndef TZC_COMPILE_H
 #define TZC_COMPILE_H
 
@@ -69,11 +69,11 @@ enum {
 
 /* The mode of TZC_LIB_LINK_TEXEL_FETCH: what becomes of a texture read. */
 enum {
-    TZC_TEXEL_FETCH_KEEP = 0, /* nothing */
-    TZC_TEXEL_FETCH_CALL = 1, /* the function is called in its place */
-    TZC_TEXEL_FETCH_CALL_TOO = 2,
+    TZC_TEXEL_FETCH_KEEP = 0,     /* nothing */
+    TZC_TEXEL_FETCH_CALL = 1,     /* the function is called in its place */
+    TZC_TEXEL_FETCH_CALL_TOO = 2, /* the same */
     TZC_TEXEL_FETCH_AS_IMAGE = 3, /* the function gets an image in place of the texel buffer */
-    TZC_TEXEL_FETCH_KEEP_TOO = 4,
+    TZC_TEXEL_FETCH_KEEP_TOO = 4, /* as TZC_TEXEL_FETCH_KEEP */
     TZC_TEXEL_FETCH_CONSTANTS_ONLY = 5,  /* it gets neither the operation nor an extra layer */
     TZC_TEXEL_FETCH_MOVE_COORDINATE = 6, /* the read stays, and takes the function's coordinate */
 };
@@ -170,7 +170,7 @@ enum {
     TZC_COMPILE_ANY_UNIFORM_PRECISION = 0x4000, /* may differ between the stages */
     TZC_COMPILE_NO_UNIFIED_UNIFORMS = 0x8000,
     TZC_COMPILE_CLEANUP_BEFORE_LINK = 0x10000, /* of the library at middle level */
-    TZC_COMPILE_KERNEL_FLAG = 0x20000,         /* gives a kernel's shader flag 0x4000000 */
+    TZC_COMPILE_KERNEL_FLAG = 0x20000,         /* sets NUR_SHADERFLAG_KERNEL_REQUEST */
     TZC_COMPILE_MULTI_GPU = 0x40000,           /* several chips share the kernel */
     TZC_COMPILE_NO_OPTION_DUMPS = 0x80000,     /* none, whatever the process options say */
 };
@@ -183,7 +183,7 @@ typedef struct TZC_COMPILE_PARAM {
     TZC_SYSTEM_CONTEXT* systemContext;
     uint32_t compileFlags;
     uint32_t reserved28;        /* not read */
-    uint64_t driverOptionFlags; /* turn passes on or off */
+    uint64_t driverOptionFlags; /* TZC_DRIVER_* of tzc/driver_options.h */
     NUR_Shader* shader;
     TZC_SHADER_RESOURCE_LAYOUT* resourceLayout; /* or null */
     TZC_LIB_LINK_TABLE* libraryLinks;           /* or null */

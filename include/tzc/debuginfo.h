@@ -76,7 +76,7 @@ typedef struct TZC_DI_SW_LOCATION {
     uint16_t id;
     uint16_t next; /* further location of the same variable */
     uint32_t isRegister;
-    uint32_t isUniform;   /* memory: a class word */
+    uint32_t isUniform;   /* memory: 1 for a uniform block, 0 for a storage block */
     uint16_t regFirst;    /* memory: the block */
     uint16_t regLast;     /* memory: the element of an array of blocks */
     uint16_t channelMask; /* registers: the components in use */
@@ -122,7 +122,7 @@ typedef ztSTATUS (*TZC_DI_ALLOCATE)(void* os, size_t size, void** memory);
 typedef ztSTATUS (*TZC_DI_FREE)(void* os, void* memory);
 
 typedef struct TZC_DI_CONTEXT {
-    uint32_t enableWord; /* the front end sets it before it adds entries */
+    uint32_t enableWord; /* 1 from the front end; with 0 only a compilation unit is added */
     uint32_t reserved4;
     TZC_DI_ALLOCATE allocate;
     TZC_DI_FREE free;
@@ -214,10 +214,12 @@ TZC_API uint32_t tzcDIGetVaribleLocByNameAndPC(const TZC_DI_CONTEXT* context, ui
 /* Call stack. The first push has returnPc 0; the first frame is never popped. */
 TZC_API void tzcDIPushCallStack(TZC_DI_CONTEXT* context, uint32_t returnPc, uint32_t pc);
 TZC_API void tzcDIPopCallStack(TZC_DI_CONTEXT* context);
+/* The index of the top frame, 0xffffffff when the stack is empty. */
 TZC_API uint32_t tzcDIGetCallStackDepth(const TZC_DI_CONTEXT* context);
 /* Looks at frame i + 1. Out pointers may be null; nothing is stored when there is no such frame. */
 TZC_API void tzcDIGetStackFrameInfo(const TZC_DI_CONTEXT* context, int32_t i, uint32_t* id,
                                     uint32_t* returnPc, char* nameBuffer, uint32_t nameSize);
+/* Sets the step mode, unless `gate` is negative. */
 TZC_API void tzcDIStep(TZC_DI_CONTEXT* context, int32_t gate, uint32_t mode);
 
 TZC_END_DECLS

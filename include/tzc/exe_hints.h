@@ -36,7 +36,7 @@ typedef enum TZC_HINT {
     TZC_HINT_concurrentItems = TZC_HINT_FIELD(4, 0, 32), /* gps, OpenCL: work items at a time */
     TZC_HINT_tessOutputPrim = TZC_HINT_FIELD(5, 0, 32), /* ds: TZC_TESS_OUTPUT_PRIM */
     TZC_HINT_inputVtxCountPerPrim = TZC_HINT_FIELD(5, 0, 32), /* gs */
-    TZC_HINT_groupsPerCores = TZC_HINT_FIELD(5, 0, 32), /* gps: the same for a group of cores */
+    TZC_HINT_groupsPerCores = TZC_HINT_FIELD(5, 0, 32), /* gps: work groups per group of cores */
     TZC_HINT_maxTessFactor = TZC_HINT_FIELD(6, 0, 32), /* ds */
     TZC_HINT_workGroupSizeX = TZC_HINT_FIELD(6, 0, 32), /* gps: as it is launched */
     TZC_HINT_workGroupSizeY = TZC_HINT_FIELD(7, 0, 32), /* gps */
@@ -50,7 +50,7 @@ typedef enum TZC_HINT {
     TZC_HINT_machineMemoryUse = TZC_HINT_FIELD(10, 9, 8),
     TZC_HINT_machineControlUse = TZC_HINT_FIELD(10, 17, 3),
     TZC_HINT_machineTextureUse = TZC_HINT_FIELD(10, 20, 1),
-    TZC_HINT_stageInfoRegNo = TZC_HINT_FIELD(10, 21, 4), /* hs, ds, gs: of the hardware's inputs */
+    TZC_HINT_stageInfoRegNo = TZC_HINT_FIELD(10, 21, 4), /* hs, ds, gs: of the map of vertices */
     TZC_HINT_stageInfoChannel = TZC_HINT_FIELD(10, 25, 2),
     TZC_HINT_hsCompactPatchIo = TZC_HINT_FIELD(10, 27, 1), /* hs: under 5 points in and out */
     TZC_HINT_groupIdOffset = TZC_HINT_FIELD(10, 28, 1), /* gps: adds an offset to group ids */

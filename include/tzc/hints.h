@@ -115,7 +115,7 @@ typedef struct ztHINTS {
     uint32_t soUsed : 2;      /* or anything at all */
     uint32_t primIdOut : 2;
     uint32_t sharedMemInConst : 2;    /* a constant register has the address of sharedMemNode */
-    uint32_t vsClipDistances : 2;     /* clip distances */
+    uint32_t vsClipDistances : 2;     /* a legacy shader's clipDistanceWord, else 0 */
     uint32_t positionMatrixChain : 2; /* the position is a product; see ztUNIFORM.modelViewProj */
     uint32_t positionWFromZ : 2;      /* its w is the z of what it is copied from */
     uint32_t computeGroupIdIn : 2;
@@ -124,21 +124,23 @@ typedef struct ztHINTS {
 
     uint8_t psInputMaskBytes[8]; /* components read: four of the position, then the point's */
     uint32_t reserved428;
-    uint8_t hasConstValues[ztHINTS_MEMORY_SLOT_COUNT];
+    uint8_t hasConstValues[ztHINTS_MEMORY_SLOT_COUNT]; /* the states write constants of the stage */
     uint8_t psCompTypes[128]; /* of the varyings: 0 perspective, 1 linear, 2 constant, 3 that in 16
                                  bits */
     uint16_t reserved566;
-    uint32_t psEarlyTest;
+    uint32_t psEarlyTest;        /* depth and stencil are tested before the code runs */
     uint32_t psSpecialInputCode; /* where the values of the sample are */
     uint32_t psPointCoordComp;   /* the first component of an input, as the next two */
     uint32_t psRtIndexComp;
     uint32_t psPrimIdComp;
     uint32_t positionMatrixCount; /* factors of positionMatrixChain */
     uint32_t reserved592[3];
-    uint32_t stageCodeSlots[5][8]; /* vertex to fragment */
-    uint32_t programmedStages;     /* bit 1 << ztHINTS_STAGE_SLOT */
-    uint32_t samplerMask;          /* this and the next only from the older generator */
-    uint32_t outputLocationMask;   /* render targets that get a colour */
+    /* Vertex to fragment. The first slot of a stage is 0 if its code lies in video memory, on a
+     * chip with TZC_HW_LAST_INST_STATE; every other slot is 0xffffffff. */
+    uint32_t stageCodeSlots[5][8];
+    uint32_t programmedStages;   /* bit 1 << ztHINTS_STAGE_SLOT */
+    uint32_t samplerMask;        /* this and the next only from the older generator */
+    uint32_t outputLocationMask; /* render targets that get a colour */
     uint32_t computeIdOrder; /* of local (L), group (W), global id: LWG, WLG, GWL, GLW, WGL, LGW */
     uint32_t vsOutputReg16;  /* registers of three slots that the older states have no room for */
     uint32_t vsOutputReg17;

@@ -35,7 +35,7 @@ typedef enum TZC_IMAGE_DATA_TYPE {
     TZC_IMAGE_FLOAT = 0x10de,
 } TZC_IMAGE_DATA_TYPE;
 
-/* What a read gives and a write takes. */
+/* What a read gives and a write takes: the low bits of TZC_IMAGE_DESC.imageClass. */
 typedef enum TZC_IMAGE_CLASS {
     TZC_IMAGE_CLASS_FLOAT = 0,
     TZC_IMAGE_CLASS_SIGNED = 1,
@@ -56,7 +56,7 @@ typedef enum TZC_SAMPLER_VALUE {
     TZC_SAMPLER_INTEGER_COORDS = 0x1000000,
 } TZC_SAMPLER_VALUE;
 
-/* By which instructions the library functions reach an image. */
+/* By which instructions the library functions reach an image. No chip gets the two with TEXLD_U. */
 typedef enum TZC_IMAGE_LIB_MODE {
     TZC_IMAGE_LIB_LOAD = 0,
     TZC_IMAGE_LIB_TEXLD_U = 1,

@@ -58,7 +58,7 @@ typedef struct TZC_BMS {
     uint32_t bytesInUse;
     uint32_t peakBytesInUse;
     uint32_t freeBytes;
-    uint32_t oversizedBytes;
+    uint32_t oversizedBytes; /* these three count blocks that are too large for any order */
     uint32_t oversizedAllocated;
     uint32_t oversizedFreed;
     TZC_MM mm;

@@ -136,7 +136,7 @@ inline void tzcDFA_SetFlowSize(TZC_DFA* dfa, uint32_t flowSize) {
     dfa->flowSize = flowSize;
 }
 
-// What the sets hold comes with the solver. After a failure the analysis holds nothing.
+// The sets hold nothing sensible before the solver has run. After a failure there are none.
 TZC_ERR tzcBVDFA_Initialize(TZC_BV_DFA* dfa, TZC_CALL_GRAPH* callGraph, uint32_t flowKind,
                             uint32_t flowSize, TZC_MM* setMM, const TZC_DFA_CALLBACKS* callbacks);
 // The sets keep their elements. After a failure some have the new size, none less than the old one,

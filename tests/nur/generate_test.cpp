@@ -250,7 +250,8 @@ TEST_F(Generate, RefusesWhatIsNotThere) {
     const uint32_t ids[] = {constant(NUR_TYPE_FLOAT_X3, 1), constant(NUR_TYPE_FLOAT_X3, 2),
                             constant(NUR_TYPE_FLOAT_X3, 3)};
     const uint32_t kinds[] = {12, 12, 12};
-    for (const uint32_t typeId : {uint32_t{NUR_TYPE_MAT2X3}, innerId}) {
+    for (const uint32_t typeId :
+         {uint32_t{NUR_TYPE_MAT2X3}, innerId, shader.arrayOf(NUR_TYPE_FLOAT_X2, 2)}) {
         EXPECT_EQ(NUR_Shader_CompositeConstruct(shader, function, nullptr, to->id, typeId, 0, ids,
                                                 kinds, 3),
                   TZC_ERR_INVALID_ARGUMENT);

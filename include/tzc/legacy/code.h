@@ -173,7 +173,7 @@ TZC_API ztSTATUS ztSHADER_AddSaturation(ztSHADER* shader, uint32_t saturate);
 /* Of the open instruction, else of the last one. */
 TZC_API ztSTATUS ztSHADER_UpdateResOpType(ztSHADER* shader, uint32_t type);
 TZC_API ztSTATUS ztSHADER_UpdateTargetPacked(ztSHADER* shader, uint32_t count);
-/* Right behind the source, which is 1 or 2. */
+/* Right behind the source. The first is number 1. */
 TZC_API ztSTATUS ztSHADER_UpdateSourcePacked(ztSHADER* shader, uint32_t source, uint32_t count);
 
 TZC_API ztSTATUS ztSHADER_AddLabel(ztSHADER* shader, uint32_t id);

@@ -16,7 +16,7 @@ TZC_API void ztDump_Shader(void* file, const char* title, const struct ztOPTIMIZ
 /* The same under a title, and the optimiser's data flow behind it. */
 TZC_API void ztOpt_Dump(void* file, const char* title, const struct ztOPTIMIZER* optimizer,
                         const ztSHADER* shader);
-/* Whether one of these traces is asked for. */
+/* Whether one of these traces is on. Only a debugger can switch them on. */
 TZC_API uint32_t ztDumpOption(uint32_t mask);
 
 /* For a debugger. Index -1 is not printed. */

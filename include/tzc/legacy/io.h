@@ -72,7 +72,7 @@ enum {
     ztATTRIBUTE_FLAG_PACKED_AWAY = 0x2,     /* lies in the free components of another attribute */
     ztATTRIBUTE_FLAG_ALWAYS_USED = 0x4,     /* has registers even if no code reads it */
     ztATTRIBUTE_FLAG_UNUSED = 0x8,          /* the linked code does not read it */
-    ztATTRIBUTE_FLAG_TEXTURE_BIT_15 = 0x10, /* of the constructor's argument */
+    ztATTRIBUTE_FLAG_TEXTURE_BIT_15 = 0x10, /* of `texture` in AddAttribute */
     ztATTRIBUTE_FLAG_PER_PATCH = 0x20,
     ztATTRIBUTE_FLAG_POINT_COORD = 0x40,    /* like TEXTURE, for z and w, after packing */
     ztATTRIBUTE_FLAG_FEEDS_POSITION = 0x80, /* the position is computed from it */

@@ -1,7 +1,7 @@
 /* The opcodes of ztSL, with what each makes of its sources a and b for its target t. Shader files
- * store the numbers. A condition counts for JMP, JMP_ANY, KILL, SET and CMP alone, and holds or not
- * of a and b. "The next" must follow at once. Front ends leave out those without a comment, which
- * belong to the library or have no fixed meaning. */
+ * store the numbers. Only JMP, JMP_ANY, KILL, SET and CMP have a condition, which compares a with b
+ * or tests a alone. "The next" must follow at once. Front ends leave out those without a comment,
+ * which belong to the library or have no fixed meaning. */
 #ifndef TZC_LEGACY_OPCODES_H
 #define TZC_LEGACY_OPCODES_H
 

@@ -145,9 +145,9 @@ struct ztSHADER {
     int32_t constantUboIndex;      /* of "#ConstantUBO...", or -1 */
     uint32_t constantUboRegisters; /* registers of constants in that block */
     void* constantUboData;
-    uint32_t constantUboPassBytes; /* of it, from NUR's passes; the legacy generator adds more */
-    uint32_t compilerType;         /* two letters, then the type in the upper half */
-    uint32_t compilerVersion;
+    uint32_t constantUboPassBytes;  /* of it, from NUR's passes; the legacy generator adds more */
+    uint32_t compilerType;          /* ztCOMPILER_TYPE */
+    uint32_t compilerVersion;       /* ztCOMPILER_VERSION */
     uint32_t type;                  /* ztSHADER_TYPE_* */
     uint32_t flags;                 /* ztSHADER_FLAG_* */
     uint32_t maxKernelFunctionArgs; /* and the number of the first uniform */
@@ -167,8 +167,7 @@ struct ztSHADER {
 
     uint32_t uniformArraySize;
     uint32_t uniformCount;
-    uint32_t
-        uniformMappingLevel; /* how many links have given uniforms registers; see mappingLevel */
+    uint32_t uniformMappingLevel; /* how many links gave uniforms registers; see mappingLevel */
     ztUNIFORM** uniforms;
     uint32_t samplerIndex; /* next free one */
     uint32_t uniformBlockArraySize;
@@ -212,8 +211,7 @@ struct ztSHADER {
     ztSTAGE_LAYOUT layout;
     uint32_t inputPatchVertices; /* of a compute shader: whether workGroupSize was changed */
     uint32_t workGroupSize;      /* invocations to compile for, if the source declares no size */
-    uint16_t
-        workGroupCutFactors[3]; /* by which the work group was made smaller, for each dimension */
+    uint16_t workGroupCutFactors[3]; /* how much smaller the work group was made, in x, y and z */
 
     uint32_t codeCount;                      /* slots of `code` */
     uint32_t lastInstruction;                /* the one being built; once it is closed, the count */

@@ -53,14 +53,14 @@ typedef struct ztVARIABLE {
     int32_t arrayLength; /* -1: unsized */
     int32_t arrayDimCount;
     int32_t* arrayLengths;
-    uint32_t tempIndex;          /* the first of its temps; a member of a storage block has none */
-    int32_t arrayStride;         /* in bytes, like all strides */
-    int16_t matrixStrideInBlock; /* matrix stride */
-    uint32_t topLevelArraySize;  /* of the outermost array around a member of a storage block */
+    uint32_t tempIndex;  /* the first of its temps; a member of a storage block has none */
+    int32_t arrayStride; /* in bytes, like all strides */
+    int16_t matrixStrideInBlock;
+    uint32_t topLevelArraySize; /* of the outermost array around a member of a storage block */
     int32_t topLevelArrayStride;
     int32_t memoryOffset; /* offset in its block, or in constant memory; else -1 */
     int16_t linkedIndex;  /* the same variable in the other stage of a link */
-    int32_t nameLength;   /* or a built-in id */
+    int32_t nameLength;   /* or a ztBUILTIN_*, which is negative */
     char name[];
 } ztVARIABLE;
 

@@ -136,7 +136,7 @@ typedef struct NUR_Parameters {
 typedef struct NUR_PhiOperand {
     NUR_Operand* value;
     NUR_Label* label; /* of the predecessor */
-    uint64_t flags;
+    uint64_t flags;   /* only copied and saved */
 } NUR_PhiOperand;
 
 typedef struct NUR_PhiOperandArray {
@@ -166,11 +166,11 @@ struct NUR_Operand {
         uint32_t header;
     };
     uint32_t typeId;
-    uint32_t swizzle : 8;       /* of a source; of a destination the write enable */
-    uint32_t precision : 3;     /* NUR_Precision */
-    uint32_t isBigEndian : 1;   /* of an address */
-    uint32_t modifierOrder : 2; /* NUR_ModifierOrder */
-    uint32_t componentOffset : 2;
+    uint32_t swizzle : 8;         /* of a source; of a destination the write enable */
+    uint32_t precision : 3;       /* NUR_Precision */
+    uint32_t isBigEndian : 1;     /* of an address */
+    uint32_t modifierOrder : 2;   /* NUR_ModifierOrder */
+    uint32_t componentOffset : 2; /* only copied and saved */
     uint32_t spareBits : 16;
     union {
         __extension__ struct {
@@ -232,17 +232,17 @@ struct NUR_Operand {
 /* What an operand touches; NUR_Operand_GetOperandInfo fills it. */
 typedef struct NUR_OperandInfo {
     NUR_Operand* operand;
-    uint32_t first;     /* virtual register, or the value, constant id, uniform index, symbol id */
-    uint32_t count;     /* virtual registers */
-    uint32_t symbolReg; /* first register of the operand's symbol; NUR_NONE */
-    uint32_t indexedReg;
-    uint32_t flags : 16;   /* NUR_OperandInfoFlag */
-    uint32_t regClass : 4; /* 1 for sampler indexing */
-    uint32_t halfChannel : 2;
+    uint32_t first;      /* virtual register, or the value, constant id, uniform index, symbol id */
+    uint32_t count;      /* virtual registers */
+    uint32_t symbolReg;  /* first register of the operand's symbol; NUR_NONE */
+    uint32_t indexedReg; /* first register of the element that a constant index names */
+    uint32_t flags : 16; /* NUR_OperandInfoFlag */
+    uint32_t regClass : 4;    /* 1 for sampler indexing */
+    uint32_t halfChannel : 2; /* this and the next are always 3, for both halves */
     uint32_t halfChannel2 : 2;
     uint32_t isOutputParameter : 1;
     uint32_t spareBits : 7;
-    uint32_t secondId;
+    uint32_t secondId; /* always NUR_NONE */
 } NUR_OperandInfo;
 
 typedef enum NUR_OperandInfoFlag {

@@ -49,13 +49,13 @@ TZC_API void NUR_Inst_EvaluateConstResult(const NUR_Inst* inst, uint32_t* outVal
 
 /* ---- texel offsets, which instructions take as one immediate of five bits for each coordinate */
 
-#define NUR_OFFSET_DOES_NOT_FIT 0xffffffffu
+#define NUR_OFFSET_DOES_NOT_FIT 0xffffffffu /* from NUR_Const_Pack5BitOffsets */
 
 TZC_API uint32_t NUR_Const_Fits5BitOffset(const NUR_Const* constant);
 TZC_API uint32_t NUR_Operand_Fits5BitOffset(NUR_Shader* shader, const NUR_Operand* operand);
 TZC_API uint32_t NUR_Const_Pack5BitOffsets(const NUR_Const* constant);
 /* Makes the operand the packed immediate. 0, and no change, for an offset that does not fit or is
- * zero. */
+ * zero. With alreadyPacked an integer immediate is taken as it is. */
 TZC_API uint32_t NUR_Operand_Pack5BitOffset(NUR_Shader* shader, void* ignored, NUR_Operand* operand,
                                             uint32_t alreadyPacked);
 

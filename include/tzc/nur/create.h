@@ -1,15 +1,14 @@
 /* Adding symbols, functions and labels to a shader, and the uniforms and blocks that the compiler
  * itself needs.
  *
- * Functions that return a code leave their outputs as they were when they fail, except that
- * TZC_ERR_ALREADY_PRESENT comes with the existing symbol's id. Where the id of what is added goes,
- * or the function, may be NULL.
+ * Functions that return a code leave their outputs as they were when they fail. outId, outLabelId
+ * and outFunction may be NULL.
  *
- * That one means that the shader has a symbol of this kind and name, or the function, or for a
- * field the struct. Inputs, outputs and globals are all of the kind NUR_SYM_VARIABLE, so each needs
- * a name of its own; the stages may use the same. Nothing is printed then, since whoever looks for
- * a symbol may add it. TZC_ERR_INVALID_ARGUMENT comes for a type that is null or unknown and for a
- * kind or an opcode that there is not. */
+ * TZC_ERR_ALREADY_PRESENT means that the shader, the function or, for a field, the struct has a
+ * symbol of this kind and name, whose id the output gets. Inputs, outputs and globals are all of
+ * the kind NUR_SYM_VARIABLE, so each needs a name of its own; the stages may use the same. Nothing
+ * is printed then, since whoever looks for a symbol may add it. TZC_ERR_INVALID_ARGUMENT comes for
+ * a type that is null or unknown and for a kind or an opcode that there is not. */
 #ifndef TZC_NUR_CREATE_H
 #define TZC_NUR_CREATE_H
 

@@ -72,7 +72,7 @@ typedef struct NUR_ValueFormat {
 #define NUR_VALUE_PRINTER 2u
 
 TZC_API TZC_ERR NUR_Const_Dump(TZC_DUMPER* dumper, const NUR_Const* constant);
-/* `format` may be NULL, for types whose values have no text. */
+/* `format` may be NULL, for types whose values have no text. The flags are NUR_BuiltinTypeFlag. */
 TZC_API TZC_ERR NUR_Dump_Values(TZC_DUMPER* dumper, const void* values,
                                 const NUR_ValueFormat* format, uint32_t typeFlags);
 

@@ -10,12 +10,18 @@
 
 TZC_BEGIN_DECLS
 
-/* Indices and values come as a pair of a kind and a word: of an index the number itself, of a value
- * a constant's id. Of any other kind it is a symbol's id. An index symbol holds the index in x. */
+/* An index and a value are each given by a kind and a word:
+ *
+ *     kind                    word of an index                 word of a value
+ *     NUR_GENKIND_IMMEDIATE   the index itself                 a constant's id
+ *     any other               id of the symbol with it in x    a symbol's id
+ *
+ * An index without a kind is the number itself. Indices count registers, but for those of access
+ * chains, and a sub-index, up to 3, is added to them. */
 #define NUR_GENKIND_NONE 0u
 #define NUR_GENKIND_SYMBOL 3u
 #define NUR_GENKIND_IMMEDIATE 12u
-#define NUR_GENKIND_REGISTER 13u
+#define NUR_GENKIND_REGISTER 13u /* a symbol too: the new register of NUR_Shader_GenIndexAdd */
 
 /* ---------------------------------------------------------------- construction and zeros */
 
@@ -48,7 +54,7 @@ TZC_API TZC_ERR NUR_Shader_GenComponentMove(NUR_Shader* shader, NUR_Function* fu
                                             uint32_t destIndexKind, uint32_t destIndex,
                                             uint32_t valueKind, uint32_t valueId,
                                             uint32_t startChannel);
-/* A scalar or vector. Sub-indices, up to 3, are registers on top of the index. */
+/* A scalar or vector. It is written to the channels from `enableShift` on. */
 TZC_API TZC_ERR NUR_Shader_GenPartMove(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
                                        uint32_t destId, uint32_t typeId, uint32_t destIndexKind,
                                        uint32_t destIndex, uint32_t valueKind, uint32_t valueId,
@@ -96,8 +102,8 @@ typedef struct NUR_AccessChainOptions {
 } NUR_AccessChainOptions;
 
 /* What an access chain leads to. Kinds are NUR_GENKIND_IMMEDIATE, for numbers, and
- * NUR_GENKIND_SYMBOL. The offset of a vector that is copied to vectorArray is of no kind: the
- * copies have used it. */
+ * NUR_GENKIND_SYMBOL, as are those of its indices. The offset of a vector that is copied to
+ * vectorArray is of no kind: the copies have used it. */
 typedef struct NUR_AccessChainResult {
     uint32_t isValid;
     uint32_t vertexKind;

@@ -201,7 +201,9 @@ struct NUR_Shader {
     uint8_t* constMemory;
 
     NUR_IdList attributes;
-    NUR_IdList* attrLocLists; /* NUR_LOCATION_LIST_COUNT, or NULL */
+    /* Each LocLists has NUR_LOCATION_LIST_COUNT lists, or is NULL: here of attributes of OpenGL ES
+     * 2.0 that share components, and in the other two of variables that name a component. */
+    NUR_IdList* attrLocLists;
     NUR_IdList* inputLocLists;
     NUR_IdList outputs;
     NUR_IdList* outputLocLists;
@@ -228,7 +230,7 @@ struct NUR_Shader {
     uint32_t sourceTextSize;
     uint8_t* sourceText; /* scrambled in files */
     uint32_t fragOutUsage;
-    uint32_t instUsage[3][NUR_LEVEL_COUNT]; /* which kinds of instructions a level holds */
+    uint32_t instUsage[3][NUR_LEVEL_COUNT]; /* of memory, control flow and textures */
     uint32_t hasKill;
     uint32_t usesDsx;
     uint32_t usesDsy;

@@ -519,7 +519,8 @@ TZC_API uint32_t NUR_ConditionOp_IsTwoOperandCompare(uint32_t condition);
 /* The condition that compares a - b with zero as this one compares a with b; 0 when there is none.
  */
 TZC_API uint32_t NUR_ConditionOp_ToCompareWithZero(uint32_t condition);
-/* The condition that holds for (b, a) when this one holds for (a, b). */
+/* The condition that holds for (b, a) when this one holds for (a, b). Not of those from
+ * NUR_COND_EQ_UQ on, which come back as they are. */
 TZC_API uint32_t NUR_ConditionOp_SwapOperands(uint32_t condition);
 /* Whether the condition holds for two 32-bit values of built-in types. Not zero is true: bitwise
  * conditions return the bits. A condition that the values alone do not decide returns 0. */

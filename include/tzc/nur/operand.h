@@ -77,6 +77,7 @@ TZC_API void NUR_Operand_Change2Src(NUR_Operand* operand);
 TZC_API void NUR_Operand_Change2Src_WShift(NUR_Operand* operand);
 /* It writes the channels that were read. */
 TZC_API void NUR_Operand_Change2Dest(NUR_Operand* operand);
+/* With keepType the operand of the instruction keeps the type that it has. */
 TZC_API TZC_ERR NUR_Inst_CopyDest(NUR_Inst* inst, const NUR_Operand* from, uint32_t keepType);
 TZC_API TZC_ERR NUR_Inst_CopySource(NUR_Inst* inst, uint32_t index, const NUR_Operand* from,
                                     uint32_t keepType);
@@ -125,6 +126,7 @@ TZC_API uint32_t NUR_Operand_GetUsedChannels(const NUR_Operand* operand, const N
 TZC_API uint32_t NUR_Inst_ComputeResultPrecision(const NUR_Inst* inst);
 TZC_API uint32_t NUR_Operand_IsPerPatch(const NUR_Operand* operand);
 TZC_API uint32_t NUR_Operand_IsArrayedPerVertex(const NUR_Operand* operand);
+/* Whether it is an immediate or a constant, or its type is a union. */
 TZC_API uint32_t NUR_Operand_IsConstOrUnion(NUR_Shader* shader, const NUR_Operand* operand);
 /* The operand's variable, also when it names one of the variable's registers. */
 TZC_API NUR_Symbol* NUR_Operand_GetUnderlyingSymbol(const NUR_Operand* operand);

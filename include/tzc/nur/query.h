@@ -30,6 +30,7 @@ TZC_API uint32_t NUR_Shader_GetWorkGroupSize(const NUR_Shader* shader);
 TZC_API uint32_t NUR_Shader_IsWorkGroupSizeFixed(const NUR_Shader* shader);
 TZC_API uint32_t NUR_Shader_IsRegCountLimitedByWorkGroup(const NUR_Shader* shader);
 TZC_API uint32_t NUR_Shader_GetMaxRegCountForWorkGroup(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+/* Whether the group leaves each thread too few registers, and can be halved. */
 TZC_API uint32_t NUR_Shader_CheckEvenWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
 TZC_API uint32_t NUR_Shader_CalcConcurrentWorkItems(const NUR_Shader* shader,
                                                     const TZC_HW_CONFIG* hw);
@@ -77,7 +78,8 @@ TZC_API uint32_t NUR_Shader_IsDumpEnabled(const NUR_Shader* shader);
 /* ---- copies */
 
 /* `to` was made with the opcode and type of `from`. It gets operands, labels and jump-list entries
- * of its own. */
+ * of its own. With keepBlock it joins the block of `from`, and with keepBlockBounds that of the
+ * instruction beside it. */
 TZC_API TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock);
 TZC_API TZC_ERR NUR_Function_AddCopiedInstructionAfter(NUR_Function* function, const NUR_Inst* from,
                                                        NUR_Inst* after, uint32_t keepBlockBounds,

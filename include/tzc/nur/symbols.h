@@ -246,9 +246,9 @@ typedef enum NUR_Qualifier {
 
 /* Flags of a symbol. From bit 17 on the kinds of symbols use the bits each in its own way. */
 typedef enum NUR_SymbolFlag {
-    NUR_SYMFLAG_ENABLED = 0x1,
-    NUR_SYMFLAG_INACTIVE = 0x2,
-    NUR_SYMFLAG_FLAT = 0x4, /* a varying that is not interpolated, as no integer is */
+    NUR_SYMFLAG_ENABLED = 0x1,  /* front ends set it; an input or output without it is not packed */
+    NUR_SYMFLAG_INACTIVE = 0x2, /* a uniform that nothing reads, and that has no place */
+    NUR_SYMFLAG_FLAT = 0x4,     /* a varying that is not interpolated, as no integer is */
     NUR_SYMFLAG_INVARIANT = 0x8,
     NUR_SYMFLAG_NEEDS_EXPANSION = 0x10, /* its registers are given when symbols are expanded */
     NUR_SYMFLAG_NO_VIRREG = 0x20,       /* the value does not live in virtual registers */
@@ -264,6 +264,8 @@ typedef enum NUR_SymbolFlag {
     NUR_SYMFLAG_INSTANCE_MEMBER = 0x8000,
     NUR_SYMFLAG_MATCH_BY_LOCATION = 0x10000, /* linking compares location and binding, not names */
     NUR_SYMFLAG_ALLOCATE_IF_UNUSED = 0x1000000, /* an input has registers though none reads it */
+    /* an input or output that its stage does not name; once linked, an output that the next stage
+     * does not read */
     NUR_SYMFLAG_UNUSED = 0x2000000,
     NUR_SYMFLAG_VECTORIZED_OUT = 0x8000000, /* merged into another symbol */
     NUR_SYMFLAG_UNDEFINED = 0x20000000,     /* no code writes gl_PointSize; or: not to be packed */
@@ -307,7 +309,7 @@ typedef enum NUR_SymbolFlag {
 
 typedef enum NUR_SymbolFlag2 {
     NUR_SYMFLAG2_NOPERSPECTIVE = 0x1,
-    NUR_SYMFLAG2_START_AT_X = 0x4,
+    NUR_SYMFLAG2_START_AT_X = 0x4, /* a uniform that a vision instruction reads */
     NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER = 0x10,
     /* function-static; on uniforms: named by the resource layout */
     NUR_SYMFLAG2_FUNC_STATIC = 0x1000,
@@ -454,7 +456,7 @@ struct NUR_Uniform {
         uint32_t words[14];
         struct {
             uint32_t nextAddressId; /* next address uniform derived from this one */
-            uint32_t ownerId;
+            uint32_t ownerId;       /* this and the rest are not used */
             uint32_t companionId;
             uint32_t constSymbolId;
             uint32_t pair[2];

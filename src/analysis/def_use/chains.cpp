@@ -67,8 +67,8 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
     TZC_DU_USAGE* usage = usageAt(du, usageIndex);
     TZC_TRY(usage->defs.append(&du->pool.mm, defs));
     if (!du->isUsagesBuilt) {  // the build leaves the rest to linkAllBack()
-        for (const uint32_t index : properties ? defs : defs.first(0))
-            defAt(du, index)->useProperties |= properties;
+        if (!properties) return TZC_OK;
+        for (const uint32_t index : defs) defAt(du, index)->useProperties |= properties;
         return TZC_OK;
     }
 
@@ -79,8 +79,7 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
         TZC_TRY(def->usages.append(&du->pool.mm, usageIndex));
         // TZC_DEF_USED_AS_INDEX becomes that of the newest usage, where the others gather what all
         // usages do: _tzcDU_BuildWeb() comes next and asks whether this one is an index, which
-        // needs no web with the channels beside it. The build asks about all at once; see
-        // fillUsage().
+        // needs no web with the channels beside it.
         def->useProperties = (def->useProperties & ~TZC_DEF_USED_AS_INDEX) | properties;
         if (function && isRealInst(def->inst) && function != functionOf(def->inst))
             def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
@@ -142,9 +141,9 @@ TZC_ERR eraseLinked(const TZC_DU_INFO* du, Vector<uint32_t>& defs,
 
 TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
                         NUR_Operand* operand, uint32_t isIndex, uint32_t channelMask,
-                        uint32_t halfMask, uint32_t check, uint32_t* outIndex) {
+                        uint32_t halfMask, uint32_t mayExist, uint32_t* outIndex) {
     if (!channelMask || !halfMask) return TZC_OK;
-    uint32_t index = check ? findUsage(du, inst, operand, isIndex) : NUR_NONE;
+    uint32_t index = mayExist ? findUsage(du, inst, operand, isIndex) : NUR_NONE;
     if (index == NUR_NONE) {
         TZC_TRY(makeUsage(du, inst, operand, isIndex, channelMask, halfMask, &index));
     } else {

@@ -18,8 +18,8 @@ using namespace tzc;
 
 // ---- what an instruction writes
 
-// The register that a plain operand names: one of no array, and neither input nor output. Most are
-// such, and need no further questions.
+// The register that a plain operand names: neither an input nor an output. Most are such, and need
+// no further questions, but for instructions that take several registers of an array.
 static uint32_t plainRegOf(const NUR_Operand* operand) {
     if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VIRREG)
         return NUR_NONE;
@@ -32,12 +32,15 @@ static uint32_t plainRegOf(const NUR_Operand* operand) {
     return isPlain ? operand->symbol->regNumber : NUR_NONE;
 }
 
+static bool canWriteSeveral(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_COPY;
+}
+
 namespace tzc {
 
 DefRange defRangeOf(NUR_Inst* inst) {
     if (!inst || !inst->dest) return {};
-    const bool mayTouchArray = inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_COPY;
-    const uint32_t plain = mayTouchArray ? uint32_t{NUR_NONE} : plainRegOf(inst->dest);
+    const uint32_t plain = canWriteSeveral(inst) ? uint32_t{NUR_NONE} : plainRegOf(inst->dest);
     if (plain != NUR_NONE) {
         const bool definesValue = opcodeInfo(inst->opcode).definesValue;
         return {.writesRegister = true,
@@ -192,10 +195,10 @@ uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
 }
 
 uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
-                            uint32_t check) {
+                            uint32_t asksOthers) {
     if (opcodeInfo(inst->opcode).flags & NUR_OPF_PARTIAL_WRITE) return 0;
     const uint32_t isWhole = !NUR_Inst_IsPartialDestWrite(inst);
-    if (!check || (isWhole && !isVision(inst))) return isWhole;
+    if (!asksOthers || (isWhole && !isVision(inst))) return isWhole;
     if (_tzcDU_GetRegUniqueDefInst(du, reg) == inst) return 1;
     return isVision(inst) ? _tzcDU_IsVXKillingDef(du, reg) : isWhole;
 }
@@ -207,8 +210,7 @@ namespace tzc {
 uint32_t instFlags(NUR_Inst* inst) {
     // A joint gets the flag as well, since the webs look for joints among what is tied.
     uint32_t flags = inst->tie == UINT32_MAX && !isJoint(inst) ? 0 : uint32_t{TZC_DEF_TIED};
-    const bool canWriteSeveral = inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_COPY;
-    if (canWriteSeveral && defRangeOf(inst).count > 1) flags |= TZC_DEF_ONE_OF_SEVERAL;
+    if (canWriteSeveral(inst) && defRangeOf(inst).count > 1) flags |= TZC_DEF_ONE_OF_SEVERAL;
     return flags;
 }
 
@@ -250,21 +252,7 @@ TZC_ERR FoundCode::addDef(const FoundDef& def) {
 }
 
 TZC_ERR FoundCode::readInst(NUR_Inst* inst) {
-    const uint32_t opcode = inst->opcode;
-    const bool mayTouchArray =
-        opcode == NUR_OP_LDARR || opcode == NUR_OP_STARR || opcode == NUR_OP_COPY;
-    const uint32_t plainDest =
-        inst->dest && !mayTouchArray ? plainRegOf(inst->dest) : uint32_t{NUR_NONE};
-    if (plainDest != NUR_NONE) {
-        if (inst->dest->swizzle && opcodeInfo(opcode).definesValue) {
-            TZC_TRY(addDef({.inst = inst,
-                            .first = plainDest,
-                            .count = 1,
-                            .channelMask = static_cast<uint8_t>(inst->dest->swizzle),
-                            .halfMask = kBothHalves,
-                            .defFlags = static_cast<uint8_t>(instFlags(inst))}));
-        }
-    } else if (const DefRange range = defRangeOf(inst)) {
+    if (const DefRange range = defRangeOf(inst)) {
         TZC_TRY(addDef({.inst = inst,
                         .first = range.first,
                         .count = range.count,
@@ -302,13 +290,14 @@ TZC_ERR FoundCode::readInst(NUR_Inst* inst) {
         if (!err && info.flags & NUR_OPNDINFO_SAMPLE_MASK)
             addOutside(HW_SPECIAL_DEF_INST, regs, operand, info, TZC_DEF_SAMPLE_MASK);
     };
-    if (opcode == NUR_OP_LDARR) {
+    if (inst->opcode == NUR_OP_LDARR) {
         forEachRead(inst, addRead);
         return err;
     }
+    const bool isCopy = inst->opcode == NUR_OP_COPY;
     for (NUR_Operand* operand : AllSources(inst)) {
         if (err || operand->kind == NUR_OPND_IMMEDIATE) continue;
-        const uint32_t plain = mayTouchArray ? uint32_t{NUR_NONE} : plainRegOf(operand);
+        const uint32_t plain = isCopy ? uint32_t{NUR_NONE} : plainRegOf(operand);
         if (plain != NUR_NONE) {
             const uint32_t channels = channelsRead(inst, operand);
             err =

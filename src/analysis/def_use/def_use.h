@@ -21,7 +21,7 @@
 #include "support/block_table.h"
 
 inline constexpr uint32_t kAnyChannel = 255;
-inline constexpr uint32_t kBothHalves = 3;  // of the 32 bits of a channel
+inline constexpr uint32_t kBothHalves = 3;  // of the 32 bits of a channel; no operand has one alone
 
 // What a definition writes.
 enum TZC_DU_DEF_FLAG : uint32_t {
@@ -36,11 +36,12 @@ enum TZC_DU_DEF_FLAG : uint32_t {
     TZC_DEF_TIED = 0x40,            // its instruction has a tie (NUR_Inst::tie)
 };
 
-// How a definition's value is used; all but the first come with the usages.
+// How a definition's value is used. All but the first come with the usages, the second one also
+// with a definition that writes through an index.
 enum TZC_DU_USE_PROPERTY : uint32_t {
     TZC_DEF_USED_IN_FUNCTION = 0x1,  // and in no other one
     TZC_DEF_INDEXED_ARRAY = 0x2,     // in an array that is accessed through a register
-    TZC_DEF_USED_AS_INDEX = 0x4,     // by any usage of the build, or the one that was added last
+    TZC_DEF_USED_AS_INDEX = 0x4,     // by the usage that was added last; the build makes none such
     TZC_DEF_USED_BY_VISION = 0x8,    // as source 0; by a SWIZZLE as well
     TZC_DEF_STORED = 0x10,
 };
@@ -106,7 +107,7 @@ struct TZC_DU_INFO {
     uint32_t isUsagesBuilt;
     uint32_t hasArrayLoads;
     uint32_t isWebsBuilt;
-    uint32_t seesAllRegs;  // the optimiser has found no access that the definitions leave out
+    uint32_t seesAllRegs;  // a note of HiddenRegs, in the optimiser: it has found none
     TZC_PMP pool;
 };
 
@@ -168,9 +169,10 @@ uint32_t tzcDU_GetInstDefRegRange(const NUR_Shader* shader, NUR_Inst* inst, uint
 uint32_t tzcDU_GetRegFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg);
 uint32_t tzcDU_GetRegChannelFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg, uint32_t channel);
 // Whether nothing of the register's earlier value is left in the channels that the instruction
-// writes. With `check` a partial write counts too when nothing else writes the register.
+// writes. With `asksOthers` that also holds for a partial write when nothing else writes the
+// register, and for a vision instruction only then or when the others write the same range.
 uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
-                            uint32_t check);
+                            uint32_t asksOthers);
 
 // ---- upkeep. `first` and `count` name registers. After a failure to add, the information is
 // stale.
@@ -246,11 +248,11 @@ uint32_t tzcDU_IsDefUniqueForAllUsages(TZC_DU_INFO* du, NUR_Inst* defInst,
 uint32_t tzcDU_AreAllReachingDefsUnique(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operand* operand,
                                         uint32_t isIndex, NUR_Inst** outDefInst,
                                         NUR_Inst** outOtherUseInst);
-// Whether anything that the operand of `from` reads may be written on a way from `from` to `to`.
-// *outInst is the writer found last.
+// Whether anything that the operand of `from` reads may be written by `from`, on a way from there
+// to `to`, or by `to` itself, unless that is the next instruction. *outInst is a writer.
 uint32_t tzcDU_IsRedefinedBetweenInsts(TZC_MM* mm, TZC_DU_INFO* du, NUR_Inst* from, NUR_Inst* to,
                                        NUR_Operand* operand, NUR_Inst** outInst);
-// Whether every path from the start's block leads through the target's.
+// Whether every path from the start's block comes to the target's, and to no block twice before.
 uint32_t tzcDU_AllPathsReach(TZC_DU_INFO* du, NUR_Inst* target, NUR_Inst* start);
 
 }  // extern "C"

@@ -13,7 +13,7 @@ struct FoundDef {
     uint32_t count;
     uint32_t firstIndex;  // in FoundCode::indexes: its definitions, by register and then by channel
     uint8_t channelMask;
-    uint8_t halfMask;  // the halves of each channel: dual-16 code may write one alone
+    uint8_t halfMask;
     uint8_t defFlags;
     uint8_t isRange;  // it writes one of the registers, whichever an index says
 };

@@ -42,6 +42,8 @@ uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
 uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
 uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow);
 
+// Puts the instruction's definitions into the set. With `kill` all others of the register channels
+// leave it.
 void _tzcDU_TransferInstDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
                              const NUR_Inst* inst, const tzc::DefRange& range, uint32_t kill);
 void _tzcDU_KillOutputDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed);
@@ -52,11 +54,11 @@ void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone);
 // ---- usages. The first two are bare steps: the build, which has no webs yet, takes them. Whoever
 // changes code calls linkUsage() and linkWithDef() below, which do the same and keep the webs up.
 
-// Links a usage with those of the definitions that write its halves. With `check` the usage may
-// exist; then the definitions that it already has leave the list.
+// Links a usage with those of the definitions that write its halves. One that exists is found only
+// with `mayExist`; the definitions that it already has then leave the list.
 TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, tzc::Vector<uint32_t>& defs, NUR_Inst* inst,
                         NUR_Operand* operand, uint32_t isIndex, uint32_t channelMask,
-                        uint32_t halfMask, uint32_t check, uint32_t* outIndex);
+                        uint32_t halfMask, uint32_t mayExist, uint32_t* outIndex);
 // One more definition for a usage, unless it has it.
 TZC_ERR _tzcDU_LinkUsage(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex);
 // The usage of one register by an EMIT or OUTPUT_USAGE_INST, if outputs are among what reaches it.

@@ -187,16 +187,16 @@ uint32_t _tzcCFG_AllPathsReach(TZC_MM* mm, TZC_BASIC_BLOCK* start, TZC_BASIC_BLO
     auto* blocks = allocArray<TZC_BASIC_BLOCK*>(mm, blockIds);
     uint32_t count = 0;
     uint32_t fallen = 0;
-    bool hasEnd = !waysIn || !blocks;
-    if (!hasEnd) blocks[count++] = start;
-    for (uint32_t i = 0; i < count && !hasEnd; ++i) {
-        hasEnd = tzcUNILST_IsEmpty(&blocks[i]->node.successors);
+    bool mayEnd = !waysIn || !blocks;  // before the target; without memory nobody knows
+    if (!mayEnd) blocks[count++] = start;
+    for (uint32_t i = 0; i < count && !mayEnd; ++i) {
+        mayEnd = tzcUNILST_IsEmpty(&blocks[i]->node.successors);
         for (auto* next : successorsOf<TZC_BASIC_BLOCK>(blocks[i])) {
             if (next != target && !waysIn[next->node.id]++ && next != start) blocks[count++] = next;
         }
     }
     const uint32_t total = count;
-    if (!hasEnd && !waysIn[start->node.id]) {
+    if (!mayEnd && !waysIn[start->node.id]) {
         count = 0;
         blocks[count++] = start;
         for (; fallen < count; ++fallen) {

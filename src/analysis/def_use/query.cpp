@@ -114,11 +114,12 @@ bool allUsagesOf(const TZC_DU_INFO* du, const NUR_Inst* defInst, const DefRange&
     bool all = true;
     forEachRegChannel(range.first, knownRegs(du, range.first, range.count), range.channelMask,
                       [&](uint32_t reg, uint32_t channel) {
-                          const uint32_t index =
-                              all ? findDef(du, defInst, reg, channel) : NUR_NONE;
+                          if (!all) return;
+                          const uint32_t index = findDef(du, defInst, reg, channel);
                           if (index == NUR_NONE) return;
                           for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, index))) {
-                              if (!(all = visit(usage))) return;
+                              all = visit(usage);
+                              if (!all) return;
                           }
                       });
     return all;

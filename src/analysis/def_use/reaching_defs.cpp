@@ -22,9 +22,7 @@ void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* ki
                   NUR_Inst* inst) {
     if (isEmit(inst)) _tzcDU_KillOutputDefs(du, set, killed);
     const DefRange range = defRangeOf(inst);
-    if (!range) return;
-    const bool kill = !range.isRange && tzcDU_IsKillingDef(du, inst, range.first, 1);
-    _tzcDU_TransferInstDefs(du, set, killed, inst, range, kill);
+    if (range) _tzcDU_TransferInstDefs(du, set, killed, inst, range, overwrites(du, inst, range));
 }
 
 // Takes the elements from `start` up to, not including, `end` out of one set and puts them into the
@@ -68,11 +66,8 @@ void killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* 
 
 }  // namespace tzc
 
-// Instructions write both halves of a channel. Where one should write a half, the earlier value
-// counts as still there.
 void _tzcDU_TransferInstDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
                              const NUR_Inst* inst, const DefRange& range, uint32_t kill) {
-    kill &= range.halfMask == kBothHalves;
     forEachRegChannel(range.first, range.count, range.channelMask,
                       [&](uint32_t reg, uint32_t channel) {
                           const uint32_t index = findDef(du, inst, reg, channel);
@@ -123,7 +118,6 @@ uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
 
 // Instructions may have joined the CALL in its block since that was made. What those in front of it
 // write reaches the callee, and what those behind it write leaves the block.
-
 uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
     tzcBV_Copy(&flow->out, &flowOf(dfa, calleeNode(call))->out);

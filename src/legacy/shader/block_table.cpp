@@ -40,7 +40,7 @@ ztSTATUS ztBLOCKTABLE_AddData(ztBLOCKTABLE* table, const void* bytes, uint32_t l
     if (!table) return ztSTATUS_INVALID_ARGUMENT;
     if (length > table->blockSize) return ztSTATUS_INVALID_ARGUMENT;
     const auto isTooFull = [&](const ztBLOCKTABLE_SLOT& slot) {
-        return slot.data && slot.freeBytes < length;
+        return slot.data && slot.freeBytes < std::max(length, 1u);  // the offset lies in the block
     };
     uint32_t block = 0;
     while (block < table->blockCount && isTooFull(table->blocks[block])) ++block;

@@ -207,12 +207,9 @@ ztSTATUS ztQueryFormatConvertionDirectiveSampler(const ztPATCH_DIRECTIVE* list,
     if (!conversion) return ztSTATUS_UNBOUND_REFERENCE;
     for (uint32_t layer = 0; layer < conversion->layers; ++layer) {
         const ztUNIFORM* own = conversion->layerSamplers[layer];
-        if (layer == 0)
-            samplerNumbers[layer] = base + own->physical + arrayIndex;
-        else if (own && !(own->flags & ztUNIFORM_FLAG_INACTIVE) && own->physical != -1)
-            samplerNumbers[layer] = base + own->physical;
-        else
-            samplerNumbers[layer] = UINT32_MAX;
+        const bool isUsed = own && !(own->flags & ztUNIFORM_FLAG_INACTIVE) && own->physical != -1;
+        const uint32_t element = layer == 0 ? arrayIndex : 0;
+        samplerNumbers[layer] = isUsed ? base + own->physical + element : UINT32_MAX;
     }
     *layerCount = conversion->layers;
     return sl::give(swizzled, conversion->swizzled);

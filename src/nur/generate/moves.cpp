@@ -115,8 +115,10 @@ struct Parts {
         return TZC_OK;
     }
 
-    TZC_ERR intoElements(const NUR_Type* element) const {
+    TZC_ERR intoElements(const NUR_Type* array) const {
+        const NUR_Type* element = typeAt(shader, array->baseTypeId);
         if (!element) return TZC_ERR_INVALID_DATA;
+        if (count > arrayLengthOf(array)) return TZC_ERR_INVALID_ARGUMENT;
         const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
         for (uint32_t i = 0; i < count; ++i) {
             TZC_TRY(move(i, element, i * regs));
@@ -157,8 +159,7 @@ TZC_ERR NUR_Shader_CompositeConstruct(NUR_Shader* shader, NUR_Function* function
     const Parts parts = {shader, function, before, destId, valueIds, valueKinds, count};
     if (isPrimitive(type)) return parts.intoChannels();
     if (type->kind == NUR_TYPEKIND_MATRIX) return parts.intoColumns(builtinType(typeId));
-    if (type->kind == NUR_TYPEKIND_ARRAY)
-        return parts.intoElements(typeAt(shader, type->baseTypeId));
+    if (type->kind == NUR_TYPEKIND_ARRAY) return parts.intoElements(type);
     if (type->kind == NUR_TYPEKIND_STRUCT) return parts.intoFields(type);
     return TZC_ERR_INVALID_ARGUMENT;
 }

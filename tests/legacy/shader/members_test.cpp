@@ -42,10 +42,10 @@ TEST(LegacyTypes, TheBlockTableGivesAlignedOffsetsAndGrows) {
     ztBLOCKTABLE table;
     require(ztBLOCKTABLE_Init(&table, 64, 1, 16));
     std::vector<uint32_t> offsets;
-    for (const uint32_t size : {10, 10, 20, 5, 64})
+    for (const uint32_t size : {10, 10, 20, 5, 64, 0})
         require(ztBLOCKTABLE_AddData(&table, std::string(size, size).data(), size,
                                      &offsets.emplace_back()));
-    EXPECT_THAT(offsets, ElementsAre(16, 32, 64, 48, 128));
+    EXPECT_THAT(offsets, ElementsAre(16, 32, 64, 48, 128, 96));
     void* address;
     require(ztBLOCKTABLE_GetAddress(&table, 64 + 19, &address));
     EXPECT_EQ(*static_cast<char*>(address), 20);
@@ -665,6 +665,10 @@ TEST(LegacyDirectives, AreListedFoundAndFreed) {
                                                     numbers, &layers, &swizzled));
     EXPECT_THAT(numbers, ElementsAre(11, 12, UINT32_MAX));
     EXPECT_TRUE(swizzled);
+    sampler->physical = -1;  // as a link leaves what no code reads
+    require(
+        ztQueryFormatConvertionDirectiveSampler(list, sampler, 1, 10, numbers, &layers, nullptr));
+    EXPECT_EQ(numbers[0], UINT32_MAX);
     EXPECT_EQ(ztQueryFormatConvertionDirectiveSampler(list, shader->uniforms[1], 1, 0, numbers,
                                                       &layers, &swizzled),
               ztSTATUS_UNBOUND_REFERENCE);

@@ -107,14 +107,14 @@ TZC_ERR ReachSearch::summarize(uint32_t channel, const TZC_CALL_GRAPH_NODE* call
     if (const TZC_BASIC_BLOCK* exit = exitBlock(&callee->cfg))
         TZC_TRY(goTo(channel, flow_.backOf(exit), true, true));
     Run written;
-    TZC_TRY(finish(channel, othersPending, calleeDefs_, &written));
+    TZC_TRY(follow(channel, othersPending, calleeDefs_, &written));
     number_ = outer;
     return summaries_.set(keyOf(channel, callee), {written, passedThrough_.contains(callee)});
 }
 
 // ---- whole searches
 
-TZC_ERR ReachSearch::finish(uint32_t channel, uint32_t othersPending, DefSet& defs,
+TZC_ERR ReachSearch::follow(uint32_t channel, uint32_t othersPending, DefSet& defs,
                             Run* outAnswer) {
     while (pending_.size() > othersPending) {
         const Step step = pending_.pop();
@@ -140,17 +140,17 @@ TZC_ERR ReachSearch::searchFrom(uint32_t channel, uint32_t place) {
     number_ = ++lastNumber_;
     TZC_TRY(go({place, false, false}));
     Run answer;
-    TZC_TRY(finish(channel, 0, defs_, &answer));
+    TZC_TRY(follow(channel, 0, defs_, &answer));
     places_[place].answer = answer;
     return TZC_OK;
 }
 
 TZC_ERR ReachSearch::findAtStart(uint32_t channel, uint32_t stretch, DefSet& found) {
     if (writes_.lastOf(channel) == kNone) return TZC_OK;
-    // Most values are written once, on every way to their readers: that write is the answer. Only
-    // a call that never returns lets nothing through, as where a function calls itself on all ways.
-    // So what has callers and calls others, and might be such a function, is searched. The write is
-    // in the same function: none dominates code of another.
+    // Most values are written once, on every way to their readers: that write is the answer. It is
+    // in the same function, since none dominates code of another. A function that may call itself
+    // is searched all the same: where it does so on every way, the call never returns, and nothing
+    // reaches the code behind it.
     const Writes::Write& last = writes_[writes_.lastOf(channel)];
     const TZC_DG_NODE& function = flow_.function(stretch)->node;
     const bool mayRecurse = function.predecessors.head && function.successors.head;

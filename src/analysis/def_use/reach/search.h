@@ -43,9 +43,10 @@ class ReachSearch {
     using Run = ValuePlaces::Run;
     using Place = ValuePlaces::Place;
 
+    // Where a way back has come to.
     struct Step {
         uint32_t place;
-        bool isAtEnd;
+        bool isAtEnd;     // the place's own writes come next; else what lies before them
         bool isInCallee;  // come from a return, and so no way to all callers
     };
     // What a call of a function does to a channel.
@@ -59,7 +60,9 @@ class ReachSearch {
     TZC_ERR goBefore(uint32_t channel, Step step);
     TZC_ERR goBeforeCall(uint32_t channel, Step step);
     TZC_ERR leaveCallee(const TZC_CALL_GRAPH_NODE* callee);
-    TZC_ERR finish(uint32_t channel, uint32_t othersPending, DefSet& defs, Run* outAnswer);
+    // Follows all pending steps but the first `othersPending`, which belong to the search around
+    // this one. What has been gathered in `defs` then becomes an answer.
+    TZC_ERR follow(uint32_t channel, uint32_t othersPending, DefSet& defs, Run* outAnswer);
     TZC_ERR summarize(uint32_t channel, const TZC_CALL_GRAPH_NODE* callee);
     TZC_ERR searchFrom(uint32_t channel, uint32_t place);
     void addAnswer(Run answer, DefSet& defs) const {

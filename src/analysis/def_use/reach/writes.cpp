@@ -65,7 +65,7 @@ TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
             const uint32_t first = code_.indexes[index];
             if (alike) {
                 TZC_TRY(add(inst, reg, FoundCode::firstOf(alike), first, kills));
-                index += std::popcount(def.channelMask + 0u);
+                index += std::popcount(def.channelMask);
                 continue;
             }
             for (const uint32_t channel : Channels(def.channelMask)) {
