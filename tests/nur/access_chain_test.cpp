@@ -145,6 +145,11 @@ TEST_F(AccessChain, OffsetsInRegisters) {
     EXPECT_THAT(opcodes(), testing::ElementsAre(NUR_OP_MUL));
 }
 
+// A matrix takes several registers, but is one value.
+TEST_F(AccessChain, OffsetsInValues) {
+    EXPECT_EQ(evaluate({1, 1, 3}, 0, {.countElements = true}).offset, 1u + 6 + 5);
+}
+
 // A base that is known by its address has the places of what the address leads to.
 TEST_F(AccessChain, PointersLeadToTheirValues) {
     uint32_t pointerId;
@@ -248,6 +253,20 @@ TEST_F(AccessChain, AttributesInBytes) {
     result = evaluate({2, 1, 1, 3}, 0b101, options);
     EXPECT_FALSE(result.vectorArray);
     EXPECT_EQ(valueOf(result.offsetKind, result.offset), offset / 16);
+}
+
+TEST_F(AccessChain, HalfOfAnAttributesRegister) {
+    const uint32_t pairsId =
+        shader.structOf("Pairs", {{"pairs", shader.arrayOf(NUR_TYPE_FLOAT_X2, 4, 8)}});
+    place(pairsId, {0});
+    base = shader.add(NUR_SYM_VARIABLE, "in", pairsId, NUR_STORAGE_IN);
+    machine.at(base, 1) = {50, 51, 52, 53};
+    const NUR_AccessChainResult result = evaluate({0, 3}, 0b10, {.loadAttributes = true});
+    ASSERT_TRUE(result.vectorArray);
+    const Register& half =
+        machine.at(result.vectorArray, valueOf(result.offsetKind, result.offset));
+    EXPECT_EQ(half[0], 52u);
+    EXPECT_EQ(half[1], 53u);
 }
 
 TEST_F(AccessChain, RefusesWhatHasNoPlace) {

@@ -105,12 +105,10 @@ TEST(Inliner, CopiesShareOnlyWhatOneRunHandsToTheNext) {
     EXPECT_EQ(written[NUR_OP_ADD].size(), 2u) << codeOf(shader.get());
 }
 
-// A jump may lead into a loop behind a write, which the rounds then do without.
-TEST(Inliner, CopiesShareWhatALoopReadsThatIsEnteredInTheMiddle) {
-    const ShaderPtr shader = smallShader("MOV k.x, 1; CALL @f; MOV k.x, 0; CALL @f", R"(
-    function @f(void)() {
-        MOV l.x, 0
-        JMPC.eq middle, k.x, 0
+// A jump may lead into a loop behind a write, which the rounds then do without: straight, or by way
+// of code below the loop.
+TEST(Inliner, CopiesShareWhatALoopReadsThatIsEnteredBehindAWrite) {
+    constexpr char kLoop[] = R"(
         MOV s, a
         LABEL top:
         ADD o, s, 1.0
@@ -118,29 +116,17 @@ TEST(Inliner, CopiesShareWhatALoopReadsThatIsEnteredInTheMiddle) {
         ADD l.x, l.x, 1
         JMPC.lt top, l.x, 3
         RET
-    })",
-                                         4);
-    EXPECT_EQ(judge(shader.get(), {kPass}), "") << codeOf(shader.get());
-}
-
-// Or into code below the loop that leads back into it.
-TEST(Inliner, CopiesShareWhatALoopReadsThatIsEnteredFromBelow) {
-    const ShaderPtr shader = smallShader("MOV k.x, 1; CALL @f; MOV k.x, 0; CALL @f", R"(
-    function @f(void)() {
-        MOV l.x, 0
-        JMPC.eq below, k.x, 0
-        MOV s, a
-        LABEL top:
-        ADD o, s, 1.0
-        LABEL middle:
-        ADD l.x, l.x, 1
-        JMPC.lt top, l.x, 3
-        RET
-        LABEL below:
-        JMP middle
-    })",
-                                         4);
-    EXPECT_EQ(judge(shader.get(), {kPass}), "") << codeOf(shader.get());
+    )";
+    const struct {
+        std::string target, codeBelow;
+    } rows[] = {{"middle", ""}, {"below", "LABEL below:\nJMP middle\n"}};
+    for (const auto& [target, codeBelow] : rows) {
+        const std::string start = "MOV l.x, 0\nJMPC.eq " + target + ", k.x, 0";
+        const ShaderPtr shader =
+            smallShader("MOV k.x, 1; CALL @f; MOV k.x, 0; CALL @f",
+                        "function @f(void)() {\n" + start + kLoop + codeBelow + "}", 4);
+        EXPECT_EQ(judge(shader.get(), {kPass}), "") << codeOf(shader.get());
+    }
 }
 
 TEST(Inliner, CodeWithoutLinesTakesThatOfItsCall) {

@@ -91,19 +91,46 @@ TZC_API TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader* shader, NUR_Function* functio
 
 /* ---------------------------------------------------------------- access chains */
 
+/* How a place is told depends on the options, and on which indices are symbols. In these examples i
+ * and j are; s is a `struct { vec4 a; vec3 list[4]; }`, and v an array of such structs, one for
+ * each vertex, with isPerVertexLoaded.
+ *
+ *     place              offset                  component   vectorArray
+ *
+ *   In registers, where neither of the others applies:
+ *     s.list[2].y        3                       1
+ *     s.list[i].y        1 + i                   1
+ *     s.list[2][j]       none                    j           the components of s.list[2]
+ *     v[i].list[2][j]    3                       j           the components of v[i].list[2]
+ *
+ *   In bytes, with inBytes:
+ *     s.list[2].y        52
+ *     s.list[i][j]       16 + 16 * i + 4 * j
+ *
+ *   For ATTR_LD, with loadAttributes if any index is a symbol, be it that of the vertex:
+ *     v[i].list[2].y     3                       1
+ *     v[i].list[2]       3                       0
+ *     v[i].list[j]       1 + j
+ *     v[i].list[j].y     1                                   the floats of register 1 + j of v[i]
+ *
+ * An offset that depends on a symbol is one too, and there is code that calculates it. Where there
+ * is a vectorArray, the place is an element of that: `component` says which, or for ATTR_LD the
+ * offset. The last row is for values of up to 8 bytes, and the one before it for larger ones.
+ *
+ * For ATTR_LD a register is 16 bytes of the layout, whatever inBytes says, and the first begins
+ * with the first member of the block. */
 typedef struct NUR_AccessChainOptions {
-    uint32_t countElements; /* offsets count values in place of registers */
+    uint32_t countElements; /* each value before the place counts as one register, even a matrix */
     uint32_t reserved;
-    uint32_t isPerVertex; /* the first array index names a vertex */
+    uint32_t isPerVertex; /* the first array index names a vertex; offset and copies ignore it */
     uint32_t loadAttributes;
-    uint32_t inBytes;           /* offsets count bytes */
-    uint32_t isPerVertexLoaded; /* as isPerVertex, and vectors are read through ATTR_LD */
+    uint32_t inBytes;
+    uint32_t isPerVertexLoaded; /* as isPerVertex, but vectorArray is filled from that vertex */
     uint32_t hasNoVertexIndex;  /* overrules both: the first index is one like the others */
 } NUR_AccessChainOptions;
 
-/* What an access chain leads to. Kinds are NUR_GENKIND_IMMEDIATE, for numbers, and
- * NUR_GENKIND_SYMBOL, as are those of its indices. The offset of a vector that is copied to
- * vectorArray is of no kind: the copies have used it. */
+/* Kinds are NUR_GENKIND_IMMEDIATE, for numbers, and NUR_GENKIND_SYMBOL, as are those of the chain's
+ * indices. An offset that the table has as none is of NUR_GENKIND_NONE. */
 typedef struct NUR_AccessChainResult {
     uint32_t isValid;
     uint32_t vertexKind;
@@ -111,12 +138,13 @@ typedef struct NUR_AccessChainResult {
     uint32_t offsetKind;
     uint32_t offset;
     uint32_t componentKind;
-    uint32_t component; /* NUR_NONE when there is none */
-    uint32_t loadsAttributes;
-    NUR_Symbol* vectorArray; /* holds the components of a vector that is indexed at run time */
+    uint32_t component;       /* NUR_NONE when there is none */
+    uint32_t loadsAttributes; /* the place is told for ATTR_LD */
+    NUR_Symbol* vectorArray;  /* null when there is none */
     uint32_t arrayStride;
     uint32_t matrixStride;
     uint32_t layoutFlags; /* NUR_LayoutFlag */
+    /* A whole column of a row-major matrix, in bytes: the components lie matrixStride apart. */
     uint32_t isRowMajorComponent;
 } NUR_AccessChainResult;
 

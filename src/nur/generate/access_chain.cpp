@@ -1,12 +1,9 @@
-// Access chains: from a symbol and a list of indices to an offset, in registers or in bytes.
-// Numbers are added up here; indices known only at run time need code. So of block.list[i].z the
-// places of `list` in the block and of z in an element make one number, and the code multiplies i
-// by the size of an element. In `struct { vec4 a; vec3 list[4]; } s`, s.list[2].y is component y of
-// register 3, or the float at byte 52.
+// Access chains: from a symbol and a list of indices to a place in it. The table in
+// tzc/nur/generate.h shows how the place is told: in registers, in bytes, or for ATTR_LD.
 //
-// A vector cannot be indexed at run time. Its components are copied to an array, which can. So v[i]
-// leads to an element of the result's vectorArray: the one that `component` names, or `offset` if
-// the result says loadsAttributes.
+// Each index leads one level deeper and adds to the offset. Numbers are added up here; indices that
+// are known only at run time need code. So of block.list[i].z the places of `list` in the block and
+// of z in an element make one number, and the code multiplies i by the size of an element.
 #include <algorithm>
 
 #include "nur/generate/moves.h"
@@ -29,6 +26,22 @@ struct Index {
     bool isNumber() const { return kind == NUR_GENKIND_IMMEDIATE; }
 };
 
+// Those that are still to be followed.
+struct Indices {
+    std::span<const uint32_t> values;
+    std::span<const uint32_t> kinds;
+
+    bool isEmpty() const { return values.empty(); }
+    bool hasSymbol() const {
+        return std::find(kinds.begin(), kinds.end(), NUR_GENKIND_SYMBOL) != kinds.end();
+    }
+    Index takeFirst() {
+        const Index first = {kinds.front(), values.front()};
+        *this = {values.subspan(1), kinds.subspan(1)};
+        return first;
+    }
+};
+
 class Chain {
   public:
     Chain(NUR_Shader* shader, NUR_Function* function, uint32_t id, NUR_Symbol* base,
@@ -40,41 +53,36 @@ class Chain {
           options_(options),
           code_(Emitter::atEnd(function)) {}
 
-    TZC_ERR follow(const NUR_Type* type, std::span<const uint32_t> values,
-                   std::span<const uint32_t> kinds);
-    // The first failure among the steps and the code that they wrote.
-    TZC_ERR finish(TZC_ERR err) {
-        code_.check(err);
+    // Returns the first failure among the steps and the code that they wrote.
+    TZC_ERR evaluate(const NUR_Type* type, Indices indices) {
+        code_.check(follow(type, indices));
         return code_.finish();
     }
     NUR_AccessChainResult result() const;
 
   private:
+    TZC_ERR follow(const NUR_Type* type, Indices indices);
+
+    // One level each
     TZC_ERR enterStruct(Index index);
-    TZC_ERR enterArray(Index index);
-    TZC_ERR enterMatrix(Index index, bool isLast);
-    TZC_ERR enterVector(Index index);
+    TZC_ERR enterArray(Index element);
+    TZC_ERR enterMatrix(Index column);
+    TZC_ERR enterRowMajorMatrix(Index column, Indices& rest);
+    TZC_ERR enterVector(Index component);
     TZC_ERR addScaled(Index index, uint32_t stride);
-
-    // What is left to do when the constant part of the offset is complete.
-    TZC_ERR toRegisterAndComponent();
-    TZC_ERR copyElements(const char* name, uint32_t vectorTypeId,
-                         const NUR_BuiltinTypeInfo& element, uint32_t count);
-    TZC_ERR loadAttribute(uint32_t typeId, const NUR_Symbol** outLoaded);
-
-    // Registers hold the columns of a matrix, however it lies in memory.
-    bool isRowMajor() const { return options_.inBytes && layoutFlags_ & NUR_LAYOUT_ROW_MAJOR; }
-    bool needsAttributeLoad() const { return options_.isPerVertexLoaded && hasVertex_; }
     uint32_t registerStride(const NUR_Type* element) const;
+
+    // After the last level
+    TZC_ERR copyVector();
+    TZC_ERR copyToArray(const char* name, uint32_t regTypeId, const NUR_BuiltinTypeInfo& element,
+                        uint32_t count, uint32_t bytesEach);
+    TZC_ERR loadFromVertex(uint32_t typeId, NUR_Symbol** outLoaded);
+    bool copiesFromVertex() const { return options_.isPerVertexLoaded && hasVertex_; }
+    TZC_ERR toAttributeRegister();
     uint32_t firstMemberOffset() const;
 
     TZC_ERR addTemporary(const char* name, uint32_t typeId, NUR_Symbol** outSymbol);
-    void calculate(uint32_t opcode, uint32_t typeId, const NUR_Symbol* dest, const NUR_Symbol* a,
-                   uint32_t b) {
-        code_.into({dest, typeId}).op(opcode, {{a, typeId}, b});
-    }
     Value read(Index index) const;
-    Index offset() const;
 
     NUR_Shader* shader_;
     NUR_Function* function_;
@@ -83,47 +91,41 @@ class Chain {
     NUR_AccessChainOptions options_;
     Emitter code_;
 
-    const NUR_Type* type_ = nullptr;  // of what the indices so far select
-    bool isDynamic_ = false;          // some index is known only at run time
-    bool loadsAttributes_ = false;    // the place is for ATTR_LD, which takes a register's number
-    bool hasVertex_ = false;          // the first index has named one, and is not in the offset
-    Index vertex_;
-    Index component_;  // of a vector; part of the offset if that is in bytes
-    // The offset is the sum of these two. It counts bytes if options_.inBytes, else registers, or
-    // values if options_.countElements. For ATTR_LD, toRegisterAndComponent() makes registers of
-    // the bytes at the end.
-    uint32_t constant_ = 0;           // the part that is a number
-    NUR_Symbol* variable_ = nullptr;  // the part that is calculated at run time
-    // The vector that is indexed at run time, the array that its components are copied to, and for
-    // attributes the index in that.
+    // How the place is told: in registers if neither is set. For ATTR_LD all levels count bytes, of
+    // which toAttributeRegister() makes registers at the end.
+    bool isForAttributeLoad_ = false;
+    bool inBytes_ = false;
+
+    // What the indices so far have selected. Its offset is the sum of constant_ and of variable_,
+    // which is calculated at run time and null while there is no need.
+    const NUR_Type* type_ = nullptr;
+    uint32_t constant_ = 0;
+    NUR_Symbol* variable_ = nullptr;
+    // In registers: the vector whose component is known only at run time
     const NUR_BuiltinTypeInfo* indexedVector_ = nullptr;
+    bool hasVertex_ = false;  // an index has named one, and is not in the offset
+
+    // What the result says. The offset is set after the last level.
+    Index vertex_;
+    Index offset_;
+    Index component_;
     NUR_Symbol* vectorArray_ = nullptr;
-    NUR_Symbol* vectorIndex_ = nullptr;
     uint32_t arrayStride_ = 0;
     uint32_t matrixStride_ = 0;
     uint32_t layoutFlags_ = 0;
     bool isRowMajorComponent_ = false;
 };
 
-TZC_ERR Chain::follow(const NUR_Type* type, std::span<const uint32_t> values,
-                      std::span<const uint32_t> kinds) {
-    isDynamic_ = std::find(kinds.begin(), kinds.end(), NUR_GENKIND_SYMBOL) != kinds.end();
-    loadsAttributes_ = isDynamic_ && options_.loadAttributes;
-    if (loadsAttributes_) options_.inBytes = true;
+TZC_ERR Chain::follow(const NUR_Type* type, Indices indices) {
+    isForAttributeLoad_ = options_.loadAttributes && indices.hasSymbol();
+    inBytes_ = options_.inBytes || isForAttributeLoad_;
 
     type_ = type;
-    const auto indexAt = [&](size_t i) { return Index{kinds[i], values[i]}; };
-    // A matrix is indexed by column, then row. If it is row-major, m[2][1] is the float at
-    // 1 * matrixStride_ + 2 * 4: the row leads to a vector, and the column to a component of that.
-    // So the row, which comes second, is taken first.
-    bool isRowTaken = false;
-    for (size_t i = 0; i < values.size(); ++i) {
+    while (!indices.isEmpty()) {
         if (!type_) return TZC_ERR_INVALID_DATA;
-        const bool isLast = i + 1 == values.size();
-        Index index = indexAt(isRowTaken ? i - 1 : i);
-        isRowTaken = type_->kind == NUR_TYPEKIND_MATRIX && isRowMajor() && !isLast;
-        if (isRowTaken) index = indexAt(i + 1);
-
+        // Registers hold the columns of a matrix, however it lies in memory.
+        const bool isRowMajor = inBytes_ && layoutFlags_ & NUR_LAYOUT_ROW_MAJOR;
+        const Index index = indices.takeFirst();
         switch (type_->kind) {
             case NUR_TYPEKIND_STRUCT:
                 TZC_TRY(enterStruct(index));
@@ -132,7 +134,7 @@ TZC_ERR Chain::follow(const NUR_Type* type, std::span<const uint32_t> values,
                 TZC_TRY(enterArray(index));
                 break;
             case NUR_TYPEKIND_MATRIX:
-                TZC_TRY(enterMatrix(index, isLast));
+                TZC_TRY(isRowMajor ? enterRowMajorMatrix(index, indices) : enterMatrix(index));
                 break;
             case NUR_TYPEKIND_VECTOR:
                 TZC_TRY(enterVector(index));
@@ -141,12 +143,12 @@ TZC_ERR Chain::follow(const NUR_Type* type, std::span<const uint32_t> values,
                 break;
         }
     }
-    if (variable_ && constant_)
-        calculate(NUR_OP_ADD, NUR_TYPE_UINT, variable_, variable_, constant_);
-    if (loadsAttributes_) return toRegisterAndComponent();
-    if (!indexedVector_) return TZC_OK;
-    return copyElements("#spv_ac_vector_dynamic", indexedVector_->typeId,
-                        builtinType(indexedVector_->componentTypeId), indexedVector_->channels);
+
+    if (variable_ && constant_) code_.into(variable_).add(variable_, constant_);
+    offset_ = variable_ ? Index{NUR_GENKIND_SYMBOL, variable_->id}
+                        : Index{NUR_GENKIND_IMMEDIATE, constant_};
+    if (isForAttributeLoad_) return toAttributeRegister();
+    return indexedVector_ ? copyVector() : TZC_OK;
 }
 
 // ---- one level each
@@ -158,7 +160,7 @@ TZC_ERR Chain::enterStruct(Index index) {
     const NUR_Type* fieldType = field ? typeAt(shader_, field->typeId) : nullptr;
     if (!fieldType) return TZC_ERR_INVALID_DATA;
     layoutFlags_ = field->layoutFlags;
-    if (options_.inBytes) {
+    if (inBytes_) {
         if (!field->fieldInfo) return TZC_ERR_INVALID_DATA;
         constant_ += static_cast<uint32_t>(field->fieldInfo->offset);
         matrixStride_ = static_cast<uint32_t>(field->fieldInfo->matrixStride);
@@ -173,55 +175,47 @@ TZC_ERR Chain::enterStruct(Index index) {
     return TZC_OK;
 }
 
-TZC_ERR Chain::enterArray(Index index) {
+TZC_ERR Chain::enterArray(Index element) {
     const NUR_Type* array = type_;
     type_ = typeAt(shader_, array->baseTypeId);
     if (!type_) return TZC_ERR_INVALID_DATA;
-    if (options_.inBytes) arrayStride_ = array->arrayStride;
+    if (inBytes_) arrayStride_ = array->arrayStride;
     const bool isPerVertex = options_.isPerVertex || options_.isPerVertexLoaded;
     if (isPerVertex && !options_.hasNoVertexIndex && !hasVertex_) {
         hasVertex_ = true;
-        vertex_ = index;
+        vertex_ = element;
         return TZC_OK;
     }
-    return addScaled(index, options_.inBytes ? arrayStride_ : registerStride(type_));
+    return addScaled(element, inBytes_ ? arrayStride_ : registerStride(type_));
 }
 
-// Whoever selects a whole column of a row-major matrix has to gather it; the offset is that of its
-// first component.
-TZC_ERR Chain::enterMatrix(Index index, bool isLast) {
+TZC_ERR Chain::enterMatrix(Index column) {
+    type_ = typeAt(shader_, builtinType(type_->typeId).rowTypeId);
+    return addScaled(column, inBytes_ ? matrixStride_ : registerStride(type_));
+}
+
+// Memory holds one row after the other, so m[2][1] is the float at 1 * matrixStride_ + 2 * 4. The
+// components of a whole column lie apart; its offset is that of the first. The row, if there is
+// one, comes from the `rest` of the indices.
+TZC_ERR Chain::enterRowMajorMatrix(Index column, Indices& rest) {
     const NUR_BuiltinTypeInfo& matrix = builtinType(type_->typeId);
-    isRowMajorComponent_ = isRowMajor() && isLast;
-    const bool isRow = isRowMajor() && !isLast;
-    type_ = typeAt(
-        shader_, isRow ? NUR_TypeId_ComposeNonOpaqueType(matrix.componentTypeId, matrix.regCount, 1)
-                       : matrix.rowTypeId);
-    return addScaled(index, isRowMajorComponent_ ? builtinType(matrix.componentTypeId).byteSize
-                            : options_.inBytes   ? matrixStride_
-                                                 : registerStride(type_));
+    if (rest.isEmpty()) {
+        isRowMajorComponent_ = true;
+        type_ = typeAt(shader_, matrix.rowTypeId);
+    } else {
+        type_ = typeAt(shader_, matrix.componentTypeId);
+        TZC_TRY(addScaled(rest.takeFirst(), matrixStride_));
+    }
+    return addScaled(column, builtinType(matrix.componentTypeId).byteSize);
 }
 
-TZC_ERR Chain::enterVector(Index index) {
+TZC_ERR Chain::enterVector(Index component) {
     const NUR_BuiltinTypeInfo& vector = builtinType(type_->typeId);
     type_ = typeAt(shader_, vector.componentTypeId);
-    if (options_.inBytes) return addScaled(index, builtinType(vector.componentTypeId).byteSize);
-    component_ = index;
-    if (!index.isNumber()) indexedVector_ = &vector;
+    if (inBytes_) return addScaled(component, builtinType(vector.componentTypeId).byteSize);
+    component_ = component;
+    if (!component.isNumber()) indexedVector_ = &vector;
     return TZC_OK;
-}
-
-// How many registers one element takes, of the kind that the elements are.
-uint32_t Chain::registerStride(const NUR_Type* element) const {
-    const NUR_Type* leaf = typeInsideArrays(shader_, element);
-    if (!leaf || !isBuiltinType(leaf->typeId)) {
-        return NUR_Type_GetDataRegCount(shader_, element, options_.countElements);
-    }
-    const bool isAtomic =
-        leaf->typeId == NUR_TYPE_ATOMIC_UINT || leaf->typeId == NUR_TYPE_ATOMIC_UINT_X4;
-    return NUR_Type_GetRegCountByClass(
-        shader_, element, leaf->kind == NUR_TYPEKIND_SAMPLER,
-        (builtinType(leaf->typeId).flags & NUR_BUILTIN_ANY_IMAGE) != 0, isAtomic,
-        options_.countElements);
 }
 
 TZC_ERR Chain::addScaled(Index index, uint32_t stride) {
@@ -229,46 +223,103 @@ TZC_ERR Chain::addScaled(Index index, uint32_t stride) {
         constant_ += index.value * stride;
         return TZC_OK;
     }
-    const bool isFirst = !variable_;
-    if (isFirst) {
-        TZC_TRY(addTemporary("_spv_ac_id", NUR_TYPE_UINT, &variable_));
+    if (variable_) {
+        code_.into(variable_).mad(read(index), stride, variable_);
+        return TZC_OK;
     }
-    const Value sum(variable_, NUR_TYPE_UINT);
-    isFirst ? code_.into(sum).mul(read(index), stride)
-            : code_.into(sum).mad(read(index), stride, sum);
+    TZC_TRY(addTemporary("_spv_ac_id", NUR_TYPE_UINT, &variable_));
+    code_.into(variable_).mul(read(index), stride);
     return TZC_OK;
+}
+
+// How many registers one element takes, of the kind that the elements are.
+uint32_t Chain::registerStride(const NUR_Type* element) const {
+    const NUR_Type* leaf = typeInsideArrays(shader_, element);
+    const NUR_BuiltinTypeInfo& info = typeInfo(leaf ? leaf->typeId : NUR_NONE);
+    const bool isSampler = info.kind == NUR_TYPEKIND_SAMPLER;
+    const bool isImage = info.flags & NUR_BUILTIN_ANY_IMAGE;
+    const bool isAtomic =
+        info.typeId == NUR_TYPE_ATOMIC_UINT || info.typeId == NUR_TYPE_ATOMIC_UINT_X4;
+    return NUR_Type_GetRegCountByClass(shader_, element, isSampler, isImage, isAtomic,
+                                       options_.countElements);
 }
 
 // ---- after the last level
 
+// A vector cannot be indexed at run time. Its components are copied to an array, which can.
+TZC_ERR Chain::copyVector() {
+    TZC_TRY(copyToArray("#spv_ac_vector_dynamic", indexedVector_->typeId,
+                        builtinType(indexedVector_->componentTypeId), indexedVector_->channels,
+                        kChannelBytes));
+    const bool isOffsetUsedUp = !copiesFromVertex();
+    if (isOffsetUsedUp) offset_ = {NUR_GENKIND_NONE, variable_ ? variable_->id : NUR_NONE};
+    return TZC_OK;
+}
+
+// Fills an array with the elements of the register that the offset leads to. Each takes `bytesEach`
+// of its 16 bytes.
+TZC_ERR Chain::copyToArray(const char* name, uint32_t regTypeId, const NUR_BuiltinTypeInfo& element,
+                           uint32_t count, uint32_t bytesEach) {
+    Value reg(base_, element.typeId);
+    if (copiesFromVertex()) {
+        NUR_Symbol* loaded;
+        TZC_TRY(loadFromVertex(regTypeId, &loaded));
+        reg = Value(loaded, element.typeId);
+    } else if (variable_) {
+        reg = reg.indexedBy(variable_);
+    } else if (constant_) {
+        reg = reg.element(static_cast<int32_t>(constant_));
+    }
+    uint32_t arrayTypeId;
+    TZC_TRY(NUR_Shader_AddArrayType(shader_, element.typeId, count, 0, &arrayTypeId));
+    TZC_TRY(addTemporary(name, arrayTypeId, &vectorArray_));
+    const uint32_t enable = NUR_TypeId_Conv2Enable(element.typeId);
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint32_t channel = i * bytesEach / kChannelBytes;
+        code_.into(Value(vectorArray_, element.typeId).element(static_cast<int32_t>(i)))
+            .mov(reg.withSwizzle(NUR_Enable_2_Swizzle(enable << channel)));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR Chain::loadFromVertex(uint32_t typeId, NUR_Symbol** outLoaded) {
+    TZC_TRY(addTemporary("#spv_ac_vector_attrld", typeId, outLoaded));
+    const Value attribute = Value(base_, typeId).withSwizzle(NUR_SWIZZLE_XYZW);
+    code_.into(*outLoaded).op(NUR_OP_ATTR_LD, {attribute, read(vertex_), read(offset_)});
+    return TZC_OK;
+}
+
 // Attributes lie in registers of 16 bytes, counted from the first member of their block. Offsets in
 // them are short, and 16-bit integers are what every chip can divide.
-TZC_ERR Chain::toRegisterAndComponent() {
+TZC_ERR Chain::toAttributeRegister() {
     if (!isBuiltinType(type_->typeId)) return TZC_ERR_INVALID_ARGUMENT;
-    const NUR_BuiltinTypeInfo& element = builtinType(type_->typeId);
     const uint32_t first = firstMemberOffset();
     if (!variable_) {
-        constant_ -= first;
-        component_ = {NUR_GENKIND_IMMEDIATE, constant_ % kRegisterBytes / kChannelBytes};
-        constant_ /= kRegisterBytes;
+        const uint32_t bytes = constant_ - first;
+        offset_ = {NUR_GENKIND_IMMEDIATE, bytes / kRegisterBytes};
+        component_ = {NUR_GENKIND_IMMEDIATE, bytes % kRegisterBytes / kChannelBytes};
         return TZC_OK;
     }
-    if (first) {
-        calculate(NUR_OP_SUB, NUR_TYPE_USHORT, variable_, variable_, first);
+
+    const Value offset(variable_, NUR_TYPE_USHORT);
+    if (first) code_.into(offset).sub(offset, first);
+    const NUR_BuiltinTypeInfo& selected = builtinType(type_->typeId);
+    const bool isPartOfRegister = selected.byteSize != 0 && selected.byteSize <= kRegisterBytes / 2;
+    if (!isPartOfRegister) {
+        code_.into(offset).op(NUR_OP_DIV, {offset, kRegisterBytes});
+        return TZC_OK;
     }
-    const bool isPartOfReg = element.byteSize != 0 && element.byteSize <= kRegisterBytes / 2;
-    if (isPartOfReg) {
-        NUR_Symbol* index;
-        TZC_TRY(addTemporary("_spv_ac_arr_idx", NUR_TYPE_USHORT, &index));
-        calculate(NUR_OP_MOD, NUR_TYPE_USHORT, index, variable_, kRegisterBytes);
-        calculate(NUR_OP_DIV, NUR_TYPE_USHORT, index, index, element.byteSize);
-        vectorIndex_ = index;
-    }
-    calculate(NUR_OP_DIV, NUR_TYPE_USHORT, variable_, variable_, kRegisterBytes);
-    if (!isPartOfReg) return TZC_OK;
-    const uint32_t regTypeId = NUR_TypeId_ComposeNonOpaqueType(element.componentTypeId, 4, 1);
-    return copyElements("_spv_ac_vector_dynamic", regTypeId, element,
-                        kRegisterBytes / element.byteSize);
+    // Which part it is, is known only at run time: so all are copied to an array.
+    NUR_Symbol* part;
+    TZC_TRY(addTemporary("_spv_ac_arr_idx", NUR_TYPE_USHORT, &part));
+    code_.into(part).op(NUR_OP_MOD, {offset, kRegisterBytes});
+    code_.into(part).op(NUR_OP_DIV, {part, selected.byteSize});
+    code_.into(offset).op(NUR_OP_DIV, {offset, kRegisterBytes});
+    TZC_TRY(copyToArray("_spv_ac_vector_dynamic",
+                        NUR_TypeId_ComposeNonOpaqueType(selected.componentTypeId, 4, 1), selected,
+                        kRegisterBytes / selected.byteSize, selected.byteSize));
+    offset_ = {NUR_GENKIND_SYMBOL, part->id};
+    return TZC_OK;
 }
 
 uint32_t Chain::firstMemberOffset() const {
@@ -280,41 +331,6 @@ uint32_t Chain::firstMemberOffset() const {
     const NUR_Symbol* field = symbolAt(shader_, fieldsOf(type).front());
     const bool hasOffset = field && field->fieldInfo && field->fieldInfo->offset > 0;
     return hasOffset ? static_cast<uint32_t>(field->fieldInfo->offset) : 0;
-}
-
-// Fills an array with the elements that one register holds.
-TZC_ERR Chain::copyElements(const char* name, uint32_t vectorTypeId,
-                            const NUR_BuiltinTypeInfo& element, uint32_t count) {
-    const NUR_Symbol* from = base_;
-    if (needsAttributeLoad()) {
-        TZC_TRY(loadAttribute(vectorTypeId, &from));
-    }
-    uint32_t arrayTypeId;
-    TZC_TRY(NUR_Shader_AddArrayType(shader_, element.typeId, count, 0, &arrayTypeId));
-    TZC_TRY(addTemporary(name, arrayTypeId, &vectorArray_));
-    Value reg(from, element.typeId);
-    if (from == base_ && variable_) {
-        reg = reg.indexedBy(variable_);
-    } else if (from == base_ && constant_) {
-        reg = reg.element(static_cast<int32_t>(constant_));
-    }
-    const uint32_t enable = NUR_TypeId_Conv2Enable(element.typeId);
-    for (uint32_t i = 0; i < count; ++i) {
-        const uint32_t channel = options_.inBytes ? i * element.byteSize / kChannelBytes : i;
-        code_.into(Value(vectorArray_, element.typeId).element(static_cast<int32_t>(i)))
-            .mov(reg.withSwizzle(NUR_Enable_2_Swizzle(enable << channel)));
-    }
-    return TZC_OK;
-}
-
-// What the offset leads to in the vertex that the first index names.
-TZC_ERR Chain::loadAttribute(uint32_t typeId, const NUR_Symbol** outLoaded) {
-    NUR_Symbol* loaded;
-    TZC_TRY(addTemporary("#spv_ac_vector_attrld", typeId, &loaded));
-    const Value attribute = Value(base_, typeId).withSwizzle(NUR_SWIZZLE_XYZW);
-    code_.into(loaded).op(NUR_OP_ATTR_LD, {attribute, read(vertex_), read(offset())});
-    *outLoaded = loaded;
-    return TZC_OK;
 }
 
 // ---- symbols and instructions
@@ -339,28 +355,16 @@ Value Chain::read(Index index) const {
     return symbol ? Value(symbol, NUR_TYPE_UINT) : Value();
 }
 
-// ---- the outcome
-
-Index Chain::offset() const {
-    return variable_ ? Index{NUR_GENKIND_SYMBOL, variable_->id}
-                     : Index{NUR_GENKIND_IMMEDIATE, constant_};
-}
-
 NUR_AccessChainResult Chain::result() const {
-    Index place = vectorIndex_ ? Index{NUR_GENKIND_SYMBOL, vectorIndex_->id} : offset();
-    if (indexedVector_ && !needsAttributeLoad()) {
-        // the code that copies the elements has used the index
-        place = {NUR_GENKIND_NONE, variable_ ? variable_->id : NUR_NONE};
-    }
     return {
         .isValid = true,
         .vertexKind = vertex_.kind,
         .vertex = vertex_.value,
-        .offsetKind = place.kind,
-        .offset = place.value,
+        .offsetKind = offset_.kind,
+        .offset = offset_.value,
         .componentKind = component_.kind,
         .component = component_.value,
-        .loadsAttributes = loadsAttributes_,
+        .loadsAttributes = isForAttributeLoad_,
         .vectorArray = vectorArray_,
         .arrayStride = arrayStride_,
         .matrixStride = matrixStride_,
@@ -379,7 +383,7 @@ TZC_ERR NUR_Operand_EvaluateOffsetByAccessChain(
     if (type && type->kind == NUR_TYPEKIND_POINTER) type = typeAt(shader, type->baseTypeId);
     if (!type) return TZC_ERR_INVALID_ARGUMENT;
     Chain chain(shader, function, chainId, baseSymbol, *options);
-    TZC_TRY(chain.finish(chain.follow(type, {indexValues, count}, {indexKinds, count})));
+    TZC_TRY(chain.evaluate(type, {{indexValues, count}, {indexKinds, count}}));
     if (result) *result = chain.result();
     return TZC_OK;
 }
