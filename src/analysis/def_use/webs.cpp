@@ -135,8 +135,9 @@ void tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
 
 // ---- upkeep
 //
-// What shares a web when all webs are built anew must share one here too. A web never breaks up,
-// though, so it may also hold what has lost its link to the rest.
+// What shares a web when all webs are built anew must share one here too, but for joints: nobody
+// makes one while there are webs. A web never breaks up, so it may also hold what has lost its link
+// to the rest.
 
 // The web that the seeds are in already, that of the lowest first; else one of their usages'.
 static uint32_t webOfSeeds(const TZC_DU_INFO* du, std::span<const uint32_t> seeds) {
@@ -246,7 +247,8 @@ void uniteDefs(const TZC_DU_INFO* du, const DefSets& sets) {
             mate == NUR_NONE || (def->useProperties & TZC_DEF_USED_AS_INDEX &&
                                  defAt(du, mate)->useProperties & TZC_DEF_USED_AS_INDEX);
         if (!isApart) sets.unite(index, mate);
-        // A joint makes no code (joints.h), so what it reads must lie where it writes.
+        // A joint counts as tied. It makes no code (joints.h), so what it reads must lie where it
+        // writes.
         if (def->flags & TZC_DEF_TIED && isJoint(def->inst)) {
             const auto joined = defsReaching(du, def->inst, def->inst->src[0]);
             if (!joined.empty()) sets.unite(index, joined[0]);

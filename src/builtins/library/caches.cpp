@@ -236,6 +236,7 @@ ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32
         Source source;
         Compilation compilation;
         TZC_TRY(reported(ztBuildCLBuiltinLibSource(shader, type, &source.text), compilation));
+        // Here a positive status may come with a library, as it may for the libraries of NUR.
         const ztSTATUS status = compilation.cl(source.text, "");
         if (!failed(status)) return compilation.moveTo(compiled);
         ztoOS_Print("Builtin library compile Error:\n%s\n", compilation.log());

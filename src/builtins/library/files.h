@@ -27,8 +27,10 @@ inline constexpr uint32_t ztLIB_PATH_SIZE = 1025;
 
 extern "C" {
 
-// Paths have room for ztLIB_PATH_SIZE characters.
+// The path of a library's file, whichever directory that is in. Paths have room for ztLIB_PATH_SIZE
+// characters.
 ztSTATUS ztSHADER_GetTemporaryName(uint32_t isPatch, uint32_t hasImages, uint32_t type, char* path);
+// `path` is a directory, and becomes that of a file in it.
 ztSTATUS ztAppendLibFileName(const char* name, char* path);
 
 // In the directory KEX_LIB_SHADER_DIR, or else in the temporary one. There, a file that is not the
