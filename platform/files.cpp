@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
-#include <new>
 
 #include "hep.h"
 
@@ -45,14 +44,19 @@ ztSTATUS ztoOS_Open(void*, const char* path, uint32_t mode, void** file) {
     }
     const int descriptor = open(path, flags | O_CLOEXEC, 0644);
     if (descriptor < 0) return ztSTATUS_FAILED;
-    *file = new (std::nothrow) File{descriptor, mode == HEP_OPEN_WRITE};
-    if (!*file) close(descriptor);
-    return *file ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
+    File* made = hepAllocate<File>();
+    if (!made) {
+        close(descriptor);
+        return ztSTATUS_OUT_OF_MEMORY;
+    }
+    *made = {descriptor, mode == HEP_OPEN_WRITE};
+    *file = made;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_Close(void*, void* file) {
     const bool isClosed = close(fileOf(file).descriptor) == 0;
-    delete static_cast<File*>(file);
+    (void)ztoOS_Free(nullptr, file);
     return statusOf(isClosed);
 }
 

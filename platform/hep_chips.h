@@ -32,13 +32,13 @@ inline void setInstructionStates(ztHW_CAPS& caps, uint32_t areaSize, uint32_t li
     caps.vsInstStateBase = vertexBase;
     caps.psInstStateBase = fragmentBase;
 }
-inline void smallWords(ztHW_CAPS& caps) {
+inline void setSmallLimits(ztHW_CAPS& caps) {
     setInstructionStates(caps, 256, 256, 0x1000, 0x1800);
 }
-inline void es3Words(ztHW_CAPS& caps) {
+inline void setEs3Limits(ztHW_CAPS& caps) {
     setInstructionStates(caps, 1024, 512, 0x3000, 0x3000);
 }
-inline void fullWords(ztHW_CAPS& caps) {
+inline void setFullLimits(ztHW_CAPS& caps) {
     setInstructionStates(caps, 2048, 1024, 0x8000, 0x8000);
 }
 // One window for all constants, so that stages which overlap really collide.
@@ -47,7 +47,7 @@ inline void shareConstants(ztHW_CAPS& caps) {
     std::ranges::copy(std::array{192, 32, 32, 32, 224}, caps.stageConstRegCount);
     std::ranges::fill(caps.stageConstStateBase, 0xC000);
 }
-inline void unifiedWords(ztHW_CAPS& caps) {
+inline void setUnifiedLimits(ztHW_CAPS& caps) {
     setInstructionStates(caps, 1024, 1024, 0x3000, 0x3000);
     shareConstants(caps);
 }
@@ -56,7 +56,7 @@ struct Variation {
     const char* name;
     std::vector<uint32_t> added;
     std::vector<uint32_t> removed = {};
-    void (*setWords)(ztHW_CAPS&) = nullptr;
+    void (*setLimits)(ztHW_CAPS&) = nullptr;
 };
 
 inline const std::vector<Variation>& variations() {
@@ -76,14 +76,14 @@ inline const std::vector<Variation>& variations() {
         {"small",
          {TZC_HW_INTEGER, TZC_HW_INT_JMP_COMPARE, TZC_HW_F2I, TZC_HW_INT_TYPE_FIELD},
          {},
-         smallWords},
+         setSmallLimits},
         {"unified",
          {TZC_HW_INTEGER, TZC_HW_DIV_TRIG_PI, TZC_HW_NARROW_INT, TZC_HW_INT_JMP_COMPARE,
           TZC_HW_SEPARATE_START_END_STATES, TZC_HW_UNIFIED_INST_STATES, TZC_HW_UNIFIED_CONST_REGS,
           TZC_HW_UNIFIED_SAMPLERS, TZC_HW_VERTEX_ID_INPUTS, TZC_HW_F2I, TZC_HW_INT_TYPE_FIELD2,
           TZC_HW_COMPUTE_ON_FRAGMENT_PIPE},
          {},
-         unifiedWords},
+         setUnifiedLimits},
         {"full",
          {TZC_HW_UNIFORM_BLOCKS, TZC_HW_INST_STATES_V2, TZC_HW_GEOMETRY, TZC_HW_TESSELLATION,
           TZC_HW_INTEGER, TZC_HW_INT_JMP_COMPARE, TZC_HW_SEPARATE_START_END_STATES,
@@ -92,14 +92,14 @@ inline const std::vector<Variation>& variations() {
           TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_SAMPLER_BASE_STATES, TZC_HW_STREAM_OUT,
           TZC_HW_VARYING_STATES_V2},
          {},
-         fullWords},
-        {"basic", {}, all, smallWords},
+         setFullLimits},
+        {"basic", {}, all, setSmallLimits},
         {"es3",
          {TZC_HW_TORVE0, TZC_HW_INTEGER, TZC_HW_FLOOR_CEIL_SIGN, TZC_HW_SQRT_SIN_COS,
           TZC_HW_IMMEDIATES, TZC_HW_INT_JMP_COMPARE, TZC_HW_VERTEX_ID_INPUTS,
           TZC_HW_KEEP_LINK_FLAG_8},
          all,
-         es3Words},
+         setEs3Limits},
     };
     return list;
 }
@@ -139,7 +139,7 @@ inline ztHW_CAPS referenceCaps() {
 }
 
 // Any features and limits that may go together. An older one lacks the full linker.
-inline ztHW_CAPS ofChance(uint32_t seed, bool isOlder) {
+inline ztHW_CAPS chanceCaps(uint32_t seed, bool isOlder) {
     std::mt19937 random(seed);
     ztHW_CAPS caps = referenceCaps();
     const auto set = [&](bool on, std::initializer_list<uint32_t> features) {
@@ -156,7 +156,7 @@ inline ztHW_CAPS ofChance(uint32_t seed, bool isOlder) {
     else
         set(false, {TZC_HW_VERTEX_ID_INPUTS});  // such ids are integers
 
-    constexpr void (*kCodeAreas[])(ztHW_CAPS&) = {smallWords, es3Words, fullWords};
+    constexpr void (*kCodeAreas[])(ztHW_CAPS&) = {setSmallLimits, setEs3Limits, setFullLimits};
     const uint32_t area = random() % std::size(kCodeAreas);
     kCodeAreas[area](caps);
     // The smallest has states of its own, and no cache.
@@ -190,14 +190,14 @@ inline std::optional<ztHW_CAPS> named(std::string_view name) {
     }
     for (const std::string_view kind : {"chance", "older"})
         if (name.substr(0, number) == kind)
-            return ofChance(numberIn(name, number), kind == "older");
+            return chanceCaps(numberIn(name, number), kind == "older");
     const auto variation = std::ranges::find(variations(), name, &Variation::name);
     if (variation == variations().end()) return std::nullopt;
     ztHW_CAPS caps = referenceCaps();
     for (uint32_t feature : variation->removed) ztHW_SetFeature(&caps, feature, false);
     for (uint32_t feature : variation->added) ztHW_SetFeature(&caps, feature, true);
     if (ztHW_HasFeature(&caps, TZC_HW_SAMPLER_BASE_STATES)) caps.samplerCount = 96;
-    if (variation->setWords) variation->setWords(caps);
+    if (variation->setLimits) variation->setLimits(caps);
     return caps;
 }
 

@@ -71,7 +71,8 @@ static FixedPool* makeFixedPool(void* os, size_t nodesPerBlock, size_t nodeSize)
     FixedPool* pool = makePool<FixedPool>(os);
     if (!pool) return nullptr;
     pool->usedSize = std::max(nodeSize, sizeof(Link));
-    pool->nodeSize = (pool->usedSize + kAlignment) / kAlignment * kAlignment;
+    /* At least a byte more than is used, so that a write behind the node meets poison. */
+    pool->nodeSize = (pool->usedSize / kAlignment + 1) * kAlignment;
     pool->nodesPerBlock = std::max<size_t>(nodesPerBlock, 1);
     return pool;
 }

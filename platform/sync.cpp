@@ -1,22 +1,33 @@
 /* Mutexes and atomic counters. */
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <mutex>
-#include <new>
 
 #include "hep.h"
 
 using Mutex = std::recursive_timed_mutex;
 using Counter = std::atomic<int32_t>;
 
+template <class T>
+static ztSTATUS make(void** object) {
+    T* memory = hepAllocate<T>();
+    *object = memory ? std::construct_at(memory) : nullptr;
+    return memory ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
+}
+
+template <class T>
+static ztSTATUS destroy(void* object) {
+    if (object) std::destroy_at(static_cast<T*>(object));
+    return ztoOS_Free(nullptr, object);
+}
+
 ztSTATUS ztoOS_CreateMutex(void*, void** mutex) {
-    *mutex = new (std::nothrow) Mutex;
-    return *mutex ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
+    return make<Mutex>(mutex);
 }
 
 ztSTATUS ztoOS_DeleteMutex(void*, void* mutex) {
-    delete static_cast<Mutex*>(mutex);
-    return ztSTATUS_OK;
+    return destroy<Mutex>(mutex);
 }
 
 ztSTATUS ztoOS_AcquireMutex(void*, void* mutex, uint32_t timeoutMilliseconds) {
@@ -35,13 +46,11 @@ ztSTATUS ztoOS_ReleaseMutex(void*, void* mutex) {
 }
 
 ztSTATUS ztoOS_AtomConstruct(void*, void** atom) {
-    *atom = new (std::nothrow) Counter(0);
-    return *atom ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
+    return make<Counter>(atom);
 }
 
 ztSTATUS ztoOS_AtomDestroy(void*, void* atom) {
-    delete static_cast<Counter*>(atom);
-    return ztSTATUS_OK;
+    return destroy<Counter>(atom);
 }
 
 ztSTATUS ztoOS_AtomIncrement(void*, void* atom, int32_t* oldValue) {

@@ -146,7 +146,7 @@ enum {
     ztFEATURE_ZERO_FRAGMENT_OUTPUTS = 0x80, /* also a colour that some path does not write */
     ztFEATURE_PARTIAL_IMAGE_READ = 0x100,   /* a read outside an image keeps what was there */
     ztFEATURE_MEMORY_INST_FLAG = 0x8000,    /* all loads and stores are marked as local */
-    ztFEATURE_MEMORY_IMAGE_PASS = 0x10000,  /* and memory accesses as unaligned */
+    ztFEATURE_MEMORY_IMAGE_PASS = 0x10000,  /* images too: all are marked as unaligned */
 };
 
 /* ztOPTION_DEBUG_LEVEL; each level includes those below it. */
@@ -228,8 +228,8 @@ TZC_API uint32_t ztSHADER_GoNURPass(const struct ztSHADER* shader);
 TZC_API uint32_t ztSHADER_DoPatch(const struct ztSHADER* shader);
 TZC_API uint32_t ztSHADER_DumpSource(const struct ztSHADER* shader);
 
-/* Changes ztHINTS::vsOutputRate and vsOutputBatch, which balance the load of the vertex stage, when
- * the options ask for it, and returns whether. */
+/* Changes *min and *max, which become ztHINTS::vsOutputRate and vsOutputBatch of the vertex stage,
+ * when the options ask for it, and returns whether. */
 TZC_API uint32_t ztOPT_getLoadBalanceForShader(const struct ztSHADER* shader, int32_t* min,
                                                int32_t* max);
 

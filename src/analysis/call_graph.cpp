@@ -54,8 +54,8 @@ struct DepthWalk {
 
     bool takeSpareStep() { return spareSteps && spareSteps--; }
 };
-// In a graph with cycles, only trying all paths finds the longest one. No shader has more than
-// these.
+// In a graph with cycles, only trying all paths finds the longest one. After so many steps, known
+// depths end a way again, as in a graph without cycles.
 constexpr uint32_t kStepsWithRecursion = 1 << 20;
 
 // Call depths are found as if the graph had no cycles. Every call then leads deeper, but for those
@@ -189,7 +189,7 @@ uint32_t _tzcCG_RecordDepth(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* depthW
     auto* walk = static_cast<DepthWalk*>(depthWalk);
     const uint32_t calls = walk->depth;
     const bool isKnown = calls >= function->minCallDepth && calls <= function->maxCallDepth;
-    if (isKnown && !walk->takeSpareStep()) return 1;
+    if (isKnown && !walk->takeSpareStep()) return 1;  // the walk turns back
     function->minCallDepth = std::min(function->minCallDepth, calls);
     function->maxCallDepth = std::max(function->maxCallDepth, calls);
     return 0;

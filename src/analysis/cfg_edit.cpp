@@ -60,7 +60,7 @@ TZC_ERR changeConditional(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTarget,
                           TZC_BASIC_BLOCK* newFallThrough) {
     TZC_BASIC_BLOCK* target = successorOfKind(block, TZC_EDGE_TRUE);
     TZC_BASIC_BLOCK* fallThrough = successorOfKind(block, TZC_EDGE_FALSE);
-    // The edge may be older than the condition.
+    // A block that got its conditional jump since still has the edge to the next one.
     if (!fallThrough) fallThrough = successorOfKind(block, TZC_EDGE_ALWAYS);
     // Both ways led to the next block, along one edge.
     if (!fallThrough && target) fallThrough = tzcCFG_GetNextBBByInstOrder(block);

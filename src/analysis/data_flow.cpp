@@ -250,6 +250,7 @@ class Solver {
             if (!flow) continue;
             flow->isBegun = flow->isTransferred = 0;
             if (isInterprocedural_ && isMain && isFirst(block)) {
+                // Has its set from the start: only a call of the main function can make it pending.
                 beginBlock(flow);
                 copySet(&before(function), &before(flow));
             } else {

@@ -254,6 +254,12 @@ TEST(Memory, ProvokedFailures) {
         EXPECT_EQ(UINT32_MAX, address);
         EXPECT_EQ(ztSTATUS_OUT_OF_MEMORY, ztoOS_StrDup(nullptr, "x", &copy));
         EXPECT_EQ(nullptr, copy);
+        void* object = &node;
+        EXPECT_EQ(ztSTATUS_OUT_OF_MEMORY, ztoOS_CreateMutex(nullptr, &object));
+        EXPECT_EQ(nullptr, object);
+        EXPECT_EQ(ztSTATUS_OUT_OF_MEMORY, ztoOS_AtomConstruct(nullptr, &object));
+        EXPECT_EQ(ztSTATUS_OUT_OF_MEMORY, ztoOS_Open(nullptr, "/dev/null", HEP_OPEN_READ, &object));
+        EXPECT_EQ(nullptr, object);
     }
     hepTestFailAllocationsAfter(kHepNeverFail);
     EXPECT_EQ(ztSTATUS_OK, ztoOS_StrDup(nullptr, "x", &copy));

@@ -41,28 +41,29 @@ class CountedLock {
     ztSTATUS acquire() {
         pthread_mutex_lock(&guard_);
         const ztSTATUS status =
-            mutex_ ? ztoOS_AcquireMutex(nullptr, mutex_, HEP_INFINITE) : statusWithoutMutex();
+            mutex_ ? ztoOS_AcquireMutex(nullptr, mutex_, HEP_INFINITE) : ztSTATUS_OK;
         if (tzc::failed(status)) pthread_mutex_unlock(&guard_);
         return status;
     }
 
     ztSTATUS release() {
-        const ztSTATUS status = mutex_ ? ztoOS_ReleaseMutex(nullptr, mutex_) : statusWithoutMutex();
+        const ztSTATUS status = mutex_ ? ztoOS_ReleaseMutex(nullptr, mutex_) : ztSTATUS_OK;
         pthread_mutex_unlock(&guard_);
         return status;
     }
 
   private:
-    ztSTATUS statusWithoutMutex() const { return counter_ ? ztSTATUS_INVALID_OBJECT : ztSTATUS_OK; }
-
-    // The reference stays counted when the mutex cannot be made.
+    // Without a mutex there is no reference either, so the next one tries again.
     ztSTATUS count() {
         int32_t before;
         if (!counter_) TZC_TRY(ztoOS_AtomConstruct(nullptr, &counter_));
         TZC_TRY(ztoOS_AtomIncrement(nullptr, counter_, &before));
         if (before) return ztSTATUS_OK;
         const ztSTATUS status = ztoOS_CreateMutex(nullptr, &mutex_);
-        if (tzc::failed(status)) mutex_ = nullptr;
+        if (tzc::failed(status)) {
+            mutex_ = nullptr;
+            (void)dropReference();
+        }
         return status;
     }
 

@@ -7,7 +7,6 @@
 
 extern "C" {
 
-// Invalid object when the platform could not make the mutex.
 ztSTATUS ztAcquireRecompilationLock();
 ztSTATUS ztReleaseRecompilationLock();
 ztSTATUS ztAcquireLibFileLock();
