@@ -32,7 +32,7 @@ constexpr CodeAndStatus kBothWays[] = {
 };
 
 // These come back as a plain failure, or as what their status stands for. A code without a row is
-// its own status, which the platform may have another meaning for.
+// negated, and the platform may have another meaning for that status.
 constexpr CodeAndStatus kOneWay[] = {
     {TZC_ERR_ALREADY_PRESENT, ztSTATUS_FAILED},
     {TZC_ERR_NO_CALL_GRAPH_NODE, ztSTATUS_FAILED},

@@ -100,7 +100,8 @@ TZC_API uint32_t NUR_Swizzle_Reverse(uint32_t swizzle, uint32_t enable, uint32_t
 TZC_API uint32_t NUR_Swizzle_IsNonDecreasing(uint32_t swizzle);
 /* The channels that are read into the enabled ones, as an enable. */
 TZC_API uint32_t NUR_Swizzle_GetUsedChannels(uint32_t enable, uint32_t swizzle);
-/* For each channel that a fills, the channel that b fills from the same source. */
+/* For each channel that a fills, the channel that b fills from the same source. Channels without
+ * one are filled as FillDisabledFromPrevious does. */
 TZC_API uint32_t NUR_Swizzle_MatchEnabledChannels(uint32_t enableA, uint32_t enableB, uint32_t a,
                                                   uint32_t b);
 

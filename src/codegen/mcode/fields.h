@@ -248,10 +248,10 @@ uint32_t _tzcMC_DecodeCommon(const TZC_MC_CODEC* codec, uint32_t category, const
                              uint32_t slotMask, TZC_MC_DECODED_INST* decoded);
 
 uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
-                             const TZC_MC_DECODED_INST* decoded, uint32_t imageForm,
-                             uint32_t atomicForm, TZC_MC_INST* inst);
+                             const TZC_MC_DECODED_INST* decoded, uint32_t isImage,
+                             uint32_t isImageAtomic, TZC_MC_INST* inst);
 uint32_t _tzcMC_DecodeMemory(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_INST* inst,
-                             uint32_t slotMask, uint32_t imageForm, uint32_t atomicForm,
+                             uint32_t slotMask, uint32_t isImage, uint32_t isImageAtomic,
                              TZC_MC_DECODED_INST* decoded);
 
 uint32_t _tzcMC_EncodeTexture(const TZC_MC_CODEC* codec, uint32_t category,

@@ -1,5 +1,4 @@
-// Which timing a chip has: only the share of the interfaces differs. Nothing here reads the fields
-// that are named by their place.
+// Which timing a chip has: only the share of the interfaces differs.
 #include "codegen/mcode/latency.h"
 
 static uint32_t interfaceDivisor(const ztHW_CAPS& hw) {

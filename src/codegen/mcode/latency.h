@@ -3,7 +3,7 @@
 
 #include "tzc/caps.h"
 
-// In cycles unless said otherwise.
+// In cycles unless said otherwise. Nothing reads the fields that are named by their place.
 struct TZC_MC_HW_LATENCY_INFO {
     uint32_t issueCycles;  // of one instruction; multiplies the thread groups that hide a latency
     uint32_t word1;

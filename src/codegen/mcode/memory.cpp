@@ -16,8 +16,8 @@ static bool isZemiForm(const TZC_MC_DECODED_INST* decoded) {
 }
 
 uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
-                             const TZC_MC_DECODED_INST* decoded, uint32_t imageForm,
-                             uint32_t atomicForm, TZC_MC_INST* inst) {
+                             const TZC_MC_DECODED_INST* decoded, uint32_t isImage,
+                             uint32_t isImageAtomic, TZC_MC_INST* inst) {
     const TZC_MC_INST_CONTROL& control = decoded->control;
     const bool visionForm = isZemiForm(decoded);
     mcSetOpcode(mcEncodedOpcode(decoded->opcode), inst);
@@ -33,16 +33,16 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
     // it last, has none of them, and in any other access to an image kPack stays 0.
     mcSet(*inst, kSkpHp, control.skpHp);
     mcSet(*inst, kLocal, control.memoryFlags);  // MC_MEM_LOCAL, the lowest bit
-    if (!atomicForm) mcSet(*inst, kDenorm, control.denorm);
-    if (!imageForm) mcSet(*inst, kPack, control.pack);
-    if (imageForm && visionForm) mcSet(*inst, kImageForm, kZemiImage);
-    if (!imageForm || atomicForm) {
+    if (!isImageAtomic) mcSet(*inst, kDenorm, control.denorm);
+    if (!isImage) mcSet(*inst, kPack, control.pack);
+    if (isImage && visionForm) mcSet(*inst, kImageForm, kZemiImage);
+    if (!isImage || isImageAtomic) {
         mcSet(*inst, kMemoryWord2, control.word2);
         mcSet(*inst, kMemoryWord3, control.word3);
     }
     mcEncodeType(category, control.dataType, inst);
     mcEncodeThread(codec, control.thread, inst);
-    if (imageForm || decoded->hasDest) mcSet(*inst, kSaturate, control.saturate);
+    if (isImage || decoded->hasDest) mcSet(*inst, kSaturate, control.saturate);
     if (mcHasFeature(codec, TZC_HW_UNALIGNED_FLAG)) {
         mcSet(*inst, kUnaligned, (control.memoryFlags & MC_MEM_UNALIGNED) != 0);
     }
@@ -54,25 +54,25 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
 }
 
 uint32_t _tzcMC_DecodeMemory(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_INST* inst,
-                             uint32_t slotMask, uint32_t imageForm, uint32_t atomicForm,
+                             uint32_t slotMask, uint32_t isImage, uint32_t isImageAtomic,
                              TZC_MC_DECODED_INST* decoded) {
     TZC_MC_INST_CONTROL& control = decoded->control;
-    const bool visionForm = imageForm && mcGet(*inst, kImageForm) == kZemiImage;
+    const bool visionForm = isImage && mcGet(*inst, kImageForm) == kZemiImage;
     mcDecodeDest(codec, inst, visionForm, decoded);
     mcDecodeSources(inst, false, slotMask, decoded);
 
     control.skpHp = mcGet(*inst, kSkpHp);
     if (mcGet(*inst, kLocal)) control.memoryFlags |= MC_MEM_LOCAL;
     if (visionForm) control.memoryFlags |= MC_MEM_ZEMI;
-    if (!atomicForm) control.denorm = mcGet(*inst, kDenorm);
-    if (!imageForm) control.pack = mcGet(*inst, kPack);
-    if (!imageForm || atomicForm) {
+    if (!isImageAtomic) control.denorm = mcGet(*inst, kDenorm);
+    if (!isImage) control.pack = mcGet(*inst, kPack);
+    if (!isImage || isImageAtomic) {
         control.word2 = mcGet(*inst, kMemoryWord2);
         control.word3 = mcGet(*inst, kMemoryWord3);
     }
     mcDecodeType(category, inst, decoded);
     mcDecodeThread(codec, inst, decoded);
-    if (imageForm || decoded->hasDest) control.saturate = mcGet(*inst, kSaturate);
+    if (isImage || decoded->hasDest) control.saturate = mcGet(*inst, kSaturate);
     if (mcHasFeature(codec, TZC_HW_UNALIGNED_FLAG) && mcGet(*inst, kUnaligned)) {
         control.memoryFlags |= MC_MEM_UNALIGNED;
     }
@@ -224,8 +224,8 @@ uint32_t _tzcMC_DecodeTexture(const TZC_MC_CODEC* codec, uint32_t category, cons
     if (!isExtended) {
         const bool slot1 = mcGet(*inst, kMcSlots[1].valid);
         const bool slot2 = mcGet(*inst, kMcSlots[2].valid);
-        const uint32_t lastValue = decoded->sources[decoded->sourceCount - 1].value;
-        decoded->opcode = textureVariant(codec, decoded->opcode, slot1, slot2, lastValue);
+        const uint32_t slot2Value = slot2 ? decoded->sources[decoded->sourceCount - 1].value : 0;
+        decoded->opcode = textureVariant(codec, decoded->opcode, slot1, slot2, slot2Value);
     }
     return 1;
 }

@@ -226,6 +226,12 @@ TZC_ERR convertShader(Conversion& c) {
 }
 
 }  // namespace
+
+bool writesSlicesByNumber(const ztSHADER* kernel) {
+    return ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH] ||
+           kernel->flags & (ztSHADER_FLAG_KEEP_RESULTS | ztSHADER_FLAG_QUERIES_IMAGES);
+}
+
 }  // namespace tzc::convert
 
 using namespace tzc;

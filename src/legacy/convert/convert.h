@@ -16,3 +16,11 @@ ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps,
 ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_t linkFlags);
 
 }  // extern "C"
+
+namespace tzc::convert {
+
+// Whether the z of each IMAGE_WR_3D in the kernel is the number of a slice, and not its address.
+// The legacy generator always takes it for the address.
+bool writesSlicesByNumber(const ztSHADER* kernel);
+
+}  // namespace tzc::convert

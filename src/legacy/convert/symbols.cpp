@@ -22,8 +22,9 @@ enum : uint32_t {
     kIoDriverLocation = 0x10000000,
 };
 
-// Two flags tell of point coordinates. What a front end has added with bit 15 in its argument is
-// one to the profile. ztATTRIBUTE_FLAG_POINT_COORD comes from packing, and speaks of z and w alone.
+// Two flags tell of point coordinates. An attribute for which a front end has set bit 15 of the
+// constructor's texture argument is one to the profile. ztATTRIBUTE_FLAG_POINT_COORD comes from
+// packing, and speaks of z and w alone.
 constexpr FlagPair kAttributeFlags[] = {
     {ztATTRIBUTE_FLAG_TEXTURE, kIoTexture},
     {ztATTRIBUTE_FLAG_PACKED_AWAY, kIoPackedAway},
@@ -116,7 +117,8 @@ TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blo
                          rowTypeOf(c, attribute->type), input->precision, NUR_STORAGE_NONE);
 }
 
-// An output without temps, or on those of another one, gets registers of its own.
+// An output without temps gets registers of its own, and so does one on the temps of another.
+// copySharedOutputs() fills those of the second kind.
 TZC_ERR firstRegisterOf(Conversion& c, const ztOUTPUT* output, uint32_t* outFirst) {
     *outFirst = output->tempIndex;
     if (*outFirst != ztNO_TEMP && !symbolIn(c.registers, *outFirst)) return TZC_OK;

@@ -96,6 +96,12 @@ struct VertexBufferNeed {
     bool isCapped;    // it would need more than it may have
 };
 
+enum HsOutputMode : uint32_t {
+    kHsSeesInputs = 0,
+    kHsSeesOutputsToo = 1,
+    kHsSeesBothThroughOneMap = 2,
+};
+
 }  // namespace tzc
 
 TZC_ERR tzcLNK_CheckHwLinkRequest(const TZC_HW_LINK_REQUEST* request);
@@ -116,8 +122,8 @@ tzc::VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits,
                                            uint32_t maxWindow, uint32_t primitives, bool isTight,
                                            uint32_t bytesPerVertex, uint32_t extra);
 
-// 0: a control stage sees only its inputs; 1: its outputs too; 2: both through one map.
+// What a control stage sees: a tzc::HsOutputMode.
 uint32_t tzcHSP_GetHsOutputMode(const tzc::Sep& sep, uint32_t inputCount, uint32_t outputCount);
-uint32_t tzcHSP_GetHsPatchesPerGroup(const tzc::Sep& sep, uint32_t budget, bool modeIsZero,
+uint32_t tzcHSP_GetHsPatchesPerGroup(const tzc::Sep& sep, uint32_t budget, bool seesOnlyInputs,
                                      uint32_t patchLimit);
 uint32_t tzcHSP_GetGsPrimitivesPerGroup(const tzc::Sep& sep, uint32_t limit, uint32_t budget);

@@ -208,7 +208,7 @@ class Sharing {
                                       record.perPrimOutputLinks, record.perPrimOutputSlotCount);
         const uint32_t mode = tzcHSP_GetHsOutputMode(
             control, usedIndicesOf(control.inputMapping.perVertex).count, slots_[kControl]);
-        *held = tzcHSP_GetHsPatchesPerGroup(control, budget_, mode == 0, primitives) *
+        *held = tzcHSP_GetHsPatchesPerGroup(control, budget_, mode == kHsSeesInputs, primitives) *
                 hintOf(control, TZC_HINT_inputCtrlPointCount);
         return capped(
             kSlotBytes * (slots_[kControl] * vertices + divideUp(vertices, points) * patchSlots),
@@ -276,17 +276,19 @@ VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint
 }
 
 uint32_t tzcHSP_GetHsOutputMode(const Sep& sep, uint32_t inputCount, uint32_t outputCount) {
-    if (!inputCount && !outputCount) return 0;
-    if (hintOf(sep, TZC_HINT_hsCompactPatchIo)) return 2;
-    return sep.outputMapping.perVertex.ioMemAccessed == 1 &&
-           hintOf(sep, TZC_HINT_readsOutputVertices);
+    if (!inputCount && !outputCount) return kHsSeesInputs;
+    if (hintOf(sep, TZC_HINT_hsCompactPatchIo)) return kHsSeesBothThroughOneMap;
+    const bool readsOutputs =
+        sep.outputMapping.perVertex.ioMemAccessed == 1 && hintOf(sep, TZC_HINT_readsOutputVertices);
+    return readsOutputs ? kHsSeesOutputsToo : kHsSeesInputs;
 }
 
-uint32_t tzcHSP_GetHsPatchesPerGroup(const Sep& sep, uint32_t budget, bool modeIsZero,
+uint32_t tzcHSP_GetHsPatchesPerGroup(const Sep& sep, uint32_t budget, bool seesOnlyInputs,
                                      uint32_t patchLimit) {
     constexpr uint32_t kMappedPerThread = 8;  // vertices, which fill one register
     const uint32_t outputs = hintOf(sep, TZC_HINT_outputCtrlPointCount);
-    const uint32_t mapped = hintOf(sep, TZC_HINT_inputCtrlPointCount) + (modeIsZero ? 0 : outputs);
+    const uint32_t mapped =
+        hintOf(sep, TZC_HINT_inputCtrlPointCount) + (seesOnlyInputs ? 0 : outputs);
     return std::max(std::min({divideOrZero(kMappedPerThread * budget, mapped), patchLimit,
                               divideOrZero(budget, outputs)}),
                     1u);

@@ -72,19 +72,24 @@ void programResources(StateContext& context, const StageRecord& record, const Pr
     programImmSpill(context, record, unit);
 }
 
-void tzcHSP_ProgramTessellatorState(const Sep& sep, StateContext& context) {
+uint32_t hwDomainOf(const Sep& sep) {
+    constexpr uint32_t kTriangles = 0, kQuads = 1, kIsolines = 2;
     const uint32_t domain = hintOf(sep, TZC_HINT_tessDomainType);
-    const uint32_t hwDomain =
-        domain == TZC_TESS_DOMAIN_ISOLINE ? 2 : domain == TZC_TESS_DOMAIN_QUAD;
+    return domain == TZC_TESS_DOMAIN_ISOLINE ? kIsolines
+           : domain == TZC_TESS_DOMAIN_QUAD  ? kQuads
+                                             : kTriangles;
+}
+
+void tzcHSP_ProgramTessellatorState(const Sep& sep, StateContext& context) {
     // Vulkan's domain has its origin at the top, which turns each triangle round.
     uint32_t primitive = hintOf(sep, TZC_HINT_tessOutputPrim);
     if (clientOf(sep) == TZC_SEP_CLIENT_VK && primitive >= TZC_TESS_OUTPUT_TRIANGLE_CW)
         primitive ^= 1;
     const bool isOptionOn = ztoHAL_GetOption(nullptr, HEP_OPTION_TESSELLATOR_CONTROL);
-    context.set(STATE_TESSELLATOR, hwDomain | field(hintOf(sep, TZC_HINT_tessPartitionType), 4, 2) |
-                                       field(primitive, 8, 2) |
-                                       field(hintOf(sep, TZC_HINT_maxTessFactor), 12, 7) |
-                                       field(kAlwaysSet, 25, 1) | field(isOptionOn, 28, 1));
+    context.set(STATE_TESSELLATOR,
+                hwDomainOf(sep) | field(hintOf(sep, TZC_HINT_tessPartitionType), 4, 2) |
+                    field(primitive, 8, 2) | field(hintOf(sep, TZC_HINT_maxTessFactor), 12, 7) |
+                    field(kAlwaysSet, 25, 1) | field(isOptionOn, 28, 1));
 }
 
 // The two of the tessellation levels at least.
@@ -133,14 +138,14 @@ void tzc::programTessControlStage(StateContext& context, const StageRecord& reco
     const uint32_t inputCount = context.hints->hsInputCount = countInputs(context, sep);
     const Outputs outputs = collectOutputs(context, record);
     const uint32_t vertexSlots = outputs.linkedCount ? outputs.slotCount : 0;
-    const uint32_t mode = tzcHSP_GetHsOutputMode(sep, inputCount, vertexSlots);
-    const uint32_t patches = tzcHSP_GetHsPatchesPerGroup(sep, groupBudgetOf(*context.caps),
-                                                         mode == 0, record.patchLimit);
+    const uint32_t outputMode = tzcHSP_GetHsOutputMode(sep, inputCount, vertexSlots);
+    const uint32_t patches = tzcHSP_GetHsPatchesPerGroup(
+        sep, groupBudgetOf(*context.caps), outputMode == kHsSeesInputs, record.patchLimit);
     const uint32_t points = hintOf(sep, TZC_HINT_outputCtrlPointCount);
     const uint32_t allSlots = points * vertexSlots + patchSlotsOf(record);
 
     if (steersTessellator(sep)) tzcHSP_ProgramTessellatorState(sep, context);
-    context.set(STATE_HS_CONFIG, field(points, 0, 6) | field(mode, 8, 2) |
+    context.set(STATE_HS_CONFIG, field(points, 0, 6) | field(outputMode, 8, 2) |
                                      field(tempCountOf(context, record), 12, 7) |
                                      field(outputs.isInMemory ? 0 : vertexSlots, 20, 6));
     programOutputMap(context, kControlUnit, outputs);

@@ -11,7 +11,7 @@
 //
 // o1, o2 ... are matched operands, t1, t2 ... temporaries, and _ is a slot that nothing is copied
 // into. o2(action) runs the action on the operand once the instruction is put together. A
-// temporary has the type and the channels of the matched destination, unless its row says
+// temporary has the type and the channels of the last matched destination, unless its row says
 // otherwise; as a source it reads what the last row that wrote it has written.
 #pragma once
 

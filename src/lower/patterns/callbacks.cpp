@@ -80,12 +80,6 @@ bool keepsFirstSources(PatternContext* context, NUR_Inst* inst) {
 
 // ---------------------------------------------------------------- setters
 
-void setLeastForLog2(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    const bool knowsInfinity =
-        lowering(context).hasExtendedInsts || isOpenClKernel(context->shader);
-    (knowsInfinity ? setFloat<0.0f> : setFloat<0x1p-126f>)(context, inst, operand);
-}
-
 void leaveOutReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     switch (inst->src[0]->typeId) {
         case NUR_TYPE_SAMPLER_2D_SHADOW:

@@ -1,5 +1,5 @@
-// Further words that the tables of all levels share. Conditions that ask for the chip need a
-// TZC_LOWER_CONTEXT; the others serve any run of the engine.
+// Further words that the tables of all levels share. But for hasFullLinker, they serve any run of
+// the engine.
 #pragma once
 
 #include "lower/patterns/building_blocks.h"
@@ -50,7 +50,8 @@ void addAbsModifier(PatternContext*, NUR_Inst*, NUR_Operand*);
 
 // ---------------------------------------------------------------- conditions
 
-// Programs are linked and compiled as NUR, and no legacy code generator follows.
+// Programs are linked and compiled as NUR, and no legacy code generator follows. Asks the request
+// of the compile, which must be the callback data of the run.
 bool hasFullLinker(PatternContext*, NUR_Inst*);
 bool hasTexldModifier(PatternContext*, NUR_Inst*);
 // Whether source and destination are integers or booleans.
@@ -65,9 +66,6 @@ bool keepsFirstSources(PatternContext*, NUR_Inst*);
 
 // ---------------------------------------------------------------- setters
 
-// The least number to take a logarithm of: 0 where that may be infinite, else the smallest normal
-// float.
-void setLeastForLog2(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Reads the coordinate without the reference value at its end.
 void leaveOutReference(PatternContext*, NUR_Inst*, NUR_Operand*);
 void readWrittenChannels(PatternContext*, NUR_Inst*, NUR_Operand*);

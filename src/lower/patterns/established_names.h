@@ -53,7 +53,6 @@ constexpr auto _tzcPat_IsDestUnsignedOrBool = destIs<hasComponent<NUR_TYPE_UINT,
 constexpr auto _tzcPat_IsDestHighp = destIs<isHighp>;
 constexpr auto _tzcPat_IsDestNotHighp = unless<destIs<isHighp>>;
 constexpr auto _tzcPat_IsSrc0Unsigned = sourceIs<0, isUnsigned>;
-constexpr auto _tzcPat_SetImmFloatZeroOrMinNormal = setLeastForLog2;
 constexpr auto _tzcPat_SetSwizzleForShadowSampler = leaveOutReference;
 constexpr auto _tzcPat_SetSwizzleFromDestEnable = readWrittenChannels;
 constexpr auto _tzcPat_SetEnableXY = writeXY;
@@ -377,6 +376,7 @@ constexpr auto _tzcPat_SetImmPackedMaskC = gatherMask<3, kOneInEachChannel>;
 #endif
 
 #ifdef TZC_NAMES_OF_FUNCTIONS
+constexpr auto _tzcPat_SetImmFloatZeroOrMinNormal = setLeastForLog2;
 constexpr auto _tzcPat_SetAbsModifier = addAbsModifier;
 constexpr auto _tzcPat_CopySrc0Precision = precisionLikeSource0;
 constexpr auto _tzcPat_SetHighpRtz = inTurn<makeHighp, setRounding<NUR_ROUND_RTZ>>;

@@ -22,6 +22,11 @@ constexpr auto setCoefficients =
 template <FloatBits addend>
 constexpr auto setAddend = onSource<2, setFloat<addend>>;
 
+void setLeastForLog2(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    const bool knowsInfinity = lowering(context).hasExtendedInsts;
+    (knowsInfinity ? setFloat<0.0f> : setFloat<0x1p-126f>)(context, inst, operand);
+}
+
 // clang-format off
 constexpr TZC_PATTERN kLog2[] = {
     // In a kernel, the logarithm of a negative number is not a number. Elsewhere it is that of 0,

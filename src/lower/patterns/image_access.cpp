@@ -98,7 +98,8 @@ bool fillsRegister(PatternContext*, NUR_Inst* load) {
     return bins * componentBytes(load->dest) == kRegisterBytes;
 }
 
-// The uniform has the colour once for each size of component.
+// Stands at the destination of a MOV, and gives it the colour as its source. The uniform has that
+// once for each size of component.
 void readBorderColour(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     const NUR_Uniform* border = NUR_Shader_GetConstBorderValueUniform(context->shader);
     if (!succeeds(context, border ? TZC_OK : TZC_ERR_OUT_OF_MEMORY)) return;

@@ -194,7 +194,6 @@ uint32_t NUR_Swizzle_GetUsedChannels(uint32_t enable, uint32_t swizzle) {
 
 uint32_t NUR_Swizzle_MatchEnabledChannels(uint32_t enableA, uint32_t enableB, uint32_t a,
                                           uint32_t b) {
-    // A channel without a match is filled like a disabled one.
     uint32_t matched = NUR_ENABLE_NONE;
     uint32_t matches = 0;
     for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {

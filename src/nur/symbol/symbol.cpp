@@ -103,6 +103,12 @@ void NUR_Symbol_SetNameId(NUR_Symbol* symbol, uint32_t nameId) {
     }
 }
 
+void* NUR_GetSymFromId(const TZC_BLOCK_TABLE* table, uint32_t id) {
+    const bool isLocal = id & NUR_ID_LOCAL;
+    if (isLocal && !(table->flags & TZC_BT_FUNCTION_SYMBOLS)) return nullptr;
+    return findEntry(*table, id & NUR_ID_INDEX_MASK);
+}
+
 TZC_ERR NUR_Shader_GetSymIdByNameId(NUR_Shader* shader, uint32_t kind, uint32_t nameId,
                                     const NUR_Type* type, void*, uint32_t* outId) {
     const BlockTableView<NUR_Symbol> symbols(&shader->symbalTable);

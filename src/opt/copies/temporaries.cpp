@@ -210,8 +210,7 @@ class Sweep {
 
     TZC_ERR remove(NUR_Inst* move) {
         regs_[regOf(move->dest)].move = nullptr;
-        uint32_t isBlockEmptied;
-        return NUR_Function_DeleteInstructionCheckBB(functionOf(move), move, &isBlockEmptied);
+        return NUR_Function_DeleteInstruction(functionOf(move), move);
     }
 
     NUR_Shader* shader_;
@@ -239,6 +238,6 @@ uint32_t TZC_TEMPFOLD_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_TEMPFOLD_Perform(TZC_PASS_WORKER* worker) {
     Sweep sweep(worker);
     TZC_TRY(sweep.run());
-    if (sweep.isChanged()) report(worker, TZC_PASS_SPOILS_CFG);
+    if (sweep.isChanged()) report(worker, TZC_PASS_SPOILS_CFG);  // a block may be empty now
     return TZC_OK;
 }

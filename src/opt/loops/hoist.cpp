@@ -215,6 +215,7 @@ TZC_ERR Hoister::isWorthIt(const NUR_Inst* inst, bool isUsedOutside, bool* outIs
     return TZC_OK;
 }
 
+// The chains cost ten times as much, and are built only for what the readers do not know.
 TZC_ERR Hoister::decide(NUR_Inst* inst, bool* outAllowed) {
     TZC_TRY(opts_->readers.open(opts_->function->shader));
     bool isUsedOutside = false;
@@ -395,6 +396,8 @@ TZC_ERR Hoister::moveIntoAddress(NUR_Inst* sum) {
 
 TZC_ERR Hoister::moveIntoAddresses() {
     TZC_TRY(opts_->readers.open(opts_->function->shader));
+    // A first guess, by what hoisting has left in the table of writes. moveIntoAddress() asks
+    // again.
     bool hasWork = false;
     for (const auto& [block, _] : loop_->body) {
         for (NUR_Inst* inst : instsOf(block)) hasWork = hasWork || elementsFoundBy(inst).buffer;

@@ -135,7 +135,7 @@ struct TZC_LOOP_OPTS {
           dominance(mm),
           headOfPreHead(mm),
           copyFactors(mm),
-          tooLarge(mm) {}
+          notWorthCopies(mm) {}
 
     TZC_PASS_WORKER* worker;
     TZC_MM* mm;
@@ -152,8 +152,8 @@ struct TZC_LOOP_OPTS {
     tzc::Map<const TZC_BASIC_BLOCK*, TZC_BASIC_BLOCK*> headOfPreHead;
     // Of inner loops, by their labels: how often unrolling has repeated them.
     tzc::Map<const NUR_Label*, uint32_t> copyFactors;
-    // Loops, by their labels, whose rounds are known but may not all be copied.
-    tzc::Set<const NUR_Label*> tooLarge;
+    // Loops, by their labels, that stay although their rounds are known.
+    tzc::Set<const NUR_Label*> notWorthCopies;
     uint32_t instLimit = 0;    // of the whole shader
     uint32_t hoistBudget = 0;  // of values, before registers are counted
     uint32_t hoistedCount = 0;

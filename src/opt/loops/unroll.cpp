@@ -189,12 +189,14 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
     const uint64_t added = uint64_t{plan.rounds - 1} * length;
     if (!mayAdd(loop, length, added, instCount_)) return TZC_OK;
+    const bool hasRoom = added < kMostAddedInsts && added + instCount_ < opts_->instLimit;
+    // A barrier keeps the rounds from overlapping, so copies save little more than the counting.
     const bool hasBarrier =
         countInsts(loop->head, NUR_Inst_IsBarrier) || countInsts(loop->end, NUR_Inst_IsBarrier);
-    if (added && (added >= kMostAddedInsts || added + instCount_ >= opts_->instLimit ||
-                  (hasBarrier && !opts_->hasRelaxedLimits))) {
-        return opts_->tooLarge.set(head);
-    }
+    // Nor do several rounds at a time pay then: they are long, or do not overlap, or the shader has
+    // little room left.
+    if (added && (!hasRoom || (hasBarrier && !opts_->hasRelaxedLimits)))
+        return opts_->notWorthCopies.set(head);
     instCount_ += static_cast<uint32_t>(added);
     return plans_.push(plan);
 }
@@ -213,7 +215,7 @@ bool Unroller::hasRoomForPartial(uint32_t length) const {
 
 TZC_ERR Unroller::decidePartial(Plan plan, uint32_t length) {
     plan.rounds = opts_->options->puf;
-    if (!hasRoomForPartial(length) || opts_->tooLarge.contains(jumpTarget(plan.jump)) ||
+    if (!hasRoomForPartial(length) || opts_->notWorthCopies.contains(jumpTarget(plan.jump)) ||
         !gainsByOverlap(plan.loop) || !approachesFixedBound(plan.loop, plan.rounds))
         return TZC_OK;
     instCount_ += plan.rounds * length;

@@ -331,7 +331,7 @@ TZC_ERR rewriteDest(const Packing& packing, NUR_Inst* inst) {
     moved.swizzle = dest->swizzle << offset & NUR_ENABLE_XYZW;
     if (offset && !writesAnyChannels(inst)) {
         // It cannot write other channels: it still writes the member, and a MOV takes the result
-        // over.
+        // over. The walk that has led here does not visit that MOV.
         const Value result = dest;
         moved.modifier = moved.rounding = 0;
         Emitter code = Emitter::after(inst);

@@ -29,6 +29,16 @@ TEST_F(Images, DirectivesUseImageInstructions) {
     expectStoresAndLoads({{kFloat, kShapes[2]}});
 }
 
+// The library would give the slice's address to code that asks for its number.
+TEST_F(Images, DirectivesLeaveSlicesToThePassesThatFindThem) {
+    for (const bool keepsResults : {true, false}) {
+        take(Way::DirectivesWithInstructions);
+        keepsResults_ = keepsResults;
+        ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH] = !keepsResults;
+        expectStoresAndLoads({{kFloat, kShapes[1]}});
+    }
+}
+
 // Its elements are no channels that a store could write.
 TEST_F(Images, APackedFormatIsOnlyRead) {
     take(Way::DirectivesWithLoads);

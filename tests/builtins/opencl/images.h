@@ -203,6 +203,7 @@ class Images : public testing::Test {
             0);
         // Then a write leaves the slice to the library too.
         if (images[0].shape.number == TZC_IMAGE_3D) shader->flags &= ~ztSHADER_FLAG_QUERIES_IMAGES;
+        if (keepsResults_) shader->flags |= ztSHADER_FLAG_KEEP_RESULTS;
         const auto holding = [&](uint32_t image, uint32_t reg) {
             const std::string name = "register" + std::to_string(kernel.aliases.size());
             kernel.aliases[name] = {image, reg};
@@ -306,6 +307,7 @@ class Images : public testing::Test {
     TZC_HW_CONFIG chip_;
     uint32_t flags_ = 0;
     bool usesDirectives_ = false;
+    bool keepsResults_ = false;
 };
 
 inline std::vector<Image> inEveryShape(std::initializer_list<const Format*> formats) {

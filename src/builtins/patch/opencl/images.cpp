@@ -7,6 +7,7 @@
 #include "builtins/patch/stub.h"
 #include "config/chip.h"
 #include "config/gates.h"
+#include "legacy/convert/convert.h"
 #include "legacy/shader/shader.h"
 #include "tzc/image.h"
 
@@ -100,8 +101,7 @@ bool hasImageInsts() {
 // Whether the new linker takes the z of each IMAGE_WR_3D in the kernel for the number of a slice.
 // The library function gives the instruction the slice's address instead, which would be misread.
 bool takesSlicesByNumber(const ztSHADER* kernel) {
-    return kernel->flags & ztSHADER_FLAG_QUERIES_IMAGES && ztSHADER_GoNURPass(kernel) &&
-           usesFullLinker();
+    return convert::writesSlicesByNumber(kernel) && ztSHADER_GoNURPass(kernel) && usesFullLinker();
 }
 
 ztSTATUS nameOfWrite(const ztWRITE_IMAGE* write, uint32_t format, Name& name) {

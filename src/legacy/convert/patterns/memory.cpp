@@ -4,6 +4,7 @@
 // docs/lowering.md explains the words of the tables. Where several ztSL opcodes have become one of
 // NUR, withVariant() says which is meant. kRefusal, the last of a table, takes half a group, which
 // has no meaning, and ends the link.
+#include "legacy/convert/convert.h"
 #include "legacy/convert/patterns/lists.h"
 #include "lower/high/cl_intrinsics.h"
 #include "nur/code/opcode_classes.h"
@@ -22,21 +23,18 @@ void _tzcConv_TakeDestType(PatternContext*, NUR_Inst* inst, NUR_Operand* operand
     operand->typeId = isImmediate(operand) ? componentOf(dest) : dest->typeId;
 }
 
-void _tzcConv_FillStoreSwizzle(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
-    NUR_Operand* value = inst->src[2];
+void _tzcConv_FillStoreSwizzle(PatternContext*, NUR_Inst* inst, NUR_Operand* value) {
     if (value->kind == NUR_OPND_SYMBOL)
         value->swizzle = NUR_Swizzle_FillDisabledFromPrevious(inst->dest->swizzle, value->swizzle);
 }
 
-constexpr auto _tzcConv_SetSource1Zero = onSource<1, setInt<0>>;
-constexpr auto _tzcConv_SetDestEnableXYZW = onDest<setEnable<NUR_ENABLE_XYZW>>;
+constexpr auto fitStoredValue = inTurn<_tzcConv_FillStoreSwizzle, _tzcConv_TakeDestType>;
+constexpr auto _tzcConv_SetSource1Zero = setInt<0>;
+constexpr auto _tzcConv_SetDestEnableXYZW = setEnable<NUR_ENABLE_XYZW>;
 
-// Below the middle level a write may still become a library call, which takes a slice by its
-// number.
+// The z of IMG_WRITE_3D is the number of a slice, that of IMG_STORE_3D the slice's address.
 bool _tzcConv_UseImageWrite(PatternContext* context, NUR_Inst*) {
-    return isOpenClKernel(context->shader) &&
-           (context->shader->flags & (kShaderQueriesImages | kShaderKeepsResults) ||
-            context->shader->level < NUR_LEVEL_MIDDLE);
+    return isOpenClKernel(context->shader) && writesSlicesByNumber(conversionOf(context).shader);
 }
 
 // ---- a sum that is an address or a coordinate
@@ -104,7 +102,8 @@ bool isTextureLoad(PatternContext*, NUR_Inst* inst) {
     return nurOpcodeIsTextureSample(inst->opcode);
 }
 
-// The modifier instruction is about to go, and gives its operand away.
+// The modifier instruction is about to go, and gives its operands away, to source 2 of the load.
+// These actions stand at the destination, since one in an empty slot runs twice.
 NUR_Operand* takeSource(PatternContext* context, uint32_t index) {
     NUR_Operand*& source = context->matched->src[index];
     return isDefined(source) ? std::exchange(source, nullptr) : nullptr;
@@ -134,8 +133,8 @@ bool isAtomicOperation(PatternContext*, NUR_Inst* inst) {
     {{match(NUR_OP_ADD, o1, o2, o3).when(isPlainSum, _tzcConv_AddIndependentOfMul),               \
       match(withVariant(NUR_OP_STARR, variant), o4, o5, o6).when(storesAtSum)},                   \
      {emit(NUR_OP_ADD, o1, o2, o3),                                                               \
-      emit(opcode, t1(_tzcConv_FillStoreSwizzle), o2(pickAddend), o3(pickAddend),                 \
-           o6(_tzcConv_TakeDestType)).typed(kTypeKeepsRounding)}}
+      emit(opcode, t1, o2(pickAddend), o3(pickAddend), o6(fitStoredValue))                        \
+          .typed(kTypeKeepsRounding)}}
 constexpr TZC_PATTERN kAddress[] = {
     STORE_AT_SUM(kStoresSource, NUR_OP_STORE),
     STORE_AT_SUM(kStoresLocally, NUR_OP_STORE_L),
@@ -160,16 +159,16 @@ constexpr TZC_PATTERN kCoordinate[] = {
 // The new destination, t1, has the channels that are stored, and keeps their rounding.
 #define STORE_SOURCE(variant, opcode)                                                             \
     {{match(withVariant(NUR_OP_STARR, variant), o1, o2, o3)},                                     \
-     {emit(opcode, t1(_tzcConv_SetSource1Zero), o2(_tzcConv_FillStoreSwizzle), _,                 \
-           o3(_tzcConv_TakeDestType)).typed(kTypeKeepsRounding)}}
+     {emit(opcode, t1, o2, _(_tzcConv_SetSource1Zero), o3(fitStoredValue))                        \
+          .typed(kTypeKeepsRounding)}}
 #define STORE_TEXEL(variant, opcode, ...)                                                         \
     {{match(withVariant(NUR_OP_STARR, variant), o1, o2, o3) __VA_ARGS__},                         \
      {emit(opcode, t1(_tzcConv_SetDestEnableXYZW), o2, o3, o1).typed(kTypeKeepsRounding)}}
 constexpr TZC_PATTERN kStore[] = {
     {{match(withVariant(NUR_OP_STARR, kStoresTarget), o1, o2, o3).when(sourceIs<1, isDefined>)},
-     {emit(NUR_OP_STORE, t1(_tzcConv_FillStoreSwizzle), o2, o3, o1).typed(kTypeKeepsRounding)}},
+     {emit(NUR_OP_STORE, t1, o2, o3, o1(_tzcConv_FillStoreSwizzle)).typed(kTypeKeepsRounding)}},
     {{match(withVariant(NUR_OP_STARR, kStoresTarget), o1, o2)},
-     {emit(NUR_OP_STORE, t1(_tzcConv_SetSource1Zero), o2(_tzcConv_FillStoreSwizzle), _, o1).typed(kTypeKeepsRounding)}},
+     {emit(NUR_OP_STORE, t1, o2, _(_tzcConv_SetSource1Zero), o1(_tzcConv_FillStoreSwizzle)).typed(kTypeKeepsRounding)}},
     STORE_SOURCE(kStoresSource, NUR_OP_STORE),
     STORE_SOURCE(kStoresLocally, NUR_OP_STORE_L),
     STORE_TEXEL(kWritesImage, NUR_OP_IMG_WRITE, .when(_tzcConv_UseImageWrite)),
@@ -190,7 +189,7 @@ constexpr TZC_PATTERN kLoad[] = {
 // An atomic at an address gets the offset 0.
 constexpr TZC_PATTERN kAtomic[] = {
     {{match(kAnyOpcode, o1, o2, o3)},
-     {emit(kSameOpcode, o1(_tzcConv_SetSource1Zero), o2, _, o3)}},
+     {emit(kSameOpcode, o1, o2, _(_tzcConv_SetSource1Zero), o3)}},
 };
 
 // The sampler for the image access behind it. A write or an address needs none.

@@ -239,7 +239,8 @@ constexpr TZC_PATTERN kSet[] = {
       emit(NUR_OP_SELECT, kSame, o4, o2, o3, o5)}},
 };
 
-// COPY result, value, bytes: one move for each register of 16 bytes
+// COPY result, value, bytes: one move for each register of 16 bytes. The actions change both of its
+// operands.
 #define MOVE(action) emit(NUR_OP_MOV, o1, o2(action))
 #define THREE_MOVES MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1), MOVE(_tzcConv_MoveToRegister2)
 constexpr TZC_PATTERN kCopy[] = {

@@ -6,7 +6,7 @@
 
 using namespace tzc;
 
-// Its values lie in constant memory, for which a uniform's own initializer is too short.
+// A uniform's own initializer is too short for the values, so they lie in constant memory.
 ztSTATUS sl::addTable(ztSHADER* shader, uint32_t type, uint32_t length, const uint32_t* values,
                       ztUNIFORM** out) {
     char name[64];

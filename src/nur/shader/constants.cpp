@@ -1,0 +1,51 @@
+// The constants of a shader. Equal ones are stored once, and named by one id.
+#include <algorithm>
+#include <cstring>
+
+#include "nur/refusal.h"
+#include "nur/shader/tables.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "support/block_table.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+uint32_t tzc::hashConstant(const void* key) {
+    const auto* constant = static_cast<const NUR_Const*>(key);
+    const uint32_t* words = constant->value.u32;
+    const uint32_t sum = words[0] + (words[1] << 5) + (words[2] << 10) + (words[3] << 15);
+    // The low 8 bits choose among the usual 256 buckets. Files keep the order in these, so the bits
+    // must stay as they are, though most floats share them. In a larger table the others help.
+    uint32_t mixed = constant->typeId;
+    for (uint32_t i = 0; i < 4; ++i) mixed = (mixed ^ words[i]) * 0x9e3779b1;
+    return ((mixed ^ mixed >> 16) << 8 | (sum & 0xff)) & 0x7fffffff;
+}
+
+uint32_t tzc::matchConstants(const void* entryKey, const void* searchedKey) {
+    const auto* entry = static_cast<const NUR_Const*>(entryKey);
+    const auto* searched = static_cast<const NUR_Const*>(searchedKey);
+    if (entry->typeId != searched->typeId) return false;
+    uint32_t count = std::size(entry->value.u32);
+    if (isBuiltinType(entry->typeId)) {
+        constexpr uint32_t kRegisterWords = 4;
+        count = std::min(count, kRegisterWords * builtinType(entry->typeId).regCount);
+    }
+    const uint32_t* words = entry->value.u32;
+    const uint32_t* others = searched->value.u32;
+    // Most differ in the first.
+    return !count || (*words == *others && std::equal(words, words + count, others));
+}
+
+TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
+                               uint32_t* outId) {
+    if (!typeAt(shader, typeId)) return refuseType(typeId);
+    NUR_Const constant = {.typeId = typeId};
+    std::memcpy(&constant.value, value, sizeof(constant.value));
+    const BlockTableView<NUR_Const> constants(&shader->constTable);
+    const uint32_t id = constants.addUnique(constant);
+    if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+    constants[id].id = id;
+    if (outId) *outId = id;
+    return TZC_OK;
+}
