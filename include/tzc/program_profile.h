@@ -135,7 +135,7 @@ typedef enum TZC_TEXEL_BUFFER_MODE {
 typedef struct TZC_PROG_VK_TEXEL_BUFFER_ENTRY {
     TZC_PROG_VK_ENTRY entry;
     TZC_PRIV_CONST_MAPPING* levelBaseSize[TZC_PEP_STAGE_COUNT][2];
-    uint32_t texelFormat;
+    uint32_t texelFormat; /* NUR_ImageFormat */
     uint32_t* resOpMasks;
     struct {
         uint32_t kind; /* TZC_TEXEL_BUFFER_KIND */

@@ -15,13 +15,12 @@ namespace {
 // OpenGL knows the format of an image that is only written by its texture. Where code has to pack
 // the texels, an application of Vulkan declares it.
 void declareFormats(NUR_Shader* shader) {
-    constexpr uint32_t kFourHalves = 10;
     const TZC_HW_CONFIG chip = {*ztGetHWCaps(), nullptr};
     if (NUR_Shader_HwSupportsImageInst(shader, &chip, false)) return;
     for (const uint32_t id : tzc::idsOf(shader->uniforms)) {
         NUR_Symbol* symbol = tzc::symbolAt(shader, id);
         if (symbol->kind == NUR_SYM_IMAGE && !symbol->imageFormat)
-            nurSymbolSetImageFormat(symbol, kFourHalves);
+            nurSymbolSetImageFormat(symbol, NUR_IMAGE_RGBA16F);
     }
 }
 

@@ -227,8 +227,8 @@ TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
         EXPECT_EQ(set.texelBuffers[0].stages[4].texture.mode, TZC_TEXEL_BUFFER_IN_SAMPLER);
         EXPECT_EQ(set.texelBuffers[1].stages[4].texture.mode, TZC_TEXEL_BUFFER_IN_CONSTANTS);
         EXPECT_EQ(set.texelBuffers[1].stages[4].texture.location->hwRegRange, 1u);
-        EXPECT_EQ(set.texelBuffers[1].texelFormat, 16u);  // four unsigned words
-        EXPECT_EQ(set.texelBuffers[2].texelFormat, 13u);  // four signed ones
+        EXPECT_EQ(set.texelBuffers[1].texelFormat, uint32_t{NUR_IMAGE_RGBA16UI});
+        EXPECT_EQ(set.texelBuffers[2].texelFormat, uint32_t{NUR_IMAGE_RGBA16I});
         EXPECT_EQ(set.inputAttachments[0].stages[4].uav.addr.location->hwRegRange, 1u);
         EXPECT_EQ(profile->vk.pushConstants[0].activeStageMask, 0x1u);
         EXPECT_EQ(profile->vk.pushConstants[0].size, 16u);

@@ -153,7 +153,7 @@ typedef struct ztSL_INSTRUCTION {
     uint8_t opcode;
     uint8_t rounding : 3;
     uint8_t saturate : 1;
-    uint8_t resOpType : 4; /* the front end's */
+    uint8_t resOpType : 4; /* the front end's, for ztUNIFORM.linkWord */
     uint16_t targetIndexReg;
     uint16_t sourceIndexReg[2];
     ztSL_TARGET target;

@@ -117,6 +117,14 @@ enum {
     ztQUALIFIER_CONST = 0x100,
 };
 
+/* linkWord of a sampler, for drivers: which loads read it, by their resOpType. That is a number of
+ * the front end's own, which it gives to the instruction. */
+enum {
+    ztUNIFORM_READ_BY_OTHER_TYPES = 0x1,
+    ztUNIFORM_READ_BY_TYPE_1 = 0x100,
+    ztUNIFORM_READ_BY_TYPE_2 = 0x200,
+};
+
 /* imageFormat: a ztSL format, and what the name of a kernel argument's type stands for. */
 enum {
     ztUNIFORM_FORMAT_MASK = 0xff,
@@ -169,7 +177,7 @@ typedef struct ztUNIFORM {
     int32_t address;       /* where values are uploaded */
     uint32_t mappingLevel; /* how many links have given it registers */
     uint32_t flags;        /* ztUNIFORM_KIND and ztUNIFORM_FLAG_* */
-    uint32_t linkWord;     /* of a sampler, for drivers: which resOpTypes its loads have */
+    uint32_t linkWord;     /* ztUNIFORM_READ_BY_* of a sampler */
     int32_t elementStride; /* array stride in bytes */
     int16_t vectorStride;  /* matrix stride in bytes */
     int32_t arrayLength;
@@ -207,6 +215,10 @@ TZC_API ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_
 TZC_API ztSTATUS ztSHADER_AddUniformEx(ztSHADER* shader, const char* name, uint32_t type,
                                        uint32_t precision, uint32_t arrayLength,
                                        ztUNIFORM** uniform);
+/* All that a declaration may say. The offset is that in the block. A member names its structure and
+ * the member before it by their positions. -1 stands for none of these, and for no location or
+ * binding. A structure or block has a typeNameIndex in place of a type, and an image a
+ * ztIMAGE_FORMAT. *position becomes that of the uniform. */
 TZC_API ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t type,
                                         uint32_t precision, int32_t location, int32_t binding,
                                         int32_t offset, int32_t dimensionCount,

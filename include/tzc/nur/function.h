@@ -97,6 +97,8 @@ TZC_API uint32_t NUR_Inst_IsBarrier(const NUR_Inst* inst);
 TZC_API uint32_t NUR_Inst_IsComponentwise(const NUR_Inst* inst);
 /* Whether part of the destination keeps its value. */
 TZC_API uint32_t NUR_Inst_IsPartialDestWrite(const NUR_Inst* inst);
+/* Whether a store takes its data from elsewhere than a temporary register: a number, a uniform, or
+ * what an index chooses. */
 TZC_API uint32_t NUR_Inst_StoreDataIsNonTemp(const NUR_Inst* inst);
 
 /* ---- walks over operands */
@@ -111,7 +113,7 @@ typedef enum NUR_OperandIteratorMode {
 typedef struct NUR_SrcOperandIterator {
     NUR_Inst* inst;
     uint32_t mode;  /* NUR_OperandIteratorMode */
-    uint32_t state; /* 0 at a source, 1 inside it, 3 in the indices of an array */
+    uint32_t state; /* 0 at a source, 1 inside it, 3 in the indices of an array; never 2 */
     uint32_t sourceIndex;
     uint32_t subIndex;
     NUR_OperandLink* cursor;
@@ -124,7 +126,7 @@ typedef struct NUR_OperandIterator {
     uint32_t position; /* of a sub-operand: its slot or argument; else 7 */
     uint32_t isDest;
     uint32_t skipUndefined;
-    uint32_t step;
+    uint32_t step; /* at 1 the first source comes next, from 2 on another */
 } NUR_OperandIterator;
 
 TZC_API void NUR_SrcOperandIterator_Init(NUR_Inst* inst, NUR_SrcOperandIterator* iterator);

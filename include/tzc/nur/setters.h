@@ -124,11 +124,7 @@ static inline void nurSymbolSetOffset(NUR_Symbol* symbol, uint32_t offset) {
     symbol->layoutFlags |= NUR_LAYOUT_HAS_OFFSET;
 }
 
-/* What a texel holds, which code must know on a chip without TZC_HW_IMAGE_INSTS. 1 to 9 are
- * rgba32f, rg32f, r32f, then these as 32i and as 32ui; 10 to 18 the same of 16 bits; 19 to 24
- * rgba16, rg16 and r16, each with its snorm behind it; 25 bgra8; 26 to 31 rgba8, rg8 and r8 in this
- * way; 32 to 37 rgba8i, rg8i, r8i, and as 8ui; 38 r5g6b5; 39 to 41 abgr8, abgr8i and abgr8ui, 42
- * a2r10g10b10, 43 and 44 a2b10g10r10 and a2b10g10r10ui, all packed. */
+/* A NUR_ImageFormat, which code must know on a chip without TZC_HW_IMAGE_INSTS. */
 static inline void nurSymbolSetImageFormat(NUR_Symbol* image, uint32_t format) {
     image->imageFormat = format;
     image->layoutFlags |= NUR_LAYOUT_HAS_IMAGE_FORMAT;

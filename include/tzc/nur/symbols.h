@@ -332,6 +332,56 @@ typedef enum NUR_LayoutFlag {
 #define NUR_LAYOUT_BLEND_SHIFT 20
 #define NUR_LAYOUT_BLEND_MASK 0xfu
 
+/* What a texel holds. From NUR_IMAGE_R5G6B5 on it is one number, whose top bits are named first. */
+typedef enum NUR_ImageFormat {
+    NUR_IMAGE_UNKNOWN = 0,
+    NUR_IMAGE_RGBA32F = 1,
+    NUR_IMAGE_RG32F = 2,
+    NUR_IMAGE_R32F = 3,
+    NUR_IMAGE_RGBA32I = 4,
+    NUR_IMAGE_RG32I = 5,
+    NUR_IMAGE_R32I = 6,
+    NUR_IMAGE_RGBA32UI = 7,
+    NUR_IMAGE_RG32UI = 8,
+    NUR_IMAGE_R32UI = 9,
+    NUR_IMAGE_RGBA16F = 10,
+    NUR_IMAGE_RG16F = 11,
+    NUR_IMAGE_R16F = 12,
+    NUR_IMAGE_RGBA16I = 13,
+    NUR_IMAGE_RG16I = 14,
+    NUR_IMAGE_R16I = 15,
+    NUR_IMAGE_RGBA16UI = 16,
+    NUR_IMAGE_RG16UI = 17,
+    NUR_IMAGE_R16UI = 18,
+    NUR_IMAGE_RGBA16 = 19,
+    NUR_IMAGE_RGBA16_SNORM = 20,
+    NUR_IMAGE_RG16 = 21,
+    NUR_IMAGE_RG16_SNORM = 22,
+    NUR_IMAGE_R16 = 23,
+    NUR_IMAGE_R16_SNORM = 24,
+    NUR_IMAGE_BGRA8 = 25,
+    NUR_IMAGE_RGBA8 = 26,
+    NUR_IMAGE_RGBA8_SNORM = 27,
+    NUR_IMAGE_RG8 = 28,
+    NUR_IMAGE_RG8_SNORM = 29,
+    NUR_IMAGE_R8 = 30,
+    NUR_IMAGE_R8_SNORM = 31,
+    NUR_IMAGE_RGBA8I = 32,
+    NUR_IMAGE_RG8I = 33,
+    NUR_IMAGE_R8I = 34,
+    NUR_IMAGE_RGBA8UI = 35,
+    NUR_IMAGE_RG8UI = 36,
+    NUR_IMAGE_R8UI = 37,
+    NUR_IMAGE_R5G6B5 = 38,
+    NUR_IMAGE_ABGR8_PACKED = 39,
+    NUR_IMAGE_ABGR8I_PACKED = 40,
+    NUR_IMAGE_ABGR8UI_PACKED = 41,
+    NUR_IMAGE_A2R10G10B10 = 42,
+    NUR_IMAGE_A2B10G10R10 = 43,
+    NUR_IMAGE_A2B10G10R10UI = 44,
+    NUR_IMAGE_FORMAT_COUNT = 45,
+} NUR_ImageFormat;
+
 typedef struct NUR_UniformBlock NUR_UniformBlock;
 typedef struct NUR_StorageBlock NUR_StorageBlock;
 typedef struct NUR_IoBlock NUR_IoBlock;
@@ -359,7 +409,7 @@ struct NUR_Symbol {
     uint32_t ioBlockId;
     /* layout: these 52 bytes are stored as one block */
     uint32_t layoutFlags; /* NUR_LayoutFlag */
-    uint32_t imageFormat;
+    uint32_t imageFormat; /* NUR_ImageFormat */
     int32_t location;
     int32_t component;
     int32_t sourceLocation; /* location of the output that this one was split off */

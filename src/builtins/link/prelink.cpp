@@ -14,14 +14,6 @@ namespace {
 
 constexpr uint32_t kCounterBytes = 4;
 
-// ztUNIFORM.linkWord of a sampler, for drivers: by which resOpType, a number that the front end
-// gives to each load, it is read.
-enum SamplerUsage : uint32_t {
-    kUsedOtherwise = 0x1,
-    kUsedByType1 = 0x100,
-    kUsedByType2 = 0x200
-};
-
 ztUNIFORM* uniformOf(const ztSHADER* shader, const sl::Source& source) {
     return source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
 }
@@ -106,9 +98,9 @@ void noteTextureUsage(ztSHADER* shader) {
     for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
         if (!sl::hasFlag(inst, sl::kTextureLoad)) continue;
         if (ztUNIFORM* sampler = uniformOf(shader, sl::sourceOf(inst, 0)))
-            sampler->linkWord |= inst.resOpType == 1   ? kUsedByType1
-                                 : inst.resOpType == 2 ? kUsedByType2
-                                                       : kUsedOtherwise;
+            sampler->linkWord |= inst.resOpType == 1   ? ztUNIFORM_READ_BY_TYPE_1
+                                 : inst.resOpType == 2 ? ztUNIFORM_READ_BY_TYPE_2
+                                                       : ztUNIFORM_READ_BY_OTHER_TYPES;
     }
 }
 

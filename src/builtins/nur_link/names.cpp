@@ -24,7 +24,7 @@ constexpr const char* kFormatSuffixes[] = {
     "_a2r10g10b10_unorm_pack32", "_a2b10g10r10_unorm_pack32", "_a2b10g10r10ui_pack32",
 };
 // clang-format on
-static_assert(std::size(kFormatSuffixes) == 45);
+static_assert(std::size(kFormatSuffixes) == NUR_IMAGE_FORMAT_COUNT);
 
 // What the type of an image or a sampler says of its shape.
 struct Shape {

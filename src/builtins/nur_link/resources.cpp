@@ -10,14 +10,6 @@ using namespace tzc;
 
 namespace {
 
-// The image formats of 16 bytes to a texel, as NUR_Symbol.imageFormat counts them. names.cpp beside
-// this file lists them all.
-enum : uint32_t {
-    kRgba32f = 1,
-    kRgba32i = 4,
-    kRgba32ui = 7,
-};
-
 template <class Predicate>
 NUR_Symbol* findUniform(const NUR_Shader* shader, Predicate holds) {
     for (const uint32_t id : idsOf(shader->uniforms)) {
@@ -72,7 +64,8 @@ NUR_Symbol* tzc::resourceIn(const NUR_Inst* inst, const NUR_Operand* source) {
 
 bool tzc::hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw) {
     const uint32_t format = image->imageFormat;
-    return (format == kRgba32f || format == kRgba32i || format == kRgba32ui) &&
+    return (format == NUR_IMAGE_RGBA32F || format == NUR_IMAGE_RGBA32I ||
+            format == NUR_IMAGE_RGBA32UI) &&
            !tzcHW_HasFeature(hw, TZC_HW_IMAGE_FORMAT_IN_INST) &&
            !(innermostType(shaderOf(image), image->typeId).flags & NUR_BUILTIN_IMAGE_BUFFER);
 }
@@ -95,9 +88,9 @@ TZC_ERR tzc::getTexelBufferImage(NUR_Symbol* sampler, uint32_t tag, NUR_Symbol**
         sampler,
         {"$TexelBufferToImage", NUR_SYM_IMAGE, NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE, typeId, tag},
         outImage));
-    nurSymbolSetImageFormat(*outImage, flags & NUR_BUILTIN_IMAGE_SIGNED     ? kRgba32i
-                                       : flags & NUR_BUILTIN_IMAGE_UNSIGNED ? kRgba32ui
-                                                                            : kRgba32f);
+    nurSymbolSetImageFormat(*outImage, flags & NUR_BUILTIN_IMAGE_SIGNED     ? NUR_IMAGE_RGBA32I
+                                       : flags & NUR_BUILTIN_IMAGE_UNSIGNED ? NUR_IMAGE_RGBA32UI
+                                                                            : NUR_IMAGE_RGBA32F);
     sampler->uniform->sampler.texelBufferSamplerId = (*outImage)->id;
     sampler->uniform->flags |= NUR_UNIREC_BUFFER;
     return TZC_OK;

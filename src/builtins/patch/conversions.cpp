@@ -115,6 +115,7 @@ void passLevel(Stub& stub, const Load& load) {
 
 ztSTATUS replace(Stub& stub, ztSHADER* shader, const Load& load) {
     const sl::Target target = sl::targetOf(load.inst);
+    // The functions do not know whether the load clamps what it gives.
     if (target.saturate && sl::isFloat(target.format))
         stub.code().mov(target, stub.nextResult(target.format));
     else
@@ -195,7 +196,7 @@ void callConversion(Stub& stub, const ztINPUT_CONVERSION& conversion, const Load
         passModeAndValue(stub, channel, {});
     } else if (load.modifier.opcode == ztSL_TEXFETCH_MS) {
         code = kMultisampleFetch;
-        passModeAndValue(stub, sl::sourceOf(load.modifier, 1), sl::sourceOf(load.modifier, 1));
+        passModeAndValue(stub, sl::sourceOf(load.modifier, 1), {});
     } else {
         if (load.inst.opcode == ztSL_TEXLDP) code = kProjected;
         if (load.inst.opcode == ztSL_TEXLD_U || !sl::isFloat(load.coordinate().format))

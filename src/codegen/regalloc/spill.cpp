@@ -68,7 +68,8 @@ void store(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Operand* operand,
             {baseAddress(ctx), offset, inRegister(operand->symbol, reg, NUR_TYPE_UINT_X4)});
 }
 
-// Into the next fill register, which the operand names from then on.
+// Into the next fill register, which the operand names from then on. The trace calls this a spill
+// and a store a fill: its texts are known outside this source.
 TZC_ERR fill(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand, uint32_t channels) {
     traceInsts(ctx, "spill instruction:\n", inst, inst);
     const uint32_t reg = ctx->nextFillReg++;

@@ -30,9 +30,10 @@ void agreeOnUsedCount(const Item* item) {
     });
 }
 
-// A group is laid out once, so it has in each stage the members that any stage needs. A sampler has
-// its slot elsewhere. For one the flag says that it leaves a gap in the registers of the group, as
-// an index that runs through that counts it too (isGap() in allocator.cpp).
+// A group is laid out once, so it has in each stage the members that any stage needs. The flag
+// gives registers to a member that the stage itself does not need. A sampler has its slot
+// elsewhere, and the flag only keeps a gap for it among the registers: an index that runs through
+// the group counts it too (isGap() in allocator.cpp).
 void agreeOnGroups(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage) {
     const NUR_Shader* shader = table->stageShaders[stage];
     // Each round takes the group from `first` to `last`; a uniform of its own is a group of one.

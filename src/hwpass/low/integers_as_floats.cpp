@@ -71,7 +71,8 @@ TZC_ERR _tzcHWP_ConvertOperandToFloat(NUR_Shader* shader, NUR_Operand* operand, 
     return TZC_OK;
 }
 
-// Turns a conversion of a float to an integer into one to the float of that integer.
+// Turns a conversion of a float to an integer into one to the float of that integer. Some of these
+// chips can convert to an integer and back, though they compute with none.
 TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     const Value source = inst->src[0];
     const uint32_t enable = inst->dest->swizzle;

@@ -59,6 +59,7 @@ ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
     return ztSTATUS_OK;
 }
 
+// For programs of the new linker, which finds colours and the members of blocks by their names.
 template <class Record>
 bool hasOwnPlace(const Record* record) {
     return record->location != -1 && !sl::isBuiltin(record) && record->ioBlockIndex == -1;

@@ -92,10 +92,11 @@ ztSTATUS Emitter::insertPending() {
     for (uint32_t i = 0; i < gaps.size(); ++i) {
         ztSL_INSTRUCTION& inst = pending_[i].inst;
         uint32_t& target = inst.target.index;
-        // A gap that calls do not enter belongs to the instruction before it. A jump in it must not
-        // seem to come from inside the function that may start behind it.
+        // A gap that calls do not enter (see Entry in insert.h) belongs to the instruction before
+        // it. A jump in it must not seem to come from inside the function that may start behind it.
         const uint32_t from = gaps[i].index - !(gaps[i].entry & kCallsEnter);
-        if (pending_[i].use == Use::Plain && roleOf(inst) == Role::Jump && target <= oldCount)
+        const bool isInCode = target <= oldCount;  // else it leads nowhere, and still does
+        if (pending_[i].use == Use::Plain && roleOf(inst) == Role::Jump && isInCode)
             target = movedTarget(gaps, inst.opcode, from, target);
         TZC_TRY(store(gaps[i].position, inst, pending_[i].use));
     }

@@ -49,7 +49,7 @@ bool arePartners(const ztSL_INSTRUCTION& first, const ztSL_INSTRUCTION& second) 
     }
 }
 
-// Most instructions have no partner.
+// Spares most instructions the question. Must name every opener that arePartners() knows.
 bool mayOpenGroup(const ztSL_INSTRUCTION& inst) {
     switch (inst.opcode) {
         case ztSL_SET:

@@ -1,7 +1,12 @@
 // What the files of the high-level expansion share: symbols.cpp and flatten.cpp give the symbols
 // their final form, operands.cpp points the code at them, split.cpp takes instructions on whole
-// aggregates apart, and expand.cpp is the pass. handed_over.cpp, indices.cpp and misfits.cpp check
-// what the front end has handed over.
+// aggregates apart, and expand.cpp is the pass. Others check what the front end has handed over:
+//
+//     interface_checks.cpp    inputs and outputs
+//     handed_over.cpp         operands: whether they are there, and each in one place
+//     misfits*.cpp            whether the operands of an instruction go together
+//     indices.cpp             indices into arrays
+//     members.cpp             accesses to blocks, and how the members of these lie
 #pragma once
 
 #include "nur/code/questions.h"
@@ -39,8 +44,10 @@ struct FlatMember {
     uint32_t arrayStride = 0;  // for an array type that does not say its own
 };
 
-// ---- handed_over.cpp, indices.cpp, members.cpp and misfits.cpp
+// ---- the checks
 
+// Whether its stage has it, somebody knows it, and a built-in one has the right type.
+TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it. Places without an operand get an empty one.
 TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);

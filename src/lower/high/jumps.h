@@ -7,7 +7,8 @@ namespace tzc {
 
 // Removes the blocks that only lead into an UNREACHABLE, and the jumps to them.
 TZC_ERR removeUnreachableBlocks(NUR_Function* function);
-// For code in which every block has a label and ends in a jump.
+// Removes jumps to what follows anyway and labels that nothing jumps to, and leads a jump to a jump
+// straight to its end. For code in which every block has a label and ends in a jump.
 TZC_ERR tidyJumps(NUR_Function* function);
 
 }  // namespace tzc

@@ -104,9 +104,9 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
 constexpr auto writeOneFloat = setShape<NUR_TYPE_FLOAT, NUR_ENABLE_X>;
 constexpr auto writeTwoFloats = setShape<NUR_TYPE_FLOAT_X2, NUR_ENABLE_XY>;
 constexpr auto readFirstWord = inTurn<setType<NUR_TYPE_UINT>, readX>;
-constexpr auto signedBins =
+constexpr auto fourSigned =
     byWidth<setWholeType<NUR_TYPE_SHORT_X4>, setWholeType<NUR_TYPE_CHAR_X4>>;
-constexpr auto unsignedBins =
+constexpr auto fourUnsigned =
     byWidth<setWholeType<NUR_TYPE_USHORT_X4>, setWholeType<NUR_TYPE_UCHAR_X4>>;
 constexpr auto setLowShortFields = setWords<0x60402000, 0, 0x10101010, 0>;
 constexpr auto packBins = byWidth<setLowShortFields, setLowByteFields>;
@@ -172,8 +172,8 @@ constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
       emit(NUR_OP_VX_MULSHIFT, t2(writeFourFloats), o3, o3, kInt<0>, o4(setFirstFourBins)),
       emit(NUR_OP_ADD, t3(writeFourFloats), t1, t2),
       emit(NUR_OP_SQRT, t3(writeFourFloats), t3),
-      emit(NUR_OP_CONVERT, t3(signedBins), t3),
-      emit(NUR_OP_VX_BITEXTRACT, t3(unsignedBins), t3, kInt<0>, _(packBins), o4(setBins<0, 3, 0>)),
+      emit(NUR_OP_CONVERT, t3(fourSigned), t3),
+      emit(NUR_OP_VX_BITEXTRACT, t3(fourUnsigned), t3, kInt<0>, _(packBins), o4(setBins<0, 3, 0>)),
       emit(NUR_OP_VX_MULSHIFT, t5(writeFourFloats), o2, o2(setOnes), kInt<0>, o4(setFirstFourBins)),
       emit(NUR_OP_VX_MULSHIFT, t6(writeFourFloats), o3, o3(setOnes), kInt<0>, o4(setFirstFourBins)),
       PHASE(readX, writeFloatTo<NUR_ENABLE_X>),
@@ -181,8 +181,9 @@ constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
       PHASE(readZ, writeFloatTo<NUR_ENABLE_Z>),
       PHASE(readW, writeFloatTo<NUR_ENABLE_W>),
       emit(NUR_OP_MUL, t12(writeFourFloats), t11(readXYZW), o4(setBinsPerRadian)),
-      emit(NUR_OP_CONVERT, t12(unsignedBins), t12(readXYZW)),
-      emit(NUR_OP_VX_BITEXTRACT, t12(unsignedBins), t12, kInt<0>, _(packBins), o4(setBins<0, 3, 0>)),
+      emit(NUR_OP_CONVERT, t12(fourUnsigned), t12(readXYZW)),
+      emit(NUR_OP_VX_BITEXTRACT, t12(fourUnsigned), t12, kInt<0>, _(packBins),
+           o4(setBins<0, 3, 0>)),
       emit(NUR_OP_VX_CLAMP, o1, t3(typeLikeDest), t3(typeLikeDest), t3(typeLikeDest),
            o4(setLowerBins)),
       emit(NUR_OP_VX_CLAMP, o1, t12(typeLikeDest), t12(typeLikeDest), t12(typeLikeDest),
@@ -207,8 +208,8 @@ constexpr TZC_PATTERN kBilinear[] = {
       emit(NUR_OP_VX_LERP, o1, t1, t2, o4(pickX), o5(readFromFirstBin))}},
 };
 
-// Puts a field of b into the low end of each bin of a that o5 names. What the result holds in the
-// other bins is of no use. t1 has ones in the place of the fields.
+// Puts a field of b into the low end of each bin of a that o5 names. t1 has ones in the place of
+// the fields. What the other bins hold is of no use, so t1 would do without the first MOV too.
 constexpr TZC_PATTERN kBitReplace[] = {
     {{match(NUR_OP_VX_BITREPLACE, o1, o2, o3, o4, o5)},
      {emit(NUR_OP_MOV, t1, _(setAllBits)),

@@ -40,13 +40,11 @@ bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
 }
 
 // One half of a pair stays where it is: a vision instruction reads both, T256, as one value of 256
-// bits. VX_SELECTADD has four sources; should a fifth come along, that stays too.
-bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* use,
-                   uint32_t index) {
+// bits.
+bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Operand* use) {
     return hasRegNumber(use) && !use->modifier && !use->rounding &&
            !(use->flags & (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO)) &&
-           !(inst->opcode == NUR_OP_VX_SELECTADD && index == 4) && !cpp.chains.hidden.has(use) &&
-           !isResultOfEarlyCall(cpp, use);
+           !cpp.chains.hidden.has(use) && !isResultOfEarlyCall(cpp, use);
 }
 
 // ---- constants
@@ -344,7 +342,7 @@ TZC_ERR TZC_CPP_RemoveDeadMov(TZC_CPP& cpp, NUR_Inst* move) {
 }  // namespace
 
 TZC_ERR TZC_CPP_ForwardOperand(TZC_CPP& cpp, NUR_Inst* inst, NUR_Operand* use, uint32_t index) {
-    if (use->kind == NUR_OPND_TEXLD || !mayBeReplaced(cpp, inst, use, index)) return TZC_OK;
+    if (use->kind == NUR_OPND_TEXLD || !mayBeReplaced(cpp, use)) return TZC_OK;
     NUR_Inst* move = cpp.chains.onlyDefOf(inst, use);
     if (!move || move == inst || (move->opcode != NUR_OP_MOV && move->opcode != NUR_OP_COPY))
         return TZC_OK;

@@ -34,7 +34,7 @@ struct Tree {
 struct Piece {
     NUR_Inst* inst;
     NUR_Operand* source;
-    uint32_t value;  // or channel
+    uint32_t valueOrChannel;
 };
 
 struct ResultOperand {
@@ -118,7 +118,7 @@ bool sumToDotProduct(const TZC_PH_CONTEXT& context, const Tree& tree, Result* ou
             _TZC_PH_Func_SourceHavingDefBeforeRoot(context.chains, tree, index))
             return context.trace.refuse(kTraceTreeChecks, "not a sum of one vector's channels\n");
     }
-    constexpr Piece kOne = {.value = std::bit_cast<uint32_t>(1.0f)};
+    constexpr Piece kOne = {.valueOrChannel = std::bit_cast<uint32_t>(1.0f)};
     *outResult = {NUR_OP_DP3,
                   {{NUR_TYPE_FLOAT, 3, {read(inner, 0), read(inner, 1), read(root, 1)}},
                    {NUR_TYPE_FLOAT, 3, {kOne, kOne, kOne}}}};
@@ -153,7 +153,7 @@ bool joinFactors(const TZC_PH_CONTEXT& context, const Tree& tree, Result* outRes
         return context.trace.refuse(kTraceTreeChecks, "the constants have no exact product\n");
     *outResult = {NUR_OP_MAD,
                   {{scalarTypeOf(inner.source(0)->typeId), 1, {read(inner, 0)}},
-                   {typeId, 1, {{.value = *product}}},
+                   {typeId, 1, {{.valueOrChannel = *product}}},
                    {scalarTypeOf(root.source(2)->typeId), 1, {read(root, 2)}}}};
     return true;
 }
@@ -167,14 +167,15 @@ void traceResult(const Trace& trace, const Result& result) {
         for (const Piece& piece : std::span(operand.pieces, operand.count)) {
             if (piece.inst) {
                 trace.print(kTraceTreeResults, "operand number: %d, swizzle: %c",
-                            NUR_Inst_GetSourceIndex(piece.inst, piece.source), "xyzw"[piece.value]);
+                            NUR_Inst_GetSourceIndex(piece.inst, piece.source),
+                            "xyzw"[piece.valueOrChannel]);
                 trace.show(kTraceTreeResults, piece.inst);
             } else if (typeId == NUR_TYPE_FLOAT) {
                 trace.print(kTraceTreeResults, "float32 const values: %f ",
-                            double{std::bit_cast<float>(piece.value)});
+                            double{std::bit_cast<float>(piece.valueOrChannel)});
             } else {
                 trace.print(kTraceTreeResults, "%s const values: %d ",
-                            typeId == NUR_TYPE_INT ? "int32" : "uint32", piece.value);
+                            typeId == NUR_TYPE_INT ? "int32" : "uint32", piece.valueOrChannel);
             }
         }
     }
@@ -229,7 +230,7 @@ TZC_ERR fillSource(TZC_PH_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
                    const ResultOperand& operand) {
     const uint32_t lanes = lanesOf(inst, source);
     LaneValues values = {};
-    for (const uint32_t lane : Channels(lanes)) values[lane] = operand.pieces[lane].value;
+    for (const uint32_t lane : Channels(lanes)) values[lane] = operand.pieces[lane].valueOrChannel;
     const NUR_Operand* model = operand.pieces[0].source;
     if (!model) {
         Value(0u).storeIn(source);  // a plain source, whose number follows
@@ -242,7 +243,8 @@ TZC_ERR fillSource(TZC_PH_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
     source->typeId = typeCovering(operand.scalarTypeId, lanes);
     for (const uint32_t lane : Channels(lanes)) {
         const Piece& piece = operand.pieces[lane];
-        TZC_TRY(context.chains.linkLike(inst, source, piece.value, piece.inst, piece.source));
+        TZC_TRY(
+            context.chains.linkLike(inst, source, piece.valueOrChannel, piece.inst, piece.source));
     }
     return TZC_OK;
 }

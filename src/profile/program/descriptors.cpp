@@ -21,13 +21,6 @@ using Placement = TZC_RES_BINDING_ALLOC;
 // latter, so either test will do.
 constexpr uint32_t kFirstInvalidSlot = 0xFFFFFFFE;
 
-// The image formats of texel buffers that name none.
-enum : uint32_t {
-    kFormatRgba32F = 10,
-    kFormatRgba32I = 13,
-    kFormatRgba32UI = 16
-};
-
 // The symbol that a private entry still points at.
 template <class Entry>
 const NUR_Symbol* lenderOf(const Entry& entry) {
@@ -223,13 +216,14 @@ class StageMapper {
             const NUR_Symbol* symbol = symbolAt(shader_, id);
             if (!uniformOf(symbol) || !isBoundAt(symbol, binding)) continue;
             if (symbol->imageFormat) return symbol->imageFormat;
+            // One that names none is taken for one of halves.
             uint32_t typeId = typeInsideArrays(shader_, symbol->typeId)->typeId;
             // Only the types of images say what a read gives.
             if (symbol->kind == NUR_SYM_SAMPLER)
                 typeId = NUR_TypeId_ConvertSamplerTypeToImageType(shaderOf(symbol), typeId);
             const uint32_t flags = isBuiltinType(typeId) ? builtinType(typeId).flags : 0;
-            if (flags & NUR_BUILTIN_IMAGE_UNSIGNED) return kFormatRgba32UI;
-            return flags & NUR_BUILTIN_IMAGE_SIGNED ? kFormatRgba32I : kFormatRgba32F;
+            if (flags & NUR_BUILTIN_IMAGE_UNSIGNED) return NUR_IMAGE_RGBA16UI;
+            return flags & NUR_BUILTIN_IMAGE_SIGNED ? NUR_IMAGE_RGBA16I : NUR_IMAGE_RGBA16F;
         }
         return 0;
     }

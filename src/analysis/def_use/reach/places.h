@@ -1,6 +1,6 @@
 // The places where the value of a register channel changes: in static single assignment form, its
 // definitions and phi functions would stand there. They are found for one channel and function when
-// somebody first asks.
+// somebody first asks, and told by stretches (analysis/shader_flow.h).
 #pragma once
 
 #include "analysis/def_use/reach/dominator_tree.h"

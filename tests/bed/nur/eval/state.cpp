@@ -446,7 +446,8 @@ std::optional<EvalRegister> EvalState::suppliedValue(const NUR_Symbol* symbol,
 
 // What its texels are like in this stage of the chip in use.
 static uint32_t formatOf(const NUR_Symbol* image, uint32_t typeId) {
-    constexpr uint32_t kFourWords[] = {1, 4, 7}, kFourHalves[] = {10, 13, 16};
+    constexpr uint32_t kFourWords[] = {NUR_IMAGE_RGBA32F, NUR_IMAGE_RGBA32I, NUR_IMAGE_RGBA32UI};
+    constexpr uint32_t kFourHalves[] = {NUR_IMAGE_RGBA16F, NUR_IMAGE_RGBA16I, NUR_IMAGE_RGBA16UI};
     const uint32_t flags = builtinType(typeId).flags;
     const bool isSplit = std::ranges::count(kFourWords, image->imageFormat) &&
                          !(flags & NUR_BUILTIN_IMAGE_BUFFER) &&

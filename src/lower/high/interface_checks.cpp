@@ -1,0 +1,228 @@
+// Inputs and outputs as a front end declares them: whether their stage has them, whether somebody
+// knows them by a name or a location, and whether the built-in ones have the right types.
+#include <cstring>
+
+#include "lower/high/distances.h"
+#include "lower/high/expand.h"
+#include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/names.h"
+
+namespace tzc {
+namespace {
+
+// Whether the application knows an input or output by its location alone, or by its name if it is
+// that of a compute stage. Members have their own, and what the compiler adds needs none.
+bool isFromOutside(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const bool isFirst = shader->kind == NUR_SHADER_VERTEX || shader->kind == NUR_SHADER_COMPUTE;
+    const bool isOutside =
+        (isFirst && io->storageClass == NUR_STORAGE_IN) ||
+        (shader->kind == NUR_SHADER_FRAGMENT && io->storageClass == NUR_STORAGE_OUT);
+    const bool isAdded = io->flags & NUR_SYMFLAG_COMPILER_GEN || *textAt(shader, io->nameId) == '#';
+    return isOutside && !isAdded && !holdsStructs(shader, io->typeId);
+}
+
+// The one stage that has the built-in input, or 0 where several may.
+uint32_t ownerOf(const NUR_Symbol* input) {
+    switch (input->nameId) {
+        case NUR_NAME_GL_VERTEX_ID:
+        case NUR_NAME_GL_VERTEX_INDEX:
+        case NUR_NAME_GL_INSTANCE_ID:
+        case NUR_NAME_GL_INSTANCE_INDEX:
+            return NUR_SHADER_VERTEX;
+        case NUR_NAME_GL_TESS_COORD:
+            return NUR_SHADER_TE;
+        case NUR_NAME_GL_FRONT_FACING:
+        case NUR_NAME_GL_POINT_COORD:
+        case NUR_NAME_GL_HELPER_INVOCATION:
+        case NUR_NAME_GL_SAMPLE_ID:
+        case NUR_NAME_GL_SAMPLE_POSITION:
+        case NUR_NAME_GL_SAMPLE_MASK_IN:
+            return NUR_SHADER_FRAGMENT;
+        case NUR_NAME_GL_NUM_WORK_GROUPS:
+        case NUR_NAME_GL_WORK_GROUP_ID:
+        case NUR_NAME_GL_WORK_GROUP_INDEX:
+        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
+        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
+        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
+            return NUR_SHADER_COMPUTE;
+        default:
+            return 0;
+    }
+}
+
+// Whether it is written for the rasterizer, which comes before the fragment stage.
+bool isForRasterizer(const NUR_Symbol* output) {
+    return output->nameId == NUR_NAME_GL_POSITION || output->nameId == NUR_NAME_GL_POINT_SIZE;
+}
+
+// Whether it is a result of the fragment stage, which no other stage has or reads.
+bool isOfFragment(const NUR_Symbol* io) {
+    return io->nameId == NUR_NAME_GL_FRAG_DEPTH || io->nameId == NUR_NAME_GL_SAMPLE_MASK;
+}
+
+// Refuses built-in inputs and outputs that their stage does not have:
+//
+//     inputs that one stage owns     in all other stages (ownerOf)
+//     gl_FragDepth, gl_SampleMask    everywhere but among the outputs of the fragment stage
+//     gl_Position, gl_PointSize      as inputs of the vertex stage, before which nobody writes
+//                                    them, and as outputs of the fragment stage
+TZC_ERR checkOwner(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const bool isInput = io->storageClass == NUR_STORAGE_IN;
+    const bool isEarly = shader->kind == NUR_SHADER_VERTEX && isInput && isForRasterizer(io);
+    const uint32_t owner = isInput ? ownerOf(io) : 0;
+    const bool isMisplaced =
+        isOfFragment(io) &&
+        (isInput || (shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_LIBRARY));
+    const bool isLate = shader->kind == NUR_SHADER_FRAGMENT &&
+                        io->storageClass == NUR_STORAGE_OUT && isForRasterizer(io);
+    // A library may be linked into any stage.
+    const bool isOwn = !owner || owner == shader->kind || shader->kind == NUR_SHADER_LIBRARY;
+    if (isOwn && !isLate && !isEarly && !isMisplaced) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "the %s stage has no built-in %s '%s'",
+                      stageName(shader), isInput ? "input" : "output", nameOf(io));
+}
+
+bool isTessLevelName(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_TESS_LEVEL_OUTER || nameId == NUR_NAME_GL_TESS_LEVEL_INNER;
+}
+
+// Whether the position and its like are meant, as each vertex has them.
+bool isOfVertex(const NUR_Symbol* io) {
+    return isForRasterizer(io) || isDistance(io->nameId) ||
+           io->nameId == NUR_NAME_GL_IN_GL_POSITION || io->nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
+}
+
+// A stage that sees several vertices must know of each input whether it is that of a vertex or of
+// the patch. So must a tessellation control stage of its outputs.
+TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const bool isInput = io->storageClass == NUR_STORAGE_IN,
+               seesVertices = isInput ? hasAttributeMemory(shader) : shader->kind == NUR_SHADER_TC;
+    const uint32_t spared = NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_COMPILER_GEN;
+    if (!seesVertices || io->flags & spared || (!isInput && io->storageClass != NUR_STORAGE_OUT))
+        return TZC_OK;
+    const char* patch = isInput ? "NUR_STORAGE_PATCH_IN" : "NUR_STORAGE_PATCH_OUT";
+    if (isTessLevelName(io->nameId)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has not the storage class %s, as what a patch has",
+                          nameOf(io), stageName(shader), patch);
+    }
+    if (io->nameId < NUR_NAME_UPPER_BOUND && !isOfVertex(io)) return TZC_OK;
+    const bool hasPatches = shader->kind != NUR_SHADER_GEOMETRY;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage is not marked as what each vertex has, by "
+                      "NUR_SYMFLAG_ARRAYED_PER_VERTEX%s%s",
+                      nameOf(io), stageName(shader),
+                      hasPatches ? ", nor as what the patch has, by " : "",
+                      hasPatches ? patch : "");
+}
+
+// What is known by its name has no location, and the block of a vertex's values has none either.
+TZC_ERR checkKnownByName(const NUR_Symbol* io) {
+    const bool isBlock = io->nameId == NUR_NAME_GL_IN || io->nameId == NUR_NAME_GL_OUT ||
+                         io->nameId == NUR_NAME_GL_PER_VERTEX;
+    if (isBlock && isBuiltinType(io->typeId)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage is called as a block: one of its members is "
+                          "gl_in.gl_Position as an input, and gl_Position as an output",
+                          nameOf(io), stageName(shaderOf(io)));
+    }
+    if ((!isOfFragment(io) && !isForRasterizer(io)) || io->location == -1) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage has a location, and is known by its name", nameOf(io),
+                      stageName(shaderOf(io)));
+}
+
+// Refuses an input or output that nobody would find:
+//
+//     built-in             where its stage does not have it (checkOwner)
+//     with a location      in the compute stage, which has no neighbour or target
+//     with neither         when it is called gl_ like a built-in one, when its location was set to
+//                          -1, and when the application should know it (isFromOutside); else the
+//                          neighbouring stage knows its name
+TZC_ERR checkIsKnown(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
+    if (io->nameId < NUR_NAME_UPPER_BOUND) return checkOwner(io);
+    if (io->location != -1) {
+        if (!isCompute) return TZC_OK;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' has a location, and the compute stage has no neighbour or target",
+                          nameOf(io));
+    }
+    const bool seemsBuiltin = !std::strncmp(textAt(shader, io->nameId), "gl_", 3);
+    const bool wasSetToNone = io->layoutFlags & NUR_LAYOUT_HAS_LOCATION;
+    if (!seemsBuiltin && !wasSetToNone && !isFromOutside(io)) return TZC_OK;
+    if (!seemsBuiltin && !isCompute) {
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_DATA,
+            "'%s' of the %s stage has no location, which nurSymbolSetLocation gives it", nameOf(io),
+            stageName(shader));
+    }
+    const bool isPlace = !std::strcmp(textAt(shader, io->nameId), "gl_FragCoord");
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage has no location, and no built-in one is called so%s",
+                      nameOf(io), stageName(shader),
+                      isPlace ? ": the place of a fragment is gl_Position" : "");
+}
+
+bool isFloats(uint32_t typeId, uint32_t most) {
+    return typeFlagsOf(typeId) & NUR_BUILTIN_FLOAT && builtinType(typeId).componentCount <= most;
+}
+
+// What a built-in input or output must be, or null when its type is right or any will do. An array
+// has one element for each vertex.
+const char* wantedTypeOf(const NUR_Symbol* io) {
+    switch (io->nameId) {
+        case NUR_NAME_GL_POSITION: {
+            if (io->typeId == NUR_TYPE_FLOAT_X4 || !isBuiltinType(io->typeId)) return nullptr;
+            // A stage that reads it may leave out the last components.
+            const bool isPart =
+                io->storageClass == NUR_STORAGE_IN && typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT;
+            return isPart ? nullptr : "vec4";
+        }
+        case NUR_NAME_GL_TESS_LEVEL_OUTER:
+        case NUR_NAME_GL_TESS_LEVEL_INNER: {
+            const uint32_t elementId = typeInsideArrays(shaderOf(io), io->typeId)->typeId;
+            return typeFlagsOf(elementId) & NUR_BUILTIN_FLOAT ? nullptr : "of floats";
+        }
+        case NUR_NAME_GL_LAYER:
+        case NUR_NAME_GL_PRIMITIVE_ID:
+        case NUR_NAME_GL_INVOCATION_ID:
+        case NUR_NAME_GL_SAMPLE_ID:
+        case NUR_NAME_GL_VERTEX_INDEX:
+        case NUR_NAME_GL_INSTANCE_INDEX:
+        case NUR_NAME_GL_WORK_GROUP_ID:
+        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
+        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
+            return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "of integers" : nullptr;
+        case NUR_NAME_GL_FRONT_FACING:
+        case NUR_NAME_GL_HELPER_INVOCATION:
+            return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "bool" : nullptr;
+        case NUR_NAME_GL_POINT_COORD:
+            return !isBuiltinType(io->typeId) || isFloats(io->typeId, 2) ? nullptr : "vec2";
+        case NUR_NAME_GL_POINT_SIZE:
+            return !isBuiltinType(io->typeId) || isFloats(io->typeId, 1) ? nullptr : "float";
+        case NUR_NAME_GL_FRAG_DEPTH:
+            return scalarTypeOf(io->typeId) == io->typeId ? nullptr : "float";
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
+    TZC_TRY(checkIsKnown(io));
+    TZC_TRY(checkVertexOrPatch(io));
+    const char* wanted = wantedTypeOf(io);
+    if (!wanted) return checkKnownByName(io);
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has the type %s, and must be %s",
+                      nameOf(io), stageName(shaderOf(io)),
+                      typeInfo(typeInsideArrays(shaderOf(io), io->typeId)->typeId).name, wanted);
+}
+
+}  // namespace tzc
