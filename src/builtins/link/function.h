@@ -10,8 +10,8 @@ ztSTATUS _ztSHADER_CopyLibFunction(ztSHADER* shader, ztSHADER* library, const ch
 // The shader's own function of that name, if it has one with code, whatever the library holds.
 ztSTATUS _ztSHADER_FindOrLinkLibFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                          ztFUNCTION** function);
-// Call it before anything is linked from the library: the source may have given names of its
-// functions to others, which are called something else from then on.
+// Renames the functions of the source that have the name of one in the library. Call it before
+// anything is linked from there.
 void _ztSHADER_FreeLibNames(ztSHADER* shader, const ztSHADER* library);
 
 // Appends the library's constant memory to that of a kernel program whose copies have taken some.

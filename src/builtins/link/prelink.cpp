@@ -118,7 +118,7 @@ bool isZero(const ztSHADER* shader, uint32_t index, sl::Source source) {
     return source.isConstant() && source.bits() == 0;
 }
 
-// Listed applications read one known texel at the origin.
+// In some applications the texel at the origin of a texture is always this one.
 ztSTATUS foldKnownTexel(ztSHADER* shader) {
     static constexpr float kTexel[ztUNIFORM_INITIALIZER_WORDS] = {0.3125f, 0.546875f, 0.96875f, 0};
     for (uint32_t index = 0; index < shader->lastInstruction; ++index) {

@@ -164,6 +164,8 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     // from the draw's start. The oldest chips, those without TORVE0, are left as they are.
     const bool addsStart =
         vertexId && chipHas(TZC_HW_TORVE0) && !chipHas(TZC_HW_VERTEX_ID_FROM_START);
+    // Without VERTEX_ID_INPUTS the ids come as floats.
+    const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS) && chipHas(TZC_HW_INTEGER);
     if (captures && !vertexId)
         TZC_TRY(_ztGetOrAddVertexIdVariable(shader, ztBUILTIN_VERTEX_ID, &vertexId));
     if (captures && !instanceId)
@@ -175,7 +177,6 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     const sl::Target vertex = vertexId ? idTarget(vertexId) : sl::Target{};
     const sl::Target instance = instanceId ? idTarget(instanceId) : sl::Target{};
     for (ztVARIABLE* id : {vertexId, instanceId}) {
-        const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS) && chipHas(TZC_HW_INTEGER);
         if (!id || !(isConverted || (addsStart && id == vertexId))) continue;
         // The chip fills a new temp. What comes of that goes to the old one, which the code reads.
         // The code generator takes a temp for the chip's only if no instruction writes it.

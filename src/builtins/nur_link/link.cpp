@@ -53,15 +53,15 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
     const bool prefersOwn = context.source == TZC_LIB_LINK_FROM_ENTRY;
     Importer importer(context.shader, context.mm, prefersOwn);
     for (const LinkRequest& request : requests) {
-        const char* given = context.entry->point.name;
-        if (!rules.nameFor && !given) return TZC_ERR_INVALID_ARGUMENT;
         const FunctionName formed =
             rules.nameFor ? rules.nameFor(context, request) : FunctionName();
-        const char* name = rules.nameFor ? formed.text : given;
+        const char* name = rules.nameFor ? formed.text : context.entry->point.name;
+        if (!name) return TZC_ERR_INVALID_ARGUMENT;
         NUR_Shader* library;
         NUR_Function* function;
         TZC_ERR err = getLibraryWith(name, context, &library);
-        if (!err && !library) return TZC_OK;  // the driver's compiler had no error, but gave none
+        // The driver's compiler had no error, but gave none. A later pass refuses what is left.
+        if (!err && !library) return TZC_OK;
         if (!err) err = importer.getFunction(library, name, &function);
         if (err == TZC_ERR_LIBRARY_UNAVAILABLE)
             return TZC_REFUSE(err,

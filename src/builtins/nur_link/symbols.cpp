@@ -56,6 +56,7 @@ TZC_ERR Importer::mapType(uint32_t typeId, uint32_t* outId) {
         return NUR_Shader_AddArrayType(shader_, elementId, arrayLengthOf(type), 0, outId);
     }
     *outId = typeId;
+    // The code of a lowered library looks into no type but these, not even that of a struct.
     if (type) *outId = type->kind == NUR_TYPEKIND_POINTER ? NUR_TYPE_UINT : NUR_TYPE_VOID;
     return TZC_OK;
 }

@@ -1,5 +1,6 @@
 // Directives that do a little arithmetic on a finished colour, or take some away.
 #include "builtins/patch/directives.h"
+#include "legacy/shader/members/variables.h"
 #include "legacy/shader/temps.h"
 
 namespace tzc::patch {
@@ -14,10 +15,13 @@ ztSTATUS multiplyAtEnd(ztSHADER* shader, const ztOUTPUT* color, const sl::Source
 }
 
 bool readsAlpha(const ztSHADER* shader, const ztOUTPUT* color) {
-    const uint32_t first = color->tempIndex - color->arrayIndex;
+    const uint32_t arrayStart = color->tempIndex - color->arrayIndex;
+    const sl::TempRange array = {arrayStart, arrayStart + color->arrayLength};
     const auto reads = [&](const sl::TempUse& use) {
-        const bool mayBeIt = use.isIndexed ? use.temp - first < color->arrayLength
-                                           : color->tempIndex - use.temp - use.offset < use.count;
+        const uint32_t used = use.temp + use.offset;
+        const bool mayBeIt = use.isIndexed
+                                 ? array.holds(use.temp)
+                                 : sl::TempRange{used, used + use.count}.holds(color->tempIndex);
         return use.isRead() && mayBeIt && use.components & ztSL_ENABLE_W;
     };
     return std::ranges::any_of(codeOf(shader), [&](const ztSL_INSTRUCTION& inst) {

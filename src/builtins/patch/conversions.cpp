@@ -58,16 +58,12 @@ bool gathers(const Load& load) {
     return load.modifier.opcode == ztSL_TEXGATHER;
 }
 
-bool comparesExplicitly(const Load& load) {
-    return load.inst.opcode == ztSL_TEXLDPCF || load.inst.opcode == ztSL_TEXLDPCFPROJ;
-}
-
 // A plain load of a shadow sampler does too, unless compareInCode() has taken over that sampler's
 // comparisons: then its loads give the depth.
 bool compares(const Load& load) {
     const ztUNIFORM* sampler = load.sampler.uniform;
-    return comparesExplicitly(load) || (std::strstr(sl::typeInfoOf(sampler).name, "Shadow") &&
-                                        !(sampler->flags & ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED));
+    return load.comparesExplicitly() || (std::strstr(sl::typeInfoOf(sampler).name, "Shadow") &&
+                                         !(sampler->flags & ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED));
 }
 
 const char* suffixOf(const Load& load) {
@@ -353,7 +349,7 @@ ztSTATUS _ztPATCH_InputConversion(ztSHADER* shader, ztINPUT_CONVERSION* conversi
 ztSTATUS _ztPATCH_DepthComparison(ztSHADER* shader, ztDEPTH_COMPARISON* comparison) {
     TZC_TRY(ztCompileTexFormatConvertLibrary());
     return patch::forEachLoadOf(comparison->sampler, shader, [&](const Load& load) {
-        if (load.sampler.index != comparison->arrayIndex || !comparesExplicitly(load))
+        if (load.sampler.index != comparison->arrayIndex || !load.comparesExplicitly())
             return ztSTATUS_OK;
         return compareInCode(shader, *comparison, load);
     });

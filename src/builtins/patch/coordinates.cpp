@@ -9,8 +9,13 @@ namespace tzc::patch {
 
 namespace {
 
+bool projects(const Load& load) {
+    return load.inst.opcode == ztSL_TEXLDP || load.inst.opcode == ztSL_TEXLDPCFPROJ;
+}
+
+// The others count texels, or only ask for a level.
 bool isFiltered(const Load& load) {
-    return (load.inst.opcode == ztSL_TEXLD || load.inst.opcode == ztSL_TEXLDP) &&
+    return (load.inst.opcode == ztSL_TEXLD || projects(load) || load.comparesExplicitly()) &&
            sl::isFloat(load.coordinate().format);
 }
 
@@ -28,17 +33,17 @@ struct Copy {
     sl::Target changed;
 };
 
-// The copy has at least so many components. A projection comes before any change, so it is done
-// here.
-Copy copyCoordinate(sl::Emitter& code, ztSHADER* shader, const Load& load, uint32_t count) {
+// The copy has a z of its own: a layer or a reference that repeats y must not change with it. A
+// projection comes before any change, so it is done here. Its reference is z, which the quotient
+// repeats as w, where a plain comparison has it.
+Copy copyCoordinate(sl::Emitter& code, ztSHADER* shader, const Load& load) {
     code.before(load.first).setLocation(load.inst.srcLoc);
     sl::Source original = load.coordinate();
-    if (load.inst.opcode == ztSL_TEXLDP)
-        original = code.compute(ztSL_DIV, ztSL_ENABLE_XYZ, original, original.w());
-    const uint32_t enable = sl::firstComponents(std::max(count, componentCountOf(original)));
+    if (projects(load)) original = code.compute(ztSL_DIV, ztSL_ENABLE_XYZ, original, original.w());
+    const uint32_t enable = sl::firstComponents(std::max(3u, componentCountOf(original)));
     const sl::Target changed = code.newTemp(original.format, enable, original.precision);
     ztSL_INSTRUCTION& inst = shader->code[load.index];
-    inst.opcode = ztSL_TEXLD;
+    inst.opcode = load.comparesExplicitly() ? ztSL_TEXLDPCF : ztSL_TEXLD;
     sl::setSource(inst, 1, code.mov(changed, original));
     return {original, changed};
 }
@@ -88,7 +93,7 @@ ztSTATUS wrapCoordinates(ztSHADER* shader, const ztNP2_TEXTURE* textures) {
         const uint32_t repeated = componentsWith(*entry, ztWRAP_REPEAT);
         const uint32_t mirrored = componentsWith(*entry, ztWRAP_MIRRORED_REPEAT);
         if (!(repeated | mirrored)) return ztSTATUS_OK;
-        const auto [original, changed] = copyCoordinate(code, shader, load, entry->coordinateCount);
+        const auto [original, changed] = copyCoordinate(code, shader, load);
         if (repeated) code.emit(ztSL_FRAC, changed.only(repeated), original);
         if (mirrored) mirror(code, changed.only(mirrored), original);
         return ztSTATUS_OK;
@@ -100,9 +105,7 @@ ztSTATUS flipTexture(ztSHADER* shader, const ztUNIFORM* sampler) {
     sl::Emitter code(shader);
     code.check(forEachLoadOf(sampler, shader, [&](const Load& load) {
         if (!isFiltered(load)) return ztSTATUS_OK;
-        // The copy has a z of its own: a layer or a reference that repeats y must not be flipped
-        // with it.
-        const auto [original, changed] = copyCoordinate(code, shader, load, 3);
+        const auto [original, changed] = copyCoordinate(code, shader, load);
         code.emit(ztSL_SUB, changed.only(ztSL_ENABLE_Y), sl::constant(1.0f), original.y());
         return ztSTATUS_OK;
     }));

@@ -15,9 +15,13 @@ struct Load {
     Element sampler;
 
     sl::Source coordinate() const { return sl::sourceOf(inst, 1); }
+    bool comparesExplicitly() const {
+        return inst.opcode == ztSL_TEXLDPCF || inst.opcode == ztSL_TEXLDPCFPROJ;
+    }
 };
 
-// A driver may have the sampler's record from the shader that this one is a copy of.
+// The shader's own record of a sampler that a driver names, who may have that of the shader that
+// this one is a copy of. Without one there is a warning, and `own` is null.
 ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNIFORM** own);
 
 // Visits those that are there at the start, and whose sampler is known; a failure ends the walk.

@@ -250,8 +250,10 @@ TEST_F(Directive, AFlippedLoadKeepsItsLayerAndItsReference) {
     };
     for (const char* load : {"uniform sampler2DArray tex\nTEXLD t1, tex, v.xyz",
                              "uniform sampler2DShadow tex\nTEXLD t1, tex, v.xyw",
-                             "uniform sampler2DShadow tex\nTEXLDP t1, tex, v"})
-        for (float third = 0; third < 2; third += 0.125f) {
+                             "uniform sampler2DShadow tex\nTEXLDP t1, tex, v",
+                             "uniform sampler2DShadow tex\nTEXLDPCF t1, tex, v.xyzw",
+                             "uniform sampler2DShadow tex\nTEXLDPCFPROJ t1, tex, v"})
+        for (float third = 0; third < 2; third += 0.03125f) {
             const bool projects = std::string_view(load).ends_with("v");
             const float w = projects ? 2 : third;
             EXPECT_THAT(
@@ -264,6 +266,12 @@ TEST_F(Directive, AFlippedLoadKeepsItsLayerAndItsReference) {
     const std::string load = kColorHead + "uniform sampler2DArray tex\nTEXLD t1, tex, ";
     EXPECT_THAT(colorOf(patched(load + "v.xyy", flip).get(), onWay(0, {1, 0.25f})),
                 isNear(colorOf(parseLegacy(load + "v.xyz").get(), onWay(0, {1, 0.75f, 0.25f}))));
+    const auto repeat = [](ztSHADER*, List list) {
+        const ztNP2_TEXTURE_ENTRY entry = {0, {ztWRAP_REPEAT, ztWRAP_REPEAT}, 2};
+        return ztCreateNP2TextureDirective(1, &entry, list);
+    };
+    EXPECT_THAT(colorOf(patched(load + "v.xyy", repeat).get(), onWay(0, {0.5f, 1.25f})),
+                isNear(colorOf(parseLegacy(load + "v.xyz").get(), onWay(0, {0.5f, 0.25f, 1.25f}))));
 }
 
 TEST_F(Directive, TheWindowIsFlipped) {
