@@ -68,6 +68,8 @@ sl::Source alphaOf(const ztSHADER* shader) {
     return hasAlpha ? valueOf(color).w() : sl::constant(1.0f);
 }
 
+// A library without the function is no failure: the colour then goes out as it is, and the
+// directive gives this positive status.
 ztSTATUS _ztSHADER_LinkBlendFunc(ztSHADER* shader, ztSHADER* library, ztFUNCTION** out) {
     const ztSTATUS status = _ztSHADER_FindOrLinkLibFunction(shader, library, "_blend_func", out);
     return status == ztSTATUS_LIBRARY_FUNCTION_MISSING ? ztSTATUS_NAME_NOT_FOUND : status;

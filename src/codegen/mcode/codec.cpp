@@ -156,7 +156,8 @@ uint32_t _tzcMC_GetCategory(const TZC_MC_CODEC* codec, uint32_t opcode, uint32_t
 // ---- what the chip takes
 
 // Each of these knows one kind of limit that the chip has. An instruction that breaks any gets no
-// machine code, which ends the compile: whoever makes instructions must keep to them.
+// machine code, which ends the compile: whoever makes instructions must keep to them. The lists of
+// operations are the chip's, and none may be changed because it looks incomplete.
 
 static bool acceptsSaturate(const TZC_MC_DECODED_INST& decoded) {
     return !decoded.control.saturate || decoded.control.dataType == MC_TYPE_F32 ||

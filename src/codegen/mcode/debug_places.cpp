@@ -18,14 +18,16 @@
 namespace tzc {
 namespace {
 
-// Which assignment to each place makes the earliest difference.
+// A place is told as one range of pcs, which ends with the code. A loop or a call may lead from an
+// assignment back to lower pcs, where the value is there too: so the range begins at the lowest pc
+// that may run behind any assignment to the place. This finds that assignment.
 class FirstAssignments {
   public:
     FirstAssignments(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm)
         : ctx_(ctx),
           insts_(mm),
           behind_(mm),
-          behindCalls_(mm),
+          behindCallsOf_(mm),
           toRegisters_(mm),
           toMemory_(mm),
           toElements_(mm) {}
@@ -35,7 +37,7 @@ class FirstAssignments {
     TZC_ERR find() {
         for (const NUR_Inst* inst : AllInsts(ctx_->shader)) TZC_TRY(insts_.push(inst));
         TZC_TRY(behind_.resize(insts_.size(), ctx_->pc));
-        TZC_TRY(behindCalls_.resize(insts_.size(), ctx_->pc));
+        TZC_TRY(behindCallsOf_.resize(insts_.size(), ctx_->pc));
         while (followWays()) {
         }
         for (const NUR_Inst* inst : insts_) {
@@ -88,20 +90,20 @@ class FirstAssignments {
         for (uint32_t i = insts_.size(); i--;) {
             const NUR_Inst* inst = insts_[i];
             uint32_t& behind = behind_[inst->id];
-            const auto goTo = [&](uint32_t& pc, const NUR_Inst* next) {
+            const auto addWay = [&](uint32_t& pc, const NUR_Inst* next) {
                 if (next) lower(pc, std::min(ctx_->entries[next->id].pc, behind_[next->id]));
             };
-            if (const NUR_Label* target = jumpTarget(inst)) goTo(behind, target->definition);
-            const NUR_Inst* callee =
+            if (const NUR_Label* target = jumpTarget(inst)) addWay(behind, target->definition);
+            const NUR_Inst* entry =
                 inst->opcode == NUR_OP_CALL ? firstInst(NUR_Inst_GetCallee(inst)) : nullptr;
-            if (callee) {
-                goTo(behind, callee);
-                goTo(behindCalls_[callee->id], inst->next);
+            if (entry) {
+                addWay(behind, entry);
+                addWay(behindCallsOf_[entry->id], inst->next);
             }
             if (inst->opcode == NUR_OP_RET || !inst->next)
-                lower(behind, behindCalls_[firstInst(functionOf(inst))->id]);
+                lower(behind, behindCallsOf_[firstInst(functionOf(inst))->id]);
             else if (inst->opcode != NUR_OP_JMP)
-                goTo(behind, inst->next);
+                addWay(behind, inst->next);
         }
         return isChanged;
     }
@@ -128,8 +130,8 @@ class FirstAssignments {
 
     const TZC_MC_GEN_CONTEXT* ctx_;
     Vector<const NUR_Inst*> insts_;
-    Vector<uint32_t> behind_;              // by instruction, the first pc that may follow
-    Vector<uint32_t> behindCalls_;         // the same of calls, by the function's first one
+    Vector<uint32_t> behind_;         // by instruction, the lowest pc that may run behind it
+    Vector<uint32_t> behindCallsOf_;  // by a function's first one, that behind all of its calls
     Vector<const NUR_Inst*> toRegisters_;  // by channel
     Vector<const NUR_Inst*> toMemory_;     // by the slot of a register
     Vector<const NUR_Inst*> toElements_;   // of arrays in memory, by an index
@@ -156,7 +158,8 @@ TZC_ERR holdPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
             info->hwLocs[i].endPc = narrow(ctx->pc - 1);
             // What lies in memory is in a register before its first store, and can be read there
             // while that runs. This is only said of a variable of one register, whose store is
-            // followed by no earlier code, as it would be in a loop.
+            // followed by no earlier code, as it would be in a loop. The register has the value in
+            // the same channels as the memory.
             if (!first || place.isRegister || source.regFirst != source.regLast ||
                 ctx->entries[first->id].pc + 1 != start)
                 continue;

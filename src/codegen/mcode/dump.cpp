@@ -131,6 +131,7 @@ static void printSpecificModifiers(TZC_DUMPER* dumper, const TZC_MC_DECODED_INST
             return;
         case MC_OP_LOAD_ATTR:
         case MC_OP_STORE_ATTR:
+        case MC_PSEUDO_STORE_ATTR:
             print(dumper, nameOf(kStageNames, control.stage));
             if (control.linear == 1) print(dumper, ".lnr");
             return;

@@ -114,6 +114,11 @@ TEST_F(McDump, PrintsModifiersAndOperands) {
              .with([](auto& c) { c.stage = 3, c.linear = 1; })
              .from(mcTemp(1), mcTemp(2), mcTemp(3)),
          "load_attr.GS.lnr            r1,      r1,      r2,      r3"},
+        {McInst(MC_PSEUDO_STORE_ATTR)
+             .to(1)
+             .with([](auto& c) { c.stage = 1, c.linear = 1; })
+             .from(mcTemp(1), mcTemp(2), mcTemp(3)),
+         "store_attr.TCS.lnr          r1,      r1,      r2,      r3"},
         {McInst(MC_OP_EXTENDED, MC_EXT_EMIT)
              .to(0)
              .with([](auto& c) { c.restart = 1; })
