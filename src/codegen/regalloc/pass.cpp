@@ -106,8 +106,8 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
 //     the registers are too few                    wide bubbles, unless it spills; dual-16 mode;
 //                                                  a part of the work group; one more register,
 //                                                  for the reserve
-//     while it spills, the scan finds none free    in place of that register, the outputs' part in
-//                                                  the scan
+//     an output finds none, whatever is spilled    the same, but in place of one more register the
+//                                                  outputs' part in the scan
 //
 // The reserve for spill code is taken from the registers that can be coloured, and when none are
 // left, that is an error. So this comes to an end.

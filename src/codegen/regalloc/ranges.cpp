@@ -36,6 +36,7 @@ void tzcRA_ResetForRestart(TZC_RA_CONTEXT* ctx, bool isSpilling, uint32_t reserv
 
 // A store is still under way when the next instructions run, and whoever writes its register waits
 // for it. So the register stays taken for a while, or until a load makes the thread wait anyway.
+// That of a loaded value is kept as long.
 static void addBubble(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, TZC_RA_LR* lr) {
     if (lr->end > function->lastPoint()) return;
     const uint64_t load = function->at(lr->end).nextLoadUse;

@@ -42,8 +42,8 @@ void tzcRA_SetOperandColor(const TZC_RA_CONTEXT* ctx, NUR_Operand* operand, TZC_
     if (operand->isImmediateIndex) operand->indexWord = 0;
 }
 
-// Tells the symbol of a variable where its first register lies; for an input that is where the
-// value arrives.
+// Tells the symbol where it lies, and the variable whose first register it is. Only an input stays
+// where its value arrives.
 void tzcRA_WriteSymbolColor(const TZC_RA_CONTEXT* ctx, NUR_Symbol* symbol, TZC_RA_COLOR color) {
     setPlace(ctx, symbol, color);
     NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;

@@ -1,8 +1,8 @@
 // The linear scan over one function: ranges get their colours in the order of their starts, while
 // the active list knows those that hold registers.
 //
-// A range has one colour in all functions. Those that a caller has coloured keep their places free
-// from the start, so that only two of them can ever meet.
+// A range has one colour in all functions. The places of those that a caller has coloured count as
+// taken from the start. So no new range gets in their way, and only they can meet each other.
 #include "codegen/regalloc/forms.h"
 
 using namespace tzc;

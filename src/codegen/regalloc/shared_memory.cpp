@@ -7,8 +7,8 @@
 //     the code is for local memory, and ...     groups       base
 //         all groups fit                        that run     0
 //         the chip can run fewer at a time      that fit     0
-//         neither, or atomics forbid it         that run     the uniform, for the buffer; LOAD_Ls
-//                                                            and STORE_Ls become LOADs and STOREs
+//         neither, or it has atomics and the    that run     the uniform, for the buffer; LOAD_Ls
+//         chip does none in local memory                     and STORE_Ls become LOADs and STOREs
 //     the code is for the buffer                that run     the uniform
 //
 // Code is for local memory (NUR_SHADERFLAG_LOCAL_MEMORY) when the peephole optimizer was asked to
@@ -104,6 +104,7 @@ TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
 TZC_ERR tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups) {
     for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (!inst->isGroupPlace) continue;
+        // On a chip without immediates they all read one uniform.
         if (isUniform(inst->src[1])) return makeLiteral(inst->src[1]->symbol, groups);
         Value(groups).storeIn(inst->src[1]);
     }

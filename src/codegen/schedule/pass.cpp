@@ -68,10 +68,11 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
     });
 
     // While a thread waits for a load, the others each issue an instruction. So one instruction of
-    // its own covers so many cycles.
+    // its own covers so many cycles. Where the driver has not described the register file, there
+    // are no threads, and no bubbles.
     const uint32_t threads =
         divide(caps.tempRegFileSize, latency.registerFileDivisor) / ctx->regCount;
-    const uint32_t covered = (threads == 1 ? 1 : threads - 1) * latency.issueCycles;
+    const uint32_t covered = (threads > 1 ? threads - 1 : threads) * latency.issueCycles;
     const auto bubbleOf = [covered](uint32_t given, uint32_t cycles) {
         return divide(std::max(given ? given : cycles, 1u) - 1, covered);
     };
