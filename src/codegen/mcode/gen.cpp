@@ -52,8 +52,8 @@ static bool isJumpOrCall(const NUR_Inst* inst) {
     return isJump(inst) || inst->opcode == NUR_OP_CALL;
 }
 
-// Whether main ends here and needs an empty slot behind it, so that it never runs on into other
-// code.
+// Whether main ends here and needs an empty slot behind it. A jump to the end of main leads there,
+// and not into the next function. Main alone gets one too where it would end with a BARRIER.
 static bool endsMain(const NUR_Function* function, const NUR_Inst* inst) {
     const NUR_Shader* shader = function->shader;
     return inst == lastInst(function) && function == shader->mainFunction &&
@@ -98,9 +98,9 @@ static void noteFeatures(NUR_Shader* shader, const NUR_Inst* inst, uint32_t mcOp
     }
 }
 
-// Only fragments can be dropped. They have neighbours, as do work items, which may run where
-// fragments do.
-static bool isForFragments(const NUR_Shader* shader, uint32_t mcOpcode) {
+// Whether the operation is for fragments, and the shader has none. Only they can be dropped. They
+// have neighbours, as do work items, which may run where fragments do.
+static bool lacksFragments(const NUR_Shader* shader, uint32_t mcOpcode) {
     const bool takesDerivative = mcOpcode == MC_OP_DSX || mcOpcode == MC_OP_DSY;
     return (mcOpcode == MC_OP_TEXKILL || (takesDerivative && shader->kind != NUR_SHADER_COMPUTE)) &&
            shader->kind != NUR_SHADER_FRAGMENT;
@@ -129,7 +129,7 @@ TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Ins
     if (!hasCode || isJumpOrCall(inst)) return TZC_OK;
     if (hasForm) {
         noteFeatures(ctx->shader, inst, decoded.opcode);
-        hasForm = !isForFragments(ctx->shader, decoded.opcode) &&
+        hasForm = !lacksFragments(ctx->shader, decoded.opcode) &&
                   tzcMC_EncodeInst(&ctx->codec, &decoded, inst->machineCode);
     }
     if (!hasForm) reject(ctx, inst);
@@ -226,7 +226,7 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
     ctx.compileFlags = compileFlags;
     ctx.options = options;
     ctx.dumper = dumper;
-    // Else nothing would end it.
+    // The slot behind main (endsMain) belongs to an instruction, so an empty main needs one.
     if (NUR_Function* main = shader->mainFunction; main && !firstInst(main)) {
         Emitter code = Emitter::atStart(main);
         code.effect(NUR_OP_NOP);

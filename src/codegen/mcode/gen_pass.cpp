@@ -3,6 +3,7 @@
 // where the legacy code generator follows.
 #include "analysis/call_stack.h"
 #include "codegen/mcode/gen.h"
+#include "nur/refusal.h"
 
 void TZC_GEN_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->flags |= TZC_PASS_NEEDS_CALL_GRAPH;
@@ -18,7 +19,11 @@ uint32_t TZC_GEN_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_GEN_Perform(TZC_PASS_WORKER* worker) {
     // The chip's stack holds few calls. The inliner cuts longer chains, but a library may have been
     // linked in behind its last run.
-    if (tzc::outgrowsCallStack(worker->callGraph)) return TZC_ERR_LIMIT_EXCEEDED;
+    if (tzc::outgrowsCallStack(worker->callGraph)) {
+        return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED,
+                          "the calls in the %s stage are nested deeper than the chip's stack",
+                          tzc::stageName(tzc::shaderOf(worker)));
+    }
     return generateMachineCode(tzc::shaderOf(worker), tzc::hwConfigOf(worker),
                                worker->compileParam->compileFlags, worker->options, worker->dumper,
                                worker->mm);

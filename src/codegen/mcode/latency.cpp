@@ -1,7 +1,7 @@
-// Which timing a chip has: only the share of the interfaces differs.
+// Which timing a chip has: only the number of interfaces differs.
 #include "codegen/mcode/latency.h"
 
-static uint32_t interfaceDivisor(const ztHW_CAPS& hw) {
+static uint32_t interfaceCount(const ztHW_CAPS& hw) {
     switch (hw.threadBudget) {
         case 4:
             return 2;
@@ -16,7 +16,7 @@ void tzcMC_GetHwLatencyInfo(const ztHW_CAPS* hwConfig, TZC_MC_HW_LATENCY_INFO* i
     *info = {
         .issueCycles = 4,
         .word1 = 28,
-        .interfaceDivisor = interfaceDivisor(*hwConfig),
+        .interfaceCount = interfaceCount(*hwConfig),
         .textureLoad = 384,
         .cacheLoad = 64,
         .cacheStore = 64,

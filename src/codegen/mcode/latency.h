@@ -7,7 +7,7 @@
 struct TZC_MC_HW_LATENCY_INFO {
     uint32_t issueCycles;  // of one instruction; multiplies the thread groups that hide a latency
     uint32_t word1;
-    uint32_t interfaceDivisor;  // of the core count, for the texture and memory interface bubble
+    uint32_t interfaceCount;  // ways to textures and memory, which the cores share
     uint32_t textureLoad;
     uint32_t cacheLoad;  // attributes
     uint32_t cacheStore;
@@ -21,8 +21,8 @@ struct TZC_MC_HW_LATENCY_INFO {
 };
 static_assert(sizeof(TZC_MC_HW_LATENCY_INFO) == 13 * 4);
 
-// The chip revision from which eight cores share four interfaces. Only the quality of the schedule
-// depends on it.
+// The chip revision from which eight cores share four interfaces, and not two. Only the quality of
+// the schedule depends on it.
 inline constexpr uint32_t kMcSharedInterfaceRevision = 0x6000;
 
 extern "C" void tzcMC_GetHwLatencyInfo(const ztHW_CAPS* hwConfig, TZC_MC_HW_LATENCY_INFO* info);

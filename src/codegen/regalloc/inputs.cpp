@@ -212,6 +212,7 @@ class InputPlacer {
     void placeNext(NUR_Symbol* input) {
         // Two threads share a register where it has room, and the second one has zw.
         const uint32_t step = NUR_Symbol_GetDual16IoRegCount(shader_, ctx_->hw, input);
+        // Inputs beyond the last register fail in the end. Until then, none may look special.
         const uint32_t reg = std::min<uint32_t>(next_, NUR_HWREG_FIRST_SPECIAL - 1);
         put(input, step == 1 ? TZC_RA_COLOR{reg, 0, reg, NUR_CHANNEL_Z} : fromRegister(reg, 0));
         uint32_t count = NUR_Symbol_GetVirRegCount(shader_, input);

@@ -80,7 +80,7 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
     ctx->memoryBubble = bubbleOf(options->memld_cycles, latency.memoryLoad);
     ctx->cacheBubble = bubbleOf(options->cacheld_cycles, latency.cacheLoad);
     // Between two loads, where several cores share one way to the memory.
-    ctx->interfaceBubble = std::max(divide(caps.threadBudget, latency.interfaceDivisor), 1u) - 1;
+    ctx->interfaceBubble = std::max(divide(caps.threadBudget, latency.interfaceCount), 1u) - 1;
 
     if (!traces(ctx, TZC_IS_TRACE_SET_UP)) return;
     say(ctx->dumper, "%s\nInstruction Scheduling Initialization\n%s\n", kStars, kStars);

@@ -171,7 +171,7 @@ TEST_F(McDump, PutsLongLinesInFrontOfTheWords) {
 
 TEST(McLatency, DependsOnCoresAndRevision) {
     const struct {
-        uint32_t cores, revision, divisor;
+        uint32_t cores, revision, interfaces;
     } rows[] = {
         {4, 0, 2},
         {8, kMcSharedInterfaceRevision - 1, 2},
@@ -184,7 +184,7 @@ TEST(McLatency, DependsOnCoresAndRevision) {
         caps.chipRevision = row.revision;
         TZC_MC_HW_LATENCY_INFO info;
         tzcMC_GetHwLatencyInfo(&caps, &info);
-        EXPECT_EQ(info.interfaceDivisor, row.divisor) << row.cores;
+        EXPECT_EQ(info.interfaceCount, row.interfaces) << row.cores;
         EXPECT_EQ(info.textureLoad, 384u);
         EXPECT_EQ(info.registerFileDivisor, 4u);
     }

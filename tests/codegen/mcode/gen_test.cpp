@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "analysis/call_graph.h"
+#include "bed/refusal.h"
 #include "codegen/mcode/gen_fixture.h"
+#include "config/call_stack.h"
 #include "support/hash_table.h"
 #include "support/memory.h"
 #include "tzc/nur/api.h"
@@ -383,6 +386,36 @@ TEST_F(McGen, FailsAsAPassWhenTheChipLacksAnInstruction) {
     setChipFeature(chip_, TZC_HW_FMA, true);
     EXPECT_EQ(TZC_GEN_Perform(&worker), TZC_OK);
     EXPECT_EQ(textOf(fma), "fma r1.x, r2.x, r3.x, r4.x");
+}
+
+// A library may bring calls behind the last run of the inliner.
+TEST_F(McGen, RefusesCallsThatOutgrowTheStackAndSaysWhy) {
+    const auto generateNested = [&](int callees) {
+        std::string text = "VK:fragment\nlevel 8\n";
+        for (int i = callees; i--;) {
+            const std::string name = std::to_string(i);
+            const std::string call = i + 1 < callees ? "CALL @f" + std::to_string(i + 1) : "";
+            text += "function @f" + name + "(void)() {\n" + call + "\nRET\n}\n";
+        }
+        read(text + "function @main(void)() {\nCALL @f0\n}\n");
+        TZC_SYSTEM_CONTEXT system = {.hwConfig = &chip_};
+        TZC_COMPILE_PARAM request = {.systemContext = &system, .shader = shader_.get()};
+        TZC_CALL_GRAPH calls{};
+        EXPECT_EQ(tzcNUR_BuildCallGraph(&shader_->pool.mm, shader_.get(), &calls), TZC_OK);
+        TZC_PASS_WORKER worker = {.dumper = shader_->dumper,
+                                  .mm = &shader_->pool.mm,
+                                  .compileParam = &request,
+                                  .callGraph = &calls};
+        const TZC_ERR err = TZC_GEN_Perform(&worker);
+        EXPECT_EQ(tzcNUR_DestroyCallGraph(&calls), TZC_OK);
+        return err;
+    };
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(generateNested(tzc::kMaxCallDepth), TZC_OK);
+    EXPECT_EQ(generateNested(tzc::kMaxCallDepth + 1), TZC_ERR_LIMIT_EXCEEDED);
+    EXPECT_EQ(faultOfReport(testing::internal::GetCapturedStdout(), ztSTATUS_LIMIT_EXCEEDED,
+                            "fragment stage.*nested"),
+              "");
 }
 
 TEST(HashStatistics, CountsBucketsAndSearches) {
