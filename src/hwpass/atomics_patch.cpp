@@ -49,28 +49,48 @@ Place placeOf(NUR_Inst* atomic) {
     return followsLoad ? Place{load, true} : Place{atomic, false};
 }
 
+// Whether the jump leads from behind the instruction to in front of it. Ids go up with the code.
+bool closesLoopAround(const NUR_Inst* jump, const NUR_Inst* inst) {
+    const NUR_Label* target = jumpTarget(jump);
+    return target && jump->id >= inst->id && target->definition->id <= inst->id;
+}
+
 // Whether a loop around the writer ends before the reader.
 bool isBehindLoopOf(const NUR_Inst* writer, const NUR_Inst* reader) {
     bool isInLoop = false;
     const NUR_Inst* inst = writer;
-    for (; inst && inst != reader; inst = inst->next) {
-        const NUR_Label* target = jumpTarget(inst);
-        const NUR_Inst* behind = target ? target->definition : nullptr;
-        while (behind && behind != writer && behind != inst) behind = behind->next;
-        isInLoop |= behind == writer;
-    }
+    for (; inst && inst != reader; inst = inst->next) isInLoop |= closesLoopAround(inst, writer);
     return isInLoop && inst == reader;
+}
+
+// Whether the instruction lies in one loop alone, and no jump in front of it leads anywhere but out
+// of that. So each round runs it once, whichever way an invocation goes.
+bool isRunEachRound(const NUR_Inst* inst) {
+    const NUR_Inst *head = nullptr, *end = nullptr;
+    for (const NUR_Inst* jump : instsOf(functionOf(inst))) {
+        if (!closesLoopAround(jump, inst)) continue;
+        const NUR_Inst* target = jumpTarget(jump)->definition;
+        if (head && head != target) return false;
+        head = target;
+        end = jump;
+    }
+    for (const NUR_Inst* before = head; before && before != inst; before = before->next) {
+        const NUR_Label* target = jumpTarget(before);
+        if (target && target->definition->id <= end->id) return false;
+    }
+    return head;
 }
 
 // Whether all invocations of a work group read the same value through the operand: it is computed
 // from uniforms, constants and gl_WorkGroupID alone. Needs the def-use chains.
 // Where definitions meet, an invocation may have come by its own way, and have another value. Only
-// one that feeds itself in a loop is uniform when all else is:
+// one that feeds itself in each round of a loop is uniform when all else is:
 //
-//     loop { i = i + 1; atomic a[i] }    yes: i and i + 1 meet where i + 1 is computed
-//     loop { atomic a[i]; i = i + 1 }    no: they meet at the atomic
-//     if (x) i = 1; atomic a[i]          no
-//     loop { i = i + 1 } atomic a[i]     no: each may leave the loop in a round of its own
+//     loop { i = i + 1; atomic a[i] }               yes: i and i + 1 meet where i + 1 is computed
+//     loop { if (x) { i = i + 1; atomic a[i] } }    no: each has counted rounds of its own
+//     loop { atomic a[i]; i = i + 1 }               no: they meet at the atomic
+//     if (x) i = 1; atomic a[i]                     no
+//     loop { i = i + 1 } atomic a[i]                no: each may leave in a round of its own
 //
 // It meets each definition once, and so ends.
 TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
@@ -99,7 +119,7 @@ TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, 
                 TZC_TRY(work.push(writer));
             }
         }
-        isUniform &= !isJoined || feedsItself;
+        isUniform &= !isJoined || (feedsItself && isRunEachRound(reader));
         return TZC_OK;
     };
     TZC_TRY(examine(inst, operand));
@@ -180,6 +200,7 @@ uint32_t TZC_ATOMPATCH_NeedRun(TZC_PASS_WORKER* worker) {
 }
 
 TZC_ERR TZC_ATOMPATCH_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader_RenumberInstIds(shaderOf(worker));
     // All are judged first: the address of one may come from another.
     Vector<NUR_Inst*> atomics(worker->mm);
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {

@@ -69,12 +69,12 @@ uint32_t tzc::wordInDual16(const NUR_Inst* inst, uint32_t index, uint32_t compon
     if (componentTypeId == NUR_TYPE_FLOAT) return findsEqualFloats(inst) ? nearestHalf(word) : word;
     if (!NUR_ConditionOp_IsTwoOperandCompare(inst->condition) || inst->opcode == NUR_OP_SELECT)
         return word;
-    // In 16 bits -1u is 0xffff. An equation may read unsigned numbers as signed ones: of a
-    // temporary, those from 0x8000 on are negative then, and so must the word be.
+    // The temporary's 16 bits are widened by its type, so -1u comes back as 0xffff.
     if (componentTypeId == NUR_TYPE_UINT) return word >= 0xffff8000 ? word & 0xffff : word;
-    const bool isTopHalf = word >= 0x8000 && word <= 0xffff;
-    return componentTypeId == NUR_TYPE_INT && isEquation(inst) && isTopHalf ? word | 0xffff0000
-                                                                            : word;
+    // An equation may read unsigned numbers as signed ones. From 0x8000 on they come back negative.
+    const bool comesBackNegative =
+        componentTypeId == NUR_TYPE_INT && isEquation(inst) && word >= 0x8000 && word <= 0xffff;
+    return comesBackNegative ? word | 0xffff0000 : word;
 }
 
 // A jump cannot run once for each thread. It gets to test the 16-bit result of a comparison that
@@ -438,7 +438,8 @@ static TZC_ERR compareHalves(NUR_Inst* inst, const Symbols& copies, bool* outCha
 }
 
 // Reads the mask of a selection as signed. Such a selection has the type of what it picks first,
-// and half a mask that is read as an unsigned number has no top bit.
+// and half a mask that is read as an unsigned number has no top bit. Unsigned numbers that the
+// selection would now widen with a sign are widened before.
 static TZC_ERR readMaskAsSigned(NUR_Inst* inst, bool* outChanged) {
     if (inst->opcode != NUR_OP_SELECT || inst->condition != NUR_COND_SELMSB ||
         isHighp(inst->src[0]) || !(typeInfo(inst->src[1]).flags & NUR_BUILTIN_UNSIGNED)) {

@@ -319,6 +319,16 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
         {"MOV p, gl_WorkGroupID.x\nLABEL again:\nADD p, p, base\nJMPC.lt again, p, "
          "gl_LocalInvocationID.x\nATOMADD r, p, 1",
          4, "_atomadd_int_uint_int_core4"},
+        {"MOV p, gl_WorkGroupID.x\nLABEL again:\nJMPC.gt end, r, 9\nADD p, p, base\n"
+         "ATOMADD r, p, 1\nJMP again\nLABEL end:\nNOP",
+         4, ""},
+        // not all invocations have counted each round, or the same number of them
+        {"MOV p, gl_WorkGroupID.x\nLABEL again:\nJMPC.eq past, r, gl_LocalInvocationID.x\n"
+         "ADD p, p, base\nATOMADD r, p, 1\nLABEL past:\nJMPC.lt again, r, 9",
+         4, "_atomadd_int_uint_int_core4"},
+        {"MOV p, gl_WorkGroupID.x\nLABEL outer:\nNOP\nLABEL inner:\nADD p, p, base\n"
+         "ATOMADD r, p, 1\nJMPC.lt inner, r, 9\nJMPC.lt outer, r, 99",
+         4, "_atomadd_int_uint_int_core4"},
         {"MOV p, 0u\nJMPC.eq on, gl_LocalInvocationID.x, 0u\nMOV p, 64u\nLABEL on:\n"
          "ATOMADD r, p, 1",
          4, "_atomadd_int_uint_int_core4"},
