@@ -125,6 +125,15 @@ TEST(FinalCleanup, TheModifiersOfAnArrayGoToItsElement) {
     }
 }
 
+// Also where the bits of a float are wanted as an integer, or the other way round.
+TEST(FinalCleanup, TheModifiersOfAnArrayGoByItsType) {
+    for (const char* code :
+         {"LDARR r, u.abs, i", "LDARR s, vec4 u.abs, i", "LDARR r, ivec4 ints.abs, i"}) {
+        Subject subject(withMain(kArrays + "ivec4[4] uniform ints;\nivec4 out s;", kFill + code));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP)), "") << code;
+    }
+}
+
 const std::string kVision = R"(CL:compute
     level 7
     uvec4 in gl_LocalInvocationID;

@@ -47,7 +47,7 @@ struct Table {
     uint32_t place = 0;  // of its first register in the lists of values
     Home home = Home::kVariable;
     bool isConstant = true;
-    bool hasFloatIndex = false;
+    bool hasFloatIndex = false;  // which nothing would keep inside a table in memory
     uint32_t scalarTypeId = NUR_TYPE_UNKNOWN;
     uint32_t channels = 0;  // that are written or read
     uint32_t precision = NUR_PRECISION_DEFAULT;
@@ -72,7 +72,7 @@ bool choosesElement(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_LDARR && hasRegNumber(inst->src[0]) && !isLiteral(inst->src[1]);
 }
 
-// Lowering has put a MOVA before the load, unless the legacy code generator will do that.
+// Lowering has put a MOVA before each load, unless the legacy code generator will do that.
 bool hasOwnMova(const NUR_Inst* load) {
     return load->prev && load->prev->opcode == NUR_OP_MOVA &&
            load->prev->dest->symbol == load->src[1]->symbol;
@@ -276,7 +276,8 @@ void TableMaker::chooseHome(Table& table) {
 // An earlier table that is the same: front ends make one wherever an array constant is read.
 const Table* TableMaker::twinOf(const Table& table) const {
     for (const Table* other = tables_.begin(); other != &table; ++other) {
-        if (other->uniform && other->elementTypeId() == table.elementTypeId() &&
+        const bool canShare = other->home != Home::kMemory || !table.hasFloatIndex;
+        if (other->uniform && canShare && other->elementTypeId() == table.elementTypeId() &&
             std::ranges::equal(valuesOf(*other), valuesOf(table))) {
             return other;
         }
@@ -316,7 +317,8 @@ TZC_ERR TableMaker::readElement(const Table& table, NUR_Inst* load) {
     nameSamePlace(load->src[0], &elements.element(start).operand());
     if (table.home != Home::kMemory) return TZC_OK;
 
-    // Counted from the start of the table, no index outside is smaller than the last one inside.
+    // Without a sign, and counted from the start of the table, every index outside is greater than
+    // the last one inside.
     nameSamePlace(load->src[0], &elements.operand());
     NUR_Inst* reader = hasOwnMova(load) ? load->prev : load;
     NUR_Operand* index = indexOf(load);

@@ -44,9 +44,10 @@ class GatherRewrite {
     }
 
   private:
+    // The first `count` components.
     static Value leading(const Value& value, uint32_t count) {
         return value.swizzled(NUR_Swizzle_GenSwizzleByComponentCount(count))
-            .as(vectorType(NUR_TYPE_FLOAT, count));
+            .as(vectorType(builtinType(value.typeId()).componentTypeId, count));
     }
 
     // The texture's size in the unit of its coordinates: those of a rectangle count texels.
@@ -55,9 +56,7 @@ class GatherRewrite {
             type_.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW)
             return 1.0f;
         const Value size = code_.op(NUR_OP_GET_SAMPLER_LBS, NUR_TYPE_INT_X4, {inst_->src[0], 0u});
-        return code_.op(NUR_OP_CONVERT, vectorType(NUR_TYPE_FLOAT, count),
-                        {size.swizzled(NUR_Swizzle_GenSwizzleByComponentCount(count))
-                             .as(vectorType(NUR_TYPE_INT, count))});
+        return code_.op(NUR_OP_CONVERT, vectorType(NUR_TYPE_FLOAT, count), {leading(size, count)});
     }
 
     // The middle of the texel to the left and above, in texels.

@@ -6,8 +6,7 @@
 namespace tzc {
 
 bool gathers(const NUR_Inst* inst);
-// Reads the four texels by themselves, and ends with the instruction gone. It has no offset any
-// more.
+// Puts four reads in place of the instruction, which must have lost its offset before.
 TZC_ERR gatherOneByOne(NUR_Inst* inst);
 
 }  // namespace tzc

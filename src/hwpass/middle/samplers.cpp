@@ -204,10 +204,10 @@ TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
     TZC_TRY(addFormattedString(shader, &whole.nameId, "%s$Texture", textAt(shader, image->nameId)));
     // No instruction samples it, so the type says only how many there are.
     whole.typeId = NUR_TYPE_SAMPLER;
-    if (!isBuiltinType(image->typeId))
+    const bool isArray = !isBuiltinType(image->typeId);
+    if (isArray)
         TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_SAMPLER, elementCountOf(image), 0,
                                         &whole.typeId));
-    const bool isArray = !isBuiltinType(image->typeId);
     nurSymbolSetSampledImage(&whole, image, isArray ? NUR_ELEMENT_BY_REGISTER : 0, nullptr, 0);
     *outTexture = findCombined(shader, &whole);
     if (*outTexture) return TZC_OK;

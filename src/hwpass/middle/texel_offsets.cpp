@@ -54,8 +54,8 @@ class OffsetRewrite {
     TZC_ERR run() {
         NUR_Shader* shader = functionOf(inst_)->shader;
         if (!NUR_Operand_IsConstZero(shader, slot(NUR_TEXLD_OFFSET))) moveCoordinate();
-        TZC_TRY(code_.finish());
         clearSlot(NUR_TEXLD_OFFSET, NUR_TEXLDFLAG_OFFSET);
+        TZC_TRY(code_.finish());
         if (modifiers_->texldFlags) return TZC_OK;
         // Nothing else was given.
         const NUR_Operand none = {.kind = NUR_OPND_UNDEF};

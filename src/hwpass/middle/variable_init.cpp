@@ -35,15 +35,16 @@ bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
 }
 
 // Whether a loop can collect something by the operation: a sum, a product, the largest so far.
+// Not by a selection, which may write its own source component by component.
 bool collects(uint32_t opcode) {
     return (opcode >= NUR_OP_ADD && opcode <= NUR_OP_MUL) || opcode == NUR_OP_MAD ||
            opcode == NUR_OP_MIN || opcode == NUR_OP_MAX;
 }
 
-// Whether a channel is read that no write at all leads to. One that some ways pass by is enough,
-// since the front end may know that what is read does not matter there. But a sum or a counter that
-// only its own instruction writes, in a loop, has no beginning. A selection may write itself so,
-// component by component. In legacy shaders the link has already warned of such a sum.
+// Whether a channel is read to which no write leads. A write on one of several ways is enough: the
+// front end may know that on the others the value does not matter. What a loop collects and nothing
+// else writes, such as a sum, has no beginning, so its own write does not count. In legacy shaders
+// it does, since the link has already warned of such a sum.
 bool isNeverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     for (const uint32_t index : defIndexesOf(&usage)) {

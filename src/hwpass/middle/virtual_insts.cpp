@@ -274,6 +274,11 @@ TZC_ERR getCompanion(NUR_Shader* shader, NUR_Symbol* sampler, const NUR_Inst* qu
     uint32_t nameId, id;
     TZC_TRY(addFormattedString(shader, &nameId, "%s%s", textAt(shader, sampler->nameId),
                                wanted.suffix));
+    // One suffix has no "$", so the shader may have a uniform of its own that is called so.
+    const NUR_Symbol* present = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_UNIFORM, nameId);
+    if (present && present->storageClass != wanted.kind)
+        TZC_TRY(addFormattedString(shader, &nameId, "%s$%s", textAt(shader, sampler->nameId),
+                                   wanted.suffix));
     const TZC_ERR err = NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, nameId,
                                              typeAt(shader, typeId), wanted.kind, &id);
     if (err && err != TZC_ERR_ALREADY_PRESENT) return err;

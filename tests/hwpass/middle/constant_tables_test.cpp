@@ -40,11 +40,12 @@ TEST(ConstantTables, AnArrayThatGetsOnlyConstantsIsAUniform) {
     expectRewrites(Trial{{kPass}}, rewrites, 5);
 }
 
-// Writes the numbers 100, 101 and so on to the registers from 40 on.
-std::string fillWithNumbers(uint32_t count) {
+// Writes the numbers 100, 101 and so on to the registers from `first` on.
+std::string fillWithNumbers(uint32_t count, uint32_t first = 40) {
     std::string code;
     for (uint32_t i = 0; i < count; ++i)
-        code += "MOV int temp(" + std::to_string(40 + i) + "), " + std::to_string(100 + i) + "; ";
+        code +=
+            "MOV int temp(" + std::to_string(first + i) + "), " + std::to_string(100 + i) + "; ";
     return code;
 }
 
@@ -65,6 +66,20 @@ TEST(ConstantTables, NoIndexLeavesTheTableInMemory) {
          {fillWithNumbers(16) + "AND_BITWISE k.x, i.x, 15; LDARR oi.x, c, k.x", Rewrite::kUnchanged,
           "int[16] global c ==> temp(40);"}},
         5);
+}
+
+// A float is not kept inside, also where another table has put the same numbers into memory.
+TEST(ConstantTables, AFloatChoosesFromRegisters) {
+    const ShaderPtr shader =
+        smallShader(fillWithNumbers(20, 40) + fillWithNumbers(20, 70) +
+                        "AND_BITWISE k.x, i.x, 15; CONVERT s.x, k.x; "
+                        "LDARR oi.x, int temp(40), k.x; LDARR oi.y, int temp(70), s.x",
+                    "int[20] global c ==> temp(40);\nint[20] global d ==> temp(70);", 5);
+    EXPECT_EQ(judge(shader.get(),
+                    {.passes = {kPass}, .features = {TZC_HW_UNIFORM_BLOCKS, TZC_HW_B0_REGISTER}}),
+              "");
+    EXPECT_THAT(codeOf(shader.get()),
+                testing::EndsWith("LDARR oi.x, #sh2_const_0.x, r0.x; LDARR oi.y, d.x, s.x"));
 }
 
 TEST(ConstantTables, AreWhereTheChipHasRoom) {

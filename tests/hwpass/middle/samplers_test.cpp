@@ -167,6 +167,12 @@ TEST(VirtualInsts, FloatAndIntegerQueriesShareOneUniform) {
               findSymbol(shader.get(), "one$LodMinMax")->id);
 }
 
+TEST(VirtualInsts, AQueryReadsNoUniformOfTheShaderItself) {
+    expectSameAfter(TZC_PASS(TZC_VINSTCONV),
+                    withCode("GET_SAMPLER_LS size, one, 0u\n MOV result, oneLevelsSamples",
+                             "VK:fragment\nlevel 4\nvec4 uniform oneLevelsSamples;"));
+}
+
 TEST(SamplerParameters, HaveASizeWithAndWithoutTheInliner) {
     for (const char* options : {"-IL:off", "-IL:on"}) {
         EXPECT_EQ(compilesRight(R"(VK:fragment

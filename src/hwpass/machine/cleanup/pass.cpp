@@ -66,8 +66,8 @@ TZC_ERR _tzcFCP_FixDual16Precision(TZC_PASS_WORKER* worker, NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// The question whether the jump needs a comparison in front is asked again: its operands may have
-// changed since.
+// A jump that needs 32 bits gets a comparison in front. TZC_CGPREPROC asks again, since by then its
+// operands may have changed.
 TZC_ERR _tzcFCP_FixDual16Jump(TZC_PASS_WORKER* worker, NUR_Inst* jump) {
     bool isSplit = false;
     TZC_TRY(fitToDual16(jump, &isSplit));
@@ -152,10 +152,11 @@ TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
 }
 
 // An array cannot be copied to apply its modifiers: the element is loaded first, and the
-// instruction becomes a move that has them.
+// instruction becomes a move that has them. They go by the type of the array.
 TZC_ERR loadElementBefore(NUR_Inst* load) {
     NUR_Operand* array = load->src[0];
-    const uint32_t typeId = vectorType(typeInfo(load->dest).componentTypeId, NUR_CHANNEL_COUNT);
+    const NUR_BuiltinTypeInfo& type = innermostType(functionOf(load)->shader, array->typeId);
+    const uint32_t typeId = vectorType(type.componentTypeId, NUR_CHANNEL_COUNT);
     Emitter code = Emitter::before(load);
     code.setPrecision(NUR_Operand_GetPrecision(array));
     const Value element = code.newRegister(typeId);
@@ -163,7 +164,7 @@ TZC_ERR loadElementBefore(NUR_Inst* load) {
         .op(NUR_OP_LDARR, {withoutModifiers(array), load->src[1]});
     TZC_TRY(code.finish());
     readFrom(array, element.symbol());
-    array->typeId = load->dest->typeId;
+    array->typeId = typeId;
     array->swizzle = NUR_SWIZZLE_XYZW;
     turnIntoMove(load, array);
     return TZC_OK;
@@ -181,8 +182,10 @@ TZC_ERR settleOperands(TZC_PASS_WORKER* worker) {
         if (tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) && spreadAtomicValue(inst)) {
             report(worker, TZC_PASS_SPOILS_DEF_USE);
         }
-        if (inst->opcode == NUR_OP_LDARR && hasModifiersThatChipLacks(inst, inst->src[0]))
+        if (inst->opcode == NUR_OP_LDARR && hasModifiersThatChipLacks(inst, inst->src[0])) {
+            report(worker, TZC_PASS_SPOILS_DEF_USE);
             TZC_TRY(loadElementBefore(inst));
+        }
         for (NUR_Operand* source : sourcesOf(inst)) {
             settleModifiers(inst, source);
             if (!hasModifiersThatChipLacks(inst, source)) continue;
