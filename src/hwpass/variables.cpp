@@ -19,8 +19,8 @@ NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint
     return nullptr;
 }
 
-// Behind the others. Where stages are apart the position has the last index, and what comes late
-// takes the first that is free.
+// Behind the others. Where stages are linked apart the position has the last index, so nothing fits
+// behind it, and what comes late takes the first that is free.
 int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables) {
     std::bitset<TZC_HW_IO_LINK_COUNT> taken;
     int32_t next = -1;

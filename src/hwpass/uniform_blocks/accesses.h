@@ -48,12 +48,12 @@ class AccessFinder {
     struct Written {
         NUR_Inst* by = nullptr;  // last
         uint32_t count = 0;
-        uint32_t sourceVersion = 0;  // of a MOVA
+        uint32_t sourceVersion = 0;  // of a MOVA: how often its source was written before
     };
     struct ValueKey {
         TZC_UBO_INDEX_KEY index;
-        const NUR_Symbol* uniform;  // null where only the index counts
-        int32_t constOffset;
+        const NUR_Symbol* uniform;  // null where only the index and the block count;
+        int32_t constOffset;        // then 1 for #ConstantUBO
         uint32_t stride;
     };
 

@@ -307,42 +307,44 @@ void _tzcUF_MoveUniformToUBO(State* state, Item* item) {
     traceItem(state, TZC_DUBO_TRACE_PICKING, item);
 }
 
-// With the addresses of the blocks that the stage has come to need.
-int64_t demandOf(const State* state, uint32_t stage) {
-    const NUR_Shader* shader = state->table->stageShaders[stage];
-    if (!shader || isRobust(shader)) return state->regCount[stage];
-    return int64_t{state->regCount[stage]} + !!state->dubo.memberCount[stage] +
-           !!state->cubo.memberCount[stage];
-}
+// Where each stage is in the list of items. No item becomes a candidate later, so once is enough.
+struct StageWalk {
+    TZC_UL_ITERATOR position;
+    Item* next;  // null when the stage has no more to give
+};
 
-// The stage that must give up a uniform; kUniformStageCount when all fits.
-uint32_t fullestStage(const State* state) {
-    uint32_t fullest = kUniformStageCount, largest = 0;
-    int64_t excess = 0, total = 0;
-    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
-        if (!state->table->stageShaders[stage]) continue;
-        const int64_t demand = demandOf(state, stage);
-        const int64_t own = demand + state->reserved[stage] +
+// The stage that must give up a uniform, of those that may have one; kUniformStageCount when all
+// fits, or nobody has.
+uint32_t fullestStage(const State* state, std::span<const StageWalk> walks) {
+    uint32_t fullest = kUniformStageCount, largest = kUniformStageCount;
+    int64_t excess = 0, largestDemand = 0, total = 0;
+    forEachStage(state, [&](uint32_t stage, const NUR_Shader* shader) {
+        // Of the blocks that the stage has come to need. With robust access they have their room in
+        // `reserved`.
+        const int64_t addresses =
+            !!state->dubo.memberCount[stage] + !!state->cubo.memberCount[stage];
+        const int64_t demand = state->regCount[stage] + addresses;
+        total += demand;
+        if (!walks[stage].next) return;
+        const int64_t own = demand - (isRobust(shader) ? addresses : 0) + state->reserved[stage] +
                             state->options->const_reg_reservation - state->maxRegs[stage];
         if (own > excess) std::tie(fullest, excess) = std::pair(stage, own);
-        if (demand > demandOf(state, largest)) largest = stage;
-        total += demand;
-    }
+        if (demand > largestDemand) std::tie(largest, largestDemand) = std::pair(stage, demand);
+    });
     const bool sharesRegisters = tzcHW_HasFeature(state->hw, TZC_HW_UNIFIED_CONST_REGS);
     return !excess && sharesRegisters && total > state->hw->caps.unifiedConstCount ? largest
                                                                                    : fullest;
 }
 
 void moveUntilAllFits(State* state) {
-    // No item becomes a candidate later, so each stage goes through the list once.
-    TZC_UL_ITERATOR walks[kUniformStageCount];
-    Item* next[kUniformStageCount];
-    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
-        tzcUF_InitGlobalUniformIterator(&walks[stage], state->table);
-        next[stage] = tzcUF_GetFirstGlobalUniform(&walks[stage]);
+    StageWalk walks[kUniformStageCount];
+    for (auto& [position, next] : walks) {
+        tzcUF_InitGlobalUniformIterator(&position, state->table);
+        next = tzcUF_GetFirstGlobalUniform(&position);
     }
-    for (uint32_t stage; (stage = fullestStage(state)) != kUniformStageCount && next[stage];) {
-        Item* item = std::exchange(next[stage], tzcUF_GetNextGlobalUniform(&walks[stage]));
+    for (uint32_t stage; (stage = fullestStage(state, walks)) != kUniformStageCount;) {
+        auto& [position, next] = walks[stage];
+        Item* item = std::exchange(next, tzcUF_GetNextGlobalUniform(&position));
         if (symbolInStage(item, stage) &&
             _tzcUF_IsDUBOCandidate(item, state->options->heuristics)) {
             _tzcUF_MoveUniformToUBO(state, item);

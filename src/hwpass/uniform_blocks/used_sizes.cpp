@@ -52,7 +52,8 @@ void tzc::forgetUsedSamplers(NUR_Shader* shader) {
 
 TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader) {
     TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms));
-    // A front end may have marked what the code does not read. Only constants are marked anew.
+    // What a front end has marked stays used, since a driver may set it. Constants nobody sets, so
+    // of them only those count that the code reads.
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader, position);
         if (symbol && symbol->flags & NUR_UNIFLAG_INITIALIZED &&

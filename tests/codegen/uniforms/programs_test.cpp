@@ -68,24 +68,38 @@ TZC_HW_CONFIG chipFor(const char* name, uint32_t regCount, std::initializer_list
     return chip;
 }
 
-// Each stage has room for its own, but not the registers that they share.
+// Each stage has room for its own, but not the registers that they share. What the driver sets by
+// itself cannot move, so then the other stage must make room.
 TEST(UniformsOfPrograms, MoveFromTheStageThatHasMost) {
     TZC_HW_CONFIG chip = chipFor("unified", 48, {TZC_HW_UNIFORM_BLOCKS});
     chip.caps.unifiedConstCount = chip.caps.constRegCount = 20;
     const auto sumOf = [](const std::string& result, uint32_t count, const std::string& name) {
         return numbered(count, "ADD " + result + ", " + result + ", " + name + "#");
     };
-    for (const uint32_t count : {3, 19}) {
-        const std::string vertex = numbered(count, "vec4 uniform hp u#;"),
+    const std::string ofDriver = " flags(" +
+                                 std::to_string(NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED |
+                                                NUR_UNIFLAG_USED | NUR_SYMFLAG_BUILTIN) +
+                                 ")";
+    const struct {
+        uint32_t count;
+        std::string flags;
+        uint32_t compileFlags;
+    } cases[] = {{3, "", 0},
+                 {19, "", 0},
+                 {12, ofDriver, 0},
+                 {3, "", TZC_COMPILE_ROBUST_ACCESS},
+                 {12, "", TZC_COMPILE_ROBUST_ACCESS}};
+    for (const auto& [count, flags, compileFlags] : cases) {
+        const std::string vertex = numbered(count, "vec4 uniform hp u#" + flags + ";"),
                           fragment = numbered(22 - count, "vec4 uniform hp w#;");
         EXPECT_EQ(
             linksRight({vertexText(vertex + "vec4 out hp v;",
                                    "MOV v, place\n" + sumOf("v", count, "u"), "ES30"),
                         fragmentText(fragment + "vec4 in hp v;",
                                      "MOV color, v\n" + sumOf("color", 22 - count, "w"), "ES30")},
-                       {.chip = chip, .runs = 1}),
+                       {.chip = chip, .flags = compileFlags, .runs = 1}),
             "")
-            << count;
+            << count << flags << compileFlags;
     }
 }
 

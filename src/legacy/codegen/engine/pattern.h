@@ -19,9 +19,10 @@ struct ztCG_BINDING {
     int8_t sourceRow = -1;  // where it is first read, but for the result of a producer
     uint8_t sourceSlot = 0;
     int8_t targetRow = -1;  // where it is last written
-    uint8_t readCount = 0;  // of a producer's result
+    // Of a producer's result: how often the pattern reads it, and through which swizzle.
+    uint8_t readCount = 0;
     uint8_t readSwizzle = 0;
-    uint8_t enable = 0;   // of the scratch register
+    uint8_t enable = 0;   // the channels that its readers need, or that the scratch register has
     int8_t scratch = -1;  // the register that stands for it
 };
 

@@ -78,6 +78,10 @@ class Emission {
     ztSTATUS readThroughMove(Row& row, uint32_t slot, uint32_t type);
     ztSTATUS applyForeignTypes(Row& row);
     ztSTATUS emitInThreads(const Row& row);
+    // The operand is what the move reads; none for a scratch register.
+    ztSTATUS emitMove(const TZC_MC_INST& move, const sl::Source& operand) {
+        return emitInThreads({codegen_, &match_, move, {{}, {}, operand}, 0});
+    }
     ztSTATUS send(Row& row);
     ztSTATUS finish(Row& row, bool saturates);
     ztSTATUS widenChoice(Row& row, bool saturates);
@@ -162,7 +166,7 @@ ztSTATUS Emission::saveOverwrittenSources() {
                 continue;
             TZC_MC_INST move;
             TZC_TRY(prepareCopy(binding, &move));
-            TZC_TRY(emitInThreads({codegen_, &match_, move, {{}, {}, source}, 0}));
+            TZC_TRY(emitMove(move, source));
         }
     }
     return ztSTATUS_OK;
@@ -364,7 +368,7 @@ ztSTATUS Emission::readThroughMove(Row& row, uint32_t slot, uint32_t type) {
     TZC_MC_INST move = helper(row.inst, MC_OP_MOV, type);
     setDest(move, scratch, ztSL_ENABLE_XYZW);
     _ztCG_SetSource(move, 2, source);
-    TZC_TRY(emitInThreads({codegen_, &match_, move, {{}, {}, operand}, 0}));
+    TZC_TRY(emitMove(move, operand));
     _ztCG_SetSource(row.inst, slot, tempSource(scratch));
     if (isNegatedAgain) _ztCG_SetSourceNeg(row.inst, slot);
     return ztSTATUS_OK;
@@ -435,7 +439,7 @@ ztSTATUS Emission::widenChoice(Row& row, bool saturates) {
     mcSet(move, kWriteMask, maskOf(row.inst));
     mcSet(move, kSaturate, saturates);
     _ztCG_SetSource(move, 2, readDest(row.inst));
-    return emitInThreads({codegen_, &match_, move, {}, 0});
+    return emitMove(move, {});
 }
 
 ztSTATUS Emission::finish(Row& row, bool saturates) {
@@ -455,7 +459,7 @@ ztSTATUS Emission::finish(Row& row, bool saturates) {
     copyDest(move, row.inst);
     mcSet(move, kSaturate, 1);
     _ztCG_SetSource(move, 2, readDest(move));
-    return emitInThreads({codegen_, &match_, move, {{}, {}, sl::targetOf(row.last()).read()}, 0});
+    return emitMove(move, sl::targetOf(row.last()).read());
 }
 
 ztSTATUS Emission::emitRow() {
