@@ -3,7 +3,8 @@
 
 #include "pass/pass.h"
 
-// That of TZC_LINKLIB.
+// TZC_LINKINTLIB may get a uint32_t: whether image functions are linked too, as they are without
+// it. This is for TZC_LINKLIB.
 struct TZC_LINKLIB_PASS_DATA {
     uint32_t reportsChanges;
     uint32_t hasLinked;  // set by the pass, with reportsChanges
@@ -12,6 +13,5 @@ struct TZC_LINKLIB_PASS_DATA {
 // Makes the changes that the driver's request lists: most replace operations by functions from the
 // libraries that it brings, such as reads of formats that the chip does not know.
 TZC_DECLARE_PASS(TZC_LINKLIB);
-// Links functions of the built-in library, for what the chip has no instruction. The pass may get a
-// uint32_t: whether image functions are linked too, as they are without it.
+// Links functions of the built-in library, for what the chip has no instruction.
 TZC_DECLARE_PASS(TZC_LINKINTLIB);
