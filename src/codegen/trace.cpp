@@ -1,4 +1,3 @@
-// The traces of the scheduler and the register allocator, whose lines are put together from pieces.
 #include "codegen/trace.h"
 
 #include <cstdarg>

@@ -9,9 +9,9 @@ namespace tzc {
 // Calls under way at once, main's among them.
 inline constexpr uint32_t kMaxCallDepth = 3;
 
-// A function stays one, though there is room for copies, when it does so much for each step that a
-// call takes: there, back, and a move for each value. Copies would be long and save next to
-// nothing.
+// A call takes a step there, one back, and a move for each value. A function with so many
+// instructions for each of these is not inlined even where there is room: the copy would be long,
+// and save next to nothing.
 inline constexpr int64_t kInstsWorthACallStep = 24;
 
 }  // namespace tzc

@@ -1,4 +1,5 @@
-/* Reads KD_OPTION: every key is looked up anywhere in the text, and its items follow it. */
+/* Reads KD_OPTION: every key is looked up anywhere in the text, and its items follow it. Where a
+ * key stands twice, the first counts; of -D and -U all do. */
 #include "config/option_parser.h"
 
 #include <algorithm>
@@ -85,6 +86,7 @@ static void readWindow(const char* at, uint32_t* window) {
     int32_t low, high;
     if (!readNumber(at, low) || low < 0) return;
     if (!readNextNumber(at, high)) high = low;
+    if (excludes) low = std::max(low, 1); /* the first id: a 0 would lose the sign */
     window[0] = excludes ? 0u - low : low;
     window[1] = excludes ? 0u - high : high;
 }

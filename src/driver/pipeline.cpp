@@ -68,7 +68,8 @@ class Pipeline {
     void inlineCalls(const TZC_IL_PASS_DATA& data);
     void initVariables();
     void propagateCopies(uint32_t flags);
-    // When the shader stands at the level, links the libraries that the request has for it.
+    // When the shader stands at the level, begins the stretch of passes that may run there, and
+    // links the libraries that the request has for it.
     void linkIfAt(uint32_t level, uint32_t passLevel);
 
     bool isAt(uint32_t level) const { return !err_ && shader_->level == level; }

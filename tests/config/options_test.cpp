@@ -167,6 +167,8 @@ TEST(Gates, NurPath) {
         {nullptr, ztSHADER_TYPE_CL, 0, 5, 0, 0},
         {"-CLNURCG:0", ztSHADER_TYPE_CL, 0, 5, 1, 0},
         {"-CLNURCG:1:T-3,7", ztSHADER_TYPE_CL, 0, 5, 1, 0},
+        {"-CLNURCG:1:T-0,7", ztSHADER_TYPE_CL, 0, 5, 1, 0},
+        {"-CLNURCG:1:T-0,7", ztSHADER_TYPE_CL, 0, 8, 1, 1},
         {"-NURCG:0", ztSHADER_TYPE_CL, 0, 5, 1, 1},
         {nullptr, ztSHADER_TYPE_CL, 0x1000, 5, 1, 0},
         {"-OCLINT64INVIR:1", ztSHADER_TYPE_CL, 0x1000, 5, 1, 1},

@@ -68,6 +68,13 @@ TEST(Mistakes, AreNamed) {
          "TZC_COMPILE_LEVELS .* 0x10"},
         {[](Request& r) { r.param.compileFlags = 0; }, ztSTATUS_INVALID_ARGUMENT,
          "TZC_COMPILE_CODEGEN, and are 0x0"},
+        {[](Request& r) {
+             r.param.compileFlags = TZC_COMPILE_TO_HIGH;
+             ASSERT_EQ(tzcCompileShader(&r.param, nullptr), ztSTATUS_OK);
+             r.param.compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;
+             r.binding.binding = 2;
+         },
+         ztSTATUS_INVALID_ARGUMENT, "set 0, binding 3, .* fragment stage has 'surface'"},
         {[](Request& r) { r.binding.binding = 2; }, ztSTATUS_INVALID_ARGUMENT,
          "set 0, binding 3, .* fragment stage has 'surface'"},
         {[](Request& r) { r.range.offset = 16; }, ztSTATUS_INVALID_ARGUMENT,

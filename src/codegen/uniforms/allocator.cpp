@@ -220,8 +220,8 @@ static void placeMember(const UniformAllocation* run, NUR_Symbol* member, const 
     holder->flags &= ~NUR_SYMFLAG_INACTIVE;
 }
 
-// An index that runs through a struct counts its samplers too, which need no register there. Those
-// that one runs past are marked as implicitly used.
+// A struct's samplers have slots and no registers. But an index that runs through the struct counts
+// them too: then they are marked as implicitly used, and leave a gap among the registers.
 static bool isGap(const NUR_Symbol* member, uint32_t flags) {
     return member->kind == NUR_SYM_SAMPLER && !(flags & kPlaceSampler);
 }
@@ -397,15 +397,16 @@ static TZC_ERR placeAll(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm)
     return keepRoomForLateNumbers(run.map, shader, hw);
 }
 
-// What no code reads goes when room is short, as it may be for the next stage where all share the
-// registers. It also goes from a pipeline, where all others must lie as they did when their stage
-// was linked alone.
+// A uniform that no code reads any more keeps its place while there is room. It goes at once:
+//  - where all stages share the registers, since room may be short for the next one
+//  - from a pipeline, where all others must lie as they did when their stage was linked alone
 TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     const bool isOfPipeline = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
         return symbol->kind == NUR_SYM_UNIFORM && symbol->flags & NUR_UNIFLAG_FORCED_ACTIVE;
     });
-    if (!isOfPipeline && !tzcHW_HasFeature(hw, TZC_HW_UNIFIED_CONST_REGS)) {
+    const bool keepsUnread = !isOfPipeline && !tzcHW_HasFeature(hw, TZC_HW_UNIFIED_CONST_REGS);
+    if (keepsUnread) {
         const TZC_ERR err = placeAll(shader, hw, mm);
         if (err != kNoConstantSpace) return err;
     }

@@ -72,7 +72,12 @@ class LayoutAllocator {
 
 // ---- bindings
 
-// The mark FUNC_STATIC says of a uniform that the layout has named it, and so placed it if need be.
+// The layout has it, so placeUnbound() passes over it.
+void markAsBound(NUR_Symbol* symbol) {
+    symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
+    symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
+    symbol->uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
+}
 
 bool isSamplerAlone(const NUR_Symbol* symbol) {
     return symbol->kind == NUR_SYM_SAMPLER &&
@@ -134,10 +139,8 @@ Home LayoutAllocator::homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* en
 }
 
 TZC_ERR LayoutAllocator::placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry) {
-    NUR_Uniform* uniform = symbol->uniform;
-    symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
-    symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
-    uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
+    const NUR_Uniform* uniform = symbol->uniform;
+    markAsBound(symbol);
     if (home == Home::kNone) return TZC_OK;
     if (home == Home::kSlots && !keepsUnread_ && !isSampled(entry->binding)) return TZC_OK;
     uint32_t slotCount = elementCountOf(symbol);
@@ -198,9 +201,7 @@ void LayoutAllocator::shareBinding(const NUR_Symbol* placed,
                                    const TZC_PROG_VK_BINDING& binding) const {
     forEachAt(shader_, binding, [&](NUR_Symbol* symbol) {
         if (symbol == placed || symbol->kind != placed->kind) return;
-        symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
-        symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
-        symbol->uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
+        markAsBound(symbol);
         copyPlace(symbol->uniform, placed->uniform);
     });
 }
@@ -465,6 +466,10 @@ bool LayoutAllocator::exceedsShare() const {
 // A layout may serve many programs, and have more in it than one stage has registers. Then a second
 // run keeps no room for what this stage does not read.
 TZC_ERR LayoutAllocator::allocate(Vector<NUR_Symbol*>* unplacedAddresses) {
+    // The marks may be those of another layout, with which the shader was compiled to a lower
+    // level.
+    for (const uint32_t id : idsOf(shader_->uniforms))
+        symbolAt(shader_, id)->flags2 &= ~NUR_SYMFLAG2_FUNC_STATIC;
     const TZC_ERR err = allocateAll(unplacedAddresses);
     if (err != kNoConstantSpace && err != kNoSamplerSlot && !(err == TZC_OK && exceedsShare()))
         return err;

@@ -90,7 +90,7 @@ TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW
         // Without a fetch of whole texels, the chip samples a texture that has no sampler. It gets
         // a slot of its own while there are any, since another pair's sampler might filter it.
         if (!pair.sampler.symbol && !tzcHW_HasFeature(hw, TZC_HW_TEXLD_U) &&
-            !_tzcUA_PlaceSampler(run, shader, pair.symbol))
+            _tzcUA_PlaceSampler(run, shader, pair.symbol) == TZC_OK)
             continue;
         std::optional<int32_t> slot = slotOfDescriptor(shader, pair);
         for (const Pair* other = pairs.begin(); !slot && other != &pair; ++other)
