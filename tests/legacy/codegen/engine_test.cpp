@@ -560,6 +560,33 @@ TEST(Engine, Dual16) {
     EXPECT_EQ(behindPositions.text(), "add.t0 r4, r2, r0.hp\nadd.t1 r4, r2, r1.hp\n");
 }
 
+TEST(Engine, AProductAndASumStayApartWhenAsked) {
+    use("es3");
+    const OptionWord split(ztOPTION_SPLIT_MAD, 1);
+    EXPECT_EQ(codeFor(kHead + std::string("MUL t1, a, b \n ADD t1, t1, v")),
+              "mul r1, r1, r2\nadd r1, r1, c8\n");
+    EXPECT_EQ(codeFor(kHead + std::string("ABS t2, a \n MUL t3, t2, b \n ADD t4, t3, v \n"
+                                          "SAT t1, t4")),
+              "add r1, |r1|, c11.x\nmul r1, r1, r2\nadd.sat r1, r1, c8\n");
+}
+
+// A register has 16 bits for either thread, and a load fills those of one.
+TEST(Engine, Dual16LoadsAConstantForEachThread) {
+    TZC_HW_CONFIG chip = use("full");
+    setChipFeature(chip, TZC_HW_DUAL16, true);
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), always(ztOPTION_DUAL16_MODE, 3);
+    ztGetHWCaps()->stageConstRegCount[ztHINTS_STAGE_FRAGMENT] = 1;
+    EXPECT_EQ(codeFor(R"(fragment
+        attribute mediump float4 a
+        uniform mediump float3 k
+        uniformblock #ConstantUBO size(16) { float4 z offset(0) }
+        output mediump float4 o = t1
+        ADD t2.mp, a.mp, k.mp.xyzz
+        MUL t1.mp, t2.mp, 0.25)"),
+              "add r2, r1, c0.hp.xyz\nload.t0 r3.x, c0.hp.w, 0\nload.t1 r3.x, c0.hp.w, 0\nmul r1, "
+              "r2, r3.x\n");
+}
+
 // In r0 and r1 lie the positions of the two fragments, and in all other registers both have a half.
 TEST(Engine, Dual16ReadsThePositionEverywhere) {
     TZC_HW_CONFIG chip = use("unified");

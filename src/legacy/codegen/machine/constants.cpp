@@ -42,6 +42,16 @@ bool findInRegisters(const ztCODEGEN* codegen, uint32_t mask, const uint32_t* va
     return false;
 }
 
+// In dual-16 code a load runs in one thread at a time.
+ztSTATUS appendLoad(ztCODEGEN* codegen, TZC_MC_INST load) {
+    if (!codegen->isDual16) return _ztCG_AppendInstruction(codegen, load);
+    for (const uint32_t thread : {MC_THREAD_0, MC_THREAD_1}) {
+        setThread(load, thread);
+        TZC_TRY(_ztCG_AppendInstruction(codegen, load));
+    }
+    return ztSTATUS_OK;
+}
+
 ztSTATUS loadFromBlock(ztCODEGEN* codegen, ztCG_CONST_ENTRY& entry) {
     if (!codegen->currentFunction || codegen->isKernel ||
         !tree::hasFeature(codegen->tree, TZC_HW_UNIFORM_BLOCKS))
@@ -59,7 +69,7 @@ ztSTATUS loadFromBlock(ztCODEGEN* codegen, ztCG_CONST_ENTRY& entry) {
     setDest(load, entry.reg, mask);
     _ztCG_SetSource(load, 0, registerSource(MC_SRC_UNIFORM, address->physical, address->swizzle));
     _ztCG_SetImmediateSource(load, 1, offset);
-    TZC_TRY(_ztCG_AppendInstruction(codegen, load));
+    TZC_TRY(appendLoad(codegen, load));
     entry.swizzle = ztSL_ConvertEnable2PackedSwizzle(mask);
     entry.isInTemp = true;
     block->byteSize = ++shader->constantUboRegisters * kRegisterBytes;

@@ -22,8 +22,8 @@ ztSTATUS reportShortage() {
     return ztSTATUS_NOT_FOUND;
 }
 
-// The components of these go by the channel, whatever a swizzle says: those of outputs, which live
-// to the end, and what MC_OP_SWIZZLE writes, which an UNPACK and the AND behind it become.
+// Whether channel c must lie in component c, whatever a swizzle says: so it is with outputs, which
+// live to the end, and with the AND behind an UNPACK, since the two become one MC_OP_SWIZZLE.
 bool mustStartAtX(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp) {
     if (temp.lastUse == ztLAST_USE_END) return true;
     for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) {

@@ -140,7 +140,7 @@ inline ztSTATUS roundFraction(Row& row) {
     return isListedApp ? ztSTATUS_OK : rounding<MC_ROUND_ZERO>(row);
 }
 
-// The mad of a product and the difference behind it takes its signs from that.
+// The mad of a MUL and the SUB behind it: `a * b - -c` adds c, and `-(a * b) - c` negates a.
 inline ztSTATUS _ztCG_SetSrc2NegFromNext(Row& row) {
     mcSet(row.inst, kMcSlots[2].negate, !row.matched(1).source[1].negate);
     return ztSTATUS_OK;

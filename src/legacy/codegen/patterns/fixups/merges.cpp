@@ -112,6 +112,7 @@ ztSTATUS _ztCG_MergeMov(Row& row) {
 }
 
 ztSTATUS _ztCG_MergeMulAdd(Row& row) {
+    if (ztGetOptimizerOption()[ztOPTION_SPLIT_MAD]) return ztSTATUS_OK;
     row.placeChannels();
     const TZC_MC_INST& sum = row.inst;
     TZC_MC_INST* product = findPartner(row, MC_OP_MUL);
