@@ -408,6 +408,23 @@ TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
     }
 }
 
+// The function has one read for all of them.
+TEST_F(LinkPoints, StillTellAllThatIsDoneWithATexture) {
+    const ShaderPtr shader = shaderWith(R"(
+        TEXLD     t, tex, a.xy, [lod, a.z]
+        TEXLDPROJ u, tex, a.xyz
+        ADD       t, t, u
+        TEXLD     u, tex, a.yx
+        ADD       result, t.xy, u.xy)");
+    TZC_LIB_LINK_POINT point = texelFetch("sampled", 1, TZC_TEXEL_FETCH_CALL, 0);
+    point.data.texelFetch.resOpMask = ~0u;
+    ASSERT_EQ(link(shader.get(), {point}), "");
+    const CompiledStage compiled(shader.get(), {.chip = chip_});
+    ASSERT_EQ(compiled.complaint, "");
+    EXPECT_EQ(findSymbol(compiled.shader, "tex")->uniform->resOpMasks[0],
+              1u << NUR_RESOP_SAMPLE | 1u << NUR_RESOP_SAMPLE_LOD | 1u << NUR_RESOP_SAMPLE_PROJ);
+}
+
 TEST_F(LinkPoints, TellAFunctionWhatWasRead) {
     const std::string more =
         "sampler_2d_shadow uniform layout(set=0 binding=1) seen;"

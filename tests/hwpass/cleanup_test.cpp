@@ -516,6 +516,25 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
     }
 }
 
+TEST(LastCleanup, AFunctionReadsATextureInTheWaysOfAllItsCalls) {
+    Subject subject(withMain(R"(VK:fragment
+        level 8
+        sampler2D uniform tex;
+        vec4 out r;
+        function @read(void)() {
+            TEXLD r, tex, 0.5
+            RET
+        })",
+                             "CALL @read\nCALL @read\nCALL @read"));
+    const std::vector<NUR_Inst*> calls = subject.insts(NUR_OP_CALL);
+    calls[0]->resOpType = NUR_RESOP_SAMPLE_LOD;
+    calls[1]->resOpType = NUR_RESOP_FETCH;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_CGCLEANUP)), "");
+    const NUR_Uniform* tex = subject.symbol("tex")->uniform;
+    ASSERT_TRUE(tex->resOpMasks);
+    EXPECT_EQ(tex->resOpMasks[0], 1u << NUR_RESOP_SAMPLE_LOD | 1u << NUR_RESOP_FETCH);
+}
+
 TEST(LastCleanup, AccessesAreMarkedAsUnalignedOnRequest) {
     for (const uint32_t features : {0u, uint32_t{ztFEATURE_MEMORY_IMAGE_PASS}}) {
         const OptionWord option(ztOPTION_FEATURES, features);

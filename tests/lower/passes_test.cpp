@@ -85,6 +85,19 @@ TEST(Lowering, GivesTheShortForms) {
     }
 }
 
+// The process may have another one by now.
+TEST(Lowering, GoesByTheChipOfTheRequest) {
+    for (const bool hasFma : {false, true}) {
+        const ShaderPtr shader = shaderWith(kVectors, "FMA d, a, b, a");
+        TZC_HW_CONFIG chip = useChip();
+        setChipFeature(chip, TZC_HW_FMA, !hasFma);
+        ztHW_SetFeature(&chip.caps, TZC_HW_FMA, hasFma);
+        Compiler compiler(shader.get(), chip);
+        ASSERT_EQ(lowerToMachine(compiler), "");
+        EXPECT_EQ(opcodesOf(shader.get()), hasFma ? "FMA" : "MUL ADD");
+    }
+}
+
 TEST(Lowering, LeavesTheLowLevelToTheLegacyCodeGenerator) {
     const ShaderPtr shader =
         shaderWith(kVectors, "DOT d.x, a, b \n TEXLD d, tex, a.xy \n MAX d, a, b \n DIV i, i, i");

@@ -152,9 +152,10 @@ void Call::pass(uint32_t index, const Value& argument, uint32_t enable) {
 void Call::call(uint32_t resOpType) {
     code_.call(callee_);
     code_.function()->flags |= NUR_FUNCFLAG_HAS_CALL;
-    if (resOpType == NUR_RESOP_UNKNOWN) return;
+    NUR_Inst* call = code_.last();
+    if (resOpType == NUR_RESOP_UNKNOWN || !call) return;
     for (NUR_Inst* inst : instsOf(callee_)) {
-        if (nurOpcodeIsTextureSample(inst->opcode)) inst->resOpType = resOpType;
+        if (nurOpcodeIsTextureSample(inst->opcode)) inst->resOpType = call->resOpType = resOpType;
     }
 }
 

@@ -125,9 +125,11 @@ class ResourceFinder {
     uint32_t choicesFollowedFor_ = 0;
 };
 
+// A call of a library function may say for which operation it stands. Then the texture reads in
+// there do that, besides what they do for other calls.
 uint32_t resOpTypeOf(const NUR_Inst* inst, bool hasImageInsts) {
     const uint32_t opcode = inst->opcode;
-    if (nurOpcodeIsTextureSample(opcode))
+    if (nurOpcodeIsTextureSample(opcode) || opcode == NUR_OP_CALL)
         return inst->resOpType < 32 ? inst->resOpType : uint32_t{NUR_RESOP_UNKNOWN};
     if (isImageAccess(opcode)) return NUR_RESOP_IMAGE_ACCESS;
     const bool reachesImage = !hasImageInsts && (isPlainLoad(opcode) || isPlainStore(opcode));
@@ -141,9 +143,21 @@ TZC_ERR tzc::recordResourceOps(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_
     if (std::ranges::none_of(idsOf(shader->uniforms), namesResource)) return TZC_OK;
     const bool hasImageInsts = NUR_Shader_HwSupportsImageInst(shader, hw, 0);
     ResourceFinder finder(shader, mm);
+    Map<const NUR_Function*, uint32_t> calledFor(mm);  // a bit for each type of operation
     for (const NUR_Inst* inst : AllInsts(shader)) {
         const uint32_t type = resOpTypeOf(inst, hasImageInsts);
-        if (type != NUR_RESOP_UNKNOWN) TZC_TRY(finder._tzcCGC_MarkSamplerResOp(inst, type));
+        if (type == NUR_RESOP_UNKNOWN) continue;
+        if (inst->opcode != NUR_OP_CALL) {
+            TZC_TRY(finder._tzcCGC_MarkSamplerResOp(inst, type));
+            continue;
+        }
+        const NUR_Function* callee = NUR_Inst_GetCallee(inst);
+        const uint32_t types = calledFor.get(callee);
+        if (types >> type & 1) continue;
+        TZC_TRY(calledFor.set(callee, types | 1u << type));
+        for (const NUR_Inst* read : instsOf(callee))
+            if (nurOpcodeIsTextureSample(read->opcode))
+                TZC_TRY(finder._tzcCGC_MarkSamplerResOp(read, type));
     }
     return TZC_OK;
 }

@@ -488,7 +488,7 @@ constexpr auto _tzcPat_SetUpperSrc01AndDest = inTurn<onSource<1, toUpperPart>, o
 #ifdef TZC_NAMES_OF_MACHINE
 constexpr auto _tzcPat_NeedsCmovSelect = needsTwoStepsToMove;
 constexpr auto _tzcPat_IsHighpMix = changesPrecision;
-constexpr auto _tzcPat_NoHwCapFma = lacksFma;
+constexpr auto _tzcPat_NoHwCapFma = unless<chipHas<TZC_HW_FMA>>;
 constexpr auto _tzcPat_IsDestNotSat = isNotSaturated;
 constexpr auto _tzcPat_ScalarizeDestAndSrc0 = onXAlone;
 constexpr auto _tzcPat_SetConvSrcTypeCode = nameSourceType;

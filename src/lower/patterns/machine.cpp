@@ -1,6 +1,5 @@
 // From the low level to the instructions that the chip has. Three runs, of the sets A, B and C, go
 // over the shader one after the other. docs/lowering.md explains the words of the tables.
-#include "config/chip.h"
 #include "lower/patterns/common.h"
 #include "nur/code/data_types.h"
 #include "nur/symbol/builtin_names.h"
@@ -27,10 +26,6 @@ bool changesPrecision(PatternContext*, NUR_Inst* inst) {
 
 constexpr auto computesOneChannel =
     allOf<chipHas<TZC_HW_INT_TYPE_FIELD>, unless<chipHas<TZC_HW_INT_TYPE_FIELD2>>>;
-
-bool lacksFma(PatternContext*, NUR_Inst*) {
-    return !chipHas(TZC_HW_FMA);
-}
 
 bool isNotSaturated(PatternContext*, NUR_Inst* inst) {
     return inst->dest->modifier != NUR_DSTMOD_SAT;
@@ -296,7 +291,7 @@ constexpr TZC_PATTERN kSubSat[] = {
 };
 
 constexpr TZC_PATTERN kFma[] = {
-    {{match(NUR_OP_FMA, o1, o2, o3, o4).when(lacksFma)},
+    {{match(NUR_OP_FMA, o1, o2, o3, o4).when(unless<chipHas<TZC_HW_FMA>>)},
      {emit(NUR_OP_MUL, t1, o2, o3),
       emit(NUR_OP_ADD, o1, t1, o4)}},
 };

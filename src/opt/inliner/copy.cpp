@@ -279,6 +279,8 @@ TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* retu
     NUR_Inst* copy;
     TZC_TRY(NUR_Function_AddCopiedInstructionBefore(site.caller, inst, site.call, 1, &copy));
     setLocation(site, inst, copy);
+    if (site.call->resOpType != NUR_RESOP_UNKNOWN && nurOpcodeIsTextureSample(copy->opcode))
+        copy->resOpType = site.call->resOpType;
     TZC_TRY(TZC_IL_RemapOperand(site, copy->dest));
     for (NUR_Operand* source : sourcesOf(copy)) TZC_TRY(TZC_IL_RemapOperand(site, source));
     if (const NUR_Label* target = jumpTarget(inst)) {
@@ -332,6 +334,7 @@ TZC_ERR inlineCall(Site& site) {
         if (inst->opcode != NUR_OP_RET || inst->next)
             TZC_TRY(TZC_IL_CopyInstruction(site, inst, returnLabel));
     }
+    call->resOpType = NUR_RESOP_UNKNOWN;
     redirectResults(site);
     // The moves in front of the copy pass the arguments. They are to write its own parameters.
     return NUR_Function_MapCallSiteParameters(

@@ -359,4 +359,47 @@ TEST(Prelink, EveryFailedAllocationIsAStatus) {
                      [](ztSHADER* shader) { return prelink(shader); });
 }
 
+// By the chip, and by code for one that cannot.
+TEST(Prelink, AnArrayOfTheLanguageIsCapturedAsAWholeAndByElements) {
+    const std::pair<const char*, std::vector<uint32_t>> cases[] = {
+        {"gl_TexCoord", evalFloats({1, 2, 3, 4, 4, 3, 2, 1})},
+        {"gl_TexCoord[1]", evalFloats({4, 3, 2, 1})}};
+    const EvalInput input = {.values = {{"v", wordsOf({1, 2, 3, 4})},
+                                        {"gl_VertexID", {1}},
+                                        {"gl_InstanceID", {0}},
+                                        {"#sh_startVertex", {0}}}};
+    for (const auto& [name, words] : cases) {
+        const auto capturing = [&] {
+            LegacyShaderPtr shader = parseLegacy(R"(vertex
+                attribute float4 v
+                output float4 gl_Position = t1
+                output float4 gl_TexCoord[2] = t2
+                MOV t1, v
+                MOV t2, v
+                MOV t3, v.wzyx)");
+            EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(shader.get(), 1, &name, 0), ztSTATUS_OK);
+            return shader;
+        };
+        useChip("full");
+        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+        LegacyProgram program;
+        program.add(capturing());
+        program.add(parseLegacy(kPlainFragments));
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        LegacyDriver driver(program, input);
+        Draw draw = {.vertices = {{}}};
+        driver.placeAttributes(draw.vertices[0], input);
+        EXPECT_EQ(driver.hardware.draw(draw).feedback[0], words) << name;
+
+        useLibraries("unified", {{TZC_HW_VERTEX_ID_FROM_START, false}});
+        const LegacyShaderPtr shader = capturing();
+        ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+        ASSERT_TRUE(shader->feedbackStateUniform);
+        std::map<std::string, std::vector<uint32_t>> expected;
+        EvalInput all = withBuffers(shader.get(), input, 1, {words}, expected);
+        all.values[shader->feedbackStateUniform->name] = {1};
+        expectMemory(run(shader.get(), all).memory, expected);
+    }
+}
+
 }  // namespace

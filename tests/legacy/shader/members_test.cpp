@@ -443,12 +443,13 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         {{"a", "gl_NextBuffer", "gl_Position"}, "a*3@1=24 gl_Position*1@0=16 "},
         {{"a[2]", "ab[1]"}, "a[2]@3 ab[1]@5=16 "},
         {{"s[1].x", "s[1].v[1]"}, "s[1].x*1@6 s[1].v[1]@8=8 "},
-        {{"gl_SkipComponents3", "s[1]"}, "#SkipComponents3_1*1@13 s[1].x*1@6=16 "},
-        {{"gl_SkipComponents1"}, "#SkipComponents1_1*1@13=4 "},
+        {{"gl_SkipComponents3", "s[1]"}, "#SkipComponents3_1*1@16 s[1].x*1@6=16 "},
+        {{"gl_SkipComponents1"}, "#SkipComponents1_1*1@16=4 "},
         {{"gl_SkipComponents4", "a[1]", "gl_SkipComponents4"},
-         "#SkipComponents4_1*1@13 a[1]@2 #SkipComponents4_2*1@14=40 "},
+         "#SkipComponents4_1*1@16 a[1]@2 #SkipComponents4_2*1@17=40 "},
         {{"gl_TessLevelOuter[1]", "gl_TessLevelOuter"},
-         "gl_TessLevelOuter[1]@10 gl_TessLevelOuter*4@9=8 "},
+         "gl_TessLevelOuter[1]@10 gl_TessLevelOuter*4@9=20 "},
+        {{"gl_TexCoord[1]", "gl_TexCoord"}, "gl_TexCoord[1]@14 gl_TexCoord*3@13=64 "},
         {{"gl_SkipComponents0"}, "refused"},
         {{"a[2x]"}, "refused"},
         {{"gl_NextBuffer"}, ""},
@@ -461,7 +462,8 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         output float2 ab[2] = t5
         output float "s[1].x" = t7
         output float "s[1].v"[2] = t8
-        output float gl_TessLevelOuter[4] = t10)";
+        output float gl_TessLevelOuter[4] = t10
+        output float4 gl_TexCoord[3] = t14)";
     for (const auto& [names, expected] : cases) {
         const LegacyShaderPtr shader = parseLegacy(text);
         const char* first = "a";
@@ -486,9 +488,7 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
             require(ztSHADER_GetTransformFeedbackVaryingStrideSeparate(shader.get(), i, &size));
             alone += size;
         }
-        if (found.find("gl_TessLevel") == found.npos) {
-            EXPECT_EQ(alone, strides[0] + strides[1]) << expected;
-        }
+        EXPECT_EQ(alone, strides[0] + strides[1]) << expected;
         if (!shader->feedbackVaryingCount) continue;
         uint32_t length = 0;  // whoever wants it alone
         require(ztSHADER_GetTransformFeedbackVarying(shader.get(), 0, nullptr, &length, nullptr,

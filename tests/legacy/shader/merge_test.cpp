@@ -432,6 +432,25 @@ TEST(MergeShader, AnOffsetIntoASharedVariableFollowsIt) {
     EXPECT_THAT(offsets, testing::UnorderedElementsAre(0, 4));
 }
 
+// The offsets in the code are those of who added them first.
+TEST(MergeShader, AnObjectThatOnlyDeclaresSharedVariablesMovesNoOffset) {
+    const std::string declares =
+        "compute\nstorageblock S size(32) shared { int4 a offset(0)  int4 b offset(16) }\n";
+    const Merge merge(
+        {"compute flags(0x800000)\nstorageblock S size(32) shared { int4 b offset(0)  int4 c "
+         "offset(16) }\nfunction f()\nfunction g()\nMOV i2.x, S.x\nADD i3.x, i2.x, 0\n"
+         "ADD i4.x, i2.x, 24\nCALL f\nCALL g",
+         declares + "function f() {\nRET\n}",
+         "compute\nstorageblock S size(16) shared { int4 a offset(0) }\nMOV i5.x, S.x\n"
+         "ADD i6.x, i5.x, 4\nfunction g() {\nSTORE i7.x, i6.x, 0\nRET\n}",
+         declares});
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    std::vector<uint32_t> offsets;
+    for (const ztSL_INSTRUCTION& inst : codeOf(merge.result))
+        if (inst.opcode == ztSL_ADD) offsets.push_back(sl::sourceOf(inst, 1).bits());
+    EXPECT_THAT(offsets, ElementsAre(36, 0, 24));
+}
+
 TEST(MergeShader, TakesArgumentsAlongThatLieOutsideTheTempsOfTheirFunction) {
     const std::string head =
         "fragment flags(0x800000)\nattribute float4 color\n"

@@ -55,25 +55,28 @@ void captureWhole(ztFEEDBACK_VARYING& varying, ztOUTPUT* output) {
     varying.output = output;
     varying.elementCount = output->arrayLength;
     varying.isWholeOutput = true;
+    varying.isArray = (output->flags & ztOUTPUT_FLAG_ARRAY) != 0;
     varying.element = -1;
+}
+
+void captureElement(ztFEEDBACK_VARYING& varying, ztOUTPUT* output, int32_t element) {
+    varying.output = output;
+    varying.elementCount = 1;
+    varying.element = element;
 }
 
 // Whether the name is that of the output, or of its element; the varying then takes it. `own` is
 // what the output is called, which may have more behind the name: "v" finds "v[0]" and "v.x" too.
 bool captures(ztFEEDBACK_VARYING& varying, ztOUTPUT* output, string_view name, string_view own) {
-    const bool isArray = output->flags & ztOUTPUT_FLAG_ARRAY;
     const string_view rest = from(own, name.size());
     if (own.starts_with(name) && (rest.empty() || rest[0] == '.' || rest[0] == '[')) {
         captureWhole(varying, output);
-        varying.isArray = isArray;
         return true;
     }
-    if (!isArray || !name.starts_with(own)) return false;
+    if (!(output->flags & ztOUTPUT_FLAG_ARRAY) || !name.starts_with(own)) return false;
     const int32_t element = elementIn(from(name, own.size()));
     if (element == -1 || output->arrayIndex != static_cast<uint32_t>(element)) return false;
-    varying.output = output;
-    varying.elementCount = 1;
-    varying.element = element;
+    captureElement(varying, output, element);
     return true;
 }
 
@@ -95,12 +98,13 @@ class Resolver {
     explicit Resolver(ztSHADER* shader) : shader_(shader) {}
 
     ztSTATUS resolve(ztFEEDBACK_VARYING& varying, string_view name) {
+        const string_view plain = before(name, '[');
         if (const uint32_t components = skippedBy(name))
             TZC_TRY(addSkip(varying, components));
-        else if (name.starts_with("gl_"))
-            findBuiltin(varying, name);
+        else if (const int32_t id = sl::builtinId(plain))
+            findBuiltin(varying, id, from(name, plain.size()));
         else
-            findNamed(varying, name);
+            findNamed(varying, name);  // also gl_TexCoord, which has no id
         if (!varying.output)
             return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE,
                               "the %s shader has no output '%s' to capture", sl::stageName(shader_),
@@ -129,20 +133,19 @@ class Resolver {
         return ztSTATUS_OK;
     }
 
-    void findBuiltin(ztFEEDBACK_VARYING& varying, string_view name) const {
-        const string_view plain = before(name, '[');
-        const int32_t id = sl::builtinId(plain);
-        const bool isIndexed = plain != name;
-        const int32_t element = elementIn(from(name, plain.size()));
+    // The bracket may be empty.
+    void findBuiltin(ztFEEDBACK_VARYING& varying, int32_t id, string_view bracket) const {
+        const int32_t element = elementIn(bracket);
         ztOUTPUT* found = outputsOf(shader_).find([&](const ztOUTPUT* output) {
-            return id && sl::isBuiltin(output, id) &&
+            return sl::isBuiltin(output, id) &&
                    (element == -1 || output->arrayIndex == static_cast<uint32_t>(element));
         });
         if (!found) return;
-        captureWhole(varying, found);
-        varying.isIndexed = isIndexed;
-        varying.isWholeOutput = !isIndexed;
-        varying.element = element;
+        if (bracket.empty())
+            captureWhole(varying, found);
+        else
+            captureElement(varying, found, element);
+        varying.isIndexed = !bracket.empty();
     }
 
     void findNamed(ztFEEDBACK_VARYING& varying, string_view name) const {

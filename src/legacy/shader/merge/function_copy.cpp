@@ -386,7 +386,9 @@ ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* 
     return give(out, copy);
 }
 
-ztSTATUS tzc::sl::copyInitializers(ztSHADER* shader, ztSHADER* object) {
+ztSTATUS tzc::sl::copyInitializers(ztSHADER* shader, ztSHADER* object,
+                                   std::span<ztSL_INSTRUCTION>* copied) {
+    *copied = {};
     CodeOwners owners;
     TZC_TRY(owners.build(object));
     // The code as if it lay in one function, and by index how much of it comes before.
@@ -418,6 +420,7 @@ ztSTATUS tzc::sl::copyInitializers(ztSHADER* shader, ztSHADER* object) {
     TZC_TRY(openGaps(shader, {&gap, 1}));
     copy.codeStart = gap.position;
     copy.codeLength = code.size();
+    *copied = codeOf(shader, &copy);
     return copyCode(context, code, callees.begin());
 }
 

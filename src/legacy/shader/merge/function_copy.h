@@ -2,6 +2,8 @@
 // merge of separately compiled shaders and the linking of built-in functions.
 #pragma once
 
+#include <span>
+
 #include "tzc/legacy/shader.h"
 
 // What a shader has taken from one library so far, so that later copies share it.
@@ -53,7 +55,7 @@ ztSTATUS copyFunction(ztSHADER* shader, ztSHADER* library, const char* name, con
 
 // Copies what an object does outside its functions, which is to give its variables their first
 // values, to where main starts.
-ztSTATUS copyInitializers(ztSHADER* shader, ztSHADER* object);
+ztSTATUS copyInitializers(ztSHADER* shader, ztSHADER* object, std::span<ztSL_INSTRUCTION>* copied);
 
 }  // namespace tzc::sl
 

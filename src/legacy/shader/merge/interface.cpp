@@ -499,7 +499,8 @@ ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP*
     return Joiner(shader, object, map).run();
 }
 
-void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object) {
+void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object,
+                         std::span<ztSL_INSTRUCTION> initializers) {
     const ztSTORAGE_BLOCK *shared = sharedBlockOf(shader), *theirs = sharedBlockOf(object);
     if (!shared || !theirs) return;
     // An offset may also lead into a variable.
@@ -516,17 +517,19 @@ void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object) {
         });
         return twin ? offset + twin->memoryOffset - holder->memoryOffset : offset;
     };
-    const ztSL_INSTRUCTION* first = nullptr;
-    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+    const auto takes = [&](const ztSL_INSTRUCTION& inst) { return takesAddress(inst, shared); };
+    const auto first = std::ranges::find_if(initializers, takes);
+    if (first == initializers.end()) return;
+    const Source address = targetOf(*first).read();
+    for (ztSL_INSTRUCTION& inst : initializers) {
         const Source source = sourceOf(inst, 0), offset = sourceOf(inst, 1);
-        if (takesAddress(inst, shared)) {
-            if (first) return setSource(inst, 0, targetOf(*first).read());
-            first = &inst;
-        } else if (first && inst.opcode == ztSL_ADD && source.isTemp() &&
-                   source.number() == first->target.index && offset.isConstant()) {
+        if (inst.opcode == ztSL_ADD && source.isTemp() && source.number() == address.number() &&
+            offset.isConstant())
             setSource(inst, 1, constant(placeOf(offset.bits())));
-        }
     }
+    const auto end = codeOf(shader).end();
+    const auto next = std::find_if(initializers.end(), end, takes);
+    if (next != end) setSource(*next, 0, address);
 }
 
 }  // namespace tzc::sl

@@ -23,8 +23,10 @@ ztSTATUS lengthenArrays(ztSHADER* shader, const ztSHADER* object);
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map);
 
 // The linker gives each work group its part of the shared memory where main first takes the
-// address. So the code that the object has just brought to the start of main has it from there, and
-// hands it on. The offsets that it adds are those of the variables now.
-void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object);
+// address. So when the initializers that the object has just brought to the start of main take it,
+// they hand it on. The offsets that they add become those of the variables now; the shader's own
+// stay.
+void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object,
+                         std::span<ztSL_INSTRUCTION> initializers);
 
 }  // namespace tzc::sl

@@ -92,8 +92,9 @@ class Resolver {
             ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(object, shader);
             if (!map) return ztSTATUS_FAILED;
             TZC_TRY(sl::joinInterface(shader, object, map));
-            TZC_TRY(sl::copyInitializers(shader, object));
-            sl::handOnSharedAddress(shader, object);
+            std::span<ztSL_INSTRUCTION> initializers;
+            TZC_TRY(sl::copyInitializers(shader, object, &initializers));
+            sl::handOnSharedAddress(shader, object, initializers);
         }
 
         // A copy may bring further declarations with it.
