@@ -223,7 +223,8 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
                 code.into(own).mul(own.absolute().negated(), other.negated().absolute());
             }
             ASSERT_EQ(code.finish(), TZC_OK);
-            const EvalInput input = legacyInput(shader.get(), opcode + condition);
+            EvalInput input = legacyInput(shader.get(), opcode + condition);
+            if (condition == NUR_COND_NAN) input.values["color"] = evalFloats({0.5f, NAN, 2, -1});
             const EvalResult expected = evaluate(converted.nur, input);
             ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), converted.nur, 0), ztSTATUS_OK);
             EXPECT_EQ(difference(expected, evaluate(shader.get(), input)), "")

@@ -1,5 +1,6 @@
 // Load-state commands, and the delta list beside them. A command starts at a multiple of 8 bytes
-// and takes states at consecutive addresses; the list has a record for each command.
+// and takes states at consecutive addresses; the list has a record for each command: the address,
+// the number of values, these, and a mark at the end.
 #include "legacy/codegen/states/states.h"
 #include "link/states/values.h"
 

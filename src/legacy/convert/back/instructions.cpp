@@ -104,7 +104,8 @@ class Expansion {
     Test test();
     void writeControl(uint32_t opcode);
     void writeComparison();
-    void writePair(const Target& target, const Test& test, const Source& yes, const Source& no);
+    void writePair(const Target& target, const Test& test, const Source& ifHolds,
+                   const Source& ifNot);
     void writeSelect();
     void writeBitField();
     void writeStore(uint32_t opcode);
@@ -227,19 +228,20 @@ void Expansion::writeComparison() {
 //     CMP.lt    t, a, b, v     CMP.lt m, a, b     CMP.z t, m, m     CMP.nz t, m, v
 //     CMOV.lt   t, a, b, v     CMP.lt m, a, b     CMP.z t, m, t     CMP.nz t, m, v
 //
-// These test whether the comparison is 0, that is, has failed. So `yes` is what NUR writes if not.
-void Expansion::writePair(const Target& target, const Test& test, const Source& yes,
-                          const Source& no) {
+// These test whether the comparison is 0, that is, has failed.
+void Expansion::writePair(const Target& target, const Test& test, const Source& ifHolds,
+                          const Source& ifNot) {
     uint32_t inverse = test.condition;
     if (!sl::isMsbTest(test.condition)) ztSL_InvertCondition(test.condition, &inverse);
-    emit(ztSL_CMP, target.when(test.condition), test.a, yes);
-    emit(ztSL_CMP, target.when(inverse), test.a, no);
+    emit(ztSL_CMP, target.when(test.condition), test.a, ifHolds);
+    emit(ztSL_CMP, target.when(inverse), test.a, ifNot);
 }
 
 void Expansion::writeSelect() {
     const bool isMove = inst_->opcode == NUR_OP_CMOV;
     const Test holds = test();
-    Source yes = isMove ? source(2) : holds.b.kind ? holds.b : source(1);
+    const bool comparesB = holds.b.kind && inst_->condition != NUR_COND_NAN;
+    Source yes = isMove ? source(2) : comparesB ? holds.b : source(1);
     const Source other = isMove ? Source{} : source(2);
     Target target = dest();
     // What the target keeps is not saturated.

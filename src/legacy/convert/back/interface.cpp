@@ -383,7 +383,7 @@ void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
         if (!uniform) continue;
         const NUR_Uniform* record = symbol->uniform;
         uniform->physical = record->hwReg;
-        uniform->binding = record->hwRegHigh;  // none: `physical` is what holds now
+        uniform->binding = -1;  // from now on `physical` holds
         uniform->swizzle = record->swizzle;
         // An address may also fill one as a member of a group that is wider.
         const bool isAddress =
