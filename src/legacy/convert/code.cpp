@@ -70,14 +70,15 @@ bool hasAddress(const Inst& inst) {
            sl::hasFlag(inst, sl::kAtomic);
 }
 
-// ztSL orders two values by the format of the first, and NUR with a sign when either has one.
-Inst comparedAlike(Inst inst) {
-    const uint32_t condition = inst.target.condition;
-    const bool orders = condition == ztSL_COND_L || condition == ztSL_COND_LE ||
-                        condition == ztSL_COND_G || condition == ztSL_COND_GE;
-    if (orders && inst.source[0].format == ztSL_UINT && inst.source[1].format == ztSL_INT)
-        inst.source[1].format = ztSL_UINT;
-    return inst;
+// Whether both are integers of one width, and just one of them has a sign.
+bool differInSign(uint32_t a, uint32_t b) {
+    constexpr uint32_t kPairs[][2] = {{ztSL_INT8, ztSL_UINT8},
+                                      {ztSL_INT16, ztSL_UINT16},
+                                      {ztSL_INT, ztSL_UINT},
+                                      {ztSL_INT64, ztSL_UINT64}};
+    return std::ranges::any_of(kPairs, [=](const auto& pair) {
+        return (a == pair[0] && b == pair[1]) || (a == pair[1] && b == pair[0]);
+    });
 }
 
 // Writes the NUR code of one instruction at the end of its function.
@@ -95,10 +96,7 @@ class Writer {
     TZC_ERR _tzcConv_ConvertInstruction(NUR_Label* label);
 
   private:
-    Value source(uint32_t which) {
-        return operands_.source(which ? comparedAlike(inst_) : inst_, which,
-                                !which && hasAddress(inst_) ? 1 : form_.count);
-    }
+    Value source(uint32_t which);
     uint32_t opcode() const;
     bool readsTexture() const { return inst_.opcode == ztSL_TEXLD || inst_.opcode == ztSL_TEXLDP; }
     void writeTwin();
@@ -113,6 +111,19 @@ class Writer {
     Emitter code_;
     Operands operands_;
 };
+
+Value Writer::source(uint32_t which) {
+    if (!which) return operands_.source(inst_, 0, hasAddress(inst_) ? 1 : form_.count);
+    Value value = operands_.source(inst_, 1, form_.count);
+    // ztSL compares by the format of the first source, and NUR with a sign when either has one.
+    const uint32_t condition = inst_.target.condition, format = inst_.source[0].format;
+    const bool compares = condition >= ztSL_COND_NE && condition <= ztSL_COND_GE;
+    if (!compares || !differInSign(format, inst_.source[1].format)) return value;
+    // An absolute value is that of the source's own format.
+    if (value.operand().modifier & NUR_SRCMOD_ABS) value = code_.mov(value.typeId(), value);
+    const NUR_BuiltinTypeInfo& type = typeInfo(value.typeId());
+    return value.as(c_.typeOf(format, type.componentCount, type.flags & NUR_BUILTIN_PACKED));
+}
 
 uint32_t Writer::opcode() const {
     if (readsTexture() && comparesDepth(c_, sl::sourceOf(inst_, 0)))

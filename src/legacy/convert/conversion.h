@@ -48,7 +48,7 @@ enum Variant : uint8_t {
     kLod,
     kGather,
     kFetchMS,
-    kTexU = 7,
+    kTexU,
     kTexULod,
     // STARR
     kStoresTarget = 1,

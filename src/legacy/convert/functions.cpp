@@ -39,6 +39,7 @@ TZC_ERR convertArgument(Conversion& c, NUR_Function* function,
         variable && sl::hasTypeId(variable)) {
         TZC_TRY(translateType(variable->type, &typeId));
         typeId = _tzcConv_GetRegisterType(typeId);
+        // An instruction names its texture or image, which only the caller knows.
         const uint32_t category = sl::typeInfoOf(variable).category;
         if (category >= ztCATEGORY_IMAGE && category <= ztCATEGORY_CL_SAMPLER)
             function->flags |= NUR_FUNCFLAG_INLINE;

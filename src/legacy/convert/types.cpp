@@ -59,7 +59,8 @@ int vectorOrdinal(uint32_t components) {
 }
 
 uint32_t typeOfOddFormat(uint32_t format) {
-    constexpr uint32_t kLastWordFormat = 23;  // sizes and differences of pointers
+    // The unnamed formats up to here are sizes and differences of pointers.
+    constexpr uint32_t kLastWordFormat = 23;
     if (format == ztSL_VOID) return NUR_TYPE_VOID;
     if (format == ztSL_SAMPLER_T) return NUR_TYPE_SAMPLER_T;
     if (format == ztSL_EVENT_T) return NUR_TYPE_EVENT_T;

@@ -19,6 +19,7 @@ TZC_ERR translateType(uint32_t legacyType, uint32_t* outTypeId);
 // A count that no type has gives the type that fills a register.
 uint32_t _tzcConv_GetTypeFromFormat(uint32_t format, uint32_t components, bool packed,
                                     bool halfAsFloat);
+// That of each register, for a type that takes several.
 uint32_t _tzcConv_GetRegisterType(uint32_t typeId);
 ztSTATUS _tzcConv_GetBuiltinNameId(int32_t id, uint32_t* outNameId);
 ztSTATUS _tzcConvBack_GetBuiltinId(uint32_t nameId, int32_t* outId);

@@ -230,9 +230,7 @@ TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
         if (const ztUNIFORM_BLOCK* block = uniformBlocksOf(c.shader).at(member->blockIndex))
             field->layoutFlags |= _tzcConv_ConvertBlockLayout(block->storageKind);
         // A uniform has no virtual registers, so here the offset counts legacy uniforms.
-        if (field->fieldInfo)
-            field->fieldInfo->regOffset =
-                _tzcConv_GetFirstLeafUniformIndex(c.shader, member) - base;
+        field->fieldInfo->regOffset = _tzcConv_GetFirstLeafUniformIndex(c.shader, member) - base;
     }
     return TZC_OK;
 }

@@ -141,6 +141,18 @@ const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared) {
     return isInRange && user != c.main && !sl::isBuiltin(declared.variable) ? user : nullptr;
 }
 
+// Each kernel of a program declares the shared temps anew, and the first declaration serves all.
+// The address of local memory is known by its name later on, so nothing else may own its temp. But
+// several temps need their variable whatever the name: an index may run through them.
+bool isSharedTempOfOther(const Conversion& c, const Declaration& declared, bool isNameTaken) {
+    const uint32_t first = declared.temps.first;
+    if (!isOpenClKernel(c.nur) || !c.shader->sharedTempCount || first >= kMostSharedTemps ||
+        declared.temps.size() != 1)
+        return false;
+    return isNameTaken || (first == sl::kLocalAddressTemp &&
+                           !sl::nameOf(declared.variable).starts_with(kLocalAddressName));
+}
+
 // Leaves the symbol null for a variable that says nothing new.
 TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declared,
                                        const NUR_Function* scope, NUR_Symbol** outSymbol) {
@@ -150,18 +162,10 @@ TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declare
     TZC_TRY(scope ? _tzcConv_MakeScopedName(c, nameOf(c, scope), variable->name, &nameId)
                   : addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
     const bool isTaken = NUR_Shader_FindSymbolByNameId(c.nur, NUR_SYM_VARIABLE, nameId);
-    const bool isKernel = isOpenClKernel(c.nur);
-    // Each kernel of a program declares the shared temps anew. The first declaration serves all.
-    // The address of local memory is known by its name later on, so nothing else may own its temp.
-    if (isKernel && c.shader->sharedTempCount && first < kMostSharedTemps) {
-        const bool isMisplaced =
-            first == sl::kLocalAddressTemp && !sl::nameOf(variable).starts_with(kLocalAddressName);
-        // An index needs its variable whatever the name.
-        if ((isMisplaced || isTaken) && declared.temps.size() == 1) return TZC_OK;
-    }
+    if (isSharedTempOfOther(c, declared, isTaken)) return TZC_OK;
     // What tells an equal name apart here is the count of dimensions, and not the temp as in
     // addNumberedSymbol(). Such names are established; nothing in the library asks for them.
-    if (isTaken && isKernel && first == sl::kPrivateAddressTemp)
+    if (isTaken && isOpenClKernel(c.nur) && first == sl::kPrivateAddressTemp)
         TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "@@", variable->arrayDimCount, &nameId));
 
     uint32_t storage = isTaken ? 0 : builtinStorage(sl::builtinIdOf(variable), c.shader->type);
@@ -233,8 +237,8 @@ bool isFree(const Conversion& c, TempRange temps) {
                        [](const NUR_Symbol* reg) { return !reg; });
 }
 
-// Whether the leaves lie in a row and fill the type, or its first element.
-bool liesAsTyped(const Conversion& c, Declaration& declared) {
+// Takes all temps of the type, if the leaves lie in a row and fill it, or its first element.
+bool takeTempsOfType(const Conversion& c, Declaration& declared) {
     uint32_t next = declared.temps.first;
     if (forEachLeaf(c.shader, declared.variable, [&](const ztVARIABLE* leaf) {
             const TempRange temps = sl::tempRangeOf(leaf);
@@ -280,7 +284,7 @@ TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function*
     // Each register of an argument is a parameter, unless an index may run through them.
     if (isFree(c, temps) && (variable->arrayLength > 1 || !c.temps[temps.first].isArgument)) {
         TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
-        if (liesAsTyped(c, declared)) return declare(c, declared, scope);
+        if (takeTempsOfType(c, declared)) return declare(c, declared, scope);
     }
     if (variable->arrayLength > 1) {
         if (c.registers[temps.first]) return TZC_OK;

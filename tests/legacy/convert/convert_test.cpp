@@ -757,4 +757,27 @@ TEST(ConvertToNur, MarksTheDriversOwnBlocksAndPreciseArguments) {
             << temp;
 }
 
+TEST(ConvertToNur, IntegersAreComparedByTheFormatOfTheFirst) {
+    useChip("full");
+    const Idiom comparisons[] = {
+        {"SET.L i2, numbers.uint, -5\n I2F t1, i2"},
+        {"SET.GE i2, numbers.uint, |numbers.yzwx|\n I2F t1, i2"},
+        {R"(CONV t2.ushort, numbers, int
+            CONV t3.short, numbers.yzwx, int
+            SET.L i4, t2.ushort, t3.short
+            SET.EQ i5, t3.short, t2.ushort.yzwx
+            ADD i4, i4, i5
+            I2F t1, i4)"},
+        {R"(CONV t2.char, numbers, int
+            CONV t3.uchar, numbers.yzwx, int
+            MOV t1, color
+            JMP.G end, t2.char, t3.uchar
+            MOV t1, table[0]
+            end:)"},
+        {"CONV t2.ulong.x, numbers.x, int\n SET.L i4.x, t2.ulong.x, long(-5)\n I2F t1, i4.x", 0,
+         false},
+    };
+    checkIdioms(kHead, comparisons);
+}
+
 }  // namespace

@@ -1,20 +1,20 @@
 // NUR operands as those of ztSL, which has no vector constants, no negative offsets, and no way to
 // say how an index register is to be read. What an operand cannot say, instructions before it do:
 //
-//     ADD  r, a[i - 1], {2, 3}      ADD  t1, i, -1
-//                                   MOV  t2.x, 2
-//                                   MOV  t2.y, 3
-//                                   ADD  r, a[t1], t2
+//     ADD  r, table[i - 1], {2, 3}      ADD  t1, i, -1
+//                                       MOV  t2.x, 2
+//                                       MOV  t2.y, 3
+//                                       ADD  r, table[t1], t2
 //
 // As long as the uniforms have no registers yet, the vector becomes a new uniform instead. And once
 // the registers are allocated, operands name those, where a value may lie in other channels.
-#include "lower/operands.h"
 #include <cstdio>
 
 #include "config/chip.h"
 #include "legacy/convert/back/back.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/temps.h"
+#include "lower/operands.h"
 #include "nur/symbol/reg_symbol.h"
 
 namespace tzc::convert {
@@ -288,7 +288,7 @@ sl::Source BackWriter::inSymbol(const NUR_Operand* operand, const NUR_Operand* i
         inside = _tzcConvBack_GetRegister(symbol, operand) - ownerOf(symbol)->hwRegister;
     int32_t offset = constantOffsetOf(operand) + inside;
     const sl::Source indexReg = _tzcConvBack_GetIndexRegister(operand, index, &offset);
-    if (kind == ztSL_KIND_TEMP) {
+    if (kind == ztSL_KIND_TEMP) {  // whose number takes up the offset
         number = _tzcConvBack_GetRegister(symbol, operand) + std::exchange(offset, 0);
         if (indexReg.kind) checkErr(indexedRegs.push(symbol));
     }

@@ -22,11 +22,13 @@ void enableChannel(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     operand->swizzle = 1u << enabledChannel(context, rank);
     operand->typeId = NUR_TYPE_FLOAT;
 }
+// What the operand's own swizzle has at that channel.
 template <uint32_t rank>
 void broadcastSelector(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     operand->swizzle = NUR_Swizzle_Broadcast(operand->swizzle, enabledChannel(context, rank));
     operand->typeId = NUR_TYPE_FLOAT;
 }
+// That channel of a register that the table itself has written.
 template <uint32_t rank>
 constexpr auto swizzleChannel = inTurn<readXYZW, broadcastSelector<rank>>;
 
@@ -89,8 +91,8 @@ constexpr TZC_PATTERN kAcos[] = {
 };
 
 // An arc sine is a * factor. The chip's result for the cosine alone, which is given twice, has the
-// factor in x; those of all channels are gathered in t4, from x on. So the first is written there at
-// once, and x alone. Each further one comes in a pair, whose x is moved to its place.
+// factor in x; those of all channels are gathered in t4, from x on. So the first is written there
+// at once, and x alone. Each further one comes in a pair, whose x is moved to its place.
 #define FACTOR(nth, into, mode)                                                                   \
     emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(_tzcConv_Broadcast##nth##Selector),       \
          t3(_tzcConv_Swizzle##nth##Channel), _(mode))
