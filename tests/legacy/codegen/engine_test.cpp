@@ -417,7 +417,7 @@ TEST(Engine, WordsOfWorkarounds) {
          "mov r3, r1\nmov r4, r2\nmov r1.x, c10.x\nmovai.u32 r1.x\nstore.skpHp.denorm.f32 c11.xy, "
          "16, r3[a0.x]\n"},
         {kNone, true, "uniform image3D i \n MOV t3, a \n IMAGE_WR_3D t3, i, n",
-         "mov r2, c12\nimg_store_3d r2, c10, r1\n"},
+         "mov r2, c12\nimg_store_3d.skpHp r2, c10, r1\n"},
         {kNone, true, "uniform image2D i \n MOV t3, a \n IMAGE_WR t3, i, n",
          "mov r2, c12\nimg_store.skpHp r2, c10, r1\n"},
         {kNone, true, "ADD u2.x, data.x, 4u \n ATOMADD i1.z, u2.x, n.y",

@@ -624,13 +624,17 @@ TEST(LegacyLink, WarnsOfVaryingsThatNobodyWrites) {
     const std::pair<const char*, const char*> rows[] = {
         {"MOV t2, v", "never writes its output 'v', which the next one needs"},
         {"MOV t2, w", ""},
+        {"ADD t2, x[0], y[1]", ""},
     };
     useChip("full");
     for (const auto& [code, reason] : rows) {
         LegacyProgram program({kVertexHead + "output float4 v = t5\n output float4 w = t6\n"
-                                             "variable float4 all[2] = t7\n F2I i2.x, a.x\n"
-                                             "MOV all[i2.x], a\n MOV t1, t7\n MOV t6, a",
+                                             "variable float4 all[2] = t7\n"
+                                             "output float4 x[2] = t9\n output float4 y[2] = t11\n"
+                                             "F2I i2.x, a.x\n MOV all[i2.x], a\n MOV t1, t7\n"
+                                             "MOV t6, a\n MOV x[i2.x], a\n MOV y[i2.x], a",
                                std::string("fragment\n attribute float4 v\n attribute float4 w\n"
+                                           "attribute float4 x[2]\n attribute float4 y[2]\n"
                                            "output float4 color = t2\n ") +
                                    code});
         hepTestCaptureConsole();

@@ -106,9 +106,8 @@ ztSTATUS appendCompareExchange(ztCODEGEN* codegen, TZC_MC_INST inst) {
 
 ztSTATUS appendMemoryAccess(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t opcode = opcodeOf(inst);
-    // No reason is known why IMG_STORE_3D is left out. In code made from NUR it has the bit too.
     if (codegen->hasExtendedInsts && codegen->tree->shader->type == ztSHADER_TYPE_FRAGMENT &&
-        opcode != MC_OP_LOAD && opcode != MC_OP_IMG_STORE_3D)
+        opcode != MC_OP_LOAD)
         mcSet(inst, kSkpHp, 1);  // helper fragments, which only lend their values, do nothing
     if (opcode == MC_OP_STORE) mcSet(inst, kDestValid, 0);
     if (!codegen->storesThroughDest) return push(codegen, inst);

@@ -63,6 +63,7 @@ TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp) {
     });
     if (variable) return indexingRangeOf(shader, variable);
     for (const ztOUTPUT* output : outputsOf(shader)) {
+        if (output->arrayIndex) continue;  // the first element stands for the whole array
         const uint32_t count = registerCountOf(output);
         const TempRange range = {output->tempIndex, output->tempIndex + count};
         if (count > 1 && output->tempIndex != ztNO_TEMP && range.holds(temp)) return range;
