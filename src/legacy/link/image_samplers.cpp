@@ -1,5 +1,7 @@
 #include "legacy/link/image_samplers.h"
 
+#include <utility>
+
 #include "config/chip.h"
 #include "config/gates.h"
 #include "hep.h"
@@ -82,7 +84,7 @@ bool keepsImageReads(uint32_t flags) {
 ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {
     ztKERNEL_FUNCTION* function = kernel->currentKernelFunction;
     if (!function) return ztSTATUS_INVALID_DATA;
-    function->imageSamplerCount = 0;
+    bool hasPairs = false;
     const uint32_t firstPair = kernel->uniformCount;
     const auto code = codeOf(kernel);
     for (uint32_t index = 0; index + 1 < code.size(); ++index) {
@@ -90,6 +92,8 @@ ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {
         if (code[index].opcode != ztSL_IMAGE_SAMPLER ||
             (read.opcode != ztSL_IMAGE_RD && read.opcode != ztSL_IMAGE_RD_3D))
             continue;
+        // Not before: an earlier link has left its pairs, and none of these reads.
+        if (!std::exchange(hasPairs, true)) function->imageSamplerCount = 0;
         const sl::Source image = originOf(kernel, index, sl::sourceOf(code[index], 0));
         const sl::Source sampler = originOf(kernel, index, sl::sourceOf(code[index], 1));
         uint32_t pair;
@@ -102,7 +106,7 @@ ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {
             sl::setSource(read, 0, sl::read(kernel->uniforms[firstPair + pair]));
         }
     }
-    if (function->imageSamplerCount && ztSHADER_DumpOptimizerVerbose(kernel))
+    if (hasPairs && ztSHADER_DumpOptimizerVerbose(kernel))
         ztOpt_Dump(nullptr, "Change image_rd to texld", nullptr, kernel);
     return ztSTATUS_OK;
 }

@@ -70,11 +70,9 @@ ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* outpu
                                  const ztSHADER* consumer, const ztATTRIBUTE* input) {
     if ((input->ioBlockIndex == -1) != (output->ioBlockIndex == -1)) return kNoMatch;
     const bool hasLocation = input->location != -1;
-    if (!ztLINKTREE_IsSameVarying(producer, output, consumer, input)) {
-        if (!hasLocation) return kNoMatch;
-    } else if (hasLocation != (output->location != -1)) {
-        return ztSTATUS_INTERFACE_MISMATCH;
-    }
+    const bool hasName = ztLINKTREE_IsSameVarying(producer, output, consumer, input);
+    if (!hasName && !hasLocation) return kNoMatch;
+    if (hasName && hasLocation != (output->location != -1)) return ztSTATUS_INTERFACE_MISMATCH;
     if (input->location != output->location) return kNoMatch;
     const bool hasPrecisions = sl::languageOf(consumer) != ztLANGUAGE_GL;
     if (input->type != output->type || (hasPrecisions && input->precision != output->precision) ||

@@ -196,7 +196,8 @@ class Packer {
     // ------------------------------------------------------------ who may move
 
     // Whether the instruction, which writes a candidate, can give its result in other components.
-    // It must not come to read its own target either, which some expansions cannot bear.
+    // It may read no output either: that could move to the same temp, and some expansions cannot
+    // bear an instruction that reads its own target.
     bool canWriteElsewhere(uint32_t index, uint32_t components) const {
         const ztSL_INSTRUCTION& inst = vertex_->shader->code[index];
         const bool isSelect = inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP;

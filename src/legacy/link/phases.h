@@ -50,7 +50,8 @@ class Link {
     ztSTATUS ztLINKTREE_ConvertConv(bool relinks);
 
     // The three roads to the states: through the new linker; through its passes and back, which
-    // the legacy generator must follow; and through that generator.
+    // the legacy generator must follow; and through that generator. With `usesCache` its code runs
+    // from video memory.
     ztSTATUS linkThroughNur(ztPROGRAM_STATE* state);
     ztSTATUS passThroughNur();
     ztSTATUS generate(ztPROGRAM_STATE* state, bool usesCache);

@@ -153,7 +153,7 @@ class Writer {
         return ztSTATUS_OK;
     }
 
-    // Few programs have any, and the others end here. So do the older loaders.
+    // Few programs have any. The others end here, where older loaders stop reading.
     void constants(std::span<ztSHADER* const> shaders) {
         const auto hasData = [](const ztSHADER* shader) {
             return constantBlockOf(shader) && shader->constantUboData;
@@ -205,7 +205,7 @@ ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
             continue;
         }
         const char* saver = saverOf(type);
-        // A driver may save whatever it has linked, and leaves out what has no binary.
+        // These have no binary. It is no mistake to ask: a driver may try whatever it has linked.
         if (type == ztSHADER_TYPE_TCS || type == ztSHADER_TYPE_TES ||
             type == ztSHADER_TYPE_GEOMETRY)
             return ztSTATUS_INVALID_ARGUMENT;
@@ -489,7 +489,8 @@ ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* 
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "a program is loaded from its bytes into its shaders");
     if (state) tree::warnOfHeldProgram(*state);
-    if (state) *state = {0, nullptr, nullptr, state->patchOffsets, 0, nullptr};
+    // A saved compute program has no offsets, and needs those that the caller has kept.
+    if (state) *state = {.patchOffsets = state->patchOffsets};
     Bytes rest(static_cast<const uint8_t*>(buffer), size);
     if (kind == Kind::Graphics && ztGetOptimizerOption()[ztOPTION_DUMP_BINARY_TO_FILE])
         TZC_TRY(dumpToFile(rest));

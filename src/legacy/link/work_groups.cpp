@@ -144,7 +144,7 @@ ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {
                              shared->name);
         return ztSTATUS_OK;
     }
-    const auto code = [&] { return codeOf(compute); };
+    const auto code = [&] { return codeOf(compute); };  // which takeAddressOnce() moves
     const auto findMove = [&] {
         return std::ranges::find_if(code(), [&](const ztSL_INSTRUCTION& inst) {
             return inst.opcode == ztSL_MOV && readsAddress(inst, 0, shared->uniformIndex);

@@ -354,4 +354,27 @@ TEST(LegacyLinkSteps, ImagesThatLieFarApartHaveSamplersOfTheirOwn) {
     EXPECT_EQ(images, (std::set<std::string_view>{"sampler#first#0", "sampler#second#1"}));
 }
 
+// A front end may link without a state first, to see whether the kernel is sound.
+TEST(LegacyLinkSteps, ASecondLinkKeepsThePairsOfImagesAndSamplers) {
+    useChip("reference");
+    const uint32_t flags =
+        useLevel(ztNURCG_FULL_LINKER) | ztLINK_PAIR_IMAGE_SAMPLERS | ztLINK_CL_LIBRARY;
+    LegacyProgram program({R"(kernels
+        uniform image2d_t picture
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            MOV i9.xy, 1
+            IMAGE_SAMPLER u14, picture, 5
+            IMAGE_RD t15, picture, i9.xy
+            STORE t15, u8.x, 0u
+            RET
+        })"});
+    for (ztPROGRAM_STATE* const state : {static_cast<ztPROGRAM_STATE*>(nullptr), &program.state}) {
+        ASSERT_EQ(ztLinkKernel(program.shaders[0].get(), flags, state), ztSTATUS_OK);
+        uint32_t count = 0;
+        (void)ztKERNEL_FUNCTION_GetImageSamplerCount(program.shaders[0]->currentKernelFunction,
+                                                     &count);
+        EXPECT_EQ(count, 1u);
+    }
+}
+
 }  // namespace

@@ -36,9 +36,10 @@ void warnOfFormat(HandedOver& handed, const Inst& inst) {
 }
 
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
-    const bool isTexel =
+    // In an image. Only a kernel may give it in floats, for a sampler.
+    const bool isPlace =
         which && sl::hasFlag(inst, sl::kImageAccess) && handed.shader->type != ztSHADER_TYPE_CL;
-    const Numbers taken = isTexel ? Numbers::kIntegers : numbersTaken(inst, which);
+    const Numbers taken = isPlace ? Numbers::kIntegers : numbersTaken(inst, which);
     if (taken == Numbers::kAny) return;
     const Numbers given =
         numbersIn(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
@@ -50,7 +51,7 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         isFloat ? "a float for an integer" : "an integer for a float", isFloat ? "F2I" : "I2F");
 }
 
-// It may be an enable, in the place of the condition.
+// The front end may have given an enable in the place of the condition.
 void warnOfBitTest(HandedOver& handed, const Inst& inst) {
     const uint32_t condition = inst.target.condition;
     if (condition >= ztSL_COND_AND && condition <= ztSL_COND_XOR && compares(inst) &&
@@ -71,7 +72,7 @@ void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM
                   declared == Numbers::kFloats ? "integers" : "floats");
 }
 
-// The format of the target converts nothing either.
+// A load gives what the texture holds, whatever the format of its target.
 void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler) {
     const Numbers given = numbersGiven(handed.shader, load);
     if (given != otherThan(numbersOfFormat(load.target.format)) || !chipHas(TZC_HW_INTEGER) ||

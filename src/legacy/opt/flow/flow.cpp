@@ -183,7 +183,7 @@ class FlowBuilder {
             const ztOPT_TEMP& temp = temps_[access.cell];
             if (!temp.isGlobal && !(temp.argument && access.isWrite)) return ztSTATUS_OK;
             uint32_t& at = cells_[access.cell].usage;
-            if (at <= first) {
+            if (at <= first) {  // none, or that of another function
                 TZC_TRY(usage.push({access.cell}));
                 at = usage.size();
             }
