@@ -175,7 +175,7 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
 }
 
 TZC_ERR tzc::checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry) {
-    if (!geometry || evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
+    if (!geometry) return TZC_OK;
     constexpr const char* kNames[] = {"points", "lines", "triangles", "triangles"};
     constexpr uint32_t kKinds[] = {NUR_GEOMETRY_POINTS, NUR_GEOMETRY_LINES, NUR_GEOMETRY_TRIANGLES,
                                    NUR_GEOMETRY_TRIANGLES};
@@ -191,7 +191,7 @@ TZC_ERR tzc::checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geo
 
 void tzc::warnOfLackingStage(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const bool isGeometry = shader->kind == NUR_SHADER_GEOMETRY;
-    if ((!isGeometry && shader->kind != NUR_SHADER_TC) || shader->clientKind != NUR_CLIENT_VK ||
+    if ((!isGeometry && shader->kind != NUR_SHADER_TC) ||
         tzcHW_HasFeature(hw, isGeometry ? TZC_HW_GEOMETRY : TZC_HW_TESSELLATION))
         return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),

@@ -438,13 +438,29 @@ TZC_ERR checkVerticesRead(const NUR_Shader* shader, const char* what, uint32_t c
                       stageName(shader), shader->state->inputVerticesRead - 1, what, count);
 }
 
+// Code that asks how many vertices a patch has may name others for larger ones.
+bool asksForVertexCount(NUR_Shader* evaluation) {
+    return NUR_Shader_FindSymbolByNameId(evaluation, NUR_SYM_VARIABLE,
+                                         NUR_NAME_GL_PATCH_VERTICES_IN);
+}
+
+// The language lets it name any vertex that a patch can have.
+void warnOfVerticesRead(const NUR_Shader* evaluation) {
+    const uint32_t count = evaluation->layout.tess.inputVertexCount;
+    if (evaluation->state->inputVerticesRead > count)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
+                             "the tessellation evaluation stage reads vertex %u, and its patches "
+                             "have %u vertices",
+                             evaluation->state->inputVerticesRead - 1, count);
+}
+
 TZC_ERR ProgramLinker::runProgramPasses() {
     const NUR_Shader* geometry = request_->shaders[TZC_PEP_STAGE_GEOMETRY];
     if (geometry)
         TZC_TRY(checkVerticesRead(geometry, "primitives",
                                   verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)));
     const NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
-    const NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
+    NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
     const uint32_t most = mostPatchVertices();
     if (control && control->clientKind == NUR_CLIENT_VK && most &&
         control->layout.tess.inputVertexCount > most) {
@@ -453,8 +469,13 @@ TZC_ERR ProgramLinker::runProgramPasses() {
                           "%u vertices",
                           control->layout.tess.inputVertexCount - 1, most);
     }
-    if (evaluation && evaluation->clientKind == NUR_CLIENT_VK)
-        TZC_TRY(checkVerticesRead(evaluation, "patches", evaluation->layout.tess.inputVertexCount));
+    if (evaluation && !asksForVertexCount(evaluation)) {
+        if (evaluation->clientKind == NUR_CLIENT_VK)
+            TZC_TRY(
+                checkVerticesRead(evaluation, "patches", evaluation->layout.tess.inputVertexCount));
+        else if (control)
+            warnOfVerticesRead(evaluation);
+    }
     TZC_TRY(assignMemOffsets(context_, shaders()));
     TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun, 0,
                                  nullptr));

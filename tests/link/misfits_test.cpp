@@ -527,6 +527,10 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "never writes its output 'corner'"},
         {kControl, "MOV rough, t", "", ztSTATUS_OK, "never writes its output 'rough'"},
         {kEvaluation, "patch in", "in", ztSTATUS_INVALID_DATA, "'rough' .* NUR_STORAGE_PATCH_IN"},
+        // It may have asked before whether there are so many.
+        {kEvaluation, "\nfunction @main(void)() {\nATTR_LD t, corner, 1, 0",
+         "\nint in gl_PatchVerticesIn;\nfunction @main(void)() {\nATTR_LD t, corner, 3, 0",
+         ztSTATUS_OK, ""},
         {kEvaluation, "tess triangles", "tess isolines", ztSTATUS_INTERFACE_MISMATCH,
          "gives lines, and the geometry stage takes primitives of 3"},
         {kGeometry, "in 3", "in 2", ztSTATUS_INTERFACE_MISMATCH, "gives triangles"},

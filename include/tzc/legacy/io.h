@@ -272,7 +272,8 @@ TZC_API ztSTATUS ztOUTPUT_GetName(const ztSHADER* shader, const ztOUTPUT* output
 TZC_API ztSTATUS ztOUTPUT_GetNameEx(const ztSHADER* shader, const ztOUTPUT* output,
                                     uint32_t* length, char** name);
 
-/* Replaces the varyings; a failure leaves none. "gl_NextBuffer" among the names ends a buffer. */
+/* Replaces the varyings; a failure leaves none. "gl_NextBuffer" among the names ends a buffer. No
+ * output may be captured twice. */
 TZC_API ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
                                                       const char* const* names, uint32_t mode);
 TZC_API ztSTATUS ztSHADER_GetTransformFeedbackVaryingCount(const ztSHADER* shader, uint32_t* count);

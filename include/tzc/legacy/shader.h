@@ -93,7 +93,8 @@ typedef enum ztLANGUAGE {
 
 /* ztSHADER.builtinProgram; 0 to 3 choose a built-in program in place of a fragment shader. */
 #define ztNO_BUILTIN_PROGRAM 4u
-/* A word of the geometry layout that the source leaves open. */
+/* A word of the geometry layout that the source leaves open. Then there is one invocation; a link
+ * needs the others. */
 #define ztLAYOUT_UNDECLARED 0xffffffffu
 
 /* ztSHADER.codeIndexLists, both by temp. */

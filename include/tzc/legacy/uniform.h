@@ -103,8 +103,8 @@ enum {
     ztUNIFORM_LTC_RESULT = ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_LOAD_TIME_CONSTANT,
 };
 
-/* What the source says of kernel arguments (argumentQualifiers) and variables (variableQualifiers).
- */
+/* What the source says of kernel arguments and images (argumentQualifiers), and of variables
+ * (variableQualifiers). */
 enum {
     ztQUALIFIER_VOLATILE = 0x1,
     ztQUALIFIER_RESTRICT = 0x2,
@@ -186,7 +186,7 @@ typedef struct ztUNIFORM {
     int32_t* arrayLengths;
     int32_t offset;              /* in its block */
     uint32_t type;               /* for structures and blocks the index of a type name */
-    uint32_t argumentQualifiers; /* ztQUALIFIER_* of a kernel argument */
+    uint32_t argumentQualifiers; /* ztQUALIFIER_* of a kernel argument or an image */
     uint32_t precision;
     int32_t bindingPoint;
     int32_t location;

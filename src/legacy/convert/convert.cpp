@@ -82,6 +82,7 @@ void copyLayout(const ztSHADER* shader, NUR_Shader* nur) {
         case NUR_SHADER_GEOMETRY:
             to.geometry = {from.geometry.invocations, from.geometry.maxVertices,
                            from.geometry.inputPrimitive, from.geometry.outputPrimitive};
+            if (to.geometry.invocations == ztLAYOUT_UNDECLARED) to.geometry.invocations = 1;
             break;
     }
 }

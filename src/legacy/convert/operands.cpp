@@ -229,7 +229,12 @@ Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int countRu
     } else {
         const uint32_t count = _tzcConv_GetSourceComponentCount(c_.nur, symbol, countRule,
                                                                 inst.target.enable, source.swizzle);
-        operand.typeId = typeFor(inst, source.format, count, source.packedCount);
+        // Outside kernels the place of a texel is told in integers, whatever its format says.
+        const bool isPlace =
+            which && sl::hasFlag(inst, sl::kImageAccess) && c_.shader->type != ztSHADER_TYPE_CL;
+        const uint32_t format =
+            isPlace && sl::isFloat(source.format) ? ztSL_INT + 0u : source.format;
+        operand.typeId = typeFor(inst, format, count, source.packedCount);
         adjustToVariable(&operand);
     }
     return &operand;

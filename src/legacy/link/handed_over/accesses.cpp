@@ -45,6 +45,18 @@ void warnOfStoredAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* 
                       nameOf(inst), sl::stageName(handed.shader), uniform->name);
 }
 
+// One member may be read-only beside others, and which one is written is not always known.
+void warnOfReadOnly(HandedOver& handed, const Inst& store, const ztSTORAGE_BLOCK* block) {
+    bool isReadOnly = block->description.firstMember != -1;
+    for (const ztVARIABLE* member :
+         Siblings(variablesOf(handed.shader), block->description.firstMember))
+        isReadOnly &= (member->variableQualifiers & ztQUALIFIER_READ_ONLY) != 0;
+    if (isReadOnly)
+        TZC_WARN_ONCE(handed, Doubt::kQualifier,
+                      "%s in the %s shader writes to '%s', whose members are ztQUALIFIER_READ_ONLY",
+                      nameOf(store), sl::stageName(handed.shader), block->name);
+}
+
 // LOAD_L and STORE_L reach only the memory that a work group shares.
 ztSTATUS checkLocalAccess(const ztSHADER* shader, const Inst& inst, const ztUNIFORM* uniform) {
     bool isElsewhere = uniform->category == ztUNIFORM_BLOCK_ADDRESS;
@@ -142,6 +154,7 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
     if (isAddress && takesAddress(inst)) {
         warnOfAddress(handed, inst, uniform, storage);
         if (storage) warnOfPlace(handed, inst, storage);
+        if (storage && sl::hasFlag(inst, sl::kWritesMemory)) warnOfReadOnly(handed, inst, storage);
     }
     const bool isLocal = inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L;
     return isLocal ? checkLocalAccess(shader, inst, uniform) : ztSTATUS_OK;

@@ -128,6 +128,22 @@ ztSTATUS checkArguments(const ztSHADER* shader) {
     return Arguments(shader).check();
 }
 
+// The driver gives a work group its part of the memory by these two kinds.
+void warnOfLocalSize(const ztSHADER* shader) {
+    if (shader->type != ztSHADER_TYPE_CL) return;
+    const auto findKind = [&](uint32_t kind) {
+        return uniformsOf(shader).find(
+            [&](const ztUNIFORM* uniform) { return sl::kindOf(uniform) == kind; });
+    };
+    const ztUNIFORM* pointer = findKind(ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
+    const ztUNIFORM* size = findKind(ztUNIFORM_KIND_LOCAL_MEMORY_SIZE);
+    if (!pointer == !size) return;
+    TZC_WARN("the kernel has '%s' of the kind %s, and nothing of the kind %s",
+             (pointer ? pointer : size)->name,
+             pointer ? "ztUNIFORM_KIND_KERNEL_ARG_LOCAL" : "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE",
+             pointer ? "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE" : "ztUNIFORM_KIND_KERNEL_ARG_LOCAL");
+}
+
 // Once the kernel is chosen, its entry part is what stands behind it.
 void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
     const ztSHADER* shader = handed.shader;

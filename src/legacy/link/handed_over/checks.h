@@ -38,6 +38,7 @@ enum class Doubt : uint8_t {
     kSpareComponent,     // the opcode gives fewer than are written
     kBitTest,            // a condition tests the bits of floats
     kNeverRuns,          // what stands behind a RET, or behind a loop without an end
+    kQualifier,          // what is read-only is written, or the other way round
 };
 
 // A shader, and what has been told of it.
@@ -149,6 +150,7 @@ class Reach {
 
 // What functions declare of their arguments. Goes over their code a second time.
 ztSTATUS checkArguments(const ztSHADER* shader);
+void warnOfLocalSize(const ztSHADER* shader);
 // For a MOV, which may hand an argument to the body of the chosen kernel.
 void warnOfKernelArgument(HandedOver& handed, const Inst& move);
 
@@ -163,7 +165,7 @@ void warnOfNoNeighbours(HandedOver& handed, const Inst& derivative);
 void warnOfNoTarget(HandedOver& handed, const Inst& inst);
 // For one whose second source is a constant.
 void warnOfConstant(HandedOver& handed, const Inst& inst);
-void warnOfExpectedValue(HandedOver& handed, const Inst& exchange);
+void warnOfAtomic(HandedOver& handed, const Inst& atomic);
 // For one that has two sources, and can do with one.
 void warnOfSpareSource(HandedOver& handed, const Inst& inst);
 void warnOfCross(HandedOver& handed, const Inst& cross);
@@ -224,6 +226,34 @@ class Temps {
     bool mayAllBeWritten_ = false;
 };
 
+// ---- primitives.cpp
+
+// Of a tessellation or geometry stage.
+ztSTATUS checkLayout(const ztSHADER* shader);
+// For an ATTR_LD or ATTR_ST.
+ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access);
+
+// Follows the walk through a geometry shader, and knows what it surely emits: up to the first jump
+// or call of main.
+class Vertices {
+  public:
+    explicit Vertices(const ztSHADER* shader) : shader_(shader) {}
+    void note(const Inst& inst);
+    // At the end.
+    void warn() const;
+
+  private:
+    bool isInFunction(const Inst& inst) const;
+
+    const ztSHADER* shader_;
+    uint32_t count_ = 0;
+    bool emits_ = false;  // anywhere
+    bool isFirst_ = true;
+    bool hasPosition_ = false;   // since the last vertex
+    bool isPositioned_ = false;  // some vertex is
+    bool lacksPosition_ = false;
+};
+
 // ---- textures.cpp
 
 // Texture loads, and the instructions before them that modify them.
@@ -235,8 +265,8 @@ class Textures {
     ztSTATUS check(const Inst& inst, const ztUNIFORM* sampler);
     // For each instruction, behind its checks: it may modify the next one.
     void leave(const Inst& inst) {
-        isModified_ = sl::hasFlag(inst, sl::kTextureModifier);
-        if (!isModified_) modifiersSampler_ = nullptr;
+        modifier_ = sl::hasFlag(inst, sl::kTextureModifier) ? &inst : nullptr;
+        if (!modifier_) modifiersSampler_ = nullptr;
     }
     // At the end, when it is known how much of each temp is written.
     void warnOfShortCoordinate(std::span<const TempNotes> temps) const;
@@ -248,11 +278,13 @@ class Textures {
         uint32_t needed;  // components
     };
     void warnOfCoordinate(const Coordinate& coordinate, uint32_t given) const;
+    ztSTATUS checkKind(const Inst& load, const ztUNIFORM* sampler) const;
+    ztSTATUS checkGather(const ztUNIFORM* sampler) const;
 
     HandedOver& handed_;
     const ztSHADER* shader_;
     sl::Scratch<Coordinate> inTemps_;
-    bool isModified_ = false;  // the next instruction, by the last one
+    const Inst* modifier_ = nullptr;  // of the next instruction; the last one
     const ztUNIFORM* modifiersSampler_ = nullptr;
 };
 
@@ -265,6 +297,11 @@ ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst);
 // Of a uniform that the instruction reads: whether it uses the address of a block as one.
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform);
+
+// ---- images.cpp
+
+// Of a uniform that the instruction reads.
+ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which, const ztUNIFORM* uniform);
 
 // ---- unconverted.cpp
 

@@ -11,7 +11,9 @@
 //     instructions.cpp  an instruction by itself, and what must stand beside it
 //     sources.cpp       which uniforms and inputs an instruction reads, and how
 //     accesses.cpp      the address of a block, and the place in it
+//     primitives.cpp    layouts of tessellation and geometry, and their vertices
 //     textures.cpp      texture loads: their coordinates and what modifies them
+//     images.cpp        reads and writes of images: their shape, their texels and qualifiers
 //     unconverted.cpp   floats that are taken for integers, or the other way round
 //     temps.cpp         what is read before it is written, or never written
 //
@@ -32,6 +34,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkKernelIsChosen(shader));
     TZC_TRY(checkFunctionEnds(shader));
     TZC_TRY(checkPosition(shader));
+    TZC_TRY(checkLayout(shader));
     // These two go over the code already, so that nothing is told of code that they refuse.
     TZC_TRY(checkJumps(shader));
     TZC_TRY(checkGroups(shader));
@@ -39,6 +42,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkUniformNames(shader));
     warnOfBlocks(handed);
     warnOfUncalledKernel(shader);
+    warnOfLocalSize(shader);
     warnOfComputedOutput(shader);
     return ztSTATUS_OK;
 }
@@ -48,13 +52,16 @@ ztSTATUS checkCode(HandedOver& handed) {
     Textures textures(handed);
     Reach reach(handed);
     Temps temps(handed);
+    Vertices vertices(shader);
+    const bool isGeometry = shader->type == ztSHADER_TYPE_GEOMETRY;
     TZC_TRY(temps.prepare());
     for (const Inst& inst : codeOf(shader)) {
         if (inst.opcode == ztSL_NOP) continue;
         TZC_TRY(checkSources(handed, textures, inst));
         textures.leave(inst);
         if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(shader, inst));
-        TZC_TRY(checkPlace(shader, inst));
+        if (sl::hasFlag(inst, sl::kReadsMemory | sl::kSideEffect))
+            TZC_TRY(checkPlace(shader, inst));
         warnOfCondition(handed, inst);
         warnOfFormat(handed, inst);
         if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier(handed);
@@ -62,14 +69,16 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (inst.opcode == ztSL_MOV) warnOfKernelArgument(handed, inst);
         if (!inst.target.enable) warnOfNoTarget(handed, inst);
         if (inst.source[1].kind == ztSL_KIND_CONSTANT) warnOfConstant(handed, inst);
-        if (inst.opcode == ztSL_ATOMCMPXCHG) warnOfExpectedValue(handed, inst);
+        if (sl::hasFlag(inst, sl::kAtomic)) warnOfAtomic(handed, inst);
         if (inst.source[1].kind != ztSL_KIND_NONE && sl::opcodeInfo(inst.opcode).sourceCount == 1)
             warnOfSpareSource(handed, inst);
         if (inst.target.condition) warnOfBitTest(handed, inst);
         if (inst.opcode == ztSL_CROSS) warnOfCross(handed, inst);
         reach.goOnTo(inst);
         if (reach.isAlive()) temps.note(inst);
+        if (isGeometry) vertices.note(inst);
     }
+    if (isGeometry) vertices.warn();
     if (temps.mayAllBeWritten()) return ztSTATUS_OK;
     // What is missing may stand where it never runs, of which is told already.
     if (!reach.hasDeadEnd()) {

@@ -2,6 +2,8 @@
 // not whole, instructions of another stage, and results that nobody can want.
 //
 // What its sources name is checked in sources.cpp, and the kind of its numbers in unconverted.cpp.
+#include <bit>
+
 #include "legacy/link/handed_over/checks.h"
 
 namespace tzc::tree {
@@ -14,9 +16,18 @@ ztSTATUS refuseAlone(const ztSHADER* shader, const Inst& inst, const char* partn
     return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader has no %s it", nameOf(inst),
                       sl::stageName(shader), partner);
 }
-ztSTATUS checkEndOfGroup(const ztSHADER* shader, const Inst* last) {
-    if (!last || !sl::hasFlag(*last, sl::kTextureModifier)) return ztSTATUS_OK;
-    return refuseAlone(shader, *last, "texture load behind");
+ztSTATUS checkEndOfGroup(const ztSHADER* shader, const Inst& last, bool isAlone) {
+    if (sl::hasFlag(last, sl::kTextureModifier))
+        return refuseAlone(shader, last, "texture load behind");
+    if (isAlone && last.opcode == ztSL_BITRANGE)
+        return refuseAlone(shader, last, "BITEXTRACT or BITINSERT behind");
+    return ztSTATUS_OK;
+}
+
+// A SET or CMP that tests against zero has a second source only as one of two.
+bool isHalfOfSelect(const Inst& inst) {
+    return (inst.opcode == ztSL_CMP || inst.opcode == ztSL_SET) &&
+           inst.target.condition >= ztSL_COND_NZ && inst.source[1].kind != ztSL_KIND_NONE;
 }
 
 }  // namespace
@@ -24,20 +35,61 @@ ztSTATUS checkEndOfGroup(const ztSHADER* shader, const Inst* last) {
 // Some mean something only side by side.
 ztSTATUS checkGroups(const ztSHADER* shader) {
     sl::GroupScanner scanner;
-    const Inst* last = nullptr;
+    const Inst *last = nullptr, *half = nullptr;
+    bool isAlone = false;  // the last one, so far
+    const auto endGroup = [&] {
+        if (!last) return ztSTATUS_OK;
+        if (isAlone && isHalfOfSelect(*last)) half = last;
+        return checkEndOfGroup(shader, *last, isAlone);
+    };
     for (const Inst& inst : codeOf(shader)) {
         if (inst.opcode == ztSL_NOP) continue;
-        if (!scanner.continues(inst)) {
-            TZC_TRY(checkEndOfGroup(shader, last));
+        const bool continues = scanner.continues(inst);
+        if (!continues) {
+            TZC_TRY(endGroup());
             if (inst.opcode == ztSL_BITEXTRACT || inst.opcode == ztSL_BITINSERT)
                 return refuseAlone(shader, inst, "BITRANGE before");
         }
+        isAlone = !continues;
         last = &inst;
     }
-    return checkEndOfGroup(shader, last);
+    TZC_TRY(endGroup());
+    if (half)
+        TZC_WARN(
+            "%s in the %s shader tests its first source alone, and the second one counts only in a "
+            "pair",
+            nameOf(*half), sl::stageName(shader));
+    return ztSTATUS_OK;
 }
 
 // ---------------------------------------------------------------- places
+
+namespace {
+
+// Which stages have the instruction; null when the shader is one of them, or when all have it.
+const char* othersWith(const ztSHADER* shader, const Inst& inst) {
+    const uint32_t type = shader->type;
+    const bool isControl = type == ztSHADER_TYPE_TCS;
+    const bool isGeometry = type == ztSHADER_TYPE_GEOMETRY;
+    switch (inst.opcode) {
+        case ztSL_EMIT_VERTEX:
+        case ztSL_END_PRIMITIVE:
+            return isGeometry ? nullptr : "geometry has";
+        case ztSL_ATTR_ST:
+            return isControl ? nullptr : "tessellation control has";
+        case ztSL_ATTR_LD:
+            return isControl || isGeometry || type == ztSHADER_TYPE_TES
+                       ? nullptr
+                       : "tessellation and geometry have";
+        case ztSL_LOAD_L:
+        case ztSL_STORE_L:
+            return isOfWorkGroup(shader) ? nullptr : "work groups have";
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
 
 ztSTATUS checkPlace(const ztSHADER* shader, const Inst& inst) {
     if ((inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET) && inst.target.condition &&
@@ -45,12 +97,11 @@ ztSTATUS checkPlace(const ztSHADER* shader, const Inst& inst) {
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader has a condition, which a JMP must test before it",
                           nameOf(inst), sl::stageName(shader));
-    if ((inst.opcode == ztSL_EMIT_VERTEX || inst.opcode == ztSL_END_PRIMITIVE) &&
-        shader->type != ztSHADER_TYPE_GEOMETRY)
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "%s stands in the %s shader, and only geometry has it", nameOf(inst),
-                          sl::stageName(shader));
-    return ztSTATUS_OK;
+    if (const char* others = othersWith(shader, inst))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s stands in the %s shader, and only %s it",
+                          nameOf(inst), sl::stageName(shader), others);
+    const bool namesVertex = inst.opcode == ztSL_ATTR_LD || inst.opcode == ztSL_ATTR_ST;
+    return namesVertex ? checkVertex(shader, inst) : ztSTATUS_OK;
 }
 
 void warnOfLoneBarrier(HandedOver& handed) {
@@ -101,9 +152,27 @@ void warnOfNoTarget(HandedOver& handed, const Inst& inst) {
                       sl::stageName(handed.shader));
 }
 
+namespace {
+
+void warnOfRange(HandedOver& handed, const Inst& range) {
+    const Source first = sl::sourceOf(range, 0);
+    const uint64_t end = uint64_t{first.bits()} + sl::sourceOf(range, 1).bits();
+    if (first.isConstant() && end > 32)
+        TZC_WARN_ONCE(handed, Doubt::kOddConstant,
+                      "BITRANGE in the %s shader names the bits up to %u of a word",
+                      sl::stageName(handed.shader), static_cast<uint32_t>(end));
+}
+
+}  // namespace
+
 // Nobody says what that gives. Kernels may shift by any number, of which only some bits count.
 void warnOfConstant(HandedOver& handed, const Inst& inst) {
     const Source source = sl::sourceOf(inst, 1);
+    if (inst.opcode == ztSL_BITRANGE) return warnOfRange(handed, inst);
+    if (inst.opcode == ztSL_CONV && source.bits() >= ztSL_INVALID_FORMAT)
+        TZC_WARN_ONCE(handed, Doubt::kOddConstant,
+                      "CONV in the %s shader names the format %u of its source, which is none",
+                      sl::stageName(handed.shader), source.bits());
     if (sl::isFloat(inst.target.format) || sl::isFloat(source.format)) return;
     const bool isDivision = inst.opcode == ztSL_DIV || inst.opcode == ztSL_MOD;
     const bool isShift = inst.opcode == ztSL_LSHIFT || inst.opcode == ztSL_RSHIFT;
@@ -116,6 +185,8 @@ void warnOfConstant(HandedOver& handed, const Inst& inst) {
                       static_cast<int32_t>(source.bits()));
 }
 
+namespace {
+
 // A constant is both at once, as in an exchange that only reads.
 void warnOfExpectedValue(HandedOver& handed, const Inst& exchange) {
     const Source values = sl::sourceOf(exchange, 1);
@@ -126,6 +197,22 @@ void warnOfExpectedValue(HandedOver& handed, const Inst& exchange) {
                   "%s in the %s shader expects the value that it writes: the second source has one "
                   "in x and the other in y",
                   nameOf(exchange), sl::stageName(handed.shader));
+}
+
+}  // namespace
+
+void warnOfAtomic(HandedOver& handed, const Inst& atomic) {
+    const uint32_t format = atomic.target.format;
+    if (!std::has_single_bit(uint32_t{atomic.target.enable}) && atomic.target.enable)
+        TZC_WARN_ONCE(handed, Doubt::kSpareComponent,
+                      "%s in the %s shader writes several components, and gives one",
+                      nameOf(atomic), sl::stageName(handed.shader));
+    else if (format >= ztSL_INT8 && format <= ztSL_UINT16)
+        TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                      "%s in the %s shader has a target of less than 32 bits: it takes words",
+                      nameOf(atomic), sl::stageName(handed.shader));
+    else if (atomic.opcode == ztSL_ATOMCMPXCHG)
+        warnOfExpectedValue(handed, atomic);
 }
 
 void warnOfSpareSource(HandedOver& handed, const Inst& inst) {

@@ -23,6 +23,19 @@ bool isArithmetic(const Inst& inst) {
     }
 }
 
+// The atomic operations that depend on the kind of their numbers.
+bool computesInMemory(const Inst& inst) {
+    switch (inst.opcode) {
+        case ztSL_ATOMADD:
+        case ztSL_ATOMSUB:
+        case ztSL_ATOMMIN:
+        case ztSL_ATOMMAX:
+            return true;
+        default:
+            return false;
+    }
+}
+
 bool isShift(const Inst& inst) {
     return inst.opcode == ztSL_LSHIFT || inst.opcode == ztSL_RSHIFT || inst.opcode == ztSL_ROTATE;
 }
@@ -96,6 +109,7 @@ Numbers numbersOfType(const ztSHADER_TYPE_INFO& type) {
 Numbers numbersTaken(const Inst& inst, uint32_t which) {
     const bool hasOffset = inst.opcode == ztSL_LOAD || inst.opcode == ztSL_STORE;
     if (which ? hasOffset || isShift(inst) : takesAddress(inst)) return Numbers::kIntegers;
+    if (which && computesInMemory(inst)) return numbersOfFormat(inst.target.format);
     if (inst.opcode == ztSL_I2F) return Numbers::kIntegers;
     if (inst.opcode == ztSL_F2I || isOfFloatsAlone(inst)) return Numbers::kFloats;
     // A texel is fetched with integers.
@@ -113,9 +127,12 @@ Numbers numbersIn(const ztSHADER* shader, const Source& source, bool isAddress) 
     if (source.isConstant() && !source.longBits()) return Numbers::kAny;  // a zero is one of all
     if (source.isTemp() || source.isConstant() || (!sl::isFloat(source.format) && !isAddress))
         return numbersOfFormat(source.format);
-    if (source.isIndexed() || source.offset()) return Numbers::kAny;
-    if (source.isUniform()) return numbersOf(sl::uniformByNumber(shader, source.number()));
-    if (source.kind != ztSL_KIND_ATTRIBUTE) return Numbers::kAny;
+    const bool isDirect = !source.isIndexed() && !source.offset();
+    if (source.isUniform()) {
+        const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
+        return isDirect || (uniform && uniform->parent == -1) ? numbersOf(uniform) : Numbers::kAny;
+    }
+    if (source.kind != ztSL_KIND_ATTRIBUTE || !isDirect) return Numbers::kAny;
     return numbersOf(attributesOf(shader).at(source.number()));
 }
 

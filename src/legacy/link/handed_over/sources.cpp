@@ -2,7 +2,8 @@
 // they name can be read in that way.
 //
 // What has a subject of its own is handed on: the address of a block to accesses.cpp, a sampler to
-// textures.cpp, and the kind of the numbers to unconverted.cpp. Temps are the matter of temps.cpp.
+// textures.cpp, an image to images.cpp, and the kind of the numbers to unconverted.cpp. Temps are
+// the matter of temps.cpp.
 #include <bit>
 
 #include "legacy/link/handed_over/checks.h"
@@ -124,8 +125,10 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
     TZC_TRY(checkRegister(shader, inst, source, uniform));
     const bool isSampler = sl::isSampler(uniform);
     if (isSampler) TZC_TRY(checkSampler(shader, inst, which, uniform));
+    TZC_TRY(checkImage(handed, inst, which, uniform));
     TZC_TRY(checkAccess(handed, inst, which, uniform));
-    if (isSampler && !which && sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier))
+    if ((isSampler || sl::isBufferSampler(uniform)) && !which &&
+        sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier))
         TZC_TRY(textures.check(inst, uniform));
     warnOfComponents(handed, inst, source, takesAddress(inst) && !which, uniform);
     return ztSTATUS_OK;
@@ -154,6 +157,12 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
                           "%s in the fragment shader reads '%s', which only a vertex shader has",
                           nameOf(inst), sl::shownName(input));
     if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
+    // A member of a block may stand in an array of blocks.
+    if (source.isIndexed() && !input->isArray && sl::typeInfoOf(input).rows == 1 &&
+        input->ioBlockIndex == -1)
+        TZC_WARN_ONCE(handed, Doubt::kIndex,
+                      "%s in the %s shader reads '%s' through an index, and it is no array",
+                      nameOf(inst), sl::stageName(shader), sl::shownName(input));
     if (isOfWorkGroup(shader) && !hasBuiltinName(input))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads '%s', and no built-in input is called so: "

@@ -13,11 +13,16 @@ namespace tzc::tree {
 
 namespace {
 
+uint32_t typeIdOf(const ztUNIFORM* sampler) {
+    uint32_t typeId = NUR_TYPE_UNKNOWN;
+    (void)convert::translateType(sampler->type, &typeId);
+    return typeId;
+}
+
 // The components of a coordinate for the sampler: with the layer, and for most reads with what they
 // compare with or divide by. 0 for a sampler whose shape is not known.
 uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModified) {
-    uint32_t typeId = NUR_TYPE_UNKNOWN;
-    (void)convert::translateType(sampler->type, &typeId);
+    const uint32_t typeId = typeIdOf(sampler);
     const uint32_t flags = typeFlagsOf(typeId);
     const bool isRectangle =
         typeId >= NUR_TYPE_SAMPLER_2D_RECT && typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
@@ -45,19 +50,51 @@ bool isTooShort(uint32_t swizzle, uint32_t given, uint32_t needed) {
 
 }  // namespace
 
+// Some textures are read in one way alone.
+ztSTATUS Textures::checkKind(const Inst& load, const ztUNIFORM* sampler) const {
+    const uint32_t flags = typeFlagsOf(typeIdOf(sampler));
+    if (flags & NUR_BUILTIN_SAMPLER_BUFFER)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads the buffer texture '%s', which only IMAGE_RD "
+                          "does",
+                          nameOf(load), sl::stageName(shader_), sampler->name);
+    const bool namesSample = modifier_ && modifier_->opcode == ztSL_TEXFETCH_MS;
+    if (flags && namesSample != !!(flags & NUR_BUILTIN_SAMPLER_MS))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads '%s', which %s, %s a TEXFETCH_MS before it",
+                          nameOf(load), sl::stageName(shader_), sampler->name,
+                          namesSample ? "has no samples" : "has several samples",
+                          namesSample ? "with" : "without");
+    return modifier_ && modifier_->opcode == ztSL_TEXGATHER ? checkGather(sampler) : ztSTATUS_OK;
+}
+
+// It takes a component of four neighbours.
+ztSTATUS Textures::checkGather(const ztUNIFORM* sampler) const {
+    if (typeFlagsOf(typeIdOf(sampler)) & (NUR_BUILTIN_SAMPLER_1D | NUR_BUILTIN_SAMPLER_3D))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "TEXGATHER in the %s shader is not for '%s', which is of type %s",
+                          sl::stageName(shader_), sampler->name, sl::typeInfoOf(sampler).name);
+    const Source component = sl::sourceOf(*modifier_, 0);
+    if (!component.isConstant() || component.bits() < 4) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "TEXGATHER in the %s shader takes the component %u of '%s', of 0 to 3",
+                      sl::stageName(shader_), component.bits(), sampler->name);
+}
+
 ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
     // What modifies a texture load counts for the next one, whatever sampler it names.
     const ztUNIFORM* before = std::exchange(modifiersSampler_, sampler);
-    if (isModified_ && before && before != sampler)
+    if (modifier_ && before && before != sampler)
         TZC_WARN_ONCE(handed_, Doubt::kOtherSampler,
                       "%s in the %s shader names '%s', and what modifies it names '%s'",
                       nameOf(inst), sl::stageName(shader_), sampler->name, before->name);
     if (!sl::hasFlag(inst, sl::kTextureLoad)) return ztSTATUS_OK;
 
+    TZC_TRY(checkKind(inst, sampler));
     warnOfTexelNumbers(handed_, inst, sampler);
     const Source source = sl::sourceOf(inst, 1);
     if (source.isIndexed() || source.offset()) return ztSTATUS_OK;
-    const Coordinate coordinate = {&inst, sampler, coordinatesFor(inst, sampler, isModified_)};
+    const Coordinate coordinate = {&inst, sampler, coordinatesFor(inst, sampler, modifier_)};
     if (source.isTemp()) return inTemps_.push(coordinate);
     if (source.isUniform())
         warnOfCoordinate(coordinate, componentsOf(sl::uniformByNumber(shader_, source.number())));

@@ -93,6 +93,13 @@ bool capturesMember(const ztSHADER* shader, ztFEEDBACK_VARYING& varying, ztOUTPU
     return captures(varying, output, from(name, blockName.size() + 1), own);
 }
 
+// An application may skip components as often as it likes, and each time that is another output.
+bool isCapturedBefore(const ztSHADER* shader, const ztFEEDBACK_VARYING& varying) {
+    return std::ranges::any_of(feedbackVaryingsOf(shader), [&](const ztFEEDBACK_VARYING& other) {
+        return &other != &varying && other.output == varying.output;
+    });
+}
+
 class Resolver {
   public:
     explicit Resolver(ztSHADER* shader) : shader_(shader) {}
@@ -109,6 +116,9 @@ class Resolver {
             return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE,
                               "the %s shader has no output '%s' to capture", sl::stageName(shader_),
                               name.data());
+        if (isCapturedBefore(shader_, varying))
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader captures '%s' twice",
+                              sl::stageName(shader_), name.data());
         return setName(varying, name);
     }
 

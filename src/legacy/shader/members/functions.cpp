@@ -358,6 +358,10 @@ ztSTATUS ztKERNEL_FUNCTION_AddKernelFunctionProperties(ztKERNEL_FUNCTION* kernel
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "%u is no ztKERNEL_PROPERTY_TYPE, and says nothing of the kernel '%s'",
                              type, kernel->function.name);
+    else if (valueCount != 3)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the size of a work group is 3 numbers, and the kernel '%s' gets %u",
+                             kernel->function.name, valueCount);
     TZC_TRY(sl::makeRoom(kernel->properties, kernel->propertyArraySize, kernel->propertyCount));
     TZC_TRY(sl::makeRoom(kernel->propertyValues, kernel->propertyValueArraySize,
                          kernel->propertyValueCount, valueCount));

@@ -5,6 +5,7 @@
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/merge/interface.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
 #include "tzc/legacy/merge.h"
@@ -63,6 +64,21 @@ void dumpIncoming(const ztSHADER* shader) {
     (void)ztoOS_PrintStrSafe(title, sizeof title, &length, "Incoming %s Shader",
                              sl::shaderTypeName(shader->type));
     sl::dumpTitled(nullptr, title, shader);
+}
+
+// Each object goes on with its own, and a source that has the function twice is none.
+void warnOfSecondBody(const ztSHADER* main, Shaders shaders) {
+    for (const ztSHADER* shader : shaders)
+        for (const ztFUNCTION* function : functionsOf(shader)) {
+            if (shader == main || !function->codeLength || sl::isFromBuiltinLibrary(function))
+                continue;
+            const ztFUNCTION* own = sl::functionByName(main, sl::nameOf(function));
+            if (!own || !own->codeLength) continue;
+            return tzcERR_ReportWarning(
+                __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                "two of the objects define the function '%s', and each goes on with its own",
+                function->name);
+        }
 }
 
 class Resolver {
@@ -149,6 +165,7 @@ ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** 
     for (const ztSHADER* shader : shaders)
         if (ztSHADER_DumpCodeGenVerbose(shader)) dumpIncoming(shader);
 
+    warnOfSecondBody(main, shaders);
     Resolver resolver;
     TZC_TRY(resolver.collect(shaders));
     const ztSTATUS status = resolver._ztSHADER_ResolveExternFunctions(main, shaders);

@@ -84,7 +84,9 @@ void LegacyRun::accessImage() {
                                            word(descriptor, 2)};
     const auto image = world_.images.find(first[0]);
     if (image == world_.images.end()) throw EvalError{"no such image"};
-    if (sl::isFloat(source(1).format) || format().width != 32)
+    // Only kernels name places between texels.
+    const bool isBetween = sl::isFloat(source(1).format) && shader_->type == ztSHADER_TYPE_CL;
+    if (isBetween || format().width != 32)
         throw EvalError{"an access that needs the sampler or the format"};
 
     const bool hasSlices =

@@ -1,0 +1,109 @@
+// Reads and writes of images that cannot be meant so: another kind of uniform in the place of the
+// image, an image of another shape or other texels, and what its qualifiers forbid.
+//
+// Kernels have images of their own, of which only those who call a kernel know more.
+#include "legacy/convert/types.h"
+#include "legacy/link/handed_over/checks.h"
+#include "nur/type/table.h"
+
+namespace tzc::tree {
+
+namespace {
+
+// The instructions for those that have a third coordinate, of a slice, face or layer.
+bool takesSlices(const Inst& access) {
+    return access.opcode == ztSL_IMAGE_RD_3D || access.opcode == ztSL_IMAGE_WR_3D ||
+           access.opcode == ztSL_IMAGE_ADDR_3D;
+}
+
+bool isGeneric(const ztUNIFORM* image) {
+    return image->type == ztTYPE_GENERIC_GL_IMAGE;
+}
+bool hasSlices(const ztUNIFORM* image) {
+    uint32_t typeId = NUR_TYPE_UNKNOWN;
+    (void)convert::translateType(image->type, &typeId);
+    return typeFlagsOf(typeId) &
+           (NUR_BUILTIN_IMAGE_3D | NUR_BUILTIN_IMAGE_CUBE | NUR_BUILTIN_IMAGE_ARRAY);
+}
+
+// What the texels of a ztIMAGE_FORMAT are read as.
+uint32_t formatOfTexels(uint32_t imageFormat) {
+    return imageFormat < ztIMAGE_RGBA32I    ? ztSL_FLOAT
+           : imageFormat < ztIMAGE_RGBA32UI ? ztSL_INT
+                                            : ztSL_UINT;
+}
+
+ztSTATUS checkFormat(const ztSHADER* shader, const ztUNIFORM* image) {
+    const uint32_t format = sl::imageFormatOf(image);
+    if (format == ztIMAGE_DEFAULT || isGeneric(image)) return ztSTATUS_OK;
+    if (format > ztIMAGE_R32UI)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the imageTexelFormat %u of '%s' in the %s shader is no ztIMAGE_FORMAT",
+                          format, image->name, sl::stageName(shader));
+    if (formatOfTexels(format) == ztTYPE_GetFormat(image->type)) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "'%s' in the %s shader is of type %s, and its imageTexelFormat is %u, of "
+                      "other numbers",
+                      image->name, sl::stageName(shader), sl::typeInfoOf(image).name, format);
+}
+
+// Nothing converts the texel.
+void warnOfTexel(HandedOver& handed, const Inst& access, const ztUNIFORM* image) {
+    const bool isFloat = sl::isFloat(ztTYPE_GetFormat(image->type));
+    if (isFloat == sl::isFloat(access.target.format) || !chipHas(TZC_HW_INTEGER)) return;
+    TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                  "%s in the %s shader has a target of %s, and the texels of '%s' are %s",
+                  nameOf(access), sl::stageName(handed.shader), isFloat ? "integers" : "floats",
+                  image->name, isFloat ? "floats" : "integers");
+}
+
+void warnOfQualifier(HandedOver& handed, const Inst& access, const ztUNIFORM* image) {
+    const bool writes = sl::hasFlag(access, sl::kWritesMemory);
+    const uint32_t forbidden = writes                                  ? ztQUALIFIER_READ_ONLY
+                               : sl::hasFlag(access, sl::kReadsMemory) ? ztQUALIFIER_WRITE_ONLY
+                                                                       : 0;
+    if (sl::qualifiersOf(image) & forbidden)
+        TZC_WARN_ONCE(handed, Doubt::kQualifier, "%s in the %s shader %s '%s', which is %s",
+                      nameOf(access), sl::stageName(handed.shader), writes ? "writes to" : "reads",
+                      image->name, writes ? "ztQUALIFIER_READ_ONLY" : "ztQUALIFIER_WRITE_ONLY");
+}
+
+ztSTATUS checkAccessedImage(HandedOver& handed, const Inst& access, const ztUNIFORM* image) {
+    const ztSHADER* shader = handed.shader;
+    TZC_TRY(checkFormat(shader, image));
+    if (isGeneric(image)) return ztSTATUS_OK;
+    if (hasSlices(image) != takesSlices(access))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader takes an image with %s coordinates, and '%s' is of "
+                          "type %s",
+                          nameOf(access), sl::stageName(shader),
+                          takesSlices(access) ? "three" : "two", image->name,
+                          sl::typeInfoOf(image).name);
+    if (sl::hasFlag(access, sl::kReadsMemory | sl::kWritesMemory))
+        warnOfTexel(handed, access, image);
+    warnOfQualifier(handed, access, image);
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
+                    const ztUNIFORM* uniform) {
+    const ztSHADER* shader = handed.shader;
+    if (which || shader->type == ztSHADER_TYPE_CL) return ztSTATUS_OK;
+    const bool isImage = sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE;
+    if (!sl::hasFlag(inst, sl::kImageAccess)) {
+        if (!isImage || !takesAddress(inst)) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader takes the image '%s' for an address, which "
+                          "IMAGE_ADDR gives",
+                          nameOf(inst), sl::stageName(shader), uniform->name);
+    }
+    if (isImage) return checkAccessedImage(handed, inst, uniform);
+    if (sl::isBufferSampler(uniform)) return ztSTATUS_OK;
+    return TZC_REFUSE(
+        ztSTATUS_INVALID_DATA, "%s in the %s shader takes '%s' for an image, which is of type %s",
+        nameOf(inst), sl::stageName(shader), uniform->name, sl::typeInfoOf(uniform).name);
+}
+
+}  // namespace tzc::tree

@@ -1,0 +1,308 @@
+// What a link says of mistakes in tessellation, geometry, images, textures and kernels. Those of
+// other subjects are in drivers_test.cpp.
+#include <gmock/gmock.h>
+
+#include "bed/chip.h"
+#include "bed/refusal.h"
+#include "hep_test.h"
+#include "legacy/link/random_programs.h"
+#include "legacy/shader/operand.h"
+#include "legacy/shader/views.h"
+#include "tzc/legacy/merge.h"
+#include "tzc/legacy/patch.h"
+
+namespace {
+
+constexpr uint32_t kFlags = ztLINK_DEAD_CODE | ztLINK_OPTIMIZE;
+constexpr uint32_t kLevels[] = {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER};
+
+// An empty reason stands for silence, and OK with a reason for a warning.
+std::string faultOf(LegacyProgram& program, uint32_t flags, ztSTATUS status,
+                    const std::string& reason) {
+    hepTestCaptureConsole();
+    const ztSTATUS given = program.link(flags);
+    const std::string console = hepTestTakeConsole();
+    const std::string said = "status " + std::to_string(given) + ", said: " + console;
+    if (given != status) return said;
+    if (status != ztSTATUS_OK) return faultOfReport(console, status, reason);
+    const bool isRight = reason.empty()
+                             ? console.empty()
+                             : std::ranges::count(console, '\n') == 1 &&
+                                   std::regex_search(console, std::regex("Warning .*" + reason));
+    return isRight ? "" : said;
+}
+
+const std::string kVertex =
+    "vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+    "output float4 v location(0) = t2\n MOV t1, a\n MOV t2, a.wzyx";
+const std::string kFragment =
+    "fragment\n attribute float4 g location(0)\n output float4 color location(0) = t1\n MOV t1, g";
+const std::string kControl =
+    "tcs layout(3)\n attribute float4 v pervertex location(0)\n attribute int gl_InvocationID\n"
+    "output float4 c pervertex location(0) = t1\n output float gl_TessLevelOuter[4] patch = t2\n"
+    "output float gl_TessLevelInner[2] patch = t6\n MOV i10.x, gl_InvocationID.x\n"
+    "ATTR_LD t9, v, i10.x\n ATTR_ST t1, t9, i10.x\n MOV t2.x, 1.0\n MOV t3.x, 2.0\n"
+    "MOV t4.x, 3.0\n MOV t5.x, 4.0\n MOV t6.x, 1.0\n MOV t7.x, 1.0";
+const std::string kEvaluation =
+    "tes layout(0, 0, 2, 0)\n attribute float4 c pervertex location(0)\n"
+    "attribute float3 gl_TessCoord\n output float4 gl_Position = t1\n"
+    "output float4 g location(0) = t2\n ATTR_LD t1, c, 0\n ATTR_LD t2, c, 2\n"
+    "MUL t2.xyz, t2, gl_TessCoord";
+const std::string kGeometry =
+    "geometry layout(1, 3, 3, 6)\n attribute float4 v pervertex location(0)\n"
+    "output float4 gl_Position = t1\n output float4 g location(0) = t2\n"
+    "ATTR_LD t1, v, 0\n ATTR_LD t2, v, 1\n EMIT_VERTEX\n ATTR_LD t1, v, 2\n EMIT_VERTEX";
+
+TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
+    constexpr ztSTATUS kInvalid = ztSTATUS_INVALID_DATA;
+    const struct {
+        const std::string& stage;
+        const char *from, *to;
+        ztSTATUS status;
+        const char* reason;
+    } rows[] = {
+        {kControl, "", "", ztSTATUS_OK, ""},
+        {kControl, "layout.3.", "", kInvalid, "outputVertices is 0"},
+        {kControl, "layout.3.", "layout(33)", kInvalid, "gives patches of 33 vertices, of at most"},
+        {kControl, "layout.3.", "layout(2)", ztSTATUS_OK, "reads vertex 2, and .* have 2 vertices"},
+        {kControl, "Outer.4.", "Outer[2]", ztSTATUS_OK, "2 elements of gl_TessLevelOuter, .* 3"},
+        {kEvaluation, "0, 0, 2, 0", "3, 0, 2, 0", kInvalid, "the primitiveMode 3"},
+        {kEvaluation, "0, 0, 2, 0", "0, 4, 2, 0", kInvalid, "the vertexSpacing 4"},
+        {kEvaluation, "0, 0, 2, 0", "0, 0, 3, 0", kInvalid, "the ordering 3"},
+        {kEvaluation, "c, 2", "c, -1", kInvalid, "ATTR_LD .* names the vertex -1"},
+        {kEvaluation, "c, 2", "c, 3", ztSTATUS_OK, "reads vertex 3, and .* have 3 vertices"},
+        {kEvaluation, "ATTR_LD t2, c, 2",
+         "attribute int gl_PatchVerticesIn\n JMP.L on, gl_PatchVerticesIn.x, 4\n"
+         "ATTR_LD t2, c, 3\n on:",
+         ztSTATUS_OK, ""},
+        {kGeometry, "", "", ztSTATUS_OK, ""},
+        {kGeometry, "1, 3, 3, 6", "0, 3, 3, 6", kInvalid, "has 0 invocations of up to 3"},
+        {kGeometry, "1, 3, 3, 6", "128, 3, 3, 6", kInvalid, "has 128 invocations"},
+        {kGeometry, "1, 3, 3, 6", "1, 512, 3, 6", kInvalid, "up to 512 vertices"},
+        {kGeometry, "1, 3, 3, 6", "1, -1, 3, 6", kInvalid, "has no maxVertices"},
+        {kGeometry, "1, 3, 3, 6", "1, 3, 5, 6", kInvalid, "inputPrimitive 5 and"},
+        {kGeometry, "1, 3, 3, 6", "1, 3, 3, 3", kInvalid, "outputPrimitive 3, and"},
+        {kGeometry, "1, 3, 3, 6", "1, 1, 3, 6", ztSTATUS_OK, "more vertices than the 1 of"},
+        {kGeometry, "EMIT_VERTEX", "", ztSTATUS_OK, "emits no vertex"},
+        {kGeometry, "ATTR_LD t1, v, 2", "", ztSTATUS_OK, "without writing its gl_Position"},
+        {kGeometry, "ATTR_LD t1, v, 2", "ATTR_ST t1, t2, 2", kInvalid, "only tessellation control"},
+        {kFragment, "MOV t1, g", "ATTR_LD t1, g, 0", kInvalid, "only tessellation and geometry"},
+        {kFragment, "MOV t1, g", "LOAD_L t1, 0u, 0u", kInvalid, "only work groups have it"},
+    };
+    useChip("full");
+    for (const auto& [stage, from, to, status, reason] : rows) {
+        const std::string changed = *from ? replaced(stage, from, to) : stage;
+        LegacyProgram program({kVertex});
+        if (&stage == &kControl || &stage == &kEvaluation) {
+            program.add(parseLegacy(&stage == &kControl ? changed : kControl));
+            program.add(parseLegacy(&stage == &kEvaluation ? changed : kEvaluation));
+        } else {
+            program.add(parseLegacy(&stage == &kGeometry ? changed : kGeometry));
+        }
+        program.add(parseLegacy(&stage == &kFragment ? changed : kFragment));
+        EXPECT_EQ(faultOf(program, kFlags, status, reason), "") << from << " -> " << to;
+    }
+}
+
+TEST(LegacyMistakes, PatchesOfTheDriverHaveALimitToo) {
+    useChip("full");
+    LegacyProgram program({kVertex, kControl, kEvaluation, kFragment});
+    ztSHADER* control = program.shaders[ztHINTS_STAGE_TESS_CONTROL].get();
+    control->tcsInputVerticesPatched = true;
+    control->inputPatchVertices = 77;
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_INVALID_DATA, "takes patches of 77 vertices"), "");
+}
+
+// ztLAYOUT_UNDECLARED stands for one.
+TEST(LegacyMistakes, AGeometryShaderRunsOnceUnlessItSaysMore) {
+    for (const char* layout : {"2, 3, 3, 6", "-1, 3, 3, 6"})
+        EXPECT_EQ(legacyLinksRight({kVertex, replaced(kGeometry, "1, 3, 3, 6", layout), kFragment}),
+                  "")
+            << layout;
+}
+
+TEST(LegacyMistakes, AnImageIsReadInItsOwnShape) {
+    constexpr ztSTATUS kInvalid = ztSTATUS_INVALID_DATA;
+    const std::string head =
+        "compute layout(4, 1, 1, 1)\n attribute uint3 #global_id\n uniform image2D flat\n"
+        "uniform iimage2D whole\n uniform image3D deep\n uniform image2dArray pages\n"
+        "uniform imageBuffer row\n uniform float4 k\n"
+        "storageblock S size(16) { float4 m offset(0) }\n ";
+    const std::tuple<const char*, ztSTATUS, const char*> rows[] = {
+        {"IMAGE_RD t1, flat, #global_id\n IMAGE_WR t1, flat, #global_id.yx", ztSTATUS_OK, ""},
+        {"IMAGE_RD t1, row, #global_id\n IMAGE_WR_3D t1, pages, #global_id", ztSTATUS_OK, ""},
+        {"IMAGE_RD_3D t1, deep, #global_id\n STORE t1, S, 0u", ztSTATUS_OK, ""},
+        {"IMAGE_RD t1, deep, #global_id\n STORE t1, S, 0u", kInvalid, "two coord.* type image3D"},
+        {"MOV t1, k\n IMAGE_WR t1, pages, #global_id", kInvalid, "two coord.* type image2dArray"},
+        {"MOV t1, k\n IMAGE_WR_3D t1, flat, #global_id", kInvalid, "three coord.* type image2D"},
+        {"IMAGE_RD t1, k, #global_id\n STORE t1, S, 0u", kInvalid, "'k' for an image.* float4"},
+        {"LOAD t1, flat.x, 0u\n STORE t1, S, 0u", kInvalid, "the image 'flat' for an address"},
+        {"IMAGE_RD t1, whole, #global_id\n STORE t1, S, 0u", ztSTATUS_OK,
+         "a target of floats, and the texels of 'whole' are integers"},
+        {"MOV i1, 1\n IMAGE_WR i1, flat, #global_id", ztSTATUS_OK,
+         "a target of integers, and the texels of 'flat' are floats"},
+    };
+    const std::tuple<void (*)(ztUNIFORM*), ztSTATUS, const char*> records[] = {
+        {[](ztUNIFORM* image) { image->imageTexelFormat = ztIMAGE_RGBA8; }, ztSTATUS_OK, ""},
+        {[](ztUNIFORM* image) { image->imageTexelFormat = 14; }, kInvalid, "14 of .* no ztIMAGE"},
+        {[](ztUNIFORM* image) { image->imageTexelFormat = ztIMAGE_R32I; }, kInvalid,
+         "of type image2D, and its imageTexelFormat is 9, of other numbers"},
+        {[](ztUNIFORM* image) { image->argumentQualifiers = ztQUALIFIER_READ_ONLY; }, ztSTATUS_OK,
+         "writes to 'flat', which is ztQUALIFIER_READ_ONLY"},
+        {[](ztUNIFORM* image) { image->argumentQualifiers = ztQUALIFIER_WRITE_ONLY; }, ztSTATUS_OK,
+         "reads 'flat', which is ztQUALIFIER_WRITE_ONLY"},
+    };
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const auto& [code, status, reason] : rows) {
+            LegacyProgram program({head + code});
+            EXPECT_EQ(faultOf(program, flags, status, reason), "") << code << level;
+        }
+        for (const auto& [change, status, reason] : records) {
+            LegacyProgram program({head + std::get<0>(rows[0])});
+            change(program.shaders[0]->uniforms[0]);
+            EXPECT_EQ(faultOf(program, flags, status, reason), "") << reason << level;
+        }
+    }
+}
+
+// Where a builder function takes no format, the operand is a float's.
+TEST(LegacyMistakes, ThePlaceOfATexelIsAnIntegerWhateverItsFormat) {
+    for (const uint32_t level : kLevels)
+        for (const std::string type : {"image2D", "samplerBuffer"})
+            EXPECT_EQ(
+                legacyLinksRight({"compute layout(1, 1, 1, 1)\n uniform " + type +
+                                  " texels\n uniform int4 numbers = (1, 0, 1, 1)\n"
+                                  "storageblock data size(16) { float4 a offset(0) }\n"
+                                  "IMAGE_RD t4, texels, numbers.xy.float\n STORE t4, data, 0u"},
+                                 {.level = level}),
+                "")
+                << type << level;
+}
+
+TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
+    constexpr ztSTATUS kInvalid = ztSTATUS_INVALID_DATA;
+    const std::string head =
+        "fragment\n attribute float4 g location(0)\n uniform sampler2D s\n uniform sampler3D deep\n"
+        "uniform sampler2DMS several\n uniform samplerBuffer row\n uniform int4 whole[3]\n"
+        "output float4 color location(0) = t1\n F2I i3, g\n ";
+    const std::tuple<const char*, ztSTATUS, const char*> rows[] = {
+        {"TEXFETCH_MS several, 1\n TEXLD t1, several, i3.xy", ztSTATUS_OK, ""},
+        {"TEXLD t1, several, i3.xy", kInvalid, "'several', which has several samples, without a"},
+        {"TEXFETCH_MS s, 1\n TEXLD t1, s, i3.xy", kInvalid, "'s', which has no samples, with a"},
+        {"TEXLD t1, row, g", kInvalid, "the buffer texture 'row', which only IMAGE_RD does"},
+        {"IMAGE_RD t1, row, i3", ztSTATUS_OK, ""},
+        {"TEXGATHER 3, 0\n TEXLD t1, s, g.xy", ztSTATUS_OK, ""},
+        {"TEXGATHER 4, 0\n TEXLD t1, s, g.xy", kInvalid, "takes the component 4 of 's'"},
+        {"TEXGATHER 0, 0\n TEXLD t1, deep, g", kInvalid, "not for 'deep', .* type sampler3D"},
+        {"BITRANGE i4.x, 2, 4\n MOV t1, g", kInvalid, "BITRANGE .* no BITEXTRACT or BITINSERT"},
+        {"BITRANGE i4.x, 2, 31\n BITEXTRACT i4.x, i3.x\n I2F t1, i4.x", ztSTATUS_OK, "up to 33"},
+        {"CMP.Z t1, g, 0.5\n MOV t2.x, 0.0\n CMP.NZ t1, g, 1.0", ztSTATUS_OK, "only in a pair"},
+        {"CMP.Z t1, g, 0.5\n CMP.NZ t1, g, 1.0", ztSTATUS_OK, ""},
+        {"SET.NZ t1, g", ztSTATUS_OK, ""},
+        {"CONV t1, i3, int", ztSTATUS_OK, ""},
+        {"MUL t1, g, whole[i3.x].xyzw.float", ztSTATUS_OK, "bits of an integer for a float"},
+        {"MOV t1, g[i3.x]", ztSTATUS_OK, "'g' through an index, and it is no array"},
+    };
+    useChip("full");
+    for (const auto& [code, status, reason] : rows) {
+        LegacyProgram program({replaced(kVertex, "float4 v", "float4 g"), head + code});
+        EXPECT_EQ(faultOf(program, kFlags, status, reason), "") << code;
+    }
+    LegacyProgram program({kVertex, head + "CONV t1, i3, int"});
+    tzc::sl::setSource(program.shaders[ztHINTS_STAGE_FRAGMENT]->code[1], 1, tzc::sl::constant(77));
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, "the format 77 of its source"), "");
+}
+
+TEST(LegacyMistakes, AnAtomicOperationChangesOneWord) {
+    const std::string head =
+        "compute layout(4, 1, 1, 1)\n storageblock S size(16) { uint4 m offset(0) }\n ";
+    const std::pair<const char*, const char*> rows[] = {
+        {"ATOMADD u2.x, S.x, 1u", ""},
+        {"ATOMADD t2.x, S.x, 1.0", ""},
+        {"ATOMADD u2.xy, S.x, 1u", "writes several components, and gives one"},
+        {"ATOMADD t2.x, S.x, 1u", "the bits of an integer for a float"},
+        {"ATOMADD temp.char(2).hp.x, S.x, 1u", "a target of less than 32 bits"},
+    };
+    useChip("full");
+    for (const auto& [code, reason] : rows) {
+        LegacyProgram program({head + code});
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << code;
+    }
+    LegacyProgram program({head + std::get<0>(rows[0])});
+    program.shaders[0]->variables[0]->variableQualifiers = ztQUALIFIER_READ_ONLY;
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, "'S', whose members are ztQUALIFIER_READ_ONLY"),
+              "");
+}
+
+TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
+    useChip("full");
+    const LegacyShaderPtr vertex = parseLegacy(kVertex);
+    const LegacyShaderPtr kernels = parseLegacy("kernels\n kernel k() {\n RET\n }");
+    const auto capture = [&](std::vector<const char*> names) {
+        return ztSHADER_SetTransformFeedbackVarying(vertex.get(), names.size(), names.data(),
+                                                    ztFEEDBACK_INTERLEAVED);
+    };
+    const auto giveSize = [&](uint32_t count) {
+        const uint32_t size[3] = {4, 1, 1};
+        return ztKERNEL_FUNCTION_AddKernelFunctionProperties(
+            kernels->kernelFunctions[0], ztKERNEL_REQUIRED_GROUP_SIZE, count, size);
+    };
+    const auto patch = [&](uint32_t kind, uint32_t stage) {
+        ztINPUT_CONVERSION conversion = {.shaderType = stage};
+        ztPATCH_DIRECTIVE directive = {};
+        directive.kind = kind;
+        directive.inputConversion = &conversion;
+        return ztSHADER_DynamicPatch(vertex.get(), &directive);
+    };
+    const auto merge = [&](const std::string& other) {
+        const LegacyShaderPtr main =
+            parseLegacy("vertex flags(0x800000)\n CALL f\n function f() {\n RET\n }");
+        const LegacyShaderPtr second = parseLegacy(other);
+        ztSHADER *all[] = {main.get(), second.get()}, *merged;
+        return ztSHADER_MergeShader(2, all, &merged);
+    };
+    const std::tuple<std::function<ztSTATUS()>, ztSTATUS, const char*> rows[] = {
+        {[&] {
+             return capture({"gl_Position", "v"});
+         },
+         ztSTATUS_OK, ""},
+        {[&] {
+             return capture({"v", "gl_Position", "v"});
+         },
+         ztSTATUS_INVALID_ARGUMENT, "captures 'v' twice"},
+        {[&] { return giveSize(3); }, ztSTATUS_OK, ""},
+        {[&] { return giveSize(0); }, ztSTATUS_OK, "is 3 numbers, and the kernel 'k' gets 0"},
+        {[&] { return patch(ztPATCH_IGNORED, 0); }, ztSTATUS_OK, ""},
+        {[&] { return patch(99, 0); }, ztSTATUS_OK, "the kind 99, which is no ztPATCH_KIND"},
+        {[&] { return patch(ztPATCH_INPUT_CONVERSION, ztSHADER_TYPE_FRAGMENT); }, ztSTATUS_OK, ""},
+        {[&] { return patch(ztPATCH_INPUT_CONVERSION, 0); }, ztSTATUS_OK, "for the stage 0"},
+        {[&] { return merge("vertex\n function g() {\n RET\n }"); }, ztSTATUS_OK, ""},
+        {[&] { return merge("vertex\n function f() {\n RET\n }"); }, ztSTATUS_OK,
+         "define the function 'f'"},
+    };
+    for (const auto& [call, status, reason] : rows) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(call(), status) << reason;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << console;
+        EXPECT_NE(console.find(reason), console.npos) << console;
+    }
+}
+
+TEST(LegacyMistakes, TheMemoryOfAWorkGroupHasASize) {
+    useChip("full");
+    for (const bool isWrong : {false, true}) {
+        LegacyProgram program(
+            {"kernels\n kernel k(global data = u8.x, global more = u9.x) "
+             "size(1, 1, 1) {\n STORE u9, u8.x, 0u\n RET\n }"});
+        if (isWrong)
+            tzc::sl::setKind(program.shaders[0]->uniforms[1], ztUNIFORM_KIND_LOCAL_MEMORY_SIZE);
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          isWrong ? "nothing of the kind ztUNIFORM_KIND_KERNEL_ARG_LOCAL" : ""),
+                  "");
+    }
+}
+
+}  // namespace
