@@ -420,7 +420,7 @@ struct Copies {
         for (ztSHADER* copy : present(stages)) (void)ztSHADER_Destroy(copy);
     }
 
-    // The last stage before the rasteriser that captures anything does.
+    // Of the stages with feedback varyings only the last one captures them, so its copy has them.
     ztSTATUS make(const Stages& given) {
         bool isCaptured = false;
         for (uint32_t slot = kSlotCount; slot-- > 0;) {

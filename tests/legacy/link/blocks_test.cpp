@@ -280,6 +280,11 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"MOV i4.x, 32\n LOAD t1, B, i4.x", true},
         {"MOV i4.x, 8\n LSHIFT i3.x, i4.x, 1\n ADD i5.x, i3.x, 16\n LOAD t1, B, i5.x", true},
         {"MUL i3.x, 16, n.x\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", true},
+        // So long a chain is known only from its middle on.
+        {"MOV i10.x, 32\n MOV i11.x, i10.x\n MOV i12.x, i11.x\n MOV i13.x, i12.x\n"
+         "MOV i14.x, i13.x\n MOV i15.x, i14.x\n MOV i16.x, i15.x\n MOV i17.x, i16.x\n"
+         "ADD i4.x, 16, i17.x\n LOAD t1, B, i4.x",
+         true},
         {"MUL i3.x, n.x, -16\n ADD i4.x, i3.x, 32\n LOAD t1, B, i4.x", false},
         {"LSHIFT i3.x, 16, i2.y\n LOAD t1, B, i3.x", false},
         {"MOV i4.x, -32\n LOAD t1, B, -i4.x", false},

@@ -1794,4 +1794,16 @@ TEST(LegacyLink, AStateThatWasNeverZeroedIsNotFreed) {
     }
 }
 
+TEST(LegacyLink, StructuresInABlockNeedNoPlaceOfTheirOwn) {
+    useChip("full");
+    for (const char* kind : {"uniformblock", "storageblock"}) {
+        LegacyProgram program({kVertexHead + kind +
+                               " B size(32) { struct m { float4 n offset(0) }\n"
+                               "struct o { float4 p offset(16) } }\n LOAD t1, B, 0"});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK) << kind;
+        EXPECT_EQ(hepTestTakeConsole(), "") << kind;
+    }
+}
+
 }  // namespace

@@ -80,9 +80,9 @@ std::optional<Sum> sumIn(const tree::Writers& writers, uint32_t temp, uint32_t i
 // Does what ztLINKTREE_EvaluateTempNear() says, which has the same outputs. A writer of one
 // component is only known to give what is read when it is the temp's only one.
 bool evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index, uint32_t depth,
-                  int32_t* value, const ztSL_INSTRUCTION** partlyKnown) {
+                  int32_t* value, tree::HalfKnown* halfKnown) {
     *value = -1;
-    *partlyKnown = nullptr;
+    *halfKnown = {};
     const auto run = writers.runBefore(index);
     const ztSL_INSTRUCTION* writer =
         ztLINKTREE_FindLastWriter(run.last(std::min<size_t>(run.size(), kNearby)), temp);
@@ -93,7 +93,7 @@ bool evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index, u
     bool isKnown[2];
     for (const uint32_t which : {0, 1}) {
         const sl::Source source = sl::sourceOf(*writer, which);
-        const ztSL_INSTRUCTION* unused;
+        tree::HalfKnown unused;
         values[which] = static_cast<int32_t>(source.bits());
         isKnown[which] = source.isTemp()
                              ? evaluateNear(writers, source.number(), writers.indexOf(writer),
@@ -104,7 +104,7 @@ bool evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index, u
         *value = static_cast<int32_t>(apply(*writer, values[0], values[1]));
     } else if (isKnown[0] || isKnown[1]) {
         *value = isKnown[0] ? values[0] : values[1];
-        *partlyKnown = writer;
+        *halfKnown = {writer, isKnown[0] ? 1u : 0u};
     }
     return isKnown[0] && isKnown[1];
 }
@@ -171,6 +171,6 @@ bool ztLINKTREE_EvaluateTemp(const tree::Writers& writers, uint32_t temp, uint32
 }
 
 bool ztLINKTREE_EvaluateTempNear(const tree::Writers& writers, uint32_t temp, uint32_t index,
-                                 int32_t* value, const ztSL_INSTRUCTION** writer) {
+                                 int32_t* value, tree::HalfKnown* writer) {
     return evaluateNear(writers, temp, index, 0, value, writer);
 }

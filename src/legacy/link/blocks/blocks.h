@@ -34,6 +34,12 @@ class Writers {
     sl::Scratch<uint32_t> runStarts_;
 };
 
+// An instruction of whose two sources one is known.
+struct HalfKnown {
+    const ztSL_INSTRUCTION* inst;  // null when there is none
+    uint32_t unknownSource;        // the other one
+};
+
 }  // namespace tzc::tree
 
 extern "C" {
@@ -76,8 +82,8 @@ bool ztLINKTREE_EvaluateTemp(const tzc::tree::Writers& writers, uint32_t temp, u
 // Whether the temp, as instruction `index` reads it, is a constant, which `value` gets. Each writer
 // that counts is one of the three instructions in front of its reader. If the temp is no constant,
 // but one of the two sources of the instruction that writes it is known, gives that source's value
-// and the instruction, whose other source the caller may follow; else -1 and null.
+// and in `writer` the instruction, whose other source the caller may follow; else -1 and null.
 bool ztLINKTREE_EvaluateTempNear(const tzc::tree::Writers& writers, uint32_t temp, uint32_t index,
-                                 int32_t* value, const ztSL_INSTRUCTION** writer);
+                                 int32_t* value, tzc::tree::HalfKnown* writer);
 
 }  // extern "C"

@@ -24,59 +24,45 @@ namespace {
 
 // index * scale + bytes; without a scale just bytes.
 struct Offset {
-    int32_t bytes = 0;
+    uint32_t bytes = 0;  // may stand for a negative number
     int32_t scale = 0;
     sl::Source index{};
     uint32_t indexReader = 0;  // the instruction before which the index has its value
 };
-
-// The source of the writer that is not the known one, at the component that is written. `which`
-// gets its number: 1 unless the second source is the known one.
-sl::Source unknownSourceOf(const tree::Writers& writers, const ztSL_INSTRUCTION& writer,
-                           uint32_t* which) {
-    const sl::Source second = sl::sourceOf(writer, 1);
-    int32_t unusedValue;
-    const ztSL_INSTRUCTION* unusedWriter;
-    *which = second.isTemp()
-                 ? !ztLINKTREE_EvaluateTempNear(writers, second.number(), writers.indexOf(&writer),
-                                                &unusedValue, &unusedWriter)
-                 : !second.isConstant() && second.kind != ztSL_KIND_NONE;
-    const uint32_t component = std::countr_zero(uint32_t{writer.target.enable});
-    return sl::sourceOf(writer, *which).swizzled(sl::replicate(component));
-}
 
 // Goes back through the sums that make the offset. The search ends at a multiplication: a constant
 // below it belongs to the index, and must not lead into a neighbouring member.
 std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, uint32_t index) {
     constexpr int32_t kLargestShift = 16;
     Offset offset;
-    const auto add = [&](uint32_t bytes) { offset.bytes = offset.bytes + bytes; };
     for (;;) {
         if (source.hasModifier() || sl::isFloat(source.format)) return std::nullopt;
         if (source.isConstant()) {
-            add(source.bits());
+            offset.bytes += source.bits();
             return offset;
         }
         if (!source.isTemp() || source.isIndexed() || source.offset()) return std::nullopt;
         int32_t value;
-        const ztSL_INSTRUCTION* writer;
+        tree::HalfKnown writer;
         if (ztLINKTREE_EvaluateTempNear(writers, source.number(), index, &value, &writer)) {
-            add(value);
+            offset.bytes += value;
             return offset;
         }
-        if (!writer) return std::nullopt;
-        // One source of the writer is known. `value` has it: what the writer adds to the other one,
-        // or multiplies or shifts it by. A MOV has no second source, which counts as 0.
-        uint32_t which;
-        source = unknownSourceOf(writers, *writer, &which);
-        index = writers.indexOf(writer);
-        if (writer->opcode == ztSL_ADD || writer->opcode == ztSL_MOV) {
-            add(value);
+        if (!writer.inst) return std::nullopt;
+        // `value` is the writer's known source: what it adds to the other one, or multiplies or
+        // shifts it by. A MOV has no second source, which counts as 0.
+        const uint32_t component = std::countr_zero(uint32_t{writer.inst->target.enable});
+        source =
+            sl::sourceOf(*writer.inst, writer.unknownSource).swizzled(sl::replicate(component));
+        index = writers.indexOf(writer.inst);
+        const uint32_t opcode = writer.inst->opcode;
+        if (opcode == ztSL_ADD || opcode == ztSL_MOV) {
+            offset.bytes += value;
             continue;
         }
-        const bool shifts =
-            writer->opcode == ztSL_LSHIFT && which == 0 && value >= 0 && value <= kLargestShift;
-        if (!shifts && (writer->opcode != ztSL_MUL || value <= 0)) return std::nullopt;
+        const bool shifts = opcode == ztSL_LSHIFT && writer.unknownSource == 0 && value >= 0 &&
+                            value <= kLargestShift;
+        if (!shifts && (opcode != ztSL_MUL || value <= 0)) return std::nullopt;
         return Offset{offset.bytes, shifts ? 1 << value : value, source, index};
     }
 }

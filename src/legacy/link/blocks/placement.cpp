@@ -74,7 +74,7 @@ class Placement {
         TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &plainVectors));
         // Each block but the first has a register set aside for its address. But the generator
         // packs four addresses into one: those of five blocks take two of the four, and two are
-        // spare.
+        // spare. Of four or eight blocks this leaves one unused.
         const int64_t forAddresses = int64_t{shader_->uniformBlockCount} - 1;
         left_ -= plainVectors + forAddresses;
         spare_ = forAddresses - (shader_->uniformBlockCount / 4 + 1);
@@ -121,9 +121,9 @@ class Placement {
         if (!block->isInMemory) giveBackAddress();
     }
 
-    // A block with all members in registers needs no address, and gives its register back. But the
-    // generator places that address all the same, see (b) in codegen/resources/uniforms.cpp. So
-    // what comes back is one of the spare registers, while there are any.
+    // For a block with all members in registers, which needs no address. The generator places that
+    // all the same (codegen/resources/uniforms.cpp, at (b)), so what comes back is one of the spare
+    // registers, while there are any.
     void giveBackAddress() { left_ += spare_-- > 0; }
 
     bool fits(const ztUNIFORM* member) const { return sl::registerCountOf(member) <= left_; }

@@ -56,9 +56,11 @@ int64_t endOf(const Member* member) {
     const int64_t before = std::max(member->arrayLength - 1, 0);
     return endOfFirstVector(member) + before * std::max(strideOf(member), 0);
 }
+// A structure may have no place of its own: its values have theirs.
 template <class Member>
 bool overlap(const Member* one, const Member* other) {
     const Member* first = placeOf(one) <= placeOf(other) ? one : other;
+    if (!sl::hasTypeId(first) && placeOf(first) == -1) return false;
     return placeOf(one) == placeOf(other) || std::max(placeOf(one), placeOf(other)) < endOf(first);
 }
 

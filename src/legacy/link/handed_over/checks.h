@@ -125,7 +125,7 @@ class Reach {
 
     // Must be shown all instructions but NOPs, in their order.
     void goOnTo(const Inst& inst);
-    // Whether the instruction that it has come to can ever run.
+    // False for an instruction behind the end of main that lies in no function: it never runs.
     bool isAlive() const { return isAlive_; }
     // Whether main has code behind its end.
     bool hasDeadEnd() const { return hasDeadEnd_; }

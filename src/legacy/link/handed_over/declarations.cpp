@@ -121,7 +121,8 @@ void warnOfSharedTemp(const ztSHADER* shader) {
     }
 }
 
-// Some have other names here than in GLSL, such as gl_Depth.
+// A known one has a number for its name, and no text. Some are called otherwise than in GLSL, such
+// as gl_Depth.
 void warnOfUnknownOutput(const ztSHADER* shader) {
     const ztOUTPUT* unknown = outputsOf(shader).find(
         [](const ztOUTPUT* output) { return sl::nameOf(output).starts_with("gl_"); });

@@ -105,9 +105,13 @@ void Temps::noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& note
     notes.end = endOfStretch(indexOf(shader_, inst));
 }
 
-// Nothing between the instruction and that place runs before the instruction has. Often that is
-// the end of its function, even in a loop. With a JMP over it to `on` and a loop around both,
-// it is `on`: what stands behind that may run first, and the loop then lead back.
+// Nothing between the instruction and that place runs before the instruction has. Most often that
+// is the end of its function, even in a loop. But the loop may first pass the instruction by:
+//
+//     again:  JMP.Z on, t3.x
+//             ADD t1, t1, t2      its stretch ends at `on`:
+//     on:     MUL t2, t4, t4      this may run first
+//             JMP.L again, t3.x, 4.0
 uint32_t Temps::endOfStretch(uint32_t index) const {
     if (jumpsNameLabels(shader_)) return 0;
     const std::span<const Inst> code = codeOf(shader_);
