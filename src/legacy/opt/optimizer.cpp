@@ -193,8 +193,9 @@ ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// An output that some path leaves unwritten is 0 there, for those who read it. Not so in a geometry
-// shader, where each emit leaves them undefined.
+// An output that some path leaves unwritten is 0 there, for those who read it; but of an array that
+// the code indexes only the first element. Not so in a geometry shader, where each emit leaves them
+// undefined.
 ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;

@@ -70,10 +70,10 @@ struct ztOPT_TEMP {
     ztFUNCTION_ARGUMENT* argument;  // or null
     tzc::sl::TempRange range;       // that an index reaches from here
     uint32_t cell;                  // what stands for it in the data flow: itself, or its array
-    uint8_t written;                // components, anywhere
+    uint8_t written;                // components, anywhere; of an array its cell alone knows
+    bool isGlobal;                  // likewise
     bool isInArray;                 // that some operand reaches through an index register
     bool isOutput;
-    bool isGlobal;
     bool isInRun;  // of temps that one operand reaches by an offset or by its width
     bool holdsFloats;
     bool holdsIntegers;

@@ -489,6 +489,25 @@ TEST_F(LegacyPasses, ACallWithAConditionStays) {
     EXPECT_NE(dumpCode(shader.get()).find("CALL.L"), std::string::npos) << dumpCode(shader.get());
 }
 
+// Its reads begin with what it tests, and not with the arguments.
+TEST_F(LegacyPasses, AConstantOfACallWithAConditionGoesToItsOwnArgument) {
+    const LegacyShaderPtr shader = parse(
+        "MOV t2.x, a.x\nMOV t3, 1.0\nMOV t4, b\nCALL.L f, t2.x, 0.5\nMOV t1, t5\n"
+        "function f(in t3, in t4, out t5) {\nADD t5, t3, t4\nRET\n}");
+    // The evaluator knows only calls without one.
+    const auto setCondition = [&](uint32_t condition) {
+        for (ztSL_INSTRUCTION& inst : codeOf(shader.get()))
+            if (inst.opcode == ztSL_CALL) inst.target.condition = condition;
+    };
+    setCondition(ztSL_ALWAYS);
+    const auto propagate = [&] {
+        setCondition(ztSL_COND_L);
+        runLegacyPass(shader.get(), ztOpt_PropagateArgumentConstants);
+        setCondition(ztSL_ALWAYS);
+    };
+    EXPECT_EQ(keepsBehaviour(shader.get(), propagate), "");
+}
+
 TEST_F(LegacyPasses, TheLoadedKernelBecomesMainThoughItCallsAnother) {
     const std::string text =
         "kernels args(1)\n"

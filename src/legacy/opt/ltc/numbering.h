@@ -23,8 +23,8 @@ class Numbering {
   public:
     ztSTATUS prepare(uint32_t count) { return chains_.grow(std::bit_ceil(count + 1)); }
 
-    // The first that was given for this computation.
-    ztSTATUS numberOf(const Computation& computation, uint32_t number, uint32_t* first) {
+    // Gives the number of the first expression that computes the same: its own, if it is that.
+    ztSTATUS numberOf(const Computation& computation, uint32_t own, uint32_t* first) {
         uint32_t hash = 0;
         uint32_t words[sizeof computation / 4];
         std::memcpy(words, &computation, sizeof computation);
@@ -32,7 +32,7 @@ class Numbering {
         uint32_t& chain = chains_[hash >> 7 & (chains_.size() - 1)];
         for (uint32_t at = chain; at; at = entries_[at - 1].next)
             if (entries_[at - 1].computation == computation) return give(first, entries_[at - 1]);
-        TZC_TRY(entries_.push({computation, number, chain}));
+        TZC_TRY(entries_.push({computation, own, chain}));
         chain = entries_.size();
         return give(first, entries_[chain - 1]);
     }

@@ -92,7 +92,8 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
     }
 }
 
-// A member of a block lies in a buffer, which the chip may write between two draws.
+// What lies in a buffer is not, since the chip may write that between two draws: neither a member
+// of a block nor a constant that has one.
 bool isKnownAtLoadTime(const ztUNIFORM* uniform) {
     if (!uniform || uniform->flags & kNotAtLoadTime ||
         (uniform->flags & ztUNIFORM_FLAG_INITIALIZED && uniform->blockIndex >= 0))

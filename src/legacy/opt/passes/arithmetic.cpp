@@ -25,6 +25,8 @@ uint32_t nurTypeOf(uint32_t format) {
     return kTypes[format];
 }
 
+// An integer in an operation of floats gives its number here. In a register its bits would be read,
+// so front ends give constants the format of the operation.
 float asFloat(uint32_t bits, uint32_t format) {
     if (format == ztSL_FLOAT) return std::bit_cast<float>(bits);
     return isSigned(format) ? static_cast<float>(static_cast<int32_t>(bits))

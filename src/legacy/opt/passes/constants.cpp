@@ -232,9 +232,10 @@ class Propagation {
     Scratch<Ways> ways_;    // by block
 };
 
-// What all calls pass in this component of the argument at this position among those that come in.
-// A CALL reads them in this order.
-Known passedConstant(const ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function,
+// What all calls pass in this component of an argument: its temp, and its position among those that
+// come in. A CALL reads them in this order. One with a condition reads what that tests before them,
+// so there another temp stands at the position, and nothing is known.
+Known passedConstant(const ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function, uint32_t temp,
                      uint32_t position, uint32_t component) {
     Known common{};
     for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
@@ -242,7 +243,7 @@ Known passedConstant(const ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* functio
         const Read& read = readsOf(optimizer, call)[position];
         const Value& value = optimizer->flow.values[read.values[component]];
         const Known known = value.code ? constantOf(value.code->instruction) : Known{};
-        if (!read.isImplicit || !known.isKnown || (common.isKnown && known != common)) return {};
+        if (read.cell != temp || !known.isKnown || (common.isKnown && known != common)) return {};
         common = known;
     }
     return common;
@@ -273,7 +274,8 @@ ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
             const ztOPT_TEMP& temp = optimizer->tempArray[argument.temp];
             if (argument.qualifier != ztARGUMENT_IN || temp.isInArray || temp.isGlobal) continue;
             for (uint32_t component = 0; component < 4; ++component) {
-                const Known known = passedConstant(optimizer, function, position, component);
+                const Known known =
+                    passedConstant(optimizer, function, argument.temp, position, component);
                 if (!known.isKnown) continue;
                 const Target to =
                     target(argument.temp, 1 << component, known.format, argument.precision);
