@@ -508,6 +508,14 @@ TEST_F(LegacyPasses, AConstantOfACallWithAConditionGoesToItsOwnArgument) {
     EXPECT_EQ(keepsBehaviour(shader.get(), propagate), "");
 }
 
+TEST_F(LegacyPasses, ACallWithAConditionMayLeaveAnArgumentAsItWas) {
+    const LegacyShaderPtr shader = parse(
+        "MOV t4, a\nCALL.L f, a.x, 0.5\nMOV t1, t4\n"
+        "function f(out t4) {\nMOV t4, b\nRET\n}");
+    runLegacyPass(shader.get(), ztOpt_RemoveDeadCode);
+    EXPECT_THAT(dumpCode(shader.get()), HasSubstr("MOV temp(4).hp, attribute(0).hp\nCALL.L"));
+}
+
 TEST_F(LegacyPasses, TheLoadedKernelBecomesMainThoughItCallsAnother) {
     const std::string text =
         "kernels args(1)\n"

@@ -111,7 +111,8 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    ztSTATUS addCall(const ztOPT_FUNCTION* callee) {
+    ztSTATUS addCall(const ztOPT_CODE* call) {
+        const ztOPT_FUNCTION* callee = call->callee;
         TZC_TRY(addArguments(callee, ztARGUMENT_OUT, false));
         TZC_TRY(addArguments(callee, ztARGUMENT_IN, true));
         for (const auto& [cell, written, read] : usageOf(optimizer_, callee)) {
@@ -119,7 +120,9 @@ class FlowBuilder {
                 TZC_TRY(accesses_.push({cell, static_cast<uint8_t>(read | written), false}));
             if (written) TZC_TRY(accesses_.push({cell, written, true}));
         }
-        return ztSTATUS_OK;
+        // One with a condition may leave them as they were.
+        return call->instruction.target.condition ? addArguments(callee, ztARGUMENT_IN, false)
+                                                  : ztSTATUS_OK;
     }
 
     // A RET reads what the function gives back: of main the outputs.
@@ -147,7 +150,7 @@ class FlowBuilder {
         for (const uint32_t which : {0, 1})
             if (inst.source[which].kind == ztSL_KIND_OUTPUT)
                 TZC_TRY(addOutputSource(sourceOf(inst, which)));
-        if (code->callee) return addCall(code->callee);
+        if (code->callee) return addCall(code);
         if (inst.opcode == ztSL_RET) return addReturn(code->function);
         if (isEmit(inst)) return ztOpt_MarkEmitUsers();
         // The invocations of a patch see each other's outputs.
