@@ -138,6 +138,35 @@ void setClient(Sep& sep, uint32_t client) {
     sep.shVersion = client << 24 | (sep.shVersion & 0xffffff);
 }
 
+// Of the last indices, Vulkan keeps 30 and 31 for distances, and OpenGL all from 16 on.
+TEST(HardwareLink, NobodyNeedWriteDistances) {
+    const struct {
+        uint32_t client, index;
+        ztSTATUS status;
+    } rows[] = {{TZC_SEP_CLIENT_VK, 2, ztSTATUS_FAILED},  {TZC_SEP_CLIENT_VK, 16, ztSTATUS_FAILED},
+                {TZC_SEP_CLIENT_VK, 29, ztSTATUS_FAILED}, {TZC_SEP_CLIENT_VK, 30, ztSTATUS_OK},
+                {TZC_SEP_CLIENT_GL, 15, ztSTATUS_FAILED}, {TZC_SEP_CLIENT_GL, 16, ztSTATUS_OK}};
+    for (const auto& [client, index, status] : rows) {
+        Pipeline pair("full");
+        setClient(pair.add(TZC_SEP_STAGE_VS, 1, 2), client);
+        Sep& fragment = pair.add(TZC_SEP_STAGE_PS, index + 1, 1);
+        fragment.inputMapping.perVertex.ioIndexMask = uint64_t{1} << index;
+        EXPECT_EQ(pair.link(), status) << client << " " << index;
+    }
+}
+
+// The position takes no slot of the varyings.
+TEST(HardwareLink, CountsTheVaryingsThatAreTooMany) {
+    Pipeline pipeline("full");
+    pipeline.chip.caps.maxVaryingSlot = 1;
+    carry(pipeline.add(TZC_SEP_STAGE_PS, 3, 1).inputMapping.perVertex, TZC_IO_USAGE_POSITION, 0);
+    TZC_HW_PIPELINE_SHADERS_STATES states;
+    hepTestCaptureConsole();
+    const ztSTATUS status = tzcProgramHwShaderStages(&pipeline.request, &states, 0);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "2 varyings .* at most 1"), "");
+    EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+}
+
 // Each row changes a pair that fits: two values, of which the first may be the position.
 TEST(HardwareLink, TakesOnlyStagesThatAgree) {
     struct Row {

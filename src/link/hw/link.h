@@ -46,7 +46,7 @@ inline uint32_t divideOrZero(uint32_t dividend, uint32_t divisor) {
     return divisor ? dividend / divisor : 0;
 }
 
-// Where a value in memory lies, by the code's address.
+// Of a value in memory, whose register number counts components.
 inline uint32_t slotOf(const TZC_IO_REG_MAPPING& entry) {
     return firstChannelOf(entry).hwRegNo / 4;
 }

@@ -109,11 +109,13 @@ struct Passage {
 };
 
 // Clip and cull distances may be read where nobody writes them. They are undefined then.
-bool isOfDistances(uint32_t index) {
-    return index >= kFirstDistanceIndex && index < kFirstDistanceIndex + kDistanceIndexCount;
+bool isOfDistances(const Passage& passage, uint32_t index) {
+    constexpr uint32_t kEnd = kFirstDistanceIndex + kDistanceIndexCount, kPackedCount = 2;
+    const bool arePacked = clientOf(passage.producer) == TZC_SEP_CLIENT_VK;
+    return index < kEnd && index >= kEnd - (arePacked ? kPackedCount : kDistanceIndexCount);
 }
 bool isUnwrittenDistance(const Passage& passage, uint32_t index) {
-    return isOfDistances(index) && !isUsed(passage.outputs, index);
+    return isOfDistances(passage, index) && !isUsed(passage.outputs, index);
 }
 
 // Stages that were compiled apart meet by their locations, which are the indices.
@@ -131,7 +133,8 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
     const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
     const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-        if (isOfDistances(index) || isChannelUsed(input, channel) == isChannelUsed(output, channel))
+        if (isOfDistances(passage, index) ||
+            isChannelUsed(input, channel) == isChannelUsed(output, channel))
             continue;
         if (isChannelUsed(input, channel)) return refuseUnwritten(passage, index);
         // Feedback, or a control stage itself, may be what reads it.

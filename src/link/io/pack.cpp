@@ -103,7 +103,8 @@ class Grid {
     struct Row {
         uint32_t taken = 0;  // a bit for each column
         bool isTiedToNext = false;
-        // One from each side that all others are like.
+        // One from each side that all others are like. Tied rows have the same two, since they
+        // become one variable.
         const NUR_Symbol *output = nullptr, *input = nullptr;
     };
 

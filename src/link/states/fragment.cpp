@@ -122,16 +122,17 @@ Varyings collectVaryings(StateContext& context, const Sep& sep) {
     ztHINTS& hints = *context.hints;
     hints.psPointCoordComp = hints.psRtIndexComp = hints.psPrimIdComp = kUnassigned;
     Varyings varyings;
+    const uint32_t most = std::min(context.caps->maxVaryingSlot, kMaxVaryings);
+    uint32_t needed = 0;
     for (uint32_t index : tzcLNK_SortIoByRegister(table)) {
         if (isSpecial(table, index)) {
             varyings.lastSpecial = &table.ioRegMappings[index];
-        } else if (varyings.count < std::min(context.caps->maxVaryingSlot, kMaxVaryings)) {
+        } else if (++needed <= most) {
             addVarying(context, sep, index, &varyings);
-        } else {
-            context.refuse(TZC_ERR_VERTEX_BUFFER_FULL, "varyings of the fragment stage",
-                           usedIndicesOf(table).count,
-                           std::min(context.caps->maxVaryingSlot, kMaxVaryings));
         }
+    }
+    if (needed > most) {
+        context.refuse(TZC_ERR_VERTEX_BUFFER_FULL, "varyings of the fragment stage", needed, most);
     }
     return varyings;
 }
