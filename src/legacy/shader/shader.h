@@ -23,7 +23,7 @@ ztSTATUS ztSHADER_CollectShaderInfo(const ztSHADER* shader, ztSHADER_INFO* info)
 ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* order);
 
 // Works out the usage flags anew, and raises usedArraySize to what the code reads now. With
-// ztLINK_KEEP_OUTPUTS among the flags only what the compiler made loses its marks first.
+// ztLINK_VALIDATED among the flags only what the compiler made loses its marks first.
 ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags);
 // The same for one instruction. isLoadTime: it computes a constant when the program is loaded.
 // followsGather: a TEXGATHER stands right before it, which makes a texture load gather.

@@ -243,6 +243,9 @@ inline bool hasTemps(const ztVARIABLE* variable) {
 inline bool hasTypeId(const ztVARIABLE* variable) {
     return hasTemps(variable) || variable->category == ztVARIABLE_BLOCK_MEMBER;
 }
+inline bool isStruct(const ztUNIFORM* uniform) {
+    return uniform->category == ztUNIFORM_STRUCT || uniform->category == ztUNIFORM_TOP_LEVEL_STRUCT;
+}
 inline bool isStruct(const ztVARIABLE* variable) {
     return variable->category == ztVARIABLE_STRUCT ||
            variable->category == ztVARIABLE_TOP_LEVEL_STRUCT;

@@ -266,15 +266,19 @@ TEST(LegacyRanges, AnIndexReachesThroughTheOutermostArray) {
 
 TEST(LegacyBlocks, MembersAreCollectedThroughStructures) {
     const LegacyShaderPtr shader = parseLegacy(R"(compute
-        uniformblock #DefaultUBO { struct s { float a  float b }  int c }
+        uniformblock #DefaultUBO { struct s { float a  float b }  int c  struct t { float d } }
         uniformblock #DefaultUBO
         storageblock data unsized { int head[2][3]  float4 tail[] offset(32) })");
     ztSHADER* s = shader.get();
     EXPECT_EQ(s->uniformBlockCount, 1);
     ztUNIFORM* member;
-    require(ztSHADER_GetUniformBlockUniform(s, s->uniformBlocks[0], 2, &member));
-    EXPECT_STREQ(member->name, "c");
-    EXPECT_EQ(ztSHADER_GetUniformBlockUniform(s, s->uniformBlocks[0], 3, &member), ztSTATUS_FAILED);
+    require(ztSHADER_GetUniformByName(s, "t", 1, &member));
+    member->category = ztUNIFORM_TOP_LEVEL_STRUCT;
+    for (const auto& [position, name] : {std::pair{2, "c"}, {3, "t.d"}}) {
+        require(ztSHADER_GetUniformBlockUniform(s, s->uniformBlocks[0], position, &member));
+        EXPECT_STREQ(member->name, name);
+    }
+    EXPECT_EQ(ztSHADER_GetUniformBlockUniform(s, s->uniformBlocks[0], 4, &member), ztSTATUS_FAILED);
 
     s->variables[0]->arrayStride = 12;
     s->variables[1]->arrayStride = 16;
@@ -452,6 +456,7 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         {{"gl_TexCoord[1]", "gl_TexCoord"}, "gl_TexCoord[1]@14 gl_TexCoord*3@13=64 "},
         {{"gl_SkipComponents0"}, "refused"},
         {{"a[2x]"}, "refused"},
+        {{"gl_TessLevelOuter[2x]"}, "refused"},
         {{"gl_NextBuffer"}, ""},
         {{"a", "a[3]"}, "refused"},
         {{"abc[1]"}, "refused"},
@@ -470,8 +475,11 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         require(ztSHADER_SetTransformFeedbackVarying(shader.get(), 1, &first, 0));
         require(ztSHADER_InitTransformFeedbackVaryingInfo(shader.get()));
         EXPECT_EQ(shader->feedbackVertexSize, 24);
-        const ztSTATUS status =
-            ztSHADER_SetTransformFeedbackVarying(shader.get(), names.size(), names.data(), 0);
+        // The same ones may be set again, and find the same outputs.
+        ztSTATUS status;
+        for (int time = 0; time < 2; ++time)
+            status =
+                ztSHADER_SetTransformFeedbackVarying(shader.get(), names.size(), names.data(), 0);
         EXPECT_EQ(shader->feedbackInfos, nullptr);
         std::string found = status == ztSTATUS_UNBOUND_REFERENCE ? "refused" : "";
         uint32_t strides[2] = {}, buffer = 0;

@@ -34,6 +34,7 @@ uint32_t movedIndex(Gaps gaps, uint32_t index) {
 // The first gap before the instruction that lets all of these in, else the instruction.
 uint32_t landing(Gaps gaps, uint32_t index, Entry entrants) {
     auto gap = firstFrom(gaps, index, entrants);
+    // A jump passes a gap for calls alone, and may enter one for all behind it.
     if (gap != gaps.end() && (gap->entry & entrants) != entrants)
         gap = firstFrom(gaps, index, kAllEnter);
     return gap != gaps.end() && gap->index == index ? gap->position : movedIndex(gaps, index);

@@ -59,7 +59,7 @@ int32_t* specialBlockIndex(ztSHADER* shader, std::string_view name) {
 template <class Visit>
 void visitMembers(Members<ztUNIFORM> all, int32_t first, Visit& visit) {
     for (ztUNIFORM* uniform : Siblings(all, first)) {
-        if (uniform->category == ztUNIFORM_STRUCT) visitMembers(all, uniform->firstChild, visit);
+        if (sl::isStruct(uniform)) visitMembers(all, uniform->firstChild, visit);
         if (uniform->category == ztUNIFORM_BLOCK_MEMBER) visit(uniform);
     }
 }

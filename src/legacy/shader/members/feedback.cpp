@@ -130,22 +130,28 @@ class Resolver {
         return isSkip && name.back() >= '1' && name.back() <= '4' ? name.back() - '0' : 0;
     }
 
-    // The gap is an output that nobody writes.
+    // The gap is an output that nobody writes. It stays when the varyings are replaced, and the
+    // next ones take it again.
     ztSTATUS addSkip(ztFEEDBACK_VARYING& varying, uint32_t components) {
         char name[40];
         uint32_t length = 0;
         TZC_TRY(ztoOS_PrintStrSafe(name, sizeof name, &length, "#SkipComponents%u_%d", components,
                                    ++skipCounts_[components - 1]));
-        const uint32_t type = ztTYPE_GetTypeFromFormat(ztSL_FLOAT, components, 1);
-        TZC_TRY(ztSHADER_AddOutput(shader_, name, type, 1, ztSHADER_NewTempRegs(shader_, 1, type),
-                                   ztPRECISION_HIGH));
-        captureWhole(varying, shader_->outputs[shader_->outputCount - 1]);
+        ztOUTPUT* gap = sl::findByName(outputsOf(shader_), name, length);
+        if (!gap) {
+            const uint32_t type = ztTYPE_GetTypeFromFormat(ztSL_FLOAT, components, 1);
+            const uint32_t temp = ztSHADER_NewTempRegs(shader_, 1, type);
+            TZC_TRY(ztSHADER_AddOutput(shader_, name, type, 1, temp, ztPRECISION_HIGH));
+            gap = shader_->outputs[shader_->outputCount - 1];
+        }
+        captureWhole(varying, gap);
         return ztSTATUS_OK;
     }
 
-    // The bracket may be empty.
+    // Without a bracket the whole output.
     void findBuiltin(ztFEEDBACK_VARYING& varying, int32_t id, string_view bracket) const {
         const int32_t element = elementIn(bracket);
+        if (element == -1 && !bracket.empty()) return;
         ztOUTPUT* found = outputsOf(shader_).find([&](const ztOUTPUT* output) {
             return sl::isBuiltin(output, id) &&
                    (element == -1 || output->arrayIndex == static_cast<uint32_t>(element));

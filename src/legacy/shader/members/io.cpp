@@ -18,7 +18,8 @@ constexpr uint32_t flagIf(bool holds, uint32_t flag) {
     return holds ? flag : 0;
 }
 
-// Checks an input or output that is about to be added. Built-in ones go by their ids.
+// Checks an input or output that is about to be added. Only a name of its own has to be new: a
+// built-in one may be there already.
 template <class Record>
 ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* name, uint32_t type,
                   const char* kind) {
@@ -132,7 +133,7 @@ ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t 
                              "the output '%s' of the %s shader has no elements, so there is none: "
                              "what is no array has 1",
                              name, sl::stageName(shader));
-    // The length and the temp may have been swapped.
+    // These two are no arrays: the caller has probably swapped the length and the temp.
     const int32_t id = sl::builtinId(name);
     if (length > 1 && shader->type == ztSHADER_TYPE_VERTEX &&
         (id == ztBUILTIN_POSITION || id == ztBUILTIN_POINT_SIZE))

@@ -3,7 +3,7 @@
 #include "legacy/shader/operand.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
-#include "tzc/options.h"
+#include "tzc/legacy/link.h"
 
 using namespace tzc;
 
@@ -44,7 +44,7 @@ void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_
     const int32_t first = sl::uniformPosition(shader, source.number());
     if (first == -1) return;
     // An index may reach all leaves up to the last. A constant offset may run on just as far, but
-    // it names one leaf, and a row in that.
+    // reads one row of one leaf. Those before that keep all their registers, which it counts.
     int32_t last = first;
     int32_t row = source.offset();
     if (source.isIndexed())
@@ -54,7 +54,7 @@ void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_
 
     for (int32_t position = first; position <= std::max(first, last); ++position) {
         ztUNIFORM* uniform = shader->uniforms[position];
-        if (!uniform || uniform->category == ztUNIFORM_STRUCT) continue;
+        if (!uniform || sl::isStruct(uniform)) continue;
         mark(shader, uniform, marks);
         widenUsedSize(uniform, row, source.isIndexed() || position < last);
         if (sl::standsForStorageBlock(uniform)) continue;
@@ -82,11 +82,11 @@ void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTI
 
 ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags) {
     // The interface of a validated program is settled, so what the application has declared stays
-    // marked: the flag is also ztLINK_VALIDATED.
+    // marked.
     const auto clear = [&](ztUNIFORM* uniform) {
         const bool isCompilers =
             uniform->flags & (ztUNIFORM_CONSTANT_VECTOR | ztUNIFORM_LTC_RESULT);
-        if (isCompilers || !(linkFlags & ztLINK_KEEP_OUTPUTS)) uniform->flags &= ~kUsed;
+        if (isCompilers || !(linkFlags & ztLINK_VALIDATED)) uniform->flags &= ~kUsed;
     };
     // No instruction here reads the address of the constants' block: the code generator does.
     for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) {
