@@ -119,8 +119,8 @@ ztSTATUS ztLINKTREE_CleanUp(ztLINKTREE* tree) {
     return changed ? refresh(tree) : ztSTATUS_OK;
 }
 
-// The members of an io block are chained through their records, and separate stages are compared by
-// all that they declare.
+// An attribute that goes keeps its record where that is still needed: the members of an io block
+// are chained through their records, and separate stages are compared by all that they declare.
 void ztLINKTREE_RemoveUnusedAttributes(ztLINKTREE* tree) {
     ztSHADER* shader = tree->shader;
     const bool freesRecords = shader->type == ztSHADER_TYPE_FRAGMENT &&

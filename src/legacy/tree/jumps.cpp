@@ -24,8 +24,8 @@ ztSTATUS findEntries(const ztSHADER* shader, sl::Scratch<bool>& isEntry) {
     return ztSTATUS_OK;
 }
 
-// How many instructions before the two jumps are the same, in whole groups, and reached only from
-// the start of the earlier one's.
+// How many instructions before the two jumps are the same, in whole groups. Nothing else may lead
+// to the jumps or between these instructions; only to the first of them.
 uint32_t sharedTailLength(std::span<const ztSL_INSTRUCTION> code, const sl::Scratch<bool>& isEntry,
                           const sl::Scratch<bool>& startsGroup, uint32_t earlier, uint32_t later) {
     uint32_t length = 0;
@@ -95,12 +95,14 @@ ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
         // room.
         uint32_t later = 0, length = 0;
         for (uint32_t& kept : keptJumpsTo[code[index].target.index]) {
-            later = kept;
-            if (!later)
+            if (!kept) {
                 kept = index;
-            else if (owners.at(later) == owners.at(index))
+                break;
+            }
+            later = kept;
+            if (owners.at(later) == owners.at(index))
                 length = sharedTailLength(code, isEntry, startsGroup, index, later);
-            if (!later || length) break;
+            if (length) break;
         }
         if (!length) continue;
         ztSL_INSTRUCTION jump = code[index];

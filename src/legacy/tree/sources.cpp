@@ -1,4 +1,5 @@
-// No instruction may read the temp that it writes: it gets a copy, which is made before its group.
+// The passes of the optimiser rely on it that no instruction reads the temp that it writes. One
+// that does gets a copy to read, which is made before its group.
 #include "config/gates.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/tree/tree.h"
@@ -13,8 +14,9 @@ bool readsOwnTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
            source.number() == sl::targetOf(inst).number();
 }
 
-// A select reads all before it writes, but to the data flow its second half comes behind the write
-// of the first. So neither half may reach the target by an offset or as an index register.
+// A select reads all before it writes, but to the optimiser's data flow its second half comes
+// behind the write of the first. So neither half may reach the target by an offset or as an index
+// register.
 bool reachesTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
     const uint32_t temp = sl::targetOf(inst).number() + sl::targetOf(inst).offset();
     if (source.kind == ztSL_KIND_NONE || source.isConstant()) return false;

@@ -63,7 +63,9 @@ uint32_t countTemps(const ztLINKTREE* tree) {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) reach(argument.temp, 1);
     for (const ztSL_INSTRUCTION& inst : codeOf(tree->shader))
         for (const sl::TempUse& use : sl::tempsOf(inst)) reach(use.temp + use.offset, use.count);
-    return end ? end + 1 : 0;  // established: a spare entry stands behind the last temp
+    // No step needs the spare entry behind the last temp. But an index of unknown reach counts it
+    // in, and so it takes a register there.
+    return end ? end + 1 : 0;
 }
 
 void noteDeclarations(ztLINKTREE* tree) {
@@ -92,26 +94,26 @@ void noteDeclarations(ztLINKTREE* tree) {
 }
 
 // Whether something else than the next instruction may run behind it, or it reads outputs unnamed.
-bool endsRun(const ztSL_INSTRUCTION& inst) {
+bool endsStretch(const ztSL_INSTRUCTION& inst) {
     return sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET ||
            inst.opcode == ztSL_EMIT_VERTEX || inst.opcode == ztSL_BARRIER ||
            inst.source[0].kind == ztSL_KIND_OUTPUT || inst.source[1].kind == ztSL_KIND_OUTPUT;
 }
 
-void numberRuns(ztLINKTREE* tree) {
+void numberStretches(ztLINKTREE* tree) {
     const auto code = codeOf(tree->shader);
-    const auto startRun = [&](uint32_t index) {
-        if (index < code.size()) tree->codeArray[index].run = 1;
+    const auto startStretch = [&](uint32_t index) {
+        if (index < code.size()) tree->codeArray[index].stretch = 1;
     };
     for (uint32_t index = 0; index < code.size(); ++index) {
-        if (sl::roleOf(code[index]) == sl::Role::Jump) startRun(code[index].target.index);
-        if (endsRun(code[index])) startRun(index + 1);
+        if (sl::roleOf(code[index]) == sl::Role::Jump) startStretch(code[index].target.index);
+        if (endsStretch(code[index])) startStretch(index + 1);
     }
     for (const ztFUNCTION* routine : routinesOf(tree->shader))
         for (uint32_t edge : {routine->codeStart, sl::bodyEndOf(routine), sl::codeEndOf(routine)})
-            startRun(edge);
+            startStretch(edge);
     for (uint32_t index = 1; index < code.size(); ++index)
-        tree->codeArray[index].run += tree->codeArray[index - 1].run;
+        tree->codeArray[index].stretch += tree->codeArray[index - 1].stretch;
 }
 
 void findGroups(ztLINKTREE* tree) {
@@ -249,7 +251,7 @@ ztSTATUS refresh(ztLINKTREE* tree) {
     if (tree->itemPool) TZC_TRY(ztfMEM_FreeFSMemPool(&tree->itemPool));
     TZC_TRY(
         ztfMEM_InitFSMemPool(&tree->itemPool, nullptr, kItemsPerBlock, sizeof(ztLINKTREE_ITEM)));
-    numberRuns(tree);
+    numberStretches(tree);
     findGroups(tree);
     return addUses(tree);
 }
@@ -326,5 +328,5 @@ ztSTATUS ztLINKTREE_RemoveItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKT
 }
 
 bool ztLINKTREE_IsStraightRange(const ztLINKTREE* tree, uint32_t from, uint32_t to) {
-    return from <= to && tree->codeArray[from].run == tree->codeArray[to].run;
+    return from <= to && tree->codeArray[from].stretch == tree->codeArray[to].stretch;
 }

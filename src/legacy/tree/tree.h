@@ -121,7 +121,7 @@ struct ztLINKTREE_OUTPUT {
 };
 
 struct ztLINKTREE_CODE {
-    uint32_t run;  // the same for instructions that always run one after the other
+    uint32_t stretch;  // the same for instructions that always run one after the other
     uint32_t groupStart;
     uint32_t groupEnd;
 
@@ -235,8 +235,9 @@ ztFUNCTION* ztLINKTREE_FindArgumentFunction(const ztSHADER* shader, uint32_t tem
                                             uint32_t qualifier);
 // What only the legacy code generator and the dump read; it holds until the next refresh.
 ztSTATUS ztLINKTREE_ComputeLiveRanges(ztLINKTREE* tree);
-// Needs the live ranges. Moves the position, which may be -1 or lie deeper, to the last call of
-// this level or a lower one that leads to the function, unless it lies behind that already.
+// The last instruction that calls the function, directly or through others, from code of this call
+// level or a lower one. The position moves there, unless it lies behind that already, at no deeper
+// level; -1 is before all. Needs the live ranges.
 ztSTATUS ztLINKTREE_FindCallSite(const ztLINKTREE* tree, const ztFUNCTION* function,
                                  int32_t callLevel, int32_t* position);
 // Whether `to` runs exactly when `from` has just run, with all that lies between.

@@ -181,7 +181,7 @@ TZC_ERR FittedFragment::fit(TZC_HW_LINK_REQUEST* request) {
     const TZC_IO_MAPPING_TABLE& outputs = producer->outputMapping.perVertex;
     const bool isWritten = hasUsage(outputs, kLayer);
     if (isWritten == hasUsage(fragment->inputMapping.perVertex, kLayer)) return TZC_OK;
-    // Neither occurs in a Vulkan program.
+    // No stage of a Vulkan program runs in dual-16 mode or reads the depth of a sample.
     if (hintOf(*fragment, TZC_HINT_executeOnDual16) ||
         hasUsage(fragment->inputMapping.perVertex, TZC_IO_USAGE_SAMPLEDEPTH)) {
         return TZC_REFUSE(TZC_ERR_INTERFACE_MISMATCH,

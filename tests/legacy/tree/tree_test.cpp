@@ -35,7 +35,7 @@ std::string listsOf(const ztLINKTREE* tree) {
         list(" read", temp.users);
     }
     for (const ztLINKTREE_CODE& code : std::span(tree->codeArray, tree->codeCount))
-        text << "\ncode " << code.run << " " << code.groupStart << " " << code.groupEnd;
+        text << "\ncode " << code.stretch << " " << code.groupStart << " " << code.groupEnd;
     return text.str();
 }
 
