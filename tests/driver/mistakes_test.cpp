@@ -756,6 +756,29 @@ TEST(Mistakes, WarnOfMembersThatOverlap) {
     }
 }
 
+// Four columns reach over what follows two rows.
+TEST(Mistakes, WarnOfMembersThatOverlapInTheOrderOfTheirBlock) {
+    for (const bool hasColumns : {false, true}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            struct S { mat4X2 m; float f; }
+            struct S uniform layout(std140 row_major set=0 binding=3) b;
+            float out layout(location=0) shade;
+            function @main(void)() {
+                LOAD shade, b, 32u
+                RET
+            })");
+        NUR_Symbol* block = findSymbol(shader.get(), "b");
+        if (hasColumns) block->layoutFlags &= ~NUR_LAYOUT_ROW_MAJOR;
+        Request request;
+        request.param.shader = shader.get();
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("members 'm' and 'f' of 'b'") != console.npos, hasColumns)
+            << console;
+    }
+}
+
 // Each may be meant so, or never run.
 TEST(Mistakes, WarnOfDoubtfulCode) {
     const struct {

@@ -87,6 +87,13 @@ inline bool isArrayOrStruct(const NUR_Type* type) {
     return type->kind == NUR_TYPEKIND_ARRAY || type->kind == NUR_TYPEKIND_STRUCT;
 }
 
+// Whether the rows of its matrices lie in one piece, not their columns. A member that does not say
+// it has the order of what it is in.
+inline bool isRowMajor(const NUR_Symbol* member, bool isOuterRowMajor) {
+    const uint32_t order = member->layoutFlags & (NUR_LAYOUT_ROW_MAJOR | NUR_LAYOUT_COLUMN_MAJOR);
+    return order ? (order & NUR_LAYOUT_ROW_MAJOR) != 0 : isOuterRowMajor;
+}
+
 // The number of registers that an ATTR_LD or ATTR_ST adds to this operand; null for all others.
 inline NUR_Operand* attributeOffsetOf(const NUR_Inst* inst, const NUR_Operand* operand) {
     NUR_Operand* offset = nullptr;

@@ -45,15 +45,12 @@ Place inVectorOf(Place place) {
 Place placeIn(const NUR_Symbol* block, uint32_t offset) {
     const NUR_Shader* shader = shaderOf(block);
     const NUR_Type* type = typeInsideArrays(shader, block->typeId);
-    Place place = {.offset = offset, .hasRows = (block->layoutFlags & NUR_LAYOUT_ROW_MAJOR) != 0};
+    Place place = {.offset = offset, .hasRows = isRowMajor(block, false)};
     while (type->kind == NUR_TYPEKIND_STRUCT) {
         if (type->flags & NUR_TYPEFLAG_UNION) return {};
         place.member = lastMemberBefore(shader, type, place.offset);
         if (!place.member) return {};
-        // A member that does not say it has the order of what it is in.
-        const uint32_t layout = place.member->layoutFlags;
-        if (layout & (NUR_LAYOUT_ROW_MAJOR | NUR_LAYOUT_COLUMN_MAJOR))
-            place.hasRows = layout & NUR_LAYOUT_ROW_MAJOR;
+        place.hasRows = isRowMajor(place.member, place.hasRows);
         const NUR_FieldInfo& info = *place.member->fieldInfo;
         place.offset -= static_cast<uint32_t>(info.offset);
         type = typeAt(shader, place.member->typeId);
@@ -104,15 +101,15 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
 
 // The byte behind a scalar or vector. Of a matrix, between whose parts others may lie, that behind
 // the first byte of its last column or row. 0 for members that do not tell.
-int64_t endOf(const NUR_Symbol* member) {
+int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
     const NUR_FieldInfo& info = *member->fieldInfo;
     const NUR_BuiltinTypeInfo& type = typeInfo(member->typeId);
     if (info.offset < 0 || info.isBitField) return 0;
     if (type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR)
         return int64_t{info.offset} + type.byteSize;
     if (type.kind != NUR_TYPEKIND_MATRIX || info.matrixStride <= 0) return 0;
-    const bool isRowMajor = member->layoutFlags & NUR_LAYOUT_ROW_MAJOR;
-    const int64_t parts = isRowMajor ? type.componentCount : type.regCount;
+    const bool hasRows = isRowMajor(member, isRowMajor(block, false));
+    const int64_t parts = hasRows ? type.componentCount : type.regCount;
     return info.offset + (parts - 1) * info.matrixStride + 1;
 }
 
@@ -145,7 +142,7 @@ void tzc::warnOfOverlap(const NUR_Symbol* block) {
     for (size_t i = 1; i < ids.size(); ++i) {
         const NUR_Symbol *first = symbolAt(shader, ids[i - 1]), *second = symbolAt(shader, ids[i]);
         if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);
-        if (second->fieldInfo->offset >= endOf(first)) continue;
+        if (second->fieldInfo->offset >= endOf(first, block)) continue;
         return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                                     "the members '%s' and '%s' of '%s' in the %s stage overlap",
                                     nameOf(first), nameOf(second), nameOf(block),

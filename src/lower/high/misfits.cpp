@@ -14,7 +14,7 @@ using namespace tzc::misfits;
 
 namespace {
 
-// What an operation is for. The result and the sources of all but the first are of one kind.
+// What an operation is for. But for kAny, result and sources are all floats or all integers.
 enum class Numbers : uint8_t {
     kAny,
     kFloatsOrIntegers,
@@ -93,7 +93,7 @@ uint32_t componentsOf(const NUR_Operand* operand) {
 
 // One number comes from one channel. Somebody may have set the write enable of a destination.
 void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
-    if (source->swizzle == (source->swizzle & 3) * 0x55u || source->kind != NUR_OPND_SYMBOL ||
+    if (readsOneChannel(source) || source->kind != NUR_OPND_SYMBOL ||
         typeInfo(source->typeId).kind != NUR_TYPEKIND_SCALAR || componentsOf(source) == 1)
         return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
@@ -303,8 +303,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
         return TZC_OK;
     TZC_TRY(checkFunctionNumber(inst));
     TZC_TRY(checkArgumentCount(inst));
-    if (result && inst->src[0]->intrinsic == NUR_INTRIN_CROSS) TZC_TRY(checkCross(inst, *result));
     const uint32_t function = inst->src[0]->intrinsic;
+    if (result && function == NUR_INTRIN_CROSS) TZC_TRY(checkCross(inst, *result));
     if (function >= NUR_INTRIN_IMAGE_STORE && function <= NUR_INTRIN_IMAGE_LOAD_3D)
         return checkImageFunction(inst);
     if (!result || !argumentCountOf(function)) return TZC_OK;
@@ -490,7 +490,7 @@ void warnOfLoneBarrier(const NUR_Inst* inst) {
                          "BARRIER in the %s stage has nobody to wait for", stageName(shader));
 }
 
-// What does not make each component of those of its sources.
+// Operations that do not make each component of the result from the same ones of their sources.
 TZC_ERR checkOther(const NUR_Inst* inst) {
     switch (inst->opcode) {
         case NUR_OP_CONV:
@@ -599,7 +599,8 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
     if (opcode == NUR_OP_MUL) TZC_TRY(checkProduct(inst));
     if (!(info.flags & NUR_OPF_COMPONENTWISE)) {
         TZC_TRY(checkOther(inst));
-        if (kNumbers[opcode] < Numbers::kFloats) return TZC_OK;
+        const Numbers numbers = kNumbers[opcode];
+        if (numbers != Numbers::kFloats && numbers != Numbers::kIntegers) return TZC_OK;
     }
     return checkValues(inst);
 }

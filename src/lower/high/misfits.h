@@ -30,6 +30,10 @@ inline bool areAlike(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b)
     return (a.componentTypeId == NUR_TYPE_HALF) == (b.componentTypeId == NUR_TYPE_HALF);
 }
 
+inline bool readsOneChannel(const NUR_Operand* source) {
+    return source->swizzle % NUR_SWIZZLE_YYYY == 0;  // XXXX, YYYY, ZZZZ and WWWW
+}
+
 inline const NUR_Symbol* symbolOfKinds(const NUR_Operand* operand, uint32_t kind,
                                        uint32_t otherKind) {
     if (operand->kind != NUR_OPND_SYMBOL) return nullptr;

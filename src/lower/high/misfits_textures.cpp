@@ -44,9 +44,8 @@ bool takesModifiers(uint32_t opcode) {
 TZC_ERR checkModifierSize(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
                           const NUR_Operand* modifier, const NUR_BuiltinTypeInfo& type) {
     const bool isVector = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY || slot == NUR_TEXLD_OFFSET;
-    const bool isOneComponent = modifier->swizzle % NUR_SWIZZLE_YYYY == 0;
     if (isVector ? type.componentCount >= dimensionsOf(sampler)
-                 : type.componentCount == 1 || isOneComponent)
+                 : type.componentCount == 1 || readsOneChannel(modifier))
         return TZC_OK;
     return refuseTypes(inst, isVector ? sampler : builtinType(type.componentTypeId), type);
 }

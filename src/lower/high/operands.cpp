@@ -182,7 +182,8 @@ TZC_ERR pointAtUniformLeaf(NUR_Shader* shader, NUR_Operand* operand) {
 
 // ---- blocks
 
-TZC_ERR pointAtAddress(const NUR_Shader* shader, NUR_Operand* operand, uint32_t uniformId) {
+TZC_ERR pointAtAddress(const NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* operand,
+                       uint32_t uniformId) {
     NUR_Symbol* address = symbolAt(shader, uniformId);
     if (!address) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -190,6 +191,9 @@ TZC_ERR pointAtAddress(const NUR_Shader* shader, NUR_Operand* operand, uint32_t 
                           "NUR_SYMFLAG_NEEDS_EXPANSION",
                           nameOf(operand->symbol), stageName(shader));
     }
+    // The members of a struct that is loaded or stored whole may have the order of the block.
+    if (inst->dest && holdsStructs(shader, inst->dest->typeId))
+        nurOperandSetMatrixLayout(operand, 0, operand->symbol->layoutFlags);
     const NUR_Type* type = typeAt(shader, address->typeId);
     operand->symbol = address;
     operand->typeId = type->kind == NUR_TYPEKIND_ARRAY ? type->baseTypeId : type->typeId;
@@ -235,9 +239,9 @@ TZC_ERR rewriteSymbol(NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand) 
     }
     switch (symbol->kind) {
         case NUR_SYM_UBO:
-            return pointAtAddress(shader, operand, symbol->uniformBlock->uniformId);
+            return pointAtAddress(shader, inst, operand, symbol->uniformBlock->uniformId);
         case NUR_SYM_BUFFER:
-            return pointAtAddress(shader, operand, symbol->storageBlock->uniformId);
+            return pointAtAddress(shader, inst, operand, symbol->storageBlock->uniformId);
         case NUR_SYM_VARIABLE:
         case NUR_SYM_FIELD:
         case NUR_SYM_VIRREG:

@@ -67,8 +67,8 @@ bool replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Val
     bool isNamed = false;
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
-            for (NUR_Operand* source : sourcesOf(inst))
-                if (source && namesSymbol(source->kind) && source->symbol == block) {
+            for (NUR_Operand* source : AllSources(inst))
+                if (namesSymbol(source->kind) && source->symbol == block) {
                     address.storeIn(source);
                     isNamed = true;
                 }

@@ -283,7 +283,7 @@ class Splitter {
             case NUR_TYPEKIND_ARRAY:
                 return accessElements(type, offset, reg, layout);
             case NUR_TYPEKIND_STRUCT:
-                return accessFields(type, offset, reg);
+                return accessFields(type, offset, reg, layout.isRowMajor);
             case NUR_TYPEKIND_MATRIX:
                 return accessColumns(builtinType(typeId), offset, reg, layout);
             case NUR_TYPEKIND_POINTER:
@@ -305,13 +305,13 @@ class Splitter {
         }
     }
 
-    void accessFields(const NUR_Type* type, uint32_t offset, uint32_t reg) {
+    void accessFields(const NUR_Type* type, uint32_t offset, uint32_t reg, bool isOuterRowMajor) {
         for (uint32_t id : fieldsOf(type)) {
             const NUR_Symbol* field = symbolAt(shader_, id);
             const NUR_FieldInfo& info = *field->fieldInfo;
             accessPart(field->typeId, offset + info.offset, reg,
                        {.matrixStride = static_cast<uint32_t>(std::max(info.matrixStride, 0)),
-                        .isRowMajor = (field->layoutFlags & NUR_LAYOUT_ROW_MAJOR) != 0,
+                        .isRowMajor = isRowMajor(field, isOuterRowMajor),
                         .arrayStride = static_cast<uint32_t>(std::max(info.arrayStride, 0))});
             reg += NUR_Type_GetDataRegCount(shader_, typeAt(shader_, field->typeId), false);
         }
@@ -469,9 +469,7 @@ Split splitFor(const NUR_Shader* shader, const NUR_Inst* inst) {
     }
 }
 
-}  // namespace
-
-static TZC_ERR split(NUR_Shader* shader, NUR_Inst* inst, bool* outChanged) {
+TZC_ERR split(NUR_Shader* shader, NUR_Inst* inst, bool* outChanged) {
     if (const Split split = splitFor(shader, inst)) {
         if (!namesSymbol(inst->dest->kind) && !isStore(inst->opcode)) return TZC_ERR_INVALID_DATA;
         Splitter splitter(inst);
@@ -485,6 +483,8 @@ static TZC_ERR split(NUR_Shader* shader, NUR_Inst* inst, bool* outChanged) {
     *outChanged = false;
     return TZC_OK;
 }
+
+}  // namespace
 
 TZC_ERR splitByRegisters(NUR_Inst* inst) {
     NUR_Function* function = functionOf(inst);

@@ -6,6 +6,7 @@
 #include "bed/nur/random/shader.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
+#include "nur/code/questions.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
@@ -152,6 +153,46 @@ TEST(Expand, LoadsAndStoresWholeStructsByTheirLayout) {
             STORE value, data[1], 0u, value
             MOV result, value)"));
     }
+}
+
+// A member has the order of what it is in, unless it says its own.
+TEST(Expand, LoadsAndStoresMatricesInTheOrderOfTheirBlock) {
+    const auto text = [](const std::string& ofBlocks, const std::string& ofMembers) {
+        const std::string matrix = "; mat2X3 " + ofMembers,
+                          block =
+                              " struct Data buffer layout(std430 " + ofBlocks + " set=0 binding=";
+        return inMain("struct Inner { float f" + matrix + " k; }" +
+                          "struct Data { mat2 layout(column_major) own" + matrix +
+                          " m; struct Inner[2] inner; }" + block + "0) from;" + block + "1) to;" +
+                          "struct Data out layout(location=0) result; struct Data global value;",
+                      "LOAD value, from, 0u\n STORE value, to, 0u, value\n MOV result, value");
+    };
+    const ShaderPtr shader = expanded(text("row_major", ""));
+    EXPECT_EQ(sameBehaviour(readShader(text("", "layout(row_major)")).get(), shader.get()), "");
+}
+
+// All but the code that computes it read the address of their own group's part.
+TEST(Expand, SharedMemoryIsThatOfTheGroupAlsoForArguments) {
+    const ShaderPtr shader = readShader(R"(VK:compute
+        group_size 4 1 1
+        uint buffer shared numbers size 16;
+        struct Results { uint[2] words; }
+        struct Results buffer layout(std430 set=0 binding=0) results;
+        uint global at;
+        function @main(void)() {
+            INTRINSIC at, max, [numbers, 4u]
+            STORE at, results, 0u, at
+            LOAD at, numbers, 4u
+            STORE at, results, 4u, at
+        })");
+    const uint32_t id = findSymbol(shader.get(), "numbers")->id;
+    ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+    const uint32_t whole = symbolAt(shader.get(), id)->storageBlock->uniformId;
+    uint32_t readers = 0;
+    for (NUR_Inst* inst : AllInsts(shader.get()))
+        for (const NUR_Operand* source : AllSources(inst))
+            readers += source->kind == NUR_OPND_SYMBOL && source->symbol->id == whole;
+    EXPECT_EQ(readers, 1u) << dumpShader(shader.get());
 }
 
 TEST(Expand, IndexesArraysOfStructsByAnyChannel) {

@@ -371,7 +371,9 @@ void EvalRun::visitWords(uint32_t typeId, uint32_t address, uint32_t reg, Memory
         for (uint32_t id : fieldsOf(type)) {
             const NUR_Symbol* field = symbolAt(shader_, id);
             const NUR_FieldInfo& info = *field->fieldInfo;
-            const bool isRowMajor = field->layoutFlags & NUR_LAYOUT_ROW_MAJOR;
+            const uint32_t own = field->layoutFlags;
+            const bool isRowMajor = own & NUR_LAYOUT_ROW_MAJOR ||
+                                    (layout.isRowMajor && !(own & NUR_LAYOUT_COLUMN_MAJOR));
             const MemoryLayout inside = {static_cast<uint32_t>(std::max(info.matrixStride, 0)),
                                          isRowMajor,
                                          static_cast<uint32_t>(std::max(info.arrayStride, 0))};
@@ -419,8 +421,12 @@ uint32_t EvalRun::accessAddress(bool hasOffset) {
 template <class Access>
 void EvalRun::visitAggregate(const Access& access) {
     const NUR_Operand* base = inst_->src[0];
+    const bool isBlock = base->kind == NUR_OPND_SYMBOL && (base->symbol->kind == NUR_SYM_UBO ||
+                                                           base->symbol->kind == NUR_SYM_BUFFER);
+    const uint32_t flags =
+        isBlock && !base->matrixStride ? base->symbol->layoutFlags : base->matrixLayout;
     const MemoryLayout layout = {static_cast<uint32_t>(base->matrixStride),
-                                 (base->matrixLayout & NUR_LAYOUT_ROW_MAJOR) != 0, 0};
+                                 (flags & NUR_LAYOUT_ROW_MAJOR) != 0, 0};
     visitWords(inst_->dest->typeId, accessAddress(), 0, layout, access);
 }
 
