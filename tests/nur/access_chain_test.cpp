@@ -113,6 +113,15 @@ TEST_F(AccessChain, OffsetsInBytes) {
     }
 }
 
+TEST_F(AccessChain, MatricesHaveTheOrderOfTheirBlock) {
+    base->layoutFlags = NUR_LAYOUT_ROW_MAJOR;
+    const NUR_AccessChainResult rows = evaluate({1, 2, 2, 1, 2}, 0, {.inBytes = true});
+    EXPECT_EQ(rows.offset, 16 + 2 * kItemBytes + 96 + 2 * 16 + 1 * 4);
+    symbolAt(shader, fieldsOf(shader.type(itemId))[2])->layoutFlags = NUR_LAYOUT_COLUMN_MAJOR;
+    const NUR_AccessChainResult columns = evaluate({1, 2, 2, 1, 2}, 0, {.inBytes = true});
+    EXPECT_EQ(columns.offset, 16 + 2 * kItemBytes + 96 + 1 * 16 + 2 * 4);
+}
+
 TEST_F(AccessChain, OffsetsInRegisters) {
     struct {
         Indices indices;

@@ -42,6 +42,8 @@ struct Indices {
     }
 };
 
+constexpr uint32_t kMatrixOrders = NUR_LAYOUT_ROW_MAJOR | NUR_LAYOUT_COLUMN_MAJOR;
+
 class Chain {
   public:
     Chain(NUR_Shader* shader, NUR_Function* function, uint32_t id, NUR_Symbol* base,
@@ -51,7 +53,8 @@ class Chain {
           id_(id),
           base_(base),
           options_(options),
-          code_(Emitter::atEnd(function)) {}
+          code_(Emitter::atEnd(function)),
+          matrixOrder_(base ? base->layoutFlags & kMatrixOrders : 0) {}
 
     // Returns the first failure among the steps and the code that they wrote.
     TZC_ERR evaluate(const NUR_Type* type, Indices indices) {
@@ -104,6 +107,7 @@ class Chain {
     // In registers: the vector whose component is known only at run time
     const NUR_BuiltinTypeInfo* indexedVector_ = nullptr;
     bool hasVertex_ = false;  // an index has named one, and is not in the offset
+    uint32_t matrixOrder_;    // in memory, one of kMatrixOrders, or 0 if nothing says so
 
     // What the result says. The offset is set after the last level.
     Index vertex_;
@@ -159,7 +163,9 @@ TZC_ERR Chain::enterStruct(Index index) {
     const NUR_Symbol* field = symbolAt(shader_, fields[index.value]);
     const NUR_Type* fieldType = field ? typeAt(shader_, field->typeId) : nullptr;
     if (!fieldType) return TZC_ERR_INVALID_DATA;
-    layoutFlags_ = field->layoutFlags;
+    // A member that does not say how its matrices lie has the order of what it is in.
+    layoutFlags_ = field->layoutFlags | (field->layoutFlags & kMatrixOrders ? 0 : matrixOrder_);
+    matrixOrder_ = layoutFlags_ & kMatrixOrders;
     if (inBytes_) {
         if (!field->fieldInfo) return TZC_ERR_INVALID_DATA;
         constant_ += static_cast<uint32_t>(field->fieldInfo->offset);
