@@ -26,6 +26,7 @@ ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words) {
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_GetCompilerVersion(ztSHADER* shader, uint32_t** words) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return give(words, &shader->compilerType);
 }
 

@@ -531,6 +531,7 @@ TEST_F(LegacyAccessors, UploadOnlyWhatHasARegister) {
 TEST_F(LegacyAccessors, ANullRecordIsAnInvalidArgument) {
     const ztUNIFORM* uniform = vertex_->uniforms[0];
     const float value = 1;
+    uint32_t* words;
     ztSHADER* list = nullptr;
     for (const ztSTATUS status :
          {ztATTRIBUTE_GetType(vertex_, nullptr, nullptr, nullptr),
@@ -539,7 +540,7 @@ TEST_F(LegacyAccessors, ANullRecordIsAnInvalidArgument) {
           ztOUTPUT_GetName(vertex_, nullptr, false, nullptr, nullptr),
           ztOUTPUT_GetNameEx(vertex_, nullptr, nullptr, nullptr),
           ztGetSBUnsizedArrayLength(vertex_, nullptr, 16, nullptr),
-          ztUNIFORM_SetValueF(uniform, 1, nullptr),
+          ztSHADER_GetCompilerVersion(nullptr, &words), ztUNIFORM_SetValueF(uniform, 1, nullptr),
           ztUNIFORM_SetValueF_Ex(uniform, 1, nullptr, &value),
           ztKERNEL_FUNCTION_AddKernelFunctionProperties(first_, 0, 3, nullptr),
           ztLinkProgram(1, nullptr, 0, nullptr, nullptr), ztValidateProgramPipeline(1, nullptr)})

@@ -198,6 +198,34 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
     }
 }
 
+// The temps of an argument hold other values too.
+TEST(MergeShader, CallsAndInitializersMayBeWrittenInOtherWays) {
+    const std::string head =
+        "fragment flags(0x800000)\nattribute float4 color\noutput float4 result = t1\n"
+        "function f(in t3, out t4)\n";
+    const std::string twice = "function f(in t1, out t2) {\nADD t2, t1, t1\nRET\n}";
+    const struct {
+        std::string main, other, factor;
+    } cases[] = {
+        {"MUL t3, color, 2.0\nMUL t3, t3, 5.0\nCALL f\nMOV t1, t4", twice, "20.0"},
+        {"MOV t3, color\nCALL f\nMUL t4, t4, 5.0\nMOV t1, t4", twice, "10.0"},
+        {"MOV t3, color\nCALL f\nMOV t1, t4", "variable float4 v = t9\nMOV t9, 5.0\nRET\n" + twice,
+         "2.0"},
+        // Both define `g`, and all go on with that of main.
+        {"function g(in t5, out t6) {\nMUL t6, t5, 3.0\nRET\n}\nMOV t3, color\nCALL f\n"
+         "MOV t1, t4",
+         "function g(in t1, out t2) {\nMUL t2, t1, 100.0\nRET\n}\n"
+         "function f(in t3, out t4) {\nMOV t1, t3\nCALL g\nMOV t4, t2\nRET\n}",
+         "3.0"},
+    };
+    for (const auto& [main, other, factor] : cases) {
+        const Merge merge = {head + main, "fragment\n" + other};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        const LegacyShaderPtr whole = parseLegacy(head + "MUL t1, color, " + factor);
+        EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
+    }
+}
+
 std::set<int> tempsIn(const std::string& text) {
     std::set<int> temps;
     const std::regex temp("\\b[tiu](\\d+)\\b");
@@ -418,6 +446,23 @@ TEST(MergeShader, SharedVariablesOfObjectsLieBehindEachOther) {
     EXPECT_EQ(merge.result->storageBlocks[0]->byteSize, 64u);
 }
 
+TEST(MergeShader, ABlockListsTheSharedVariablesOfAllObjects) {
+    for (const char* members : {"{ int4 a offset(0)  int4 c offset(16) }", "{ int4 c offset(0) }",
+                                "{ int4 c offset(0)  int4 b offset(16) }"}) {
+        const Merge merge = {
+            "compute flags(0x800000)\nstorageblock S size(32) shared { int4 a offset(0)  int4 b "
+            "offset(16) }\nfunction f()\nCALL f",
+            std::string("compute\nstorageblock S size(32) shared ") + members +
+                "\nfunction f() {\nRET\n}"};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        const int16_t first = merge.result->storageBlocks[0]->description.firstMember;
+        std::string names;
+        for (const ztVARIABLE* member : Siblings(variablesOf(merge.result), first))
+            names += member->name;
+        EXPECT_EQ(names, "abc") << members;
+    }
+}
+
 // In the second shader `b` lies at 16, and its second word is wanted.
 TEST(MergeShader, AnOffsetIntoASharedVariableFollowsIt) {
     const Merge merge(
@@ -512,6 +557,18 @@ TEST(MergeShader, TheLayoutAndSharedVariablesMayStandInAnyObject) {
     EXPECT_TRUE(fragments.result->usesLastFragData);
     EXPECT_TRUE(fragments.result->disableEZ);
     EXPECT_EQ(fragments.result->blendModeQualifier, 6u);
+}
+
+TEST(MergeShader, AnotherObjectMaySayHowOftenAStageRuns) {
+    const std::string body = "\nfunction f() {\nRET\n}";
+    const Merge geometry = {"geometry flags(0x800000) layout(-1, 4, 0, 1)\nfunction f()\nCALL f",
+                            "geometry layout(5, -1, -1, -1)" + body};
+    ASSERT_EQ(geometry.status, ztSTATUS_OK) << geometry.messages;
+    EXPECT_EQ(geometry.result->layout.geometry.invocations, 5u);
+    const Merge control({"tcs flags(0x800000)\nfunction f()\nCALL f", "tcs" + body},
+                        [](ztSHADER& last) { last.layout.tcs.outputVertices = 3; });
+    ASSERT_EQ(control.status, ztSTATUS_OK) << control.messages;
+    EXPECT_EQ(control.result->layout.tcs.outputVertices, 3u);
 }
 
 TEST(Merge, ShowsItsStepsWhenAsked) {
@@ -665,6 +722,20 @@ TEST(Merge, SaysWhatIsWrong) {
     for (const auto& [merge, message] : cases) {
         EXPECT_EQ(merge.status, ztSTATUS_INVALID_DATA) << message;
         EXPECT_THAT(merge.messages, HasSubstr(message));
+    }
+}
+
+// `b` would move, and this code would go on to its old place.
+TEST(Merge, RefusesToMoveASharedVariableThatCodeFindsByItself) {
+    for (const char* code : {"STORE i3.x, S.x, 16", "MOV i2.x, S.x\nSTORE i3.x, i2.x, 16"}) {
+        const Merge merge = {
+            "compute flags(0x800000)\nstorageblock S size(16) shared { int4 b offset(0) }\n"
+            "function f()\nCALL f",
+            "compute\nstorageblock S size(32) shared { int4 a offset(0)  int4 b offset(16) }\n"
+            "MOV i4.x, S.x\nfunction f() {\n" +
+                std::string(code) + "\nRET\n}"};
+        EXPECT_EQ(merge.status, ztSTATUS_INVALID_DATA) << code;
+        EXPECT_THAT(merge.messages, HasSubstr("shared variable b is declared in two ways"));
     }
 }
 

@@ -135,16 +135,34 @@ bool endsWindow(const ztSL_INSTRUCTION& inst) {
     return sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET;
 }
 
-// Before a call the writes of what goes in are renamed, behind it the reads of what comes out.
-ztSTATUS renameAtCall(ztSL_INSTRUCTION& inst, const ArgumentMoves& moves, bool isBefore) {
-    return sl::renumberTemps(inst, [&](const sl::TempUse& use) {
-        if (isBefore ? !use.isWritten() : !use.isRead()) return use.temp;
-        for (const ArgumentMove& move : moves)
-            if (use.temp - move.from < move.count &&
-                move.qualifier != (isBefore ? ztARGUMENT_OUT : ztARGUMENT_IN))
-                return use.temp - move.from + move.to;
-        return use.temp;
+bool isWritten(std::span<const ztSL_INSTRUCTION> code, uint32_t temp, uint32_t components) {
+    return std::ranges::any_of(code, [=](const ztSL_INSTRUCTION& inst) {
+        return std::ranges::any_of(sl::tempsOf(inst), [=](const sl::TempUse& use) {
+            return use.isWritten() && use.temp == temp && use.components & components;
+        });
     });
+}
+
+// Before a call, what is written goes in, and is read there as well. Behind it, what is read came
+// out, until something else is written there.
+ztSTATUS renameAtCall(std::span<ztSL_INSTRUCTION> window, const ArgumentMoves& moves,
+                      bool isBefore) {
+    for (size_t index = 0; index < window.size(); ++index) {
+        const std::span earlier = window.first(index);
+        TZC_TRY(sl::renumberTemps(window[index], [&](const sl::TempUse& use) {
+            for (const ArgumentMove& move : moves) {
+                if (use.temp - move.from >= move.count ||
+                    move.qualifier == (isBefore ? ztARGUMENT_OUT : ztARGUMENT_IN))
+                    continue;
+                const uint32_t moved = use.temp - move.from + move.to;
+                if (isBefore ? use.isWritten() || isWritten(earlier, moved, use.components)
+                             : use.isRead() && !isWritten(earlier, use.temp, use.components))
+                    return moved;
+            }
+            return use.temp;
+        }));
+    }
+    return ztSTATUS_OK;
 }
 
 ztSTATUS leadCallsToCopy(ztSHADER* shader, const ztFUNCTION* copy, const ArgumentMoves& moves) {
@@ -152,13 +170,13 @@ ztSTATUS leadCallsToCopy(ztSHADER* shader, const ztFUNCTION* copy, const Argumen
     for (size_t call = 0; call < code.size(); ++call) {
         if (code[call].opcode != ztSL_CALL || code[call].target.index != copy->label) continue;
         code[call].target.index = copy->codeStart;
-        for (size_t index = call; index-- && !endsWindow(code[index]);)
-            TZC_TRY(renameAtCall(code[index], moves, true));
+        size_t start = call, end = call + 1;
+        while (start && !endsWindow(code[start - 1])) --start;
         // The jump that ends the window may test a result.
-        for (size_t index = call + 1; index < code.size(); ++index) {
-            TZC_TRY(renameAtCall(code[index], moves, false));
-            if (endsWindow(code[index])) break;
+        while (end < code.size() && !endsWindow(code[end++])) {
         }
+        TZC_TRY(renameAtCall(code.subspan(start, call - start), moves, true));
+        TZC_TRY(renameAtCall(code.subspan(call + 1, end - call - 1), moves, false));
     }
     return ztSTATUS_OK;
 }
@@ -401,9 +419,13 @@ ztSTATUS tzc::sl::copyInitializers(ztSHADER* shader, ztSHADER* object,
     }
     if (!code.size()) return ztSTATUS_OK;
     for (ztSL_INSTRUCTION& inst : code)
-        if (isJump(inst))
+        if (isJump(inst)) {
             inst.target.index =
                 inst.target.index < places.size() ? places[inst.target.index] : code.size();
+        } else if (inst.opcode == ztSL_RET) {  // main goes on behind them
+            inst.opcode = ztSL_JMP;
+            inst.target.index = code.size();
+        }
 
     const ztFUNCTION original = {};
     ztFUNCTION copy = {};

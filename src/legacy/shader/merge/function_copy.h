@@ -54,7 +54,7 @@ ztSTATUS copyFunction(ztSHADER* shader, ztSHADER* library, const char* name, con
                       ztFUNCTION** copy);
 
 // Copies what an object does outside its functions, which is to give its variables their first
-// values, to where main starts.
+// values, to where main starts. joinInterface() must have chosen the temps for it.
 ztSTATUS copyInitializers(ztSHADER* shader, ztSHADER* object, std::span<ztSL_INSTRUCTION>* copied);
 
 }  // namespace tzc::sl

@@ -52,10 +52,11 @@ const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
     });
 }
 
+bool readsAddress(const Source& source, const ztSTORAGE_BLOCK* block) {
+    return source.isUniform() && source.number() == static_cast<uint32_t>(block->uniformIndex);
+}
 bool takesAddress(const ztSL_INSTRUCTION& inst, const ztSTORAGE_BLOCK* block) {
-    const Source source = sourceOf(inst, 0);
-    return inst.opcode == ztSL_MOV && source.isUniform() &&
-           source.number() == static_cast<uint32_t>(block->uniformIndex);
+    return inst.opcode == ztSL_MOV && readsAddress(sourceOf(inst, 0), block);
 }
 
 // An array that is declared without a size has in each object the one that this needs.
@@ -99,6 +100,8 @@ class Joiner {
         to_->flags |= from_->flags & kInheritedFlags;
         if (to_->type == ztSHADER_TYPE_COMPUTE && !to_->layout.compute.isSizeDeclared)
             to_->layout.compute = from_->layout.compute;
+        if (to_->type == ztSHADER_TYPE_TCS && !to_->layout.tcs.outputVertices)
+            to_->layout.tcs.outputVertices = from_->layout.tcs.outputVertices;
         to_->earlyFragTest |= from_->earlyFragTest;
         to_->usesLastFragData |= from_->usesLastFragData;
         to_->blendModeQualifier |= from_->blendModeQualifier;
@@ -202,24 +205,37 @@ class Joiner {
         copy->memoryOffset = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
         own->byteSize = copy->memoryOffset + std::max(end - variable->memoryOffset, 0);
     }
+    void appendMember(ztSTORAGE_BLOCK* block, ztVARIABLE* copy, int16_t position) {
+        copy->firstChild = copy->nextSibling = copy->prevSibling = copy->parent = -1;
+        int16_t& first = block->description.firstMember;
+        for (const ztVARIABLE* member : Siblings(variablesOf(to_), first))
+            copy->prevSibling = static_cast<int16_t>(member->index);
+        if (first == -1) first = position;
+        linkIntoTree(variablesOf(to_), copy, position);
+    }
     // Code names no shared variable: it takes the address of their memory, and adds the offset of
-    // one. Outside all functions, where a variable gets its first value, handOnSharedAddress() will
-    // correct the offsets. Any other use of the address would go on to the old place, so this
-    // refuses to move a variable if there is one.
+    // one. Where one MOV takes it outside all functions, handOnSharedAddress() will correct the
+    // offsets that are added there. Any other use of the address would go on to the old place, so
+    // this refuses to move a variable if there is one.
     ztSTATUS checkSharedAddress() const {
         const ztSTORAGE_BLOCK* block = sharedBlockOf(from_);
         const std::span code = codeOf(from_);
-        const auto taken = std::ranges::find_if(
-            code, [&](const ztSL_INSTRUCTION& inst) { return takesAddress(inst, block); });
-        if (taken == code.end()) return ztSTATUS_OK;
         CodeOwners owners;
         TZC_TRY(owners.build(from_));
+        uint32_t taken = 0;
+        while (taken < code.size() && (owners.at(taken) || !takesAddress(code[taken], block)))
+            ++taken;
+        const uint32_t address = taken < code.size() ? code[taken].target.index : ztNO_TEMP;
         for (uint32_t index = 0; index < code.size(); ++index) {
-            const bool isOffset = code[index].opcode == ztSL_ADD && !owners.at(index) &&
-                                  sourceOf(code[index], 1).isConstant();
+            if (index == taken) continue;
+            const Source offset = sourceOf(code[index], 1);
+            const bool isOffset =
+                code[index].opcode == ztSL_ADD && !owners.at(index) && offset.isConstant();
+            bool isOtherUse =
+                readsAddress(sourceOf(code[index], 0), block) || readsAddress(offset, block);
             for (const TempUse& use : tempsOf(code[index]))
-                if (use.temp == taken->target.index && use.isRead() && !isOffset)
-                    return complain("shared variable", movedVariable_->name);
+                isOtherUse |= use.temp == address && use.isRead() && !isOffset;
+            if (isOtherUse) return complain("shared variable", movedVariable_->name);
         }
         return ztSTATUS_OK;
     }
@@ -441,8 +457,12 @@ class Joiner {
         place.isKnown = place.isNew = true;
         own = to_->variables[place.position];
         own->ownerBlock = block;
-        hang(variablesOf(to_), own, variables_, place.position);
-        if (isShared && !storageBlocks_[variable->ownerBlock].isNew) {
+        const bool isAdded = isShared && !storageBlocks_[variable->ownerBlock].isNew;
+        if (isAdded && parent == -1)
+            appendMember(to_->storageBlocks[block], own, place.position);
+        else
+            hang(variablesOf(to_), own, variables_, place.position);
+        if (isAdded) {
             placeShared(variable, own);
             movedVariable_ = variable;
         }

@@ -530,15 +530,15 @@ class Merger {
         TZC_TRY(twins.grow(from->uniformCount));
         for (uint32_t i = 0; i < from->uniformCount; ++i) {
             const ztUNIFORM* original = from->uniforms[i];
-            const bool isBuiltin = original && isBuiltinKind(sl::kindOf(original));
             if (!original) continue;
-            ztUNIFORM* own = nullptr;
             // The first of a built-in kind serves all inputs.
-            ztUNIFORM*& twin = isBuiltin ? builtinUniforms_[sl::kindOf(original)] : own;
-            twins[i].isNew = !twin;
-            if (!twin)
-                TZC_TRY(addUniform(input, original, merged_->samplerIndex - firstSampler, &twin));
-            twins[i].uniform = twin;
+            const uint32_t kind = sl::kindOf(original);
+            ztUNIFORM* own = isBuiltinKind(kind) ? builtinUniforms_[kind] : nullptr;
+            twins[i].isNew = !own;
+            if (!own)
+                TZC_TRY(addUniform(input, original, merged_->samplerIndex - firstSampler, &own));
+            if (isBuiltinKind(kind)) builtinUniforms_[kind] = own;
+            twins[i].uniform = own;
         }
         for (const auto& [uniform, isNew] : twins) {
             if (!isNew) continue;

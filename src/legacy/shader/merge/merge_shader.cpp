@@ -45,6 +45,7 @@ bool reconcile(uint32_t& one, uint32_t& other) {
 ztSTATUS reconcileGeometry(Shaders shaders, ztGEOMETRY_LAYOUT& main) {
     for (ztSHADER* shader : shaders) {
         ztGEOMETRY_LAYOUT& other = shader->layout.geometry;
+        if (main.invocations == ztLAYOUT_UNDECLARED) main.invocations = other.invocations;
         if (!reconcile(main.inputPrimitive, other.inputPrimitive))
             return complain("ERROR: mismatched input layout of geometry shader\n");
         if (!reconcile(main.outputPrimitive, other.outputPrimitive) ||
@@ -66,7 +67,7 @@ void dumpIncoming(const ztSHADER* shader) {
     sl::dumpTitled(nullptr, title, shader);
 }
 
-// Each object goes on with its own, and a source that has the function twice is none.
+// Calls of either go to the one of main, and a source that has the function twice is none.
 void warnOfSecondBody(const ztSHADER* main, Shaders shaders) {
     for (const ztSHADER* shader : shaders)
         for (const ztFUNCTION* function : functionsOf(shader)) {
@@ -76,7 +77,7 @@ void warnOfSecondBody(const ztSHADER* main, Shaders shaders) {
             if (!own || !own->codeLength) continue;
             return tzcERR_ReportWarning(
                 __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                "two of the objects define the function '%s', and each goes on with its own",
+                "two of the objects define the function '%s', and all go on with that of main",
                 function->name);
         }
 }
