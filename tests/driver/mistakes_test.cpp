@@ -651,6 +651,53 @@ TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
               "");
 }
 
+TEST(Mistakes, InCallsAreNamed) {
+    const auto read = [] {
+        return readShader(R"(VK:fragment
+            vec4 in layout(location=0) a;
+            vec4 out layout(location=0) color;
+            vec4 global w;
+            function @f(void)(vec4 inparm given, vec4 outparm result) {
+                MOV result, given
+                RET
+            }
+            function @main(void)() {
+                PARM @f, [a, w]
+                CALL @f
+                INTRINSIC color, clamp, [w, 0.0, 1.0]
+                RET
+            })");
+    };
+    const struct {
+        void (*make)(NUR_Inst* parm, NUR_Symbol* foreign);
+        const char* reason;
+    } mistakes[] = {
+        {[](NUR_Inst* parm, NUR_Symbol* foreign) {
+             parm->src[0]->parameters->args[0]->symbol = foreign;
+         },
+         "PARM .* names 'w' of another shader"},
+        {[](NUR_Inst* parm, NUR_Symbol* foreign) {
+             parm->next->next->src[1]->parameters->args[0]->symbol = foreign;
+         },
+         "clamp .* names 'w' of another shader"},
+        {[](NUR_Inst* parm, NUR_Symbol*) { parm->next->dest = nullptr; },
+         "PARM for 'f' has no CALL"},
+        {[](NUR_Inst* parm, NUR_Symbol*) { parm->next->next->dest->swizzle = NUR_SWIZZLE_XYZW; },
+         "clamp .* no write enable, but a swizzle"},
+    };
+    for (const auto& [make, reason] : mistakes) {
+        const ShaderPtr shader = read(), other = read();
+        Request request;
+        request.param.shader = other.get();  // whose symbols have registers from now on
+        ASSERT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+        make(tzc::firstInst(shader->mainFunction), findSymbol(other.get(), "w"));
+        request.param.shader = shader.get();
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_INVALID_DATA) << reason;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, reason), "");
+    }
+}
+
 TEST(Mistakes, TypesOfAnotherShaderAreNamed) {
     const Request other, request;
     NUR_Shader* shader = request.shader.get();

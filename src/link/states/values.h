@@ -55,8 +55,8 @@ constexpr uint32_t idSizesState(uint32_t idCount) {
     return idCount == 2 ? kOnePair : idCount == 3 ? kTwoPairs : 0;
 }
 
-// STATE_VS_INPUTS: the steps that the chip takes to fetch the inputs of a vertex, four in each. The
-// verbose output calls it the timeout.
+// STATE_VS_INPUTS: the steps that the chip takes to fetch the inputs of a vertex: one for each
+// four, and one more. The verbose output calls it the timeout.
 constexpr uint32_t fetchStepsFor(uint32_t inputCount) {
     return inputCount / 4 + 1;
 }

@@ -1,5 +1,3 @@
-// Clip and cull distances: an array has a register for each element, but four members of a struct
-// fit into one.
 #include "lower/high/distances.h"
 
 #include <algorithm>

@@ -46,8 +46,8 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
                           stageName(functionOf(parm)->shader));
     }
     const NUR_Function* callee = parm->dest->function;
-    if (!call || call->opcode != NUR_OP_CALL || call->dest->kind != NUR_OPND_FUNCTION ||
-        call->dest->function != callee) {
+    if (!call || call->opcode != NUR_OP_CALL || !call->dest ||
+        call->dest->kind != NUR_OPND_FUNCTION || call->dest->function != callee) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a PARM for '%s' has no CALL of it behind it",
                           nameOfFunction(callee));
     }
@@ -95,7 +95,7 @@ TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
 }
 
 // Nothing leads to what stands right behind a RET or a JMP and is no LABEL, nor to a LABEL there to
-// which nothing jumps. A second RET does no harm.
+// which nothing jumps. A second RET does no harm, nor does such a LABEL with no value behind it.
 bool isLost(const NUR_Inst* inst) {
     const NUR_Inst* before = inst->prev;
     if (!before || (before->opcode != NUR_OP_RET && before->opcode != NUR_OP_JMP) ||
@@ -140,7 +140,7 @@ void warnOfLostResult(const NUR_Inst* inst) {
         nameOf(inst->dest->symbol));
 }
 
-TZC_ERR expandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
+TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     const NUR_Inst* prepared = nullptr;
     bool hasLost = false;
     for (NUR_Inst* inst : instsOf(function)) {
@@ -303,7 +303,8 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
-    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function, layout));
+    for (NUR_Function* function : functionsOf(shader))
+        TZC_TRY(checkCodeAndExpandCalls(function, layout));
     // The checks there go by the offsets that the front end has counted from its blocks.
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
     // The call comes first, so that the code for computed inputs will stand in front of it.

@@ -202,6 +202,9 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_KILL && inst->condition && isEmpty(inst->src[1]) &&
         !isOneOperandCondition(inst->condition))
         return refuse(inst, "source 1 for its condition");
+    const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
+    if (writes && !isEmpty(inst->dest) && inst->dest->swizzle > NUR_ENABLE_XYZW)
+        return refuse(inst, "write enable, but a swizzle");
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
     if (!inst->dest || inst->dest->kind == NUR_OPND_UNDEF) return refuse(inst, "destination");
     const bool isCall = inst->opcode == NUR_OP_CALL;
@@ -211,10 +214,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         return refuse(inst, "label to place, which NUR_Operand_SetLabel gives it");
     if (inst->opcode == NUR_OP_LABEL && isPlacedTwice(inst))
         return refuse(inst, "label of its own: another places it too");
-    const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
     if (writes && !inst->dest->swizzle) return refuseWithoutEnable(inst);
-    if (writes && inst->dest->swizzle > NUR_ENABLE_XYZW)
-        return refuse(inst, "write enable, but a swizzle");
     if (readsTextureOfValues(inst)) return refuse(inst, "texture to read, but values");
     return isJump(inst) ? checkJump(inst) : TZC_OK;
 }
@@ -231,10 +231,10 @@ static const char* takenFromAnother(const NUR_Shader* shader, const NUR_Operand*
     return nullptr;
 }
 
-static TZC_ERR checkOwners(const NUR_Inst* inst) {
+static TZC_ERR checkOwners(NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     const char* name = takenFromAnother(shader, inst->dest);
-    for (const NUR_Operand* source : sourcesOf(inst))
+    for (const NUR_Operand* source : AllSources(inst))
         if (!name) name = takenFromAnother(shader, source);
     return name
                ? TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage names '%s' of another shader",

@@ -111,24 +111,9 @@ TZC_ERR checkVertex(const NUR_Inst* inst, const NUR_Operand* operand) {
                       nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
 }
 
-// Of a vertex's value in one register there is only the first element.
-TZC_ERR checkElement(const NUR_Inst* access, const NUR_Operand* variable,
-                     const NUR_Operand* element) {
-    if (variable->kind != NUR_OPND_SYMBOL || element->kind != NUR_OPND_IMMEDIATE ||
-        !element->immediate || isArray(variable->symbol))
-        return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage names the element %u of '%s', which is no array",
-                      nameOf(access), stageName(shaderOf(variable->symbol)), element->immediate,
-                      nameOf(variable->symbol));
-}
-
-// LDARR and STARR have their index in a source of its own.
-TZC_ERR checkSourceIndex(const NUR_Inst* inst) {
-    const bool isRead = inst->opcode == NUR_OP_LDARR;
-    const NUR_Operand *array = isRead ? inst->src[0] : inst->dest,
-                      *value = isRead ? inst->dest : inst->src[1];
-    NUR_Operand* index = inst->src[isRead ? 1 : 0];
+// An index that is a source of its own.
+TZC_ERR checkSourceIndex(const NUR_Inst* inst, const NUR_Operand* array, NUR_Operand* index,
+                         const NUR_Operand* value) {
     if (array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
         index->kind != NUR_OPND_IMMEDIATE || isFloat(index) || !fitsOneRegister(value->typeId))
         return TZC_OK;
@@ -138,13 +123,27 @@ TZC_ERR checkSourceIndex(const NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// Of a vertex's value in one register there is only the first element.
+TZC_ERR checkElement(const NUR_Inst* access, const NUR_Operand* variable, NUR_Operand* element,
+                     const NUR_Operand* value) {
+    if (variable->kind != NUR_OPND_SYMBOL || element->kind != NUR_OPND_IMMEDIATE ||
+        !element->immediate)
+        return TZC_OK;
+    if (isArray(variable->symbol)) return checkSourceIndex(access, variable, element, value);
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage names the element %u of '%s', which is no array",
+                      nameOf(access), stageName(shaderOf(variable->symbol)), element->immediate,
+                      nameOf(variable->symbol));
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_LDARR || inst->opcode == NUR_OP_STARR)
-        TZC_TRY(checkSourceIndex(inst));
-    if (inst->opcode == NUR_OP_ATTR_LD) TZC_TRY(checkElement(inst, inst->src[0], inst->src[2]));
-    if (inst->opcode == NUR_OP_ATTR_ST) TZC_TRY(checkElement(inst, inst->dest, inst->src[1]));
+    NUR_Operand *dest = inst->dest, **src = inst->src;
+    if (inst->opcode == NUR_OP_LDARR) TZC_TRY(checkSourceIndex(inst, src[0], src[1], dest));
+    if (inst->opcode == NUR_OP_STARR) TZC_TRY(checkSourceIndex(inst, dest, src[0], src[1]));
+    if (inst->opcode == NUR_OP_ATTR_LD) TZC_TRY(checkElement(inst, src[0], src[2], dest));
+    if (inst->opcode == NUR_OP_ATTR_ST) TZC_TRY(checkElement(inst, dest, src[1], src[2]));
     const auto check = [inst](NUR_Operand* operand) {
         if (!operand || operand->kind != NUR_OPND_SYMBOL) return TZC_OK;
         return operand->indexWord ? checkIndex(inst, operand) : checkVertex(inst, operand);

@@ -29,6 +29,7 @@ bool chipQueriesLod(PatternContext* context, NUR_Inst* call) {
            !argumentIs<0, isCube>(context, call);
 }
 
+// The destination takes its type and channels.
 void takeCoordinate(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     takeArgument<1>(context, inst, operand);
     copyShape(operand, inst->dest);

@@ -494,6 +494,25 @@ TEST(Expand, AConstantIndexBehindTheEndGivesTheLastElement) {
     }
 }
 
+TEST(Expand, AConstantElementOfAVertexStaysInItsArray) {
+    for (const std::string code : {"ATTR_LD w, corners, 0, ", "ATTR_ST corners, vertex, "}) {
+        const auto expandedWith = [&](const char* element) {
+            const ShaderPtr shader = readShader(
+                "VK:TC\noutput_vertices 3\n"
+                "vec4[3] out per_vertex layout(location=0) corners; int global vertex;"
+                "vec4 out per_vertex layout(location=3) next; vec4 global w;"
+                "function @main(void)() {" +
+                code + element + (code.starts_with("ATTR_ST") ? ", w" : "") + "\nRET }");
+            EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << code;
+            return dumpShader(shader.get());
+        };
+        const std::string last = expandedWith("2");
+        hepTestCaptureConsole();
+        EXPECT_EQ(expandedWith("3"), last) << code;
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("index 3 for 'corners'"));
+    }
+}
+
 TEST(Expand, WarnsOfWhatMayBeMeant) {
     for (const auto& [code, warning] : {std::pair{"BARRIER", "BARRIER .* nobody to wait for"},
                                         {"LOAD w, empty, 0u", "byte 16 of 'empty', which has 0"},
