@@ -39,6 +39,13 @@ std::string binsOf(NUR_Shader* shader, uint32_t opcode) {
     return text;
 }
 
+// A bit for each byte of the destination.
+uint32_t bytesWritten(const NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_SWIZZLE) return inst->src[2]->immediate;
+    const VxModifier bins = vxModifier(*NUR_Inst_GetZemiModifierOperand(inst));
+    return (2u << bins.endBin) - (1u << bins.startBin);
+}
+
 using Words = std::array<uint32_t, 16>;
 Words constantOf(NUR_Shader* shader, uint32_t opcode, size_t index) {
     const NUR_Operand* uniform = instsOfMain(shader, opcode).at(index)->src[3];
@@ -114,23 +121,24 @@ TEST(VisionPatterns, FiltersWriteTheBinsThatAreAskedFor) {
     EXPECT_EQ(moves[1]->src[2]->immediate, 0x30u);
     EXPECT_EQ(binsOf(filter(0, 13).get(), NUR_OP_VX_BITEXTRACT), "0-3 4-7 8-11 12-13");
     EXPECT_EQ(binsOf(filter(4, 5, "short_P8").get(), NUR_OP_VX_DP4X4), "0-3 4-5");
-    EXPECT_EQ(binsOf(filter(8, 5).get(), NUR_OP_VX_HORZMAX3), "0-13");
+    EXPECT_EQ(binsOf(filter(8, 15).get(), NUR_OP_VX_HORZMAX3), "0-13");
     EXPECT_EQ(binsOf(filter(9, 5, "short_P8").get(), NUR_OP_VX_VERTMIN3), "0-7");
     EXPECT_EQ(opcodesOf(filter(2, 5, "char_P16").get()), "VX_FILTER");
-    // What lies in front of them stays.
-    for (uint32_t mode : {0, 1, 2, 3, 4, 5, 8, 9, 10}) {
-        const ShaderPtr shader = lowered("VX_FILTER d, r, s, t, " + modifier(2, 5, mode));
-        const uint32_t result = findSymbol(shader.get(), "d")->firstVirReg;
-        uint32_t written = 0;
-        for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
-            if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL ||
-                inst->dest->symbol->kind != NUR_SYM_VIRREG ||
-                inst->dest->symbol->regNumber != result)
-                continue;
-            EXPECT_EQ(inst->opcode, NUR_OP_SWIZZLE) << mode;
-            written |= inst->src[2]->immediate;
+    // What lies in front of them and behind them stays.
+    for (const auto& [start, asked] : {std::pair{0u, 0x3fu}, {2u, 0x3cu}}) {
+        for (uint32_t mode : {0, 1, 2, 3, 4, 5, 8, 9, 10}) {
+            const ShaderPtr shader = lowered("VX_FILTER d, r, s, t, " + modifier(start, 5, mode));
+            const uint32_t result = findSymbol(shader.get(), "d")->firstVirReg;
+            uint32_t written = 0;
+            for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
+                if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL ||
+                    inst->dest->symbol->kind != NUR_SYM_VIRREG ||
+                    inst->dest->symbol->regNumber != result)
+                    continue;
+                written |= bytesWritten(inst);
+            }
+            EXPECT_EQ(written, asked) << mode;
         }
-        EXPECT_EQ(written, 0x3cu) << mode;
     }
     // Four magnitudes, and behind them four phases.
     for (const auto& [start, end, bins] :

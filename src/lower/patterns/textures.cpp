@@ -105,9 +105,10 @@ constexpr auto hasReferenceAlone =
           unless<hasPart<NUR_TEXLD_GATHER_COMP>>>;
 constexpr auto hasReferenceAndMore =
     allOf<unless<modifiersAre<NUR_TEXLDFLAG_GATHER>>, hasPart<NUR_TEXLD_GATHER_REFZ>>;
-// The coordinate of a cube array is full, so its reference value comes as the bias.
-constexpr auto hasLoneReference = anyOf<allOf<isCubeArray, modifiersAre<NUR_TEXLDFLAG_BIAS>>,
-                                        allOf<isCubeArray, hasReferenceAlone>>;
+// The coordinate of a cube array is full, so its reference value stays in the modifier, or comes as
+// the bias.
+constexpr auto cubeArrayHasReference =
+    allOf<isCubeArray, anyOf<modifiersAre<NUR_TEXLDFLAG_BIAS>, hasReferenceAlone>>;
 
 // clang-format off
 // As the coordinate's w, older chips take a level in TEXLDL, and a bias in TEXLDB.
@@ -281,13 +282,14 @@ constexpr TZC_PATTERN kShadow[] = {
       emit(NUR_OP_TEXLDL, t3, o2(readX), t1(readWhole)),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t2, t3)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4)
-          .when(hasLoneReference, chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
+          .when(cubeArrayHasReference, chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
      {emit(NUR_OP_SAT, t1, o4).only(NUR_ENABLE_X),
       emit(NUR_OP_TEXLD_LOD_PCF, o1, o2, o3, kFloat<0.0f>, t1)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(hasLoneReference, chipHas<TZC_HW_FULL_LINKER>)},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4)
+          .when(cubeArrayHasReference, chipHas<TZC_HW_FULL_LINKER>)},
      {emit(NUR_OP_SAT, t1, o4).only(NUR_ENABLE_X),
       emit(NUR_OP_TEXLD_PCF, o1, o2, o3, t1)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(hasLoneReference)},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(cubeArrayHasReference)},
      {emit(NUR_OP_SAT, t1, o4).only(NUR_ENABLE_X),
       emit(NUR_OP_TEXLD_PCF, t2, o2(readX), o3),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t1, t2)}},
@@ -317,10 +319,10 @@ constexpr TZC_PATTERN kShadow[] = {
 #define PROJECT_INTO_T2                                                                           \
     emit(NUR_OP_RCP, t1, o3(pickW)).only(NUR_ENABLE_W),                                           \
     emit(NUR_OP_MUL, t2, o3, t1).only(NUR_ENABLE_XYZW)
-#define SATURATE_REFERENCE emit(NUR_OP_SAT, t2, t2(pickZ)).only(NUR_ENABLE_Z)
 // The same for a reference value that stands in the modifier.
 #define PROJECT_REFERENCE(reference)                                                              \
     emit(NUR_OP_MUL, t2, reference(pickX), t1).only(NUR_ENABLE_Z)
+#define SATURATE_REFERENCE emit(NUR_OP_SAT, t2, t2(pickZ)).only(NUR_ENABLE_Z)
 
 constexpr TZC_PATTERN kProjectiveShadow[] = {
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(hasReferenceAndMore)},

@@ -115,11 +115,24 @@ void writeGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     setBinsOf(operand, first, last, sourceBin);
 }
 
+void writeUpTo(NUR_Operand* operand, uint32_t endBin) {
+    operand->vxModifier = std::bit_cast<uint32_t>(VxModifier{.endBin = endBin});
+}
+
+uint32_t binCount(const NUR_Operand* dest) {
+    return componentBytes(dest) == 1 ? 16 : 8;
+}
+
 // Writes all bins of the destination but the last `spared`.
 template <uint32_t spared>
 void allBins(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    const uint32_t count = componentBytes(inst->dest) == 1 ? 16 : 8;
-    operand->vxModifier = std::bit_cast<uint32_t>(VxModifier{.endBin = count - 1 - spared});
+    writeUpTo(operand, binCount(inst->dest) - 1 - spared);
+}
+
+// Leaves alone what lies behind the bins that are asked for, and the last two.
+void upToLastAsked(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    writeUpTo(operand,
+              std::min<uint32_t>(filterModifier(context).endBin, binCount(inst->dest) - 3));
 }
 
 void startAtFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
@@ -213,22 +226,21 @@ constexpr TZC_PATTERN kFilter[] = {
       emit(NUR_OP_SWIZZLE, o1, t1, o5(selectInPlace), o5(maskGroup<0, 16>))},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kLargestMode>)},
-     {emit(NUR_OP_VX_VERTMAX3, o1, o2, o3, o4, o5(allBins<0>)),
-      emit(NUR_OP_VX_HORZMAX3, o1, o1, o5(allBins<2>))}},
+     {emit(NUR_OP_VX_VERTMAX3, t1, o2, o3, o4, o5(allBins<0>)),
+      emit(NUR_OP_VX_HORZMAX3, o1, t1, o5(upToLastAsked))}},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kSmallestMode>)},
-     {emit(NUR_OP_VX_VERTMIN3, o1, o2, o3, o4, o5(allBins<0>)),
-      emit(NUR_OP_VX_HORZMIN3, o1, o1, o5(allBins<2>))}},
+     {emit(NUR_OP_VX_VERTMIN3, t1, o2, o3, o4, o5(allBins<0>)),
+      emit(NUR_OP_VX_HORZMIN3, o1, t1, o5(upToLastAsked))}},
     // The median of the least maximum, the median of the medians and the greatest minimum of the
     // columns is that of all nine.
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kMedianMode>)},
-     {emit(NUR_OP_VX_VERTMED3, o1, o2, o3, o4, o5(allBins<0>)),
-      emit(NUR_OP_VX_HORZMED3, o1, o1, o5(allBins<2>)),
+     {emit(NUR_OP_VX_VERTMED3, t3, o2, o3, o4, o5(allBins<0>)),
+      emit(NUR_OP_VX_HORZMED3, t3, t3, o5(allBins<2>)),
       emit(NUR_OP_VX_VERTMAX3, t1, o2, o3, o4, o5(allBins<0>)),
       emit(NUR_OP_VX_VERTMIN3, t2, o2, o3, o4, o5(allBins<0>)),
       emit(NUR_OP_VX_HORZMAX3, t2, t2, o5(allBins<2>)),
       emit(NUR_OP_VX_HORZMIN3, t1, t1, o5(allBins<2>)),
-      emit(NUR_OP_VX_VERTMED3, o1, t1, t2, o1, o5(allBins<0>))},
-     TZC_PATTERN_SAVES_SOURCES},
+      emit(NUR_OP_VX_VERTMED3, o1, t1, t2, t3, o5(upToLastAsked))}},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kSobelXMode>, readsPixels)},
      {MOVE_SUMS(kSobelX, 0),
       MOVE_SUMS(kSobelX, 4),

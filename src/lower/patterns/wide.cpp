@@ -97,7 +97,7 @@ bool isSameEverywhere(const NUR_Operand* operand) {
 }
 
 // A COPY says itself how many registers it takes. Packed and 64-bit vectors have patterns for their
-// way to memory.
+// way to memory. Eight chars fit one register, but not the eight floats that they are made from.
 bool isTooWide(const NUR_Inst* inst) {
     if (const NUR_Operand* data = accessedDataOf(inst)) {
         return isWide(data) && typeInfo(data).kind == NUR_TYPEKIND_VECTOR && !isPacked(data) &&

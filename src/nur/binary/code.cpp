@@ -317,6 +317,7 @@ void describe(Io& io, RecordOf<Io, NUR_Inst>& inst) {
     if constexpr (Io::kLoads) {
         io.require(inst.opcode < NUR_OP_MAXOPCODE);
         if (io.error()) inst.opcode = NUR_OP_NOP;
+        // Only a damaged file has more.
         if (inst.srcCount > NUR_MAX_SOURCES) inst.srcCount = opcodeInfo(inst.opcode).sourceCount;
     }
     io.words(inst.sourceLocation);
