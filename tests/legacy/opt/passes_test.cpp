@@ -343,6 +343,11 @@ const Case kCases[] = {
     // What a neighbour computes must not depend on a jump.
     {ztOpt_MoveDefinitionBeforeUser,
      "MOV t1, a\nDSX t2, b\nJMP.L end, a.x, 0.5\nADD t1, t2, a\nend:", nullptr},
+    {ztOpt_MoveDefinitionBeforeUser,
+     "MOV t1, a\nSIN t2, b\nJMP.L end, a.x, 0.5\nDSX t1, t2\nend:", nullptr},
+    {ztOpt_MoveDefinitionBeforeUser,
+     "uniform sampler2D s\nMOV t1, a\nSIN t2, b\nJMP.L end, a.x, 0.5\nTEXLDP t1, s, t2\nend:",
+     nullptr},
     // A driver's stub reads what its caller has written. What comes back from a function is not
     // touched either.
     {ztOpt_ZeroUninitializedVariables,

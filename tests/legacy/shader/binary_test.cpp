@@ -390,6 +390,17 @@ TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {
         [](ztSHADER& s) { s.code[4].target.index = s.codeCount; },
         [](ztSHADER& s) { s.code[6].target.index = s.codeCount + 1; },
         [](ztSHADER& s) { s.ltcExpressions[0].target.index = 1; },
+        // What computes such constants takes the word for a number, with the bits of the offset.
+        [](ztSHADER& s) { s.ltcExpressions[0].target.index = 1 << ztSL_NUMBER_BITS; },
+        [](ztSHADER& s) {
+            s.ltcExpressions[0].source[0].kind = ztSL_KIND_TEMP;
+            s.ltcExpressions[0].source[0].index = 1 << ztSL_NUMBER_BITS;
+        },
+        [](ztSHADER& s) {
+            s.ltcExpressions[0].opcode = ztSL_NOP;
+            s.ltcExpressions[0].target.index = 1;
+        },
+        [](ztSHADER& s) { s.uniforms[0]->ltcPlace = 1; },
         [](ztSHADER& s) { s.storageBlocks[0]->description.nextBlock = 0; },
         [](ztSHADER& s) { s.uniformBlocks[0]->description.nextBlock = 0; },
         [](ztSHADER& s) { s.ioBlocks[0]->description.nextBlock = 0; },

@@ -77,6 +77,7 @@ inline LegacyShaderPtr richVertexShader() {
     shader->ltcExpressions[0].target.index = 0;
     shader->ltcInstructionCount = shader->ltcUniformCount = 1;
     require(ztSHADER_InsertList(shader, &shader->ltcCodeUniformIndex, 0, 0, 0));
+    shader->uniforms[0]->ltcPlace = 0;
     require(ztSHADER_InsertList(shader, &shader->codeIndexLists[1], 5, 6, 7));
     require(ztoOS_StrDup(nullptr, "void main()", &shader->source));
     shader->sourceSize = std::strlen(shader->source);

@@ -5,6 +5,7 @@
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
 #include "tzc/legacy/merge.h"
+#include "tzc/legacy/optimizer.h"
 
 // Whether its own image loads again.
 inline bool useLoaded(ztSHADER* shader) {
@@ -12,6 +13,9 @@ inline bool useLoaded(ztSHADER* shader) {
     dumpShader(shader);
     dumpShader(copyLegacy(shader).get());
     const bool loadsAgain = loadLegacy(saveLegacy(shader)) != nullptr;
+
+    // A damaged expression may have no value.
+    (void)ztSHADER_EvaluateLTCValueWithinLinkTime(shader);
 
     uint32_t count, first, end;
     int32_t last;

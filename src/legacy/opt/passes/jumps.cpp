@@ -10,16 +10,15 @@ namespace {
 
 constexpr uint32_t kLongestMoveChain = 16;  // that is followed
 
-// What the driver would put into the component of a uniform that holds a load-time constant, if
-// that is known already. The uniform has the enabled components packed, and the record of its value
-// has them in their places.
+// What the driver would put into the component of a uniform that holds a load-time constant. Such a
+// uniform has the enabled components packed, and the record of its value, at ltcPlace, has them in
+// their places. None is enabled while the value is not known.
 std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& source,
                                       uint32_t component) {
     const ztUNIFORM* uniform = uniformByNumber(shader, source.number());
     if (!uniform || !(uniform->flags & ztUNIFORM_FLAG_LOAD_TIME_CONSTANT) || !shader->ltcValues ||
         static_cast<uint32_t>(uniform->ltcPlace) >= shader->ltcUniformCount)
         return std::nullopt;
-    // For such a uniform, ltcPlace is its place among the values.
     const ztOPT_LTC_VALUE& value = shader->ltcValues[uniform->ltcPlace];
     uint32_t enabledBefore = 0;
     for (uint32_t place = 0; place < 4; ++place) {
@@ -121,7 +120,6 @@ ztOPT_CODE* mergeRun(ztOPT_CODE* first) {
 
 }  // namespace
 
-// Nothing when that is not known.
 std::optional<bool> opt::isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump) {
     const ztSL_INSTRUCTION& inst = jump->instruction;
     const uint32_t format = inst.source[0].format;

@@ -132,21 +132,22 @@ class Retargeting {
     // intrinsic from it: they are left out so that programs stay as they are.
     static ztOPT_CODE* groupOf(ztOPT_CODE* last, uint32_t temp) {
         const ztSL_INSTRUCTION& inst = last->instruction;
-        const bool isSelect = inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP;
+        const bool isComparison = inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP;
         if (last->next->joinsPrevious || hasFlag(inst, kImageAccess | kSideEffect) ||
             inst.opcode == ztSL_INTRINSIC ||
-            (last->joinsPrevious && !isSelect && !hasFlag(inst, kTextureLoad)))
+            (last->joinsPrevious && !isComparison && !hasFlag(inst, kTextureLoad)))
             return nullptr;
         ztOPT_CODE* first = last;
         for (;; first = first->prev) {
             if (namesTemp(first->instruction, temp)) return nullptr;
-            if (isSelect && first->instruction.target.enable != inst.target.enable) return nullptr;
+            if (isComparison && first->instruction.target.enable != inst.target.enable)
+                return nullptr;
             if (!first->joinsPrevious) break;
         }
         // Two comparisons in a row that write one temp may be a select. One that was alone must not
         // become half of it by writing the same temp as its neighbour.
         const ztOPT_CODE* before = first->prev;
-        return isSelect && before && before->instruction.opcode == inst.opcode &&
+        return isComparison && before && before->instruction.opcode == inst.opcode &&
                        before->instruction.target.index == temp
                    ? nullptr
                    : first;
@@ -159,9 +160,9 @@ class Retargeting {
     ztOPT_CODE* fold(ztOPT_CODE* code) {
         const ztSL_INSTRUCTION move = code->instruction;
         if (!isCandidate(move)) return nullptr;
-        const ztOPT_CODE* read = definerOf(optimizer_, readAt(optimizer_, code, Place::Source0));
-        if (!read || read->flow.onlyUser() != code || read->id >= code->id) return nullptr;
-        ztOPT_CODE* last = read->scratch;
+        const ztOPT_CODE* writer = definerOf(optimizer_, readAt(optimizer_, code, Place::Source0));
+        if (!writer || writer->flow.onlyUser() != code || writer->id >= code->id) return nullptr;
+        ztOPT_CODE* last = writer->scratch;
         const ztSL_INSTRUCTION& inst = last->instruction;
         const uint32_t from = move.source[0].index, to = move.target.index;
         if (!hasPlainTarget(optimizer_, inst) || inst.target.format != move.target.format ||

@@ -116,8 +116,9 @@ inline Place placeOfIndex(uint32_t which) {
 // Whether a conditional JMP is taken; nothing when that is not known.
 std::optional<bool> isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump);
 
-// Refuses what would read the target of the code or its group, or make or part a group. Both halves
-// of a select get a new source 0 together, through the first.
+// Refuses what would read the target of the code, as no code here does (optimizer.h), or of its
+// group, and what would make or part a group. Both halves of a select get a new source 0 together,
+// through the first.
 bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source);
 
 // This is for a pass that walks the codes by id and asks what lies between an earlier one and the

@@ -231,11 +231,12 @@ ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
         for (const Place place : {Place::Source0, Place::Source1}) {
             ztOPT_CODE* definer = definerOf(optimizer, readAt(optimizer, code, place));
             // The definer reads no temp, and stands in front of a jump that may skip its only
-            // reader, with no head of a loop in between.
+            // reader, with no head of a loop in between. What looks at neighbouring fragments needs
+            // the value also of those that jump.
             if (!definer || !skips.size() || skips[skips.size() - 1]->id < definer->id ||
                 behindLoopHead > definer->id || definer->flow.onlyUser() != code ||
                 definer->flow.readCount || !isMovable(optimizer, definer) || isInGroup(code) ||
-                code->instruction.opcode == ztSL_TEXLD ||
+                hasFlag(code->instruction, kDerivative) ||
                 optimizer->flow.cells[definer->instruction.target.index].writerCount > 1)
                 continue;
             TZC_TRY(moves.push({definer, code}));

@@ -108,8 +108,9 @@ ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
         }
     }
     // In the first sweep a write without precision gets one from its sources, as they are by then,
-    // and from there on counts as one that had it. So no temp rises later, and the second sweep
-    // only raises operands and earlier writes to what their temps have become.
+    // and from there on counts as one that had it. The second raises operands and earlier writes to
+    // what their temps have become. A value that passes through several temps against the order of
+    // the code may be left without a precision, which changes no result of a link.
     for (uint32_t sweep = 0; sweep < 2; ++sweep) {
         bool hasRaised = false;
         for (ztOPT_CODE* code : optimizer->codes) hasRaised |= update(code->instruction, temps);

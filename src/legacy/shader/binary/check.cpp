@@ -145,6 +145,10 @@ class Checker {
                isTempOrNone(output->tempIndex);
     }
 
+    // A place in ltcValues.
+    bool hasLtcValue(const ztUNIFORM* uniform) const {
+        return static_cast<uint32_t>(uniform->ltcPlace) < shader_->ltcUniformCount;
+    }
     bool uniform(const ztUNIFORM* uniform) const {
         const bool hasBlock = standsForStorageBlock(uniform)
                                   ? isNoneOrIn(storageBlocksOf(shader_), uniform->blockIndex)
@@ -153,7 +157,7 @@ class Checker {
                                   uniform->flags & ztUNIFORM_FLAG_INITIALIZED &&
                                   uniform->blockIndex == -1;
         const bool isLtcResult = (uniform->flags & ztUNIFORM_LTC_RESULT) == ztUNIFORM_LTC_RESULT;
-        // The name of a type lies in typeNameBuffer, and a load-time constant in ltcValues.
+        // The name of a type lies in typeNameBuffer.
         const auto isBelow = [](int32_t value, uint32_t end) {
             return static_cast<uint32_t>(value) < end;
         };
@@ -163,7 +167,7 @@ class Checker {
                (uniform->typeNamePlace == -1 ||
                 isBelow(uniform->typeNamePlace, shader_->typeNameBufferSize)) &&
                (!liesInMemory || isBelow(uniform->offset, shader_->constantMemorySize)) &&
-               (!isLtcResult || isBelow(uniform->ltcPlace, shader_->ltcUniformCount));
+               (!isLtcResult || hasLtcValue(uniform));
     }
 
     bool variable(const ztVARIABLE* variable) const {
@@ -280,16 +284,19 @@ class Checker {
         return true;
     }
 
-    // There a temp is the result of the expression with its number.
+    // There a temp is the result of the expression with its number, and has no offset. Each but a
+    // jump has a result, whatever its opcode.
     bool loadTimeConstants() const {
         const uint32_t count = shader_->ltcInstructionCount;
-        for (const ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader_)) {
-            const auto isThere = [&](const TempUse& use) { return use.temp < count; };
-            if (!instruction(inst, count) || !std::ranges::all_of(tempsOf(inst), isThere))
+        const auto isResult = [&](const TempUse& use) { return use.temp < count && !use.offset; };
+        for (const ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader_))
+            if (!instruction(inst, count) || !std::ranges::all_of(tempsOf(inst), isResult) ||
+                (inst.opcode != ztSL_JMP && inst.target.index >= count))
                 return false;
+        for (const ztINDEX_LIST* node : Chain(shader_->ltcCodeUniformIndex)) {
+            const ztUNIFORM* uniform = uniformByNumber(shader_, node->data[0]);
+            if (node->index >= count || !uniform || !hasLtcValue(uniform)) return false;
         }
-        for (const ztINDEX_LIST* node : Chain(shader_->ltcCodeUniformIndex))
-            if (node->index >= count || !uniformByNumber(shader_, node->data[0])) return false;
         return shader_->ltcUniformCount <= shader_->uniformCount;
     }
 

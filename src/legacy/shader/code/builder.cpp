@@ -374,8 +374,10 @@ ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t ind
     TZC_TRY(checkIndex(indexMode, indexReg));
     TZC_TRY(checkSwizzle(swizzle));
     TZC_TRY(checkPrecision(precision));
-    if (kind == ztSL_KIND_CONSTANT) TZC_TRY(checkConstant(shader, index, indexReg, format));
-    if (kind != ztSL_KIND_CONSTANT) ztSHADER_UpdateTempCount(shader, index);
+    if (kind == ztSL_KIND_CONSTANT)
+        TZC_TRY(checkConstant(shader, index, indexReg, format));
+    else
+        ztSHADER_UpdateTempCount(shader, index);  // a uniform's number too: temps stay unused
     const Source source = sl::makeSource(kind, index, swizzle, format, precision);
     return addSource(shader, withIndex(shader, source, indexMode, indexReg));
 }
