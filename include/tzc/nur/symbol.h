@@ -97,6 +97,8 @@ TZC_API uint32_t NUR_Symbol_BelongsToVariable(const NUR_Symbol* symbol, const NU
 
 /* ---------------------------------------------------------------- matching two stages */
 
+/* Give the input first, whatever the parameters are called: in the other order an input such as
+ * gl_in.gl_ClipDistance does not match its output. */
 TZC_API uint32_t NUR_Symbol_IoNamesMatch(const NUR_Shader* shaderA, const NUR_Symbol* outSymbol,
                                          const NUR_Shader* shaderB, const NUR_Symbol* inSymbol);
 /* These return 0 or the mismatch. Symbols that are no pair leave *matched 0; a *matched other than

@@ -144,7 +144,8 @@ uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader, const TZC_HW_C
 
 // The shifts are those of the fields in profile/stage_layout.h.
 uint32_t NUR_Shader_GetTessOutputPrimitive(uint32_t layoutCode) {
-    const bool isLines = layoutCode >> 1 & 7;  // the domains 0 and 1 are triangles and quads
+    const uint32_t domain = layoutCode & 0xf;
+    const bool isLines = domain > 1;  // 0 and 1 are triangles and quads
     const uint32_t order = layoutCode >> 7 & 7;
     const bool isPointMode = layoutCode >> 10 & 3;
     if (isPointMode) return TZC_TESS_OUTPUT_POINT;

@@ -11,7 +11,8 @@ uint32_t hashSymbol(const void* key) {
     return hash & 0x7fffffff;
 }
 
-// A name is unique among the symbols of its kind, a field's name in its struct.
+// A name is unique among the symbols of its kind, a field's name in its struct. Symbols without a
+// kind may share one.
 uint32_t matchSymbols(const void* entryKey, const void* searchedKey) {
     const auto* entry = static_cast<const NUR_Symbol*>(entryKey);
     const auto* searched = static_cast<const NUR_Symbol*>(searchedKey);

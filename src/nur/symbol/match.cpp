@@ -29,7 +29,7 @@ namespace {
 struct BuiltinPair {
     uint32_t read;
     uint32_t written;
-    bool isMutual;  // pairs the other way round as well
+    bool isMutual;  // pairs also when the output is given first
 };
 
 constexpr BuiltinPair kBuiltinPairs[] = {
@@ -41,11 +41,11 @@ constexpr BuiltinPair kBuiltinPairs[] = {
     {NUR_NAME_GL_IN_GL_CULL_DISTANCE, NUR_NAME_GL_CULL_DISTANCE, false},
 };
 
-bool builtinNamesMatch(uint32_t a, uint32_t b) {
-    if (a == b) return true;
+bool builtinNamesMatch(uint32_t input, uint32_t output) {
+    if (input == output) return true;
     for (const BuiltinPair& pair : kBuiltinPairs) {
-        if (pair.read == a && pair.written == b) return true;
-        if (pair.isMutual && pair.read == b && pair.written == a) return true;
+        if (pair.read == input && pair.written == output) return true;
+        if (pair.isMutual && pair.read == output && pair.written == input) return true;
     }
     return false;
 }
@@ -181,22 +181,22 @@ TZC_ERR checkMembers(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_S
 
 }  // namespace
 
-uint32_t NUR_Symbol_IoNamesMatch(const NUR_Shader* shaderA, const NUR_Symbol* outSymbol,
-                                 const NUR_Shader* shaderB, const NUR_Symbol* inSymbol) {
-    if (outSymbol->nameId <= NUR_NAME_UPPER_BOUND && inSymbol->nameId <= NUR_NAME_UPPER_BOUND) {
-        return builtinNamesMatch(outSymbol->nameId, inSymbol->nameId);
+uint32_t NUR_Symbol_IoNamesMatch(const NUR_Shader* inputShader, const NUR_Symbol* input,
+                                 const NUR_Shader* outputShader, const NUR_Symbol* output) {
+    if (input->nameId <= NUR_NAME_UPPER_BOUND && output->nameId <= NUR_NAME_UPPER_BOUND) {
+        return builtinNamesMatch(input->nameId, output->nameId);
     }
-    const char* outName = textAt(shaderA, outSymbol->nameId);
-    const char* inName = textAt(shaderB, inSymbol->nameId);
-    const bool isBlock = outSymbol->kind == NUR_SYM_IOBLOCK;
-    if (isBlock != (inSymbol->kind == NUR_SYM_IOBLOCK)) return false;
+    const char* inputName = textAt(inputShader, input->nameId);
+    const char* outputName = textAt(outputShader, output->nameId);
+    const bool isBlock = input->kind == NUR_SYM_IOBLOCK;
+    if (isBlock != (output->kind == NUR_SYM_IOBLOCK)) return false;
     if (isBlock) {
-        const size_t length = blockNameLength(outSymbol, outName);
-        return length == blockNameLength(inSymbol, inName) &&
-               std::memcmp(outName, inName, length) == 0;
+        const size_t length = blockNameLength(input, inputName);
+        return length == blockNameLength(output, outputName) &&
+               std::memcmp(inputName, outputName, length) == 0;
     }
-    if ((outSymbol->flags ^ inSymbol->flags) & NUR_SYMFLAG_IOBLOCK_MEMBER) return false;
-    return std::strcmp(memberName(outSymbol, outName), memberName(inSymbol, inName)) == 0;
+    if ((input->flags ^ output->flags) & NUR_SYMFLAG_IOBLOCK_MEMBER) return false;
+    return std::strcmp(memberName(input, inputName), memberName(output, outputName)) == 0;
 }
 
 TZC_ERR NUR_Symbol_CheckIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
