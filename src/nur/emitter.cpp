@@ -199,10 +199,10 @@ Value Emitter::newRegister(uint32_t typeId) {
 }
 
 Value Emitter::constant(uint32_t typeId, std::span<const uint32_t> bits) {
-    uint32_t words[32] = {};
-    std::ranges::copy(bits, words);
+    decltype(NUR_Const::value) value = {};
+    std::ranges::copy(bits, value.u32);
     uint32_t id;
-    if (err_ || !check(NUR_Shader_AddConstant(function_->shader, typeId, words, &id))) return {};
+    if (err_ || !check(NUR_Shader_AddConstant(function_->shader, typeId, &value, &id))) return {};
     return Value::constant(constantAt(function_->shader, id));
 }
 
@@ -224,14 +224,14 @@ NUR_Inst* Emitter::addInst(uint32_t opcode, uint32_t typeId, Sources sources, ui
     inst->condition = condition;
     uint32_t slot = 0;
     for (const Value& source : sources) {
-        // Argument lists and texture modifiers have operands inside, which nobody may share.
-        NUR_Operand* own;
         const uint32_t kind = source.operand().kind;
         const bool isPlain =
             namesSymbol(kind) || kind == NUR_OPND_IMMEDIATE || kind == NUR_OPND_CONST;
         if (isPlain && slot < inst->srcCount) {
             source.storeIn(inst->src[slot]);
         } else if (kind != NUR_OPND_NONE) {
+            // Argument lists and texture modifiers have operands inside, which nobody may share.
+            NUR_Operand* own;
             if (!check(NUR_Function_DupFullOperand(function_, &source.operand(), &own)))
                 return nullptr;
             inst->srcCount = std::max<uint32_t>(inst->srcCount, slot + 1);

@@ -278,6 +278,31 @@ TEST_F(AccessChain, HalfOfAnAttributesRegister) {
     EXPECT_EQ(half[1], 53u);
 }
 
+// Outside a block no layout says how far the parts of an attribute are apart.
+TEST_F(AccessChain, AttributesWithoutABlock) {
+    const auto offsetIn = [&](const char* name, uint32_t typeId, const Indices& indices,
+                              uint32_t dynamic) {
+        base = shader.add(NUR_SYM_VARIABLE, name, shader.arrayOf(typeId, 3), NUR_STORAGE_IN);
+        const NUR_AccessChainResult result =
+            evaluate(indices, dynamic, {.loadAttributes = true, .isPerVertexLoaded = true});
+        return valueOf(result.offsetKind, result.offset);
+    };
+    const uint32_t vectorsId = shader.arrayOf(NUR_TYPE_FLOAT_X4, 4);
+    const uint32_t matricesId = shader.arrayOf(NUR_TYPE_MAT3, 4);
+    EXPECT_EQ(offsetIn("vectors", vectorsId, {1, 3}, 0b1), 3u);
+    EXPECT_EQ(offsetIn("vectorsAt", vectorsId, {1, 3}, 0b10), 3u);
+    EXPECT_EQ(offsetIn("matrix", NUR_TYPE_MAT3, {1, 2}, 0b1), 2u);
+    EXPECT_EQ(offsetIn("matrices", matricesId, {1, 3, 2}, 0b1), 3 * 3 + 2u);
+    EXPECT_EQ(offsetIn("matricesAt", matricesId, {1, 3, 2}, 0b111), 3 * 3 + 2u);
+}
+
+TEST_F(AccessChain, MembersOfAUnionShareTheirRegisters) {
+    const uint32_t unionId =
+        shader.structOf("Union", {{"m", NUR_TYPE_MAT2}, {"v", NUR_TYPE_FLOAT_X4}}, true);
+    base = shader.add(NUR_SYM_VARIABLE, "union", unionId, NUR_STORAGE_GLOBAL);
+    EXPECT_EQ(evaluate({1}, 0, {}).offset, 0u);
+}
+
 TEST_F(AccessChain, RefusesWhatHasNoPlace) {
     const NUR_AccessChainOptions options = {};
     const Indices outside = {2};

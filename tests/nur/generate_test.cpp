@@ -264,6 +264,13 @@ TEST_F(Generate, RefusesWhatIsNotThere) {
     EXPECT_NE(NUR_Shader_GenIndexAdd(shader, function, nullptr, 1, NUR_GENKIND_SYMBOL, 0x12345,
                                      &kind, &value),
               0u);
+    // An operand has no room for such an index.
+    for (const auto& [toIndex, fromIndex] : {std::pair{kIndexLimit, 0u}, {0u, kIndexLimit}}) {
+        EXPECT_EQ(
+            NUR_Shader_GenPartMove(shader, function, nullptr, to->id, NUR_TYPE_FLOAT, 12, toIndex,
+                                   NUR_GENKIND_SYMBOL, to->id, 12, fromIndex, 0, 0, 0),
+            TZC_ERR_OUT_OF_RESOURCES);
+    }
     EXPECT_FALSE(firstInst(function));
 }
 

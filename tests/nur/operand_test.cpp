@@ -349,9 +349,16 @@ TEST_F(OperandTest, TouchedRegisters) {
         element->src[0]->subIndex = 0;
     }
     NUR_Operand_SetRelIndexing(element->src[0], index->id);
-    element->src[0]->indexMode = NUR_INDEX_X;
-    EXPECT_TRUE(NUR_Operand_Overlaps(element, element->src[0], move, move->dest));
+    for (const uint32_t mode : {NUR_INDEX_LOOP, NUR_INDEX_X}) {
+        element->src[0]->indexMode = mode;
+        EXPECT_TRUE(NUR_Operand_Overlaps(element, element->src[0], move, move->dest));
+    }
     EXPECT_FALSE(NUR_Operand_Overlaps(load, load->src[1], move, move->dest));
+    NUR_Operand_SetSymbolWithType(read->src[0], main_, array->id, NUR_TYPE_FLOAT_X4);
+    for (int at : {2, 3}) {
+        NUR_Operand_SetImmediateInt(read->src[2], at);
+        EXPECT_EQ(NUR_Operand_Overlaps(read, read->src[0], move, move->dest), at == 3);
+    }
 
     move->dest->swizzle = NUR_ENABLE_W;
     element->src[0]->swizzle = NUR_SWIZZLE_XYZZ;

@@ -37,8 +37,8 @@ constexpr uint32_t kinds(std::initializer_list<uint32_t> list) {
 // These end with their text: no modifier, no channels.
 constexpr uint32_t kPlainKinds = kinds({NUR_OPND_NONE, NUR_OPND_TEXLD, NUR_OPND_UNUSED});
 constexpr uint32_t kKindsWithoutChannels =
-    kinds({NUR_OPND_SAMPLER_INDEXING, NUR_OPND_PARAMETERS, NUR_OPND_TEXLD, NUR_OPND_LABEL,
-           NUR_OPND_FUNCTION, NUR_OPND_INTRINSIC, NUR_OPND_IMMEDIATE, NUR_OPND_NAME});
+    kinds({NUR_OPND_SAMPLER_INDEXING, NUR_OPND_PARAMETERS, NUR_OPND_LABEL, NUR_OPND_FUNCTION,
+           NUR_OPND_INTRINSIC, NUR_OPND_IMMEDIATE, NUR_OPND_NAME});
 
 // Prints one operand of one instruction.
 class OperandPrinter {

@@ -73,6 +73,7 @@ class Chain {
     TZC_ERR enterRowMajorMatrix(Index column, Indices& rest);
     TZC_ERR enterVector(Index component);
     TZC_ERR addScaled(Index index, uint32_t stride);
+    uint32_t strideOf(const NUR_Type* element, uint32_t layoutStride) const;
     uint32_t registerStride(const NUR_Type* element) const;
 
     // After the last level
@@ -171,7 +172,7 @@ TZC_ERR Chain::enterStruct(Index index) {
         constant_ += static_cast<uint32_t>(field->fieldInfo->offset);
         matrixStride_ = static_cast<uint32_t>(field->fieldInfo->matrixStride);
         arrayStride_ = fieldType->arrayStride;
-    } else {
+    } else if (!(type_->flags & NUR_TYPEFLAG_UNION)) {
         for (uint32_t id : fields.first(index.value)) {
             const NUR_Type* before = typeAt(shader_, symbolAt(shader_, id)->typeId);
             constant_ += NUR_Type_GetDataRegCount(shader_, before, options_.countElements);
@@ -192,12 +193,12 @@ TZC_ERR Chain::enterArray(Index element) {
         vertex_ = element;
         return TZC_OK;
     }
-    return addScaled(element, inBytes_ ? arrayStride_ : registerStride(type_));
+    return addScaled(element, strideOf(type_, arrayStride_));
 }
 
 TZC_ERR Chain::enterMatrix(Index column) {
     type_ = typeAt(shader_, builtinType(type_->typeId).rowTypeId);
-    return addScaled(column, inBytes_ ? matrixStride_ : registerStride(type_));
+    return addScaled(column, strideOf(type_, matrixStride_));
 }
 
 // Memory holds one row after the other, so m[2][1] is the float at 1 * matrixStride_ + 2 * 4. The
@@ -236,6 +237,13 @@ TZC_ERR Chain::addScaled(Index index, uint32_t stride) {
     TZC_TRY(addTemporary("_spv_ac_id", NUR_TYPE_UINT, &variable_));
     code_.into(variable_).mul(read(index), stride);
     return TZC_OK;
+}
+
+// An attribute outside a block has no layout: each of its elements takes whole registers.
+uint32_t Chain::strideOf(const NUR_Type* element, uint32_t layoutStride) const {
+    if (!inBytes_) return registerStride(element);
+    const bool hasLayout = layoutStride || !isForAttributeLoad_;
+    return hasLayout ? layoutStride : registerStride(element) * kRegisterBytes;
 }
 
 // How many registers one element takes, of the kind that the elements are.

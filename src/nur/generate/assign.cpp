@@ -21,8 +21,8 @@ struct Code {
     NUR_Inst* before;
 };
 
-// The target or the source of an assignment. Parts in virtual registers are named by the registers'
-// symbols, others by the symbol and an index.
+// The target or the source of an assignment. A part in virtual registers is named by the symbol of
+// its first one, and the index stays as it was given; for others the index grows.
 class Side {
   public:
     Side(const Code& code, uint32_t symbolId, uint32_t indexKind, uint32_t index, bool isDest)

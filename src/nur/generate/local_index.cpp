@@ -24,10 +24,11 @@ namespace {
 TZC_ERR addReg(NUR_Shader* shader, uint32_t typeId, NUR_Symbol* variable, NUR_Symbol** outReg) {
     TZC_TRY(addRegister(shader, typeId, NUR_PRECISION_DEFAULT, outReg));
     NUR_Symbol* reg = *outReg;
-    const uint32_t number = NUR_Shader_GetVirRegCount(shader) - 1;
     reg->variableId = variable->id;
-    variable->firstVirReg = number;
-    if (NUR_Symbol_IsVirRegBacked(variable)) variable->endVirReg = reg->endVirReg = number + 1;
+    variable->firstVirReg = reg->regNumber;
+    if (NUR_Symbol_IsVirRegBacked(variable)) {
+        variable->endVirReg = reg->endVirReg = reg->regNumber + 1;
+    }
     return TZC_OK;
 }
 
@@ -73,8 +74,9 @@ TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* fun
     if (reuseRegister) {
         index = NUR_Shader_FindVirRegSymbol(shader, indexVariable->firstVirReg);
         if (!index) return TZC_ERR_SYMBOL_NOT_FOUND;
-    } else
+    } else {
         TZC_TRY(addReg(shader, NUR_TYPE_UINT, indexVariable, &index));
+    }
     NUR_Symbol_ClearFlag(indexVariable, NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED);
     NUR_Symbol_SetFlag(indexVariable, NUR_SYMFLAG_UNUSED);
 

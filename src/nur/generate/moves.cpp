@@ -38,28 +38,26 @@ struct Part {
     }
 };
 
-// False when the index names no symbol.
-bool applyIndex(const NUR_Function* function, Index index, Value* value) {
+TZC_ERR applyIndex(const NUR_Function* function, Index index, Value* value) {
     if (index.kind != NUR_GENKIND_IMMEDIATE) {
         const NUR_Symbol* reg = NUR_Function_GetSymFromId(function, index.value);
-        if (!reg) return false;
+        if (!reg) return TZC_ERR_INVALID_ARGUMENT;
         *value = value->indexedBy(Value(reg).x());
+    } else if (index.value >= kIndexLimit) {
+        return TZC_ERR_OUT_OF_RESOURCES;
     } else if (index.value) {
         *value = value->element(static_cast<int32_t>(index.value));
     }
     *value = value->withSubIndex(index.sub);
-    return true;
+    return TZC_OK;
 }
 
 TZC_ERR addMove(NUR_Function* function, NUR_Inst* before, uint32_t typeId, uint32_t destId,
                 Index destIndex, uint32_t enable, const Value& source) {
     const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, destId);
     if (!symbol || enable > NUR_ENABLE_XYZW) return TZC_ERR_INVALID_ARGUMENT;
-    if (destIndex.kind == NUR_GENKIND_IMMEDIATE && destIndex.value >= kIndexLimit) {
-        return TZC_ERR_OUT_OF_RESOURCES;
-    }
     Value dest(symbol, typeId);
-    if (!applyIndex(function, destIndex, &dest)) return TZC_ERR_INVALID_ARGUMENT;
+    TZC_TRY(applyIndex(function, destIndex, &dest));
     Emitter code = Emitter::beforeOrAtEnd(function, before);
     code.into(Dest(dest).only(enable)).mov(source);
     return code.finish();
@@ -176,6 +174,7 @@ TZC_ERR NUR_Shader_GenZeroMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
                                uint32_t index) {
     if (!isBuiltinType(typeId)) return TZC_ERR_INVALID_ARGUMENT;
     const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    // Other types have no zero, and the source stays undefined.
     const bool isNumber = type.flags & (NUR_BUILTIN_FLOAT | NUR_BUILTIN_INTEGER_OR_BOOL);
     return addMove(function, before, typeId, destId, {NUR_GENKIND_IMMEDIATE, index, subIndex},
                    NUR_TypeId_Conv2Enable(typeId),
@@ -248,9 +247,8 @@ TZC_ERR NUR_Shader_GenPartMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
             : NUR_Enable_2_Swizzle_WShift(enable);
     Value source =
         value.read(typeId, NUR_Swizzle_SwizzleWShiftEnable(swizzle, enable << enableShift));
-    if (value.symbol &&
-        !applyIndex(function, {sourceIndexKind, sourceIndex, sourceSubIndex}, &source)) {
-        return TZC_ERR_INVALID_ARGUMENT;
+    if (value.symbol) {
+        TZC_TRY(applyIndex(function, {sourceIndexKind, sourceIndex, sourceSubIndex}, &source));
     }
     return addMove(function, before, typeId, destId, {destIndexKind, destIndex, destSubIndex},
                    enable << enableShift, source);

@@ -3,6 +3,7 @@
 
 #include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
+#include "nur/code/questions.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/function.h"
@@ -97,7 +98,7 @@ bool sameMeaning(const NUR_Operand* a, const NUR_Operand* b) {
 }
 
 // The registers that an operand may touch: as many as its type has, from its constant index on. One
-// that is indexed by a register may touch all of its variable's.
+// that is indexed at run time may touch all of its variable's.
 struct RegRange {
     uint32_t first;
     uint32_t count;
@@ -105,7 +106,7 @@ struct RegRange {
 RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
                      const NUR_OperandInfo& info) {
     if (info.count != 1) return {info.first, info.count};
-    if (isIndexedByRegister(operand)) {
+    if (hasRunTimeIndex(operand)) {
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
         if (!variable || variable->kind != NUR_SYM_VARIABLE) return {info.first, 1};
         return {variable->firstVirReg, NUR_Symbol_GetVirRegCount(shader, variable)};
@@ -113,7 +114,7 @@ RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
     const NUR_Type* type = typeAt(shader, operand->typeId);
     const uint32_t count = type ? NUR_Type_GetVirRegCount(shader, type, UINT32_MAX) : 1;
     const uint32_t index = operand->isImmediateIndex ? operand->index : 0;
-    return {info.first + operand->subIndex + index, std::max(count, 1u)};
+    return {info.indexedReg + operand->subIndex + index, std::max(count, 1u)};
 }
 
 uint32_t overlaps(NUR_Inst* instA, NUR_Operand* a, uint32_t enableA, NUR_Inst* instB,
@@ -232,6 +233,7 @@ uint32_t NUR_Inst_Identical(const NUR_Inst* instA, const NUR_Inst* instB, NUR_Sh
         !(opcodeInfo(instA->opcode).flags & NUR_OPF_SHAREABLE) || writesMemory(instA->opcode)) {
         return 0;
     }
+    // The written channels may differ: the caller has moved the sources' lanes for them to x.
     const NUR_Operand* destA = instA->dest;
     const NUR_Operand* destB = instB->dest;
     if (destA && destB) {
