@@ -5,6 +5,7 @@
 #include "analysis/cfg.h"
 #include "config/pass_options.h"
 #include "nur/dump/trace.h"
+#include "nur/refusal.h"
 #include "nur/views.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -18,17 +19,36 @@ namespace {
 struct Region {
     NUR_Label* label;
     uint32_t place;  // counted in the order of the code
+    NUR_Inst* first;
     NUR_Inst* last;
-    // the latest copy of either kind that was put at its end
+    bool hasEarlyJump;  // a conditional one with code behind it
+    // the latest copy of either kind that was put at its end, and in front of an early jump
     NUR_Inst* valueCopy;
     NUR_Inst* phiCopy;
+    NUR_Inst* earlyCopy;
 
     bool isLeft() const { return last && last->opcode == NUR_OP_JMP; }
+    bool endsTheFunction() const { return last->opcode == NUR_OP_RET; }
     // Its last instruction but for the jumps that end it.
-    NUR_Inst* lastBeforeJumps() const {
-        NUR_Inst* inst = last;
+    NUR_Inst* lastBeforeJumps() const { return beforeJumps(last); }
+    static NUR_Inst* beforeJumps(NUR_Inst* inst) {
         while (isJump(inst)) inst = inst->prev;
         return inst;
+    }
+    // Whether its end leads there.
+    bool leadsTo(const Region* next) const {
+        for (const NUR_Inst* inst = last; isJump(inst); inst = inst->prev) {
+            if (jumpTarget(inst) == next->label) return true;
+        }
+        return !isLeft() && !endsTheFunction() && last->next == next->first;
+    }
+    NUR_Inst* earlyJumpTo(const Region* next) const {
+        if (!hasEarlyJump || !next) return nullptr;
+        const NUR_Inst* end = lastBeforeJumps();
+        for (NUR_Inst* inst = first; inst != end; inst = inst->next) {
+            if (jumpTarget(inst) == next->label) return inst;
+        }
+        return nullptr;
     }
     bool endsInConditionalJump() const {
         for (const NUR_Inst* inst = last; isJump(inst); inst = inst->prev) {
@@ -48,6 +68,9 @@ struct Region {
 // jump leaves the loop, and in the jump's condition. Then the second copy stands in place of the
 // phi instead.
 //
+// Where a conditional jump leads to the phi from the middle of a predecessor, the first copy stands
+// in front of that, and the second in place of the phi.
+//
 // So x = phi(a from P, b from Q), with the duplicate d, becomes
 //     P: ... d = a; x = d; jump    Q: ... d = b; x = d; jump
 // and if Q is such a predecessor
@@ -61,8 +84,8 @@ class PhiReplacer {
         if (!findRegions()) return TZC_OK;
         Region* here = nullptr;
         for (NUR_Inst* inst : instsOf(function_)) {
-            if (inst->opcode == NUR_OP_LABEL) {
-                here = &regions_[inst->dest->label->id];
+            if (Region* begun = regionBegunBy(inst)) {
+                here = begun;
             } else if (inst->opcode == NUR_OP_SPV_PHI) {
                 TZC_TRY(replace(inst, here));
             }
@@ -71,15 +94,26 @@ class PhiReplacer {
     }
 
   private:
+    // Null for what is no LABEL, and for one that names no label: that is refused later.
+    Region* regionBegunBy(const NUR_Inst* inst) {
+        const NUR_Operand* place = inst->opcode == NUR_OP_LABEL ? inst->dest : nullptr;
+        const bool isNamed = place && place->kind == NUR_OPND_LABEL && place->label;
+        return isNamed && place->label->id < regions_.size() ? &regions_[place->label->id]
+                                                             : nullptr;
+    }
+
     bool findRegions() {
         Region* region = nullptr;
         uint32_t place = 0;
         for (NUR_Inst* inst : instsOf(function_)) {
-            if (inst->opcode == NUR_OP_LABEL) {
-                region = &regions_[inst->dest->label->id];
-                *region = {.label = inst->dest->label, .place = ++place};
+            if (Region* begun = regionBegunBy(inst)) {
+                region = begun;
+                *region = {
+                    .label = inst->dest->label, .place = ++place, .first = inst, .last = inst};
             }
-            if (region && !region->isLeft()) region->last = inst;
+            if (!region || region->isLeft()) continue;
+            region->hasEarlyJump |= isConditionalJump(region->last) && !isJump(inst);
+            region->last = inst;
         }
         return region;
     }
@@ -90,14 +124,40 @@ class PhiReplacer {
         return region->label == label ? region : nullptr;
     }
 
+    TZC_ERR refuse(const char* what) const {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "SPV_PHI in the %s stage %s",
+                          stageName(function_->shader), what);
+    }
+
+    TZC_ERR checkOperands(const NUR_Inst* phi) const {
+        if (!phi->dest || phi->dest->kind != NUR_OPND_SYMBOL) return refuse("has no destination");
+        if (phi->src[0] && phi->src[0]->kind == NUR_OPND_PHI && phi->src[0]->phi) return TZC_OK;
+        return refuse("has no values, for which NUR_Function_AddPhiOperandArrayForInst makes room");
+    }
+
+    // Whether copies in the region can reach the phi.
+    TZC_ERR checkEntry(const NUR_PhiOperand& entry, const Region* region,
+                       const Region* here) const {
+        if (!entry.value || entry.value->kind <= NUR_OPND_UNDEF)
+            return refuse("has no value for one of its labels");
+        if (!region) return refuse("has a value for a label that is null, or that no LABEL places");
+        const bool isLeftEarly = region->earlyJumpTo(here);
+        if (region->endsTheFunction() && !isLeftEarly)
+            return refuse("has a value for a label behind which the function ends");
+        if (isLeftEarly && region->leadsTo(here))
+            return refuse("is reached twice from one label: another must begin the rest of that");
+        return TZC_OK;
+    }
+
     TZC_ERR replace(NUR_Inst* phi, Region* here) {
+        TZC_TRY(checkOperands(phi));
         const std::span<NUR_PhiOperand> incoming = operandsOf(phi->src[0]->phi);
         bool isInPlace = false;
         for (const NUR_PhiOperand& entry : incoming) {
             const Region* region = regionOf(entry.label);
-            if (!region) return TZC_ERR_INVALID_DATA;
+            TZC_TRY(checkEntry(entry, region, here));
             const bool isBehind = !here || region->place >= here->place;
-            isInPlace |= isBehind && region->endsInConditionalJump();
+            isInPlace |= (isBehind && region->endsInConditionalJump()) || region->earlyJumpTo(here);
         }
 
         NUR_Shader* shader = function_->shader;
@@ -107,13 +167,21 @@ class PhiReplacer {
 
         for (const NUR_PhiOperand& entry : incoming) {
             Region* region = regionOf(entry.label);
-            NUR_Inst* after = region->valueCopy ? region->valueCopy : region->lastBeforeJumps();
-            TZC_TRY(addMove(phi, *region, after, &region->valueCopy));
-            region->valueCopy->dest->symbol = duplicate;
-            NUR_Operand_Copy(region->valueCopy->src[0], entry.value);
+            const NUR_Inst* early = region->earlyJumpTo(here);
+            NUR_Inst*& copy = early ? region->earlyCopy : region->valueCopy;
+            if (copy && copy->dest->symbol == duplicate) {
+                if (NUR_Operand_Identical(copy->src[0], entry.value, shader)) continue;
+                return refuse("has two values for one label");
+            }
+            NUR_Inst* after = early  ? Region::beforeJumps(early->prev)
+                              : copy ? copy
+                                     : region->lastBeforeJumps();
+            TZC_TRY(addMove(phi, *region, after, &copy));
+            copy->dest->symbol = duplicate;
+            NUR_Operand_Copy(copy->src[0], entry.value);
             if (isInPlace) continue;
 
-            after = region->phiCopy ? region->phiCopy : region->valueCopy;
+            after = region->phiCopy ? region->phiCopy : copy;
             TZC_TRY(addMove(phi, *region, after, &region->phiCopy));
             read(duplicate, phi->dest, region->phiCopy->src[0]);
         }

@@ -77,6 +77,20 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
                       "the request has something else for a shader, which tzcCreateShader makes");
 }
 
+TZC_ERR tzc::checkFeedback(const NUR_Shader* shader) {
+    const NUR_IdList* captured = shader->transformFeedback.varyings;
+    for (const uint32_t id : captured ? idsOf(*captured) : std::span<uint32_t>()) {
+        const NUR_Symbol* output = symbolAt(shader, id);
+        if (output && (output->kind != NUR_SYM_VARIABLE || output->storageClass == NUR_STORAGE_OUT))
+            continue;
+        return TZC_REFUSE(TZC_ERR_OUTPUT_NOT_FOUND,
+                          "transform feedback captures the symbol %u, which is no output of the %s "
+                          "stage",
+                          id, stageName(shader));
+    }
+    return TZC_OK;
+}
+
 TZC_ERR tzc::checkList(const void* list, uint32_t count, const char* name) {
     if (list || !count) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "the request counts %u %s, and has no list of them",
@@ -128,6 +142,7 @@ ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROF
         request->shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;
     CompileSession session(request);
     TZC_ERR err = session.begin();
+    if (!err) err = checkFeedback(request->shader);
     if (!err) err = compileLibraries(request, libraryLevelOf(request));
     if (!err) err = tzcRunShaderPassPipeline(&session.pm, sep, 0);
     return tzcERR_ErrToStatus(err);

@@ -17,6 +17,8 @@ ztSTATUS checkRequest(const Request* request) {
     return checkContext(request->systemContext);
 }
 ztSTATUS checkShader(const NUR_Shader* shader);
+// Whether the shader has the outputs that transform feedback is to capture.
+TZC_ERR checkFeedback(const NUR_Shader* shader);
 // Of a resource layout, or the libraries.
 TZC_ERR checkList(const void* list, uint32_t count, const char* name);
 

@@ -187,6 +187,7 @@ TZC_ERR ProgramLinker::checkStages() const {
                               "a %s stage stands in place %u of the program's shaders",
                               stageName(slots[slot]), slot);
         }
+        TZC_TRY(checkFeedback(slots[slot]));
     }
     if (slots[TZC_PEP_STAGE_COMPUTE] && isOpenClKernel(slots[TZC_PEP_STAGE_COMPUTE])) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,

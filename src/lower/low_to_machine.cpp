@@ -6,10 +6,11 @@
 #include "lower/context.h"
 #include "lower/operands.h"
 #include "lower/passes.h"
-#include "lower/patterns/lists.h"
+#include "lower/patterns/common.h"
 #include "nur/dump/trace.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
 #include "tzc/nur/function.h"
 #include "tzc/options.h"
 
@@ -47,12 +48,40 @@ const char* beyondTheChip(const NUR_Inst* inst) {
     return isTextureRead && inst->src[2]->texldFlags ? "all that is asked of the texture" : nullptr;
 }
 
+bool hasHelperInput(const NUR_Shader* shader) {
+    return std::ranges::any_of(idsOf(shader->attributes), [shader](uint32_t id) {
+        return isNamed(symbolAt(shader, id), NUR_NAME_GL_HELPER_INVOCATION);
+    });
+}
+
+// No register says whether the fragment is a helper, but a condition, which only the question
+// whether the input is true becomes. What else reads it gets the answer to that.
+TZC_ERR askForHelper(TZC_LOWER_CONTEXT* context, NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_SET && inst->condition == NUR_COND_EQ &&
+        asksForHelperInvocation(context, inst))
+        return TZC_OK;
+    for (NUR_Operand* source : AllSources(inst)) {
+        if (!isHelperInvocation(source)) continue;
+        Emitter code = Emitter::before(inst);
+        const Value isHelper = code.op(
+            NUR_OP_SET, NUR_TYPE_BOOL,
+            {Value(source).as(NUR_TYPE_BOOL), Value::immediate(NUR_TYPE_BOOL, 1)}, NUR_COND_EQ);
+        TZC_TRY(code.finish());
+        pointAt(source, isHelper.symbol());
+        context->hasAnySetChanged = true;
+        context->chains = nullptr;
+    }
+    return TZC_OK;
+}
+
 // Expands copies, refuses what the chip cannot do, and notes for the driver that the shader takes
 // derivatives along y.
 TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
     NUR_Shader* shader = context->shader;
+    const bool hasHelper = hasHelperInput(shader);
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
+            if (hasHelper) TZC_TRY(askForHelper(context, inst));
             if (inst->opcode == NUR_OP_DSY || inst->opcode == NUR_OP_FWIDTH) {
                 shader->flags2 |= NUR_SHADERFLAG2_USES_DSY;
             }

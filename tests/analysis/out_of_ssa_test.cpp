@@ -108,6 +108,12 @@ INSTANTIATE_TEST_SUITE_P(
                "LABEL l:\n SPV_PHI c, {[b, m]}\n ADD j, c, i\n SEE j\n JMPC.lt h, j, 5\n JMP e\n"
                "LABEL e:\n SEE a",
                2484},
+        Sample{"JumpsFromTheMiddle",
+               "JMP h\n LABEL h:\n SPV_PHI a, {[1, s], [b, h]}\n SPV_PHI b, {[2, s], [a, h]}\n"
+               "SPV_PHI i, {[0, s], [n, h]}\n SEE a\n ADD n, i, 1\n JMPC.lt h, n, 3\n SEE b\n"
+               "JMPC.lt e, n, 4\n ADD n, n, 5\n JMP f\n LABEL f:\n SEE 9\n JMP e\n"
+               "LABEL e:\n SPV_PHI c, {[n, h], [7, f]}\n SEE c",
+               12123},
         Sample{"CodeBehindTheJump",
                "JMPC.lt t, seen, 1\n JMP f\n LABEL t:\n JMP e\n MOV a, 1\n"
                "LABEL f:\n JMP e\n LABEL e:\n SPV_PHI c, {[7, t], [8, f]}\n SEE c",
@@ -259,6 +265,44 @@ TEST(OutOfSsa, RefusesAPredecessorOfAnotherFunction) {
         }
     }
     EXPECT_EQ(tzcNUR_TransformFromSpirvSSA(shader.get()), TZC_ERR_INVALID_DATA);
+}
+
+TEST(OutOfSsa, RefusesPhisThatCannotBeMeant) {
+    const auto entryOf = [](NUR_Inst* phi) { return phi->src[0]->phi->operands; };
+    const struct {
+        void (*change)(NUR_Inst* phi, NUR_PhiOperand* entries);
+        const char* reason;  // null for what passes
+        const char* code = "";
+    } rows[] = {
+        {[](NUR_Inst*, NUR_PhiOperand*) {}, nullptr},
+        {[](NUR_Inst* phi, NUR_PhiOperand*) { phi->src[0]->phi = nullptr; }, "has no values"},
+        {[](NUR_Inst* phi, NUR_PhiOperand*) { phi->src[0]->kind = NUR_OPND_UNDEF; },
+         "has no values"},
+        {[](NUR_Inst* phi, NUR_PhiOperand*) { phi->dest->kind = NUR_OPND_UNDEF; },
+         "has no destination"},
+        {[](NUR_Inst*, NUR_PhiOperand* entries) { entries[1].value = nullptr; },
+         "has no value for one"},
+        {[](NUR_Inst*, NUR_PhiOperand* entries) { entries[1].label = nullptr; },
+         "a label that is null"},
+        {[](NUR_Inst*, NUR_PhiOperand* entries) { entries[1].label = entries[0].label; },
+         "two values for one label"},
+        {[](NUR_Inst*, NUR_PhiOperand* entries) { entries[1] = entries[0]; }, nullptr},
+        {[](NUR_Inst* phi, NUR_PhiOperand* entries) { entries[1].label = phi->prev->dest->label; },
+         "behind which the function ends"},
+        {[](NUR_Inst*, NUR_PhiOperand*) {}, "reached twice from one label",
+         "JMPC.lt c, i, 7\nADD i, i, 1\n"},
+    };
+    for (const auto& [change, reason, code] : rows) {
+        const ShaderPtr shader = readShader(
+            "VK:vertex\nint global i;\nfunction @main(void)() {\nLABEL a:\nJMPC.lt c, i, 3\n"
+            "JMP b\nLABEL b:\n" +
+            std::string(code) + "JMP c\nLABEL c:\nSPV_PHI i, {[1, a], [2, b]}\nRET\n}\n");
+        for (NUR_Inst* inst : instsOf(shader->mainFunction))
+            if (inst->opcode == NUR_OP_SPV_PHI) change(inst, entryOf(inst));
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcNUR_TransformFromSpirvSSA(shader.get()), reason ? TZC_ERR_INVALID_DATA : 0u);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(reason ? reason : "^$"));
+    }
 }
 
 TEST(OutOfSsa, AliasesTakeTheirSymbolsPlace) {

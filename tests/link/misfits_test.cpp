@@ -11,6 +11,7 @@
 #include "tzc/nur/create.h"
 #include "tzc/nur/query.h"
 #include "tzc/nur/setters.h"
+#include "tzc/nur/shader.h"
 #include "tzc/shader_api.h"
 
 namespace {
@@ -396,6 +397,22 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
         const std::string console = hepTestTakeConsole();
         EXPECT_EQ(std::ranges::count(console, '\n'), warning ? 1 : 0) << console;
         EXPECT_NE(console.find(warning ? warning : ""), console.npos) << console;
+    }
+}
+
+TEST(Misfits, FeedbackOfWhatIsNoOutput) {
+    for (const auto& [name, status] : {std::pair{"v", ztSTATUS_OK},
+                                       {"place", ztSTATUS_OUTPUT_NOT_FOUND},
+                                       {nullptr, ztSTATUS_OUTPUT_NOT_FOUND}}) {
+        LinkRequest request(useChip("full"), pairWith("vec4 out layout(location=1) v;",
+                                                      "vec4 in layout(location=1) v;"));
+        NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
+        NUR_IdList** captured = &vertex->transformFeedback.varyings;
+        ASSERT_EQ(NUR_IdList_Init(&vertex->pool.mm, 1, captured), TZC_OK);
+        ASSERT_EQ(NUR_IdList_Add(*captured, name ? findSymbol(vertex, name)->id : 4711), TZC_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "which is no output"), "");
     }
 }
 

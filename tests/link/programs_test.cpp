@@ -15,6 +15,7 @@
 #include "link/stage_text.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"
+#include "tzc/shader_api.h"
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -48,6 +49,11 @@ TEST(Programs, BuiltInsAndSharedLocations) {
                       "MOV table[0], v.xyyx\nCONVERT i, v.x\nAND_BITWISE i, i, 1\n"
                       "MOV table[i.x], v.yxxy\nMOV table[gl_DeviceIndex.x], v.yyyy\n"
                       "ADD color, table[i.x], table[gl_DeviceIndex.x]")},
+        {"whether it is a helper", vertexText(out, write),
+         fragmentText("bool in gl_HelperInvocation; bool global b;" + in,
+                      "MOV color, v.xyyx\nCONVERT color.w, gl_HelperInvocation\n"
+                      "MOV b, gl_HelperInvocation\nCSELECT.nz color.z, b, 2.0, v.x\n"
+                      "JMPC.nz end, gl_HelperInvocation\nADD color.x, v.x, 1.0\nLABEL end")},
         {"depth before the colours", vertexText(out, write),
          fragmentText("float out gl_FragDepth; vec2 out layout(location=2) second;" + in,
                       "MOV gl_FragDepth, v.y\nADD second, v, v\nMOV color, v.yxxy")},
@@ -120,6 +126,30 @@ TEST(Programs, TheBuiltInColourIsTheFirstTarget) {
                 "")
                 << order[0] << chip;
         }
+    }
+}
+
+// A front end that builds a shader once gives each copy its specialisation constants.
+TEST(Programs, AUniformWithAValueIsFolded) {
+    const ShaderPtr built = readShader(fragmentText(
+        "int uniform count; float global scale;",
+        "CONVERT scale, count\nMOV color, scale.xxxx\nJMPC.lt end, count, 2\nMUL color, color, "
+        "3.0\nLABEL end"));
+    for (const uint32_t count : {1, 4}) {
+        NUR_Shader* copy = nullptr;
+        ASSERT_EQ(tzcCopyShader(&copy, built.get()), ztSTATUS_OK);
+        const uint32_t value[32] = {count};
+        NUR_Symbol* uniform = findSymbol(copy, "count");
+        ASSERT_EQ(NUR_Shader_AddConstant(copy, NUR_TYPE_INT, value, &uniform->uniform->constId),
+                  TZC_OK);
+        NUR_Symbol_SetFlag(uniform, NUR_UNIFLAG_INITIALIZED);
+        const ShaderPtr vertex = readShader(vertexText());
+        NUR_Shader* const stages[] = {vertex.get(), copy};
+        const LinkedProgram program(stages, {.chip = useChip("full")});
+        EXPECT_EQ(program.status, ztSTATUS_OK);
+        EXPECT_EQ(program.difference(), "") << count;
+        EXPECT_EQ(program.pep.stages[TZC_PEP_STAGE_FRAGMENT].instCount, 1u);
+        EXPECT_EQ(tzcDestroyShader(copy), ztSTATUS_OK);
     }
 }
 

@@ -2,6 +2,7 @@
 // layout gives directly.
 #include <vector>
 
+#include "hep_test.h"
 #include "register_machine.h"
 
 namespace tzc::test {
@@ -301,6 +302,38 @@ TEST_F(AccessChain, MembersOfAUnionShareTheirRegisters) {
         shader.structOf("Union", {{"m", NUR_TYPE_MAT2}, {"v", NUR_TYPE_FLOAT_X4}}, true);
     base = shader.add(NUR_SYM_VARIABLE, "union", unionId, NUR_STORAGE_GLOBAL);
     EXPECT_EQ(evaluate({1}, 0, {}).offset, 0u);
+}
+
+// struct { float head; mat2 m[2]; float list[3][4]; } of a uniform block, whose types say no
+// stride.
+TEST_F(AccessChain, StridesAreKnownWhenTheBlockIsLaidOut) {
+    const uint32_t innerId = shader.arrayOf(NUR_TYPE_FLOAT, 4);
+    const uint32_t structId = shader.structOf("Plain", {{"head", NUR_TYPE_FLOAT},
+                                                        {"m", shader.arrayOf(NUR_TYPE_MAT2, 2)},
+                                                        {"list", shader.arrayOf(innerId, 3)}});
+    base = shader.add(NUR_SYM_UBO, "plain", structId);
+    base->layoutFlags = NUR_LAYOUT_STD140;
+    const Indices values = {2, 1}, kinds = {NUR_GENKIND_IMMEDIATE, NUR_GENKIND_IMMEDIATE};
+    const NUR_AccessChainOptions options = {.inBytes = true};
+    const auto refused = [&] {
+        return NUR_Operand_EvaluateOffsetByAccessChain(shader, shader.function("early"), 1, base,
+                                                       structId, &options, values.data(),
+                                                       kinds.data(), 2, nullptr);
+    };
+    hepTestCaptureConsole();
+    EXPECT_EQ(refused(), TZC_ERR_INVALID_DATA);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("'plain'"));
+
+    ASSERT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, base, true), 0u);
+    for (const auto& [indices, offset] : std::initializer_list<std::pair<Indices, uint32_t>>{
+             {{1, 1}, 16 + 32}, {{2, 2}, 80 + 2 * 64}, {{2, 1, 3}, 80 + 64 + 3 * 16}}) {
+        for (const uint32_t dynamic : {0b000u, 0b010u, 0b110u}) {
+            if (dynamic >> indices.size()) continue;
+            const NUR_AccessChainResult result = evaluate(indices, dynamic, options);
+            EXPECT_EQ(valueOf(result.offsetKind, result.offset), offset)
+                << testing::PrintToString(indices) << dynamic;
+        }
+    }
 }
 
 TEST_F(AccessChain, RefusesWhatHasNoPlace) {

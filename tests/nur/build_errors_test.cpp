@@ -145,6 +145,23 @@ TEST(BuildErrors, ArraysAreMadeOfConstantsOfTheirType) {
     EXPECT_EQ(NUR_Shader_AddConstantArray(shader, NUR_TYPE_FLOAT, &scalar, 1, &table), TZC_OK);
 }
 
+TEST(BuildErrors, AnInstructionIsDeletedOnce) {
+    TestShader shader;
+    NUR_Function* function = shader.function("main");
+    NUR_Inst *deleted, *kept;
+    ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_RET, NUR_TYPE_VOID, &kept), 0u);
+    ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_RET, NUR_TYPE_VOID, &deleted), 0u);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(function, deleted), 0u);
+    for (NUR_Inst* gone : {deleted, static_cast<NUR_Inst*>(nullptr)}) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(NUR_Function_DeleteInstruction(function, gone), TZC_ERR_INVALID_ARGUMENT);
+        EXPECT_EQ(NUR_Function_RemoveInstruction(function, gone), TZC_ERR_INVALID_ARGUMENT);
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("was deleted before"));
+    }
+    EXPECT_EQ(tzc::firstInst(function), kept);
+    EXPECT_EQ(tzc::lastInst(function), kept);
+}
+
 TEST(BuildErrors, WhatIsNotThereChangesNothing) {
     TestShader shader;
     NUR_Function* function = shader.function("main");

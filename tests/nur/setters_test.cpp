@@ -161,6 +161,7 @@ TEST(Setters, FinishInstructions) {
     ASSERT_EQ(NUR_Function_NewOperand(function, &half), 0u);
     NUR_Operand_SetImmediateFloat(half, 0.5f);
     ASSERT_EQ(NUR_Function_AddPhiOperandArrayForInst(function, phi, 1), 0u);
+    EXPECT_TRUE(static_cast<NUR_Shader*>(shader)->flags & NUR_SHADERFLAG_FRONT_END_SSA);
     nurPhiSetValue(phi, 0, half, head);
 
     NUR_Inst* convert = add(NUR_OP_CONVERT, n);

@@ -1,5 +1,5 @@
-// docs/settings.md, docs/passes.md, docs/listing.md and docs/lowering.md list what the code knows,
-// and docs/driver.md each status.
+// docs/settings.md, docs/passes.md, docs/listing.md, docs/lowering.md and docs/representation.md
+// list what the code knows, and docs/driver.md each status.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "config/option_parser.h"
+#include "lower/high/patterns.h"
 #include "nur/symbol/builtin_names.h"
 #include "pass/options/table.h"
 #include "project.h"
@@ -52,6 +53,20 @@ std::string builtinNames() {
     for (const char* name : kBuiltinNames) {
         if (std::string_view(name).starts_with("gl_"))
             names += (names.empty() ? "`" : ", `") + std::string(name) + "`";
+    }
+    return names + "\n";
+}
+
+// Those that need no built-in library.
+std::string expandedFunctions() {
+    constexpr const char* kNames[] = {
+#define INTRINSIC(id, name) #id,
+#include "nur/code/intrinsics.inc"
+    };
+    std::string names;
+    for (uint32_t kind = 0; kind < std::size(kNames); ++kind) {
+        if (!intrinsicPatterns(kind).empty())
+            names += (names.empty() ? "`" : ", `") + std::string(kNames[kind]) + "`";
     }
     return names + "\n";
 }
@@ -154,6 +169,10 @@ TEST(SettingsPage, ListsWhatThereIs) {
     expectLists("docs/settings.md", {{"KD_OPTION", processSettings()},
                                      {"TZC_OPTION", passSettings()},
                                      {"built-in names", builtinNames()}});
+}
+
+TEST(RepresentationPage, ListsTheFunctionsWithoutALibrary) {
+    expectLists("docs/representation.md", {{"functions", expandedFunctions()}});
 }
 
 TEST(PassesPage, SaysWhatEachOneDoes) {

@@ -71,8 +71,8 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_SAMPLER_INDEXING = 0x40,
     NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY = 0x80,
     NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* has a barrier: all of a work group runs at a time */
-    NUR_SHADERFLAG_SSA = 0x800,
-    NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,
+    NUR_SHADERFLAG_SSA = 0x800,              /* the library's own, with PHI */
+    NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,   /* has SPV_PHI; whoever gives one its values sets it */
     NUR_SHADERFLAG_RESTARTS_STRIPS = 0x4000,
     NUR_SHADERFLAG_SAMPLE_VALUES = 0x8000, /* a register holds its sample's id, position or mask */
     NUR_SHADERFLAG_POINT_COORD_FROM_GS = 0x10000, /* the geometry stage comes directly before */
@@ -99,23 +99,24 @@ typedef enum NUR_ShaderFlag2 {
     NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX = 0x40,
 } NUR_ShaderFlag2;
 
-/* The outputs that transform feedback captures. */
+/* A part of an output that transform feedback captures. */
 typedef struct NUR_FeedbackRegInfo {
-    uint32_t symbolId;
+    uint32_t symbolId; /* this, byteSize and items are only copied and saved */
     uint32_t byteSize;
-    int32_t itemCount;
+    int32_t itemCount; /* registers that are captured, from the first on */
     uint32_t reserved;
     uint64_t* items;
 } NUR_FeedbackRegInfo;
 
+/* What transform feedback captures. docs/driver.md has an example. */
 typedef struct NUR_TransformFeedbackInfo {
-    NUR_IdList* varyings;
-    int32_t bufferMode; /* 0 interleaved */
+    NUR_IdList* varyings; /* ids of the outputs, one behind the other; null for none */
+    int32_t bufferMode;   /* 0: up to NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER; 1: a buffer for each */
     uint32_t reserved0;
-    NUR_ValueList* regInfos; /* of NUR_FeedbackRegInfo */
-    union {
-        uint32_t stride;   /* interleaved */
-        uint32_t* strides; /* one for each buffer */
+    NUR_ValueList* regInfos; /* a NUR_FeedbackRegInfo for each; null when all are captured whole */
+    union {                  /* these and bufferCount are only copied and saved */
+        uint32_t stride;     /* with bufferMode 0 */
+        uint32_t* strides;   /* else one for each buffer */
     };
     uint32_t bufferCount;
     uint32_t reserved1;

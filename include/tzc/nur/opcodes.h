@@ -319,8 +319,8 @@ typedef enum NUR_Opcode {
         300, /* the function a, a NUR_IntrinsicKind such as clamp, of the arguments b */
     NUR_OP_ICALL = 301,
     NUR_OP_RET = 302,     /* from the function */
-    NUR_OP_PHI = 303,     /* the value that belongs to the block from which control came */
-    NUR_OP_SPV_PHI = 304, /* the same, as a front end writes it */
+    NUR_OP_PHI = 303,     /* the compiler's own, which no front end writes */
+    NUR_OP_SPV_PHI = 304, /* the value that belongs to the block from which control came */
     NUR_OP_EXIT = 305,
     NUR_OP_THREADEXIT = 306,
     NUR_OP_GETPC = 307,

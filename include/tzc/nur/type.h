@@ -18,7 +18,8 @@ TZC_API void NUR_Type_SetAlignment(NUR_Type* type, uint32_t bytes);
 TZC_API void NUR_Type_SetQualifier(NUR_Type* type, uint32_t qualifier);
 TZC_API void NUR_Type_SetAddrSpace(NUR_Type* type, uint32_t addressSpace);
 
-/* Asking twice gives the same id. */
+/* Asking twice gives the same id. The stride is that in memory, in bytes. With 0 the layout of the
+ * block that has the array as a member finds it: see NUR_InterfaceBlock_CalcDataByteSize. */
 TZC_API TZC_ERR NUR_Shader_AddArrayType(NUR_Shader* shader, uint32_t elementTypeId, uint32_t length,
                                         uint32_t stride, uint32_t* outId);
 TZC_API TZC_ERR NUR_Shader_AddPointerType(NUR_Shader* shader, uint32_t pointeeTypeId,

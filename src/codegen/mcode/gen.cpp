@@ -30,12 +30,14 @@ static void printLine(TZC_DUMPER* dumper, const char* line) {
 // fails.
 static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
     if (!ctx->rejectedCount++) {
-        const bool isFunction = inst->opcode == NUR_OP_INTRINSIC;
+        const bool isFunction = inst->opcode == NUR_OP_INTRINSIC,
+                   isOfHalves = inst->dest && typeInfo(inst->dest).componentTypeId == NUR_TYPE_HALF;
         (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage%s",
                          nameOf(inst), stageName(ctx->shader),
                          isFunction ? ": a built-in library has it, which needs the privateData of "
                                       "tzcCreatePrivateData"
-                                    : "");
+                         : isOfHalves ? ": it computes with floats, which CONVERT makes of halves"
+                                      : "");
     }
     if (isTraced(ctx)) (void)NUR_Inst_Dump(ctx->dumper, inst);
 }

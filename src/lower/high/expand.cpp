@@ -153,6 +153,9 @@ TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURC
         TZC_TRY(checkTypes(inst));  // that they go together
         if (losesResult(inst)) warnOfLostResult(inst);
         if (layout && isImageAccess(inst->opcode)) TZC_TRY(checkImageBinding(inst, *layout));
+        // All of a work group must then run at a time, and each invocation has fewer registers.
+        if (inst->opcode == NUR_OP_BARRIER)
+            function->shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
         if (inst->opcode == NUR_OP_CALL) TZC_TRY(checkCall(inst, inst == prepared));
         if (inst->opcode != NUR_OP_PARM) continue;
         prepared = inst->next;
@@ -300,6 +303,8 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     // Each invocation is a subgroup.
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1);
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0);
+    if (shader->kind == NUR_SHADER_COMPUTE)
+        TZC_TRY(readFromDriver(shader, NUR_NAME_GL_NUM_WORK_GROUPS, NUR_UNIFORM_NUM_GROUPS));
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;

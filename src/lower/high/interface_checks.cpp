@@ -41,6 +41,7 @@ uint32_t ownerOf(const NUR_Symbol* input) {
         case NUR_NAME_GL_SAMPLE_MASK_IN:
             return NUR_SHADER_FRAGMENT;
         case NUR_NAME_GL_NUM_WORK_GROUPS:
+        case NUR_NAME_GL_WORK_GROUP_SIZE:
         case NUR_NAME_GL_WORK_GROUP_ID:
         case NUR_NAME_GL_WORK_GROUP_INDEX:
         case NUR_NAME_GL_LOCAL_INVOCATION_ID:
@@ -195,6 +196,7 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_SAMPLE_ID:
         case NUR_NAME_GL_VERTEX_INDEX:
         case NUR_NAME_GL_INSTANCE_INDEX:
+        case NUR_NAME_GL_WORK_GROUP_SIZE:
         case NUR_NAME_GL_WORK_GROUP_ID:
         case NUR_NAME_GL_LOCAL_INVOCATION_ID:
         case NUR_NAME_GL_GLOBAL_INVOCATION_ID:

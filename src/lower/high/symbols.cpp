@@ -72,14 +72,22 @@ TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
 
 // ---- inputs
 
-// Nothing lies between two integers, so they are flat even where the front end does not say it.
-void keepIntegersFlat(const NUR_Shader* shader) {
+// What a sample has of its own lets the shader run once for each.
+bool isOfSample(const NUR_Symbol* input) {
+    return input->flags & NUR_IOFLAG_SAMPLE || input->nameId == NUR_NAME_GL_SAMPLE_ID ||
+           input->nameId == NUR_NAME_GL_SAMPLE_POSITION;
+}
+
+// What follows from the inputs of a fragment, whether or not the front end says it. Nothing lies
+// between two integers, so they are flat.
+void noteInputs(NUR_Shader* shader) {
     if (shader->kind != NUR_SHADER_FRAGMENT) return;
     for (const uint32_t id : idsOf(shader->attributes)) {
         NUR_Symbol* input = symbolAt(shader, id);
         const NUR_Type* type = typeInsideArrays(shader, input->typeId);
         if (input->location != -1 && typeFlagsOf(type->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL)
             input->flags |= NUR_SYMFLAG_FLAT;
+        if (isOfSample(input)) shader->flags |= NUR_SHADERFLAG_SAMPLE_RATE;
     }
 }
 
@@ -154,11 +162,29 @@ TZC_ERR expandLocalIndex(NUR_Shader* shader, NUR_Symbol* index) {
                                               /*reuseRegister=*/true);
 }
 
+// The size that the shader declares. The chip may run smaller work groups.
+TZC_ERR expandWorkGroupSize(NUR_Shader* shader, NUR_Symbol* size) {
+    const auto& layout = shader->layout.compute;
+    if (!layout.groupSize[0]) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the code reads '%s', which is not known; nurShaderSetWorkGroupSize says "
+                          "it",
+                          nameOf(size));
+    }
+    TZC_TRY(_tzcHLEXPAND_FlattenVariable(shader, size));
+    size->flags = (size->flags & ~kInUse) | NUR_SYMFLAG_UNUSED;
+    Emitter code = Emitter::atStart(shader->mainFunction);
+    code.into(Dest(size, NUR_TYPE_UINT_X3)).mov(code.constant(NUR_TYPE_UINT_X3, layout.groupSize));
+    return code.finish();
+}
+
 TZC_ERR expandInput(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* input) {
     if (!shader->mainFunction) return _tzcHLEXPAND_FlattenVariable(shader, input);
     switch (input->nameId) {
         case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
             return expandLocalIndex(shader, input);
+        case NUR_NAME_GL_WORK_GROUP_SIZE:
+            return expandWorkGroupSize(shader, input);
         case NUR_NAME_GL_WORK_GROUP_INDEX:
             return _tzcHLEXPAND_ExpandWorkGroupIndex(shader, input);
         case NUR_NAME_GL_VERTEX_INDEX:
@@ -360,7 +386,7 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
         expandBlocks<NUR_StorageBlock, &NUR_Symbol::storageBlock>(shader, shader->storageBlocks));
     TZC_TRY(expandEach(shader, shader->ioBlocks,
                        [&](NUR_Symbol* block) { return expandIoBlock(shader, block); }));
-    keepIntegersFlat(shader);
+    noteInputs(shader);
     for (NUR_Function* function : functionsOf(shader)) {
         TZC_TRY(expandEach(shader, function->parameters, variable, function));
         TZC_TRY(expandEach(shader, function->localVariables, variable, function));

@@ -2,6 +2,7 @@
 #include "lower/patterns/common.h"
 
 #include "config/patch_ids.h"
+#include "nur/symbol/builtin_names.h"
 
 namespace tzc {
 
@@ -46,6 +47,16 @@ uint32_t imageTypeOf(const NUR_Shader* shader, const NUR_Operand* image) {
 
 bool isUnordered(PatternContext*, NUR_Inst* inst) {
     return inst->condition >= NUR_COND_EQ_UQ;
+}
+
+bool isHelperInvocation(const NUR_Operand* operand) {
+    const NUR_Symbol* input = NUR_Operand_GetUnderlyingSymbol(operand);
+    return input && isNamed(input, NUR_NAME_GL_HELPER_INVOCATION);
+}
+
+bool asksForHelperInvocation(PatternContext*, NUR_Inst* inst) {
+    return isHelperInvocation(inst->src[0]) && isBool(inst->src[0]) && isBool(inst->src[1]) &&
+           hasBits<1>(inst->src[1]);
 }
 
 // ---------------------------------------------------------------- setters

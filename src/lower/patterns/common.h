@@ -23,6 +23,10 @@ bool readsOnlyFirstResult(PatternContext*, NUR_Inst*);
 // Whether the condition also holds when a compared value is not a number.
 bool isUnordered(PatternContext*, NUR_Inst*);
 
+bool isHelperInvocation(const NUR_Operand* operand);
+// Whether a SET.eq compares gl_HelperInvocation with true.
+bool asksForHelperInvocation(PatternContext*, NUR_Inst* inst);
+
 // The type of the symbol behind an operand that names an image, or an element of an array of them.
 uint32_t imageTypeOf(const NUR_Shader* shader, const NUR_Operand* image);
 template <uint32_t typeFlags>

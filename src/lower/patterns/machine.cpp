@@ -2,7 +2,6 @@
 // over the shader one after the other. docs/lowering.md explains the words of the tables.
 #include "lower/patterns/common.h"
 #include "nur/code/data_types.h"
-#include "nur/symbol/builtin_names.h"
 
 namespace tzc {
 
@@ -33,11 +32,6 @@ bool isNotSaturated(PatternContext*, NUR_Inst* inst) {
 
 bool truncates(const NUR_Operand* dest) {
     return dest->rounding == NUR_ROUND_NONE || dest->rounding == NUR_ROUND_RTZ;
-}
-
-bool isHelperInvocation(const NUR_Operand* operand) {
-    const NUR_Symbol* input = NUR_Operand_GetUnderlyingSymbol(operand);
-    return input && isNamed(input, NUR_NAME_GL_HELPER_INVOCATION);
 }
 
 template <uint32_t swizzle>
@@ -98,9 +92,6 @@ void moveToUniform(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     operand->modifier = before.modifier;
     operand->modifierOrder = before.modifierOrder;
 }
-
-constexpr auto asksForHelperInvocation =
-    allOf<sourceIs<0, isBool, isHelperInvocation>, sourceIs<1, isBool, hasBits<1>>>;
 
 constexpr uint32_t kPlusOne = FloatBits(1.0f).bits;
 constexpr uint32_t kMinusOne = FloatBits(-1.0f).bits;

@@ -230,6 +230,7 @@ TZC_ERR NUR_Function_AddPhiOperandArrayForInst(NUR_Function* function, NUR_Inst*
     }
     phi->src[0]->kind = NUR_OPND_PHI;
     phi->src[0]->phi = array;
+    if (phi->opcode == NUR_OP_SPV_PHI) function->shader->flags |= NUR_SHADERFLAG_FRONT_END_SSA;
     return TZC_OK;
 }
 

@@ -10,6 +10,7 @@
 #include "nur/views.h"
 #include "support/block_table.h"
 #include "support/memory.h"
+#include "support/poison.h"
 #include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/debuginfo.h"
@@ -106,9 +107,9 @@ TZC_ERR addBeside(NUR_Function* function, uint32_t opcode, uint32_t resultTypeId
 // Runs a step that takes `inst` out of its place, and reports when that empties its block.
 template <class Step>
 TZC_ERR checkBlock(const NUR_Inst* inst, uint32_t* outEmptied, Step step) {
-    const TZC_BASIC_BLOCK* block = inst->inBlock ? inst->block : nullptr;
+    const TZC_BASIC_BLOCK* block = inst && inst->inBlock ? inst->block : nullptr;
     const TZC_ERR err = step();
-    if (block && !block->instCount && outEmptied) *outEmptied = 1;
+    if (!err && block && !block->instCount && outEmptied) *outEmptied = 1;
     return err;
 }
 
@@ -198,18 +199,28 @@ TZC_ERR NUR_Function_AddInstructionBefore(NUR_Function* function, uint32_t opcod
 
 // ---- taking instructions out
 
+// What a deleted instruction is filled with, so that whoever still uses it notices.
+constexpr int kGone = 0xDE;
+
+// Only until another instruction gets its memory.
+TZC_READS_POISON static bool isDeleted(const NUR_Inst* inst) {
+    return inst->opcode >= NUR_OP_MAXOPCODE;
+}
+
 TZC_ERR NUR_Function_RemoveInstruction(NUR_Function* function, NUR_Inst* inst) {
+    if (!function || !inst || isDeleted(inst))
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "an instruction to take out is null, or was deleted before");
     dropReferences(function, inst);
     unlink(function, inst);
     return TZC_OK;
 }
 
 TZC_ERR NUR_Function_DeleteInstruction(NUR_Function* function, NUR_Inst* inst) {
-    (void)NUR_Function_RemoveInstruction(function, inst);
+    TZC_TRY(NUR_Function_RemoveInstruction(function, inst));
     NUR_Inst_SetSrcNum(inst, 0);
     NUR_Inst_FreeDest(inst);
-    // Whoever still uses it shall notice.
-    std::memset(static_cast<void*>(inst), 0xDE, sizeof *inst);
+    std::memset(static_cast<void*>(inst), kGone, sizeof *inst);
     tzcBT_FreeEntry(&function->shader->instTable, inst);
     return TZC_OK;
 }

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "nur/generate/moves.h"
+#include "nur/refusal.h"
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
 #include "support/try.h"
@@ -72,6 +73,8 @@ class Chain {
     TZC_ERR enterMatrix(Index column);
     TZC_ERR enterRowMajorMatrix(Index column, Indices& rest);
     TZC_ERR enterVector(Index component);
+    bool isArrayOfBlocks(const NUR_Type* array) const;
+    TZC_ERR refuseWithoutStride() const;
     TZC_ERR addScaled(Index index, uint32_t stride);
     uint32_t strideOf(const NUR_Type* element, uint32_t layoutStride) const;
     uint32_t registerStride(const NUR_Type* element) const;
@@ -171,7 +174,9 @@ TZC_ERR Chain::enterStruct(Index index) {
         if (!field->fieldInfo) return TZC_ERR_INVALID_DATA;
         constant_ += static_cast<uint32_t>(field->fieldInfo->offset);
         matrixStride_ = static_cast<uint32_t>(field->fieldInfo->matrixStride);
-        arrayStride_ = fieldType->arrayStride;
+        arrayStride_ = fieldType->arrayStride
+                           ? fieldType->arrayStride
+                           : static_cast<uint32_t>(std::max(field->fieldInfo->arrayStride, 0));
     } else if (!(type_->flags & NUR_TYPEFLAG_UNION)) {
         for (uint32_t id : fields.first(index.value)) {
             const NUR_Type* before = typeAt(shader_, symbolAt(shader_, id)->typeId);
@@ -182,18 +187,38 @@ TZC_ERR Chain::enterStruct(Index index) {
     return TZC_OK;
 }
 
+// An array type need not say its stride: that of a member is known when its block is laid out, and
+// an array of arrays has room for the inner ones.
 TZC_ERR Chain::enterArray(Index element) {
     const NUR_Type* array = type_;
     type_ = typeAt(shader_, array->baseTypeId);
     if (!type_) return TZC_ERR_INVALID_DATA;
-    if (inBytes_) arrayStride_ = array->arrayStride;
+    if (inBytes_ && array->arrayStride) arrayStride_ = array->arrayStride;
     const bool isPerVertex = options_.isPerVertex || options_.isPerVertexLoaded;
     if (isPerVertex && !options_.hasNoVertexIndex && !hasVertex_) {
         hasVertex_ = true;
         vertex_ = element;
         return TZC_OK;
     }
-    return addScaled(element, strideOf(type_, arrayStride_));
+    const uint32_t stride = strideOf(type_, arrayStride_);
+    if (!stride && inBytes_ && !isArrayOfBlocks(array)) return refuseWithoutStride();
+    if (type_->kind == NUR_TYPEKIND_ARRAY && !type_->arrayStride)
+        arrayStride_ /= std::max(arrayLengthOf(type_), 1u);
+    return addScaled(element, stride);
+}
+
+// Each block has an address of its own.
+bool Chain::isArrayOfBlocks(const NUR_Type* array) const {
+    return base_ && base_->typeId == array->typeId &&
+           (base_->kind == NUR_SYM_UBO || base_->kind == NUR_SYM_BUFFER);
+}
+
+TZC_ERR Chain::refuseWithoutStride() const {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "an access chain into '%s' counts the bytes of an array whose stride is not "
+                      "known: NUR_Shader_AddArrayType takes it, and "
+                      "NUR_InterfaceBlock_CalcDataByteSize finds those of a block's members",
+                      base_ ? nameOf(base_) : "");
 }
 
 TZC_ERR Chain::enterMatrix(Index column) {

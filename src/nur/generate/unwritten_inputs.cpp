@@ -32,19 +32,19 @@ void replaceIfItReads(const NUR_Symbol* input, NUR_Operand* operand, uint32_t nu
     }
 }
 
-TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* viewIndex) {
+TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* input, uint32_t uniformKind) {
     // The table finds symbols by kind and name.
-    tzcBT_RemoveFromHash(&shader->symbalTable, viewIndex);
-    viewIndex->kind = NUR_SYM_UNIFORM;
-    viewIndex->storageClass = NUR_UNIFORM_VIEW_INDEX;
-    viewIndex->addressSpace = NUR_ADDRSPACE_CONSTANT;
-    viewIndex->qualifier = NUR_QUALIFIER_CONST;
+    tzcBT_RemoveFromHash(&shader->symbalTable, input);
+    input->kind = NUR_SYM_UNIFORM;
+    input->storageClass = uniformKind;
+    input->addressSpace = NUR_ADDRSPACE_CONSTANT;
+    input->qualifier = NUR_QUALIFIER_CONST;
     // For uniforms, the flags from this one on have other meanings.
-    viewIndex->flags &= (NUR_SYMFLAG_MATCH_BY_LOCATION - 1) & ~NUR_SYMFLAG_NEEDS_EXPANSION;
-    viewIndex->flags |= NUR_SYMFLAG_COMPILER_GEN;
-    viewIndex->layoutFlags = 0;
-    TZC_TRY(NUR_Shader_RegisterSymbol(shader, viewIndex, NUR_NONE, /*enterLists=*/true));
-    return tzcBT_AddToHash(&shader->symbalTable, viewIndex->id, viewIndex);
+    input->flags &= (NUR_SYMFLAG_MATCH_BY_LOCATION - 1) & ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    input->flags |= NUR_SYMFLAG_COMPILER_GEN;
+    input->layoutFlags = 0;
+    TZC_TRY(NUR_Shader_RegisterSymbol(shader, input, NUR_NONE, /*enterLists=*/true));
+    return tzcBT_AddToHash(&shader->symbalTable, input->id, input);
 }
 
 }  // namespace
@@ -62,14 +62,17 @@ void tzc::readAsNumber(NUR_Shader* shader, uint32_t nameId, uint32_t number) {
     NUR_IdList_DeleteByIndex(&shader->attributes, found - ids.begin());
 }
 
-TZC_ERR NUR_Shader_LowerDeviceAndViewIndex(NUR_Shader* shader) {
-    readAsNumber(shader, NUR_NAME_GL_DEVICE_INDEX, 0);
+TZC_ERR tzc::readFromDriver(NUR_Shader* shader, uint32_t nameId, uint32_t uniformKind) {
     for (uint32_t i = 0; i < shader->attributes.count; ++i) {
-        NUR_Symbol* attribute = symbolAt(shader, shader->attributes.ids[i]);
-        if (!isNamed(attribute, NUR_NAME_GL_VIEW_INDEX)) continue;
-        TZC_TRY(makeUniform(shader, attribute));
+        NUR_Symbol* input = symbolAt(shader, shader->attributes.ids[i]);
+        if (!isNamed(input, nameId)) continue;
         NUR_IdList_DeleteByIndex(&shader->attributes, i);
-        break;
+        return makeUniform(shader, input, uniformKind);
     }
     return TZC_OK;
+}
+
+TZC_ERR NUR_Shader_LowerDeviceAndViewIndex(NUR_Shader* shader) {
+    readAsNumber(shader, NUR_NAME_GL_DEVICE_INDEX, 0);
+    return readFromDriver(shader, NUR_NAME_GL_VIEW_INDEX, NUR_UNIFORM_VIEW_INDEX);
 }

@@ -568,10 +568,14 @@ TEST(Expand, ComputesTheInputsThatTheChipLacks) {
         group_size 4 3 2
         uint in gl_WorkGroupIndex;
         uint in gl_LocalInvocationIndex;
+        uvec3 in gl_WorkGroupSize;
+        uvec3 in gl_NumWorkGroups;
         uvec2 out result;
+        uvec3 out sizes;
         function @main(void)() {
             MOV result.x, gl_WorkGroupIndex
             MOV result.y, gl_LocalInvocationIndex
+            MAD sizes, gl_NumWorkGroups, 10u, gl_WorkGroupSize
         })");
     ASSERT_EQ(Compiler(kernel.get()).compileTo(2), "");
     const EvalResult ran =
@@ -581,6 +585,7 @@ TEST(Expand, ComputesTheInputsThatTheChipLacks) {
     ASSERT_EQ(ran.error, "");
     EXPECT_EQ(ran.outputs.at("result")[0].bits, 1 + 2 * 5 + 3 * 5 * 7u);
     EXPECT_EQ(ran.outputs.at("result")[1].bits, 3 + 2 * 4 + 1 * 4 * 3u);
+    for (const uint32_t i : {0, 1, 2}) EXPECT_EQ(ran.outputs.at("sizes")[i].bits, 54 + 19 * i);
 
     for (const bool countsFromBase : {false, true}) {
         const ShaderPtr shader = readShader(R"(VK:vertex
@@ -600,6 +605,25 @@ TEST(Expand, ComputesTheInputsThatTheChipLacks) {
         ASSERT_EQ(result.error, "");
         EXPECT_EQ(result.outputs.at("result")[0].bits, 4u);
         EXPECT_EQ(result.outputs.at("result")[1].bits, countsFromBase ? 5u : 105u);
+    }
+}
+
+// The chip runs such shaders in another way.
+TEST(Expand, FrontEndsNeedNotSayWhatTheCodeShows) {
+    const std::string none = "vec4 in layout(location=0) v;";
+    for (const auto& [stage, variables, code, flag] :
+         std::initializer_list<std::tuple<const char*, std::string, const char*, uint32_t>>{
+             {"fragment", none, "", 0},
+             {"fragment", "vec4 in sample layout(location=0) v;", "", NUR_SHADERFLAG_SAMPLE_RATE},
+             {"fragment", "int in gl_SampleID;", "", NUR_SHADERFLAG_SAMPLE_RATE},
+             {"fragment", "vec2 in gl_SamplePosition;", "", NUR_SHADERFLAG_SAMPLE_RATE},
+             {"compute", "", "BARRIER", NUR_SHADERFLAG_BOUNDED_BY_GROUP}}) {
+        const ShaderPtr shader = readShader("VK:" + std::string(stage) + "\n" + variables +
+                                            "\nfunction @main(void)() {\n" + code + "\nRET\n}");
+        shader->flags = 0;
+        ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+        constexpr uint32_t kFound = NUR_SHADERFLAG_SAMPLE_RATE | NUR_SHADERFLAG_BOUNDED_BY_GROUP;
+        EXPECT_EQ(shader->flags & kFound, flag) << variables << code;
     }
 }
 
