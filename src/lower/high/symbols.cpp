@@ -6,6 +6,7 @@
 
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
