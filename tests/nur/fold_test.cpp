@@ -577,6 +577,11 @@ TEST_F(Fold, IndexFromOperand) {
     EXPECT_EQ(indexSymbolId(indexed),
               NUR_Shader_FindVirRegSymbol(shader, variable->firstVirReg + 1)->id);
 
+    // no register holds the negative of the index
+    index->modifier = NUR_SRCMOD_NEG;
+    EXPECT_NE(NUR_Operand_SetRelIndexingFromOperand(shader, indexed, index), 0u);
+    index->modifier = 0;
+
     // a value in no register cannot index
     read(index, shader.add(NUR_SYM_UNIFORM, "u", NUR_TYPE_INT));
     EXPECT_NE(NUR_Operand_SetRelIndexingFromOperand(shader, indexed, index), 0u);

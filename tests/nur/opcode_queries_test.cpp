@@ -76,12 +76,15 @@ TEST(ResOpType, OfTextureLoads) {
 
 TEST(ResOpType, OfIntrinsics) {
     struct Case {
-        uint32_t kind, typeId, expected, count = 2, lastKind = NUR_OPND_TEXLD;
+        uint32_t kind, typeId, expected, count = 2, lastKind = NUR_OPND_TEXLD,
+                                         firstTypeId = NUR_TYPE_UNKNOWN;
     };
     for (const Case& c : {
              Case{NUR_INTRIN_IMAGE_FETCH, NUR_TYPE_SAMPLER_2D_MS, NUR_RESOP_FETCH_MS},
              Case{NUR_INTRIN_IMAGE_FETCH, NUR_TYPE_SAMPLER_2D, NUR_RESOP_FETCH},
              Case{NUR_INTRIN_IMAGE_FETCH, 1000, NUR_RESOP_FETCH},
+             Case{NUR_INTRIN_IMAGE_FETCH, NUR_TYPE_INT_X2, NUR_RESOP_FETCH_MS, 2, NUR_OPND_TEXLD,
+                  NUR_TYPE_SAMPLER_2D_MS},
              Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ},
              Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ_LOD, 3},
              Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ, 3,
@@ -95,7 +98,7 @@ TEST(ResOpType, OfIntrinsics) {
          }) {
         NUR_Operand kind = operandOf(NUR_OPND_INTRINSIC);
         kind.intrinsic = c.kind;
-        NUR_Operand first = operandOf(NUR_OPND_SYMBOL),
+        NUR_Operand first = operandOf(NUR_OPND_SYMBOL, c.firstTypeId),
                     second = operandOf(NUR_OPND_SYMBOL, c.typeId);
         NUR_Operand modifier = operandOf(c.lastKind);
         modifier.texldFlags = NUR_TEXLDFLAG_LOD;

@@ -44,9 +44,9 @@ TZC_ERR readElement(NUR_Inst* inst, NUR_Operand* source, Value array, const NUR_
     Emitter code = Emitter::before(inst);
     Value position = Value(index).x();
     if (NUR_Operand_IsConstOrInitUniform(index) || shader->level < NUR_LEVEL_MIDDLE_LOWERED) {
-        const bool isUsable =
-            NUR_Operand_IsConstOrInitUniform(index) ||
-            (symbolIn(index) && index->symbol->kind == NUR_SYM_VIRREG && !isIndexed(index));
+        const bool isUsable = NUR_Operand_IsConstOrInitUniform(index) ||
+                              (symbolIn(index) && index->symbol->kind == NUR_SYM_VIRREG &&
+                               !isIndexed(index) && !index->modifier);
         if (!isUsable) position = code.mov(typeInfo(index).componentTypeId, position);
         TZC_TRY(code.finish());
         array.storeIn(source);

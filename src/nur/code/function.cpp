@@ -120,7 +120,7 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
                                   : nullptr;
             if (!reg) continue;
             reg->storageClass = NUR_STORAGE_NONE;
-            // Inlined copies go on using it.
+            // Inlined copies go on using the registers of a variable that a debugger knows.
             if (isDebugged(shader, reg->regNumber)) continue;
             reg->variableId = NUR_NONE;
             reg->functionId = NUR_NONE;
@@ -150,6 +150,7 @@ TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand
     return TZC_ERR_OUT_OF_MEMORY;
 }
 
+// Argument lists and texture modifiers stay, since plain copies of an operand share them.
 TZC_ERR NUR_Function_FreeOperand(NUR_Function* function, NUR_Operand* operand) {
     if (!operand || operand->kind == NUR_OPND_UNUSED) return TZC_OK;
     if (operand->kind == NUR_OPND_PHI)

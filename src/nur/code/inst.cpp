@@ -342,8 +342,8 @@ static const NUR_Operand* storedData(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_VX_ATOMIC_S_B ? inst->src[3] : storedDataOf(inst);
 }
 
-// A vision instruction writes the components that its modifier names. They are part of the register
-// when they are fewer than the register's.
+// Whether a vision instruction leaves components of the register alone. Its modifier names those
+// that it writes.
 static bool writesVisionPart(const NUR_Inst* inst) {
     const NUR_Operand* data = storedData(inst);
     const NUR_Operand* written = data ? data : inst->dest;

@@ -38,8 +38,7 @@ void joinBlock(NUR_Inst* inst, TZC_BASIC_BLOCK* block) {
     if (inst->prev == block->last) block->last = inst;
 }
 
-// The label right in front of an instruction, which jumps to the instruction name; null when there
-// is none.
+// The label right in front of an instruction, by which jumps reach it; null when there is none.
 NUR_Inst* labelBefore(NUR_Inst* inst) {
     NUR_Inst* before = inst->prev;
     const bool isSameBlock = before && before->inBlock == inst->inBlock &&

@@ -58,7 +58,8 @@ inline bool isVision(uint32_t opcode) {
     return opcodeInfo(opcode).flags & NUR_OPF_VX;
 }
 
-// Memory, images, textures and the attributes of other vertices.
+// Memory, images, textures and the attributes of other vertices. In this question and the next, the
+// opcodes stand by name whose rows in the table lack the flag.
 inline bool readsMemory(uint32_t opcode) {
     return (opcodeInfo(opcode).flags & NUR_OPF_READS_MEMORY) || opcode == NUR_OP_VX_GATHER ||
            opcode == NUR_OP_VX_GATHER_B || opcode == NUR_OP_VX_ATOMIC_S ||

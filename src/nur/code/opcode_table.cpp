@@ -25,11 +25,15 @@ enum : uint32_t {
     Writes = NUR_OPF_WRITES_MEMORY,
     Shareable = NUR_OPF_SHAREABLE,
     Condition = NUR_OPF_HAS_CONDITION,
-};
 
-constexpr uint32_t precision(uint32_t precisionClass) {
-    return precisionClass << NUR_OPF_PRECISION_SHIFT;
-}
+    // the precision of the result
+    LikeHighest = NUR_PRECCLASS_HIGHEST_SOURCE << NUR_OPF_PRECISION_SHIFT,
+    LikeSrc0 = NUR_PRECCLASS_SOURCE0 << NUR_OPF_PRECISION_SHIFT,
+    LikeSrc1Or2 = NUR_PRECCLASS_SOURCE1_OR_2 << NUR_OPF_PRECISION_SHIFT,
+    LikeSrc2 = NUR_PRECCLASS_SOURCE2 << NUR_OPF_PRECISION_SHIFT,
+    Highp = NUR_PRECCLASS_HIGH << NUR_OPF_PRECISION_SHIFT,
+    Mediump = NUR_PRECCLASS_MEDIUM << NUR_OPF_PRECISION_SHIFT,
+};
 
 constexpr uint32_t vxModifier(uint32_t source) {
     return source << NUR_OPF_VX_MODIFIER_SHIFT;

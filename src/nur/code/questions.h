@@ -61,6 +61,7 @@ class AllInsts {
 };
 
 // All that an instruction reads, also inside texture modifiers, argument lists and array operands.
+// Sources that are not given are left out.
 class AllSources {
   public:
     explicit AllSources(NUR_Inst* inst) : inst_(inst) { ++*this; }

@@ -48,10 +48,10 @@ uint32_t typeOfIntrinsic(uint32_t kind, const NUR_Parameters& arguments) {
         case NUR_INTRIN_TEXLD_GATHER:
             return NUR_RESOP_GATHER;
         case NUR_INTRIN_IMAGE_FETCH: {
-            uint32_t typeId = arguments.args[1]->typeId;
-            bool isMultisample = tzc::isBuiltinType(typeId) &&
-                                 (tzc::builtinType(typeId).flags & NUR_BUILTIN_SAMPLER_MS);
-            return isMultisample ? NUR_RESOP_FETCH_MS : NUR_RESOP_FETCH;
+            // Of the two only the texture can have the flag, and no matter where it stands.
+            const uint32_t flags = tzc::typeFlagsOf(arguments.args[0]->typeId) |
+                                   tzc::typeFlagsOf(arguments.args[1]->typeId);
+            return flags & NUR_BUILTIN_SAMPLER_MS ? NUR_RESOP_FETCH_MS : NUR_RESOP_FETCH;
         }
         default:
             return NUR_RESOP_UNKNOWN;

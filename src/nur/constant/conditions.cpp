@@ -128,8 +128,8 @@ uint64_t NUR_ConditionOp_Evaluate(uint32_t condition, uint32_t a, uint32_t typeA
     uint32_t flags = tzc::builtinType(typeA).flags | tzc::builtinType(typeB).flags;
     if (flags & NUR_BUILTIN_SIGNED) return evaluate<int32_t>(condition, a, b);
 
-    // Unsigned and boolean masks hold all ones for true, so their top bit decides by itself. For
-    // signed values these two are not decided here, and were 0 above.
+    // Unsigned and boolean masks hold all ones for true, so their top bit decides by itself. Of
+    // signed values ANYMSB and ALLMSB are not decided here: evaluate<int32_t>() gives 0 for them.
     if (condition == NUR_COND_ANYMSB || condition == NUR_COND_ALLMSB) return a & kTopBit;
     return evaluate<uint32_t>(condition, a, b);
 }

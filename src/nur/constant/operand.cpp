@@ -152,10 +152,10 @@ uint32_t packOffset(NUR_Shader* shader, const NUR_Operand* operand, bool isPacke
     if (!NUR_Operand_IsConstOrInitUniform(operand)) return NUR_OFFSET_DOES_NOT_FIT;
     if (operand->kind == NUR_OPND_IMMEDIATE) {
         if (!wordTypeOf(operand->typeId)) return NUR_OFFSET_DOES_NOT_FIT;
-        const uint32_t bits = offsetBits(operand->typeId, operand->immediate);
         if (isPacked && builtinType(operand->typeId).flags & kIntegerFlags) {
             return operand->immediate;
         }
+        const uint32_t bits = offsetBits(operand->typeId, operand->immediate);
         return bits == NUR_OFFSET_DOES_NOT_FIT ? bits : bits | bits << 5;
     }
     NUR_Const value;
@@ -308,7 +308,8 @@ TZC_ERR NUR_Operand_SetRelIndexingFromOperand(NUR_Shader* shader, NUR_Operand* o
     }
     const bool isSymbol =
         indexOperand->kind == NUR_OPND_SYMBOL || indexOperand->kind == NUR_OPND_VIRREG;
-    if (!isSymbol || !hasConstantIndex(indexOperand)) return TZC_ERR_INVALID_ARGUMENT;
+    if (!isSymbol || !hasConstantIndex(indexOperand) || changesValue(indexOperand))
+        return TZC_ERR_INVALID_ARGUMENT;
     const uint32_t reg =
         firstRegOf(indexOperand->symbol) + indexOperand->index + indexOperand->subIndex;
     uint32_t symbolId;

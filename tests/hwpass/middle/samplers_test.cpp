@@ -117,13 +117,15 @@ TEST(VirtualInsts, APassedSamplerKeepsItsElementWhenTheIndexChanges) {
 
 TEST(VirtualInsts, QueriesReadTheUniformOfTheirElement) {
     const std::string index =
-        "MOV uint temp(10), 2u\nMOV i, 1\nMOV table[0], 3u\nMOV table[1], 2u\n";
+        "MOV uint temp(10), 2u\nMOV int temp(12), -2\nMOV i, 1\nMOV table[0], 3u\nMOV table[1], "
+        "2u\n";
     for (const std::string level : {"4", "6"}) {
         const std::string head =
             "VK:fragment\nlevel " + level + "\nuint[2] global table; int global i;";
         for (const char* code :
              {"GET_SAMPLER_LBS size, many, 2u", "GET_SAMPLER_LBS size, sampler2D many[2], 0u",
               "GET_SAMPLER_LBS size, many, uint temp(10)", "GET_SAMPLER_LBS size, many, table[1]",
+              "GET_SAMPLER_LBS size, many, int temp(12).neg",
               "GET_SAMPLER_LBS size, many, table[i.x]",
               "LDARR sampler2D temp(11), many, uint temp(10)\n GET_SAMPLER_LBS size, sampler2D "
               "temp(11).x, 0u",
