@@ -44,4 +44,14 @@ TEST(Patterns, ComputeTheSameInMachineCode) {
     }
 }
 
+TEST(Patterns, NormalizeIntoAnyChannels) {
+    PatternJudge judge(nullptr);
+    for (const char* chip : {"full", "trigonometry-in-pi"}) {
+        EXPECT_EQ(
+            judge.complaintAboutMachineCode(
+                {{"NORM d.yz, a.xxyy; NORM d.w, a.z; NORM e.xzw, b", "", Values::Real}}, chip),
+            "");
+    }
+}
+
 }  // namespace

@@ -9,8 +9,8 @@ constexpr char kImage[] = "$ uniform img";
 
 TEST(Patterns, SeveralMachineInstructions) {
     PatternJudge judge(_tzcLOWER_GetL2MPatternsA, NUR_LEVEL_LOW);
-    EXPECT_RIGHT(
-        judge, each("x xy xyz xyzw", {"NORM d.$, a.$; NORM r.$, a.$", "vec4 mp r", Values::Real}));
+    EXPECT_RIGHT(judge, each("x xy xyz xyzw w xz yzw",
+                             {"NORM d.$, a.$; NORM r.$, a.$", "vec4 mp r", Values::Real}));
     EXPECT_RIGHT(judge, each("MAX MIN", {"$ d, a, b; $ k, i, j; $ w, u, v"}));
     EXPECT_RIGHT(judge, inKernel(each("MAX MIN", {"$ d, a, b"})));
     EXPECT_RIGHT(judge, {

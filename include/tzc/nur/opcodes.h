@@ -53,7 +53,7 @@ typedef enum NUR_Opcode {
     NUR_OP_RCP = 35,      /* 1 / a */
     NUR_OP_RSQ = 36,      /* 1 / sqrt(a) */
     NUR_OP_SQRT = 37,     /* sqrt(a) */
-    NUR_OP_NORM = 38,     /* a / |a|, of vectors */
+    NUR_OP_NORM = 38,     /* a / |a|, where a is what the written channels read */
     NUR_OP_DSX = 39,      /* how a changes to the right */
     NUR_OP_DSY = 40,      /* how a changes downwards */
     NUR_OP_FWIDTH = 41,   /* |DSX a| + |DSY a| */

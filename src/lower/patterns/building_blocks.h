@@ -1,5 +1,5 @@
 // The words that the lowering tables are written in. A condition is asked of the instruction that
-// its row matches. A setter changes the operand in whose slot it stands, unless it says otherwise.
+// its row matches. An action changes the operand in whose slot it stands, unless it says otherwise.
 //
 //     match(NUR_OP_MAX, o1, o2, o3).when(chipHas<TZC_HW_IMMEDIATES>, sourceIs<1, isZero>)
 //     emit(NUR_OP_RSHIFT, t1(writeX), o2(asUint), kUint<31>)
@@ -109,7 +109,7 @@ inline bool keepsFirstResult(PatternContext* context, NUR_Inst* inst) {
     return !shareRegister(inst->dest, context->matched->dest);
 }
 
-// ---- where a setter works
+// ---- where an action works
 
 template <PatternAction... actions>
 void inTurn(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {

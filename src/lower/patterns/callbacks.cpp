@@ -78,15 +78,14 @@ bool keepsFirstSources(PatternContext* context, NUR_Inst* inst) {
     });
 }
 
-// ---------------------------------------------------------------- setters
+// ---------------------------------------------------------------- actions
 
 void leaveOutReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     switch (inst->src[0]->typeId) {
         case NUR_TYPE_SAMPLER_2D_SHADOW:
             return pick<NUR_SWIZZLE_XYYY>(context, inst, operand);
         case NUR_TYPE_SAMPLER_CUBE_SHADOW:
-        case NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW:
-        case NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW:
+        case NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW:  // has a y, which is 0
         case NUR_TYPE_SAMPLER_2D_ARRAY_SHADOW:
             return pick<NUR_SWIZZLE_XYZZ>(context, inst, operand);
         default:

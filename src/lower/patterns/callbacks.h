@@ -64,9 +64,10 @@ bool isPlainCopy(PatternContext*, NUR_Inst*);
 // them again.
 bool keepsFirstSources(PatternContext*, NUR_Inst*);
 
-// ---------------------------------------------------------------- setters
+// ---------------------------------------------------------------- actions
 
-// Reads the coordinate without the reference value at its end.
+// Reads the coordinate without the reference value at its end. That of a cube array has no room for
+// one.
 void leaveOutReference(PatternContext*, NUR_Inst*, NUR_Operand*);
 void readWrittenChannels(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Makes the destination all four channels, and its register one of four.

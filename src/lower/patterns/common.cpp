@@ -59,7 +59,7 @@ bool asksForHelperInvocation(PatternContext*, NUR_Inst* inst) {
            hasBits<1>(inst->src[1]);
 }
 
-// ---------------------------------------------------------------- setters
+// ---------------------------------------------------------------- actions
 
 void typeDestLikeThis(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     inst->dest->typeId = vectorType(componentOf(operand), enabledCount(inst->dest));
@@ -67,6 +67,15 @@ void typeDestLikeThis(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
 
 void dropModifiers(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     clearModifiers(operand);
+}
+
+void spreadOverDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    uint32_t swizzle = 0, next = 0;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        if (!nurEnableHas(inst->dest->swizzle, channel)) continue;
+        swizzle = nurSwizzleSetChannel(swizzle, channel, next++);
+    }
+    operand->swizzle = swizzle;
 }
 
 void markFullWrite(PatternContext*, NUR_Inst* inst, NUR_Operand*) {

@@ -34,11 +34,13 @@ bool imageHas(PatternContext* context, NUR_Inst* inst) {
     return typeInfo(imageTypeOf(context->shader, inst->src[0])).flags & typeFlags;
 }
 
-// ---------------------------------------------------------------- setters
+// ---------------------------------------------------------------- actions
 
 // The destination gets components like the operand's, one for each channel that it writes.
 void typeDestLikeThis(PatternContext*, NUR_Inst*, NUR_Operand*);
 void dropModifiers(PatternContext*, NUR_Inst*, NUR_Operand*);
+// The source, whose values lie from x on, gives them to the written channels in turn.
+void spreadOverDest(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Marks a SWIZZLE as writing its whole destination, of whose old value nothing is left then.
 void markFullWrite(PatternContext*, NUR_Inst*, NUR_Operand*);
 

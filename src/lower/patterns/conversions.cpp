@@ -98,16 +98,9 @@ void typeLikeConverted(PatternContext* context, NUR_Inst* inst, NUR_Operand* ope
     typeAsStep(context, inst->dest, componentOf(operand));
 }
 
-// The components of a packed source count from x on. Here they go to the channels that the
-// destination enables.
-void spreadOverDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    if (isPacked(inst->dest)) return;
-    uint32_t swizzle = 0, next = 0;
-    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-        if (!nurEnableHas(inst->dest->swizzle, channel)) continue;
-        swizzle = nurSwizzleSetChannel(swizzle, channel, next++);
-    }
-    operand->swizzle = swizzle;
+// The components of a packed source count from x on. Those of a packed destination do so too.
+void spreadComponents(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    if (!isPacked(inst->dest)) spreadOverDest(context, inst, operand);
 }
 
 // ---- modifiers of halves that are converted by their bits: they go to the side of the float
@@ -273,6 +266,8 @@ constexpr uint32_t kMantissaShift = 13, kBiasDifference = 0x38000000;
 // As floats: what is a normal half, and what is too large for one.
 constexpr uint32_t kLeastForHalf = 0x38800000, kTooLargeForHalf = 0x47800000;
 
+// ---- when a pattern fits
+
 constexpr auto isFloatToInt =
     allOf<destIs<isIntOrBool>, sourceIs<0, isFloat>, unless<destIs<isInt64>>>;
 constexpr auto isSaturatedFloatToInt = allOf<isFloatToInt, destIs<isSaturating>>;
@@ -306,6 +301,8 @@ constexpr auto isHalfToFloatByBits =
 constexpr auto isFloatToHalfByBits =
     allOf<destIs<isHalf>, sourceIs<0, isFloat32>, convertsHalvesByBits>;
 
+// ---- what it does to an operand
+
 constexpr auto setUpperBound = setBound<true>;
 constexpr auto setLowerBound = setBound<false>;
 
@@ -318,7 +315,7 @@ constexpr TZC_PATTERN kConvert[] = {
     // Packed vectors are converted from and to 32-bit components only.
     {{match(NUR_OP_CONVERT, o1, o2).when(isPackedHalfBesideInt)},
      {emit(NUR_OP_CONVERT, t1(typeAsFloats), o2),
-      emit(NUR_OP_CONVERT, o1, t1(spreadOverDest))},
+      emit(NUR_OP_CONVERT, o1, t1(spreadComponents))},
      TZC_PATTERN_RESUME_AT_NEW},
     // The chip converts integers from and to 32-bit floats only.
     {{match(NUR_OP_CONVERT, o1, o2).when(isHalfBesideInt)},
@@ -331,7 +328,7 @@ constexpr TZC_PATTERN kConvert[] = {
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_CONVERT, o1, o2).when(unpacksToOtherThanWords)},
      {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
-      emit(NUR_OP_CONVERT, o1, t1(spreadOverDest))},
+      emit(NUR_OP_CONVERT, o1, t1(spreadComponents))},
      TZC_PATTERN_RESUME_AT_NEW},
     // From floats to integers: clamp, round, convert.
     {{match(NUR_OP_CONVERT, o1, o2)
@@ -339,25 +336,25 @@ constexpr TZC_PATTERN kConvert[] = {
      {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeDestLikeThis), _, o2),
       emit(NUR_OP_SELECT, NUR_COND_LT, t2(setLowerBound), t1(typeDestLikeThis), _, t1),
       emit(NUR_OP_CEIL, t3, t2(typeDestLikeThis)),
-      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>), t3)}},
+      emit(NUR_OP_CONVERT, o1(inTurn<widenSmallInt, dropModifiers>), t3)}},
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(isSaturatedFloatToInt, destIs<isRounded<NUR_ROUND_RTN>>)},
      {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeDestLikeThis), _, o2),
       emit(NUR_OP_SELECT, NUR_COND_LT, t2(setLowerBound), t1(typeDestLikeThis), _, t1),
       emit(NUR_OP_FLOOR, t3, t2(typeDestLikeThis)),
-      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>), t3)}},
+      emit(NUR_OP_CONVERT, o1(inTurn<widenSmallInt, dropModifiers>), t3)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToInt, destIs<isRounded<NUR_ROUND_RTP>>)},
      {emit(NUR_OP_CEIL, t1, o2(typeDestLikeThis)),
-      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>), t1)}},
+      emit(NUR_OP_CONVERT, o1(inTurn<widenSmallInt, dropModifiers>), t1)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToInt, destIs<isRounded<NUR_ROUND_RTN>>)},
      {emit(NUR_OP_FLOOR, t1, o2(typeDestLikeThis)),
-      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, dropModifiers>), t1)}},
+      emit(NUR_OP_CONVERT, o1(inTurn<widenSmallInt, dropModifiers>), t1)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isSaturatedFloatToInt)},
      {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeDestLikeThis), _, o2),
       emit(NUR_OP_SELECT, NUR_COND_LT, t2(setLowerBound), t1(typeDestLikeThis), _, t1),
-      emit(NUR_OP_CONVERT, o1(inTurn<onDest<widenSmallInt>, clearSaturation>), t2)}},
+      emit(NUR_OP_CONVERT, o1(inTurn<widenSmallInt, clearSaturation>), t2)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToInt)},
-     {emit(NUR_OP_CONVERT, kSame, o1(onDest<widenSmallInt>), o2)}},
+     {emit(NUR_OP_CONVERT, kSame, o1(widenSmallInt), o2)}},
     // A small integer is made a word first.
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(sourceIs<0, isSmallInt>, anyOf<writesLong, allOf<destIs<isFloat>, extendsSmallInts>>)},
@@ -391,7 +388,7 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_CONVERT, o1, t1)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_CONVERT, o1, o2).when(isBetweenPackedInts, widensByShift)},
-     {emit(NUR_OP_SWIZZLE, t1(onDest<typeAsElements>), o2, o2(setSelectors<convertedElements>),
+     {emit(NUR_OP_SWIZZLE, t1(typeAsElements), o2, o2(setSelectors<convertedElements>),
            o2(inTurn<setByteMask<convertedElements>, markFullUnlessCleared>)),
       emit(NUR_OP_RSHIFT, o1(typeLikeDestWithSourceSign), t1(typeLikeDestWithSourceSign),
            _(setWideningShift))}},
@@ -403,21 +400,20 @@ constexpr TZC_PATTERN kConvert[] = {
     // 64-bit integers are two words. A smaller one gets its upper word from its sign, or 0.
     // Saturated to an unsigned result, a negative one becomes 0; to a signed one, it has room.
     {{match(NUR_OP_CONVERT, o1, o2).when(isSignedIntToLong, destIs<isSaturating, isUnsigned>)},
-     {emit(NUR_OP_CMP, NUR_COND_GT, t1, o2, o2(inTurn<onDest<asInt>, setInt<0>>), o2),
-      emit(NUR_OP_MOV, o1, t1(onDest<toLowPart, dropModifiers>)),
-      emit(NUR_OP_MOV, o1, o2(inTurn<onDest<toUpperPart, dropModifiers>, setInt<0>>))}},
+     {emit(NUR_OP_CMP, NUR_COND_GT, t1(asInt), o2, kInt<0>, o2),
+      emit(NUR_OP_MOV, o1(inTurn<toLowPart, dropModifiers>), t1),
+      emit(NUR_OP_MOV, o1(inTurn<toUpperPart, dropModifiers>), kInt<0>)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isSignedIntToLong, destIs<isSaturating, isSigned>)},
-     {emit(NUR_OP_CONVERT, o1(onDest<toSignedLowPart, dropModifiers>), o2),
-      emit(NUR_OP_SELECT, NUR_COND_GEZ, o1,
-           o2(inTurn<onDest<toUpperPart, dropModifiers>, onSource<1, setInt<0>>, onSource<2, setInt<-1>>>))},
+     {emit(NUR_OP_CONVERT, o1(inTurn<toSignedLowPart, dropModifiers>), o2),
+      emit(NUR_OP_SELECT, NUR_COND_GEZ, o1(inTurn<toUpperPart, dropModifiers>), o2, kInt<0>, kInt<-1>)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_CONVERT, o1, o2).when(isSignedIntToLong)},
-     {emit(NUR_OP_RSHIFT, t1, o2, o2(inTurn<onDest<asInt>, setInt<31>>)),
-      emit(NUR_OP_MOV, o1, o2(onDest<toSignedLowPart, dropModifiers>)),
-      emit(NUR_OP_MOV, o1, t1(onDest<toUpperPart, dropModifiers>))}},
+     {emit(NUR_OP_RSHIFT, t1(asInt), o2, kInt<31>),
+      emit(NUR_OP_MOV, o1(inTurn<toSignedLowPart, dropModifiers>), o2),
+      emit(NUR_OP_MOV, o1(inTurn<toUpperPart, dropModifiers>), t1)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isUnsignedIntToLong)},
-     {emit(NUR_OP_MOV, o1, o2(onDest<toLowPart, dropModifiers>)),
-      emit(NUR_OP_MOV, o1, o2(inTurn<onDest<toUpperPart, dropModifiers>, setInt<0>>))}},
+     {emit(NUR_OP_MOV, o1(inTurn<toLowPart, dropModifiers>), o2),
+      emit(NUR_OP_MOV, o1(inTurn<toUpperPart, dropModifiers>), kInt<0>)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(cutsLong, destIs<isWordInt>)},
      {emit(NUR_OP_CONVERT, o1, o2(toSignedLowPart))},
      TZC_PATTERN_RESUME_AT_NEW},
@@ -457,32 +453,32 @@ constexpr TZC_PATTERN kConvert[] = {
     // From a half to a float, by the bits: t2 is the float of a normal number, and t3 that of a
     // denormal one.
     {{match(NUR_OP_CONVERT, o1, o2).when(isHalfToFloatByBits)},
-     {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asHalfBits), kUint<kHalfSize>),
-      emit(NUR_OP_LSHIFT, t2(onDest<asUint>), t1, kUint<kMantissaShift>),
-      emit(NUR_OP_ADD, t2(onDest<asUint>), t2, kUint<kBiasDifference>),
+     {emit(NUR_OP_AND_BITWISE, t1(asUint), o2(asHalfBits), kUint<kHalfSize>),
+      emit(NUR_OP_LSHIFT, t2(asUint), t1, kUint<kMantissaShift>),
+      emit(NUR_OP_ADD, t2(asUint), t2, kUint<kBiasDifference>),
       emit(NUR_OP_I2F, t3(typeAsFloats), t1),
       emit(NUR_OP_MUL, t3(typeAsFloats), t3, kFloat<0x1p-24f>),
       emit(NUR_OP_COMPARE, NUR_COND_LT, t4(asBool), t1, kUint<kLeastNormalHalf>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, t3(asUint), t2),
-      emit(NUR_OP_OR_BITWISE, t5(onDest<asUint>), t2, kUint<kFloatExponent>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t4, t3(asUint), t2),
+      emit(NUR_OP_OR_BITWISE, t5(asUint), t2, kUint<kFloatExponent>),
       emit(NUR_OP_COMPARE, NUR_COND_GE, t4(asBool), t1, kUint<kHalfExponent>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, t5, t2),
-      emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asHalfBits), kUint<kHalfSign>),
-      emit(NUR_OP_LSHIFT, t1(onDest<asUint>), t1, kUint<16>),
-      emit(NUR_OP_OR_BITWISE, o1(onDest<asUint>), t2, t1)}},
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t4, t5, t2),
+      emit(NUR_OP_AND_BITWISE, t1(asUint), o2(asHalfBits), kUint<kHalfSign>),
+      emit(NUR_OP_LSHIFT, t1(asUint), t1, kUint<16>),
+      emit(NUR_OP_OR_BITWISE, o1(asUint), t2, t1)}},
     // And back. What a half does not hold is cut off first where the result is rounded toward 0: t1
     // has what is left of a denormal one, and t2 of a normal one.
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalfByBits, destIs<isRounded<NUR_ROUND_RTZ>>)},
      {emit(NUR_OP_MUL, t1(typeAsFloats), o2, kFloat<0x1p24f>),
-      emit(NUR_OP_F2I, t1(onDest<asInt>), t1(asFloat)),
+      emit(NUR_OP_F2I, t1(asInt), t1(asFloat)),
       emit(NUR_OP_I2F, t1(typeAsFloats), t1(asInt)),
       emit(NUR_OP_MUL, t1(typeAsFloats), t1, kFloat<0x1p-24f>),
-      emit(NUR_OP_AND_BITWISE, t2(onDest<asUint>), o2(asUint), kUint<~0u << kMantissaShift>),
-      emit(NUR_OP_AND_BITWISE, t3(onDest<asUint>), o2(asUint), kUint<kFloatExponent>),
+      emit(NUR_OP_AND_BITWISE, t2(asUint), o2(asUint), kUint<~0u << kMantissaShift>),
+      emit(NUR_OP_AND_BITWISE, t3(asUint), o2(asUint), kUint<kFloatExponent>),
       emit(NUR_OP_COMPARE, NUR_COND_LT, t3(asBool), t3, kUint<kLeastForHalf>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t3, t1(asUint), t2),
-      emit(NUR_OP_AND_BITWISE, t4(onDest<asUint>), o2(asUint), kUint<kFloatSign>),
-      emit(NUR_OP_OR_BITWISE, t2(onDest<asUint>), t2, t4),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t3, t1(asUint), t2),
+      emit(NUR_OP_AND_BITWISE, t4(asUint), o2(asUint), kUint<kFloatSign>),
+      emit(NUR_OP_OR_BITWISE, t2(asUint), t2, t4),
       emit(NUR_OP_CONVERT, o1(dropModifiers), t2(asFloat))},
      TZC_PATTERN_RESUME_AT_NEW},
     // To the nearest, and from two to the even one. 13 bits are cut off t2, so 0xfff and the last
@@ -490,23 +486,23 @@ constexpr TZC_PATTERN kConvert[] = {
     // that behind an odd bit. Beside 0.5 the last bit of a float is worth that of the least half,
     // so the sum t3 rounds a denormal half.
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalfByBits)},
-     {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<~kFloatSign>),
-      emit(NUR_OP_RSHIFT, t2(onDest<asUint>), t1, kUint<kMantissaShift>),
-      emit(NUR_OP_AND_BITWISE, t2(onDest<asUint>), t2, kUint<1>),
-      emit(NUR_OP_ADD, t2(onDest<asUint>), t2, kUint<0xfff - kBiasDifference>),
-      emit(NUR_OP_ADD, t2(onDest<asUint>), t2, t1),
-      emit(NUR_OP_RSHIFT, t2(onDest<asUint>), t2, kUint<kMantissaShift>),
+     {emit(NUR_OP_AND_BITWISE, t1(asUint), o2(asUint), kUint<~kFloatSign>),
+      emit(NUR_OP_RSHIFT, t2(asUint), t1, kUint<kMantissaShift>),
+      emit(NUR_OP_AND_BITWISE, t2(asUint), t2, kUint<1>),
+      emit(NUR_OP_ADD, t2(asUint), t2, kUint<0xfff - kBiasDifference>),
+      emit(NUR_OP_ADD, t2(asUint), t2, t1),
+      emit(NUR_OP_RSHIFT, t2(asUint), t2, kUint<kMantissaShift>),
       emit(NUR_OP_ADD, t3(typeAsFloats), t1(asFloat), kFloat<0.5f>),
-      emit(NUR_OP_SUB, t3(onDest<asUint>), t3(asUint), kUint<0x3f000000>),
+      emit(NUR_OP_SUB, t3(asUint), t3(asUint), kUint<0x3f000000>),
       emit(NUR_OP_COMPARE, NUR_COND_LT, t4(asBool), t1, kUint<kLeastForHalf>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, t3, t2),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t4, t3, t2),
       emit(NUR_OP_COMPARE, NUR_COND_GE, t4(asBool), t1, kUint<kTooLargeForHalf>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, kUint<kHalfExponent>, t2),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t4, kUint<kHalfExponent>, t2),
       emit(NUR_OP_COMPARE, NUR_COND_GT, t4(asBool), t1, kUint<kFloatExponent>),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(onDest<asUint>), t4, kUint<kHalfNan>, t2),
-      emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2(asUint), kUint<kFloatSign>),
-      emit(NUR_OP_RSHIFT, t1(onDest<asUint>), t1, kUint<16>),
-      emit(NUR_OP_OR_BITWISE, o1(inTurn<onDest<asUint>, dropModifiers>), t2, t1)}},
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t4, kUint<kHalfNan>, t2),
+      emit(NUR_OP_AND_BITWISE, t1(asUint), o2(asUint), kUint<kFloatSign>),
+      emit(NUR_OP_RSHIFT, t1(asUint), t1, kUint<16>),
+      emit(NUR_OP_OR_BITWISE, o1(inTurn<asUint, dropModifiers>), t2, t1)}},
 };
 // clang-format on
 

@@ -1,4 +1,4 @@
-// Outside this source, the conditions and setters of the lowering tables are known by longer names.
+// Outside this source, the conditions and actions of the lowering tables are known by longer names.
 // Here they are, for those who look one up: each name with the words that the tables use for it.
 //
 // A source file whose own words are on the right includes this at its end, with its part switched
@@ -387,18 +387,18 @@ constexpr auto _tzcPat_SetImmFOneOverPi = setFloat<kOneOverPi>;
 constexpr auto _tzcPat_SetImmFOneOverTwoPi = setFloat<kOneOverTwoPi>;
 constexpr auto _tzcPat_SetImmFTiny = setFloat<kMissingOfOneOverPi>;
 constexpr auto _tzcPat_SetImmF361_28 = setFloat<kLargeAngle>;
-constexpr auto _tzcPat_SetSrc12FOneOverTwoPiHalf = setCoefficients<kOneOverTwoPi, 0.5f>;
-constexpr auto _tzcPat_SetSrc12FTwoPiMinusPi = setCoefficients<4 * kHalfPi, -2 * kHalfPi>;
-constexpr auto _tzcPat_SetSrc12FSinC7 = setCoefficients<2.1478734e-06f, -0.00019265003f>;
-constexpr auto _tzcPat_SetSrc2FSinC6 = setAddend<0.0083089853f>;
-constexpr auto _tzcPat_SetSrc2FSinC5 = setAddend<-0.16662438f>;
-constexpr auto _tzcPat_SetSrc2FSinC4 = setAddend<0.99997938f>;
-constexpr auto _tzcPat_SetSrc12FAsinC = setCoefficients<0.030381944f, 0.044642858f>;
-constexpr auto _tzcPat_SetSrc2F0_075 = setAddend<0.075f>;
-constexpr auto _tzcPat_SetSrc2FOneSixth = setAddend<0.16666667f>;
-constexpr auto _tzcPat_SetSrc12FAtanC3 = setCoefficients<0.02306028f, -0.0904506f>;
-constexpr auto _tzcPat_SetSrc2FAtanC2 = setAddend<0.18449098f>;
-constexpr auto _tzcPat_SetSrc2FAtanC1 = setAddend<-0.33168527f>;
+constexpr auto _tzcPat_SetSrc12FOneOverTwoPiHalf = inTurn<onSource<1, setFloat<kOneOverTwoPi>>, onSource<2, setFloat<0.5f>>>;
+constexpr auto _tzcPat_SetSrc12FTwoPiMinusPi = inTurn<onSource<1, setFloat<4 * kHalfPi>>, onSource<2, setFloat<-2 * kHalfPi>>>;
+constexpr auto _tzcPat_SetSrc12FSinC7 = inTurn<onSource<1, setFloat<2.1478734e-06f>>, onSource<2, setFloat<-0.00019265003f>>>;
+constexpr auto _tzcPat_SetSrc2FSinC6 = onSource<2, setFloat<0.0083089853f>>;
+constexpr auto _tzcPat_SetSrc2FSinC5 = onSource<2, setFloat<-0.16662438f>>;
+constexpr auto _tzcPat_SetSrc2FSinC4 = onSource<2, setFloat<0.99997938f>>;
+constexpr auto _tzcPat_SetSrc12FAsinC = inTurn<onSource<1, setFloat<0.030381944f>>, onSource<2, setFloat<0.044642858f>>>;
+constexpr auto _tzcPat_SetSrc2F0_075 = onSource<2, setFloat<0.075f>>;
+constexpr auto _tzcPat_SetSrc2FOneSixth = onSource<2, setFloat<0.16666667f>>;
+constexpr auto _tzcPat_SetSrc12FAtanC3 = inTurn<onSource<1, setFloat<0.02306028f>>, onSource<2, setFloat<-0.0904506f>>>;
+constexpr auto _tzcPat_SetSrc2FAtanC2 = onSource<2, setFloat<0.18449098f>>;
+constexpr auto _tzcPat_SetSrc2FAtanC1 = onSource<2, setFloat<-0.33168527f>>;
 #endif
 
 #ifdef TZC_NAMES_OF_HIGH_LEVEL
@@ -475,10 +475,10 @@ constexpr auto _tzcPat_SetImmFloatTiny = setFloat<0x1p-126f>;
 #endif
 
 #ifdef TZC_NAMES_OF_LONG
-constexpr auto _tzcPat_SetAllSrcsTo32BitType = allToLowPart;
+constexpr auto _tzcPat_SetAllSrcsTo32BitType = inTurn<onDest<toLowPart>, onSource<0, toLowPart>, onSource<1, toLowPart>>;
 constexpr auto _tzcPat_SetOperandTo32BitTypeB = bothToLowPart;
 constexpr auto _tzcPat_SetOperandTo32BitTypeC = bothToLowPart;
-constexpr auto _tzcPat_SetAllSrcsTo32BitTypeB = allToLowPart;
+constexpr auto _tzcPat_SetAllSrcsTo32BitTypeB = inTurn<onDest<toLowPart>, onSource<0, toLowPart>>;
 constexpr auto _tzcPat_SetUpperDestTo32Bit = onDest<toUpperPart>;
 constexpr auto _tzcPat_SetOperandUpperOrSign = inTurn<toUpperPart, onDest<toLowPart>>;
 constexpr auto _tzcPat_SetUpperSrc0AndDest = onSource<0, bothToUpperPart>;
@@ -489,7 +489,7 @@ constexpr auto _tzcPat_SetUpperSrc01AndDest = inTurn<onSource<1, toUpperPart>, o
 constexpr auto _tzcPat_NeedsCmovSelect = needsTwoStepsToMove;
 constexpr auto _tzcPat_IsHighpMix = changesPrecision;
 constexpr auto _tzcPat_NoHwCapFma = unless<chipHas<TZC_HW_FMA>>;
-constexpr auto _tzcPat_IsDestNotSat = isNotSaturated;
+constexpr auto _tzcPat_IsDestNotSat = unless<destIs<isSaturated>>;
 constexpr auto _tzcPat_ScalarizeDestAndSrc0 = onXAlone;
 constexpr auto _tzcPat_SetConvSrcTypeCode = nameSourceType;
 constexpr auto _tzcPat_SetI2IDestTypeCode = nameDestType;
@@ -592,7 +592,7 @@ constexpr auto _tzcPat_SetImmI8 = setInt<8>;
 #endif
 
 #ifdef TZC_NAMES_OF_SCALAR
-constexpr auto _tzcPat_SetHighpIfNextHighp = makeHighpForNext;
+constexpr auto _tzcPat_SetHighpIfNextHighp = makeHighpIfResultIs;
 constexpr auto _tzcPat_SetReciprocalConst = invert;
 constexpr auto _tzcPat_NoHwFeature81 = unless<chipHas<TZC_HW_INT32_DIV>>;
 constexpr auto _tzcPat_NoHwFeature82 = unless<chipHas<TZC_HW_INT_DIV>>;

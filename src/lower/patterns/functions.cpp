@@ -15,13 +15,6 @@ constexpr float kHalfPi = 1.5707964f, kTwoOverPi = 0.63661975f, kOneOverPi = 0.3
 // 1 / pi less the float above, and the angle from which on this difference matters.
 constexpr float kMissingOfOneOverPi = 1.2841276e-08f, kLargeAngle = 361.28317f;
 
-// The last two sources of a MAD.
-template <FloatBits factor, FloatBits addend>
-constexpr auto setCoefficients =
-    inTurn<onSource<1, setFloat<factor>>, onSource<2, setFloat<addend>>>;
-template <FloatBits addend>
-constexpr auto setAddend = onSource<2, setFloat<addend>>;
-
 void setLeastForLog2(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     const bool knowsInfinity = lowering(context).hasExtendedInsts;
     (knowsInfinity ? setFloat<0.0f> : setFloat<0x1p-126f>)(context, inst, operand);
@@ -124,14 +117,14 @@ constexpr TZC_PATTERN kSin[] = {
      {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kTwoOverPi>),
       emit(NUR_OP_SINPI, o1, t1)}},
     {{match(NUR_OP_SIN, o1, o2)},
-     {emit(NUR_OP_MAD, t1, o2, _(setCoefficients<kOneOverTwoPi, 0.5f>)),
+     {emit(NUR_OP_MAD, t1, o2, kFloat<kOneOverTwoPi>, kFloat<0.5f>),
       emit(NUR_OP_FRAC, t2, t1),
-      emit(NUR_OP_MAD, t3, t2, _(setCoefficients<4 * kHalfPi, -2 * kHalfPi>)),
+      emit(NUR_OP_MAD, t3, t2, kFloat<4 * kHalfPi>, kFloat<-2 * kHalfPi>),
       emit(NUR_OP_MUL, t4, t3, t3),
-      emit(NUR_OP_MAD, t5, t4, _(setCoefficients<2.1478734e-06f, -0.00019265003f>)),
-      emit(NUR_OP_MAD, t6, t4, t5, _(setAddend<0.0083089853f>)),
-      emit(NUR_OP_MAD, t7, t4, t6, _(setAddend<-0.16662438f>)),
-      emit(NUR_OP_MAD, t8, t4, t7, _(setAddend<0.99997938f>)),
+      emit(NUR_OP_MAD, t5, t4, kFloat<2.1478734e-06f>, kFloat<-0.00019265003f>),
+      emit(NUR_OP_MAD, t6, t4, t5, kFloat<0.0083089853f>),
+      emit(NUR_OP_MAD, t7, t4, t6, kFloat<-0.16662438f>),
+      emit(NUR_OP_MAD, t8, t4, t7, kFloat<0.99997938f>),
       emit(NUR_OP_MUL, o1, t8, t3)}},
 };
 
@@ -189,14 +182,14 @@ constexpr TZC_PATTERN kAsin[] = {
     {{match(NUR_OP_ASIN, o1, o2)},
      {emit(NUR_OP_ABS, t1, o2),
       emit(NUR_OP_SET, NUR_COND_GT, t2, t1, kFloat<0.5f>),
-      emit(NUR_OP_MAD, t3, t1, _(setCoefficients<-0.5f, 0.5f>)),
+      emit(NUR_OP_MAD, t3, t1, kFloat<-0.5f>, kFloat<0.5f>),
       emit(NUR_OP_RSQ, t4, t3),
       emit(NUR_OP_RCP, t5, t4),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, t6, t2, t5, t1),
       emit(NUR_OP_MUL, t7, t6, t6),
-      emit(NUR_OP_MAD, t8, t7, _(setCoefficients<0.030381944f, 0.044642858f>)),
-      emit(NUR_OP_MAD, t8(setAddend<0.075f>), t7, t8),
-      emit(NUR_OP_MAD, t8(setAddend<0.16666667f>), t7, t8),
+      emit(NUR_OP_MAD, t8, t7, kFloat<0.030381944f>, kFloat<0.044642858f>),
+      emit(NUR_OP_MAD, t8, t7, t8, kFloat<0.075f>),
+      emit(NUR_OP_MAD, t8, t7, t8, kFloat<0.16666667f>),
       emit(NUR_OP_MAD, t8, t7, t8, kFloat<1.0f>),
       emit(NUR_OP_MUL, t9, t6, t8),
       emit(NUR_OP_MAD, t10, t9, kFloat<-2.0f>, kFloat<kHalfPi>),
@@ -222,9 +215,9 @@ constexpr TZC_PATTERN kAtan[] = {
       emit(NUR_OP_RCP, t2, o2),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, t2, t1, t2, o2),
       emit(NUR_OP_MUL, t3, t2, t2),
-      emit(NUR_OP_MAD, t7, t3, _(setCoefficients<0.02306028f, -0.0904506f>)),
-      emit(NUR_OP_MAD, t7, t3, t7, _(setAddend<0.18449098f>)),
-      emit(NUR_OP_MAD, t7, t3, t7, _(setAddend<-0.33168527f>)),
+      emit(NUR_OP_MAD, t7, t3, kFloat<0.02306028f>, kFloat<-0.0904506f>),
+      emit(NUR_OP_MAD, t7, t3, t7, kFloat<0.18449098f>),
+      emit(NUR_OP_MAD, t7, t3, t7, kFloat<-0.33168527f>),
       emit(NUR_OP_MAD, t7, t3, t7, kFloat<1.0f>),
       emit(NUR_OP_MUL, t7, t2, t7),
       emit(NUR_OP_ABS, t4, t7),

@@ -38,7 +38,7 @@ PatternList visionPatterns(uint32_t opcode);
 PatternList _tzcLOWER_GetL2MPatternsA(TZC_PATTERN_CONTEXT* context, NUR_Inst* inst);
 // The machine's own form of each instruction.
 PatternList _tzcLOWER_GetL2MPatternsB(TZC_PATTERN_CONTEXT* context, NUR_Inst* inst);
-// Operations that the chip does one channel at a time, and complex conjugates.
+// Operations that the chip does one channel at a time, complex conjugates, and LOGICAL_NOT.
 PatternList _tzcLOWER_GetL2MPatternsC(TZC_PATTERN_CONTEXT* context, NUR_Inst* inst);
 
 // The parts of these two that access images.

@@ -38,43 +38,38 @@ void typeAsPart(NUR_Operand* operand) {
     operand->typeId = vectorType(NUR_TYPE_UINT, typeInfo(operand).channels);
 }
 
-void allToLowPart(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
-    bothToLowPart(context, inst, nullptr);
-}
-
 // What a modifier does to one word depends on the other.
 constexpr auto hasPlainSources = allSourcesAre<isUnmodified>;
 
 // clang-format off
-// MOV_LONG joins two words, LONGLO and LONGHI take one out. `bothToLowPart` changes the destination
-// and the operand at which it stands.
+// MOV_LONG joins two words, LONGLO and LONGHI take one out.
 constexpr TZC_PATTERN kMovLong[] = {
     {{match(NUR_OP_MOV_LONG, o1, o2, o3)},
-     {emit(NUR_OP_MOV, kSame, o1(bothToLowPart), o2),
-      emit(NUR_OP_MOV, kSame, o1(onDest<toUpperPart>), o3)},
+     {emit(NUR_OP_MOV, kSame, o1(toLowPart), o2),
+      emit(NUR_OP_MOV, kSame, o1(toUpperPart), o3)},
      TZC_PATTERN_SAVES_SOURCES},
 };
 
 constexpr TZC_PATTERN kLongLo[] = {
     {{match(NUR_OP_LONGLO, o1, o2).when(hasPlainSources)},
-     {emit(NUR_OP_MOV, kSame, o1, o2(bothToLowPart))}},
+     {emit(NUR_OP_MOV, kSame, o1(toLowPart), o2(toLowPart))}},
 };
 
 constexpr TZC_PATTERN kLongHi[] = {
     {{match(NUR_OP_LONGHI, o1, o2).when(hasPlainSources)},
-     {emit(NUR_OP_MOV, kSame, o1, o2(inTurn<toUpperPart, onDest<toLowPart>>))}},
+     {emit(NUR_OP_MOV, kSame, o1(toLowPart), o2(toUpperPart))}},
 };
 
 constexpr TZC_PATTERN kBitwise[] = {
     {{match(kAnyOpcode, o1, o2, o3).when(writesLong, hasPlainSources)},
-     {emit(kSameOpcode, o1(allToLowPart), o2, o3),
-      emit(kSameOpcode, o1(inTurn<onSource<1, toUpperPart>, onSource<0, bothToUpperPart>>), o2, o3)}},
+     {emit(kSameOpcode, o1(toLowPart), o2(toLowPart), o3(toLowPart)),
+      emit(kSameOpcode, o1(toUpperPart), o2(toUpperPart), o3(toUpperPart))}},
 };
 
 constexpr TZC_PATTERN kNot[] = {
     {{match(NUR_OP_NOT_BITWISE, o1, o2).when(writesLong, hasPlainSources)},
-     {emit(NUR_OP_NOT_BITWISE, o1(allToLowPart), o2),
-      emit(NUR_OP_NOT_BITWISE, o1(onSource<0, bothToUpperPart>), o2)}},
+     {emit(NUR_OP_NOT_BITWISE, o1(toLowPart), o2(toLowPart)),
+      emit(NUR_OP_NOT_BITWISE, o1(toUpperPart), o2(toUpperPart))}},
 };
 // clang-format on
 

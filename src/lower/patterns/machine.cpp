@@ -9,7 +9,7 @@ using namespace notation;
 
 namespace {
 
-// ---- predicates
+// ---- conditions
 
 // In dual-16 mode, which only fragment shaders know, a conditional move would give a value another
 // width by the type of what it compares. Whether a fragment shader will run in that mode is not
@@ -26,8 +26,8 @@ bool changesPrecision(PatternContext*, NUR_Inst* inst) {
 constexpr auto computesOneChannel =
     allOf<chipHas<TZC_HW_INT_TYPE_FIELD>, unless<chipHas<TZC_HW_INT_TYPE_FIELD2>>>;
 
-bool isNotSaturated(PatternContext*, NUR_Inst* inst) {
-    return inst->dest->modifier != NUR_DSTMOD_SAT;
+bool isSaturated(const NUR_Operand* dest) {
+    return dest->modifier == NUR_DSTMOD_SAT;
 }
 
 bool truncates(const NUR_Operand* dest) {
@@ -46,6 +46,16 @@ void onXAlone(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     inst->dest->typeId = componentOf(inst->dest);
     inst->dest->swizzle = NUR_ENABLE_X;
     pickX(context, inst, inst->src[0]);
+}
+
+// Stands at the source. What the matched instruction reads for its written channels comes from x
+// on, and so does the result.
+void gatherFromX(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    const NUR_Operand* matched = context->matched->dest;
+    operand->swizzle =
+        NUR_Swizzle_Compose(operand->swizzle, NUR_Enable_2_Swizzle(matched->swizzle));
+    inst->dest->swizzle = leadingChannels(enabledCount(matched));
+    inst->dest->typeId = vectorType(componentOf(matched), enabledCount(matched));
 }
 
 // How CONV and I2I name a component type.
@@ -116,7 +126,7 @@ constexpr TZC_PATTERN kUnorderedCompare[] = {
 constexpr TZC_PATTERN kConditionalMove[] = {
     // What the destination keeps is not saturated.
     {{match(NUR_OP_CMOV, o1, o2, o3, o4)
-          .when(needsTwoStepsToMove, destIs<isFloat>, unless<isNotSaturated>)},
+          .when(needsTwoStepsToMove, destIs<isFloat, isSaturated>)},
      {emit(NUR_OP_COMPARE, kSame, t1(asInt), o2, o3),
       emit(NUR_OP_SAT, t2, o4),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1(dropModifiers), t1, t2, o1)}},
@@ -125,59 +135,64 @@ constexpr TZC_PATTERN kConditionalMove[] = {
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, t1, o4, o1)}},
 };
 
-// a / |a|, for a result that fills its register from x on: a dot product of a with itself, into x
-// alone, the root's reciprocal, and a product. Of a single number that is the sign. In dual-16 mode
+// a / |a|, where a is what the written channels read: a dot product of a with itself, into x alone,
+// the root's reciprocal, and a product. Of a single number that is the sign. In dual-16 mode
 // the product must not change the precision as well: a MOV behind it does that. Chips with that
 // mode have NORM_DP and NORM_MUL, in which infinity times 0 is 0, so that a vector of length 0
 // stays one.
 constexpr TZC_PATTERN kNormalize[] = {
-    {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_X>, chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
+    {{match(NUR_OP_NORM, o1, o2).when(writesChannels<1>, chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {emit(NUR_OP_SIGN, o1, o2)}},
-    {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_X>)},
+    {{match(NUR_OP_NORM, o1, o2).when(writesChannels<1>)},
      {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, kFloat<1.0f>, o2),
       emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, kFloat<-1.0f>, t1)}},
     {{match(NUR_OP_NORM, o1, o2)
           .when(writesOnly<NUR_ENABLE_XY>, chipHas<TZC_HW_DUAL16>, changesPrecision)},
-     {emit(NUR_OP_NORM_DP2, t1(onDest<writeX>), o2),
+     {emit(NUR_OP_NORM_DP2, t1(writeX), o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, t3, o2, t2),
       emit(NUR_OP_MOV, o1, t3)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XY>, chipHas<TZC_HW_DUAL16>)},
-     {emit(NUR_OP_NORM_DP2, t1(onDest<writeX>), o2),
+     {emit(NUR_OP_NORM_DP2, t1(writeX), o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XY>)},
-     {emit(NUR_OP_DP2, t1(onDest<writeX>), o2, o2),
+     {emit(NUR_OP_DP2, t1(writeX), o2, o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2)
           .when(writesOnly<NUR_ENABLE_XYZ>, chipHas<TZC_HW_DUAL16>, changesPrecision)},
-     {emit(NUR_OP_NORM_DP3, t1(onDest<writeX>), o2),
+     {emit(NUR_OP_NORM_DP3, t1(writeX), o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, t3, o2, t2),
       emit(NUR_OP_MOV, o1, t3)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XYZ>, chipHas<TZC_HW_DUAL16>)},
-     {emit(NUR_OP_NORM_DP3, t1(onDest<writeX>), o2),
+     {emit(NUR_OP_NORM_DP3, t1(writeX), o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XYZ>)},
-     {emit(NUR_OP_DP3, t1(onDest<writeX>), o2, o2),
+     {emit(NUR_OP_DP3, t1(writeX), o2, o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2)
           .when(writesOnly<NUR_ENABLE_XYZW>, chipHas<TZC_HW_DUAL16>, changesPrecision)},
-     {emit(NUR_OP_NORM_DP4, t1(onDest<writeX>), o2),
+     {emit(NUR_OP_NORM_DP4, t1(writeX), o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, t3, o2, t2),
       emit(NUR_OP_MOV, o1, t3)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XYZW>, chipHas<TZC_HW_DUAL16>)},
-     {emit(NUR_OP_NORM_DP4, t1(onDest<writeX>), o2),
+     {emit(NUR_OP_NORM_DP4, t1(writeX), o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XYZW>)},
-     {emit(NUR_OP_DP4, t1(onDest<writeX>), o2, o2),
+     {emit(NUR_OP_DP4, t1(writeX), o2, o2),
       emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_MUL, o1, o2, t2)}},
+    // The chip's dot products begin at x, and so must any other result at first.
+    {{match(NUR_OP_NORM, o1, o2)},
+     {emit(NUR_OP_NORM, t1, o2(gatherFromX)),
+      emit(NUR_OP_MOV, o1, t1(spreadOverDest))},
+     TZC_PATTERN_RESUME_AT_NEW},
 };
 
 // kMax and kMin: SELECT passes a denormal number on. In a kernel the sum with 0 makes it 0.
@@ -244,7 +259,7 @@ constexpr TZC_PATTERN kConvert[] = {
     {{match(NUR_OP_CONVERT, o1, o2).when(destIs<isIntOrBool>, sourceIs<0, isFloat>)},
      {emit(NUR_OP_F2IRND, kSame, o1, o2)}},
     {{match(NUR_OP_CONVERT, o1, o2)
-          .when(destIs<isFloat>, sourceIs<0, isIntOrBool>, isNotSaturated)},
+          .when(destIs<isFloat>, sourceIs<0, isIntOrBool>, unless<destIs<isSaturated>>)},
      {emit(NUR_OP_I2F, kSame, o1, o2)}},
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(isBetweenInts, chipHas<TZC_HW_IMMEDIATES>, changesWidthOrValue)},
@@ -292,7 +307,7 @@ constexpr TZC_PATTERN kSelect[] = {
      {emit(NUR_OP_SELECT, kSame, o1, o2, o3, o4)}},
 };
 
-// ---- set C: what the chip does one channel at a time, and complex conjugates
+// ---- set C: what the chip does one channel at a time, complex conjugates, and LOGICAL_NOT
 //
 // All chips multiply 32-bit integers so, and in IMADHI those of any size that are not packed. Chips
 // with types of integers also add, shift and convert them so.

@@ -11,8 +11,8 @@ using namespace notation;
 
 namespace {
 
-void makeHighpForNext(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    if (isHighp(inst->next->dest)) makeHighp(context, inst, operand);
+void makeHighpIfResultIs(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    if (isHighp(context->matched->dest)) makeHighp(context, inst, operand);
 }
 
 void invert(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
@@ -195,10 +195,10 @@ constexpr TZC_PATTERN kDiv[] = {
      {emit(NUR_OP_MUL, o1, o2, o3(invert))}},
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(chipHas<TZC_HW_DIV_TRIG_PI>, destIs<isFloat>)},
-     {emit(NUR_OP_PRE_DIV, t1(makeHighpForNext), o2, o3).only(NUR_ENABLE_XY),
+     {emit(NUR_OP_PRE_DIV, t1(makeHighpIfResultIs), o2, o3).only(NUR_ENABLE_XY),
       emit(NUR_OP_MUL, o1, t1(readX), t1(readY))}},
     {{match(NUR_OP_DIV, o1, o2, o3).when(destIs<isFloat>)},
-     {emit(NUR_OP_RCP, t1(makeHighpForNext), o3),
+     {emit(NUR_OP_RCP, t1(makeHighpIfResultIs), o3),
       emit(NUR_OP_MUL, o1, o2, t1)}},
     // The division of signed integers that is made of other instructions later needs all 32 bits.
     // Unsigned ones of lower precision are divided as 16-bit numbers.

@@ -312,10 +312,14 @@ bool EvalRun::computeVector() {
             value.fill(floatWord(std::sqrt(square.asFloat()), square.isDefined));
             break;
         }
-        case NUR_OP_NORM:
-            // As many components as are written, from x on.
-            value = normalized(source(0), std::popcount(uint32_t{inst_->dest->swizzle}));
+        case NUR_OP_NORM: {
+            // Of what the written channels read
+            EvalRegister a = source(0);
+            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
+                if (!nurEnableHas(inst_->dest->swizzle, channel)) a[channel] = floatWord(0, true);
+            value = normalized(a, NUR_CHANNEL_COUNT);
             break;
+        }
         case NUR_OP_CROSS:
             value = cross(source(0), source(1));
             break;
