@@ -96,8 +96,8 @@ inline bool namesSymbol(uint32_t operandKind) {
 inline constexpr uint32_t kIndexBits = 20;
 inline constexpr uint32_t kIndexLimit = 1u << (kIndexBits - 1);
 
-// Whether one channel of a register gives the operand's index; then that is the register's symbol,
-// which an operand can name only when it belongs to the shader.
+// Whether one channel of a register gives the operand's index. The register's symbol has the id
+// indexSymbolId(), which has no room for that of a function's own symbol.
 inline bool isIndexedByRegister(const NUR_Operand* operand) {
     return !operand->isImmediateIndex && operand->indexMode >= NUR_INDEX_X &&
            operand->indexMode <= NUR_INDEX_W;

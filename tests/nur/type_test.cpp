@@ -136,6 +136,7 @@ TEST(Type, ValuesOccupyRegisters) {
     // More than can be counted stays the largest number.
     const uint32_t big = shader.arrayOf(shader.arrayOf(NUR_TYPE_MAT4, 0x10000), 0x10000);
     EXPECT_EQ(NUR_Type_GetTypeByteSize(shader, shader.type(big)), UINT32_MAX);
+    EXPECT_EQ(NUR_Type_GetVirRegCount(shader, shader.type(big), kOwnLength), UINT32_MAX);
 
     // The registers of outer[]: v, then m0 m1 m2 f twice.
     const NUR_Type* outers = shader.type(shader.arrayOf(outer, 3));

@@ -30,8 +30,12 @@ const NUR_Symbol* lastFieldOf(const NUR_Shader* shader, const NUR_Type* structTy
     return fields.empty() ? nullptr : symbolAt(shader, fields.back());
 }
 
-// Sums what `leaf` says of every part of a value that is neither array nor struct. Stays at the
-// largest number when the sum does not fit.
+// Counts stay at the largest number when they do not fit.
+uint32_t limited(uint64_t count) {
+    return static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX));
+}
+
+// Sums what `leaf` says of every part of a value that is neither array nor struct.
 template <class Leaf>
 uint32_t sumOfLeaves(const NUR_Shader* shader, const NUR_Type* type, const Leaf& leaf) {
     if (!type) return 0;
@@ -45,7 +49,7 @@ uint32_t sumOfLeaves(const NUR_Shader* shader, const NUR_Type* type, const Leaf&
     } else {
         sum = leaf(type);
     }
-    return static_cast<uint32_t>(std::min<uint64_t>(sum, UINT32_MAX));
+    return limited(sum);
 }
 
 bool isAtomicCounter(uint32_t typeId) {
@@ -59,7 +63,7 @@ uint32_t unionRegCount(const NUR_Shader* shader, const NUR_Type* type) {
         const NUR_Symbol* field = symbolAt(shader, id);
         const uint32_t size =
             NUR_Type_GetVirRegCount(shader, fieldTypeOf(shader, field), kOwnLength);
-        count = std::max(count, regOffsetOf(field) + size);
+        count = std::max(count, limited(uint64_t{regOffsetOf(field)} + size));
     }
     return count;
 }
@@ -70,27 +74,28 @@ uint32_t unionRegCount(const NUR_Shader* shader, const NUR_Type* type) {
 // the outside inwards finds the number. What has no size, such as a pointer, takes one register.
 uint32_t NUR_Type_GetVirRegCount(const NUR_Shader* shader, const NUR_Type* type,
                                  uint32_t outerLength) {
-    uint32_t factor = 1;
-    uint32_t offset = 0;
+    uint64_t factor = 1;
+    uint64_t offset = 0;
     while (type) {
         if (isBuiltinType(type->typeId)) {
-            return offset + factor * builtinType(type->typeId).regCount;
+            return limited(offset + factor * builtinType(type->typeId).regCount);
         }
         if (type->kind == NUR_TYPEKIND_ARRAY) {
-            factor *= outerLength != kOwnLength ? outerLength : arrayLengthOf(type);
+            const uint32_t length = outerLength != kOwnLength ? outerLength : arrayLengthOf(type);
+            factor = limited(factor * length);
             type = baseOf(shader, type);
         } else if (type->kind == NUR_TYPEKIND_STRUCT && type->flags & NUR_TYPEFLAG_UNION) {
-            return offset + factor * unionRegCount(shader, type);
+            return limited(offset + factor * unionRegCount(shader, type));
         } else if (type->kind == NUR_TYPEKIND_STRUCT) {
             const NUR_Symbol* last = lastFieldOf(shader, type);
-            offset += factor * regOffsetOf(last);
+            offset = limited(offset + factor * regOffsetOf(last));
             type = fieldTypeOf(shader, last);
         } else {
             break;
         }
         outerLength = kOwnLength;
     }
-    return offset + factor;
+    return limited(offset + factor);
 }
 
 // The first register of a struct has the type of the whole struct, and any other one that of the

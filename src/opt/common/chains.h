@@ -78,8 +78,9 @@ class Chains {
     // Lists the reads of the instruction's result, each once.
     TZC_ERR collectUses(NUR_Inst* inst, Vector<Use>& uses) const;
 
-    // ---- what stands between two instructions of a block, the first before the second; null when
-    // there is none. A call reads and writes everything, an EMIT all outputs.
+    // ---- what stands between two instructions of a block, the first before the second: any one
+    // that does it, not always the first; null when there is none. A call reads and writes
+    // everything, an EMIT all outputs.
 
     NUR_Inst* writerBetween(NUR_Inst* from, NUR_Inst* to, const Regs& regs) const {
         return accessBetween(from, to, regs, Access::kWrite);

@@ -19,7 +19,7 @@ uint32_t storageOf(const NUR_Operand* operand) {
     return variable ? variable->storageClass : uint32_t{NUR_STORAGE_NONE};
 }
 
-// Clears the value of a literal, which lies in the fields where a symbol has its index.
+// Clears the symbol that the source has named, and its index: a number has neither.
 void forgetPlace(NUR_Operand* source) {
     source->payload = 0;
     source->indexWord = 0;
@@ -33,10 +33,11 @@ uint32_t propagationLimit(uint32_t patchId) {
 }
 
 bool isPrivate(const NUR_Operand* operand) {
+    if (!hasRegNumber(operand)) return false;
     const NUR_Symbol* variable = underlyingSymbol(operand);
     const uint32_t storage = (variable ? variable : operand->symbol)->storageClass;
-    return hasRegNumber(operand) && (storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
-                                     storage == NUR_STORAGE_GLOBAL);
+    return storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
+           storage == NUR_STORAGE_GLOBAL;
 }
 
 bool namesInput(const NUR_Operand* operand) {

@@ -399,6 +399,17 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
     }
 }
 
+// The second one takes 1 << 32 registers and some more.
+TEST(Expand, RefusesVariablesThatTakeTooManyRegisters) {
+    for (const std::string type : {"vec4[600000]", "vec4[65537][65536]"}) {
+        const ShaderPtr shader = readShader(inMain(type + " global large;", "NOP"));
+        hepTestCaptureConsole();
+        EXPECT_NE(Compiler(shader.get()).compileTo(2), "") << type;
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::HasSubstr("take more than 524288 registers with 'large'"));
+    }
+}
+
 // What a front end gets from NUR_Function_NewParameters or NUR_Function_NewOperand is empty.
 TEST(Expand, RefusesArgumentsThatWereNeverFilled) {
     const auto argument = [](NUR_Inst* inst, uint32_t list, uint32_t number) {
