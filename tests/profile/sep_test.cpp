@@ -186,6 +186,27 @@ TEST(Sep, LinksItsEntries) {
     EXPECT_EQ(size.data, sample.symbol("textures"));
 }
 
+TEST(Sep, NamesNoOwnerOfALayerWhoseImageIsNotRead) {
+    SepSample sample;
+    for (const char* name : {"textures", "pictures"}) {
+        NUR_Symbol* layer = sample.symbol(name);
+        uint32_t ownerId;
+        ASSERT_EQ(NUR_Shader_AddSymbolWithName(
+                      sample.shader.get(), layer->kind, (std::string("unread ") + name).c_str(),
+                      typeAt(sample.shader.get(), layer->typeId), NUR_UNIFORM_PLAIN, &ownerId),
+                  TZC_OK);
+        layer->storageClass = NUR_UNIFORM_EXTRA_LAYER;
+        layer->flags |= NUR_SYMFLAG_COMPILER_GEN;
+        layer->uniform->linkedSymbol = ownerId;
+    }
+    OwnedSep sep;
+    ASSERT_EQ(sample.generate(&sep), TZC_OK);
+    ASSERT_EQ(privSamplersOf(sep).size(), 3u);
+    for (const auto& entry : privSamplersOf(sep)) EXPECT_EQ(entry.privIndex, UINT32_MAX);
+    ASSERT_EQ(privMemoriesOf(sep).size(), 4u);
+    for (const auto& entry : privMemoriesOf(sep).last(2)) EXPECT_EQ(entry.privMemIndex, UINT32_MAX);
+}
+
 TEST(Sep, ListsTheValuesThatTheDriverPutsIntoTheDefaultBlock) {
     SepSample sample;
     NUR_Symbol *block, *address, *size = sample.symbol("size");

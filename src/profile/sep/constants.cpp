@@ -81,7 +81,7 @@ TZC_CONST_VAL_MAPPING* addLiteral(Sep* sep) {
     return literal;
 }
 
-// Several literals may share a register.
+// Several literals may share a register. Those in memory have no hwRegNo, and are made later.
 TZC_CONST_VAL_MAPPING* literalInRegister(Sep* sep, uint32_t reg) {
     for (TZC_CONST_VAL_MAPPING& literal : literalsOf(*sep)) {
         if (literal.hwConstLoc.hwRegNo == reg) return &literal;

@@ -109,6 +109,7 @@ void fillGeometry(Hints& hints) {
                     {TZC_GS_INPUT_POINT, TZC_GS_INPUT_LINE, TZC_GS_INPUT_LINE_ADJ,
                      TZC_GS_INPUT_TRIANGLE, TZC_GS_INPUT_TRIANGLE_ADJ});
     hints.set(TZC_HINT_inputVtxCountPerPrim, verticesPerPrimitive(layout.inputPrimitive));
+    // Points are not in the table, so they stay TZC_GS_OUTPUT_POINT_LIST.
     hints.translate(TZC_HINT_outputPrim, layout.outputPrimitive - NUR_GEOMETRY_LINE_STRIP,
                     {TZC_GS_OUTPUT_LINE_STRIP, TZC_GS_OUTPUT_TRIANGLE_STRIP});
     hints.setFromFlag(TZC_HINT_restartsStrips, NUR_SHADERFLAG_RESTARTS_STRIPS);

@@ -12,7 +12,8 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kUsed = NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_IMPLICITLY_USED;
+constexpr uint32_t kUsedByCodeOrLtc =
+    NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_IMPLICITLY_USED;
 
 constexpr struct {
     NUR_UniformKind uniform;
@@ -82,6 +83,10 @@ class PrivateMapper {
         if (hasSamplerEntries(symbol)) return symbol->uniform->sampler.firstEntry;
         return symbol ? symbol->firstMappingIndex : kUnassigned;
     }
+    // A texture or image has no entries when the code reads only its extra layer.
+    static uint32_t entryOfElement(uint32_t firstEntry, uint32_t element) {
+        return firstEntry == kUnassigned ? kUnassigned : firstEntry + element;
+    }
 
     // The texture or image that a compiler-made uniform serves.
     NUR_Symbol* servedBy(const NUR_Symbol* symbol) const {
@@ -139,7 +144,7 @@ class PrivateMapper {
             auto* entry = appendOwned(table.privSamplerMappings, table.countOfPrivSamplerMapping);
             if (!entry) return TZC_ERR_OUT_OF_MEMORY;
             entry->privKind = TZC_PRIV_SAMPLER_KIND;
-            entry->privIndex = firstEntryOf(servedBy(symbol)) + i;
+            entry->privIndex = entryOfElement(firstEntryOf(servedBy(symbol)), i);
             entry->target = &sep_->samplerMapping.samplerMappings[firstEntryOf(symbol) + i];
             lend(symbol, entry);
         }
@@ -194,7 +199,7 @@ class PrivateMapper {
         for (uint32_t i = 0; i < usedRegsOf(symbol); ++i) {
             auto* entry = addMemory(TZC_PRIV_MEM_EXTRA_LAYER, symbol->firstUavIndex + i);
             if (!entry) return TZC_ERR_OUT_OF_MEMORY;
-            entry->privMemIndex = image ? image->firstUavIndex + i : kUnassigned;
+            entry->privMemIndex = entryOfElement(image ? image->firstUavIndex : kUnassigned, i);
             lend(image, entry);
         }
         return TZC_OK;
@@ -254,7 +259,7 @@ class PrivateMapper {
 
     TZC_ERR mapValue(const NUR_Symbol* symbol) {
         if (!uniformOf(symbol) || symbol->flags & NUR_UNIFLAG_INITIALIZED ||
-            !(symbol->flags & kUsed || NUR_Symbol_IsFuncStatic(shader_, symbol))) {
+            !(symbol->flags & kUsedByCodeOrLtc || NUR_Symbol_IsFuncStatic(shader_, symbol))) {
             return TZC_OK;
         }
         const auto row = std::ranges::find_if(kValueKinds, [symbol](const auto& candidate) {
@@ -267,10 +272,9 @@ class PrivateMapper {
             return TZC_OK;
         }
         auto* registers = isPlaced(symbol) ? subArrayOf(*sep_, symbol) : nullptr;
-        const bool isInBlock =
-            symbol->flags & (NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO) &&
-            sep_->defaultUboMapping.dubSize;
-        if (!registers && !isInBlock) return TZC_OK;
+        const bool isInDefaultBlock =
+            symbol->flags & NUR_UNIFLAG_MOVED_TO_DUBO && sep_->defaultUboMapping.dubSize;
+        if (!registers && !isInDefaultBlock) return TZC_OK;
 
         TZC_PRIV_CONST_MAPPING* entry = addValue(row->value, registers);
         if (!entry) return TZC_ERR_OUT_OF_MEMORY;
