@@ -28,12 +28,12 @@ using namespace tzc;
 
 namespace {
 
-// Which of up to 64 places are taken.
+// Which indices, locations or slots are taken: there are kMaxIoIndices of each.
 class Places {
   public:
-    explicit Places(uint32_t limit = kMaxIoIndices) : limit_(std::min(limit, 64u)) {}
-
-    bool fits(int64_t first, uint32_t count) const { return first >= 0 && first + count <= limit_; }
+    static bool fits(int64_t first, uint32_t count) {
+        return first >= 0 && first + count <= kMaxIoIndices;
+    }
     bool isFree(int64_t first, uint32_t count) const {
         return fits(first, count) && !(taken_ & run(first, count));
     }
@@ -62,7 +62,6 @@ class Places {
     }
 
     uint64_t taken_ = 0;
-    uint32_t limit_;
 };
 
 bool isSeparate(const NUR_Shader* shader) {
@@ -469,8 +468,8 @@ TZC_ERR TZC_IOLAYOUT_Perform(TZC_PASS_WORKER* worker) {
     const TZC_LINK_CONTEXT context = contextOf(worker);
     for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
         // Refuses a component that is claimed twice, and notes which variables share a location.
-        // Whether the locations exist is for the indices to say, of which there are more, and what
-        // does not fit at its component is refused by TZC_IOPACK.
+        // What does not fit is refused later: at its location when it gets its index, at its
+        // component by TZC_IOPACK.
         const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
         if (err != TZC_ERR_INVALID_ARGUMENT) TZC_TRY(err);
     }

@@ -49,8 +49,9 @@ bool isOfKind(uint32_t kind, const void* profile) {
     Sep empty;
     (void)tzcInitializeSEP(&empty);
     constexpr size_t kFront = offsetof(Pep, stages);
+    constexpr size_t kInBoth = sizeof empty - kFront;  // behind that, a lone stage's record ends
     const auto* stage = static_cast<const uint8_t*>(profile) + (isProgram ? 0 : kFront);
-    return std::memcmp(stage, &empty, sizeof empty - kFront) != 0;
+    return std::memcmp(stage, &empty, kInBoth) != 0;
 }
 
 // It may have been meant to be saved after the link.

@@ -36,6 +36,7 @@ TZC_DIE* tzcDIGetSubProgramByPC(const TZC_DI_CONTEXT* context, uint32_t pc);
 namespace tzc {
 
 constexpr size_t kDebugTextSize = 256;
+constexpr int kMemoryOfRegister = 16; /* bytes */
 
 /* Entries and locations of one kind. The last id means "none". */
 constexpr uint16_t kMaxDebugRecords = 0xFFFF;

@@ -7,8 +7,6 @@
 
 using namespace tzc;
 
-constexpr uint16_t kMemoryOfRegister = 16; /* bytes */
-
 static bool matches(const TZC_DI_SW_LOCATION& record, const TZC_DI_SW_LOCATION& wanted) {
     if (!wanted.isRegister)
         return !record.isRegister && record.isUniform == wanted.isUniform &&
@@ -54,7 +52,8 @@ static uint16_t placedChannels(uint16_t components, uint16_t from, uint16_t to) 
     return static_cast<uint16_t>((shift < 0 ? held >> -shift : held << shift) & 0xF);
 }
 
-/* Registers from `reg` on get a software location of their own, behind this one. */
+/* Registers from `reg` on get a software location of their own, behind this one. Its places have
+ * the same order, for where several hold at a pc, the first one counts. */
 static bool cutSWLoc(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
     const uint16_t restIndex = tzcDIAddSWLoc(context);
     if (restIndex == TZC_DI_NONE) return false;
@@ -64,15 +63,22 @@ static bool cutSWLoc(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
     rest.id = restIndex;
     rest.regFirst = reg;
     rest.firstHWLoc = TZC_DI_NONE;
+    for (uint16_t i = record.firstHWLoc; i < context->hwLocCount; i = context->hwLocs[i].next)
+        if (!tzcDIAddPlace(context, restIndex, {})) return false;
+
     const int kept = reg - record.regFirst;
     const int moved = record.regLast - reg + 1;
     record.next = restIndex;
     record.regLast = static_cast<uint16_t>(reg - 1);
+    uint16_t added = rest.firstHWLoc;
     for (uint16_t i = record.firstHWLoc; i < context->hwLocCount; i = context->hwLocs[i].next) {
-        TZC_DI_HW_LOCATION copy = context->hwLocs[i];
-        context->hwLocs[i].place = partOf(copy.place, 0, kept);
-        copy.place = partOf(copy.place, kept, moved);
-        if (!tzcDIAddPlace(context, restIndex, copy)) return false;
+        TZC_DI_HW_LOCATION& whole = context->hwLocs[i];
+        TZC_DI_HW_LOCATION& copy = context->hwLocs[added];
+        copy.startPc = whole.startPc;
+        copy.endPc = whole.endPc;
+        copy.place = partOf(whole.place, kept, moved);
+        whole.place = partOf(whole.place, 0, kept);
+        added = copy.next;
     }
     return true;
 }

@@ -154,8 +154,6 @@ static const TZC_DIE* findVariable(const TZC_DI_CONTEXT* context, const TZC_DIE*
     return nullptr;
 }
 
-constexpr int kMemoryOfRegister = 16; /* bytes */
-
 static void locate(const TZC_DI_CONTEXT* context, const TZC_DI_SW_LOCATION& location, uint32_t pc,
                    TZC_DI_VARIABLE_LOCATION& place) {
     for (const TZC_DI_HW_LOCATION& candidate : hardwareLocations(context, location)) {

@@ -167,6 +167,23 @@ TEST(DebugInfo, MappingAPartOfARangeKeepsTheRest) {
     EXPECT_EQ(locations[2].regFirst, 20) << "the variable's other location";
 }
 
+/* Where two places hold at a pc, the newer one counts, in both halves of a location that is cut. */
+TEST(DebugInfo, ACutKeepsTheOrderOfPlaces) {
+    const DebugContext context = makeDebugContext();
+    const uint16_t variable = addVariable(context, 0, "v", {{0, 3}});
+    tzcDIMapSWLocToHWLoc(context.get(), temporaries(0, 3), inRegisters(0, 9, 10, 13));
+    tzcDIMapSWLocToHWLoc(context.get(), temporaries(0, 3), inRegisters(5, 9, 20, 23));
+    tzcDIMapSWLocToHWLoc(context.get(), temporaries(2, 3), inRegisters(30, 39, 40, 41));
+
+    std::vector<std::vector<int>> found;
+    for (const TZC_DI_SW_LOCATION& location : locationsOf(context, variable)) {
+        found.emplace_back();
+        for (const auto& hw : tzc::hardwareLocations(context.get(), location))
+            found.back().push_back(hw.place.regFirst);
+    }
+    EXPECT_EQ(found, (std::vector<std::vector<int>>{{20, 10}, {40, 22, 12}}));
+}
+
 /* Whatever parts the allocator maps, each register of the variable has its own part of the place.
  */
 TEST(DebugInfo, RandomMappingsPlaceEachRegister) {
