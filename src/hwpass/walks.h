@@ -60,10 +60,5 @@ inline const NUR_BuiltinTypeInfo& innermostType(const NUR_Shader* shader, uint32
     }
     return builtinType(typeId);
 }
-// The length of an array; 1 for any other variable.
-inline uint32_t elementCountOf(const NUR_Symbol* symbol) {
-    const NUR_Type* type = typeAt(shaderOf(symbol), symbol->typeId);
-    return type && type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
-}
 
 }  // namespace tzc

@@ -59,12 +59,11 @@ TZC_ERR NUR_Shader_CountSamplerRegs(const NUR_Shader* shader, uint32_t* outCount
             !(symbol->flags & kReadsSampler || NUR_Symbol_IsFuncStatic(shader, symbol))) {
             continue;
         }
-        const NUR_Type* type = typeAt(shader, symbol->typeId);
-        const bool isArray = type && type->kind == NUR_TYPEKIND_ARRAY;
+        const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
         // A sampler that is bound apart has the slots of the textures that it reads.
-        if (type && (isArray ? type->baseTypeId : type->typeId) == NUR_TYPE_SAMPLER) continue;
+        if (type && type->typeId == NUR_TYPE_SAMPLER) continue;
         if (isInOtherPair(shader, symbol)) continue;
-        count += isArray ? arrayLengthOf(type) : 1;
+        count += elementCountOf(symbol);
     }
     if (outCount) *outCount = count;
     return TZC_OK;

@@ -44,9 +44,6 @@ struct TZC_SHADER_RES_ALLOC {
 
 namespace tzc {
 
-// Those of all elements, if the resource is an array.
-uint64_t descriptorCountOf(const NUR_Symbol* resource);
-
 // Whether the layout's binding holds the resource, which may be null. A shader need not name all
 // elements of its array.
 bool isBoundAt(const NUR_Symbol* resource, const TZC_PROG_VK_BINDING& binding);

@@ -5,6 +5,7 @@
 //             for (NUR_Operand*& source : sourcesOf(inst)) ...
 #pragma once
 
+#include <algorithm>
 #include <span>
 
 #include "nur/flow.h"
@@ -190,6 +191,21 @@ inline const NUR_Type* typeInsideArrays(const NUR_Shader* shader, const NUR_Type
 }
 inline const NUR_Type* typeInsideArrays(const NUR_Shader* shader, uint32_t typeId) {
     return typeInsideArrays(shader, typeAt(shader, typeId));
+}
+// The length of an array; 1 for any other variable.
+inline uint32_t outerLengthOf(const NUR_Symbol* symbol) {
+    const NUR_Type* type = typeAt(shaderOf(symbol), symbol->typeId);
+    return type && type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
+}
+// The same, but an array of arrays has all elements of the inner ones.
+inline uint32_t elementCountOf(const NUR_Symbol* symbol) {
+    const NUR_Shader* shader = shaderOf(symbol);
+    uint64_t count = 1;
+    for (const NUR_Type* type = typeAt(shader, symbol->typeId);
+         type && type->kind == NUR_TYPEKIND_ARRAY; type = typeAt(shader, type->baseTypeId)) {
+        count = std::min<uint64_t>(count * arrayLengthOf(type), UINT32_MAX);
+    }
+    return static_cast<uint32_t>(count);
 }
 // The type of an array uniform with a value, which has one constant for each element; else null.
 inline const NUR_Type* constArrayType(const NUR_Shader* shader, const NUR_Symbol& symbol,

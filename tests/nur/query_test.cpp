@@ -502,6 +502,18 @@ TEST(ShaderCounts, SamplersAndOpcodes) {
     EXPECT_EQ(counts[NUR_OP_RET], 3u);
 }
 
+// But for samplers that are bound apart.
+TEST(ShaderCounts, EachElementOfAnArrayOfArraysHasASlot) {
+    TestShader shader;
+    for (const uint32_t typeId : {NUR_TYPE_SAMPLER_2D, NUR_TYPE_SAMPLER}) {
+        const uint32_t nested = shader.arrayOf(shader.arrayOf(typeId, 3), 2);
+        shader.add(NUR_SYM_SAMPLER, builtinType(typeId).name, nested)->flags |= NUR_UNIFLAG_USED;
+    }
+    uint32_t count = 99;
+    EXPECT_EQ(NUR_Shader_CountSamplerRegs(shader, &count), 0u);
+    EXPECT_EQ(count, 6u);
+}
+
 TEST(ShaderGates, Dumps) {
     TestShader shader;
     uint32_t* options = ztGetOptimizerOption();

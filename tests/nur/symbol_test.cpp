@@ -322,6 +322,25 @@ TEST(Uniform, NotesOperationsForEachElement) {
     EXPECT_THAT(masks(others), ElementsAre(kFetch, kSample | kFetch));
 }
 
+// A pair of arrays has each image with each sampler.
+TEST(Uniform, NotesOperationsForEachElementOfAnArrayOfArrays) {
+    TestShader shader;
+    NUR_Symbol* images =
+        shader.add(NUR_SYM_IMAGE, "i", shader.arrayOf(shader.arrayOf(NUR_TYPE_IMAGE_2D, 2), 2));
+    NUR_Symbol* samplers = shader.add(NUR_SYM_SAMPLER, "s", shader.arrayOf(NUR_TYPE_SAMPLER, 2));
+    NUR_Symbol* pairs = shader.add(NUR_SYM_SAMPLER, "p", shader.arrayOf(NUR_TYPE_SAMPLER_2D, 8));
+    nurSymbolSetSampledImage(pairs, images, NUR_ELEMENT_BY_REGISTER, samplers,
+                             NUR_ELEMENT_BY_REGISTER);
+    pairs->storageClass = NUR_UNIFORM_SAMPLED_IMAGE;
+    const auto masks = [](const NUR_Symbol* symbol) {
+        const NUR_Uniform* uniform = symbol->uniform;
+        return std::vector(uniform->resOpMasks, uniform->resOpMasks + uniform->resOpMaskCount);
+    };
+    EXPECT_EQ(NUR_Uniform_SetResOpBits(shader, pairs->uniform, NUR_RESOP_SAMPLE, 7), 0u);
+    EXPECT_THAT(masks(images), ElementsAre(0, 0, 0, 1 << NUR_RESOP_SAMPLE));
+    EXPECT_THAT(masks(samplers), ElementsAre(0, 1 << NUR_RESOP_SAMPLE));
+}
+
 TEST(Uniform, RobustAddressesTakeFourWords) {
     TestShader shader;
     NUR_Symbol* address =

@@ -207,6 +207,20 @@ TEST(Sep, NamesNoOwnerOfALayerWhoseImageIsNotRead) {
     for (const auto& entry : privMemoriesOf(sep).last(2)) EXPECT_EQ(entry.privMemIndex, UINT32_MAX);
 }
 
+TEST(Sep, AnArrayOfArraysHasAnEntryForEachTexture) {
+    SepSample sample;
+    NUR_Symbol* textures = sample.symbol("textures");  // three of them
+    ASSERT_EQ(
+        NUR_Shader_AddArrayType(sample.shader.get(), textures->typeId, 2, 0, &textures->typeId),
+        TZC_OK);
+    OwnedSep sep;
+    ASSERT_EQ(sample.generate(&sep), TZC_OK);
+    EXPECT_EQ(sep.samplerMapping.samplerCount, 6u);
+    EXPECT_EQ(sep.samplerMapping.maxHwSamplerSlot, 10);
+    ASSERT_EQ(sep.samplerMapping.countOfSamplerMapping, 6u);
+    EXPECT_EQ(sep.samplerMapping.samplerMappings[5].hwSamplerSlot, 10u);
+}
+
 TEST(Sep, ListsTheValuesThatTheDriverPutsIntoTheDefaultBlock) {
     SepSample sample;
     NUR_Symbol *block, *address, *size = sample.symbol("size");

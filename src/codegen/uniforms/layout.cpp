@@ -76,7 +76,7 @@ class LayoutAllocator {
 void markAsBound(NUR_Symbol* symbol) {
     symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
     symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
-    symbol->uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
+    symbol->uniform->usedCount = static_cast<int32_t>(outerLengthOf(symbol));
 }
 
 bool isSamplerAlone(const NUR_Symbol* symbol) {
@@ -392,7 +392,7 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT
     for (const TZC_PROG_VK_BINDING& entry : std::span(layout.bindings, layout.bindingCount)) {
         const bool isThere = entry.set == static_cast<uint32_t>(symbol->descriptorSet) &&
                              entry.binding == static_cast<uint32_t>(symbol->binding);
-        const auto count = static_cast<uint32_t>(descriptorCountOf(symbol));
+        const uint32_t count = elementCountOf(symbol);
         if (!isThere || count <= entry.arraySize) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "the resource layout has an arraySize of %u at set %u, binding %u, where "

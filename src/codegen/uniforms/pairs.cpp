@@ -81,7 +81,7 @@ TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader, position);
         if (!symbol || symbol->storageClass != NUR_UNIFORM_SAMPLED_IMAGE) continue;
-        symbol->uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
+        symbol->uniform->usedCount = static_cast<int32_t>(outerLengthOf(symbol));
         if (needsRegisters(symbol)) TZC_TRY(pairs.push(Pair(symbol, position)));
     }
     std::ranges::sort(pairs, {}, &Pair::order);

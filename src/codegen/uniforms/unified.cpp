@@ -24,7 +24,7 @@ void agreeOnUsedCount(const Item* item) {
         if (needsRegisters(symbol)) count = std::max(count, symbol->uniform->usedCount);
     });
     forEachSymbolOf(item, [&](uint32_t, const NUR_Symbol* symbol) {
-        const auto length = static_cast<int32_t>(elementCountOf(symbol));
+        const auto length = static_cast<int32_t>(outerLengthOf(symbol));
         int32_t& own = symbol->uniform->usedCount;
         own = std::max(own, std::min(count, length));
     });

@@ -46,7 +46,7 @@ TZC_ERR convertSymbol(NUR_Shader* shader, NUR_Symbol* symbol) {
     const uint32_t length = NUR_Type_GetLeafCount(shader, typeAt(shader, symbol->typeId));
     if (symbol->kind == NUR_SYM_UNIFORM && symbol->flags & NUR_UNIFLAG_INITIALIZED) {
         uint32_t* constIds = isArray ? symbol->uniform->constIds : &symbol->uniform->constId;
-        for (uint32_t& id : std::span(constIds, constIds ? elementCountOf(symbol) : 0)) {
+        for (uint32_t& id : std::span(constIds, constIds ? outerLengthOf(symbol) : 0)) {
             TZC_TRY(convertConstant(shader, &id));
         }
         forgetKnownWords(shader);

@@ -73,7 +73,7 @@ TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader) {
             TZC_TRY(NUR_Shader_SetAddrUniformType(shader, symbol));
         }
         int32_t& usedCount = symbol->uniform->usedCount;
-        if (usedCount < 0) usedCount = static_cast<int32_t>(elementCountOf(symbol));
+        if (usedCount < 0) usedCount = static_cast<int32_t>(outerLengthOf(symbol));
     }
     return TZC_OK;
 }

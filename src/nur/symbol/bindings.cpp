@@ -27,20 +27,10 @@ const TZC_PROG_VK_BINDING* findBinding(const TZC_SHADER_RESOURCE_LAYOUT* layout,
 
 }  // namespace
 
-uint64_t tzc::descriptorCountOf(const NUR_Symbol* resource) {
-    const NUR_Shader* shader = shaderOf(resource);
-    uint64_t count = 1;
-    for (const NUR_Type* type = typeAt(shader, resource->typeId);
-         type && type->kind == NUR_TYPEKIND_ARRAY; type = typeAt(shader, type->baseTypeId)) {
-        count *= arrayLengthOf(type);
-    }
-    return count;
-}
-
 bool tzc::isBoundAt(const NUR_Symbol* resource, const TZC_PROG_VK_BINDING& binding) {
     return resource && static_cast<uint32_t>(resource->descriptorSet) == binding.set &&
            static_cast<uint32_t>(resource->binding) == binding.binding &&
-           descriptorCountOf(resource) <= binding.arraySize;
+           elementCountOf(resource) <= binding.arraySize;
 }
 
 uint32_t NUR_ResType_GetBlockAddrUniformKind(uint32_t descriptorType) {

@@ -105,9 +105,7 @@ const KnownWords* knownWordsOf(const NUR_Shader* shader) {
 TZC_ERR ensureMasks(NUR_Shader* shader, NUR_Uniform* uniform) {
     if (uniform->resOpMasks) return TZC_OK;
     const NUR_Symbol* symbol = symbolAt(shader, uniform->symbolId);
-    const NUR_Type* type = symbol ? typeAt(shader, symbol->typeId) : nullptr;
-    const bool isArray = type && type->kind == NUR_TYPEKIND_ARRAY;
-    const uint32_t count = isArray ? std::max(arrayLengthOf(type), 1u) : 1;
+    const uint32_t count = symbol ? std::max(elementCountOf(symbol), 1u) : 1;
     uniform->resOpMasks = allocArray<uint32_t>(&shader->pool.mm, count);
     if (!uniform->resOpMasks) return TZC_ERR_OUT_OF_MEMORY;
     uniform->resOpMaskCount = count;
@@ -210,10 +208,8 @@ TZC_ERR NUR_Uniform_SetResOpBits(NUR_Shader* shader, NUR_Uniform* uniform, uint3
     if (!symbol || symbol->storageClass != NUR_UNIFORM_SAMPLED_IMAGE) return TZC_OK;
     // The images that one sampler may be paired with lie side by side.
     const NUR_Symbol* image = NUR_Symbol_GetSeparateImage(shader, symbol);
-    const NUR_Type* type = image ? typeAt(shader, image->typeId) : nullptr;
-    const bool isChosen =
-        symbol->imageIndex == NUR_ELEMENT_BY_REGISTER && type && type->kind == NUR_TYPEKIND_ARRAY;
-    const uint32_t imageCount = isChosen ? std::max(arrayLengthOf(type), 1u) : 1;
+    const bool isChosen = image && symbol->imageIndex == NUR_ELEMENT_BY_REGISTER;
+    const uint32_t imageCount = isChosen ? std::max(elementCountOf(image), 1u) : 1;
     const bool isAny = elementIndex == kAllElements;
     TZC_TRY(setInHalf(shader, image, resOpType, symbol->imageIndex,
                       isAny ? kAllElements : elementIndex % imageCount));

@@ -113,7 +113,7 @@ class PrivateMapper {
         TZC_SAMPLER_MAPPING_TABLE& table = sep_->samplerMapping;
         symbol->uniform->sampler.firstEntry = table.countOfSamplerMapping;
         const int32_t slot = symbol->uniform->hwReg;
-        for (uint32_t i = 0; i < usedElementsOf(symbol); ++i) {
+        for (uint32_t i = 0; i < usedRegsOf(symbol); ++i) {
             const uint32_t index = table.countOfSamplerMapping;
             auto* entry = appendOwned(table.samplerMappings, table.countOfSamplerMapping);
             if (!entry) return TZC_ERR_OUT_OF_MEMORY;
@@ -122,8 +122,7 @@ class PrivateMapper {
             if (isPlaced(symbol)) entry->hwSamplerSlot = slot + i;
             if (index < 32) table.samplerMask |= 1u << index;
         }
-        const NUR_Type* type = typeAt(shader_, symbol->typeId);
-        const int32_t length = type && type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
+        const auto length = static_cast<int32_t>(elementCountOf(symbol));
         table.samplerCount += length;
         if (isPlaced(symbol)) {
             table.maxHwSamplerSlot = std::max(table.maxHwSamplerSlot, slot + length - 1);
@@ -140,7 +139,7 @@ class PrivateMapper {
     TZC_ERR mapSamplerLayer(NUR_Symbol* symbol) {
         if (!hasSamplerEntries(symbol) || symbol->flags & NUR_SYMFLAG_INACTIVE) return TZC_OK;
         TZC_DYNAMIC_PRIV_MAPPING_TABLE& table = sep_->dynamicPrivMapping;
-        for (uint32_t i = 0; i < usedElementsOf(symbol); ++i) {
+        for (uint32_t i = 0; i < usedRegsOf(symbol); ++i) {
             auto* entry = appendOwned(table.privSamplerMappings, table.countOfPrivSamplerMapping);
             if (!entry) return TZC_ERR_OUT_OF_MEMORY;
             entry->privKind = TZC_PRIV_SAMPLER_KIND;

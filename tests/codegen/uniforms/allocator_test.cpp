@@ -81,6 +81,26 @@ TEST(UniformAllocator, PacksIntoTheLowestRegisterWithRoom) {
     }
 }
 
+TEST(UniformAllocator, AnArrayOfArraysHasAPlaceForEachElement) {
+    const struct {
+        const char* uniforms;
+        std::vector<std::string> read;
+        const char* places;
+    } cases[] = {
+        {"sampler2D[2][3] uniform t; sampler2D uniform t2;", {"t[5]", "t2"}, "s0 s6"},
+        {"sampler2D[3][5] uniform t; sampler2D uniform t2;", {"t[0]", "t2"}, "s0 s15"},
+        {"image_2d[2][3] uniform p; vec4 uniform a;", {"p[5]", "a"}, "c0.xyzw c6.xyzw"},
+    };
+    for (const auto& [uniforms, read, places] : cases) {
+        Subject subject(reading("fragment", uniforms, read));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+        EXPECT_EQ(placesOf(subject.shader.get()), places) << uniforms;
+    }
+    Subject tooMany(reading("fragment", "sampler2D[3][6] uniform t;", {"t[0]"}));
+    tooMany.run(TZC_PASS(TZC_UA));
+    EXPECT_EQ(tooMany.compiler.err, kNoSamplerSlot);
+}
+
 TEST(UniformAllocator, KeepsGroupsTogetherAndStartsAtXWhenTold) {
     Subject subject(reading("vertex",
                             "float uniform one = float(1.0); vec2 uniform v = vec2(4.0, 5.0);"

@@ -144,6 +144,17 @@ TEST(VirtualInsts, QueriesReadTheUniformOfTheirElement) {
     }
 }
 
+TEST(VirtualInsts, EachTextureOfAnArrayOfArraysHasItsSize) {
+    const ShaderPtr shader = withCode("GET_SAMPLER_LBS size, nested, 3u",
+                                      "VK:fragment\nlevel 4\nsampler2D[2][2] uniform nested;");
+    ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
+    const EvalResult ran = evaluate(
+        shader.get(),
+        {.values = {{"nested$LevelBaseSize", {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 64, 32, 1, 0}}}});
+    ASSERT_EQ(ran.error, "");
+    EXPECT_EQ(ran.outputs.at("size")[1].bits, 32u);
+}
+
 // The driver knows one set of sizes for each binding.
 TEST(VirtualInsts, ImagesShareTheirSizesOnlyAtOneBinding) {
     for (const auto& [left, right, asked] :
