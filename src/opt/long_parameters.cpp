@@ -93,7 +93,8 @@ bool tzcPAOPT_IsRangeWritten(const Set<uint32_t>& written, uint32_t first, uint3
     return false;
 }
 
-// The run of registers that begins with the parameter at `next`, which moves behind it.
+// The next run of registers whose parameters only bring values in, and that the function does not
+// write itself. `next` moves behind it.
 TZC_PAOPT_PARAM tzcPAOPT_FindArgumentRange(NUR_Function* function, const Set<uint32_t>& written,
                                            uint32_t& next) {
     TZC_PAOPT_PARAM range = {function};

@@ -1,6 +1,7 @@
 // An array in registers of which every access names one element becomes a variable for each element
 // that is named, so that the elements no longer have to lie side by side: a[0] and a[2] become a$0
 // and a$2. An access that may touch any element makes the array *dynamic*, and it stays.
+#include "nur/shader/debugged.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
@@ -70,8 +71,11 @@ NUR_Symbol* privateArrayOf(const NUR_Shader* shader, NUR_Symbol* symbol) {
         return nullptr;
     const uint32_t storage = symbol->storageClass;
     const bool isPrivate = storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
-                           storage == NUR_STORAGE_GLOBAL;
-    return isPrivate && ownRegCount(symbol) && !isJoined(shader, symbol) ? symbol : nullptr;
+                           (storage == NUR_STORAGE_GLOBAL && !awaitsCallers(shader));
+    return isPrivate && ownRegCount(symbol) && !isDebugged(shader, symbol->firstVirReg) &&
+                   !isJoined(shader, symbol)
+               ? symbol
+               : nullptr;
 }
 
 // Null when memory is out.

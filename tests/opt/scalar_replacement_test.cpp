@@ -1,4 +1,6 @@
+#include "bed/option_word.h"
 #include "opt/judge.h"
+#include "tzc/debuginfo.h"
 
 namespace {
 
@@ -31,6 +33,31 @@ TEST(ScalarReplacement, LeavesMembersThatAnIndexReaches) {
                    {{"MOV last[0], a; MOV last[1], b; AND_BITWISE k.x, i.x, 1; ADD k.x, k.x, 2; "
                      "LDARR o, first, k.x; ADD p, last[1], a",
                      Rewrite::kUnchanged, kMembers}});
+}
+
+// It would find nothing in the registers where it looks for the elements.
+TEST(ScalarReplacement, LeavesWhatADebuggerLooksFor) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    TZC_DI_SW_LOCATION place = {.isRegister = 1};
+    TZC_DI_CONTEXT info = {};
+    info.swLocs = &place;
+    info.swLocCount = 1;
+    const auto prepare = [&](NUR_Shader* shader) {
+        const NUR_Symbol* array = findSymbol(shader, "arr");
+        place.regFirst = static_cast<uint16_t>(array->firstVirReg);
+        place.regLast = static_cast<uint16_t>(array->endVirReg - 1);
+        shader->debugInfo = &info;
+    };
+    expectRewrites({.passes = {kPass}, .prepare = prepare},
+                   {{"MOV arr[0], a; MOV more[1], b; ADD o, arr[0], more[1]",
+                     "MOV arr, a; MOV more$1, b; ADD o, arr, more$1", "vec4[2] global more;"}});
+}
+
+// Callers that are yet to be linked know the array by its name.
+TEST(ScalarReplacement, LeavesGlobalsOfLibraries) {
+    const auto prepare = [](NUR_Shader* shader) { shader->mainFunction = nullptr; };
+    expectRewrites({.passes = {kPass}, .isRun = false, .prepare = prepare},
+                   {{"MOV arr[0], a; MOV arr[1], b; ADD o, arr[0], arr[1]"}});
 }
 
 TEST(ScalarReplacement, RandomShaders) {

@@ -86,6 +86,7 @@ bool tzcLOOP_InitIV(TZC_LOOP_IV* iv, NUR_Inst* update, uint32_t channel) {
         return false;
     if (!isPlain(update->dest, typeId) || !isPlain(old, typeId) || !isPlain(step, typeId))
         return false;
+    // Who counts the rounds shifts zeros in, and no sign.
     const bool isShift = update->opcode == NUR_OP_RSHIFT;
     if (isShift && (typeId != NUR_TYPE_UINT || scalarTypeOf(old->typeId) != typeId)) return false;
 
@@ -184,7 +185,7 @@ TZC_ERR findUpperBound(TZC_LOOP_INFO* loop) {
 
 // The instruction that writes the counter last on the only way into the loop; null when that is not
 // known.
-NUR_Inst* findFirstWrite(const TZC_LOOP_INFO* loop, const Regs& counter) {
+NUR_Inst* findWriteBefore(const TZC_LOOP_INFO* loop, const Regs& counter) {
     if (tzcUNILST_GetNodeCount(&loop->head->node.predecessors) != 2) return nullptr;
     const bool isWrittenByCallees = countIn(loop->opts->calleeWrites, counter);
     for (const TZC_BASIC_BLOCK* block = loop->head;;) {
@@ -238,7 +239,7 @@ TZC_ERR tzcLOOP_ComputeBounds(TZC_LOOP_INFO* loop) {
     loop->lowerBound = {};
     TZC_TRY(findUpperBound(loop));
     const TZC_LOOP_IV* iv = loop->upperBound.iv;
-    const NUR_Inst* move = iv ? findFirstWrite(loop, {iv->reg, 1, 1u << iv->channel}) : nullptr;
+    const NUR_Inst* move = iv ? findWriteBefore(loop, {iv->reg, 1, 1u << iv->channel}) : nullptr;
     if (!move || move->opcode != NUR_OP_MOV || !isPlain(move->dest, iv->typeId) ||
         !isPlain(move->src[0], iv->typeId))
         return TZC_OK;

@@ -118,7 +118,7 @@ struct TZC_LOOP_INFO_MGR {
     TZC_LOOP_OPTS* opts = nullptr;
     uint32_t nextId = 0;
     tzc::Vector<TZC_LOOP_INFO*> loops;
-    tzc::Map<const TZC_BASIC_BLOCK*, TZC_LOOP_INFO*> byHead;  // the first one
+    tzc::Map<const TZC_BASIC_BLOCK*, TZC_LOOP_INFO*> byHead;  // the first with this head
 };
 
 // The work on one function.
@@ -148,7 +148,7 @@ struct TZC_LOOP_OPTS {
     tzc::LiveChannels liveChannels;   // likewise, in a large loop
     TZC_LOOP_DEF_TABLE calleeWrites;  // of all functions that this one leads to
     tzc::Dominance dominance;
-    // A block that came after the dominators were found dominates what its head does.
+    // A pre-head is newer than the dominators: dominates() asks for the head behind it instead.
     tzc::Map<const TZC_BASIC_BLOCK*, TZC_BASIC_BLOCK*> headOfPreHead;
     // Of inner loops, by their labels: how often unrolling has repeated them.
     tzc::Map<const NUR_Label*, uint32_t> copyFactors;

@@ -17,7 +17,6 @@ enum EdgeClass : uint32_t {
 struct DepthFirstWalk {
     uint32_t entered = 0;
     uint32_t left = 0;
-    bool hasBackEdge = false;
 };
 
 TZC_BASIC_BLOCK* asBlock(TZC_DG_NODE* node) {
@@ -159,12 +158,13 @@ TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts) {
     tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS, nullptr,
                                 tzcLOOP_DfsNumberPre, tzcLOOP_DfsNumberPost, nullptr, nullptr,
                                 nullptr, &walk);
+    bool hasDominators = false;  // a function without a back edge needs none
     for (TZC_BASIC_BLOCK* end : blocksOf(cfg)) {
         for (auto* edge : successorEdgesOf<TZC_CFG_EDGE>(end)) {
             TZC_BASIC_BLOCK* head = asBlock(edge->edge.neighbour);
             edge->classification = tzcLOOP_ClassifyEdge(end, head);
             if (edge->classification != kBack) continue;
-            if (!std::exchange(walk.hasBackEdge, true)) TZC_TRY(opts->dominance.find(cfg));
+            if (!std::exchange(hasDominators, true)) TZC_TRY(opts->dominance.find(cfg));
             // Only natural loops, whose head dominates the end: no transformation can deal with a
             // cycle that has two entries. An end without instructions has no place in the code.
             if (end->first && dominates(opts, head, end))

@@ -266,7 +266,7 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
     if (!isShiftOfOffset(context, shift)) return TZC_OK;
     UseTable* uses;
     TZC_TRY(TZC_PH_CollectDestUsages(context, shift, &uses));
-    const bool isKept = !std::ranges::all_of(*uses, isPlainAccess);
+    const bool hasOtherReaders = !std::ranges::all_of(*uses, isPlainAccess);
     uses->eraseIf([](Use use) { return !isPlainAccess(use); });
     if (uses->empty()) {
         context.trace.show(
@@ -275,7 +275,7 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
         return TZC_OK;
     }
     // A shift that others read too stays, and must not overwrite what the accesses would now read.
-    if ((isKept && regsRead(shift, shift->src[0]).overlaps(regsWritten(shift))) ||
+    if ((hasOtherReaders && regsRead(shift, shift->src[0]).overlaps(regsWritten(shift))) ||
         !std::ranges::all_of(*uses, [&](Use use) { return canShiftItself(context, shift, use); })) {
         return TZC_OK;
     }
@@ -286,7 +286,7 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
         TZC_TRY(replaceSource(context, use, offset, shift, 0));
         context.trace.show(kTraceShifts, "into:\n", use.inst);
     }
-    if (isKept) return TZC_OK;
+    if (hasOtherReaders) return TZC_OK;
     return context.chains.remove(shift);
 }
 

@@ -55,9 +55,9 @@ bool isNegatable(NUR_Shader* shader, const NUR_Inst* sum, const NUR_Operand* sou
 
 // The factor that takes the sign of x - a * b: an immediate if there is one.
 uint32_t factorToNegate(NUR_Shader* shader, const NUR_Inst* product, const NUR_Inst* sum) {
-    const bool isFirstBetter =
-        product->src[0]->kind == NUR_OPND_IMMEDIATE || product->src[1]->kind != NUR_OPND_IMMEDIATE;
-    return isNegatable(shader, sum, product->src[0]) && isFirstBetter ? 0 : 1;
+    const bool isOnlySecondImmediate =
+        product->src[0]->kind != NUR_OPND_IMMEDIATE && product->src[1]->kind == NUR_OPND_IMMEDIATE;
+    return isOnlySecondImmediate || !isNegatable(shader, sum, product->src[0]) ? 1 : 0;
 }
 
 bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {

@@ -25,7 +25,7 @@ bool refuse(const TZC_PH_CONTEXT& context, const Things&... things) {
 
 // ---- who takes which
 
-// Also where its operands are called floats
+// Whether it takes its operands for bits, even if their type is float: a sign means nothing there.
 bool worksOnBits(uint32_t opcode) {
     return (opcode >= NUR_OP_AND_BITWISE && opcode <= NUR_OP_ROTATE) ||
            (opcode >= NUR_OP_BITSEL && opcode <= NUR_OP_BITEXTRACT);

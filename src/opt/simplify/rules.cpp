@@ -114,7 +114,7 @@ bool isByteMask(const NUR_Inst* inst, const NUR_Operand* source) {
     return isIntegerType(source->typeId) && isConstantOf(inst, source, UINT8_MAX);
 }
 
-// Whether the DIV gives its quotient as two factors, which the next instruction multiplies.
+// Whether the PRE_DIV gives its quotient as two factors, which the next instruction multiplies.
 bool nextMultipliesFactors(const NUR_Inst* inst) {
     const NUR_Inst* next = inst->next;
     const auto isFactor = [inst](const NUR_Operand* source) {
@@ -237,7 +237,8 @@ constexpr SimplifyRule kRules[] = {
     {NUR_OP_SELECT,      {neverHolds},                                              keepSource<2>},
 };
 // clang-format on
-static_assert(std::size(kRules) == 34 && std::ranges::is_sorted(kRules, {}, &SimplifyRule::opcode));
+static_assert(std::size(kRules) <= UINT8_MAX &&
+              std::ranges::is_sorted(kRules, {}, &SimplifyRule::opcode));
 
 // Where those of each opcode begin.
 constexpr auto kFirstRules = [] {
