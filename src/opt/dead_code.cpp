@@ -193,10 +193,14 @@ TZC_ERR traceGraph(const Trace& trace, TZC_CFG* cfg) {
 }
 
 // Notes the jump at all blocks that are control dependent on it: those that one of its ways passes
-// before all ways meet. When the last one noted there also decides whether this jump runs, this one
-// takes its place: once it is live, so is its own block, and that marks the other, or a third jump
-// that has taken its place there since. So lists stay short where cases fall into each other. At
-// its own block, in a loop, a jump replaces none, as nothing else would mark that one.
+// before all ways meet. Where cases fall into each other, that would be every jump at every block
+// below it. So the jump replaces the last one noted there, if that is also the last one noted at
+// the jump's own block:
+//
+//     the jump is live  >  so is its own block  >  so is the one that it has replaced elsewhere
+//
+// At the own block a third jump may replace that one later on, and leads to it in the same way. A
+// jump that decides over its own block, in a loop, replaces none there: the chain begins with it.
 TZC_ERR addDecider(Context& context, const TZC_BASIC_BLOCK* block) {
     const uint32_t own = context.stateOf(block).firstDecider;
     const NUR_Inst* decidesOverIt = own ? context.deciders[own - 1].jump : nullptr;

@@ -49,6 +49,13 @@ TEST(ControlFlow, TakesKnownJumps) {
                      "ADD k, i, 1; MOV l, k; MOV oi, k"}});
 }
 
+TEST(ControlFlow, KnowsAJumpByTheChannelThatIsCompared) {
+    expectRewrites({kPass},
+                   {{"SET.eq k.x, ivec4(1, 2, 3, 4), ivec4(1, 0, 0, 0); JMPC.eq x, k.x, 0; "
+                     "MOV o, a; LABEL x:",
+                     "SET.eq k.x, (1), (1); MOV o, a"}});
+}
+
 // A front end may give a comparison with 0 its one source alone.
 TEST(ControlFlow, ReversesJumpsWithOneSource) {
     const auto dropSecondSource = [](NUR_Shader* shader) {
@@ -110,6 +117,23 @@ TEST(ControlFlow, LeadsPastTestsThatAreDecided) {
              "JMPC.ne y, k.x, 0; "
              "MOV o, b; LABEL y:; MOV oi, k"},
         });
+}
+
+// Both functions have a way past a write of s, and main reads what f has left there.
+TEST(ControlFlow, KeepsWhatAnotherFunctionReads) {
+    const std::string flag =
+        "MOV k.x, 0; JMPC.lt x, a.x, 0.5; MOV k.x, 1; LABEL x:; ADD s, a, b; JMPC.ne y, k.x, 0; "
+        "ADD p, p, a; LABEL y:";
+    std::string callee = flag;
+    std::ranges::replace(callee, ';', '\n');
+    const ShaderPtr shader = smallShader("MOV s, a; MOV p, b; CALL @f; MOV o, s; " + flag,
+                                         "function @f(void)() {\n" + callee + "\nRET\n}");
+    EXPECT_EQ(judge(shader.get(), {kPass}), "");
+    // So does f itself, when it is called again.
+    const ShaderPtr twice =
+        smallShader("MOV s, a; MOV p, b; CALL @f; CALL @f",
+                    "function @f(void)() {\nADD p, p, s\n" + callee + "\nRET\n}");
+    EXPECT_EQ(judge(twice.get(), {kPass}), "");
 }
 
 // Code that does little but decide: flags in c and d are set, copied, joined and tested, in

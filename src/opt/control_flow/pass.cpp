@@ -140,7 +140,9 @@ std::optional<bool> outcomeOf(const NUR_Inst* jump) {
                           jump->srcCount > 1 && readsResultOf(jump->src[0], test) &&
                           isImmediate(jump->src[1], 0);
     if (!isOfTest || !NUR_Inst_CanEvaluateCondition(test)) return std::nullopt;
-    return NUR_Inst_EvaluateCondition(test, nullptr) == (jump->condition == NUR_COND_NE);
+    uint32_t outcomes[NUR_CHANNEL_COUNT];
+    (void)NUR_Inst_EvaluateCondition(test, outcomes);
+    return outcomes[NUR_CHANNEL_X] == (jump->condition == NUR_COND_NE);
 }
 
 // ---- the walk

@@ -12,12 +12,12 @@ namespace tzc {
 
 inline constexpr uint32_t kMostLookedAt = 64;  // instructions, for the outcome of a test
 
-// The value of a register's channel, or whether that is 0.
+// Where a value comes from: it is what a register's channel holds, or only says whether that is 0.
 struct Place {
     uint32_t reg;
     uint32_t channel;
-    bool isNegated = false;
-    bool isTruth = false;  // 1 or 0, as the channel is something else than 0 or not
+    bool isTruth = false;    // the value is 1 when the channel is not 0, and else 0
+    bool isNegated = false;  // the other way round
 
     bool isSameAs(const Place& other) const { return reg == other.reg && channel == other.channel; }
     bool isWrittenBy(NUR_Inst* inst) const {

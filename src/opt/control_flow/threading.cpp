@@ -83,7 +83,9 @@ class Liveness {
         if (!written) return TZC_OK;
         if (regs_.empty())
             TZC_TRY(regs_.resize(NUR_Shader_GetVirRegCount(functionOf(inst)->shader)));
-        regs_[written.first].owner = functionOf(inst);
+        Reg& reg = regs_[written.first];
+        reg.isShared = reg.isShared || (reg.owner && reg.owner != functionOf(inst));
+        reg.owner = functionOf(inst);
         return TZC_OK;
     }
     TZC_ERR find(const NUR_Shader* shader);
@@ -101,7 +103,7 @@ class Liveness {
         const NUR_Function* owner;  // null when nobody asks
         const TZC_BASIC_BLOCK* block;
         uint8_t written;  // in that block
-        bool isShared;    // with another function
+        bool isShared;    // with another function, or by two runs of one
     };
     struct Point {
         uint32_t blockId;
@@ -171,6 +173,10 @@ TZC_ERR Liveness::find(const NUR_Shader* shader) {
     }
     while (!open_.empty()) {
         const Step step = open_.pop();
+        if (step.block->flowKind == TZC_FLOW_ENTRY) {  // an earlier run may have left the value
+            Reg& reg = regs_[step.place / NUR_CHANNEL_COUNT];
+            reg.isShared = reg.isShared || reg.owner != shader->mainFunction;
+        }
         for (const auto* before : predecessorsOf<TZC_BASIC_BLOCK>(step.block)) {
             if (!kills_.contains({before->globalId, step.place}))
                 TZC_TRY(enter(before, step.place));

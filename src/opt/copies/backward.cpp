@@ -161,7 +161,7 @@ bool isReadBy(const NUR_Inst* move, Use use) {
     return use.inst == move && use.operand == move->src[0];
 }
 
-// Whether another reader of the number can read it from where the move would have put it.
+// Whether another reader of the result can read it from where the move would have put it.
 bool canFollow(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, Use use) {
     return !use.isOutput() && comesBefore(def, use.inst) && !mayTouchArray(use.inst) &&
            !isVision(use.inst) && use.operand->kind == NUR_OPND_SYMBOL &&
@@ -172,7 +172,8 @@ bool canFollow(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, Use use) {
             !cpp.chains.writerBetween(move, use.inst, regsWritten(move)));
 }
 
-// A move into a vector is one of several that gather it, so that its readers cannot do without it.
+// Whether all other readers of the result can. Only for a scalar that is moved into a vector: other
+// moves mostly go by forward propagation, but the readers of a vector need it gathered.
 bool canAllFollow(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
     return channelCount(def->dest->swizzle) == 1 && isPrivate(move->dest) &&
            channelCount(NUR_TypeId_Conv2Enable(move->dest->symbol->typeId)) > 1 &&

@@ -1,6 +1,6 @@
 // Puts a copy of a function's code in the place of a call. Each copy has labels, parameters and
 // local variables of its own, here called the *images* of the callee's, and the moves around the
-// call are redirected to these. What a debugger looks for stays in one place, and has none.
+// call are redirected to these. What a debugger looks for stays in one place, and has no image.
 //
 //     MOV   p, a          MOV   p1, a         f: MUL  r, p, 2
 //     CALL  f             MUL   r1, p1, 2        RET
@@ -73,7 +73,7 @@ NUR_Inst* findArgumentMove(const Site& site, const NUR_Symbol* reg, bool isInput
     }
     const uint32_t enable = move->dest->swizzle;
     const uint32_t wanted = isBuiltinType(reg->typeId) ? NUR_TypeId_Conv2Enable(reg->typeId) : 0;
-    const bool isWhole = enable == (wanted ? wanted : enable);
+    const bool isWhole = !wanted || enable == wanted;
     const bool isOnlyOne =
         isInput || !NUR_Inst_FindCallParamInst(site.callee, move, 0, reg, nullptr);
     return isWhole && isOnlyOne &&
