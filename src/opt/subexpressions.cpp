@@ -299,7 +299,7 @@ bool missesLoad(const Context& context, NUR_Inst* store, NUR_Inst* load) {
     // Two pointers that a kernel is given may lead into one buffer.
     if (!NUR_Operand_IsSameSymbolAndIndexing(written, read)) {
         return context.shader->clientApi != NUR_API_CL && !hasRunTimeIndex(written) &&
-               !shareBinding(written->symbol, read->symbol);
+               !hasRunTimeIndex(read) && !shareBinding(written->symbol, read->symbol);
     }
     if (written != store->src[0] || read != load->src[0]) return false;
     const NUR_Operand* a = store->src[1];

@@ -139,12 +139,13 @@ enum TZC_PH_MODIFIER : uint32_t {
 struct TZC_PH_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t opts;       // TZC_PH_OPT
     uint32_t modifiers;  // TZC_PH_MODIFIER
-    uint32_t bs, as, bf, af, bb, ab, bi, ai;
+    uint32_t bs, as, bf, af, bb, ab;
+    uint32_t bi, ai;  // nobody reads them
 };
 struct TZC_SIMP_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t before_shader, after_shader;
     uint32_t before_func, after_func;
-    uint32_t before_inst, after_inst;
+    uint32_t before_inst, after_inst;  // nobody reads them
 };
 enum TZC_IS_ALGORITHM : uint32_t {
     TZC_IS_LIST = 0,  // the next instruction is picked by heuristics
@@ -214,7 +215,8 @@ struct TZC_CPP_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t opts;  // TZC_CPP_OPT
 };
 struct TZC_CPF_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t bs, as, bf, af;
+    uint32_t bs, as;
+    uint32_t bf, af;  // nobody reads them
 };
 struct TZC_VEC_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t bs, as;

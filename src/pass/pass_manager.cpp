@@ -109,8 +109,10 @@ TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
     // Those that a pass keeps have a bit each, in the same order as those that it spoils.
     static_assert(TZC_PASS_KEEPS_LIVENESS / TZC_PASS_KEEPS_CALL_GRAPH == TZC_PASS_SPOILS_LIVENESS);
     const uint32_t kept = invalidations / TZC_PASS_KEEPS_CALL_GRAPH;
-    const uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
-    if (invalidations & TZC_PASS_SPOILS_BLOCKS && !(spoiled & upTo(TZC_PASS_SPOILS_DEF_USE))) {
+    uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
+    if (invalidations & TZC_PASS_SPOILS_BLOCKS && spoiled & upTo(TZC_PASS_SPOILS_DEF_USE)) {
+        spoiled |= TZC_PASS_SPOILS_CFG;  // there are no chains to outlive the graph
+    } else if (invalidations & TZC_PASS_SPOILS_BLOCKS) {
         TZC_TRY(tzcNUR_DestroyLiveness(&analyses->lvInfo));
         tzcDU_DropReachingSets(&analyses->duInfo);
         TZC_TRY(tzcNUR_DestroyCFG(analyses->shader));

@@ -154,6 +154,9 @@ TEST(Subexpressions, LoadsBesideStoresThatMayReachThem) {
             {"LOAD m.x, $, 4u; STORE q, $, 32u.neg, n; LOAD on.x, $, 4u"},
             {"LOAD m.x, $, 4u; STORE q.x, others[k.x], 4u, n.x; LOAD on.x, $, 4u",
              Rewrite::kUnchanged, "uint[2] storage block_addr others;"},
+            {"ADD m.y, others[k.x], 4u; LOAD m.x, m.y, 0u; STORE q.x, others, 4u, n.x; LOAD on.x, "
+             "m.y, 0u",
+             Rewrite::kUnchanged, "uint[2] storage block_addr others;"},
         });
 }
 

@@ -82,6 +82,16 @@ TEST(Vectorize, IndexesShareWhatAddressRegistersThereAre) {
                  "l.y"}});
 }
 
+TEST(Vectorize, IndexesThatHaveMetLeaveNoRoomForAThird) {
+    expectRewrites({kPass},
+                   {{"AND_BITWISE k, i, 3; MOVA l.x, k.x; LDARR o, table, l.x; XOR_BITWISE k.yz, "
+                     "k.xyz, 1; MOVA l.y, k.y; MOVA l.z, k.z; LDARR p, table, l.y; LDARR s, table, "
+                     "l.z; ADD p, p, s",
+                     "AND_BITWISE k, i, 3; MOVA l.x, k.x; LDARR o, table, l.x; XOR_BITWISE k.yz, "
+                     "k.yz, 1; MOVA l.yz, k.yz; LDARR p, table, l.y; LDARR s, table, l.z; ADD p, "
+                     "p, s"}});
+}
+
 TEST(Vectorize, ResultsMoveIntoOneRegister) {
     expectRewrites({kPass},
                    {

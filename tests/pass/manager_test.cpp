@@ -194,6 +194,8 @@ TEST_F(PassManager, DestroysWhatIsSpoiledAndWhatRestsOnIt) {
         {TZC_PASS_SPOILS_DEF_USE | TZC_PASS_SPOILS_DU_CHAINS,
          TZC_PASS_KEEPS_DEF_USE | TZC_PASS_KEEPS_DU_CHAINS, "calls cfg du chains webs live "},
         {TZC_PASS_SPOILS_DEF_USE, TZC_PASS_KEEPS_DU_CHAINS, "calls cfg "},
+        {TZC_PASS_SPOILS_BLOCKS, 0, "calls du chains webs "},
+        {TZC_PASS_SPOILS_DEF_USE, TZC_PASS_SPOILS_BLOCKS, "calls "},
     };
     for (const auto& [declared, reported, left] : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << declared << " " << reported);

@@ -90,9 +90,8 @@ bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
 // may stand between the two. A fragment shader may run in dual-16 mode, where each channel is there
 // twice, so an index has two at most.
 bool canMergeAddresses(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours) {
-    if (!areNeighbours ||
-        (vec.shader->kind == NUR_SHADER_FRAGMENT && channelCount(a->dest->swizzle) > 1))
-        return false;
+    const uint32_t count = channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle);
+    if (!areNeighbours || (vec.shader->kind == NUR_SHADER_FRAGMENT && count > 2)) return false;
     // An index into uniforms lies in B0, on chips that have it.
     if (tzcHW_HasFeature(vec.hw, TZC_HW_B0_REGISTER) &&
         (TZC_VEC_MovaIndexesUniform(vec.chains, a) || TZC_VEC_MovaIndexesUniform(vec.chains, b))) {

@@ -1,5 +1,6 @@
 // Puts the options of a compile together. The later ones have the last word: defaults, the driver's
-// switches, what the chip needs, TZC_OPTION, and of KD_OPTION what concerns the passes.
+// switches (at level 2 alone), what the chip needs, TZC_OPTION, and of KD_OPTION what concerns the
+// passes.
 #include "pass/options.h"
 
 #include <cstring>

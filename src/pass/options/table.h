@@ -46,7 +46,7 @@ struct OptionKind {
     std::span<const OptionField> fields;
 };
 
-// Every kind but the dumps, in order.
+// Every kind in order, but for TZC_OPTION_NONE and TZC_OPTION_DUMP, which have no row.
 extern const std::span<const OptionKind> kOptionKinds;
 constexpr uint32_t rowOf(uint32_t kind) {
     return kind - (kind > TZC_OPTION_DUMP ? 2 : 1);
