@@ -285,9 +285,11 @@ Pointer Emitter::declareBlocks(const Instruction& variable) {
             fill(block, i);
         } else {
             ztUNIFORM_BLOCK* block;
+            // HLSL has rules that no layout stands for.
+            const bool isStd140 = module_.language != spv::SourceLanguageHLSL;
             check(ztSHADER_AddUniformBlock(shader, name.c_str(), &description,
-                                           ztBLOCK_LAYOUT_STD140, type.isArray() ? i : -1,
-                                           elementCountOf(type), &block));
+                                           isStd140 ? +ztBLOCK_LAYOUT_STD140 : 0,
+                                           type.isArray() ? i : -1, elementCountOf(type), &block));
             fill(block, i);
             addresses.back().offset = i;
         }

@@ -60,8 +60,8 @@ enum {
     ztSHADER_FLAG_LOADED_KERNEL = 0x100000,
     ztSHADER_FLAG_INVARIANT_OUTPUTS = 0x200000, /* those that are added from now on */
     ztSHADER_FLAG_LIBRARY_CONSTANTS = 0x400000, /* it took uniforms in a library's memory */
-    ztSHADER_FLAG_HAS_MAIN = 0x800000,
-    ztSHADER_FLAG_GROUP_ID_OFFSET = 0x1000000, /* an offset is added to the work group id */
+    ztSHADER_FLAG_HAS_MAIN = 0x800000,          /* the front end's: ztSHADER_MergeShader needs it */
+    ztSHADER_FLAG_GROUP_ID_OFFSET = 0x1000000,  /* an offset is added to the work group id */
     ztSHADER_FLAG_QUERIES_IMAGES = 0x2000000,
 };
 
@@ -109,7 +109,7 @@ enum {
 typedef struct ztGEOMETRY_LAYOUT {
     uint32_t invocations;
     uint32_t maxVertices;
-    uint32_t inputPrimitive;
+    uint32_t inputPrimitive; /* NUR_GEOMETRY_* of tzc/nur/setters.h, and not TZC_GS_INPUT_* */
     uint32_t outputPrimitive;
 } ztGEOMETRY_LAYOUT;
 
@@ -124,7 +124,7 @@ typedef union ztSTAGE_LAYOUT {
         ztUNIFORM* inputVertices;
     } tcs;
     struct {
-        uint32_t primitiveMode;
+        uint32_t primitiveMode; /* NUR_TESS_* of tzc/nur/setters.h, like the next two */
         uint32_t vertexSpacing;
         uint32_t ordering;
         uint32_t pointMode;
@@ -238,8 +238,8 @@ struct ztSHADER {
     uint32_t feedbackBufferMode;
     ztFEEDBACK_INFO* feedbackInfos; /* from here on the linker's; one for each varying */
     ztUNIFORM* feedbackStateUniform;
-    ztUNIFORM* feedbackBufferUniform;   /* when interleaved */
-    ztUNIFORM** feedbackBufferUniforms; /* else one for each varying, in an owned array */
+    ztUNIFORM* feedbackBufferUniform;   /* when all varyings go to one buffer */
+    ztUNIFORM** feedbackBufferUniforms; /* else that of each varying, in an owned array */
     int32_t feedbackWord;               /* -1; not read */
     uint32_t feedbackVertexSize;        /* in bytes, over all varyings */
 

@@ -6,6 +6,7 @@
 #include "config/patch_ids.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/opcodes.h"
+#include "legacy/shader/refusal.h"
 #include "tzc/legacy/link.h"
 
 using namespace tzc;
@@ -54,7 +55,11 @@ void _ztRewriteSamplerAssign(ztSHADER* shader) {
 ztSTATUS loadCounter(sl::Emitter& code, const ztSHADER* shader, ztUNIFORM* counter,
                      sl::Source& source) {
     const ztUNIFORM* buffer = uniformsOf(shader).at(counter->counterBuffer);
-    if (!buffer) return ztSTATUS_INVALID_DATA;
+    if (!buffer)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the atomic counter '%s' of the %s shader has no counterBuffer, the "
+                          "uniform with its address",
+                          counter->name, sl::stageName(shader));
     counter->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
     const uint32_t element = sl::componentAt(source.swizzle, 0) + source.offset();
     sl::Source offset = sl::constant(counter->offset + kCounterBytes * element);

@@ -92,37 +92,59 @@ sl::Source addressOf(sl::Emitter& code, const sl::Source& vertex, uint32_t strid
     return compute(code, ztSL_ADD, offset, patch::valueOf(buffer));
 }
 
-ztSTATUS storeInterleaved(sl::Emitter& code, ztSHADER* shader, const sl::Source& vertex) {
-    TZC_TRY(_ztGetOrAddPrelinkUniform(shader, "#InterleavedTransformFeedbackBuffer%d",
-                                      ztUNIFORM_KIND_FEEDBACK_BUFFER,
-                                      &shader->feedbackBufferUniform));
-    const sl::Source base =
-        addressOf(code, vertex, shader->feedbackVertexSize, shader->feedbackBufferUniform);
+// The varyings from `first` to `end` lie beside each other in one buffer.
+void storeVaryings(sl::Emitter& code, const ztSHADER* shader, uint32_t first, uint32_t end,
+                   const sl::Source& vertex, const ztUNIFORM* buffer) {
+    const std::span infos(shader->feedbackInfos + first, end - first);
+    uint32_t stride = 0;
+    for (const ztFEEDBACK_INFO& info : infos) stride += info.byteSize;
+    const sl::Source base = addressOf(code, vertex, stride, buffer);
     uint32_t offset = 0;
-    for (const ztFEEDBACK_INFO& info :
-         std::span(shader->feedbackInfos, shader->feedbackVaryingCount)) {
+    for (const ztFEEDBACK_INFO& info : infos) {
         _ztEmitTFVaryingStores(code, info, base, offset);
         offset += info.byteSize;
     }
+}
+
+ztSTATUS storeInOneBuffer(sl::Emitter& code, ztSHADER* shader, const sl::Source& vertex) {
+    TZC_TRY(_ztGetOrAddPrelinkUniform(shader, "#InterleavedTransformFeedbackBuffer%d",
+                                      ztUNIFORM_KIND_FEEDBACK_BUFFER,
+                                      &shader->feedbackBufferUniform));
+    storeVaryings(code, shader, 0, shader->feedbackVaryingCount, vertex,
+                  shader->feedbackBufferUniform);
     return ztSTATUS_OK;
 }
 
-ztSTATUS storeSeparately(sl::Emitter& code, ztSHADER* shader, const sl::Source& vertex) {
+// Each varying has its own buffer, or the application has ended some of them.
+ztSTATUS storeInBuffers(sl::Emitter& code, ztSHADER* shader, const sl::Source& vertex) {
+    const bool isSeparate = shader->feedbackBufferMode != ztFEEDBACK_INTERLEAVED;
+    const char* name = isSeparate ? "#SeparateTransformFeedbackBuffer%d_%d"
+                                  : "#InterleavedTransformFeedbackBuffer%d_%d";
+    const uint32_t count = shader->feedbackVaryingCount;
     sl::release(shader->feedbackBufferUniforms);
-    TZC_TRY(sl::allocate(shader->feedbackVaryingCount, &shader->feedbackBufferUniforms));
-    for (uint32_t i = 0; i < shader->feedbackVaryingCount; ++i) {
-        ztUNIFORM*& buffer = shader->feedbackBufferUniforms[i];
-        const ztSTATUS status =
-            _ztGetOrAddPrelinkUniform(shader, "#SeparateTransformFeedbackBuffer%d_%d",
-                                      ztUNIFORM_KIND_FEEDBACK_BUFFER, &buffer, i);
+    TZC_TRY(sl::allocate(count, &shader->feedbackBufferUniforms));
+    const std::span buffers(shader->feedbackBufferUniforms, count);
+    uint32_t index = 0;
+    for (uint32_t first = 0, end; first < count; first = end) {
+        for (end = first + 1; !isSeparate && end < count; ++end)
+            if (shader->feedbackVaryings[end - 1].endOfBuffer) break;
+        ztUNIFORM* buffer;
+        const ztSTATUS status = _ztGetOrAddPrelinkUniform(
+            shader, name, ztUNIFORM_KIND_FEEDBACK_BUFFER, &buffer, index++);
         if (failed(status)) {
             sl::release(shader->feedbackBufferUniforms);
             return status;
         }
-        const ztFEEDBACK_INFO& info = shader->feedbackInfos[i];
-        _ztEmitTFVaryingStores(code, info, addressOf(code, vertex, info.byteSize, buffer), 0);
+        std::ranges::fill(buffers.subspan(first, end - first), buffer);
+        storeVaryings(code, shader, first, end, vertex, buffer);
     }
     return ztSTATUS_OK;
+}
+
+bool hasOneBuffer(const ztSHADER* shader) {
+    const std::span varyings(shader->feedbackVaryings, shader->feedbackVaryingCount - 1);
+    return shader->feedbackBufferMode == ztFEEDBACK_INTERLEAVED &&
+           std::ranges::none_of(varyings, &ztFEEDBACK_VARYING::endOfBuffer);
 }
 
 // The first vertex of a draw goes to the start of the buffer, so the draw's start has to come off
@@ -147,9 +169,8 @@ ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::
         const sl::Source count = readDrawValue(code, shader, "#sh_totalVtxCountPerInstance");
         vertex = compute(code, ztSL_ADD, vertex, compute(code, ztSL_MUL, instanceId, count));
     }
-    TZC_TRY(shader->feedbackBufferMode == ztFEEDBACK_INTERLEAVED
-                ? storeInterleaved(code, shader, vertex)
-                : storeSeparately(code, shader, vertex));
+    TZC_TRY(hasOneBuffer(shader) ? storeInOneBuffer(code, shader, vertex)
+                                 : storeInBuffers(code, shader, vertex));
     code.define(done);
     return code.finish();
 }

@@ -10,6 +10,7 @@
 #include "legacy/shader/shader.h"
 #include "link/states/values.h"
 #include "nur/type/table.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 
@@ -341,7 +342,10 @@ class NextState {
         next_.stateDeltaSize = 4 * codegen->states.deltaIndex;
         TZC_TRY(sl::allocateBytes(next_.stateBufferSize, &next_.stateBuffer));
         TZC_TRY(sl::allocateBytes(next_.stateDeltaSize, &next_.stateDelta));
-        if (!old_.hints) TZC_TRY(sl::allocate(1, &next_.hints));
+        if (!old_.hints) {
+            TZC_TRY(sl::allocate(1, &next_.hints));
+            forgetDestroyed(next_.hints);
+        }
         std::copy_n(old_.stateBuffer, old_.stateBufferSize / 4, next_.stateBuffer);
         std::copy_n(old_.stateDelta, old_.stateDeltaSize / 4, next_.stateDelta);
         startWriter(codegen, next_.stateBufferSize);

@@ -37,6 +37,8 @@ struct CodePlace {
 struct TempFacts {
     NUR_Function* user;  // the one function whose code names it; main when several do
     bool isArgument;
+    uint8_t indices;  // components that are read as an index
+    bool hasIntegerIndex;
 };
 
 // Tells apart the ztSL opcodes that become the same NUR opcode, until the patterns have run.

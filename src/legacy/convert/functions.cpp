@@ -165,8 +165,10 @@ void findUsers(Conversion& c) {
         if (!function) continue;
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
             if (use.role == sl::Role::Named) continue;
-            NUR_Function*& user = c.temps[use.temp + use.offset].user;
-            user = !user || user == function ? function : c.main;
+            TempFacts& facts = c.temps[use.temp + use.offset];
+            facts.user = !facts.user || facts.user == function ? function : c.main;
+            if (use.place >= sl::Place::Source0Index && use.place <= sl::Place::TargetIndex)
+                facts.indices |= use.components;
         }
     }
 }
@@ -177,8 +179,21 @@ void raisePrecision(NUR_Symbol* symbol, uint32_t precision) {
         symbol->precision = precision;
 }
 
-// A register is as wide and as precise as its writers. Their format also says how it is read as an
-// index, wherever in the code that happens.
+// The type of a register says whether it is an integer or a float as an index, wherever in the code
+// that is read. Its other components may hold the other kind. One that is written as both, such as
+// a counter that starts with the constant 0.0, is an integer.
+void typeIndex(TempFacts& facts, const sl::Target& target, uint32_t writtenTypeId,
+               NUR_Symbol* reg) {
+    if (!(facts.indices & target.enable) || target.packedCount) return;
+    if (!sl::isFloat(target.format))
+        facts.hasIntegerIndex = true;
+    else if (facts.hasIntegerIndex)
+        return;
+    reg->typeId = NUR_TypeId_ComposeNonOpaqueType(builtinType(writtenTypeId).componentTypeId,
+                                                  builtinType(reg->typeId).componentCount, 1);
+}
+
+// A register is as wide and as precise as its writers.
 TZC_ERR addWrittenRegisters(Conversion& c) {
     const CodePlace* place = c.places.begin();
     for (const ztSL_INSTRUCTION& inst : codeOf(c.shader)) {
@@ -198,6 +213,7 @@ TZC_ERR addWrittenRegisters(Conversion& c) {
             reg->storageClass >= NUR_STORAGE_IN && reg->storageClass <= NUR_STORAGE_INOUT;
         if (!isInterface) raisePrecision(reg, precision);
         if (reg->variableId != NUR_NONE) continue;
+        typeIndex(c.temps[target.number() + target.offset()], target, typeId, reg);
         const NUR_BuiltinTypeInfo& type = builtinType(reg->typeId);
         if (type.componentCount < count)
             reg->typeId = target.packedCount

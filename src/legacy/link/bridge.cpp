@@ -9,6 +9,7 @@
 #include "legacy/convert/convert.h"
 #include "legacy/link/phases.h"
 #include "support/chunk_store.h"
+#include "support/destroyed.h"
 #include "support/dumper.h"
 #include "tzc/debuginfo.h"
 #include "tzc/driver_options.h"
@@ -118,6 +119,7 @@ class Bridge {
     ztSTATUS handOver(ztPROGRAM_STATE* state) {
         ztHINTS* hints;
         TZC_TRY(sl::duplicate(&states_.hints, 1, &hints));
+        forgetDestroyed(hints);
         warnOfHeldProgram(*state);
         const TZC_HW_PIPELINE_SHADERS_STATES made = std::exchange(states_, {});
         *state = {made.stateBufferSize, made.stateBuffer,    hints,

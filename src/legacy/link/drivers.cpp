@@ -253,7 +253,7 @@ bool holdsProgram(const ztPROGRAM_STATE& state) {
                std::ranges::all_of(places, [&](uint32_t at) { return !at || at < size / 4; });
     };
     const TZC_HW_PATCH_OFFSETS& places = state.patchOffsets;
-    return state.stateBuffer && isAligned(state.hints) &&
+    return state.stateBuffer && isAligned(state.hints) && !isDestroyed(state.hints) &&
            fits(state.stateBuffer, state.stateBufferSize, places.stateBufferOffsets) &&
            fits(state.stateDelta, state.stateDeltaSize, places.stateDeltaOffsets);
 }

@@ -120,8 +120,8 @@ void Link::dump(Slot slot, std::string_view title) const {
 
 ztSTATUS Link::prepare() {
     for (const ztSHADER* shader : present(stages_)) TZC_TRY(checkHandedOver(shader));
-    if (stages_[kCompute] && !isKernel_ && !has(ztLINK_VALIDATED))
-        TZC_TRY(_ztLinkSharedInGlobalMemory(stages_[kCompute]));
+    if (stages_[kCompute] && !isKernel_)
+        TZC_TRY(_ztLinkSharedInGlobalMemory(stages_[kCompute], has(ztLINK_VALIDATED)));
     return ztPreLinkShaders(stages_.data(), flags_);
 }
 

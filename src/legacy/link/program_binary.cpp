@@ -23,6 +23,7 @@ constexpr uint32_t kFormat = 0x06040001;
 constexpr uint32_t kWord = sizeof(uint32_t);
 constexpr uint32_t kComputeMask = 1u << ztHINTS_STAGE_COMPUTE;
 constexpr uint32_t kMemoryAlignment = 256;
+constexpr const char* kProgramOfState = "program of the ztPROGRAM_STATE";
 
 struct Header {
     uint32_t signature;
@@ -235,6 +236,19 @@ ztSTATUS checkStages(std::span<ztSHADER* const> shaders, const ztHINTS* hints) {
     return ztSTATUS_OK;
 }
 
+// Else the file would have the code of other shaders. Only a link notes their ids.
+ztSTATUS checkState(std::span<ztSHADER* const> shaders, const ztHINTS* hints) {
+    TZC_TRY(checkNotDestroyed(hints, kProgramOfState));
+    if (!hints || !(hints->vertexShaderId | hints->fragmentShaderId)) return ztSTATUS_OK;
+    for (const ztSHADER* shader : shaders)
+        if (shader && shader->id != hints->vertexShaderId && shader->id != hints->fragmentShaderId)
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "the state is that of another program: the %s shader has no part in "
+                              "it",
+                              sl::stageName(shader));
+    return ztSTATUS_OK;
+}
+
 ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STATE* state,
               void** buffer, uint32_t* size) {
     const bool hasShader =
@@ -244,6 +258,7 @@ ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STA
                           "a program is saved with its shaders and its state, which a link fills");
     }
     TZC_TRY(checkTypes(kind, shaders));
+    TZC_TRY(checkState(shaders, state->hints));
     if (kind == Kind::Graphics) TZC_TRY(checkStages(shaders, state->hints));
     if (!size && (!buffer || !*buffer))
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
@@ -483,6 +498,15 @@ ztSTATUS dumpToFile(Bytes binary) {
     return ztSTATUS_OK;
 }
 
+// The program now belongs to these shaders, which have other ids.
+void takeOver(ztHINTS& hints, std::span<ztSHADER* const> shaders) {
+    forgetDestroyed(&hints);
+    for (uint32_t* id : {&hints.vertexShaderId, &hints.fragmentShaderId})
+        if (const ztSHADER* shader = id == &hints.vertexShaderId ? shaders.front() : shaders.back();
+            *id && shader)
+            *id = shader->id;
+}
+
 ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* const> shaders,
               ztPROGRAM_STATE* state) {
     if (!buffer || !shaders.data())
@@ -509,6 +533,7 @@ ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* 
     TZC_TRY(copyPart(parts.delta, parts.delta.size(), &state->stateDelta));
     state->stateDeltaSize = parts.delta.size();
     TZC_TRY(copyPart(parts.hints, sizeof(ztHINTS), &state->hints));
+    if (state->hints) takeOver(*state->hints, shaders);
     std::ranges::copy(parts.offsets, reinterpret_cast<uint8_t*>(&state->patchOffsets));
     return state->hints && !parts.memory.empty() ? loadVideoMemory(parts.memory, *state)
                                                  : ztSTATUS_OK;
@@ -559,7 +584,11 @@ ztSTATUS ztHINTS_Destroy(ztHINTS* hints) {
 
 ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state) {
     if (!state) return ztSTATUS_OK;
-    if (state->hints) TZC_TRY(ztHINTS_Destroy(state->hints));
+    TZC_TRY(checkNotDestroyed(state->hints, kProgramOfState));
+    if (state->hints) {
+        TZC_TRY(ztHINTS_Destroy(state->hints));
+        rememberDestroyed(state->hints);
+    }
     sl::release(state->hints);
     sl::release(state->stateBuffer);
     sl::release(state->stateDelta);

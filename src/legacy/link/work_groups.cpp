@@ -118,7 +118,7 @@ ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
 // The code takes the address of the shared variables' block from its uniform once, by a MOV before
 // all else, and finds every variable from there. (Merged objects share the MOV of the first; see
 // sl::handOnSharedAddress.) So it is enough to add the place of the group to that one address.
-ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {
+ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute, bool keepsAddresses) {
     const ztSTORAGE_BLOCK* shared = sharedBlockOf(compute);
     // An earlier link may have given the groups their parts.
     if (!shared || variablesOf(compute).find([](const ztVARIABLE* variable) {
@@ -127,6 +127,14 @@ ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {
         return ztSTATUS_OK;
     const uint32_t readers = countReaders(compute, shared->uniformIndex);
     if (!readers) return ztSTATUS_OK;
+    if (keepsAddresses) {
+        if (compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY)
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                                 "all work groups share the memory of '%s', as the link flag "
+                                 "ztLINK_KEEP_OUTPUTS gives them no parts of it",
+                                 shared->name);
+        return ztSTATUS_OK;
+    }
     if (!shared->byteSize)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "the code uses the shared variables in '%s', which has no byteSize",

@@ -220,11 +220,21 @@ const std::string kValues = R"(
     )";
 constexpr uint32_t kUntouched = 0xdddddddd;
 
-LegacyShaderPtr capturing(std::string text, uint32_t mode) {
+// How many varyings go to each buffer.
+struct Buffers {
+    uint32_t mode, size;
+};
+constexpr Buffers kBuffers[] = {
+    {ztFEEDBACK_INTERLEAVED, 4}, {ztFEEDBACK_INTERLEAVED, 2}, {ztFEEDBACK_SEPARATE, 1}};
+
+LegacyShaderPtr capturing(std::string text, const Buffers& buffers) {
     text.insert(text.find("uniform float4 way") + 18, kValues);
     LegacyShaderPtr shader = parseLegacy(text);
-    const char* const names[] = {"number", "gl_Position", "pair", "matrix"};
-    EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(shader.get(), 4, names, mode), ztSTATUS_OK);
+    std::vector<const char*> names = {"number", "gl_Position", "pair", "matrix"};
+    if (buffers.size == 2) names.insert(names.begin() + 2, "gl_NextBuffer");
+    EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(shader.get(), names.size(), names.data(),
+                                                   buffers.mode),
+              ztSTATUS_OK);
     return shader;
 }
 
@@ -269,17 +279,15 @@ TEST(Prelink, AChipThatStreamsOutCapturesInProgramsAndPipelines) {
     const std::string text = shapesOfMain(kCaptured)[0];
     const EvalInput input = {.values = {{"way", wordsOf({1})}, {"v", wordsOf({0.5f, 2, 3, 4})}}};
     for (const bool isPipeline : {false, true})
-        for (const uint32_t mode : {ztFEEDBACK_INTERLEAVED, ztFEEDBACK_SEPARATE}) {
+        for (const Buffers& buffers : kBuffers) {
             useChip("full");
             const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
             std::array<std::vector<uint32_t>, 4> expected;
-            uint32_t buffer = 0;
-            for (const auto& words : varyingsOf(run(capturing(text, mode).get(), input))) {
-                std::ranges::copy(words, std::back_inserter(expected[buffer]));
-                buffer += mode == ztFEEDBACK_SEPARATE;
-            }
+            uint32_t varying = 0;
+            for (const auto& words : varyingsOf(run(capturing(text, buffers).get(), input)))
+                std::ranges::copy(words, std::back_inserter(expected[varying++ / buffers.size]));
             LegacyProgram program;
-            program.add(capturing(text, mode));
+            program.add(capturing(text, buffers));
             program.add(parseLegacy(kPlainFragments));
             ASSERT_EQ(isPipeline ? program.linkAsPipeline(flags) : program.link(flags),
                       ztSTATUS_OK);
@@ -287,14 +295,14 @@ TEST(Prelink, AChipThatStreamsOutCapturesInProgramsAndPipelines) {
             Draw draw = {.vertices = {{}}};
             driver.placeAttributes(draw.vertices[0], input);
             EXPECT_EQ(driver.hardware.draw(draw).feedback, expected)
-                << "mode " << mode << (isPipeline ? ", pipeline" : "");
+                << buffers.size << " to a buffer" << (isPipeline ? ", pipeline" : "");
         }
 }
 
 TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
     uint32_t turn = 0;
     for (const bool countsInstances : {false, true})
-        for (const uint32_t mode : {ztFEEDBACK_INTERLEAVED, ztFEEDBACK_SEPARATE})
+        for (const Buffers& buffers : kBuffers)
             for (const std::string& text : shapesOfMain(kCaptured))
                 for (const float way : {-1, 1}) {
                     useLibraries("unified", {{TZC_HW_VERTEX_ID_FROM_START, countsInstances}});
@@ -304,7 +312,7 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
                                                   {"gl_InstanceID", {2}},
                                                   {"#sh_startVertex", {40}},
                                                   {"#sh_totalVtxCountPerInstance", {3}}}};
-                    const auto varyings = varyingsOf(run(capturing(text, mode).get(), input));
+                    const auto varyings = varyingsOf(run(capturing(text, buffers).get(), input));
                     const auto prepare = [&](const ztSHADER* shader, auto& expected) {
                         EvalInput all =
                             withBuffers(shader, input, countsInstances ? 7 : 1, varyings, expected);
@@ -312,7 +320,7 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
                         return all;
                     };
 
-                    const LegacyShaderPtr shader = capturing(text, mode);
+                    const LegacyShaderPtr shader = capturing(text, buffers);
                     ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
                     std::map<std::string, std::vector<uint32_t>> expected;
                     EvalInput all = prepare(shader.get(), expected);
@@ -323,7 +331,7 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
 
                     LegacyProgram program;
                     const uint32_t flags = useLevel(kLevels[turn++ % std::size(kLevels)]);
-                    program.add(capturing(text, mode));
+                    program.add(capturing(text, buffers));
                     program.add(parseLegacy(kPlainFragments));
                     ASSERT_EQ(way < 0 ? program.link(flags) : program.linkAsPipeline(flags),
                               ztSTATUS_OK);
@@ -344,8 +352,7 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
 TEST(Prelink, NothingIsCapturedByCodeWhereTheChipOrAnEarlierLinkDoesIt) {
     for (const auto& [chip, flags] : {std::pair("full", 0u), {"unified", ztLINK_VALIDATED}}) {
         useLibraries(chip);
-        const LegacyShaderPtr shader =
-            capturing(shapesOfMain(kCaptured)[0], ztFEEDBACK_INTERLEAVED);
+        const LegacyShaderPtr shader = capturing(shapesOfMain(kCaptured)[0], kBuffers[0]);
         ASSERT_EQ(prelink(shader.get(), flags), ztSTATUS_OK);
         EXPECT_THAT(dumpCode(shader.get()), Not(HasSubstr("STORE")));
         EXPECT_THAT(dumpCode(shader.get()), Not(HasSubstr("F2I")));  // of an id that nobody reads
@@ -354,8 +361,8 @@ TEST(Prelink, NothingIsCapturedByCodeWhereTheChipOrAnEarlierLinkDoesIt) {
 
 TEST(Prelink, EveryFailedAllocationIsAStatus) {
     useLibraries("small");
-    for (const uint32_t mode : {ztFEEDBACK_INTERLEAVED, ztFEEDBACK_SEPARATE})
-        failsCleanly([&] { return capturing(shapesOfMain(kCaptured)[3], mode); },
+    for (const Buffers& buffers : kBuffers)
+        failsCleanly([&] { return capturing(shapesOfMain(kCaptured)[3], buffers); },
                      [](ztSHADER* shader) { return prelink(shader); });
 }
 

@@ -148,6 +148,20 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
          "JMP leaves the function 'f' of the vertex shader"},
         {"LOAD t1, s, 0", kInvalid, "LOAD .* the sampler 's' for an address"},
         {"uniform sampler_t k\n TEXLD t1, k, pair", ztSTATUS_NOT_A_SAMPLER, "of type sampler_t"},
+        {"MOV t1, a\n JMP in\n function f() {\n MUL t2, a, a\n in:\n RET\n }", kInvalid,
+         "JMP .* goes to a label within the function 'f'"},
+        {"TEXLOD s, 1.0\n TEXBIAS s, 1.0\n TEXLD t1, s, pair.xyyy", kInvalid,
+         "TEXBIAS .* stands behind TEXLOD: only one can modify"},
+        {"uniform atomic_uint c\n ATOMADD u2.x, c, 1u\n MOV t1, a", kInvalid,
+         "the atomic counter 'c' of the vertex shader has no counterBuffer"},
+        {"attribute float gl_FrontFacing\n MOV t1, gl_FrontFacing.x", kInvalid,
+         "reads 'gl_FrontFacing', which only a fragment shader has"},
+        {"attribute uint3 #group_id\n I2F t1, #group_id.x", kInvalid,
+         "reads 'gl_WorkGroupID', which only a compute shader has"},
+        {"attribute uint gl_SubgroupSize\n I2F t1, gl_SubgroupSize.x", kInvalid,
+         "reads 'gl_SubgroupSize', which no legacy shader has"},
+        {"MOV t1, a\n JMP on\n function f() {\n RET\n }\n on:\n MUL t1, a, a", ztSTATUS_OK, ""},
+        {"MOV t1, a\n JMP on\n on:\n function f() {\n RET\n }\n MUL t1, a, a", ztSTATUS_OK, ""},
         {"TEXLOD s, 1.0\n TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
         {"MOV t1, a\n CALL f\n function f() {\n JMP.L out, a.x, 0.5\n MOV t1, u.xyyy\n out:\n "
          "RET\n }",
@@ -348,6 +362,17 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t1, a\n SET.AND t2.x, a.x, 1.0", "the ztSL_CONDITION 7, which tests the bits"},
         {"CROSS t2, a, a.yzxw\n MOV t1, t2", "CROSS .* writes w, and gives x, y and z"},
         {"CROSS t2.xyz, a, a.yzxw\n MOV t1, t2.xyzz", ""},
+        {"attribute float gl_VertexID\n MUL t1, a, gl_VertexID.x",
+         "MUL .* takes 'gl_VertexID' for a float: it is an integer"},
+        {"attribute int4 gl_VertexID\n I2F t1, gl_VertexID",
+         "I2F .* reads component y of 'gl_VertexID', which has 1"},
+        {"attribute int gl_VertexID\n I2F t1, gl_VertexID.x", ""},
+        {"output int gl_PointSize = t5\n MOV i5.x, 4\n MOV t1, a",
+         "writes integers to its output 'gl_PointSize', which takes floats"},
+        {"TEXLOD s, 3\n TEXLD t1, s, pair.xyyy", "TEXLOD .* gives an integer, and the coordinate"},
+        {"TEXLOD s, 0\n TEXLD t1, s, pair.xyyy", ""},
+        {"uniformblock u size(16) { float4 m offset(0) }\n MOV t1, a",
+         "the vertex shader has a block and a uniform 'u'"},
         {"output float3 v = t5\n MOV t5, a\n MOV t1, a", "components to its output 'v' than the 3"},
         {"output float gl_PointSize = t5\n MOV i5.x, 4\n MOV t1, a",
          "writes integers to its output 'gl_PointSize', which is declared float"},
@@ -370,6 +395,27 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
     const std::string console = hepTestTakeConsole();
     EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
     EXPECT_NE(console.find("MOV in the vertex shader writes nothing"), console.npos) << console;
+
+    const std::pair<void (*)(ztSHADER*), const char*> faults[] = {
+        {[](ztSHADER* shader) { shader->code[0].opcode = ztSL_NOP; },
+         "NOP in the vertex shader has a source, and does nothing"},
+        {[](ztSHADER* shader) { shader->variables[0]->arrayLength = 99; },
+         "an index behind temp 7, whose variable goes on to temp 105: the shader has"},
+        {[](ztSHADER* shader) {
+             for (ztUNIFORM* uniform : tzc::uniformsOf(shader)) uniform->firstChild = -1;
+         },
+         "no uniform names the structure 'one' of the vertex shader as its parent"},
+    };
+    for (const auto& [spoil, reason] : faults) {
+        LegacyProgram spoilt(
+            {kVertexHead +
+             "variable float4 all[2] = t7\n uniform struct one { float4 member }\n"
+             "MOV t10, a\n F2I i2.x, a.x\n MOV t7, a\n MOV t8, a\n MOV t1, all[i2.x]"});
+        spoil(spoilt.shaders[0].get());
+        hepTestCaptureConsole();
+        EXPECT_EQ(spoilt.link(kFlags), ztSTATUS_OK) << reason;
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
+    }
 }
 
 TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
@@ -383,12 +429,24 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
         {[](auto*, auto* last) { last->offset = 32; }, "has members behind its byteSize"},
         {[](auto*, auto* last) { last->prevSibling = -1; }, "a member without a prevSibling"},
         {[](auto*, auto* last) { last->precision = 8; }, "precision 8 of '.*n' is no ztPRECISION"},
+        {[](auto*, auto* last) { last->offset = -1; }, "has a member without an offset"},
+        {[](auto*, auto* last) { last->type = ztTYPE_SAMPLER_2D; }, "a member that is no number"},
+        {[](auto*, auto* last) { last->arrayLength = 2; }, "has an array without a stride"},
+        {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_2X2, last->vectorStride = 4; },
+         "has a matrix whose vectors overlap"},
+        {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_2X2, last->vectorStride = 8; },
+         "has a member that its layout places elsewhere"},
+        {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_X2, last->offset = 20; },
+         "has a member that its layout places elsewhere"},
+        {[](auto*, auto* last) { last->type = ztTYPE_FLOAT, last->offset = 20; }, ""},
     };
     const std::pair<void (*)(ztSTORAGE_BLOCK*, ztVARIABLE*), const char*> ofVariables[] = {
         {[](auto* block, auto*) { block->description.firstMember = -1; }, "names no firstMember"},
         {[](auto*, auto* last) { last->ownerBlock = -1; }, "another blockIndex or ownerBlock"},
         {[](auto*, auto* last) { last->memoryOffset = 0; }, "has members that overlap"},
         {[](auto* block, auto*) { block->byteSize = 16; }, "has members behind its byteSize"},
+        {[](auto* block, auto*) { block->blockFlags = ztBLOCK_FLAG_UNSIZED; },
+         "has ztBLOCK_FLAG_UNSIZED, and no array without a length"},
         {[](auto*, auto* last) { last->arrayLength = -1; }, "ends in an array without a stride"},
         {[](auto*, auto* last) { last->arrayLength = -1, last->arrayStride = 16; },
          "has no ztBLOCK_FLAG_UNSIZED"},
@@ -429,6 +487,10 @@ TEST(LegacyLink, ComputeStagesNameTheirInputsAndMemories) {
         {"attribute uint3 myId\n MOV u2, myId\n STORE u2, S, 0", "reads 'myId', and no built-in"},
         {"attribute uint3 gl_localInvocationID\n MOV u2, gl_localInvocationID\n STORE u2, S, 0",
          "reads 'gl_localInvocationID', and no built-in"},
+        {"attribute uint3 gl_NumWorkGroups\n MOV u2, gl_NumWorkGroups\n STORE u2, S, 0",
+         "reads 'gl_NumWorkGroups', which no legacy shader has"},
+        {"attribute uint3 #local_id[3]\n MOV u2, #local_id\n STORE u2, S, 0",
+         "reads 'gl_LocalInvocationID', which is declared with 3 elements"},
         {"MOV u2, 7u\n STORE_L u2, S, u2", "STORE_L .* 'S', which does not lie in the memory"},
         {"attribute uint3 gl_LocalInvocationID\n MOV u2, gl_LocalInvocationID\n STORE u2, S, 0",
          ""},
@@ -482,6 +544,9 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
          "reaches to byte 32 of 'Mine', which has 16"},
         {"storageblock S size(16) shared { uint4 a offset(0) }\n MOV u2, 1u\n STORE u2, S, 0u",
          "'S' of the compute shader has the name of another one"},
+        {"storageblock #s size(16) shared\n storageblock #s size(16)\n MOV u2, 1u\n"
+         "STORE u2, S, 0u",
+         "'#s' of the compute shader has the name of another one"},
     };
     for (const auto& [code, reason] : both) {
         for (const uint32_t flag : {0u, uint32_t{ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY}}) {
@@ -492,6 +557,36 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
             EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
         }
     }
+}
+
+TEST(LegacyLink, WarnsOfALinkThatLeavesTheSharedMemoryWhole) {
+    useChip("full");
+    for (const uint32_t flag : {0u, uint32_t{ztLINK_KEEP_OUTPUTS}}) {
+        LegacyProgram program(
+            {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n"
+             "storageblock Mine size(16) shared { uint4 a offset(0) }\n"
+             "LOAD u2, Mine, 0u\n STORE u2, S, 0u"});
+        program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags | flag), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole().find("as the link flag ztLINK_KEEP_OUTPUTS gives them") ==
+                      std::string::npos,
+                  !flag);
+    }
+}
+
+// They have other names in GLSL.
+TEST(LegacyLink, TheIdsOfAnInvocationHaveTwoNames) {
+    for (const char* name : {"#local_id", "gl_LocalInvocationID", "#global_id",
+                             "gl_GlobalInvocationID", "#group_id", "gl_WorkGroupID"})
+        for (const uint32_t level : kLevels)
+            EXPECT_EQ(legacyLinksRight(
+                          {std::string("compute layout(2, 1, 1, 1)\n attribute uint3 ") + name +
+                           "\n storageblock S size(64) { uint4 m offset(0) }\n MOV u2, " + name +
+                           ".xyzz\n STORE u2, S, 0u"},
+                          {.level = level}),
+                      "")
+                << name << level;
 }
 
 TEST(LegacyLink, AKernelIsLoadedWhenItWasBuiltToItsEnd) {
@@ -1000,8 +1095,8 @@ TEST(LegacyLink, BlocksOfTwoStagesAgreeInAllThatADriverBinds) {
     useChip("full");
     const uint32_t flags = useLevel(ztNURCG_LEGACY);
     const auto linked = [&](auto blocks, const std::string& kind, auto change) {
-        const std::string two =
-            kind + " a size(16) { float4 x }\n" + kind + " b size(16) { float4 y }\n";
+        const std::string two = kind + " a size(16) { float4 x offset(0) }\n" + kind +
+                                " b size(16) { float4 y offset(0) }\n";
         LegacyProgram program(
             {"vertex\n attribute float4 p\n output float4 gl_Position = t1\n" + two + "MOV t1, p",
              "fragment\n output float4 o location(0) = t1\n" + two + "MOV t1, 1.0"});
@@ -1733,6 +1828,11 @@ TEST(LegacyLink, SaysWhoCompilesTheBuiltInLibraries) {
          "function _kex_atan2_float(in t2.x, in t3.x, out t4.x)\n"
          "MOV t2.x, a.x\n MOV t3.x, a.y\n CALL _kex_atan2_float\n MOV t1, t4.x"});
     program.shaders[0]->functions[0]->kind = ztFUNCTION_KIND_LIBRARY;
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(kFlags), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                            "calls '_kex_atan2_float' .* no ztSHADER_FLAG_NEEDS_BUILTINS"),
+              "");
     program.shaders[0]->flags |= ztSHADER_FLAG_NEEDS_BUILTINS;
     hepTestCaptureConsole();
     EXPECT_EQ(program.link(kFlags), ztSTATUS_LIBRARY_UNAVAILABLE);

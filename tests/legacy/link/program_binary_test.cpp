@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 #include "bed/chip.h"
 #include "bed/option_word.h"
@@ -58,6 +59,62 @@ TEST(ProgramBinary, TheSaverSaysHowMuchRoomItNeeds) {
     ASSERT_EQ(program.save(&buffer, &size), ztSTATUS_OK);
     EXPECT_EQ(std::string(static_cast<char*>(buffer), size), bytes);
     tzc::sl::release(buffer);
+}
+
+// What is loaded belongs to the new shaders, and can be saved again.
+TEST(ProgramBinary, AStateIsSavedWithItsOwnShaders) {
+    const std::string vertex =
+        "vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a";
+    const std::string fragment = "fragment\n output float4 color = t1\n MOV t1, 0.5";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        useChip("full");
+        const uint32_t flags = useLevel(level);
+        LegacyProgram one({vertex, fragment}), other({vertex, fragment});
+        ASSERT_EQ(one.link(flags), ztSTATUS_OK);
+        ASSERT_EQ(other.link(flags), ztSTATUS_OK);
+        auto shaders = one.pointers();
+        uint32_t size = 0;
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztSaveGraphicsProgram(shaders.data(), &other.state, nullptr, &size),
+                  ztSTATUS_INVALID_ARGUMENT);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                                "the state is that of another program"),
+                  "");
+        one.reload();
+        EXPECT_EQ(one.save(nullptr, &size), ztSTATUS_OK) << level;
+    }
+}
+
+// The copy of the record has the same buffers.
+TEST(ProgramBinary, AProgramIsFreedOnce) {
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+        useChip("full");
+        const uint32_t flags = useLevel(level);
+        const std::vector<std::string> texts = {
+            "vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a"};
+        LegacyProgram program(texts);
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        ztPROGRAM_STATE copy = program.state;
+        EXPECT_EQ(ztFreeProgramState(&program.state), ztSTATUS_OK);
+        EXPECT_EQ(ztFreeProgramState(&program.state), ztSTATUS_OK);
+        uint32_t size = 0;
+        auto shaders = program.pointers();
+        for (const auto& use : std::initializer_list<std::function<ztSTATUS()>>{
+                 [&] { return ztFreeProgramState(&copy); },
+                 [&] { return ztSaveGraphicsProgram(shaders.data(), &copy, nullptr, &size); }}) {
+            hepTestCaptureConsole();
+            EXPECT_EQ(use(), ztSTATUS_INVALID_ARGUMENT);
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                                    "the program of the ztPROGRAM_STATE has already been"),
+                      "");
+        }
+        // A link takes it for a record that was never zeroed.
+        const LegacyShaderPtr next = parseLegacy(texts[0]);
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztLinkShaders(next.get(), nullptr, flags, &copy), ztSTATUS_OK);
+        EXPECT_NE(hepTestTakeConsole().find("and holds no program"), std::string::npos);
+        EXPECT_EQ(ztFreeProgramState(&copy), ztSTATUS_OK);
+    }
 }
 
 TEST(ProgramBinary, TheShadersCanBeLoadedAlone) {

@@ -4,6 +4,7 @@
 #include "bed/legacy/program.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/samples.h"
+#include "support/destroyed.h"
 
 inline constexpr uint32_t kProgramTypes[] = {ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_COMPUTE,
                                              ztSHADER_TYPE_CL};
@@ -38,6 +39,7 @@ inline void fillSampleProgram(LegacyProgram& program, uint32_t type) {
     require(tzc::sl::allocate(kSampleStateWords, &state.stateBuffer));
     require(tzc::sl::allocate(kSampleStateWords, &state.stateDelta));
     require(tzc::sl::allocate(1, &state.hints));
+    tzc::forgetDestroyed(state.hints);  // as each link does
     ztHINTS& hints = *state.hints;
     uint32_t patch = 0;
     const auto place = [&](void** node) {

@@ -73,6 +73,26 @@ constexpr const char* kBodies[] = {
        MUL t3, color, t2
        ADD t1, t3, t2.wzyx)",
     "AND_BITWISE i2.x, numbers.x, 1 \n ADD i3.x, i2.x, 5 \n MOV t1, table[i3.x]",
+    // An index shares its temp with numbers of the other kind: in another component, in the same
+    // one
+    // before, and as the constant 0.0 that a counter starts with.
+    R"(MUL t2.y, color.x, 3.0
+       AND_BITWISE i2.x, numbers.x, 3
+       MUL t1, table[i2.x], t2.y)",
+    R"(MUL t2.x, color.x, 3.0
+       MUL t3, color, t2.x
+       AND_BITWISE i2.x, numbers.x, 3
+       MUL t1, table[i2.x], t3)",
+    R"(AND_BITWISE i2.y, numbers.x, 3
+       I2F t2.x, numbers.x
+       I2F t3, i2.y
+       MUL t1, table[t2.x], t3)",
+    R"(MOV t1, 0.0
+       MOV t2.x, 0.0
+       again:
+       ADD t1, t1.yzwx, table[i2.x]
+       ADD i2.x, i2.x, 1
+       JMP.L again, i2.x, 5)",
     // An output is written and read back through indices.
     R"(output float4 rest[2] location(1) = t7
        MOV t7, color

@@ -520,6 +520,9 @@ TEST_F(LegacyAccessors, UploadOnlyWhatHasARegister) {
         if (uniform->category == ztUNIFORM_BLOCK_ADDRESS) continue;
         const bool isMistaken =
             uniform->category == ztUNIFORM_BLOCK_MEMBER || uniform->type == ztTYPE_SAMPLER_2D;
+        // Before the link nobody keeps a value.
+        EXPECT_EQ(ztUNIFORM_SetValueF(uniform, 1, &value), ztSTATUS_INVALID_ARGUMENT);
+        uniform->stageBits.shaderType = ztSHADER_TYPE_VERTEX;
         const ztSTATUS status = isMistaken ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK;
         EXPECT_EQ(ztUNIFORM_SetValueF(uniform, 1, &value), status) << uniform->name;
         EXPECT_EQ(ztUNIFORM_SetValueF_Ex(uniform, 1, &hints, &value), status) << uniform->name;

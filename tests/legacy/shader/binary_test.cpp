@@ -328,7 +328,9 @@ TEST_F(LegacyBinary, TheWriterRefusesWhatDoesNotFit) {
     const LegacyShaderPtr shader = richKernelProgram();
     uint32_t size = 10;
     char buffer[10];
+    hepTestCaptureConsole();
     EXPECT_EQ(ztSHADER_SaveEx(shader.get(), buffer, &size), ztSTATUS_BUFFER_TOO_SMALL);
+    EXPECT_THAT(hepTestTakeConsole(), HasSubstr("bytes, and 10 fit"));
     EXPECT_EQ(size, saveLegacy(shader.get()).size());
     shader->privateMemorySize = 0x10000;
     EXPECT_EQ(ztSHADER_SaveEx(shader.get(), nullptr, &size), ztSTATUS_INVALID_DATA);

@@ -202,6 +202,10 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
         return ztSHADER_AddAttribute(other.get(), "a", ztTYPE_FLOAT, 1, 0, 0, kHigh, nullptr);
     });
 
+    require(ztSHADER_AddAttribute(s, "gl_InstanceID", ztTYPE_INT, 1, 0, 0, kHigh, nullptr));
+    refuses("vertex shader has an input '#InstanceID' already", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddAttribute(s, "#InstanceID", ztTYPE_INT, 1, 0, 0, kHigh, nullptr);
+    });
     refuses("gl_FragCoord as its input 'gl_Position'", ztSTATUS_INVALID_ARGUMENT, [&] {
         return ztSHADER_AddAttribute(other.get(), "gl_FragCoord", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh,
                                      nullptr);
@@ -244,6 +248,11 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddUniform(s, "m", ztTYPE_FLOAT_4X4, 1, kHigh, &uniform));
     refuses("vertex shader has a uniform 'm' of another type", ztSTATUS_UNIFORM_MISMATCH,
             [&] { return ztSHADER_FindAddUniform(s, "m", ztTYPE_FLOAT, 1, kHigh, nullptr); });
+    const int32_t length = -4;
+    refuses("'x' has the length -4", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddUniformEx1(s, "x", ztTYPE_FLOAT, kHigh, -1, -1, -1, 1, &length, 0, 0, -1,
+                                      -1, 0, nullptr, nullptr);
+    });
     refuses("'x' cannot have this parent", ztSTATUS_INVALID_ARGUMENT, [&] {
         return ztSHADER_AddVariableEx(s, "x", ztTYPE_FLOAT, 0, nullptr, 1, ztVARIABLE_NORMAL, kHigh,
                                       0, 77, -1, nullptr);
@@ -285,6 +294,9 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_BeginFunction(s, g); });
     refuses("'g' ends without a beginning", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_EndFunction(s, g); });
+    require(ztSHADER_EndFunction(s, f));
+    refuses("'g' is none of the fragment shader", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_BeginFunction(other.get(), g); });
 }
 
 // The sanitizers tell of those that read its memory.

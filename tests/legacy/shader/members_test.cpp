@@ -111,6 +111,8 @@ TEST(LegacyNames, OnlyAPrefixMakesABuiltin) {
                                    {"Position", ztBUILTIN_NONE},
                                    {"gl_Positions", ztBUILTIN_NONE},
                                    {"gl_WorkGroupID", ztBUILTIN_GROUP_ID},
+                                   {"gl_LocalInvocationID", ztBUILTIN_LOCAL_ID},
+                                   {"gl_GlobalInvocationID", ztBUILTIN_GLOBAL_ID},
                                    {"WorkGroupID", ztBUILTIN_NONE}})
         EXPECT_EQ(ztSHADER_GetBuiltinId(name), id) << name;
 }

@@ -139,14 +139,18 @@ ztSTATUS readUniform(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* r
     return ztSTATUS_OK;
 }
 
-// Without integers all numbers are floats.
+// Without integers all numbers are floats. One that is written as both, such as a counter that
+// starts with the constant 0.0, is an integer.
 bool holdsFloat(const ztCODEGEN* codegen, uint32_t temp, uint32_t component) {
     if (!codegen->supportsES30) return true;
+    bool isWritten = false;
     for (const ztLINKTREE_ITEM* writer : Chain(codegen->tree->tempArray[temp].definitions)) {
         const ztSL_INSTRUCTION& inst = codegen->tree->shader->code[writer->index];
-        if (inst.target.enable >> component & 1) return sl::isFloat(inst.target.format);
+        if (!(inst.target.enable >> component & 1)) continue;
+        if (!sl::isFloat(inst.target.format)) return false;
+        isWritten = true;
     }
-    return false;
+    return isWritten;
 }
 
 // One that holds nothing, or else one that the instruction does not need.

@@ -5,6 +5,8 @@
 //
 // All of them name the block, lie beside each other and end within its byteSize. What code reads
 // and writes in a block is checked in accesses.cpp.
+#include <bit>
+
 #include "legacy/link/handed_over/checks.h"
 
 namespace tzc::tree {
@@ -38,6 +40,19 @@ bool isOfBlock(const ztVARIABLE* member) {
     return member->category == ztVARIABLE_BLOCK_MEMBER || !sl::hasTypeId(member);
 }
 
+// ---- What it is.
+
+template <class Member>
+bool isOfNumbers(const Member* member) {
+    const uint32_t category = sl::typeInfoOf(member).category;
+    return (category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED) ||
+           category >= ztCATEGORY_LONG;
+}
+template <class Member>
+bool isOfWords(const Member* member) {
+    return sl::hasTypeId(member) && ztTYPE_GetFormat(member->type) <= ztSL_UINT;
+}
+
 // ---- Where a member lies.
 
 template <class Member>
@@ -46,9 +61,8 @@ bool isUnsized(const Member* member) {
 }
 template <class Member>
 int64_t endOfFirstVector(const Member* member) {
-    const bool isPlain = sl::hasTypeId(member) && placeOf(member) >= 0 &&
-                         ztTYPE_GetFormat(member->type) <= ztSL_UINT;
-    return isPlain ? placeOf(member) + int64_t{4} * sl::typeInfoOf(member).components : -1;
+    if (!isOfWords(member) || placeOf(member) < 0) return -1;
+    return placeOf(member) + int64_t{4} * sl::typeInfoOf(member).components;
 }
 template <class Member>
 int64_t endOf(const Member* member) {
@@ -64,6 +78,41 @@ bool overlap(const Member* one, const Member* other) {
     return placeOf(one) == placeOf(other) || std::max(placeOf(one), placeOf(other)) < endOf(first);
 }
 
+template <class Member>
+bool hasElements(const Member* member) {
+    return isUnsized(member) || member->arrayLength > 1;
+}
+
+// Vectors of three and four words lie at multiples of 16 bytes, and in std140 each element and each
+// vector of a matrix does.
+bool fitsLayout(const ztUNIFORM_BLOCK* block, const ztUNIFORM* member) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
+    const bool isStd140 = block->storageKind & ztBLOCK_LAYOUT_STD140;
+    if (!isStd140 && !(block->storageKind & ztBLOCK_LAYOUT_STD430)) return true;
+    const bool isOfSeveral = type.rows > 1 || hasElements(member);
+    const uint32_t alignment = isStd140 && isOfSeveral ? 16 : 4 * std::bit_ceil(type.components);
+    return member->offset % alignment == 0 &&
+           (type.rows <= 1 || member->vectorStride % alignment == 0) &&
+           (!hasElements(member) || member->elementStride % alignment == 0);
+}
+
+// A structure has its place from its members.
+const char* faultOfPlace(const ztUNIFORM_BLOCK* block, const ztUNIFORM* member) {
+    if (!sl::hasTypeId(member)) return nullptr;
+    if (member->offset < 0) return "has a member without an offset";
+    if (hasElements(member) && member->elementStride <= 0) return "has an array without a stride";
+    if (!isOfWords(member)) return nullptr;
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
+    const int32_t words = std::min(type.rows, type.components);  // it may have rows for columns
+    if (type.rows > 1 && member->vectorStride < 4 * words)
+        return "has a matrix whose vectors overlap";
+    return fitsLayout(block, member) ? nullptr : "has a member that its layout places elsewhere";
+}
+// A stored shader has lost all this.
+const char* faultOfPlace(const ztSTORAGE_BLOCK*, const ztVARIABLE*) {
+    return nullptr;
+}
+
 // ---- The list.
 
 template <class Block, class Member>
@@ -74,17 +123,17 @@ const char* faultOfMember(const Block* block, const Member* member, const Member
     if (blockOf(member) != block->index)
         return "has a member with another blockIndex or ownerBlock";
     if (member->parent != -1) return "has a member whose parent is not -1";
+    if (sl::hasTypeId(member) && !isOfNumbers(member)) return "has a member that is no number";
     if (previous && overlap(previous, member)) return "has members that overlap";
     if (isUnsized(member)) {
         if (strideOf(member) <= 0) return "ends in an array without a stride";
         if (!(block->blockFlags & ztBLOCK_FLAG_UNSIZED))
             return "ends in an array without a length, and has no ztBLOCK_FLAG_UNSIZED";
     }
-    const bool hasElements = isUnsized(member) || member->arrayLength > 1;
-    if (hasElements && strideOf(member) > 0 &&
+    if (hasElements(member) && strideOf(member) > 0 &&
         placeOf(member) + strideOf(member) < endOfFirstVector(member))
         return "has an array whose elements overlap";
-    return nullptr;
+    return faultOfPlace(block, member);
 }
 
 template <class Block, class Member>
@@ -101,6 +150,8 @@ const char* faultOf(const Block* block, Members<Member> members) {
         previous = member;
     }
     if (end > block->byteSize) return "has members behind its byteSize";
+    if (block->blockFlags & ztBLOCK_FLAG_UNSIZED && !isUnsized(previous))
+        return "has ztBLOCK_FLAG_UNSIZED, and no array without a length at its end";
     const Member* lost = members.find([&](const Member* member) {
         return sl::hasTypeId(member) && isOfBlock(member) && blockOf(member) == block->index &&
                member->parent == -1 && member->prevSibling == -1 && member != first;
@@ -127,13 +178,15 @@ void warnOfBlocksOfKind(HandedOver& handed, const char* kind, Members<Block> blo
                         Members<Member> members) {
     for (const Block* block : blocks) {
         // In an array of blocks the first one stands for all.
-        if (block->description.prevBlock != -1 || needsNoList(handed.shader, block)) continue;
+        if (block->description.prevBlock != -1) continue;
         // Two that both are shared, or both are not, do not link.
         const Block* twin = blocks.find([&](const Block* other) {
             return (other->blockFlags ^ block->blockFlags) & ztBLOCK_FLAG_SHARED_VARIABLES &&
                    other->description.prevBlock == -1 && sl::haveOneName(other, block);
         });
-        const char* fault = twin ? "has the name of another one" : faultOf(block, members);
+        const char* fault = twin                                ? "has the name of another one"
+                            : needsNoList(handed.shader, block) ? nullptr
+                                                                : faultOf(block, members);
         if (fault)
             TZC_WARN_ONCE(handed, Doubt::kBlockMembers, "the %s block '%s' of the %s shader %s",
                           kind, block->name, sl::stageName(handed.shader), fault);

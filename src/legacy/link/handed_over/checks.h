@@ -34,7 +34,7 @@ enum class Doubt : uint8_t {
     kOddConstant,        // a division by zero, or a shift by more bits than there are
     kExpectedValue,      // an exchange expects what it writes
     kWrongStage,         // there are no neighbours, or nobody waits
-    kSpareSource,        // there are two, and the opcode reads one
+    kSpareSource,        // the opcode reads fewer than there are
     kSpareComponent,     // the opcode gives fewer than are written
     kBitTest,            // a condition tests the bits of floats
     kNeverRuns,          // what stands behind a RET, or behind a loop without an end
@@ -100,6 +100,16 @@ void warnOfForeignOutput(const ztSHADER* shader);
 
 bool hasBuiltinName(const ztATTRIBUTE* input);
 
+// ---- builtins.cpp
+
+// What the chip gives or takes; kAny and 4 for what is not built in.
+Numbers numbersOfBuiltin(int32_t id);
+uint32_t componentsOfBuiltin(int32_t id);
+// For an input that an instruction reads.
+ztSTATUS checkBuiltinInput(HandedOver& handed, const Inst& inst, const ztATTRIBUTE* input);
+void warnOfBuiltinNumbers(HandedOver& handed, const Inst& inst, const Source& source,
+                          const ztATTRIBUTE* input);
+
 // ---- blocks.cpp
 
 void warnOfBlocks(HandedOver& handed);
@@ -123,14 +133,16 @@ class Reach {
   public:
     explicit Reach(HandedOver& handed) : handed_(handed), shader_(handed.shader) {}
 
-    // Must be shown all instructions but NOPs, in their order.
-    void goOnTo(const Inst& inst);
+    // Must be shown all instructions but NOPs, in their order. Refuses a jump into a function.
+    ztSTATUS goOnTo(const Inst& inst);
     // False for an instruction behind the end of main that lies in no function: it never runs.
     bool isAlive() const { return isAlive_; }
     // Whether main has code behind its end.
     bool hasDeadEnd() const { return hasDeadEnd_; }
 
   private:
+    ztSTATUS checkTarget(const Inst& jump, uint32_t index);
+    bool isBeside(uint32_t index) const { return index >= besideStart_ && index < besideEnd_; }
     void noteJump(const Inst& jump, uint32_t index);
     void warnOfLost(const Inst& inst, const char* function);
     const ztFUNCTION* findFunction(uint32_t index);
@@ -138,9 +150,11 @@ class Reach {
     HandedOver& handed_;
     const ztSHADER* shader_;
     const ztFUNCTION* function_ = nullptr;  // the last one found
-    uint32_t farthestTarget_ = 0;           // of the jumps so far
-    uint32_t exitEnd_ = 0;                  // behind the last RET, KILL or CALL
-    uint32_t lostEnd_ = 0;                  // of what stands behind the last RET of a function
+    // No function begins or ends between these, and the last jump stands there.
+    uint32_t besideStart_ = 0, besideEnd_ = 0;
+    uint32_t farthestTarget_ = 0;  // of the jumps so far
+    uint32_t exitEnd_ = 0;         // behind the last RET, KILL or CALL
+    uint32_t lostEnd_ = 0;         // of what stands behind the last RET of a function
     bool isMainOver_ = false;
     bool isAlive_ = true;
     bool hasDeadEnd_ = false;
@@ -169,6 +183,7 @@ void warnOfAtomic(HandedOver& handed, const Inst& atomic);
 // For one that has two sources, and can do with one.
 void warnOfSpareSource(HandedOver& handed, const Inst& inst);
 void warnOfCross(HandedOver& handed, const Inst& cross);
+void warnOfNop(HandedOver& handed, const Inst& nop);
 
 // ---- temps.cpp
 
@@ -264,9 +279,11 @@ class Textures {
     // For an instruction of either kind, with the sampler that it names.
     ztSTATUS check(const Inst& inst, const ztUNIFORM* sampler);
     // For each instruction, behind its checks: it may modify the next one.
-    void leave(const Inst& inst) {
-        modifier_ = sl::hasFlag(inst, sl::kTextureModifier) ? &inst : nullptr;
+    ztSTATUS leave(const Inst& inst) {
+        const Inst* before =
+            std::exchange(modifier_, sl::hasFlag(inst, sl::kTextureModifier) ? &inst : nullptr);
         if (!modifier_) modifiersSampler_ = nullptr;
+        return before && modifier_ ? refuseSecond(*before, inst) : ztSTATUS_OK;
     }
     // At the end, when it is known how much of each temp is written.
     void warnOfShortCoordinate(std::span<const TempNotes> temps) const;
@@ -277,6 +294,7 @@ class Textures {
         const ztUNIFORM* sampler;
         uint32_t needed;  // components
     };
+    ztSTATUS refuseSecond(const Inst& modifier, const Inst& second) const;
     void warnOfCoordinate(const Coordinate& coordinate, uint32_t given) const;
     ztSTATUS checkKind(const Inst& load, const ztUNIFORM* sampler) const;
     ztSTATUS checkGather(const ztUNIFORM* sampler) const;
@@ -310,6 +328,7 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which);
 void warnOfBitTest(HandedOver& handed, const Inst& inst);
 void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument);
 void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler);
+void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& load);
 void warnOfMistakenTemp(HandedOver& handed, std::span<const TempNotes> temps);
 void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps);
 

@@ -63,16 +63,30 @@ ztSTATUS checkTypes(const ztSHADER* shader) {
     return checkTypesOf(uniformsOf(shader));
 }
 
-// Whoever asks for one of two by its name gets the first. Members may have names of their own.
+// Whoever asks for one of two by its name gets the first. Members may have names of their own. The
+// address of a block has the block's name.
 ztSTATUS checkUniformNames(const ztSHADER* shader) {
     sl::Scratch<const ztUNIFORM*> uniforms;
     TZC_TRY(uniforms.reserve(shader->uniformCount));
+    const ztUNIFORM* empty = nullptr;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
         if (uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
             uniform->nameLength > 0 && !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE))
             uniforms.pushReserved(uniform);
+        if (uniform->category == ztUNIFORM_STRUCT && uniform->firstChild == -1) empty = uniform;
     }
+    if (empty)
+        TZC_WARN("no uniform names the structure '%s' of the %s shader as its parent", empty->name,
+                 sl::stageName(shader));
     std::ranges::sort(uniforms, {}, sl::nameOf<ztUNIFORM>);
+    const auto hasNameOfUniform = [&](const auto* block) {
+        return std::ranges::binary_search(uniforms, sl::nameOf(block), {}, sl::nameOf<ztUNIFORM>);
+    };
+    const ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).find(hasNameOfUniform);
+    const ztSTORAGE_BLOCK* storage = storageBlocksOf(shader).find(hasNameOfUniform);
+    if (block || storage)
+        TZC_WARN("the %s shader has a block and a uniform '%s'", sl::stageName(shader),
+                 block ? block->name : storage->name);
     const auto twin = std::ranges::adjacent_find(uniforms, sl::haveOneName<ztUNIFORM>);
     if (twin == uniforms.end()) return ztSTATUS_OK;
     if (twin[0]->type != twin[1]->type)

@@ -53,7 +53,16 @@ ztSTATUS checkCallee(const ztSHADER* shader, const Inst& call) {
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "CALL in the %s shader names no function by its label 0x%x",
                           sl::stageName(shader), target);
-    if (callee->codeLength || sl::isFromBuiltinLibrary(callee)) return ztSTATUS_OK;
+    if (callee->codeLength) return ztSTATUS_OK;
+    if (sl::isFromBuiltinLibrary(callee)) {
+        constexpr uint32_t kBringsLibrary =
+            ztSHADER_FLAG_NEEDS_BUILTINS | ztSHADER_FLAG_NEEDS_CENTROID;
+        if (shader->flags & kBringsLibrary) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the %s shader calls '%s' of the built-in library, and has no "
+                          "ztSHADER_FLAG_NEEDS_BUILTINS",
+                          sl::stageName(shader), callee->name);
+    }
     ztLABEL* label;
     if (ztSHADER_FindLabel(shader, callee->label, &label) && label->defined != ztLABEL_UNDEFINED)
         return ztSTATUS_OK;
@@ -83,25 +92,53 @@ void warnOfUncalledKernel(const ztSHADER* shader) {
 // A RET is the end of main, or of a function, if no jump from before leads over it. In a function
 // the rest up to its end is lost. Behind the end of main only functions follow; any other code
 // there never runs.
-void Reach::goOnTo(const Inst& inst) {
-    if (jumpsNameLabels(shader_)) return;
+ztSTATUS Reach::goOnTo(const Inst& inst) {
+    if (jumpsNameLabels(shader_)) return ztSTATUS_OK;
     const uint32_t index = indexOf(shader_, inst);
-    if (sl::isJump(inst)) noteJump(inst, index);
+    if (sl::isJump(inst)) {
+        TZC_TRY(checkTarget(inst, index));
+        noteJump(inst, index);
+    }
     if (inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL || inst.opcode == ztSL_CALL)
         exitEnd_ = index + 1;
     if (index < lostEnd_) warnOfLost(inst, function_->name);
     const bool isEnd =
         inst.opcode == ztSL_RET && !inst.target.condition && index >= farthestTarget_;
     isAlive_ = true;
-    if (!isMainOver_ && !isEnd) return;
+    if (!isMainOver_ && !isEnd) return ztSTATUS_OK;
     if (findFunction(index)) {
         if (isEnd) lostEnd_ = sl::bodyEndOf(function_);
-        return;
+        return ztSTATUS_OK;
     }
     isAlive_ = !isMainOver_;
     hasDeadEnd_ |= isMainOver_ && inst.opcode != ztSL_RET;
     if (hasDeadEnd_) warnOfLost(inst, "main");
     isMainOver_ = true;
+    return ztSTATUS_OK;
+}
+
+// Main steps over functions, so a label right before one is meant for what follows it. One within
+// a function would lead there too. What a jump of a function leads to is checked already.
+ztSTATUS Reach::checkTarget(const Inst& jump, uint32_t index) {
+    const uint32_t target = jump.target.index;
+    if (!isBeside(index)) {
+        besideStart_ = 0, besideEnd_ = UINT32_MAX;
+        for (const ztFUNCTION* routine : routinesOf(shader_)) {
+            for (const uint32_t border : {routine->codeStart, sl::codeEndOf(routine)}) {
+                if (border <= index) besideStart_ = std::max(besideStart_, border);
+                if (border > index) besideEnd_ = std::min(besideEnd_, border);
+            }
+        }
+    }
+    if (isBeside(target) || target == besideEnd_) return ztSTATUS_OK;
+    const ztFUNCTION* entered = routinesOf(shader_).find([&](const ztFUNCTION* routine) {
+        return sl::holds(routine, target) && target != routine->codeStart &&
+               !sl::holds(routine, index);
+    });
+    if (!entered) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader goes to a label within the function '%s'", nameOf(jump),
+                      sl::stageName(shader_), entered->name);
 }
 
 // A loop ends by a jump behind it, by a RET or KILL, or perhaps by what it calls.

@@ -10,6 +10,7 @@
 //     arguments.cpp     whether functions use their arguments as declared, and what kernels get
 //     instructions.cpp  an instruction by itself, and what must stand beside it
 //     sources.cpp       which uniforms and inputs an instruction reads, and how
+//     builtins.cpp      which stages have which built-in inputs, and what these hold
 //     accesses.cpp      the address of a block, and the place in it
 //     primitives.cpp    layouts of tessellation and geometry, and their vertices
 //     textures.cpp      texture loads: their coordinates and what modifies them
@@ -56,9 +57,12 @@ ztSTATUS checkCode(HandedOver& handed) {
     const bool isGeometry = shader->type == ztSHADER_TYPE_GEOMETRY;
     TZC_TRY(temps.prepare());
     for (const Inst& inst : codeOf(shader)) {
-        if (inst.opcode == ztSL_NOP) continue;
+        if (inst.opcode == ztSL_NOP) {
+            warnOfNop(handed, inst);
+            continue;
+        }
         TZC_TRY(checkSources(handed, textures, inst));
-        textures.leave(inst);
+        TZC_TRY(textures.leave(inst));
         if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(shader, inst));
         if (sl::hasFlag(inst, sl::kReadsMemory | sl::kSideEffect))
             TZC_TRY(checkPlace(shader, inst));
@@ -74,7 +78,7 @@ ztSTATUS checkCode(HandedOver& handed) {
             warnOfSpareSource(handed, inst);
         if (inst.target.condition) warnOfBitTest(handed, inst);
         if (inst.opcode == ztSL_CROSS) warnOfCross(handed, inst);
-        reach.goOnTo(inst);
+        TZC_TRY(reach.goOnTo(inst));
         if (reach.isAlive()) temps.note(inst);
         if (isGeometry) vertices.note(inst);
     }

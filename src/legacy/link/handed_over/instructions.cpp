@@ -141,8 +141,9 @@ void warnOfCondition(HandedOver& handed, const Inst& inst) {
 }
 
 void warnOfNoTarget(HandedOver& handed, const Inst& inst) {
-    const bool stores =
-        inst.opcode == ztSL_STORE || inst.opcode == ztSL_STORE1 || inst.opcode == ztSL_STORE_L;
+    const bool stores = inst.opcode == ztSL_STORE || inst.opcode == ztSL_STORE1 ||
+                        inst.opcode == ztSL_STORE_L || inst.opcode == ztSL_IMAGE_WR ||
+                        inst.opcode == ztSL_IMAGE_WR_3D;
     // An atomic operation may be there for its effect alone.
     const bool isForResult =
         sl::roleOf(inst) == sl::Role::Written && !sl::hasFlag(inst, sl::kSideEffect);
@@ -220,6 +221,14 @@ void warnOfSpareSource(HandedOver& handed, const Inst& inst) {
         isOfFloatsAlone(inst))
         TZC_WARN_ONCE(handed, Doubt::kSpareSource,
                       "%s in the %s shader has two sources, and reads one", nameOf(inst),
+                      sl::stageName(handed.shader));
+}
+
+// The opcode may be missing.
+void warnOfNop(HandedOver& handed, const Inst& nop) {
+    if (nop.source[0].kind != ztSL_KIND_NONE)
+        TZC_WARN_ONCE(handed, Doubt::kSpareSource,
+                      "NOP in the %s shader has a source, and does nothing",
                       sl::stageName(handed.shader));
 }
 

@@ -42,24 +42,26 @@ ztSTATUS refuseTexture(const ztSHADER* shader, const Record* record) {
                       sl::stageName(shader), sl::shownName(record), sl::typeInfoOf(record).name);
 }
 
-// Components that a register of the type does not have, of those that the result depends on.
+// Components that a register does not have, of those that the result depends on.
 uint32_t componentsBeyond(const Inst& inst, const Source& source, bool isAddress,
-                          const ztSHADER_TYPE_INFO& type) {
+                          uint32_t components) {
     if (!isAddress && !sl::hasFlag(inst, sl::kPerComponent) && !sl::isDotProduct(inst)) return 0;
-    if (!type.components || type.isPacked) return 0;
     const uint32_t positions = isAddress ? +ztSL_ENABLE_X : sl::positionsRead(inst);
-    return sl::componentsRead(source.swizzle, positions) & ~sl::firstComponents(type.components);
+    return sl::componentsRead(source.swizzle, positions) & ~sl::firstComponents(components);
 }
 
 template <class Record>
 void warnOfComponents(HandedOver& handed, const Inst& inst, const Source& source, bool isAddress,
                       const Record* record) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(record);
-    if (const uint32_t beyond = componentsBeyond(inst, source, isAddress, type))
+    if (!type.components || type.isPacked) return;
+    const uint32_t components =
+        std::min<uint32_t>(type.components, componentsOfBuiltin(sl::builtinIdOf(record)));
+    if (const uint32_t beyond = componentsBeyond(inst, source, isAddress, components))
         TZC_WARN_ONCE(handed, Doubt::kComponents,
                       "%s in the %s shader reads component %c of '%s', which has %u", nameOf(inst),
                       sl::stageName(handed.shader), "xyzw"[std::countr_zero(beyond)],
-                      sl::shownName(record), type.components);
+                      sl::shownName(record), components);
 }
 
 // ---------------------------------------------------------------- uniforms
@@ -151,11 +153,7 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
     if (!input) return ztSTATUS_OK;
     TZC_TRY(checkType(shader, inst, input));
     if (!which && sl::hasFlag(inst, sl::kTextureLoad)) return refuseTexture(shader, input);
-    if (shader->type == ztSHADER_TYPE_FRAGMENT &&
-        (sl::isBuiltin(input, ztBUILTIN_VERTEX_ID) || sl::isBuiltin(input, ztBUILTIN_INSTANCE_ID)))
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "%s in the fragment shader reads '%s', which only a vertex shader has",
-                          nameOf(inst), sl::shownName(input));
+    TZC_TRY(checkBuiltinInput(handed, inst, input));
     if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
     // A member of a block may stand in an array of blocks.
     if (source.isIndexed() && !input->isArray && sl::typeInfoOf(input).rows == 1 &&
@@ -163,12 +161,13 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
         TZC_WARN_ONCE(handed, Doubt::kIndex,
                       "%s in the %s shader reads '%s' through an index, and it is no array",
                       nameOf(inst), sl::stageName(shader), sl::shownName(input));
-    if (isOfWorkGroup(shader) && !hasBuiltinName(input))
+    if (isOfWorkGroup(shader) && !sl::isBuiltin(input))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads '%s', and no built-in input is called so: "
                           "there are #global_id, #local_id and #group_id",
                           nameOf(inst), sl::stageName(shader), input->name);
     warnOfComponents(handed, inst, source, takesAddress(inst) && !which, input);
+    if (sl::isBuiltin(input)) warnOfBuiltinNumbers(handed, inst, source, input);
     return ztSTATUS_OK;
 }
 

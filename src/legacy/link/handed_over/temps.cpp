@@ -54,6 +54,12 @@ void Temps::note(const Inst& inst) {
                               "%s in the %s shader has an index behind temp %u, which is in no "
                               "variable with elements and no array of outputs",
                               nameOf(inst), sl::stageName(shader_), first);
+            else if (temps.end > notes_.size())
+                TZC_WARN_ONCE(handed_, Doubt::kIndex,
+                              "%s in the %s shader has an index behind temp %u, whose variable "
+                              "goes on to temp %u: the shader has %u",
+                              nameOf(inst), sl::stageName(shader_), first, temps.end - 1,
+                              notes_.size());
             if (!use.isWritten()) continue;
             mayAllBeWritten_ |= !temps.size();
         }

@@ -92,6 +92,7 @@ ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
 
     TZC_TRY(checkKind(inst, sampler));
     warnOfTexelNumbers(handed_, inst, sampler);
+    if (modifier_) warnOfLevelNumbers(handed_, *modifier_, inst);
     const Source source = sl::sourceOf(inst, 1);
     if (source.isIndexed() || source.offset()) return ztSTATUS_OK;
     const Coordinate coordinate = {&inst, sampler, coordinatesFor(inst, sampler, modifier_)};
@@ -109,6 +110,12 @@ void Textures::warnOfShortCoordinate(std::span<const TempNotes> temps) const {
         if (temp < temps.size() && temps[temp].written)
             warnOfCoordinate(coordinate, temps[temp].written);
     }
+}
+
+ztSTATUS Textures::refuseSecond(const Inst& modifier, const Inst& second) const {
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader stands behind %s: only one can modify a texture load",
+                      nameOf(second), sl::stageName(shader_), nameOf(modifier));
 }
 
 void Textures::warnOfCoordinate(const Coordinate& coordinate, uint32_t given) const {

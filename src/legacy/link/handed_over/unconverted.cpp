@@ -85,6 +85,21 @@ void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* s
                   isFloat ? "integers" : "floats");
 }
 
+// A texel is fetched from a level that is an integer too.
+void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& load) {
+    if (modifier.opcode != ztSL_TEXLOD && modifier.opcode != ztSL_TEXBIAS) return;
+    const Numbers level = numbersIn(handed.shader, sl::sourceOf(modifier, 1), false);
+    const Numbers coordinate = numbersIn(handed.shader, sl::sourceOf(load, 1), false);
+    if (level == Numbers::kAny || coordinate != otherThan(level) || !chipHas(TZC_HW_INTEGER))
+        return;
+    const bool isFloat = level == Numbers::kFloats;
+    TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                  "%s in the %s shader gives %s, and the coordinate of the texture load behind it "
+                  "has %s",
+                  nameOf(modifier), sl::stageName(handed.shader),
+                  isFloat ? "a float" : "an integer", isFloat ? "integers" : "floats");
+}
+
 // ---------------------------------------------------------------- through a temp
 
 // The operands have the right formats, and the temp holds other numbers. Kernels read one register
@@ -108,14 +123,19 @@ void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps) {
     if (!chipHas(TZC_HW_INTEGER)) return;
     for (const ztOUTPUT* output : outputsOf(handed.shader)) {
         const Numbers declared = numbersOf(output);
-        if (declared == Numbers::kAny || output->tempIndex >= temps.size() ||
-            !(temps[output->tempIndex].writtenAs & bitOf(otherThan(declared))))
+        const Numbers builtin = numbersOfBuiltin(sl::builtinIdOf(output));
+        const Numbers taken = builtin == Numbers::kAny ? declared : builtin;
+        if (taken == Numbers::kAny || output->tempIndex >= temps.size() ||
+            !(temps[output->tempIndex].writtenAs & bitOf(otherThan(taken))))
             continue;
+        const bool isFloat = taken == Numbers::kFloats;
         TZC_WARN_ONCE(handed, Doubt::kNumbers,
-                      "the %s shader writes %s to its output '%s', which is declared %s",
-                      sl::stageName(handed.shader),
-                      declared == Numbers::kFloats ? "integers" : "floats", sl::shownName(output),
-                      sl::typeInfoOf(output).name);
+                      "the %s shader writes %s to its output '%s', which %s %s",
+                      sl::stageName(handed.shader), isFloat ? "integers" : "floats",
+                      sl::shownName(output), declared == taken ? "is declared" : "takes",
+                      declared == taken ? sl::typeInfoOf(output).name
+                      : isFloat         ? "floats"
+                                        : "integers");
         return;
     }
 }

@@ -54,8 +54,11 @@ ztSTATUS save(const ztSHADER* shader, Variant variant, void* buffer, uint32_t* s
     sl::Stream counter = sl::Stream::toWrite(nullptr, 0);
     TZC_TRY(write(counter, shader, variant, renumbering, 0));
     const bool fits = !buffer || *size >= counter.position();
-    *size = counter.position();
-    if (!buffer || !fits) return fits ? ztSTATUS_OK : ztSTATUS_BUFFER_TOO_SMALL;
+    const uint32_t room = std::exchange(*size, counter.position());
+    if (!fits)
+        return TZC_REFUSE(ztSTATUS_BUFFER_TOO_SMALL, "the saved shader has %u bytes, and %u fit",
+                          *size, room);
+    if (!buffer) return ztSTATUS_OK;
     sl::Stream writer = sl::Stream::toWrite(buffer, *size);
     return write(writer, shader, variant, renumbering, *size);
 }
@@ -215,7 +218,12 @@ ztSTATUS read(ztSHADER* shader, Variant variant, const void* buffer, uint32_t si
     sl::Stream io = sl::Stream::toRead(buffer, size);
     io.advance(sizeof(Header));
     sl::Image(io, shader, variant, nullptr).transfer();
-    if (!io.require(io.left() == 0)) return io.status();
+    if (!io.require(io.left() == 0)) {
+        const bool isKernel = variant == Variant::Kernel;
+        ztoOS_Print("ztSHADER_Load%s: the shader is damaged, or was stored by ztSHADER_Save%s\n",
+                    isKernel ? "Ex" : "", isKernel ? "" : "Ex");
+        return io.status();
+    }
     restore(shader, variant);
     TZC_TRY(sl::checkLoaded(shader, variant));
 

@@ -25,8 +25,11 @@ int32_t builtinId(std::string_view name) {
     name.remove_prefix(prefix);
     for (int32_t id = -1; const Builtin* builtin = builtinOf(id); --id)
         if (builtin->key && name == builtin->key) return id;
-    // The linker adds this input by its name in GLSL (link/work_groups.cpp).
-    return name == "WorkGroupID" ? ztBUILTIN_GROUP_ID : ztBUILTIN_NONE;
+    // The ids of a compute shader have other names in GLSL.
+    return name == "WorkGroupID"          ? ztBUILTIN_GROUP_ID
+           : name == "LocalInvocationID"  ? ztBUILTIN_LOCAL_ID
+           : name == "GlobalInvocationID" ? ztBUILTIN_GLOBAL_ID
+                                          : ztBUILTIN_NONE;
 }
 
 }  // namespace tzc::sl

@@ -196,8 +196,13 @@ ztSTATUS addVaryings(ztSHADER* shader, std::span<const char* const> names) {
         if (name != kNextBuffer) {
             last = &shader->feedbackVaryings[shader->feedbackVaryingCount++];
             TZC_TRY(resolver.resolve(*last, name));
-        } else if (last) {
+        } else if (last && !last->endOfBuffer) {
             last->endOfBuffer = true;
+        } else {
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                                 "gl_NextBuffer ends a buffer of the %s shader that gets nothing: "
+                                 "the next varying goes there",
+                                 sl::stageName(shader));
         }
     }
     if (last) last->endOfBuffer = true;

@@ -33,7 +33,19 @@ ztSTATUS makeRoutine(ztSHADER* shader, uint32_t magic, const char* name, ztFUNCT
     return ztSTATUS_OK;
 }
 
+// The one that is asked about was most often made last.
+bool hasRoutine(const ztSHADER* shader, const ztFUNCTION* routine) {
+    if (const ztKERNEL_FUNCTION* kernel = sl::asKernel(routine)) return kernel->shader == shader;
+    uint32_t position = shader->functionCount;
+    while (position && shader->functions[position - 1] != routine) --position;
+    return position;
+}
+
 ztSTATUS begin(ztSHADER* shader, ztFUNCTION* routine) {
+    if (!hasRoutine(shader, routine))
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the function '%s' is none of the %s shader that it shall begin in",
+                          routine->name, sl::stageName(shader));
     const ztFUNCTION* open = shader->currentFunction;
     if (open && open != routine)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the function '%s' begins in '%s'",

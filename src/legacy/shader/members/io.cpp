@@ -18,8 +18,8 @@ constexpr uint32_t flagIf(bool holds, uint32_t flag) {
     return holds ? flag : 0;
 }
 
-// Checks an input or output that is about to be added. Only a name of its own has to be new: a
-// built-in one may be there already.
+// Checks an input or output that is about to be added. There may be several colours, and all of
+// them have the same built-in id.
 template <class Record>
 ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* name, uint32_t type,
                   const char* kind) {
@@ -27,8 +27,9 @@ ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* n
     if (type >= ztTYPE_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the type %u of '%s' is no ztTYPE", type,
                           name);
-    const auto isNamedSo = [name = std::string_view(name)](const Record* other) {
-        return !name.empty() && sl::nameOf(other) == name;
+    const int32_t id = std::is_same_v<Record, ztATTRIBUTE> ? sl::builtinId(name) : ztBUILTIN_NONE;
+    const auto isNamedSo = [id, name = std::string_view(name)](const Record* other) {
+        return id ? sl::isBuiltin(other, id) : !name.empty() && sl::nameOf(other) == name;
     };
     if (!records.find(isNamedSo)) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has an %s '%s' already",

@@ -132,18 +132,21 @@ ztSTATUS cloneRecord(const Record* record, Record** out) {
 template <class Record>
 ztSTATUS setDimensions(Record*& record, int32_t count, const int32_t* lengths) {
     if (count <= 0) return ztSTATUS_OK;
-    if (!lengths) {
-        const ztSTATUS status =
-            TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' has %d dimensions and no lengths",
-                       record->name, count);
+    const auto end = [&](ztSTATUS status) {
         release(record);
         return status;
-    }
+    };
+    if (!lengths)
+        return end(TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' has %d dimensions and no lengths",
+                              record->name, count));
+    for (const int32_t length : std::span(lengths, count))
+        if (length < -1)  // which says that nobody knows it
+            return end(TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' has the length %d", record->name,
+                                  length));
     record->arrayDimCount = count;
     record->arrayLength = lengths[0];
     const ztSTATUS status = duplicate(lengths, count, &record->arrayLengths);
-    if (failed(status)) release(record);
-    return status;
+    return failed(status) ? end(status) : status;
 }
 
 // Whether a new record can be linked to these two, each of which may be -1.

@@ -57,8 +57,12 @@ bool hasRegister(const ztUNIFORM* uniform) {
     return uniform->physical != -1 && !sl::isSampler(uniform);
 }
 
-// A link gives no register to what no code reads, and its value is not missed.
+// A link gives no register to what no code reads, and its value is not missed. Before the link
+// nobody keeps a value, and the uniform does not know its stage.
 ztSTATUS checkWithoutRegister(const ztUNIFORM* uniform) {
+    if (!uniform->stageBits.shaderType)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "'%s' gets a value before its shader is linked", uniform->name);
     if (!sl::isSampler(uniform) && uniform->category != ztUNIFORM_BLOCK_MEMBER) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                       "'%s' %s, and has no constant register for a value", uniform->name,
