@@ -247,7 +247,7 @@ void* tzcBMS_AllocFromPool(TZC_BMS* bms, uint32_t size) {
     void* block = tzcPMP_Alloc(bms->pool, size);
     if (!block || size <= tzcPMP_GetChunkSize(bms->pool)) return block;
 
-    // The pool gave the block a chunk of its own, which can go back to the system early.
+    // The block mostly has a chunk of its own, which can go back to the system early.
     auto* record = static_cast<TZC_UNI_LIST_DATA_NODE*>(
         tzcPMP_Alloc(bms->pool, sizeof(TZC_UNI_LIST_DATA_NODE)));
     if (!record) {

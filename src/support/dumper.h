@@ -9,7 +9,7 @@ static_assert(sizeof(TZC_DUMPER) == 72);
 extern "C" {
 
 // Text that does not fit into the buffer is dropped, with all that was not flushed, and a warning
-// goes to the console. Always 0: a dump never stops a compile.
+// goes to the console: a dump never stops a compile.
 void tzcDumper_PrintStrSafe(TZC_DUMPER* dumper, const char* format, ...)
     __attribute__((format(printf, 2, 3)));
 // Writes the collected text as one line and empties the buffer, also when the write fails.

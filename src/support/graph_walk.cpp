@@ -32,8 +32,8 @@ struct Visitor {
     bool skip(TZC_DG_NODE*) { return false; }       // on meeting a node; true: go no further there
     void leave(TZC_DG_NODE*) {}                     // behind all that lies below the node
     bool skipChild(TZC_DG_NODE*) { return false; }  // before an unmarked neighbour is met
-    void backFrom(TZC_DG_NODE*) {}                  // in the node above, when a neighbour is done
-    void meetMarked(TZC_DG_EDGE*) {}                // instead of going where the walk has been
+    void backFrom(TZC_DG_NODE*) {}    // in the node above, when a neighbour is done or queued
+    void meetMarked(TZC_DG_EDGE*) {}  // instead of going where the walk has been
 };
 
 // Leaves the node for the one it was reached from, behind the half-edge that led to it. False at

@@ -19,10 +19,12 @@ constexpr uint32_t kSingleMantissa = 0x007FFFFF;
 constexpr uint32_t kHalfInfinity = 0x7C00;
 constexpr uint32_t kDroppedBits = 13;  // mantissa bits that a single has and a half has not
 
-// Exponent fields of a single that halves can hold: 2^-15, the one denormal that is not flushed to
-// zero, and the normal range.
-constexpr uint32_t kHalfDenormal = 112;
-constexpr uint32_t kHalfLargest = 142;
+// A single's exponent field, less that of the equal normal half.
+constexpr uint32_t kBiasDifference = 127 - 15;
+// Exponent fields of the singles that become halves other than 0: from 2^-15, the only one whose
+// halves are denormal, to 2^15.
+constexpr uint32_t kHalfDenormal = 127 - 15;
+constexpr uint32_t kHalfLargest = 127 + 15;
 
 uint32_t exponentOf(uint32_t single) {
     return single >> 23 & 0xFF;
@@ -42,11 +44,11 @@ uint32_t tzcFloat16ToFloat32(uint32_t half) {
     const uint32_t exponent = half >> 10 & 0x1F;
     const uint32_t mantissa = half & 0x3FF;
     if (exponent == 31) return sign | kSingleInfinity | mantissa << kDroppedBits;
-    if (exponent) return sign | (exponent + kHalfDenormal) << 23 | mantissa << kDroppedBits;
+    if (exponent) return sign | (exponent + kBiasDifference) << 23 | mantissa << kDroppedBits;
     if (!mantissa) return sign;
     // A denormal: its highest mantissa bit becomes the implicit one.
     const uint32_t shift = static_cast<uint32_t>(std::countl_zero(mantissa)) - 21;
-    return sign | (kHalfDenormal + 1 - shift) << 23 | (mantissa << shift & 0x3FF) << kDroppedBits;
+    return sign | (kBiasDifference + 1 - shift) << 23 | (mantissa << shift & 0x3FF) << kDroppedBits;
 }
 
 uint32_t tzcFloat32ToFloat16(uint32_t single) {
@@ -62,7 +64,7 @@ uint32_t tzcFloat32ToFloat16(uint32_t single) {
     if (exponent == kHalfDenormal)
         return sign | ((mantissa | 0x800000) + 0x1FFF + (mantissa >> 14 & 1)) >> 14;
     const uint32_t rounded = mantissa + 0xFFF + (mantissa >> kDroppedBits & 1);
-    const uint32_t half = ((exponent - kHalfDenormal) << 10) + (rounded >> kDroppedBits);
+    const uint32_t half = ((exponent - kBiasDifference) << 10) + (rounded >> kDroppedBits);
     return sign | (half < kHalfInfinity ? half : kHalfInfinity);
 }
 

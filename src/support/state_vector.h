@@ -16,8 +16,8 @@ static_assert(sizeof(TZC_STATE_VECTOR) == 32);
 
 extern "C" {
 
-// At least one element; 0 states mean 2. All elements start in state 0. Initialize and Resize
-// return 0 or TZC_ERR_OUT_OF_MEMORY.
+// At least one element, but none without a manager; 0 states mean 2. All elements start in state 0.
+// Initialize and Resize return 0 or TZC_ERR_OUT_OF_MEMORY.
 TZC_ERR tzcSV_Initialize(TZC_STATE_VECTOR* sv, TZC_MM* mm, int32_t n, uint32_t states);
 TZC_STATE_VECTOR* tzcSV_Create(TZC_MM* mm, int32_t n, uint32_t states);
 TZC_ERR tzcSV_Resize(TZC_STATE_VECTOR* sv, int32_t n, uint32_t keep);
@@ -34,7 +34,8 @@ void tzcSV_SetAllState(TZC_STATE_VECTOR* sv, uint32_t s);
 void tzcSV_SetPaddingToState(TZC_STATE_VECTOR* sv, uint32_t s);
 void tzcSV_SetStateInRange(TZC_STATE_VECTOR* sv, int32_t start, int32_t count, uint32_t s);
 
-// Compares s with the union of the states in the range, bit by bit.
+// Compares s with the union of the states in the range, bit by bit: the states 1 and 2 pass for 3.
+// TestAndSet then leaves them.
 uint32_t tzcSV_TestStateInRange(const TZC_STATE_VECTOR* sv, int32_t start, int32_t count,
                                 uint32_t s);
 uint32_t tzcSV_TestAndSetStateInRange(TZC_STATE_VECTOR* sv, int32_t start, int32_t count,

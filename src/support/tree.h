@@ -8,7 +8,7 @@
 struct TZC_TREE_NODE {
     TZC_BI_LIST_NODE link;
     uint32_t id;            // kNoTreeNode outside a tree
-    uint32_t depth;         // 0 for the root, kNoTreeNode outside a tree
+    uint32_t depth;         // 0 for the root, and for that of a removed subtree
     TZC_UNI_LIST children;  // of the children's sibling links
     TZC_UNI_LIST_DATA_NODE siblingLink;
     TZC_TREE_NODE* parent;
