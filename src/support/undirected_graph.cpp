@@ -93,6 +93,7 @@ TZC_ERR tzcUDG_AddNode(TZC_UNDIRECTED_GRAPH* graph, TZC_UDG_NODE* node) {
 
 void tzcUDG_RemoveNode(TZC_UNDIRECTED_GRAPH* graph, TZC_UDG_NODE* node) {
     const uint32_t id = node->id;
+    if (tzcUDG_GetNodeById(graph, id) != node) return;
     std::fill_n(&tzc::matrixWord(graph->adjacency, id, 0), graph->adjacency.wordsPerRow, 0u);
     for (uint32_t row = 0; row < id; ++row) {
         tzc::matrixWord(graph->adjacency, row, id) &= ~tzcBV_BitMask(id);

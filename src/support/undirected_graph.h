@@ -1,4 +1,4 @@
-// An undirected graph whose edges are bits of a matrix, and that matrix.
+// An undirected graph whose edges are bits of a matrix, and that matrix. Only tests use them.
 #pragma once
 
 #include "support/list.h"
@@ -18,7 +18,7 @@ static_assert(sizeof(TZC_BIT_MATRIX) == 32);
 
 struct TZC_UDG_NODE {
     TZC_BI_LIST_NODE link;
-    uint32_t id;  // 0xffffffff outside a graph
+    uint32_t id;  // 0xffffffff before it joins a graph; stays when it leaves
 };
 
 struct TZC_UDG_DATA_NODE {
@@ -29,7 +29,7 @@ struct TZC_UDG_DATA_NODE {
 struct TZC_UNDIRECTED_GRAPH {
     TZC_BI_LIST nodes;
     uint32_t nextNodeId;       // 0 again once the graph is empty
-    TZC_BIT_MATRIX adjacency;  // bit (a, b), a < b or a = b, joins the nodes with those ids
+    TZC_BIT_MATRIX adjacency;  // bit (a, b) with a <= b joins the nodes with those ids
     uint32_t nodeCapacity;
     TZC_UDG_NODE** nodesById;
     TZC_MM* mm;

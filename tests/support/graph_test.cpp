@@ -423,6 +423,8 @@ TEST_F(GraphTest, UndirectedGraphJoinsNodesBothWays) {
     EXPECT_TRUE(tzc::areConnected(*undirected, &all[36], &all[35]));
     EXPECT_FALSE(tzc::areConnected(*undirected, &all[2], &all[36]));
     tzcUDG_RemoveNode(undirected, &all[35]);
+    tzcUDG_RemoveNode(undirected, &all[35]);
+    tzcUDG_RemoveNode(undirected, &all[40]);  // which never joined
     EXPECT_EQ(tzcUDG_GetNodeById(undirected, 35), nullptr);
     EXPECT_EQ(tzcUDG_GetNodeById(undirected, 36), &all[36]);
     EXPECT_FALSE(tzc::areConnected(*undirected, &all[2], &all[35]));
