@@ -50,25 +50,6 @@ void warnOfPartialVertex(const NUR_Shader* geometry) {
                          nameOf(symbolAt(geometry, id)));
 }
 
-void warnOfVertexCount(const NUR_Shader* geometry) {
-    const uint32_t most = geometry->layout.geometry.maxVertices;
-    const bool emits =
-        anyInst(geometry, [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; });
-    uint32_t count = 0;
-    forEachFirst(geometry, [&](const NUR_Inst* inst) { count += inst->opcode == NUR_OP_EMIT0; });
-    if (emits && most && count > most) {
-        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                                    "the geometry stage emits %u vertices, and may emit %u by the "
-                                    "maxVertices of nurShaderSetGeometry",
-                                    count, most);
-    }
-    if (emits && most) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         emits ? "the geometry stage may emit no vertex, which the maxVertices of "
-                                 "nurShaderSetGeometry says"
-                               : "the geometry stage emits no vertex");
-}
-
 // ---- tessellation
 
 // The elements that the instruction writes of the levels with this name, as bits.
@@ -137,9 +118,35 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
                           "the geometry stage never runs, as the invocations of "
                           "nurShaderSetGeometry say");
     }
-    warnOfVertexCount(geometry);
+    constexpr uint32_t kMostInvocations = 127, kMostVertices = 511;  // that a state can tell
+    if (layout.invocations > kMostInvocations || layout.maxVertices > kMostVertices) {
+        return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED,
+                          "the geometry stage has %u invocations of up to %u vertices, and may "
+                          "have %u of %u",
+                          layout.invocations, layout.maxVertices, kMostInvocations, kMostVertices);
+    }
     warnOfPartialVertex(geometry);
     return TZC_OK;
+}
+
+void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
+    if (!geometry || geometry->clientKind != NUR_CLIENT_VK) return;
+    const uint32_t most = geometry->layout.geometry.maxVertices;
+    const bool emits =
+        anyInst(geometry, [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; });
+    uint32_t count = 0;
+    forEachFirst(geometry, [&](const NUR_Inst* inst) { count += inst->opcode == NUR_OP_EMIT0; });
+    if (emits && most && count > most) {
+        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                                    "the geometry stage emits %u vertices, and may emit %u by the "
+                                    "maxVertices of nurShaderSetGeometry",
+                                    count, most);
+    }
+    if (emits && most) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         emits ? "the geometry stage may emit no vertex, which the maxVertices of "
+                                 "nurShaderSetGeometry says"
+                               : "the geometry stage emits no vertex");
 }
 
 TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,

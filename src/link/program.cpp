@@ -102,9 +102,9 @@ ProgramLinker::~ProgramLinker() {
     tzcPM_FinalizeProgramPassManager(&pm_);
 }
 
-// The components of the output that no instruction writes. Most are written last.
-uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output) {
-    uint32_t missing = leadingChannels(builtinType(output->typeId).componentCount);
+// Which of so many components of the output no instruction writes. Most are written last.
+uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output, uint32_t count) {
+    uint32_t missing = leadingChannels(count);
     for (const NUR_Function* function : functionsOf(shader))
         for (const NUR_Inst* inst = lastInst(function); inst && missing; inst = inst->prev)
             if (inst->dest && NUR_Operand_GetUnderlyingSymbol(inst->dest) == output)
@@ -113,19 +113,26 @@ uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output) {
 }
 
 // An output without a write may be meant so, or forgotten. A colour may be meant for a part of its
-// target, and of a missing position the next stage tells. A depth is only declared to be written.
+// target, and of a missing position the next stage tells. A depth, a mask of samples, which is an
+// array of one element, and a layer are only declared to be written.
 // Legacy stages are asked when they are linked.
 void warnOfUnwritten(const NUR_Shader* shader) {
     if (shader->clientKind != NUR_CLIENT_VK) return;
     for (const uint32_t id : idsOf(shader->outputs)) {
         const NUR_Symbol* output = symbolAt(shader, id);
-        const bool isResult = shader->kind == NUR_SHADER_FRAGMENT &&
-                              (output->location != -1 || isNamed(output, NUR_NAME_GL_FRAG_DEPTH));
+        const bool isMask = isNamed(output, NUR_NAME_GL_SAMPLE_MASK);
+        const bool isResult =
+            shader->kind == NUR_SHADER_FRAGMENT
+                ? output->location != -1 || isMask || isNamed(output, NUR_NAME_GL_FRAG_DEPTH)
+                : isNamed(output, NUR_NAME_GL_LAYER);
         const bool isPosition =
             shader->state->nextKind == NUR_SHADER_FRAGMENT && isNamed(output, NUR_NAME_GL_POSITION);
-        if (!(isResult || isPosition) || !fitsOneRegister(output->typeId)) continue;
-        const uint32_t missing = unwrittenOf(shader, output);
-        const bool isPart = channelCount(missing) < builtinType(output->typeId).componentCount;
+        const uint32_t typeId =
+            isMask ? typeInsideArrays(shader, output->typeId)->typeId : output->typeId;
+        if (!(isResult || isPosition) || !fitsOneRegister(typeId)) continue;
+        const uint32_t count = builtinType(typeId).componentCount,
+                       missing = unwrittenOf(shader, output, count);
+        const bool isPart = channelCount(missing) < count;
         if (!missing || isPart != isPosition) continue;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                              "the %s stage never writes %sits output '%s'", stageName(shader),
@@ -162,6 +169,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     std::ranges::for_each(shaders(), warnOfUnwritten);
     TZC_TRY(isGraphics() ? linkInterfaces() : packSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
+    warnOfVertexCount(request_->shaders[TZC_PEP_STAGE_GEOMETRY]);
     TZC_TRY(compileTo(NUR_LEVEL_MACHINE));
     if (wantsStates) TZC_TRY(checkLengths());
     if (wantsProgramPasses()) TZC_TRY(runProgramPasses());

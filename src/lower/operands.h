@@ -18,6 +18,8 @@ inline uint32_t componentOf(const NUR_Operand* operand) {
 inline uint32_t componentBytes(const NUR_Operand* operand) {
     return builtinType(componentOf(operand)).byteSize;
 }
+// How CONV and I2I name a component type.
+uint32_t _tzcLOWER_GetConvTypeCode(uint32_t componentTypeId);
 // The type without its array levels.
 uint32_t elementType(const NUR_Shader* shader, uint32_t typeId);
 

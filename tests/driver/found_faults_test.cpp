@@ -5,6 +5,8 @@
 #include "bed/machine/machine.h"
 #include "bed/nur/text/shader_text.h"
 #include "bed/program/stage.h"
+#include "nur/code/opcode_classes.h"
+#include "nur/views.h"
 
 namespace {
 
@@ -64,6 +66,40 @@ TEST(FoundFaults, WideVectorsGoToMemoryAndBackWhole) {
                                  type + " temp(20), data_BaseAddr.x, 128u, " + type +
                                  " temp(10)\nRET\n}";
         EXPECT_EQ(compilesRight(text), "") << type;
+    }
+}
+
+// Nobody need want what was in memory.
+TEST(FoundFaults, AtomicsDoWithoutADestination) {
+    for (const std::string code : {"ATOMADD i, data, 4u, 5", "ATOMMIN i, data, 4u, -5",
+                                   "ATOMMAX u, data, 4u, 7u", "ATOMCMPXCHG u, data, 4u, pair"}) {
+        const ShaderPtr shader = readShader(R"(VK:compute
+            group_size 1 1 1
+            struct Data { uint[4] words; }
+            struct Data buffer layout(std430 set=0 binding=0) data;
+            int global i; uint global u; uvec2 global pair;
+            function @main(void)() {
+                LOAD pair, data, 4u
+                )" + code + "\nRET\n}");
+        for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+            if (tzc::isAtomic(inst->opcode)) inst->dest->kind = NUR_OPND_UNDEF;
+        for (const char* chip : {"full", "small"})
+            EXPECT_EQ(compilesRight(shader.get(), {.chip = useChip(chip)}), "") << code;
+    }
+}
+
+TEST(FoundFaults, OneNumberNamesATexelOfALine) {
+    for (const std::string type : {"samplerBuffer", "sampler1D"}) {
+        for (const std::string code :
+             {"TEXLD_U color, tex, n", "TEXLD_U color, tex, n, [lod, 1]"}) {
+            const std::string text = "VK:fragment\n" + type +
+                                     R"( uniform layout(set=0 binding=0) tex;
+                int in flat layout(location=0) n;
+                vec4 out layout(location=0) color;
+                function @main(void)() {
+                )" + code + "\nRET\n}";
+            EXPECT_EQ(compilesRight(text, {.chip = useChip("full")}), "") << type << code;
+        }
     }
 }
 

@@ -590,6 +590,51 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
     }
 }
 
+// Each has one instruction whose operands do not suit it, or suit it just so.
+TEST(Mistakes, OfOperandsAreNamed) {
+    const struct {
+        const char* code;
+        const char* reason;  // empty for none
+    } cases[] = {
+        {"CSELECT.nz v, i, v, 0.0", ""},
+        {"CSELECT.nz v, i", "CSELECT .* no source 1"},
+        {"MOV v, vec4 b", "MOV .* LOAD must get it, from 'b'"},
+        {"ATOMADD_L u, b, 0u, 1u", "ATOMADD_L .* chip's own memory, where there is no 'b'"},
+        {"STORE_L u, b, 0u, 1u", "STORE_L .* chip's own memory"},
+        {"ATOMADD u, b, 0u, pair", "ATOMADD .* types uint and uvec2"},
+        {"TEXLD_U v, texels, i", ""},
+        {"TEXLD v, texels, i", "TEXLD .* samplerBuffer, whose texels TEXLD_U reads"},
+        {"IMG_LOAD v, img, ivec2 pair, 0", ""},
+        {"IMG_LOAD v, img.xxxx, ivec2 pair, 0", "IMG_LOAD .* all that describes 'img'"},
+        {"CONV v, i, 2", ""},
+        {"CONV v, i, 4", "CONV .* chip's number of a type .* CONVERT needs none"},
+        {"INTRINSIC i, pow, [i, i]", "pow .* types int and float"},
+        {"INTRINSIC i, findlsb, [i]", ""},
+        {"INTRINSIC v, findlsb, [v]", "findlsb .* types vec4 and uint"},
+    };
+    for (const auto& [code, reason] : cases) {
+        const ShaderPtr shader = readShader(std::string(R"(VK:compute
+            group_size 1 1 1
+            struct S { vec4 a; }
+            struct S buffer layout(std430 set=0 binding=0) b;
+            samplerBuffer uniform layout(set=0 binding=1) texels;
+            image_2d uniform layout(set=0 binding=2) img;
+            vec4 global v; uvec2 global pair; int global i; uint global u;
+            function @main(void)() {
+                MOV v, 0.5
+                MOV pair, 1u
+                MOV i, 1
+                )") + code + "\n STORE u, b, 0u, i\n STORE v, b, 0u, v\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        request.param.resourceLayout = nullptr;
+        const ztSTATUS status = *reason ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), status) << code;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << code;
+    }
+}
+
 // A front end may hand over functions that another stage calls.
 TEST(Mistakes, OfVertexStagesAreNamed) {
     const struct {
@@ -606,6 +651,12 @@ TEST(Mistakes, OfVertexStagesAreNamed) {
          "no instruction for KILL in the vertex"},
         {"vec4 in layout(location=0) a;", "DSX gl_Position, a", ztSTATUS_FAILED,
          "no instruction for DSX in the vertex"},
+        {"sampler2D in layout(location=0) a;", "MOV gl_Position, 1.0", ztSTATUS_INVALID_DATA,
+         "'a' .* type sampler2D, of which there are no values"},
+        {"image_2d in layout(location=0) a;", "MOV gl_Position, 1.0", ztSTATUS_INVALID_DATA,
+         "'a' .* type image_2d, of which there are no values"},
+        {"vec4 patch in layout(location=0) a;", "MOV gl_Position, a", ztSTATUS_INVALID_DATA,
+         "'a' .* NUR_STORAGE_PATCH_IN, which only the tessellation evaluation"},
         {"vec4 in layout(location=0) a; function @unused(void)() { KILL.lt a.x, 0.0\n RET }",
          "MOV gl_Position, a", ztSTATUS_OK, ""},
     };
@@ -756,6 +807,7 @@ TEST(Mistakes, GiveWarnings) {
         vec4 global c;
         function @main(void)() {
             TEXLD   c, depth, a
+            TEXLD   c, plain.xxxx, a
             TEXLDPCF c.x, plain, vec3(0.5, 0.5, 0.5)
             MUL.lt  c, c, c
             CMOV.lt c, c.x, 0.0, a
@@ -770,6 +822,7 @@ TEST(Mistakes, GiveWarnings) {
     const std::string doubts = hepTestTakeConsole();
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare,.* 'depth'"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
+    EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* first component of 'plain' for all"));
     EXPECT_THAT(doubts, testing::ContainsRegex("MUL .* has a condition"));
     EXPECT_THAT(doubts, testing::ContainsRegex("CMOV .* makes more components than 'a' has"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
@@ -826,6 +879,29 @@ TEST(Mistakes, WarnOfMembersThatOverlapInTheOrderOfTheirBlock) {
     }
 }
 
+TEST(Mistakes, WarnOfMembersBehindAnArrayWithoutALength) {
+    for (const size_t unsizedField : {0, 1}) {
+        const ShaderPtr shader = readShader(R"(VK:compute
+            group_size 1 1 1
+            struct S { uint[2] first; uint[2] second; }
+            struct S buffer layout(std430 set=0 binding=3) b;
+            function @main(void)() { RET })");
+        const NUR_Type* type = tzc::typeAt(shader.get(), findSymbol(shader.get(), "b")->typeId);
+        NUR_Symbol* field = tzc::symbolAt(shader.get(), tzc::fieldsOf(type)[unsizedField]);
+        ASSERT_EQ(NUR_Shader_AddArrayType(shader.get(), NUR_TYPE_UINT, 1, 4, &field->typeId),
+                  TZC_OK);
+        nurTypeSetUnsized(tzc::typeAt(shader.get(), field->typeId));
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("has no length, and 'second'") != console.npos, unsizedField == 0)
+            << console;
+    }
+}
+
 // Each may be meant so, or never run.
 TEST(Mistakes, WarnOfDoubtfulCode) {
     const struct {
@@ -856,6 +932,11 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"ADD vec2 v.xy, v, vec2(0.5, 0.5)", ""},
         {"ADD pair, v, vec2(0.5, 0.5)", "ADD .* makes a vec2 of 'v', a vec4"},
         {"MOV float v.xyzw, 0.5", "MOV .* writes 4 components of 'v' with a float"},
+        {"ATOMMAX i, b, i, 7u", ""},
+        {"ATOMMAX i, b, i, 4294967295u", "ATOMMAX .* compares as int, .* type uint"},
+        {"MOV mat4 poses[4], 0.0", ""},
+        {"MOV mat4 poses[1], 0.0", "MOV .* index 1 for 'poses', which counts registers"},
+        {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
     };
     for (const auto& [code, warning] : cases) {
         SCOPED_TRACE(code);
@@ -865,8 +946,9 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             struct S buffer layout(std430 set=0 binding=3) b;
             vec4 in layout(location=0) given;
             vec4 out layout(location=0) color;
-            vec4 global v; vec2 global pair; vec4[4] global list; int global i; )") +
-                                            (hasDouble ? "double global d;" : "") + R"(
+            vec4 global v; vec2 global pair; vec4[4] global list; int global i;
+            mat4[2] global poses; )") + (hasDouble ? "double global d;" : "") +
+                                            R"(
             function @f(void)(vec3 inparm a) { RET }
             function @main(void)() {
                 MOV v, given
@@ -924,6 +1006,8 @@ TEST(Mistakes, WithImagesAreNamed) {
          "the qualifier of 'img'"},
         {"image_2d uniform", store, TZC_DESCRIPTOR_SAMPLED_IMAGE, ztSTATUS_INVALID_ARGUMENT,
          "what is only sampled at set 0, binding 3"},
+        {"image_2d uniform", store, TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER,
+         ztSTATUS_INVALID_ARGUMENT, "what is only sampled at set 0, binding 3"},
         {"image_2d uniform", store, TZC_DESCRIPTOR_STORAGE_TEXEL_BUFFER, ztSTATUS_INVALID_ARGUMENT,
          "a buffer of texels at set 0, binding 3"},
     };

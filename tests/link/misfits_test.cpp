@@ -135,6 +135,8 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
     constexpr uint32_t kInFragment = 1 << TZC_PEP_STAGE_FRAGMENT;
     const std::string map = "sampler2D uniform layout(set=0 binding=0) map;",
                       sampling = "TEXLD color, map, vec2(0.5, 0.5)",
+                      texels = "samplerBuffer uniform layout(set=0 binding=0) texels;",
+                      fetching = "TEXLD_U color, texels, 7",
                       data = "struct Data { vec4 a; }\nstruct Data ";
     const struct {
         std::string declarations, code;
@@ -151,7 +153,22 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
          sampling,
          {{TZC_DESCRIPTOR_SAMPLED_IMAGE, 0, 0, 1}, kInFragment},
          ztSTATUS_INVALID_ARGUMENT,
-         "'map' .* is a texture with its sampler, .* set 0, binding 0"},
+         "type 2 at set 0, binding 0, where 'map' .* needs TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER"},
+        {map,
+         sampling,
+         {{TZC_DESCRIPTOR_STORAGE_IMAGE, 0, 0, 1}, kInFragment},
+         ztSTATUS_INVALID_ARGUMENT,
+         "type 3 at set 0, binding 0, where 'map' .* needs TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER"},
+        {texels,
+         fetching,
+         {{TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER, 0, 0, 1}, kInFragment},
+         ztSTATUS_OK,
+         ""},
+        {texels,
+         fetching,
+         {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1}, kInFragment},
+         ztSTATUS_INVALID_ARGUMENT,
+         "where 'texels' .* needs TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER"},
         {map,
          sampling,
          {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 1, 1}, kInFragment},
@@ -382,6 +399,14 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
          nullptr},
         {{vertexText(), fragmentText("vec4 out layout(location=1) more;")},
          "the fragment stage never writes its output 'more'"},
+        {{vertexText(), fragmentText("int[1] out gl_SampleMask;")},
+         "the fragment stage never writes its output 'gl_SampleMask'"},
+        {{vertexText(),
+          fragmentText("int[1] out gl_SampleMask;", "MOV gl_SampleMask[0], 1\nMOV color, 1.0")},
+         nullptr},
+        {{vertexText("int out gl_Layer;"), fragmentText()},
+         "the vertex stage never writes its output 'gl_Layer'"},
+        {{vertexText("int out gl_Layer;", "MOV gl_Layer, 1"), fragmentText()}, nullptr},
         {{stageText("VK:vertex", "vec4 out gl_Position;", "MOV gl_Position.xy, 1.0"),
           fragmentText()},
          "the vertex stage never writes some components of its output 'gl_Position'"},
@@ -419,7 +444,10 @@ TEST(Misfits, FeedbackOfWhatIsNoOutput) {
 TEST(Misfits, GeometryStages) {
     const std::string out = "vec4 out layout(location=0) tone;",
                       in = "vec4 in per_vertex layout(location=0) tone;",
-                      load = "ATTR_LD gl_Position, tone, 1, ", emit = "\nEMIT0\nRESTART0";
+                      load = "ATTR_LD gl_Position, tone, 1, ", emit = "\nEMIT0\nRESTART0",
+                      strip =
+                          "MOV i, 0\nLABEL again:\nATTR_LD gl_Position, tone, i, 0\nEMIT0\n"
+                          "ADD i, i, 1\nJMPC.lt again, i, 3\nRESTART0";
     const struct {
         std::string layout, code;
         ztSTATUS status;
@@ -434,12 +462,16 @@ TEST(Misfits, GeometryStages) {
          "index 1 for 'tone', .* ATTR_LD"},
         {"max_vertices 0 in 3 out 6", load + "0" + emit, ztSTATUS_OK, "may emit no vertex"},
         {"max_vertices 3 in 3 out 6", load + "0", ztSTATUS_OK, "emits no vertex"},
+        {"max_vertices 3 in 3 out 6", strip, ztSTATUS_OK, ""},
+        {"max_vertices 2 in 3 out 6", strip, ztSTATUS_OK, "emits 3 vertices, and may emit 2"},
+        {"max_vertices 512 in 3 out 6", load + "0" + emit, ztSTATUS_LIMIT_EXCEEDED,
+         "up to 512 vertices, and may have 127 of 511"},
     };
     for (const auto& [layout, code, status, reason] : rows) {
         LinkRequest request(useChip("full"),
                             {vertexText(out, "MOV tone, place"),
                              stageText("VK:geometry\ngeometry invocations 1 " + layout,
-                                       "vec4 out gl_Position;" + in, code),
+                                       "int global i; vec4 out gl_Position;" + in, code),
                              fragmentText()});
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), status) << layout << code;
@@ -534,6 +566,12 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "names vertex 1 of 'corner', and writes that of the invocation"},
         {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, 40",
          ztSTATUS_INVALID_INDEX, "reads vertex 40, and a patch has at most 32"},
+        {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, -1",
+         ztSTATUS_INVALID_INDEX, "ATTR_LD .* names vertex -1"},
+        {kControl, "ATTR_ST corner, gl_InvocationID, 0, t", "ATTR_ST corner, t, gl_InvocationID, 0",
+         ztSTATUS_INVALID_DATA, "ATTR_ST .* types int and vec4"},
+        {kControl, "ATTR_ST corner, gl_InvocationID, 0, t", "ATTR_ST corner, gl_InvocationID, 0, 1",
+         ztSTATUS_INVALID_DATA, "ATTR_ST .* types vec4 and int"},
         {kControl, "output_vertices 3", "output_vertices 33", ztSTATUS_INVALID_DATA,
          "33 vertices, of at most 32"},
         {kControl, "MOV gl_TessLevelOuter[1], 2.0", "", ztSTATUS_OK,
@@ -548,6 +586,10 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kEvaluation, "\nfunction @main(void)() {\nATTR_LD t, corner, 1, 0",
          "\nint in gl_PatchVerticesIn;\nfunction @main(void)() {\nATTR_LD t, corner, 3, 0",
          ztSTATUS_OK, ""},
+        {kEvaluation, "patch in", "patch out", ztSTATUS_INVALID_DATA,
+         "'rough' .* NUR_STORAGE_PATCH_OUT, which only the tessellation control"},
+        {kEvaluation, "vec4 global t;", "vec4 global t; vec4[3] in per_vertex gl_in.gl_Position;",
+         ztSTATUS_INVALID_DATA, "'gl_Position' of the tessellation evaluation stage is an array"},
         {kEvaluation, "tess triangles", "tess isolines", ztSTATUS_INTERFACE_MISMATCH,
          "gives lines, and the geometry stage takes primitives of 3"},
         {kGeometry, "in 3", "in 2", ztSTATUS_INTERFACE_MISMATCH, "gives triangles"},
@@ -561,6 +603,8 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          ztSTATUS_INVALID_DATA, "stores what a MOV and its like write, 'tint'"},
         {kGeometry, "in per_vertex", "in", ztSTATUS_INVALID_DATA,
          "'shade' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX\n"},
+        {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; int in gl_PrimitiveID;",
+         ztSTATUS_INVALID_DATA, "the input 'gl_PrimitiveIDIn'"},
         {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; vec4 in gl_in;",
          ztSTATUS_INVALID_DATA, "'gl_in' .* is called as a block"},
         {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; float out gl_Layer;",

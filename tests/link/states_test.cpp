@@ -402,6 +402,11 @@ TEST(States, ADescriptionThatLeavesOutWhatAProgramNeedsIsNoticed) {
         {[](ztHW_CAPS& caps) { caps.renderTargetCount = 0; }, "renderTargetCount of 0", UINT32_MAX},
         {[](ztHW_CAPS& caps) { caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] = 0; },
          "no stageConstStateBase[4]", 0},
+        {[](ztHW_CAPS& caps) {
+             caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] =
+                 caps.stageConstStateBase[TZC_PEP_STAGE_VERTEX];
+         },
+         "one stageConstStateBase for the vertex stage and for stage 4", 0},
     };
     for (const auto& [forget, warning, firstTarget, hasVertices] : rows) {
         Pipeline pipeline("full");

@@ -338,16 +338,26 @@ TEST_F(AccessChain, StridesAreKnownWhenTheBlockIsLaidOut) {
 
 TEST_F(AccessChain, RefusesWhatHasNoPlace) {
     const NUR_AccessChainOptions options = {};
-    const Indices outside = {2};
-    const Indices kinds = {NUR_GENKIND_IMMEDIATE};
+    const uint32_t realId = shader.add(NUR_SYM_VARIABLE, "r", NUR_TYPE_FLOAT)->id;
+    constexpr uint32_t kNumber = NUR_GENKIND_IMMEDIATE, kSymbol = NUR_GENKIND_SYMBOL;
+    const struct {
+        uint32_t typeId;
+        Indices indices, kinds;
+    } cases[] = {
+        {blockId, {2}, {kNumber}},
+        {0x12345, {2}, {kNumber}},
+        {NUR_TYPE_FLOAT_X4, {1, 0}, {kNumber, kNumber}},  // into a component
+        {shader.arrayOf(NUR_TYPE_FLOAT, 4), {realId}, {kSymbol}},
+    };
     function = shader.function("main");
     NUR_AccessChainResult result = {};
-    EXPECT_NE(NUR_Operand_EvaluateOffsetByAccessChain(shader, function, 1, base, blockId, &options,
-                                                      outside.data(), kinds.data(), 1, &result),
-              0u);
-    EXPECT_NE(NUR_Operand_EvaluateOffsetByAccessChain(shader, function, 1, base, 0x12345, &options,
-                                                      outside.data(), kinds.data(), 1, &result),
-              0u);
+    for (const auto& [typeId, indices, kinds] : cases) {
+        EXPECT_NE(NUR_Operand_EvaluateOffsetByAccessChain(
+                      shader, function, 1, base, typeId, &options, indices.data(), kinds.data(),
+                      static_cast<uint32_t>(indices.size()), &result),
+                  0u)
+            << typeId;
+    }
     EXPECT_FALSE(result.isValid);
 }
 

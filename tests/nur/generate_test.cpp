@@ -177,12 +177,14 @@ TEST_F(Generate, VectorFromParts) {
               0u);
     machine.run(function);
     EXPECT_THAT(machine.at(to), testing::ElementsAre(1, 21, 22, 4));
-    // what does not fit in the register is refused
+    // what does not fill the register, or does not fit in it, is refused
     const uint32_t pairs[] = {middle->id, middle->id, middle->id};
     const uint32_t symbols[] = {3, 3, 3};
-    EXPECT_NE(NUR_Shader_CompositeConstruct(shader, function, nullptr, to->id, NUR_TYPE_FLOAT_X4, 0,
-                                            pairs, symbols, 3),
-              0u);
+    for (const uint32_t count : {1, 3}) {
+        EXPECT_NE(NUR_Shader_CompositeConstruct(shader, function, nullptr, to->id,
+                                                NUR_TYPE_FLOAT_X4, 0, pairs, symbols, count),
+                  0u);
+    }
 }
 
 TEST_F(Generate, AggregatesFromParts) {

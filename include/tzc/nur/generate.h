@@ -25,8 +25,8 @@ TZC_BEGIN_DECLS
 
 /* ---------------------------------------------------------------- construction and zeros */
 
-/* With `zero` the values are not read. Values of vectors follow one another through the channels;
- * others are the columns, elements or fields. */
+/* With `zero` the values are not read. Those of a vector follow one another through its channels,
+ * and must fill them; others are the columns, elements or fields. */
 TZC_API TZC_ERR NUR_Shader_CompositeConstruct(NUR_Shader* shader, NUR_Function* function,
                                               NUR_Inst* before, uint32_t destId, uint32_t typeId,
                                               uint32_t zero, const uint32_t* valueIds,

@@ -33,8 +33,8 @@ typedef enum NUR_Opcode {
     NUR_OP_COPY = 15,     /* as many bytes of a as b says, in whole registers */
     NUR_OP_CONVERT = 16,  /* a as another type */
     NUR_OP_CONV0 = 17,
-    NUR_OP_CONV = 18,     /* a as another type; b is the number of the type that it has */
-    NUR_OP_I2I = 19,      /* a as another integer; b is the number of the type that it gets */
+    NUR_OP_CONV = 18,     /* CONVERT as the chip has it: b is its number of a's type */
+    NUR_OP_I2I = 19,      /* the same between integers, by the type that comes out */
     NUR_OP_I2F = 20,      /* the integer a as a float */
     NUR_OP_F2I = 21,      /* the float a as an integer, cut off */
     NUR_OP_F2IRND = 22,   /* the float a as an integer, rounded */

@@ -58,7 +58,7 @@ typedef enum NUR_TessSpacing {
 
 typedef enum NUR_TessOrder {
     NUR_TESS_CLOCKWISE = 1,
-    NUR_TESS_COUNTER_CLOCKWISE = 2,
+    NUR_TESS_COUNTER_CLOCKWISE = 2, /* so is 0 */
 } NUR_TessOrder;
 
 /* Of tessellation evaluation. */

@@ -126,6 +126,7 @@ TZC_ERR alignInput(NUR_Shader* producer, NUR_Symbol* input) {
     NUR_Shader* consumer = shaderOf(input);
     const uint32_t nameId = outputNameOf(consumer, input->nameId);
     if (nameId == NUR_NONE) return TZC_OK;
+    if (!isDistance(nameId) && regCountOf(input) > 1) return TZC_OK;  // refused in its own stage
     NUR_Symbol* output = findDeclared(producer, nameId);
     if (!output) {
         if (!mayMiss(producer, nameId)) TZC_TRY(addUnwritten(producer, nameId, input));

@@ -223,6 +223,14 @@ void tzc::programConstants(StateContext& context, const StageRecord& record, con
     }
     const uint32_t window = constantWindowOf(context, record, unit);
     const bool hasConstants = record.sep->constMapping.hwConstRegCount != 0;
+    const uint32_t* bases = context.caps->stageConstStateBase;
+    if (hasConstants && unit.stage != TZC_PEP_STAGE_VERTEX && context.hints->vsConstAddress &&
+        bases[unit.stage] == bases[TZC_PEP_STAGE_VERTEX] && !record.constBaseState) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                             "the chip's description has one stageConstStateBase for the vertex "
+                             "stage and for stage %u, whose constants overwrite each other",
+                             unit.stage);
+    }
     if (hasConstants && window == 4 * record.constRegBase) {
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
                              "the chip's description has no stageConstStateBase[%u], from which on "

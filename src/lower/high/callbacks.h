@@ -37,6 +37,8 @@ void readLeading(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 }
 template <uint32_t enable>
 inline constexpr auto writeFloatTo = onDest<setEnable<enable>, setType<NUR_TYPE_FLOAT>>;
+template <uint32_t enable>
+inline constexpr auto writeIntTo = onDest<setEnable<enable>, setType<NUR_TYPE_INT>, makeHighp>;
 
 // Gradients have two components. Those of a 1D texture get a y of 0.
 inline void flattenGradients(PatternContext* context, NUR_Inst* inst, NUR_Operand* modifiers) {

@@ -56,8 +56,9 @@ TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);
 TZC_ERR checkOperands(const NUR_Inst* inst);
 // Whether indices are whole; a constant one that leads out of its array is mended.
 TZC_ERR checkIndices(NUR_Inst* inst);
-// Whether its operands go together by their kinds and types.
-TZC_ERR checkTypes(const NUR_Inst* inst);
+// Whether its operands go together by their kinds and types, and the layout, or null, binds a
+// texture that it reads as one.
+TZC_ERR checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout);
 // Of an access to an image: whether the layout binds one.
 TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Of an access to the block at a constant offset: whether it takes what the member there is.

@@ -16,13 +16,15 @@ using namespace tzc;
 namespace {
 
 // Whether an instruction can do without the source. Barriers may have sources or none, reads of
-// textures and images end with optional ones, and a comparison with 0 has one.
+// textures and images end with optional ones, and a comparison with 0 has one. But source 1 of a
+// CSELECT is a value.
 bool mayLack(const NUR_Inst* inst, const NUR_OpcodeInfo& info, uint32_t source) {
     const bool isRead = info.flags & NUR_OPF_READS_MEMORY && !(info.flags & NUR_OPF_WRITES_MEMORY);
     const bool namesImage = inst->opcode == NUR_OP_IMG_ADDR || inst->opcode == NUR_OP_IMG_ADDR_3D;
     if (isRead || namesImage) return source >= 2;
     if (info.flags & NUR_OPF_HAS_CONDITION)
-        return source == 1 && isOneOperandCondition(inst->condition);
+        return source == 1 && isOneOperandCondition(inst->condition) &&
+               inst->opcode != NUR_OP_CSELECT && inst->opcode != NUR_OP_SELECT;
     return !info.definesValue;
 }
 

@@ -32,6 +32,20 @@ uint32_t elementsOf(const NUR_Symbol* symbol, uint32_t elementTypeId) {
                                        isTexture || isImage);
 }
 
+// Of an index that leads into the midst of a matrix. Somebody may have counted the matrices.
+void warnOfAmidMatrix(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elementTypeId,
+                      uint32_t index) {
+    const NUR_BuiltinTypeInfo& type = builtinType(elementTypeId);
+    if (type.kind != NUR_TYPEKIND_MATRIX ||
+        typeInsideArrays(shaderOf(symbol), symbol->typeId)->typeId != elementTypeId)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
+                         "%s in the %s stage has the index %u for '%s', which counts registers, "
+                         "and a %s has %u",
+                         nameOf(inst), stageName(shaderOf(symbol)), index, nameOf(symbol),
+                         type.name, type.regCount);
+}
+
 // Code that never runs may reach behind an array, so the last element stands for what is not there.
 TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elementTypeId,
                    int32_t* index) {
@@ -46,7 +60,10 @@ TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elem
     const uint32_t count = elementsOf(symbol, elementTypeId),
                    size = isBlock(symbol) ? 1 : std::max(1u, builtinType(elementTypeId).regCount),
                    last = count - std::min(count, size);
-    if (*index >= 0 && static_cast<uint32_t>(*index) <= last) return TZC_OK;
+    if (const auto place = static_cast<uint32_t>(*index); *index >= 0 && place <= last) {
+        if (size > 1 && place % size) warnOfAmidMatrix(inst, symbol, elementTypeId, place);
+        return TZC_OK;
+    }
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
                          "%s in the %s stage has the index %d for '%s', and gets the last, which "
                          "is %u",

@@ -66,6 +66,7 @@ bool isOfFragment(const NUR_Symbol* io) {
 // Refuses built-in inputs and outputs that their stage does not have:
 //
 //     inputs that one stage owns     in all other stages (ownerOf)
+//     gl_PrimitiveID                 as an input of the geometry stage, which has gl_PrimitiveIDIn
 //     gl_FragDepth, gl_SampleMask    everywhere but among the outputs of the fragment stage
 //     gl_Position, gl_PointSize      as inputs of the vertex stage, before which nobody writes
 //                                    them, and as outputs of the fragment stage
@@ -79,6 +80,11 @@ TZC_ERR checkOwner(const NUR_Symbol* io) {
         (isInput || (shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_LIBRARY));
     const bool isLate = shader->kind == NUR_SHADER_FRAGMENT &&
                         io->storageClass == NUR_STORAGE_OUT && isForRasterizer(io);
+    if (isInput && shader->kind == NUR_SHADER_GEOMETRY && io->nameId == NUR_NAME_GL_PRIMITIVE_ID) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'gl_PrimitiveID' is an output of the geometry stage, and the input "
+                          "'gl_PrimitiveIDIn'");
+    }
     // A library may be linked into any stage.
     const bool isOwn = !owner || owner == shader->kind || shader->kind == NUR_SHADER_LIBRARY;
     if (isOwn && !isLate && !isEarly && !isMisplaced) return TZC_OK;
@@ -96,9 +102,24 @@ bool isOfVertex(const NUR_Symbol* io) {
            io->nameId == NUR_NAME_GL_IN_GL_POSITION || io->nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
 }
 
+// Only tessellation has patches: its control stage writes what each has, and the next one reads it.
+TZC_ERR checkPatch(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const bool isOutput = io->storageClass == NUR_STORAGE_PATCH_OUT;
+    if (shader->kind == (isOutput ? NUR_SHADER_TC : NUR_SHADER_TE) ||
+        shader->kind == NUR_SHADER_LIBRARY)
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage has the storage class NUR_STORAGE_PATCH_%s, which only "
+                      "the tessellation %s stage has",
+                      nameOf(io), stageName(shader), isOutput ? "OUT" : "IN",
+                      isOutput ? "control" : "evaluation");
+}
+
 // A stage that sees several vertices must know of each input whether it is that of a vertex or of
 // the patch. So must a tessellation control stage of its outputs.
 TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
+    if (isPerPatch(io)) return checkPatch(io);
     const NUR_Shader* shader = shaderOf(io);
     const bool isInput = io->storageClass == NUR_STORAGE_IN,
                seesVertices = isInput ? hasAttributeMemory(shader) : shader->kind == NUR_SHADER_TC;
@@ -209,15 +230,35 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_POINT_SIZE:
             return !isBuiltinType(io->typeId) || isFloats(io->typeId, 1) ? nullptr : "float";
         case NUR_NAME_GL_FRAG_DEPTH:
-            return scalarTypeOf(io->typeId) == io->typeId ? nullptr : "float";
+            return isFloats(io->typeId, 1) ? nullptr : "float";
         default:
             return nullptr;
     }
 }
 
+// Textures and images are no values, and each vertex has one position.
+TZC_ERR checkType(const NUR_Symbol* io) {
+    const NUR_Type* type = typeInsideArrays(shaderOf(io), io->typeId);
+    const uint32_t flags = typeFlagsOf(type->typeId);
+    const bool isValue = flags & NUR_BUILTIN_HAS_DATA && !(flags & NUR_BUILTIN_ANY_IMAGE);
+    if (isBuiltinType(type->typeId) && !isValue) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has the type %s, of which there are no values",
+                          nameOf(io), stageName(shaderOf(io)), builtinType(type->typeId).name);
+    }
+    const bool isOne = isForRasterizer(io) || io->nameId == NUR_NAME_GL_IN_GL_POSITION ||
+                       io->nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
+    if (!isOne || isBuiltinType(io->typeId) || arrayLengthOf(typeAt(shaderOf(io), io->typeId)) < 2)
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage is an array, and must have the type of one vertex",
+                      nameOf(io), stageName(shaderOf(io)));
+}
+
 }  // namespace
 
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
+    TZC_TRY(checkType(io));
     TZC_TRY(checkIsKnown(io));
     TZC_TRY(checkVertexOrPatch(io));
     const char* wanted = wantedTypeOf(io);

@@ -142,6 +142,12 @@ void tzc::warnOfOverlap(const NUR_Symbol* block) {
     for (size_t i = 1; i < ids.size(); ++i) {
         const NUR_Symbol *first = symbolAt(shader, ids[i - 1]), *second = symbolAt(shader, ids[i]);
         if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);
+        if (typeAt(shader, first->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) {
+            return tzcERR_ReportWarning(
+                __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                "the member '%s' of '%s' in the %s stage has no length, and '%s' lies behind it",
+                nameOf(first), nameOf(block), stageName(shader), nameOf(second));
+        }
         if (second->fieldInfo->offset >= endOf(first, block)) continue;
         return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                                     "the members '%s' and '%s' of '%s' in the %s stage overlap",

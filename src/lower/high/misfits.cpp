@@ -3,8 +3,11 @@
 // refuses them first.
 #include "lower/high/misfits.h"
 
+#include <algorithm>
 #include <array>
 
+#include "lower/operands.h"
+#include "nur/code/data_types.h"
 #include "nur/constant/fold.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/nur/type.h"
@@ -134,15 +137,47 @@ void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
                          type.name);
 }
 
+// Behind the address of a storage block stands how many bytes are bound. Code wants that for the
+// length of the last array, which nobody may have marked as one without a length.
+void warnOfSize(const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_Symbol* block = source->symbol;
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* type = typeInsideArrays(shader, block->typeId);
+    const bool isSize = block->kind == NUR_SYM_BUFFER && source->typeId == NUR_TYPE_UINT_X2 &&
+                        source->swizzle == NUR_SWIZZLE_YYYY;
+    if (!isSize || type->kind != NUR_TYPEKIND_STRUCT ||
+        block->storageBlock->flags & NUR_BLOCK_UNSIZED ||
+        std::ranges::any_of(fieldsOf(type), [shader](uint32_t id) {
+            return typeAt(shader, symbolAt(shader, id)->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY;
+        }))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage asks how many bytes are bound to '%s', which has no "
+                         "array without a length: nurTypeSetUnsized marks one",
+                         nameOf(inst), stageName(shader), nameOf(block));
+}
+
+// Whatever type the operand has, a texture is no value, and a block only an address and a size.
+TZC_ERR checkResource(const NUR_Inst* inst, const NUR_Operand* source,
+                      const NUR_BuiltinTypeInfo& result) {
+    if (const NUR_Symbol* texture = textureIn(source))
+        return refuseSymbol(inst, "takes a value from the texture", texture);
+    const NUR_Symbol* block = blockIn(source);
+    if (block && holdsFloats(&result))
+        return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
+    if (block) warnOfSize(inst, source);
+    return TZC_OK;
+}
+
 TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
                    const NUR_BuiltinTypeInfo& result) {
     if (source->modifier & NUR_SRCMOD_X3) return refuseModifier(inst, "source", source->modifier);
-    TZC_TRY(checkComponents(inst, source, channelsReadFor(inst, source)));
+    if (source->kind == NUR_OPND_SYMBOL) {
+        TZC_TRY(source->symbol->kind == NUR_SYM_VARIABLE
+                    ? checkComponents(inst, source, channelsReadFor(inst, source))
+                    : checkResource(inst, source, result));
+    }
     if (source->typeId == inst->dest->typeId) return TZC_OK;
-    if (const NUR_Symbol* texture = textureIn(source))
-        return refuseSymbol(inst, "takes a value from the texture", texture);
-    if (const NUR_Symbol* block = holdsFloats(&result) ? blockIn(source) : nullptr)
-        return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
     if (!isBuiltinType(source->typeId)) {
         if (!typeAt(functionOf(inst)->shader, source->typeId)) return refuseType(source->typeId);
         if (source->kind == NUR_OPND_SYMBOL)
@@ -207,6 +242,16 @@ TZC_ERR checkWholeCopy(const NUR_Inst* inst) {
     return refuseSymbol(inst, "fills an array or a struct with more than there is in", source);
 }
 
+TZC_ERR checkNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result, Numbers numbers) {
+    if (numbers == Numbers::kFloats && !holdsFloats(&result))
+        return refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT));
+    if (numbers == Numbers::kIntegers && holdsFloats(&result))
+        return refuseTypes(inst, result, builtinType(NUR_TYPE_UINT));
+    if (numbers == Numbers::kFloatsOrIntegers && result.flags & NUR_BUILTIN_BOOL)
+        return refuseTypes(inst, result, builtinType(NUR_TYPE_INT));
+    return TZC_OK;
+}
+
 TZC_ERR checkValues(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
     if (!result) return checkWholeCopy(inst);
@@ -214,12 +259,7 @@ TZC_ERR checkValues(const NUR_Inst* inst) {
     if (inst->opcode >= NUR_OP_I2F && inst->opcode <= NUR_OP_F2IRND)
         TZC_TRY(checkConversion(inst, *result));
     const Numbers numbers = kNumbers[inst->opcode];
-    if (numbers == Numbers::kFloats && !holdsFloats(result))
-        return refuseTypes(inst, *result, builtinType(NUR_TYPE_FLOAT));
-    if (numbers == Numbers::kIntegers && holdsFloats(result))
-        return refuseTypes(inst, *result, builtinType(NUR_TYPE_UINT));
-    if (numbers == Numbers::kFloatsOrIntegers && result->flags & NUR_BUILTIN_BOOL)
-        return refuseTypes(inst, *result, builtinType(NUR_TYPE_INT));
+    TZC_TRY(checkNumbers(inst, *result, numbers));
     for (const NUR_Operand* source : sourcesOf(inst))
         TZC_TRY(checkValue(inst, source, numbers, *result));
     warnOfNumber(inst, *result);
@@ -265,10 +305,18 @@ uint32_t argumentCountOf(uint32_t function) {
             return 2;
         case NUR_INTRIN_LENGTH:
         case NUR_INTRIN_NORMALIZE:
+        case NUR_INTRIN_FINDLSB:
+        case NUR_INTRIN_FINDMSB:
             return 1;
         default:
             return worksByComponents(function) ? 1 : 0;
     }
+}
+
+// What a function of known arguments is for.
+Numbers numbersOf(uint32_t function) {
+    if (function == NUR_INTRIN_FINDLSB || function == NUR_INTRIN_FINDMSB) return Numbers::kIntegers;
+    return function <= NUR_INTRIN_SIGN ? Numbers::kFloatsOrIntegers : Numbers::kFloats;
 }
 
 TZC_ERR checkArgumentCount(const NUR_Inst* inst) {
@@ -308,6 +356,7 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     if (function >= NUR_INTRIN_IMAGE_STORE && function <= NUR_INTRIN_IMAGE_LOAD_3D)
         return checkImageFunction(inst);
     if (!result || !argumentCountOf(function)) return TZC_OK;
+    TZC_TRY(checkNumbers(inst, *result, numbersOf(function)));
     for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters)) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(argument);
         if (worksByComponents(function)) {
@@ -433,11 +482,18 @@ void warnOfOneNumber(const NUR_Inst* parm, const NUR_Symbol* parameter,
         type.name);
 }
 
-// CONV and I2I say by a number which type they convert from, or to.
+// CONV and I2I say by the chip's number which type they convert from, or to.
 TZC_ERR checkTypeNumber(const NUR_Inst* inst) {
-    if (inst->src[1]->kind == NUR_OPND_IMMEDIATE) return TZC_OK;
+    const auto numberOf = [](const NUR_Operand* operand) {
+        return _tzcLOWER_GetConvTypeCode(typeInfo(operand->typeId).componentTypeId);
+    };
+    const uint32_t number = inst->opcode == NUR_OP_CONV ? numberOf(inst->src[0])
+                                                        : numberOf(inst->dest) << kI2ITypeShift;
+    const NUR_Operand* given = inst->src[1];
+    if (given->kind == NUR_OPND_IMMEDIATE && given->immediate == number) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage has no number of a type for source 1: CONVERT needs none",
+                      "%s in the %s stage lacks the chip's number of a type in source 1: CONVERT "
+                      "needs none",
                       NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
 }
 
@@ -447,6 +503,24 @@ TZC_ERR checkAttributeAccess(const NUR_Inst* inst) {
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s stands in the %s stage, which reaches no other vertices",
                       NUR_OpcodeNames[inst->opcode], stageName(shader));
+}
+
+// A vertex has a number, and what is read or stored the type of the input or output.
+TZC_ERR checkVertexValue(const NUR_Inst* inst, const NUR_Operand* vertex, const NUR_Operand* io,
+                         const NUR_Operand* value) {
+    const NUR_BuiltinTypeInfo *number = valueTypeOf(vertex), *wanted = valueTypeOf(io),
+                              *given = valueTypeOf(value);
+    if (holdsFloats(number)) return refuseTypes(inst, builtinType(NUR_TYPE_INT), *number);
+    if (wanted && given && !areAlike(*wanted, *given)) return refuseTypes(inst, *wanted, *given);
+    if (vertex->kind != NUR_OPND_IMMEDIATE || !(vertex->immediate >> 31)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_INDEX, "%s in the %s stage names vertex %d",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                      static_cast<int>(vertex->immediate));
+}
+
+TZC_ERR checkAttributeLoad(const NUR_Inst* inst) {
+    TZC_TRY(checkAttributeAccess(inst));
+    return checkVertexValue(inst, inst->src[1], inst->src[0], inst->dest);
 }
 
 // Only a tessellation control stage stores its outputs, each invocation those of its own vertex or
@@ -459,6 +533,7 @@ TZC_ERR checkAttributeStore(const NUR_Inst* inst) {
     if (shader->kind != NUR_SHADER_TC)
         return refuseSymbol(inst, "stores what a MOV and its like write,", output->symbol);
     const NUR_Operand* vertex = inst->src[0];
+    TZC_TRY(checkVertexValue(inst, vertex, output, inst->src[2]));
     const uint32_t count = shader->layout.tess.outputVertexCount;
     if (isPerPatch(output->symbol) || vertex->kind != NUR_OPND_IMMEDIATE || count < 2)
         return TZC_OK;
@@ -538,8 +613,9 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
         case NUR_OP_STORE_ATTR:
         case NUR_OP_LOAD_ATTR:
         case NUR_OP_LOAD_ATTR_O:
-        case NUR_OP_ATTR_LD:
             return checkAttributeAccess(inst);
+        case NUR_OP_ATTR_LD:
+            return checkAttributeLoad(inst);
         case NUR_OP_ATTR_ST:
             return checkAttributeStore(inst);
         case NUR_OP_EMIT0:
@@ -585,12 +661,15 @@ void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                          type.name);
 }
 
-TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
+TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     const uint32_t opcode = inst->opcode;
     const NUR_OpcodeInfo& info = opcodeInfo(opcode);
     if (opcode == NUR_OP_PARM || isVision(opcode)) return TZC_OK;
     if (info.definesValue && !(info.flags & NUR_OPF_WRITES_MEMORY)) TZC_TRY(checkWritten(inst));
-    if (nurOpcodeIsTextureSample(opcode)) return checkTexture(inst);
+    if (nurOpcodeIsTextureSample(opcode)) {
+        TZC_TRY(checkTexture(inst));
+        return layout ? checkTextureBinding(inst, *layout) : TZC_OK;
+    }
     if (takesAddress(opcode)) return checkAccess(inst);
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
     if (inst->condition && !(info.flags & NUR_OPF_HAS_CONDITION)) warnOfCondition(inst);

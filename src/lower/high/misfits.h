@@ -59,6 +59,7 @@ void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
 
 TZC_ERR checkAccess(const NUR_Inst* inst);
 TZC_ERR checkTexture(const NUR_Inst* inst);
+TZC_ERR checkTextureBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Of the operations from IMG_READ to IMG_ADDR_3D, and of the functions from IMAGE_STORE to
 // IMAGE_LOAD_3D.
 TZC_ERR checkImage(const NUR_Inst* inst);

@@ -40,6 +40,9 @@ TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
         return refuseSymbol(inst, "takes for an image, a NUR_SYM_IMAGE, the texture", symbol);
     if (!(image.flags & NUR_BUILTIN_ANY_IMAGE))
         return refuseTypes(inst, image, builtinType(NUR_TYPE_IMAGE_2D));
+    if (access.image->swizzle == NUR_SWIZZLE_XXXX)
+        return refuseSymbol(inst, "takes one number, as its swizzle says, for all that describes",
+                            symbol);
 
     const NUR_BuiltinTypeInfo* place = valueTypeOf(access.place);
     const bool fits = !place || ((access.isRead || !holdsFloats(place)) &&
@@ -97,7 +100,7 @@ TZC_ERR tzc::checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_L
     for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
         const bool isOwn = static_cast<uint32_t>(image->descriptorSet) == binding.set &&
                            static_cast<uint32_t>(image->binding) == binding.binding;
-        const bool isSampled = binding.type == TZC_DESCRIPTOR_SAMPLED_IMAGE ||
+        const bool isSampled = binding.type <= TZC_DESCRIPTOR_SAMPLED_IMAGE ||
                                binding.type == TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER;
         const bool bindsBuffer = binding.type == TZC_DESCRIPTOR_STORAGE_TEXEL_BUFFER;
         if (!isOwn || (!isSampled && bindsBuffer == isBuffer)) continue;

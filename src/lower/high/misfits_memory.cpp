@@ -71,6 +71,19 @@ TZC_ERR checkAlignment(const NUR_Inst* inst) {
                       nameOf(block), type.name, size);
 }
 
+// Which number is less depends on the sign, which only the type of the result tells.
+void warnOfOtherSign(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
+                     const NUR_Operand* value) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(value->typeId);
+    const bool isOrdered = inst->opcode == NUR_OP_ATOMMIN || inst->opcode == NUR_OP_ATOMMAX,
+               isSmall = value->kind == NUR_OPND_IMMEDIATE && !(value->immediate >> 31);
+    if (!isOrdered || isSmall || !((type.flags ^ result.flags) & NUR_BUILTIN_UNSIGNED)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage compares as %s, and its value is of the type %s",
+                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                         result.name, type.name);
+}
+
 // An atomic operation leaves in memory what it computes of its sources. Not every chip can compute
 // with floats there.
 TZC_ERR checkAtomic(const NUR_Inst* inst) {
@@ -85,10 +98,17 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
         if (type && holdsFloats(type) != holdsFloats(result))
             return refuseTypes(inst, *result, *type);
         // What to compare with, and what to store.
-        if (type && inst->opcode == NUR_OP_ATOMCMPXCHG && type->componentCount < 2)
-            return refuseTypes(inst, builtinType(NUR_TYPE_UINT_X2), *type);
+        const bool takesTwo = inst->opcode == NUR_OP_ATOMCMPXCHG;
+        if (type && (type->componentCount > 1) != takesTwo)
+            return refuseTypes(inst, takesTwo ? builtinType(NUR_TYPE_UINT_X2) : *result, *type);
+        if (type) warnOfOtherSign(inst, *result, inst->src[i]);
     }
     return TZC_OK;
+}
+
+// Those for spilled registers and for the chip's own memory, which know no addresses of blocks.
+bool isForOwnMemory(uint32_t opcode) {
+    return opcode >= NUR_OP_LOAD_S && opcode <= NUR_OP_ATOMXOR_L;
 }
 
 void warnOfQualifier(const NUR_Inst* inst) {
@@ -114,6 +134,8 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         return refuseSymbol(inst, "takes for memory the texture", texture);
     if (const NUR_Symbol* block = blockIn(offset))
         return refuseSymbol(inst, "takes for an offset", block);
+    if (const NUR_Symbol* block = isForOwnMemory(inst->opcode) ? blockIn(address) : nullptr)
+        return refuseSymbol(inst, "is for the chip's own memory, where there is no", block);
     if (const NUR_Symbol* block = symbolOfKinds(address, NUR_SYM_UBO, NUR_SYM_UBO))
         if (inst->opcode != NUR_OP_LOAD) return refuseSymbol(inst, "writes to", block);
     for (const NUR_Operand* operand : {address, offset}) {

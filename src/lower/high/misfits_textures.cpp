@@ -1,6 +1,7 @@
 // Texture reads that cannot be meant so: a place with too few components, a value where a texture
 // belongs, or a modifier that the read does not take.
 #include "lower/high/misfits.h"
+#include "tzc/nur/query.h"
 #include "tzc/nur/swizzle.h"
 
 using namespace tzc;
@@ -96,6 +97,26 @@ void warnOfOtherRead(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
                          sampler.name);
 }
 
+// A source that nobody gave a swizzle reads the first component for all.
+void warnOfForgottenSwizzle(const NUR_Inst* inst) {
+    const NUR_Operand* texture = inst->src[0];
+    if (texture->swizzle != NUR_SWIZZLE_XXXX || inst->dest->swizzle == NUR_ENABLE_X ||
+        texture->kind != NUR_OPND_SYMBOL ||
+        typeInfo(texture->typeId).flags & NUR_BUILTIN_SAMPLER_SHADOW)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage gets the first component of '%s' for all, as its "
+                         "swizzle is xxxx",
+                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                         nameOf(texture->symbol));
+}
+
+TZC_ERR refuseBuffer(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA, "%s in the %s stage is not for a %s, whose texels TEXLD_U reads",
+        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), sampler.name);
+}
+
 // The variable that stands for an image without a sampler, or null.
 const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
     const NUR_Symbol* symbol = symbolOfKinds(texture, NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
@@ -134,6 +155,7 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
         TZC_TRY(checkModifiers(inst, sampler, inst->src[2],
                                takesFloats && inst->opcode != NUR_OP_TEXLD_U));
     warnOfOtherRead(inst, sampler);
+    warnOfForgottenSwizzle(inst);
     if (!coordinate) return TZC_OK;
     const uint32_t needed = coordinatesOf(inst, sampler, isModified);
     if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
@@ -144,5 +166,36 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
         return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
                             alone);
     if (holdsFloats(coordinate) != takesFloats) return refuseTypes(inst, sampler, *coordinate);
+    if (sampler.flags & NUR_BUILTIN_SAMPLER_BUFFER) return refuseBuffer(inst, sampler);
     return checkComponents(inst, inst->src[1], leadingChannels(needed));
+}
+
+// A texture with its sampler is bound as such, unless its texels lie in a buffer or an attachment.
+TZC_ERR misfits::checkTextureBinding(const NUR_Inst* inst,
+                                     const TZC_SHADER_RESOURCE_LAYOUT& layout) {
+    const NUR_Symbol* texture = symbolOfKinds(inst->src[0], NUR_SYM_SAMPLER, NUR_SYM_SAMPLER);
+    if (!texture) return TZC_OK;
+    const NUR_Type* type = typeInsideArrays(shaderOf(texture), texture->typeId);
+    const bool isAttachment = texture->flags & NUR_UNIFLAG_READ_AS_TEXTURE,
+               isBuffer = typeInfo(type->typeId).flags & NUR_BUILTIN_SAMPLER_BUFFER;
+    const uint32_t needed = isAttachment ? TZC_DESCRIPTOR_INPUT_ATTACHMENT
+                            : isBuffer   ? TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER
+                                         : TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
+    const TZC_PROG_VK_BINDING* other = nullptr;
+    for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
+        const bool isOwn = static_cast<uint32_t>(texture->binding) == binding.binding &&
+                           static_cast<uint32_t>(texture->descriptorSet) == binding.set;
+        if (!isOwn) continue;
+        if (binding.type == needed) return TZC_OK;
+        other = &binding;
+    }
+    if (!other) return TZC_OK;
+    const char* name = isAttachment ? "INPUT_ATTACHMENT"
+                       : isBuffer   ? "UNIFORM_TEXEL_BUFFER"
+                                    : "COMBINED_IMAGE_SAMPLER";
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "the resource layout has the type %u at set %u, binding %u, where '%s' of "
+                      "the %s stage needs TZC_DESCRIPTOR_%s",
+                      other->type, other->set, other->binding, nameOf(texture),
+                      stageName(shaderOf(texture)), name);
 }

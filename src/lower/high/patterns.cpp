@@ -16,6 +16,12 @@ bool isLineSampler(const NUR_Operand* sampler) {
            NUR_BUILTIN_SAMPLER_1D;
 }
 
+// A texel of a line or of a buffer, named by one number. A front end may have added the y.
+bool countsTexelsOfLine(PatternContext*, NUR_Inst* inst) {
+    constexpr uint32_t kLine = NUR_BUILTIN_SAMPLER_1D | NUR_BUILTIN_SAMPLER_BUFFER;
+    return typeInfo(inst->src[0]).flags & kLine && typeInfo(inst->src[1]).componentCount == 1;
+}
+
 bool hasScalarGradients(PatternContext*, NUR_Inst* inst) {
     const NUR_Operand* modifiers = inst->src[2];
     const NUR_Operand* gradient =
@@ -92,6 +98,19 @@ constexpr TZC_PATTERN kTexld[] = {
      TZC_PATTERN_WHOLE_MODIFIERS},
 };
 
+constexpr ReplacementRow kTexelX = emit(NUR_OP_MOV, t1(writeIntTo<NUR_ENABLE_X>), o3(pickX));
+constexpr ReplacementRow kTexelY = emit(NUR_OP_MOV, t1(writeIntTo<NUR_ENABLE_Y>), kInt<0>);
+
+constexpr TZC_PATTERN kTexldU[] = {
+    {{match(NUR_OP_TEXLD_U, kNone, o1, o2, o3, o4).when(countsTexelsOfLine, hasTexldModifier)},
+     {kTexelX, kTexelY,
+      emit(NUR_OP_TEXLD_U, o1, o2, t1(readLeading<2>), o4)},
+     TZC_PATTERN_WHOLE_MODIFIERS},
+    {{match(NUR_OP_TEXLD_U, kNone, o1, o2, o3).when(countsTexelsOfLine)},
+     {kTexelX, kTexelY,
+      emit(NUR_OP_TEXLD_U, o1, o2, t1(readLeading<2>))}},
+};
+
 constexpr ReplacementRow kLineDivisor = emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_Z>), o3(readLastComponent));
 
 constexpr TZC_PATTERN kTexldProj[] = {
@@ -146,6 +165,8 @@ PatternList _tzcLOWER_GetH2MPatterns(TZC_PATTERN_CONTEXT*, NUR_Inst* inst) {
             return kStore;
         case NUR_OP_TEXLD:
             return kTexld;
+        case NUR_OP_TEXLD_U:
+            return kTexldU;
         case NUR_OP_TEXLDPROJ:
             return kTexldProj;
         case NUR_OP_TEXLDPCF:

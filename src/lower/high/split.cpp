@@ -429,6 +429,15 @@ TZC_ERR giveStoreOwnRegister(NUR_Shader* shader, NUR_Inst* store) {
     return TZC_OK;
 }
 
+// An atomic operation has the type of its destination, also where nobody wants what was in memory.
+TZC_ERR giveAtomicDestination(NUR_Shader* shader, NUR_Inst* atomic) {
+    const NUR_Operand* value = atomic->src[atomic->src[2]->kind == NUR_OPND_UNDEF ? 1 : 2];
+    NUR_Symbol* reg;
+    TZC_TRY(addRegister(shader, typeInfo(value->typeId).componentTypeId, NUR_PRECISION_HIGH, &reg));
+    Dest(reg).storeIn(atomic->dest);
+    return TZC_OK;
+}
+
 void makeScalarConstantImmediate(const NUR_Shader* shader, NUR_Operand* source) {
     if (!source || source->kind != NUR_OPND_CONST || !isBuiltinType(source->typeId)) return;
     const NUR_BuiltinTypeInfo& type = builtinType(source->typeId);
@@ -477,6 +486,8 @@ TZC_ERR split(NUR_Shader* shader, NUR_Inst* inst, bool* outChanged) {
         return splitter.finish();
     }
     if (isStore(inst->opcode) && inst->dest) return giveStoreOwnRegister(shader, inst);
+    if (inst->dest && inst->dest->kind == NUR_OPND_UNDEF && isAtomic(inst->opcode))
+        return giveAtomicDestination(shader, inst);
     if (inst->opcode == NUR_OP_INTRINSIC && inst->src[1]->kind == NUR_OPND_PARAMETERS) {
         return Splitter(inst).spreadArguments();
     }

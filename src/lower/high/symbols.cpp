@@ -36,9 +36,24 @@ void eraseIf(NUR_IdList& list, Predicate predicate) {
 
 // ---- uniforms
 
+// A front end may have marked a uniform with a value, and forgotten that. Then the first constant
+// is taken for it, if there is one.
+TZC_ERR checkValue(const NUR_Symbol* uniform) {
+    if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED) || !isBuiltinType(uniform->typeId))
+        return TZC_OK;
+    const NUR_Const* value = constantAt(shaderOf(uniform), uniform->uniform->constId);
+    if (value && typeInfo(value->typeId).byteSize >= builtinType(uniform->typeId).byteSize)
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage is marked with NUR_UNIFLAG_INITIALIZED, and its "
+                      "uniform->constId names no constant that is as large",
+                      nameOf(uniform), stageName(shaderOf(uniform)));
+}
+
 TZC_ERR flattenUniforms(NUR_Shader* shader) {
     for (uint32_t i = 0, count = shader->uniforms.count; i < count; ++i) {
         NUR_Symbol* uniform = symbolAt(shader, shader->uniforms.ids[i]);
+        TZC_TRY(checkValue(uniform));
         if (!holdsStructs(shader, uniform->typeId)) continue;
         const bool isPushed = uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT;
         Flattening leaves = {

@@ -58,26 +58,6 @@ void gatherFromX(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) 
     inst->dest->typeId = vectorType(componentOf(matched), enabledCount(matched));
 }
 
-// How CONV and I2I name a component type.
-uint32_t _tzcLOWER_GetConvTypeCode(uint32_t componentTypeId) {
-    constexpr struct {
-        NUR_TypeId type;
-        McDataType code;
-    } kCodes[] = {
-        {NUR_TYPE_HALF, MC_TYPE_F16},        {NUR_TYPE_INT, MC_TYPE_S32},
-        {NUR_TYPE_BOOL, MC_TYPE_S32},        {NUR_TYPE_SHORT, MC_TYPE_S16},
-        {NUR_TYPE_CHAR, MC_TYPE_S8},         {NUR_TYPE_UINT, MC_TYPE_U32},
-        {NUR_TYPE_USHORT, MC_TYPE_U16},      {NUR_TYPE_UCHAR, MC_TYPE_U8},
-        {NUR_TYPE_INT64, MC_TYPE_S64},       {NUR_TYPE_SNORM16, MC_TYPE_SNORM16},
-        {NUR_TYPE_SNORM8, MC_TYPE_SNORM8},   {NUR_TYPE_UINT64, MC_TYPE_U64},
-        {NUR_TYPE_UNORM16, MC_TYPE_UNORM16}, {NUR_TYPE_UNORM8, MC_TYPE_UNORM8},
-    };
-    for (const auto& entry : kCodes) {
-        if (entry.type == componentTypeId) return entry.code;
-    }
-    return MC_TYPE_F32;
-}
-
 // The second source of a CONV is the type that it converts from, that of an I2I the type that it
 // converts to.
 void nameSourceType(PatternContext*, NUR_Inst* inst, NUR_Operand*) {

@@ -89,6 +89,7 @@ class Chain {
     uint32_t firstMemberOffset() const;
 
     TZC_ERR addTemporary(const char* name, uint32_t typeId, NUR_Symbol** outSymbol);
+    bool isFloat(Index index) const;
     Value read(Index index) const;
 
     NUR_Shader* shader_;
@@ -134,6 +135,7 @@ TZC_ERR Chain::follow(const NUR_Type* type, Indices indices) {
         // Registers hold the columns of a matrix, however it lies in memory.
         const bool isRowMajor = inBytes_ && layoutFlags_ & NUR_LAYOUT_ROW_MAJOR;
         const Index index = indices.takeFirst();
+        if (isFloat(index)) return TZC_ERR_INVALID_ARGUMENT;
         switch (type_->kind) {
             case NUR_TYPEKIND_STRUCT:
                 TZC_TRY(enterStruct(index));
@@ -147,6 +149,8 @@ TZC_ERR Chain::follow(const NUR_Type* type, Indices indices) {
             case NUR_TYPEKIND_VECTOR:
                 TZC_TRY(enterVector(index));
                 break;
+            case NUR_TYPEKIND_SCALAR:
+                return TZC_ERR_INVALID_ARGUMENT;
             default:
                 break;
         }
@@ -386,6 +390,12 @@ TZC_ERR Chain::addTemporary(const char* name, uint32_t typeId, NUR_Symbol** outS
     *outSymbol = symbolAt(shader_, id);
     if (!err) (*outSymbol)->flags |= NUR_SYMFLAG_NEEDS_EXPANSION;
     return TZC_OK;
+}
+
+bool Chain::isFloat(Index index) const {
+    const NUR_Symbol* symbol =
+        index.isNumber() ? nullptr : NUR_Function_GetSymFromId(function_, index.value);
+    return symbol && typeFlagsOf(symbol->typeId) & NUR_BUILTIN_FLOAT;
 }
 
 Value Chain::read(Index index) const {

@@ -94,7 +94,8 @@ struct Parts {
     const uint32_t* kinds;
     uint32_t count;
 
-    TZC_ERR intoChannels() const {
+    // None, or as many as the vector has room for.
+    TZC_ERR intoChannels(const NUR_BuiltinTypeInfo& vector) const {
         uint32_t channel = 0;
         for (uint32_t i = 0; i < count; ++i) {
             TZC_TRY(NUR_Shader_GenComponentMove(shader, function, before, destId,
@@ -102,7 +103,7 @@ struct Parts {
                                                 channel));
             channel += builtinType(Part(function, kinds[i], ids[i]).typeId()).channels;
         }
-        return TZC_OK;
+        return !count || channel == vector.channels ? TZC_OK : TZC_ERR_INVALID_ARGUMENT;
     }
 
     TZC_ERR intoColumns(const NUR_BuiltinTypeInfo& matrix) const {
@@ -155,7 +156,7 @@ TZC_ERR NUR_Shader_CompositeConstruct(NUR_Shader* shader, NUR_Function* function
     const NUR_Type* type = typeAt(shader, typeId);
     if (!type) return TZC_ERR_INVALID_ARGUMENT;
     const Parts parts = {shader, function, before, destId, valueIds, valueKinds, count};
-    if (isPrimitive(type)) return parts.intoChannels();
+    if (isPrimitive(type)) return parts.intoChannels(builtinType(typeId));
     if (type->kind == NUR_TYPEKIND_MATRIX) return parts.intoColumns(builtinType(typeId));
     if (type->kind == NUR_TYPEKIND_ARRAY) return parts.intoElements(type);
     if (type->kind == NUR_TYPEKIND_STRUCT) return parts.intoFields(type);

@@ -155,6 +155,9 @@ void McRunner::sample() {
         const McChannels texel = read(1, kMcInt);
         for (uint32_t i = 0; i < 4; ++i)
             what.coordinate[i] = static_cast<float>(static_cast<int32_t>(texel[i]));
+        // To the chip a line and a buffer are planes of one row.
+        if (textureDirectionChannels(texture->second.typeId) == 1 && texel[1])
+            throw McError{"a texel of a row that is not there"};
         what.kind = kind;
         what.level = 0;
     };

@@ -491,18 +491,19 @@ void EvalRun::store() {
     });
 }
 
-// Gives the old value. The address may come alone, without an offset.
+// Gives the old value, if anybody wants it. The address may come alone, without an offset.
 void EvalRun::atomic() {
-    const bool hasOffset = hasSource(2);
+    const bool hasOffset = hasSource(2), isWanted = inst_->dest->kind != NUR_OPND_UNDEF;
     const uint32_t at = accessAddress(hasOffset);
     if (!state_.memory.mayTouch(at, sizeof(uint32_t))) {
         EvalRegister nothing;
         nothing.fill({0, true});
-        return write(inst_->dest, nothing);
+        if (isWanted) write(inst_->dest, nothing);
+        return;
     }
     EvalWord& word = state_.memory.wordAt(at);
     const EvalRegister value = source(hasOffset ? 2 : 1);
-    const EvalType type = typeOf(inst_->dest);
+    const EvalType type = typeOf(isWanted ? inst_->dest : inst_->src[hasOffset ? 2 : 1]);
     if (type == EvalType::Float) throw EvalError{"an atomic operation on floats"};
     const EvalWord old = word;
     const uint32_t a = old.bits;
@@ -554,5 +555,5 @@ void EvalRun::atomic() {
     word.isStored = true;
     EvalRegister result;
     result.fill(old);
-    write(inst_->dest, result);
+    if (isWanted) write(inst_->dest, result);
 }
