@@ -1,6 +1,7 @@
 // The small questions that the hardware passes ask on their walks over a shader.
 #pragma once
 
+#include "nur/code/dual16.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/questions.h"
 #include "nur/type/table.h"
@@ -8,14 +9,6 @@
 #include "tzc/nur/function.h"
 
 namespace tzc {
-
-// ---- shaders
-
-// Only in these may a value have fewer than 32 bits because of its precision.
-inline bool hasPrecisions(const NUR_Shader* shader) {
-    return shader->kind == NUR_SHADER_FRAGMENT && shader->clientKind != NUR_CLIENT_GL &&
-           shader->clientKind != NUR_CLIENT_VK;
-}
 
 // ---- operands; all of these take null
 

@@ -195,8 +195,9 @@ inline ShaderPtr smallShader(std::string code, const std::string& more = "", uin
     std::ranges::replace(code, ';', '\n');
     for (size_t at; (at = code.find(" $")) != std::string::npos;)
         code.replace(at + 1, 1, "data_BaseAddr");
-    const size_t stageEnd =
-        more.starts_with("VK:") || more.starts_with("CL:") ? more.find('\n') : 0;
+    const bool hasStage =
+        more.starts_with("VK:") || more.starts_with("CL:") || more.starts_with("ES30:");
+    const size_t stageEnd = hasStage ? more.find('\n') : 0;
     const std::string stage = stageEnd ? more.substr(0, stageEnd) : "VK:fragment";
     return readShader(stage + "\nlevel " + std::to_string(level) + kSmallShaderHead +
                       more.substr(stageEnd) + "\nfunction @main(void)() {\n" + code + "\nRET\n}\n");
@@ -239,6 +240,7 @@ inline void expectRewrites(std::initializer_list<tzc::Pass> passes,
     expectRewrites(Trial{passes}, rewrites);
 }
 
+inline constexpr char kPrecisions[] = "ES30:fragment\n";
 inline constexpr char kGeometry[] = "VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6";
 // A control stage, whose other invocations may read and write `whole`.
 inline constexpr char kPatch[] =

@@ -64,14 +64,28 @@ TEST(Vectorize, Arrays) {
         });
 }
 
-// In dual-16 mode, which a fragment shader may run in, each of their channels is there twice.
+// In dual-16 mode, which shaders with precisions may run in, each of their channels is there twice.
 TEST(Vectorize, IndexesShareWhatAddressRegistersThereAre) {
+    const std::string three =
+        "AND_BITWISE k, i, 3; MOVA l.x, k.x; MOVA l.y, k.y; MOVA l.z, k.z; LDARR o, table, l.x; "
+        "LDARR p, table, l.y; LDARR s, table, l.z; ADD p, p, s";
+    const std::string later =
+        "AND_BITWISE k, i, 3; MOVA l.x, k.x; LDARR o, table, l.x; XOR_BITWISE k.yz, k.xyz, 1; "
+        "MOVA l.y, k.y; MOVA l.z, k.z; LDARR p, table, l.y; LDARR s, table, l.z; ADD p, p, s";
     expectRewrites({kPass},
-                   {{"AND_BITWISE k, i, 3; MOVA l.x, k.x; MOVA l.y, k.y; MOVA l.z, k.z; "
-                     "LDARR o, table, l.x; LDARR p, table, l.y; LDARR s, table, l.z; ADD "
-                     "p, p, s",
-                     "AND_BITWISE k, i, 3; MOVA l.xy, k.xy; MOVA l.z, k.z; LDARR o, "
-                     "table, l.x; LDARR p, table, l.y; LDARR s, table, l.z; ADD p, p, s"}});
+                   {{three,
+                     "AND_BITWISE k, i, 3; MOVA l.xyz, k.xyz; LDARR o, table, l.x; LDARR p, table, "
+                     "l.y; LDARR s, table, l.z; ADD p, p, s"},
+                    {three,
+                     "AND_BITWISE k, i, 3; MOVA l.xy, k.xy; MOVA l.z, k.z; LDARR o, table, l.x; "
+                     "LDARR p, table, l.y; LDARR s, table, l.z; ADD p, p, s",
+                     kPrecisions},
+                    // Two that have met leave no room for a third.
+                    {later,
+                     "AND_BITWISE k, i, 3; MOVA l.x, k.x; LDARR o, table, l.x; XOR_BITWISE k.yz, "
+                     "k.yz, 1; MOVA l.yz, k.yz; LDARR p, table, l.y; LDARR s, table, l.z; ADD p, "
+                     "p, s",
+                     kPrecisions}});
     // Some chips have another register for indexes into uniforms.
     const std::string head = "STARR arr, 0, a; STARR arr, 1, b; AND_BITWISE k, i, 1; ";
     const std::string loads = "LDARR o, arr, l.x; LDARR p, arr, l.y";
@@ -80,16 +94,6 @@ TEST(Vectorize, IndexesShareWhatAddressRegistersThereAre) {
         {{head + "MOVA l.x, k.x; MOVA l.y, k.y; " + loads, head + "MOVA l.xy, k.xy; " + loads},
          {head + "MOVA l.x, k.x; MOVA l.y, k.y; LDARR o, arr, l.x; LDARR p, table, "
                  "l.y"}});
-}
-
-TEST(Vectorize, IndexesThatHaveMetLeaveNoRoomForAThird) {
-    expectRewrites({kPass},
-                   {{"AND_BITWISE k, i, 3; MOVA l.x, k.x; LDARR o, table, l.x; XOR_BITWISE k.yz, "
-                     "k.xyz, 1; MOVA l.y, k.y; MOVA l.z, k.z; LDARR p, table, l.y; LDARR s, table, "
-                     "l.z; ADD p, p, s",
-                     "AND_BITWISE k, i, 3; MOVA l.x, k.x; LDARR o, table, l.x; XOR_BITWISE k.yz, "
-                     "k.yz, 1; MOVA l.yz, k.yz; LDARR p, table, l.y; LDARR s, table, l.z; ADD p, "
-                     "p, s"}});
 }
 
 TEST(Vectorize, ResultsMoveIntoOneRegister) {

@@ -24,6 +24,7 @@
 
 #include "analysis/def_use/joints.h"
 #include "config/chip.h"
+#include "nur/code/dual16.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
 #include "tzc/nur/shader.h"
@@ -87,11 +88,11 @@ bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
 }
 
 // There is one address register, whose channels the MOVAs in between would want. So no other MOVA
-// may stand between the two. A fragment shader may run in dual-16 mode, where each channel is there
-// twice, so an index has two at most.
+// may stand between the two. In dual-16 mode each channel is there twice, so an index has two at
+// most.
 bool canMergeAddresses(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours) {
     const uint32_t count = channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle);
-    if (!areNeighbours || (vec.shader->kind == NUR_SHADER_FRAGMENT && count > 2)) return false;
+    if (!areNeighbours || (hasPrecisions(vec.shader) && count > 2)) return false;
     // An index into uniforms lies in B0, on chips that have it.
     if (tzcHW_HasFeature(vec.hw, TZC_HW_B0_REGISTER) &&
         (TZC_VEC_MovaIndexesUniform(vec.chains, a) || TZC_VEC_MovaIndexesUniform(vec.chains, b))) {
