@@ -417,6 +417,33 @@ TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {
     }
 }
 
+// Passes may leave nothing of a kernel. The form for kernels has no empty code, as a damaged file
+// may.
+TEST_F(LegacyBinary, AKernelWithoutCodeComesBack) {
+    const LegacyShaderPtr kernel = parseLegacy("kernels\n kernel k(global out = u1.x) {\n RET\n }");
+    require(ztSHADER_LoadKernel(kernel.get(), "k"));
+    ztKERNEL_FUNCTION* function = kernel->kernelFunctions[0];
+    function->function.codeStart = function->function.codeLength = function->codeEnd = 0;
+    kernel->codeCount = kernel->lastInstruction = 0;
+    std::string image = saveLegacy(kernel.get());
+    const LegacyShaderPtr loaded = loadLegacy(image);
+    ASSERT_TRUE(loaded);
+    EXPECT_THAT(checkShader(loaded.get()), IsEmpty());
+    EXPECT_EQ(saveLegacy(loaded.get()), image);
+    EXPECT_TRUE(useLoaded(loaded.get()));
+
+    // The count lies before the NOP, whose bytes go with it.
+    const std::string nop(reinterpret_cast<const char*>(loaded->code), sizeof loaded->code[0]);
+    const size_t count = image.find(std::string("\1\0\0\0", 4) + nop);
+    ASSERT_NE(count, std::string::npos);
+    image.replace(count, 4 + nop.size(), 4, '\0');
+    const uint32_t payload = image.size() - 36;
+    std::memcpy(&image[32], &payload, sizeof payload);
+    ztSTATUS status;
+    EXPECT_FALSE(loadLegacy(image, &status));
+    EXPECT_EQ(status, ztSTATUS_INVALID_DATA);
+}
+
 TEST_F(LegacyBinary, ArgumentsOfKernelsLieInNoBlock) {
     const LegacyShaderPtr program = richKernelProgram();
     program->kernelFunctions[1]->uniformArguments[0]->blockIndex = 5;

@@ -3,6 +3,7 @@
 
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/operand.h"
 #include "profile/debuginfo/debuginfo.h"
 
 namespace tzc::sl {
@@ -200,10 +201,15 @@ void Image::feedback() {
     }
 }
 
+// In the form for kernels a program without code is refused. A kernel that does nothing may have
+// none left, and is written with a NOP.
 void Image::code() {
-    uint32_t count = shader_->codeCount;
+    const ztSL_INSTRUCTION nop = instruction(ztSL_NOP);
+    std::span<const ztSL_INSTRUCTION> stored = codeSlotsOf(shader_);
+    if (io_.isWriting() && isKernel_ && stored.empty()) stored = {&nop, 1};
+    uint32_t count = stored.size();
     io_.u32(count);
-    if (io_.isWriting()) return writeInstructions(codeSlotsOf(shader_), true);
+    if (io_.isWriting()) return writeInstructions(stored, true);
     if (io_.require(count || !isKernel_) && io_.array(shader_->code, count).isGood())
         shader_->codeCount = shader_->lastInstruction = count;
 }
