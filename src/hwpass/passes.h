@@ -59,16 +59,16 @@ TZC_DECLARE_PASS(TZC_SPECIALHWPATCH);
 // Decides whether a fragment shader runs two threads at a time, which pays when few of its
 // instructions need 32 bits. The code stays as it is: later passes go by this decision.
 TZC_DECLARE_PASS(TZC_DUAL16);
-// Known numbers become immediates. That spares a constant register, and an instruction can read
-// only one of those.
+// A constant whose components are all alike becomes an immediate. That spares a constant register,
+// and an instruction can read only one of those.
 TZC_DECLARE_PASS(TZC_CONST2IMM);
 // Numbers that no immediate can hold become uniforms with a value.
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
 // Moves uniforms that do not fit the constant registers to memory, for a whole program. Arrays that
 // the chip would index slowly go there in any case.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
-// Moves uniforms that do not fit the constant registers to memory, for an OpenCL kernel whose
-// driver uses the records for legacy shaders.
+// Moves uniforms that do not fit the constant registers to memory, for an OpenCL kernel that came
+// as a legacy shader (ztSHADER), and not as NUR, the records that all passes work on.
 TZC_DECLARE_PASS(TZC_CLAUBO);
 // Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that is
 // compiled by itself.

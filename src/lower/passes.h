@@ -15,7 +15,7 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
 // each column, a struct its members, and the list of arguments of a call a move to each parameter.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
 // Lowers to the middle level: built-in functions become instructions. So do indexes known only at
-// run time: LDARR and STARR read and write such elements, ATTR_LD and ATTR_ST those of a vertex.
+// run time: LDARR and STARR take an element of an array, ATTR_LD and ATTR_ST what one vertex has.
 TZC_DECLARE_PASS(TZC_HL2ML);
 // Lowers to the low level. What only some chips have becomes what all have, such as a division a
 // product with 1 / x, and a vector operation one for each channel where the chip does one at a

@@ -92,9 +92,10 @@ void warnOfMissingLevels(const Stages& stages) {
     } levels[] = {{ztBUILTIN_TESS_LEVEL_OUTER, kOuter[mode], "gl_TessLevelOuter"},
                   {ztBUILTIN_TESS_LEVEL_INNER, kInner[mode], "gl_TessLevelInner"}};
     for (const auto& [id, needed, name] : levels) {
-        const ztOUTPUT* output = outputsOf(stages[kTessControl]).find([&](const ztOUTPUT* output) {
+        const auto isLevel = [id = id](const ztOUTPUT* output) {
             return sl::isBuiltin(output, id);
-        });
+        };
+        const ztOUTPUT* output = outputsOf(stages[kTessControl]).find(isLevel);
         const uint32_t count = output ? output->arrayLength : 0;
         if (count < needed)
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
