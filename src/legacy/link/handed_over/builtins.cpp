@@ -71,7 +71,9 @@ bool isOfVulkan(std::string_view name) {
         "NumWorkGroups", "WorkGroupSize", "WorkGroupIndex", "LocalInvocationIndex",
         "NumSubgroups",  "SubgroupSize",  "SubgroupID",     "SubgroupInvocationID",
         "DeviceIndex",   "ViewIndex"};
-    return name.starts_with("gl_") && std::ranges::find(kNames, name.substr(3)) != std::end(kNames);
+    if (!name.starts_with("gl_")) return false;
+    name.remove_prefix(3);
+    return std::ranges::find(kNames, name) != std::end(kNames);
 }
 
 }  // namespace
