@@ -23,9 +23,9 @@ bool isArray(const NUR_Symbol* symbol) {
 // What an index of the symbol counts: the blocks of an array, and else the registers, textures or
 // images of the symbol.
 uint32_t elementsOf(const NUR_Symbol* symbol, uint32_t elementTypeId) {
+    if (isBlock(symbol)) return elementCountOf(symbol);
     const NUR_Shader* shader = shaderOf(symbol);
     const NUR_Type* type = typeAt(shader, symbol->typeId);
-    if (isBlock(symbol)) return type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
     const bool isTexture = builtinType(elementTypeId).kind == NUR_TYPEKIND_SAMPLER;
     const bool isImage = builtinType(elementTypeId).flags & NUR_BUILTIN_ANY_IMAGE;
     return NUR_Type_GetRegCountByClass(shader, type, isTexture, isImage, false,

@@ -237,8 +237,7 @@ TZC_ERR _tzcHLEXPAND_AddBaseAddrUniform(NUR_Shader* shader, const NUR_Symbol* bl
     const bool isStorage = block->kind == NUR_SYM_BUFFER;
     uint32_t typeId = isStorage ? NUR_TYPE_UINT_X2 : NUR_TYPE_UINT;
     if (isArray(shader, block)) {
-        const uint32_t length = arrayLengthOf(typeAt(shader, block->typeId));
-        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, length, 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(block), 0, &typeId));
     }
     const char* name = blockNameOf(shader, block);
     uint32_t nameId;
@@ -269,12 +268,11 @@ TZC_ERR _tzcHLEXPAND_ExpandBlock(NUR_Shader* shader, NUR_Symbol* block) {
     TZC_TRY(_tzcHLEXPAND_AddBaseAddrUniform(shader, block, &record->uniformId));
     if (!isArray(shader, block)) return TZC_OK;
 
-    const NUR_Type* array = typeAt(shader, block->typeId);
-    for (uint32_t i = 0; i < arrayLengthOf(array); ++i) {
+    const NUR_Type* type = typeInsideArrays(shader, block->typeId);
+    for (uint32_t i = 0; i < elementCountOf(block); ++i) {
         uint32_t nameId, id;
         TZC_TRY(addFormattedString(shader, &nameId, "%s[%u]", blockNameOf(shader, block), i));
-        TZC_TRY(NUR_Shader_AddSymbol(shader, block->kind, nameId, typeAt(shader, array->baseTypeId),
-                                     block->storageClass, &id));
+        TZC_TRY(NUR_Shader_AddSymbol(shader, block->kind, nameId, type, block->storageClass, &id));
         NUR_Symbol* element = symbolAt(shader, id);
         element->precision = block->precision;
         element->flags =

@@ -505,6 +505,21 @@ TEST(Expand, AConstantIndexBehindTheEndGivesTheLastElement) {
     }
 }
 
+// The same addresses and the same code as for one array of all the blocks.
+TEST(Expand, AnArrayOfArraysOfBlocksHasAnAddressForEach) {
+    const auto expandedAs = [](const char* type) {
+        const ShaderPtr shader =
+            readShader("VK:fragment struct Block { vec4 a; } struct Block" + std::string(type) +
+                       " buffer layout(std430 set=0 binding=0) many; vec4 out layout(location=0) w;"
+                       "function @main(void)() { LOAD w, many[5], 0u }");
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << type;
+        EXPECT_EQ(idsOf(shader->storageBlocks).size(), 6u) << type;
+        EXPECT_EQ(elementCountOf(findSymbol(shader.get(), "many_BaseAddr")), 6u) << type;
+        return constantOffsetOf(firstInst(shader->mainFunction)->src[0]);
+    };
+    EXPECT_EQ(expandedAs("[2][3]"), expandedAs("[6]"));
+}
+
 TEST(Expand, AConstantElementOfAVertexStaysInItsArray) {
     for (const std::string code : {"ATTR_LD w, corners, 0, ", "ATTR_ST corners, vertex, "}) {
         const auto expandedWith = [&](const char* element) {
