@@ -16,8 +16,8 @@ TZC_DECLARE_PASS(TZC_SYMUSAGE);
 // Moves the coordinates of texture reads by their offsets in texels, for which the chip has no
 // operand.
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
-// Makes calls of library functions from atomics on the memory of a work group. In these functions
-// the invocations take turns: on some chips atomics at different addresses disturb each other.
+// Atomics on the memory of a work group become calls of library functions in which the invocations
+// take turns: on some chips atomics at different addresses disturb each other.
 TZC_DECLARE_PASS(TZC_ATOMPATCH);
 // Registers that may be read before they are written start at 0.
 TZC_DECLARE_PASS(TZC_VARINIT);
@@ -36,8 +36,10 @@ TZC_DECLARE_PASS(TZC_TABLES);
 // or drop pixels.
 TZC_DECLARE_PASS(TZC_INSTUSAGE);
 // Settles what the optimisations rely on: one exit for each function, a precision for each value
-// that has none, and numbers as immediates. Also marks functions that must be inlined, refuses
-// recursion, and makes floats of integers on chips without them.
+// that has none, and numbers as immediates. Refuses recursion, and makes floats of integers on
+// chips without them. Then finds the calls that TZC_IL must still replace: of functions that get a
+// texture from their caller, and all of them where TZC_CUTWGSIZE may have work, which can handle no
+// calls.
 TZC_DECLARE_PASS(TZC_LLPREPROC);
 // Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared.
 TZC_DECLARE_PASS(TZC_ADJPRECISION);
@@ -52,9 +54,10 @@ TZC_DECLARE_PASS(TZC_POINTSIZE);
 // where several GPUs share a kernel, and what asks for a subgroup finds one of a single invocation.
 // All shaders get the uniform through which they find their spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
-// Fits built-in variables of fragment shaders to the chip: turns gl_PointCoord.y round where an API
-// counts it the other way, puts gl_SampleMask into the register that has the chip's own mask, and
-// copies gl_Layer to an output, as the chip asks the fragment shader which layer it draws to.
+// Fits built-in variables of fragment shaders to the chip. gl_PointCoord.y is turned round where an
+// API counts it from the other edge. gl_SampleMask goes into the lowest four bits of its register,
+// and the others, which are the chip's, are kept. gl_Layer is copied to an output, as the chip asks
+// the fragment shader which layer it draws to.
 TZC_DECLARE_PASS(TZC_SPECIALHWPATCH);
 // Decides whether a fragment shader runs two threads at a time, which pays when few of its
 // instructions need 32 bits. The code stays as it is: later passes go by this decision.
@@ -64,22 +67,23 @@ TZC_DECLARE_PASS(TZC_DUAL16);
 TZC_DECLARE_PASS(TZC_CONST2IMM);
 // Numbers that no immediate can hold become uniforms with a value.
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
-// Moves uniforms that do not fit the constant registers to memory, for a whole program. Arrays that
-// the chip would index slowly go there in any case.
+// The same as TZC_STAGEUBO, for all stages of a program at once: a uniform that moves does so for
+// each of them. On chips that are slow to index constant registers, arrays with an index known only
+// at run time move even if there is room.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
-// Moves uniforms that do not fit the constant registers to memory, for an OpenCL kernel that came
-// as a legacy shader (ztSHADER), and not as NUR, the records that all passes work on.
+// The same as TZC_STAGEUBO, for OpenCL kernels that the driver built as legacy shaders (ztSHADER).
 TZC_DECLARE_PASS(TZC_CLAUBO);
-// Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that is
-// compiled by itself.
+// Moves uniforms that do not fit the constant registers to memory, for a stage or kernel of NUR
+// that is compiled by itself.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
 // Writes gl_FragDepth at the very end: it leaves in the register in which the position arrives, and
 // so would overwrite that.
 TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
 // Makes a boolean of gl_FrontFacing, which arrives as a float.
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
-// Some chips do not wait for a load when its register is read through an index. A move of the
-// register to itself does wait, and so is put in front of the read.
+// Some chips do not wait for a load when its register is read through an index. They do wait for it
+// when the register is moved to itself: such a move is put in front of the read, and stays in the
+// code.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // Fits what is left to the chip before code is generated. Makes instructions of the modifiers that
 // the chip lacks, such as the absolute value of an integer, and joins vision instructions with the
@@ -101,7 +105,7 @@ TZC_DECLARE_PASS(TZC_READPORTFIX);
 TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // A work group must fit on the chip at once. When its threads need too many registers for that, the
 // group becomes smaller, and each thread does the work of several invocations: the code between two
-// barriers is written once for each of these.
+// barriers is written once for each of these, with registers of its own.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
 // each. Moves and conversions of 16-bit values get a type that the chip has them for: it moves no

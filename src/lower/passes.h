@@ -17,9 +17,8 @@ TZC_DECLARE_PASS(TZC_HLEXPAND);
 // Lowers to the middle level: built-in functions become instructions. So do indexes known only at
 // run time: LDARR and STARR take an element of an array, ATTR_LD and ATTR_ST what one vertex has.
 TZC_DECLARE_PASS(TZC_HL2ML);
-// Lowers to the low level. What only some chips have becomes what all have, such as a division a
-// product with 1 / x, and a vector operation one for each channel where the chip does one at a
-// time.
+// Lowers to the low level. What only some chips have becomes what all have, such as a / b a product
+// with 1 / b, and a vector operation one for each channel where the chip does one at a time.
 TZC_DECLARE_PASS(TZC_LOWERM2L);
 // Makes other instructions of an integer division that the chip cannot do.
 TZC_DECLARE_PASS(TZC_LOWERM2LDIVMOD);

@@ -37,14 +37,17 @@ TZC_DECLARE_PASS(TZC_CFO);
 TZC_DECLARE_PASS(TZC_LCSE);
 // Dead code elimination: removes what no result depends on, channel by channel.
 TZC_DECLARE_PASS(TZC_DCE);
-// Simple copy propagation: within a block, readers of a copy read the original.
+// Simple copy propagation: what TZC_CPP does, but within one block, without chains; the moves stay.
 TZC_DECLARE_PASS(TZC_SCPP);
-// Removes the temporaries through which front ends pass each value. It needs no analysis, and
-// leaves the copy propagation behind it less code to build its chains for.
+// Removes the temporaries through which front ends pass each value: t = a + b; x = t becomes x = a
+// + b. This needs no analysis, and leaves later runs of TZC_CPP less code to build their chains
+// for.
 TZC_DECLARE_PASS(TZC_TEMPFOLD);
-// Where many definitions of a register meet, a move of it to itself stands for all of them.
+// Where many definitions of a register meet, a move of it to itself stands for all of them, so that
+// the def-use chains stay short. It makes no machine code.
 TZC_DECLARE_PASS(TZC_JOINTS);
-// Copy propagation: removes moves with the help of the def-use chains.
+// Copy propagation: after x = y, readers of x read y, and the move goes. It follows the def-use
+// chains, through all blocks.
 TZC_DECLARE_PASS(TZC_CPP);
 // Scalar replacement: an array of which every access names one element becomes a variable for
 // each.

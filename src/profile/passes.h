@@ -15,8 +15,8 @@ struct TZC_PEPGEN_PASS_DATA {
 
 // TZC_SEPPOST and TZC_KEPGEN get the profile itself, or null.
 
-// Numbers the inputs and outputs of a stage if no linker has done so. Those that lie in memory also
-// get their places there.
+// Numbers the inputs and outputs of a stage if no linker has done so. Tessellation and geometry
+// stages find theirs in memory, and also get their offsets there.
 TZC_DECLARE_PASS(TZC_IOLAYOUT);
 // Makes one variable of those that share a location.
 TZC_DECLARE_PASS(TZC_IOPACK);

@@ -93,7 +93,13 @@ std::map<std::string, std::string> declaredPasses() {
     return passes;
 }
 
-// Follows the calls of the pipeline's own functions.
+struct Section {
+    std::string name;
+    std::vector<std::string> passes;
+};
+
+// Follows the calls of the pipeline's own functions. Those that lead to another level begin a
+// section of the page, as does the one that generates the code.
 class Order {
   public:
     Order() {
@@ -107,41 +113,55 @@ class Order {
             if (body) *body += line + "\n";
         }
         follow("compile");
+        sections_.push_back({"program", {}});
+        followLinkers();
     }
-    const std::vector<std::string>& passes() const { return passes_; }
+    const std::vector<Section>& sections() const { return sections_; }
 
   private:
+    void add(const std::string& pass) {
+        if (known_.insert(pass).second) sections_.back().passes.push_back(pass);
+    }
     void follow(const std::string& function) {
         static const std::regex step(R"(TZC_PASS\((\w+)\)|\b(\w+)\()");
+        if (function == "middleToLow" || function == "lowToMachine" || function == "generateCode")
+            sections_.push_back({function, {}});
         const std::string& body = bodies_.at(function);
         for (std::sregex_iterator found(body.begin(), body.end(), step), end; found != end;
              ++found) {
             const std::string pass = (*found)[1], callee = (*found)[2];
-            if (!pass.empty() && known_.insert(pass).second) passes_.push_back(pass);
+            if (!pass.empty()) add(pass);
             if (callee != function && bodies_.contains(callee)) follow(callee);
         }
     }
+    void followLinkers() {
+        static const std::regex step(R"((TZC_\w+)_Perform|TZC_PASS\((\w+)\))");
+        const std::string text =
+            projectText("src/link/program.cpp") + projectText("src/link/kernel.cpp");
+        for (std::sregex_iterator found(text.begin(), text.end(), step), end; found != end; ++found)
+            add((*found)[(*found)[1].matched ? 1 : 2]);
+    }
 
     std::map<std::string, std::string> bodies_;
-    std::vector<std::string> passes_;
+    std::vector<Section> sections_ = {{"highToMiddle", {}}};
     std::set<std::string> known_;
 };
 
-// In the order in which the pipeline first comes to them; last those that a linker runs.
-std::string passes() {
-    std::map<std::string, std::string> declared = declaredPasses();
-    std::string rows = "| pass | |\n|---|---|\n";
-    const auto addRow = [&](const std::string& pass, const std::string& sentence) {
-        EXPECT_NE(sentence, "") << pass << " needs a comment above its declaration";
-        rows += "| `" + pass + "` | " + sentence + " |\n";
-    };
+// A table for each section, in the order in which the pipeline first comes to its passes.
+std::map<std::string, std::string> passes() {
+    std::map<std::string, std::string> declared = declaredPasses(), tables;
     const Order order;
-    for (const std::string& pass : order.passes()) {
-        const auto row = declared.extract(pass);
-        if (row) addRow(pass, row.mapped());
+    for (const Section& section : order.sections()) {
+        std::string& rows = tables[section.name] = "| pass | |\n|---|---|\n";
+        for (const std::string& pass : section.passes) {
+            const auto row = declared.extract(pass);
+            EXPECT_TRUE(row && !row.mapped().empty())
+                << pass << " needs a comment above its declaration";
+            if (row) rows += "| `" + pass + "` | " + row.mapped() + " |\n";
+        }
     }
-    for (const auto& [pass, sentence] : declared) addRow(pass, sentence);
-    return rows;
+    for (const auto& [pass, sentence] : declared) ADD_FAILURE() << pass << " is never run";
+    return tables;
 }
 
 // Puts a list between the two comments that name it.
@@ -176,7 +196,7 @@ TEST(RepresentationPage, ListsTheFunctionsWithoutALibrary) {
 }
 
 TEST(PassesPage, SaysWhatEachOneDoes) {
-    expectLists("docs/passes.md", {{"passes", passes()}});
+    expectLists("docs/passes.md", passes());
 }
 
 TEST(DriverPage, HasEachStatus) {
