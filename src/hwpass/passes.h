@@ -30,7 +30,7 @@ TZC_DECLARE_PASS(TZC_MARKTEXFUNC);
 // name the sampler itself. Whatever asks for the size, the levels or the samples of a texture reads
 // a uniform that the driver fills.
 TZC_DECLARE_PASS(TZC_VINSTCONV);
-// Arrays that hold constants alone become uniforms with a value, so that no code has to fill them.
+// Arrays that hold constants alone become uniforms that the driver fills, so that no code has to.
 TZC_DECLARE_PASS(TZC_TABLES);
 // Notes for the driver what the shader's instructions do: whether any touch memory, sample textures
 // or drop pixels.
@@ -62,22 +62,24 @@ TZC_DECLARE_PASS(TZC_SPECIALHWPATCH);
 // Decides whether a fragment shader runs two threads at a time, which pays when few of its
 // instructions need 32 bits. The code stays as it is: later passes go by this decision.
 TZC_DECLARE_PASS(TZC_DUAL16);
-// A constant whose components are all alike becomes an immediate. That spares a constant register,
-// and an instruction can read only one of those.
+// A constant vector whose components are all alike becomes an immediate, a number in the
+// instruction itself. That spares a constant register, and an instruction can read only one of
+// those.
 TZC_DECLARE_PASS(TZC_CONST2IMM);
-// Numbers that no immediate can hold become uniforms with a value.
+// A number that no immediate can hold becomes a uniform: the driver is told its value, and writes
+// it to a constant register.
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
 // The same as TZC_STAGEUBO, for all stages of a program at once: a uniform that moves does so for
-// each of them. On chips that are slow to index constant registers, arrays with an index known only
-// at run time move even if there is room.
+// each of them.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
-// The same as TZC_STAGEUBO, for OpenCL kernels that the driver built as legacy shaders (ztSHADER).
+// The same as TZC_STAGEUBO, for OpenCL kernels that came as legacy shaders.
 TZC_DECLARE_PASS(TZC_CLAUBO);
-// Moves uniforms that do not fit the constant registers to memory, for a stage or kernel of NUR
-// that is compiled by itself.
+// Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that came
+// as NUR and is compiled by itself. On chips that are slow to index constant registers, arrays with
+// an index known only at run time move even if there is room.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
-// Writes gl_FragDepth at the very end: it leaves in the register in which the position arrives, and
-// so would overwrite that.
+// Writes gl_FragDepth at the very end: the chip takes it from the register in which the position
+// arrives, which would be overwritten.
 TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
 // Makes a boolean of gl_FrontFacing, which arrives as a float.
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
@@ -104,8 +106,9 @@ TZC_DECLARE_PASS(TZC_READPORTFIX);
 // outside is not written, and reads as 0.
 TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // A work group must fit on the chip at once. When its threads need too many registers for that, the
-// group becomes smaller, and each thread does the work of several invocations: the code between two
-// barriers is written once for each of these, with registers of its own.
+// group gets fewer threads, and each does the work of several invocations: the code between two
+// barriers is written once for each of these. Only what outlives a barrier takes registers for
+// every one. Then TZC_RA begins anew.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
 // each. Moves and conversions of 16-bit values get a type that the chip has them for: it moves no

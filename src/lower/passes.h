@@ -17,10 +17,10 @@ TZC_DECLARE_PASS(TZC_HLEXPAND);
 // Lowers to the middle level: built-in functions become instructions. So do indexes known only at
 // run time: LDARR and STARR take an element of an array, ATTR_LD and ATTR_ST what one vertex has.
 TZC_DECLARE_PASS(TZC_HL2ML);
-// Lowers to the low level. What only some chips have becomes what all have, such as a / b a product
-// with 1 / b, and a vector operation one for each channel where the chip does one at a time.
+// Lowers to the low level. What only some chips have is written as what all have: a / b becomes a *
+// (1 / b), and a vector operation one for each channel where the chip does one at a time.
 TZC_DECLARE_PASS(TZC_LOWERM2L);
-// Makes other instructions of an integer division that the chip cannot do.
+// Writes a division of integers as other instructions, on chips without one for it.
 TZC_DECLARE_PASS(TZC_LOWERM2LDIVMOD);
 // Lowers to the machine level: by sets of patterns, each instruction becomes what the chip has.
 TZC_DECLARE_PASS(TZC_LL2MC);
