@@ -34,14 +34,15 @@ bool hasSign(const NUR_BuiltinTypeInfo& type) {
 
 bool fitsImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value, bool mustFit16Bits) {
     constexpr uint32_t kBits = kMcImmediateBits, kNarrowBits = 16;
-    constexpr uint32_t kDroppedFloatBits = (1u << (32 - kBits)) - 1;
+    constexpr uint32_t kDroppedFloatBits = (1u << (32 - kBits)) - 1;  // the lowest ones
     if (type.flags & NUR_BUILTIN_PACKED) return value < 1u << kBits;
     if (type.componentTypeId == NUR_TYPE_FLOAT)
         return !mustFit16Bits && !(value & kDroppedFloatBits);
     const uint32_t limit = 1u << (mustFit16Bits ? kNarrowBits : kBits);
     if (type.flags & NUR_BUILTIN_UNSIGNED) return value < limit;
-    if (!(type.flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return true;
-    return std::min(value, 0 - value) < limit / 2;
+    if (!(type.flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return true;  // a half has 16 bits
+    const uint32_t magnitude = std::min(value, 0 - value);
+    return magnitude < limit / 2;
 }
 
 }  // namespace
@@ -261,10 +262,10 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
     const uint32_t componentTypeId = type.componentTypeId;
-    // In a dual-16 shader a temporary t that got 0.1 has the half that is nearest to it, so t - 0.1
-    // is only 0 if this side has that too. Should the shader run one thread at a time after all, so
-    // small an error still does no harm to a sum; but t == 0.1 would be false. So a comparison
-    // keeps all bits. TZC_CGPREPROC gives it a copy, which loses them only when two threads run.
+    // In a dual-16 shader a temporary t that got 0.1 has lost bits. The 0.1 in t - 0.1 loses them
+    // here, or the result would not be 0. That in t == 0.1 keeps them: should the shader run one
+    // thread at a time after all, t has them too. TZC_CGPREPROC makes the comparison read a copy,
+    // which loses them only when two threads run.
     const bool isSum = findsEqualFloats(inst) && !comparesFloats(inst);
     if (isSum && source->kind == NUR_OPND_IMMEDIATE)
         source->immediate = wordInDual16(inst, index, componentTypeId, source->immediate);

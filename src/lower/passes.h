@@ -14,8 +14,9 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
 // Leaves nothing that spans several registers: a product of matrices becomes one of vectors for
 // each column, a struct its members, and the list of arguments of a call a move to each parameter.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
-// Lowers to the middle level: built-in functions become instructions. So do indexes known only at
-// run time: LDARR and STARR take an element of an array, ATTR_LD and ATTR_ST what one vertex has.
+// Lowers to the middle level: built-in functions become instructions. An access by an index that is
+// known only at run time becomes one too: LDARR or STARR for an element of an array, ATTR_LD or
+// ATTR_ST for what one vertex has.
 TZC_DECLARE_PASS(TZC_HL2ML);
 // Lowers to the low level. What only some chips have is written as what all have: a / b becomes a *
 // (1 / b), and a vector operation one for each channel where the chip does one at a time.

@@ -75,7 +75,7 @@ enum TZC_PASS_MEMORY_KIND : uint32_t {
 
 // The stretches of the pipeline. The pipeline's order holds every pass to its mask.
 enum TZC_PASS_LEVEL : uint32_t {
-    TZC_PASS_LEVEL_FIRST = 0x1,
+    TZC_PASS_LEVEL_FIRST = 0x1,  // the code as the front end has made it
     TZC_PASS_LEVEL_HIGH = 0x2,
     TZC_PASS_LEVEL_MIDDLE = 0x4,
     TZC_PASS_LEVEL_LOW = 0x8,

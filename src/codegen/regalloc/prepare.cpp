@@ -1,6 +1,6 @@
 // A few forms ask more of a register than every value can give. Here they get a register of their
 // own, and a move to or from it:
-//  - the halves of a 256-bit operand, unless they are never anything else;
+//  - the halves of a pair, unless they are never anything else: see pairedSourceOf();
 //  - a result that cannot move, in an output whose channel the chip dictates;
 //  - a result that spoils the channel beside it, where that is in use;
 //  - the index into a uniform, when the operand has no room for a constant one beside it.

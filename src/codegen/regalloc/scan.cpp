@@ -99,6 +99,7 @@ TZC_RA_COLOR findColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     return color.isValid() ? color : first;  // to wait is better than to spill
 }
 
+// In a register that other ranges have, but do not use while this one lives.
 TZC_RA_COLOR borrowColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     if (lr->regCount != 1 || lr->flags & TZC_LR_NEVER_BORROWS || ctx->shader->dual16Mode) return {};
     return tzcRA_FindUsedColor(ctx, lr);
@@ -230,22 +231,23 @@ void tzcRA_ExpireActive(TZC_RA_CONTEXT* ctx, uint32_t point) {
 
 // ---- the scan
 
+// The range lives in memory if it gets none. While somebody debugs, all do that can.
+static TZC_ERR chooseColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, TZC_RA_COLOR* outColor) {
+    if (ctx->isDebugging && canLiveInMemory(lr)) return TZC_OK;
+    *outColor = borrowColor(ctx, lr);
+    if (!outColor->isValid()) *outColor = findColor(ctx, lr);
+    if (outColor->isValid()) return TZC_OK;
+    if (traces(ctx, TZC_RA_TRACE_COLORS))
+        say(ctx->dumper, "could not find color for LR%d\n", lr->index);
+    // Only an attempt that keeps registers in reserve for the spill code may spill.
+    return ctx->reserve ? tzcRA_ChooseSpill(ctx, lr, outColor) : TZC_ERR_REGISTERS_SHORT;
+}
+
 TZC_ERR tzcRA_AssignColorToLR(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     if (isSpilled(lr)) return TZC_OK;
     if (lr->color.isValid()) return keepColor(ctx, lr);
     TZC_RA_COLOR color;
-    if (!ctx->isDebugging || !canLiveInMemory(lr)) {
-        color = borrowColor(ctx, lr);
-        if (!color.isValid()) color = findColor(ctx, lr);
-        if (!color.isValid()) {
-            if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-                say(ctx->dumper, "could not find color for LR%d\n", lr->index);
-            }
-            // Only an attempt that keeps registers in reserve for the spill code may spill.
-            if (!ctx->reserve) return TZC_ERR_REGISTERS_SHORT;
-            TZC_TRY(tzcRA_ChooseSpill(ctx, lr, &color));
-        }
-    }
+    TZC_TRY(chooseColor(ctx, lr, &color));
     tzcRA_AssignColor(ctx, lr, color);
     return tzcRA_AddToActiveList(ctx, lr);
 }

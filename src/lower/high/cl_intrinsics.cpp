@@ -181,7 +181,6 @@ TZC_ERR checkVisionLimits(const NUR_Inst* inst) {
     }
 }
 
-// Two sources of 128 bits stand for one of 256.
 void markSourcePair(NUR_Inst* inst) {
     const uint32_t first = pairedSourceOf(inst);
     if (first == NUR_NONE) return;

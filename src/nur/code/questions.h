@@ -242,8 +242,11 @@ inline NUR_Operand* storedDataOf(const NUR_Inst* inst) {
     return isStore ? inst->src[2] : nullptr;
 }
 
-// The first of two sources that are read as one value of 256 bits, from two registers in a row;
-// NUR_NONE when the instruction has no such pair.
+// A few vision instructions read a *pair*: two sources that are one value of 256 bits, in two
+// registers in a row. These flags mark its halves.
+inline constexpr uint32_t kHalfOfPair = NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO;
+
+// The first source of the instruction's pair; NUR_NONE when it has none.
 inline uint32_t pairedSourceOf(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if ((opcode >= NUR_OP_VX_DP16X1_B && opcode <= NUR_OP_VX_DP2X8_B) ||

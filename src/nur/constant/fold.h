@@ -32,7 +32,7 @@ Verdict evaluateCondition(uint32_t condition, uint32_t a, uint32_t typeA, uint32
 // A value that is stored to a narrow integer and read back.
 uint32_t cutToWidth(uint32_t value, uint32_t componentTypeId);
 
-// Toward zero; what lies outside the integers becomes the nearest one, and no number becomes 0.
+// Toward zero. What is too great or too small becomes the nearest integer, and a NaN becomes 0.
 uint32_t truncateToInteger(float value, bool isUnsigned);
 
 }  // namespace tzc

@@ -25,7 +25,7 @@ NUR_Symbol* addStageVariable(NUR_Shader* shader, uint32_t typeId, uint32_t stora
     if (err == TZC_ERR_ALREADY_PRESENT) return symbolAt(shader, id);
     if (err) return nullptr;
     NUR_Symbol* symbol = symbolAt(shader, id);
-    symbol->qualifier = NUR_QUALIFIER_CONST;
+    symbol->qualifier = NUR_QUALIFIER_CONST;  // of an output it says nothing: no pass asks for it
     symbol->flags |= NUR_SYMFLAG_ENABLED;
     return symbol;
 }
@@ -81,7 +81,8 @@ TZC_ERR NUR_Shader_AddFieldSymbol(NUR_Shader* shader, uint32_t nameId, const NUR
                           "the member '%s' is to have a type that the shader lacks",
                           textAt(shader, nameId));
     }
-    // Fields are found by their name and their struct's type; the field's own type is set below.
+    // Other structs may have a field of this name, so the symbol table tells fields apart by their
+    // struct. It gets that as the type, and the field its own one afterwards.
     uint32_t id;
     const TZC_ERR err =
         NUR_Shader_AddSymbol(shader, NUR_SYM_FIELD, nameId, parentType, storageClass, &id);

@@ -35,7 +35,8 @@ uint32_t limited(uint64_t count) {
     return static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX));
 }
 
-// Sums what `leaf` says of every part of a value that is neither array nor struct.
+// Sums what `leaf` says of every part of a value that is neither array nor struct. All members of a
+// union count: when a variable is taken apart, each gets registers of its own.
 template <class Leaf>
 uint32_t sumOfLeaves(const NUR_Shader* shader, const NUR_Type* type, const Leaf& leaf) {
     if (!type) return 0;
@@ -197,6 +198,7 @@ uint32_t NUR_Type_GetElementTypeId(const NUR_Shader*, const NUR_Type* type) {
     }
 }
 
+// For an array or a pointer, what its elements enable. A built-in type is its own base.
 uint32_t NUR_Type_Conv2Enable(const NUR_Type* type) {
     return isBuiltinType(type->baseTypeId) ? NUR_TypeId_Conv2Enable(type->baseTypeId) : 0;
 }

@@ -39,11 +39,9 @@ bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
            isOutParameter(operand->symbol);
 }
 
-// One half of a pair stays where it is: a vision instruction reads both, T256, as one value of 256
-// bits.
+// Half of a pair stays where it is, beside the other half.
 bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Operand* use) {
-    return hasRegNumber(use) && !use->modifier && !use->rounding &&
-           !(use->flags & (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO)) &&
+    return hasRegNumber(use) && !use->modifier && !use->rounding && !(use->flags & kHalfOfPair) &&
            !cpp.chains.hidden.has(use) && !isResultOfEarlyCall(cpp, use);
 }
 
@@ -328,8 +326,7 @@ bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
     }
     if (isModifiedOrShifted(f.move->dest) || isModifiedOrShifted(original))
         return refuse(cpp, "[FW] ==> bail out because of modifier");
-    constexpr uint32_t kBound =
-        NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG;
+    constexpr uint32_t kBound = kHalfOfPair | NUR_OPNDFLAG_HAS_HW_REG;
     return copiesBits(f.move) && !(original->flags & kBound);
 }
 

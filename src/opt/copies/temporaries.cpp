@@ -17,13 +17,11 @@ using namespace tzc;
 
 namespace {
 
-// A register as it is: no element chosen by an index, no half of a value of 256 bits (T256), and
-// not bound to a register of the chip.
+// A register as it is: no element chosen by an index, no half of a pair, and not bound to a
+// register of the chip.
 bool isPlain(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(operand) &&
-           !isIndexed(operand) &&
-           !(operand->flags &
-             (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG)) &&
+           !isIndexed(operand) && !(operand->flags & (kHalfOfPair | NUR_OPNDFLAG_HAS_HW_REG)) &&
            hasPlainType(operand);
 }
 

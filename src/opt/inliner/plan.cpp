@@ -162,53 +162,57 @@ bool Plan::isLong(const Row& row) {
     return row.size >= kInstsWorthACallStep * steps;
 }
 
-// Takes those of the functions that are not long with what they take in, and forgets the rest.
-// Until the next update() the size of a row is its work.
-void Plan::takeShort(Vector<Row*>& others) {
-    if (others.empty()) return;
+// Leaves the functions that are short, each with what it takes in itself. So callees are decided
+// before their callers, and until the next update() the size of a row is its work.
+void Plan::keepShort(Vector<Row*>& candidates) {
+    if (candidates.empty()) return;
     for (Row& row : rows_) row.size = workOf(row);
-    const Row* previous = nullptr;
-    for (uint32_t left = calls_.size(); left--;) {
-        Row& callee = rows_[calls_[left].callee];
-        if (std::exchange(previous, &callee) != &callee && mayTake(callee))
-            callee.isTaken = !isLong(callee);
-        Row& caller = rows_[calls_[left].caller];
-        if (callee.isTaken) caller.size = std::min(caller.size + callee.size, kMany);
+    const Call* call = calls_.end();
+    for (uint32_t index = rows_.size(); index--;) {
+        Row& callee = rows_[index];
+        if (mayTake(callee)) callee.isTaken = !isLong(callee);
+        for (; call != calls_.begin() && call[-1].callee == index; --call) {
+            Row& caller = rows_[call[-1].caller];
+            if (callee.isTaken) caller.size = std::min(caller.size + callee.size, kMany);
+        }
     }
-    others.eraseIf([](const Row* row) { return !row->isTaken; });
+    candidates.eraseIf([](const Row* row) { return !row->isTaken; });
+}
+
+// Whether the shader would stay within the limit with all of them.
+bool Plan::haveRoom(const Vector<Row*>& candidates, const Limit& limit) {
+    for (Row* row : candidates) row->isTaken = true;
+    update();
+    const bool hasRoom = length() <= limit.instCount;
+    for (Row* row : candidates) row->isTaken = false;
+    return hasRoom;
 }
 
 TZC_ERR Plan::fill(Limit limit) {
-    Vector<Row*> others(context_.mm);
+    Vector<Row*> candidates(context_.mm);
     for (Row& row : rows_) {
         if (!mayTake(row)) continue;
         if (row.calls <= 1) {
             take(row);
         } else {
-            TZC_TRY(others.push(&row));
+            TZC_TRY(candidates.push(&row));
         }
     }
-    // Mostly there is room for all, so that is tried first, and taken back.
-    if (limit.takesLong) {
-        for (Row* row : others) row->isTaken = true;
-    } else {
-        takeShort(others);
-    }
-    update();
-    const bool hasRoom = length() <= limit.instCount;
-    for (Row* row : others) row->isTaken = false;
-    if (hasRoom) {
-        for (Row* row : others) take(*row);
-        return TZC_OK;
-    }
+    if (!limit.takesLong) keepShort(candidates);
+    if (!haveRoom(candidates, limit)) return takeBest(candidates, limit);
+    for (Row* row : candidates) take(*row);
+    return TZC_OK;
+}
 
+// One after the other, as long as there is room.
+TZC_ERR Plan::takeBest(const Vector<Row*>& candidates, const Limit& limit) {
     TZC_TRY(guessRounds());
     update();
     const int64_t softLimit = limit.isSoft ? length() / 4 * 5 : 0;
     for (;;) {
         const int64_t present = length();
         Row* best = nullptr;
-        for (Row* row : others) {
+        for (Row* row : candidates) {
             const int64_t growth = row->growth();
             const int64_t most = growth > row->rounds * kInstsWorthARound
                                      ? limit.instCount

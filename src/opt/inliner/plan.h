@@ -64,7 +64,9 @@ class Plan {
     void take(Row& row);
     static int64_t workOf(const Row& row);
     static bool isLong(const Row& row);
-    void takeShort(Vector<Row*>& others);
+    void keepShort(Vector<Row*>& candidates);
+    bool haveRoom(const Vector<Row*>& candidates, const Limit& limit);
+    TZC_ERR takeBest(const Vector<Row*>& candidates, const Limit& limit);
     TZC_ERR guessRounds();
     void update();
     int64_t length() const;

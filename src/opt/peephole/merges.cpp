@@ -72,12 +72,13 @@ bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
         return refuseUse(context, kTraceMad, use, "\nis neither an add nor a sub\n");
     }
     if (!takesAsItIs(context, kTraceMad, product, use)) return false;
-    // Where the types differ, the number is the place of a struct's member. Other blocks compute
-    // the same product for other members, and can share it only while it stays by itself.
-    if (scalarTypeOf(use.inst->dest->typeId) != scalarTypeOf(product->dest->typeId) &&
-        isLiteral(otherSource(use))) {
+    // The int i * 48 and the uint i * 48 + 16 are the places of an array's element and of a member.
+    // For other members, other blocks compute the same product, and can share it only as it is.
+    const bool isPlaceOfMember =
+        isLiteral(otherSource(use)) &&
+        scalarTypeOf(use.inst->dest->typeId) != scalarTypeOf(product->dest->typeId);
+    if (isPlaceOfMember)
         return refuseUse(context, kTraceMad, use, "\nadds a number to what others may share\n");
-    }
     for (const uint32_t def : context.chains.defsOf(use.inst, otherSource(use))) {
         if (defAt(context.chains.du, def)->inst == product)
             return refuseUse(context, kTraceMad, use, "\nhas identical source operands\n");
@@ -174,15 +175,16 @@ TZC_ERR mergeIntoReaders(TZC_PH_CONTEXT& context, NUR_Inst* inst, const Merge& m
 //     MUL  u.x, a.y, 4
 //     ADD  v.x, t.x, u.x            ADD  v.x, t.x, t.y
 
-// The usages are of another instruction, which writes the channels `old`. They come to read the
-// channels `places` of `to`, in this order.
+// Lets the readers of a scaling read its result from `to`, which scales each channel in its place.
+// The scaling wrote the channels `enable`, and each came from the source's channel that `swizzle`
+// has there: u.x from a.y, so its readers now want t.y.
 TZC_ERR TZC_PH_RedirectUsages(TZC_PH_CONTEXT& context, const UseTable& uses, NUR_Inst* to,
-                              uint32_t old, uint32_t places) {
+                              uint32_t enable, uint32_t swizzle) {
     for (const auto [user, source] : uses) {
         forgetUsage(context.chains.du, user, source);
         nameSamePlace(source, to->dest);
-        source->swizzle =
-            NUR_Swizzle_Merge(source->swizzle, NUR_Swizzle_FillDisabledFromPrevious(old, places));
+        source->swizzle = NUR_Swizzle_Merge(source->swizzle,
+                                            NUR_Swizzle_FillDisabledFromPrevious(enable, swizzle));
         TZC_TRY(context.chains.linkToDef(user, source, to));
         context.trace.show(kTracePhVectors, "==> change its usage to :\n", user);
     }
@@ -247,8 +249,8 @@ void TZC_PH_DeleteDestDef(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
 // Lets `first` compute all of `channels`, each from the same channel of the source.
 TZC_ERR widen(TZC_PH_CONTEXT& context, NUR_Inst* first, const NUR_Inst* inst, uint32_t channels) {
     NUR_Operand* source = first->src[0];
-    const uint32_t old = first->dest->swizzle;
-    const uint32_t places = source->swizzle;
+    const uint32_t oldEnable = first->dest->swizzle;
+    const uint32_t oldSwizzle = source->swizzle;
     UseTable* uses;
     TZC_TRY(TZC_PH_CollectDestUsages(context, first, &uses));
     TZC_PH_DeleteDestDef(context, first);
@@ -260,7 +262,7 @@ TZC_ERR widen(TZC_PH_CONTEXT& context, NUR_Inst* first, const NUR_Inst* inst, ui
     TZC_TRY(recordDefs(context.chains.du, first));
     TZC_TRY(copyUsage(context.chains.du, first, source, inst, inst->src[0]));
     context.trace.show(kTracePhVectors, "==> merged instruction:", first);
-    return TZC_PH_RedirectUsages(context, *uses, first, old, places);
+    return TZC_PH_RedirectUsages(context, *uses, first, oldEnable, oldSwizzle);
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Vision instructions: the casts that front ends put around them, and the sources that they can
-// read only from whole registers.
+// Vision instructions: the casts that front ends put around them, the pairs of sources that lie in
+// two registers in a row, and the third sources that are read without a swizzle.
 #include <array>
 
 #include "analysis/def_use/def_use.h"
@@ -84,9 +84,9 @@ NUR_Inst* mergeParameterCast(TZC_PASS_WORKER* worker, NUR_Inst* cast) {
         return nullptr;
     }
     trace(worker, "merges with instruction:\n", reader);
-    const uint32_t pairFlags = source->flags & (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO);
+    const uint32_t half = source->flags & kHalfOfPair;
     Value(cast->src[0]).swizzled(source->swizzle).storeIn(source);
-    source->flags |= pairFlags;
+    source->flags |= half;
     return reader;
 }
 
@@ -119,13 +119,9 @@ TZC_ERR tzc::mergeVisionCasts(TZC_PASS_WORKER* worker) {
     return TZC_OK;
 }
 
-// ---- sources
+// ---- pairs
 
 namespace {
-
-uint32_t registerIn(const NUR_Operand* source) {
-    return symbolIn(source) && !isIndexed(source) ? firstRegOf(source->symbol) : NUR_NONE;
-}
 
 TZC_ERR _tzcFCP_CopySrcToTemp(NUR_Inst* inst, uint32_t index) {
     NUR_Operand* source = inst->src[index];
@@ -137,32 +133,45 @@ TZC_ERR _tzcFCP_CopySrcToTemp(NUR_Inst* inst, uint32_t index) {
     return TZC_OK;
 }
 
-// Pairs of registers that are read as one value of 256 bits. A register can be in one pair only;
-// where it is wanted for another one too, a copy goes there.
+// Both halves of a pair must be in registers, and no register can lie beside two others. What does
+// not fit is copied here, where the scheduler can still find a place for the copy. Register
+// allocation looks again, at the final code (codegen/regalloc/prepare.cpp), and also copies what is
+// left to it here, such as a register that is both halves.
 class Pairs {
   public:
     explicit Pairs(TZC_MM* mm) : pairOfReg_(mm) {}
 
     TZC_ERR fit(NUR_Inst* inst, uint32_t first, bool* outChanged) {
-        const Pair wanted = {registerIn(inst->src[first]), registerIn(inst->src[first + 1])};
-        const bool isTaken = pairOfReg_.get(wanted[0], wanted) != wanted ||
-                             pairOfReg_.get(wanted[1], wanted) != wanted;
-        Pair pair;
-        for (uint32_t half = 0; half < pair.size(); ++half) {
-            if (isTaken || wanted[half] == NUR_NONE) {
-                TZC_TRY(_tzcFCP_CopySrcToTemp(inst, first + half));
-                *outChanged = true;
-            }
-            pair[half] = registerIn(inst->src[first + half]);
+        const Pair wanted = pairAt(inst, first);
+        const bool isFree = !hasOtherPair(wanted[0], wanted) && !hasOtherPair(wanted[1], wanted);
+        for (const uint32_t half : {0, 1}) {
+            if (isFree && wanted[half] != NUR_NONE) continue;
+            TZC_TRY(_tzcFCP_CopySrcToTemp(inst, first + half));
+            *outChanged = true;
         }
-        TZC_TRY(pairOfReg_.set(pair[0], pair));
-        return pairOfReg_.set(pair[1], pair);
+        const Pair pair = pairAt(inst, first);
+        for (const uint32_t reg : pair) TZC_TRY(pairOfReg_.set(reg, pair));
+        return TZC_OK;
     }
 
   private:
-    using Pair = std::array<uint32_t, 2>;
+    using Pair = std::array<uint32_t, 2>;  // NUR_NONE for what is in no register
+
+    static Pair pairAt(const NUR_Inst* inst, uint32_t first) {
+        const auto registerIn = [](const NUR_Operand* source) {
+            return symbolIn(source) && !isIndexed(source) ? firstRegOf(source->symbol) : NUR_NONE;
+        };
+        return {registerIn(inst->src[first]), registerIn(inst->src[first + 1])};
+    }
+
+    bool hasOtherPair(uint32_t reg, const Pair& pair) const {
+        return pairOfReg_.get(reg, pair) != pair;
+    }
+
     Map<uint32_t, Pair> pairOfReg_;
 };
+
+// ---- third sources
 
 // Whether the third source must be read without a swizzle: in most vision instructions, its bits
 // serve other fields.
