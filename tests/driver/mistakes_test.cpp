@@ -22,6 +22,13 @@ struct Request {
         return nullptr;
     }
     NUR_Symbol* symbol(const char* name) const { return findSymbol(shader.get(), name); }
+    // Gives what is said on the way.
+    std::string compile(ztSTATUS status = ztSTATUS_OK,
+                        TZC_SHADER_EXECUTABLE_PROFILE* sep = nullptr) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&param, sep), status);
+        return hepTestTakeConsole();
+    }
 
     TZC_HW_CONFIG chip = useChip("full");
     ShaderPtr shader = readShader(R"(VK:fragment
@@ -326,9 +333,8 @@ TEST(Mistakes, AreNamed) {
         make(request);
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, &sep), status) << reason;
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+        SCOPED_TRACE(reason);
+        EXPECT_EQ(faultOfReport(request.compile(status, &sep), status, reason), "");
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
 }
@@ -583,9 +589,8 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         request.param.shader = compute.get();
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, &sep), status) << code;
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+        SCOPED_TRACE(code);
+        EXPECT_EQ(faultOfReport(request.compile(status, &sep), status, reason), "");
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
 }
@@ -629,9 +634,8 @@ TEST(Mistakes, OfOperandsAreNamed) {
         request.param.shader = shader.get();
         request.param.resourceLayout = nullptr;
         const ztSTATUS status = *reason ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), status) << code;
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << code;
+        SCOPED_TRACE(code);
+        EXPECT_EQ(faultOfReport(request.compile(status), status, reason), "");
     }
 }
 
@@ -668,9 +672,8 @@ TEST(Mistakes, OfVertexStagesAreNamed) {
         request.param.shader = vertex.get();
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, &sep), status) << code;
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << code;
+        SCOPED_TRACE(code);
+        EXPECT_EQ(faultOfReport(request.compile(status, &sep), status, reason), "");
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
 }
@@ -695,9 +698,7 @@ TEST(Mistakes, AFieldNeedsItsStructFirst) {
 TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
     Request other, request;
     request.inst(NUR_OP_ADD)->src[0]->symbol = other.symbol("a");
-    hepTestCaptureConsole();
-    EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_INVALID_DATA);
-    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+    EXPECT_EQ(faultOfReport(request.compile(ztSTATUS_INVALID_DATA), ztSTATUS_INVALID_DATA,
                             "ADD .* names 'a' of another shader"),
               "");
 }
@@ -743,9 +744,10 @@ TEST(Mistakes, InCallsAreNamed) {
         ASSERT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
         make(tzc::firstInst(shader->mainFunction), findSymbol(other.get(), "w"));
         request.param.shader = shader.get();
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_INVALID_DATA) << reason;
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, reason), "");
+        SCOPED_TRACE(reason);
+        EXPECT_EQ(
+            faultOfReport(request.compile(ztSTATUS_INVALID_DATA), ztSTATUS_INVALID_DATA, reason),
+            "");
     }
 }
 
@@ -791,9 +793,7 @@ TEST(Mistakes, GiveWarnings) {
     request.inst(NUR_OP_LOAD)->src[1]->immediate = 16;
     TZC_SHADER_EXECUTABLE_PROFILE sep;
     EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-    hepTestCaptureConsole();
-    EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
-    const std::string console = hepTestTakeConsole();
+    const std::string console = request.compile(ztSTATUS_OK, &sep);
     EXPECT_THAT(console, testing::ContainsRegex("LOAD .* byte 80 of 'surface', which has 16"));
     EXPECT_THAT(console, testing::ContainsRegex("'surface' .* no binding"));
     EXPECT_THAT(console, testing::ContainsRegex("at byte 16, .* reads from 'pushed'"));
@@ -817,9 +817,7 @@ TEST(Mistakes, GiveWarnings) {
     Request ofPlain;
     ofPlain.param.shader = plain.get();
     ofPlain.binding.type = TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
-    hepTestCaptureConsole();
-    EXPECT_EQ(tzcCompileShader(&ofPlain.param, &sep), ztSTATUS_OK);
-    const std::string doubts = hepTestTakeConsole();
+    const std::string doubts = ofPlain.compile(ztSTATUS_OK, &sep);
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare,.* 'depth'"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* first component of 'plain' for all"));
@@ -829,9 +827,8 @@ TEST(Mistakes, GiveWarnings) {
 
     Request shortRange;
     shortRange.range.size = 12;
-    hepTestCaptureConsole();
-    EXPECT_EQ(tzcCompileShader(&shortRange.param, &sep), ztSTATUS_OK);
-    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("at byte 15, .* from 'pushed'"));
+    EXPECT_THAT(shortRange.compile(ztSTATUS_OK, &sep),
+                testing::ContainsRegex("at byte 15, .* from 'pushed'"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 }
 
@@ -849,9 +846,7 @@ TEST(Mistakes, WarnOfMembersThatOverlap) {
         tzc::symbolAt(shader.get(), tzc::fieldsOf(type).back())->fieldInfo->offset = offset;
         Request request;
         request.param.shader = shader.get();
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile();
         EXPECT_EQ(console.find("'m' and 'a' of 'b'") != console.npos, isNoticed) << console;
     }
 }
@@ -871,9 +866,7 @@ TEST(Mistakes, WarnOfMembersThatOverlapInTheOrderOfTheirBlock) {
         if (hasColumns) block->layoutFlags &= ~NUR_LAYOUT_ROW_MAJOR;
         Request request;
         request.param.shader = shader.get();
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile();
         EXPECT_EQ(console.find("members 'm' and 'f' of 'b'") != console.npos, hasColumns)
             << console;
     }
@@ -894,9 +887,7 @@ TEST(Mistakes, WarnOfMembersBehindAnArrayWithoutALength) {
         Request request;
         request.param.shader = shader.get();
         request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile();
         EXPECT_EQ(console.find("has no length, and 'second'") != console.npos, unsizedField == 0)
             << console;
     }
@@ -963,9 +954,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile(ztSTATUS_OK, &sep);
         EXPECT_THAT(console, testing::ContainsRegex(warning));
         EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
@@ -1021,9 +1010,7 @@ TEST(Mistakes, WithImagesAreNamed) {
         Request request;
         request.param.shader = shader.get();
         request.binding.type = descriptor;
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), status);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile(status);
         EXPECT_THAT(console, testing::ContainsRegex(words));
         EXPECT_EQ(std::ranges::count(console, '\n'), *words ? 1 : 0) << console;
     }
@@ -1046,9 +1033,7 @@ TEST(Mistakes, WarnOfResultsThatNobodyGets) {
             })");
         Request request;
         request.param.shader = shader.get();
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile();
         EXPECT_EQ(console.find("'result', which is no NUR_STORAGE_OUTPARM") != console.npos,
                   isNoticed)
             << console;
@@ -1060,9 +1045,7 @@ TEST(Mistakes, PushConstantsThatBeginInTheirRangeGiveNoWarning) {
     Request request;
     nurSymbolSetOffset(request.symbol("pushed"), 16);
     request.range = {0, 32};
-    hepTestCaptureConsole();
-    EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
-    EXPECT_EQ(hepTestTakeConsole(), "");
+    EXPECT_EQ(request.compile(), "");
 }
 
 TEST(Mistakes, WarnOfTwoDescriptorsAtOnePlace) {
@@ -1070,9 +1053,7 @@ TEST(Mistakes, WarnOfTwoDescriptorsAtOnePlace) {
     const TZC_PROG_VK_BINDING twins[] = {request.binding, {TZC_DESCRIPTOR_SAMPLER, 0, 3, 1}};
     request.layout.bindings = twins;
     request.layout.bindingCount = 2;
-    hepTestCaptureConsole();
-    EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
-    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("two descriptors at set 0, binding 3"));
+    EXPECT_THAT(request.compile(), testing::HasSubstr("two descriptors at set 0, binding 3"));
 }
 
 TEST(Mistakes, WarnOfQualifiersThatAreBroken) {
@@ -1099,9 +1080,7 @@ TEST(Mistakes, WarnOfQualifiersThatAreBroken) {
         Request request;
         request.param.shader = shader.get();
         request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile();
         EXPECT_EQ(console.find("the qualifier of 'b'") != console.npos, isNoticed) << console;
     }
 }
@@ -1145,9 +1124,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         request.param.shader = shader.get();
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile(ztSTATUS_OK, &sep);
         EXPECT_THAT(console, testing::HasSubstr(warning));
         EXPECT_EQ(console.find("LOAD") == std::string::npos, !*warning) << console;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
@@ -1177,9 +1154,7 @@ TEST(Mistakes, WarnOfRowsThatAreReadAsColumns) {
             "function @main(void)() { LOAD n, b" + access + ", 0u\n MOV color, vec4 n[1]\n RET }");
         Request request;
         request.param.shader = shader.get();
-        hepTestCaptureConsole();
-        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
-        const std::string console = hepTestTakeConsole();
+        const std::string console = request.compile();
         EXPECT_EQ(console.find("takes 'm' of 'b' for") != console.npos, isNoticed) << console;
     }
 }

@@ -134,6 +134,13 @@ TEST(Patterns, Textures) {
         example.meaning = replaced(example.code, "gather_comp", "gather_refZ");
         EXPECT_RIGHT(judge, {example});
     }
+    // A coordinate of an array of lines may leave out the y, which is 0.
+    for (const std::string& modifier : {std::string(), lod, bias, cubeGradients}) {
+        PatternExample example =
+            reads("TEXLDPCF", "sampler_1d_array_shadow", "a.yzw", {modifier}, Values::Unit)[0];
+        example.meaning = replaced(example.code, "a.yzw", "a.yzzw");
+        EXPECT_RIGHT(judge, {example});
+    }
     EXPECT_RIGHT(judge, reads("LODQ", "sampler2D", "a.yz", {"", gradients}));
     EXPECT_EQ(judge.patternsNeverMatched(texturePatterns), "");
 }

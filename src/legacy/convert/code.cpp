@@ -65,6 +65,11 @@ bool comparesDepth(const Conversion& c, const sl::Source& sampler) {
            typeId == NUR_TYPE_SAMPLER_2D_ARRAY_SHADOW || typeId == NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
 }
 
+// A coordinate of three components, which a temp's type does not tell.
+bool repeatsZ(uint32_t swizzle) {
+    return sl::componentAt(swizzle, 2) == sl::componentAt(swizzle, 3);
+}
+
 bool hasAddress(const Inst& inst) {
     return inst.opcode == ztSL_STORE1 || inst.opcode == ztSL_STORE_L ||
            sl::hasFlag(inst, sl::kAtomic);
@@ -137,7 +142,10 @@ void Writer::writeTwin() {
     const uint32_t opcode = this->opcode();
     const NUR_OpcodeInfo* info = NUR_Opcode_GetInfo(opcode);
     const Value a = info->sourceCount > 0 ? source(0) : Value();
-    const Value b = info->sourceCount > 1 ? source(1) : Value();
+    Value b = info->sourceCount > 1 ? source(1) : Value();
+    if (opcode == NUR_OP_TEXLDPCF && a.typeId() == NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW &&
+        repeatsZ(inst_.source[1].swizzle))
+        b = b.as(NUR_TYPE_FLOAT_X3);
     const Value c = opcode == NUR_OP_CLAMP0MAX ? Value(0) : Value();  // which ztSL leaves out
     const bool namesPartner = sl::roleOf(inst_) == sl::Role::Named && opcode != NUR_OP_STARR;
     if (info->flags & NUR_OPF_HAS_DEST && !namesPartner) {

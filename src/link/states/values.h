@@ -34,11 +34,12 @@ inline constexpr uint32_t kControlAtomics = 1u << 31;
 // Values of STATE_VARYING_KINDS.
 inline constexpr uint32_t kTexCoordVarying = 0x2F1, kPlainVarying = 0x200;
 
-// The first instruction state: of each unit's own small area, and of the shared ones.
+// Where the states that hold instructions begin. On chips with few of them each unit has its own;
+// else all share them.
 enum InstStateBase : uint32_t {
     kSmallVertexInstBase = 0x1000,
     kSmallFragmentInstBase = 0x1800,
-    kLowFragmentInstBase = 0x2000,
+    kLowFragmentInstBase = 0x2000,  // some chips: instead of the medium one
     kMediumInstBase = 0x3000,
     kLargeInstBase = 0x8000,
 };
@@ -69,8 +70,10 @@ constexpr uint64_t reuseWindowFor(uint64_t vertexCount) {
 
 inline constexpr uint32_t kVertexBufferBytes = 32 * 1024;
 
-// ztHINTS::vsOutputRate: this, divided by the room that the outputs leave, then by 10, rounded up.
-inline constexpr uint32_t kOutputRateScale = 20480;
+// ztHINTS::vsOutputRate, by the room that the outputs leave.
+constexpr uint32_t outputRateFor(uint32_t room) {
+    return room ? (20480 / room + 9) / 10 : 0;
+}
 // ztHINTS::vsOutputBatch: how often the buffer has room for the outputs of all threads.
 constexpr uint32_t outputBatchFor(uint32_t threadCount, uint32_t slotsPerVertex) {
     constexpr uint32_t kSlotBytes = 16, kMost = 255;

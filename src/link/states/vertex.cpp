@@ -50,7 +50,7 @@ void noteLoadBalance(StateContext& context, const StageRecord& record, const Out
         size = (outputs.componentCount + hints.psizeOut + 3) / 4 + 1;
     }
     const uint32_t room = context.caps->vsRateWordA - size * context.caps->vsRateWordB;
-    hints.vsOutputRate = (divideOrZero(kOutputRateScale, room) + 9) / 10;
+    hints.vsOutputRate = outputRateFor(room);
     hints.vsOutputBatch = outputBatchFor(record.vertexThreads, size);
 }
 

@@ -1,5 +1,6 @@
 // Takes instructions on matrices, arrays and structs apart into instructions on one register each.
-// The operands have been pointed at their registers before, and those of new instructions are here.
+// The operands name registers, and no longer variables: _tzcHLEXPAND_RewriteInstOperands has seen
+// to that, and is called again for the new instructions.
 //
 //     MUL  v, m, u      MUL  t1, m0, u.xx         m is a matrix, and m0 and m1 its columns
 //                       MAD  t2, m1, u.yy, t1
@@ -177,7 +178,8 @@ class Splitter {
         return {NUR_GENKIND_REGISTER, symbol->id};
     }
 
-    // The scalar or vector that lies `n` registers into the operand, on the operand's own side.
+    // The scalar or vector that lies `n` registers into the operand. Each temporary register has a
+    // symbol of its own; in uniforms and the like the operand's index moves on.
     NUR_Operand _tzcHLEXPAND_SetRegOperand(const NUR_Operand* operand, uint32_t n,
                                            uint32_t typeId) {
         NUR_Operand part = *operand;

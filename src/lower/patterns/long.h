@@ -10,25 +10,24 @@ namespace tzc {
 // From the register of the low words to that of the upper words.
 inline constexpr uint32_t kUpperPartOffset = 1;
 
-// Whether 64-bit values are taken apart in this compile,
+// Whether this compile takes 64-bit values apart.
 bool splitsLongs(PatternContext*, NUR_Inst*);
-// and the destination is one.
+// Whether it does, and the destination is such a value.
 inline constexpr auto writesLong = allOf<destIs<isInt64>, splitsLongs>;
 
-// These three need no more than a TZC_PATTERN_CONTEXT.
+// ---- actions, which serve any run of the engine
+//
+// Each makes a 64-bit operand its low words or its upper words, typed uint.
 
-// Makes a 64-bit operand its low words, typed uint.
 void toLowPart(PatternContext*, NUR_Inst*, NUR_Operand*);
-// The destination and the operand, or without one every source, become their low words.
-void bothToLowPart(PatternContext*, NUR_Inst*, NUR_Operand*);
-// Makes an operand that still has its own type its upper words, typed uint. Those of a narrower
-// value that is known at compile time are its sign.
+void toUpperPart(PatternContext*, NUR_Inst*, NUR_Operand*);
+// The same, but the upper words lie `offset` registers on. Those of a narrower value that is known
+// at compile time are its sign.
 TZC_ERR takeUpperPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand,
                       uint32_t offset);
 
-void toUpperPart(PatternContext*, NUR_Inst*, NUR_Operand*);
-
-// The operand and the destination become their upper words.
+// The destination as well. Without an operand, bothToLowPart takes all sources.
+void bothToLowPart(PatternContext*, NUR_Inst*, NUR_Operand*);
 inline constexpr auto bothToUpperPart = inTurn<toUpperPart, onDest<toUpperPart>>;
 
 }  // namespace tzc

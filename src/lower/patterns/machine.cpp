@@ -41,7 +41,7 @@ bool hasSwizzle(const NUR_Operand* source) {
 
 // ---- actions
 
-// The destination, where it stands, and the source.
+// Stands at the destination: writes x alone, and reads the first value alone.
 void onXAlone(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     inst->dest->typeId = componentOf(inst->dest);
     inst->dest->swizzle = NUR_ENABLE_X;

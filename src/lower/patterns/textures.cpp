@@ -68,6 +68,19 @@ void typeDestAsCoordinate(PatternContext* context, NUR_Inst* inst, NUR_Operand*)
                                       typeInfo(gradient).channels));
 }
 
+// ---- an array of lines, read as one of planes with a single row
+
+// Between x and the layer stands a y, which the chip does not read. Some front ends leave it out.
+bool lacksY(PatternContext* context, NUR_Inst* inst) {
+    return samplerTypeOf(context) == NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW &&
+           typeInfo(inst->src[1]).channels == 3;
+}
+
+void makeRoomForY(PatternContext*, NUR_Inst*, NUR_Operand* coordinate) {
+    coordinate->swizzle = NUR_Swizzle_Compose(coordinate->swizzle, NUR_SWIZZLE(0, 1, 1, 2));
+    coordinate->typeId = vectorType(componentOf(coordinate), NUR_CHANNEL_COUNT);
+}
+
 // ---- a reference value that comes in the modifier goes into the coordinate
 
 bool isCubeArray(PatternContext* context, NUR_Inst*) {
@@ -113,15 +126,15 @@ constexpr auto cubeArrayHasReference =
 // clang-format off
 // As the coordinate's w, older chips take a level in TEXLDL, and a bias in TEXLDB.
 constexpr TZC_PATTERN kRead[] = {
-    // without a modifier
+    // without a modifier; an integer 0 has the bits of 0.0
     {{match(NUR_OP_TEXLD, o1, o2, o3).when(chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
-     {emit(NUR_OP_TEXLD_LOD, kSame, o1, o2, o3, kInt<0>)}},
+     {emit(NUR_OP_TEXLD_LOD, o1, o2, o3, kInt<0>)}},
     {{match(NUR_OP_TEXLD, o1, o2, o3).when(unless<inFragmentShader>)},
      {emit(NUR_OP_MOV, t1(asFloat), o3).only(NUR_ENABLE_XYZ),
       emit(NUR_OP_MOV, t1(asFloat), kFloat<0.0f>).only(NUR_ENABLE_W),
       emit(NUR_OP_TEXLDL, o1, o2, t1(readWhole))}},
     {{match(NUR_OP_TEXLD, o1, o2, o3)},
-     {emit(NUR_OP_TEXLD_PLAIN, kSame, o1, o2, o3)}},
+     {emit(NUR_OP_TEXLD_PLAIN, o1, o2, o3)}},
     {{match(NUR_OP_TEXLD, o1, o2, o3, o4)
           .when(modifiersAre<NUR_TEXLDFLAG_LOD>, chipHas<TZC_HW_FULL_LINKER>)},
      {emit(NUR_OP_TEXLD_LOD, o1, o2, o3, o4)}},
@@ -174,44 +187,42 @@ constexpr TZC_PATTERN kFetch[] = {
      {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, kFloat<0.0f>, kUint<kIntegerAndLevel>)}},
 };
 
+#define DIVIDE_INTO_T1                                                                            \
+    emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),                                                  \
+    emit(NUR_OP_MUL, t1, o3, t1).like(o3)
+
 // The coordinate is divided by its last channel. A TEXLD may stay one: the chip has the same
 // instruction for it as for TEXLD_PLAIN.
 constexpr TZC_PATTERN kProjective[] = {
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3)
           .when(chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
-     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
-      emit(NUR_OP_MUL, t1, o3, t1).like(o3),
+     {DIVIDE_INTO_T1,
       emit(NUR_OP_TEXLD_LOD, o1, o2, t1, kFloat<0.0f>)}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3).when(unless<inFragmentShader>)},
      {emit(NUR_OP_RCP, t1(asFloat), o3(pickLast)).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MUL, t2(asFloat), o3, t1).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MOV, t2(asFloat), kFloat<0.0f>).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDL, o1, o2, t2(readWhole))}},
+      emit(NUR_OP_MUL, t1(asFloat), o3, t1).only(NUR_ENABLE_XYZ),
+      emit(NUR_OP_MOV, t1(asFloat), kFloat<0.0f>).only(NUR_ENABLE_W),
+      emit(NUR_OP_TEXLDL, o1, o2, t1(readWhole))}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3)},
-     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
-      emit(NUR_OP_MUL, t2, o3, t1).like(o3),
-      emit(NUR_OP_TEXLD, o1, o2, t2)}},
+     {DIVIDE_INTO_T1,
+      emit(NUR_OP_TEXLD, o1, o2, t1)}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4)
           .when(modifiersAre<NUR_TEXLDFLAG_BIAS>, chipHas<TZC_HW_FULL_LINKER>)},
-     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
-      emit(NUR_OP_MUL, t1, o3, t1).like(o3),
+     {DIVIDE_INTO_T1,
       emit(NUR_OP_TEXLD_BIAS, o1, o2, t1, o4)}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_BIAS>)},
-     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
-      emit(NUR_OP_MUL, t2, o3, t1).like(o3),
-      emit(NUR_OP_MOV, t2(onDest<writeW>), o4).like(o4),
-      emit(NUR_OP_TEXLDB, o1, o2, t2(readWhole))}},
+     {DIVIDE_INTO_T1,
+      emit(NUR_OP_MOV, t1(onDest<writeW>), o4).like(o4),
+      emit(NUR_OP_TEXLDB, o1, o2, t1(readWhole))}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4, o5)
           .when(modifiersAre<NUR_TEXLDFLAG_GRADIENT>, chipHas<TZC_HW_FULL_LINKER>)},
-     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
-      emit(NUR_OP_MUL, t1, o3, t1).like(o3),
+     {DIVIDE_INTO_T1,
       emit(NUR_OP_ADD, t2(typeDestAsCoordinate), o4, t1).like(o4),
       emit(NUR_OP_ADD, t3(typeDestAsCoordinate), o5, t1).like(o5),
       emit(NUR_OP_TEXLD_G, o1, o2, t1, t2, t3)}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4)
           .when(modifiersAre<NUR_TEXLDFLAG_LOD>, chipHas<TZC_HW_FULL_LINKER>)},
-     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
-      emit(NUR_OP_MUL, t1, o3, t1).like(o3),
+     {DIVIDE_INTO_T1,
       emit(NUR_OP_TEXLD_LOD, o1, o2, t1, o4)}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_LOD>)},
      {emit(NUR_OP_RCP, t1(asFloat), o3(pickLast)).only(NUR_ENABLE_XYZ),
@@ -224,6 +235,8 @@ constexpr TZC_PATTERN kProjective[] = {
 // coordinate. A newer chip takes it as the last source, but beside the points of a gradient as w of
 // the coordinate. An older chip only reads, also by a TEXLD_PCF that gets no reference value, and
 // SET compares. Of the texture, readX takes one channel; a comparison gives all channels the same.
+// The chip reads no more of a coordinate than the texture has dimensions and layers: a reference
+// value that a row does not leave out there does no harm.
 //
 //     modifier                   newer chip            older chip
 //     none, fragment shader      TEXLD_PCF             TEXLD, SET
@@ -250,8 +263,12 @@ constexpr TZC_PATTERN kShadow[] = {
       emit(NUR_OP_MOV, t1, o4(moveReference<1>)),
       emit(NUR_OP_TEXLDPCF, o1, o2, t1(readWhole))},
      TZC_PATTERN_WHOLE_MODIFIERS | TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(lacksY)},
+     {emit(NUR_OP_TEXLDPCF, o1, o2, o3(makeRoomForY), o4)},
+     TZC_PATTERN_WHOLE_MODIFIERS | TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4, o5)
-          .when(isCubeArray, hasReferenceAndMore, hasPart<NUR_TEXLD_LOD>)},
+          .when(isCubeArray, hasReferenceAndMore, hasPart<NUR_TEXLD_LOD>,
+                chipHas<TZC_HW_FULL_LINKER>)},
      {emit(NUR_OP_SAT, t1, o5).only(NUR_ENABLE_X),
       emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), o3, o4, t1)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3)
@@ -412,9 +429,9 @@ constexpr TZC_PATTERN kLevelQuery[] = {
     {{match(NUR_OP_LODQ, o1, o2, o3)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_LODQ, o1, o2, o3, o4, o5).when(modifiersAre<NUR_TEXLDFLAG_GRADIENT>)},
-     {emit(NUR_OP_ADD, kSame, t1(typeDestAsCoordinate), o3, o4),
-      emit(NUR_OP_ADD, kSame, t2(typeDestAsCoordinate), o3, o5),
-      emit(NUR_OP_LODQ, kSame, o1, o2, o3, t1, t2)}},
+     {emit(NUR_OP_ADD, t1(typeDestAsCoordinate), o3, o4),
+      emit(NUR_OP_ADD, t2(typeDestAsCoordinate), o3, o5),
+      emit(NUR_OP_LODQ, o1, o2, o3, t1, t2)}},
 };
 // clang-format on
 

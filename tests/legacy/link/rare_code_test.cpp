@@ -168,6 +168,26 @@ TEST(RareCode, AnImageIsReadIntoARegisterOfItsOwn) {
         EXPECT_EQ(linksRight({text}, {.chip = "full", .level = level}), "") << level;
 }
 
+// The coordinate is x, the layer, and what the depth is compared with.
+TEST(RareCode, AnArrayOfLinesIsReadWithoutAY) {
+    const std::string fragment = R"(fragment
+        attribute float4 color
+        uniform sampler1DArrayShadow lines
+        uniform float3 given
+        output float4 result location(0) = t1
+        MUL t2.xy, color, 5.0
+        MOV t2.z, 0.3
+        TEXLDPCF t1.x, lines, t2.xyzz
+        MOV t2.z, 0.5
+        TEXLDPCF t1.y, lines, t2.xyzz
+        MOV t2.z, 0.7
+        TEXLDPCF t1.z, lines, t2.xyzz
+        TEXLDPCF t1.w, lines, given.xyzz)";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        EXPECT_EQ(linksRight({kVertex, fragment}, {.chip = "full", .level = level, .runs = 8}), "")
+            << level;
+}
+
 // Where a load may scale its index itself, the default block has an address for each array.
 TEST(RareCode, ALoadScalesItsIndex) {
     setenv("TZC_OPTION", "-DUBO:heuristics:1:opt:2", true);

@@ -132,7 +132,7 @@ void balanceLoad(StageStates& stage, const Slots& slots) {
         size = (slots.components + 7) / 4 + (slots.hasPointSize && slots.components % 4 == 0);
     if (!hasOutputs) size = 1;
     const uint32_t room = caps.vsRateWordA - caps.vsRateWordB * size;
-    int32_t least = room ? (kOutputRateScale / room + 9) / 10 : 0;
+    int32_t least = outputRateFor(room);
     int32_t most = outputBatchFor(kThreadsPerCore * stage.codegen->threadFactor, size);
     if (hasOutputs) ztOPT_getLoadBalanceForShader(stage.shader, &least, &most);
     stage.hints.vsOutputRate = least;

@@ -262,8 +262,8 @@ class Vertices {
 
     const ztSHADER* shader_;
     uint32_t count_ = 0;
-    bool emits_ = false;  // anywhere
-    bool isFirst_ = true;
+    bool emits_ = false;         // anywhere
+    bool isStraight_ = true;     // no jump, call or return so far
     bool hasPosition_ = false;   // since the last vertex
     bool isPositioned_ = false;  // some vertex is
     bool lacksPosition_ = false;

@@ -85,8 +85,8 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
 void Vertices::note(const Inst& inst) {
     const bool emits = inst.opcode == ztSL_EMIT_VERTEX;
     emits_ |= emits;
-    if (!isFirst_ || isInFunction(inst)) return;
-    isFirst_ = !sl::isJump(inst) && inst.opcode != ztSL_CALL && inst.opcode != ztSL_RET;
+    if (!isStraight_ || isInFunction(inst)) return;
+    isStraight_ = !sl::isJump(inst) && inst.opcode != ztSL_CALL && inst.opcode != ztSL_RET;
     if (emits) {
         ++count_;
         lacksPosition_ |= !std::exchange(hasPosition_, false);

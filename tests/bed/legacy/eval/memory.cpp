@@ -173,6 +173,11 @@ void LegacyRun::sample() {
                           (isShadow && (opcode == ztSL_TEXLD || opcode == ztSL_TEXLDP));
     TextureRead access;
     access.coordinate = vectorOf(source(1), textureCoordinateChannels(texture.typeId));
+    // x, the layer, and what it compares with, which w repeats.
+    const uint32_t swizzle = source(1).swizzle;
+    if (sampler->type == ztTYPE_SAMPLER_1D_ARRAY_SHADOW &&
+        sl::componentAt(swizzle, 2) == sl::componentAt(swizzle, 3))
+        access.coordinate[2] = scalarOf(source(1), 1);
     access.givesIntegers = !format().isFloat();
     if (!sl::isFloat(source(1).format)) access.kind = TextureRead::Kind::Fetch;
     if (shader_->type != ztSHADER_TYPE_FRAGMENT || access.kind == TextureRead::Kind::Fetch)
