@@ -55,7 +55,8 @@ ztSTATUS convert(ztSHADER* legacy, const TZC_HW_CONFIG* hw, NUR_Shader** out) {
     return ztSTATUS_OK;
 }
 
-// Every thread reads the option, so it is written only when somebody is tracing.
+// Without the dumps of the conversion. Every thread reads the option, so it is written only when
+// somebody is tracing.
 ztSTATUS convertQuietly(ztSHADER* legacy, const TZC_HW_CONFIG* hw, NUR_Shader** out) {
     uint32_t& verbose = ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN_VERBOSE];
     if (!verbose) return convert(legacy, hw, out);

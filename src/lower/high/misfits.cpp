@@ -85,7 +85,7 @@ uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
     return inst->dest->swizzle;
 }
 
-// The components that the variable's type has, as far as it is one vector.
+// How many components the operand's variable has; 4 where it is more than one plain vector.
 uint32_t componentsOf(const NUR_Operand* operand) {
     if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VARIABLE)
         return NUR_CHANNEL_COUNT;
@@ -94,7 +94,8 @@ uint32_t componentsOf(const NUR_Operand* operand) {
     return isVector ? type.channels : uint32_t{NUR_CHANNEL_COUNT};
 }
 
-// One number comes from one channel. Somebody may have set the write enable of a destination.
+// One number comes from one channel. A swizzle that names more may be a write enable, which only a
+// destination has.
 void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
     if (readsOneChannel(source) || source->kind != NUR_OPND_SYMBOL ||
         typeInfo(source->typeId).kind != NUR_TYPEKIND_SCALAR || componentsOf(source) == 1)
@@ -197,7 +198,7 @@ TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numb
     return TZC_OK;
 }
 
-// I2F makes floats of integers, and F2I the reverse.
+// I2F makes floats of integers, and F2I and F2IRND the reverse.
 TZC_ERR checkConversion(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
     const bool makesFloats = inst->opcode == NUR_OP_I2F;
     const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
@@ -266,12 +267,7 @@ TZC_ERR checkValues(const NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// A texture or an image is asked for its size, its levels and the like.
-TZC_ERR checkQuestion(const NUR_Inst* inst) {
-    const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
-    if (!type || type->flags & NUR_BUILTIN_ANY_IMAGE) return TZC_OK;
-    return refuseTypes(inst, *type, builtinType(NUR_TYPE_IMAGE_2D));
-}
+// ---- built-in functions
 
 // Whether the function makes each component of its result from those of its arguments, all of them
 // floats or all integers.
@@ -368,6 +364,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// ---- products and elements
+
 TZC_ERR checkProduct(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
@@ -406,6 +404,8 @@ TZC_ERR checkElement(const NUR_Inst* inst) {
     return areAlike(type, *value) ? TZC_OK : refuseTypes(inst, type, *value);
 }
 
+// ---- conditions
+
 // Only some operations look at a condition. A KILL may have one or none, and so may a STEP.
 void warnOfCondition(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_KILL || inst->opcode == NUR_OP_STEP) return;
@@ -434,6 +434,8 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     return a && b && !areAlike(*a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
 }
+
+// ---- destinations and arguments
 
 // The type of a destination says how many components come out.
 void warnOfWideEnable(const NUR_Inst* inst) {
@@ -482,20 +484,7 @@ void warnOfOneNumber(const NUR_Inst* parm, const NUR_Symbol* parameter,
         type.name);
 }
 
-// CONV and I2I say by the chip's number which type they convert from, or to.
-TZC_ERR checkTypeNumber(const NUR_Inst* inst) {
-    const auto numberOf = [](const NUR_Operand* operand) {
-        return _tzcLOWER_GetConvTypeCode(typeInfo(operand->typeId).componentTypeId);
-    };
-    const uint32_t number = inst->opcode == NUR_OP_CONV ? numberOf(inst->src[0])
-                                                        : numberOf(inst->dest) << kI2ITypeShift;
-    const NUR_Operand* given = inst->src[1];
-    if (given->kind == NUR_OPND_IMMEDIATE && given->immediate == number) return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage lacks the chip's number of a type in source 1: CONVERT "
-                      "needs none",
-                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
-}
+// ---- vertices and stages
 
 TZC_ERR checkAttributeAccess(const NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
@@ -563,6 +552,30 @@ void warnOfLoneBarrier(const NUR_Inst* inst) {
     if (shader->kind == NUR_SHADER_COMPUTE || shader->kind == NUR_SHADER_TC) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "BARRIER in the %s stage has nobody to wait for", stageName(shader));
+}
+
+// ---- all others
+
+// CONV and I2I say by the chip's number which type they convert from, or to.
+TZC_ERR checkTypeNumber(const NUR_Inst* inst) {
+    const auto numberOf = [](const NUR_Operand* operand) {
+        return _tzcLOWER_GetConvTypeCode(typeInfo(operand->typeId).componentTypeId);
+    };
+    const uint32_t number = inst->opcode == NUR_OP_CONV ? numberOf(inst->src[0])
+                                                        : numberOf(inst->dest) << kI2ITypeShift;
+    const NUR_Operand* given = inst->src[1];
+    if (given->kind == NUR_OPND_IMMEDIATE && given->immediate == number) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage lacks the chip's number of a type in source 1: CONVERT "
+                      "needs none",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+}
+
+// A texture or an image is asked for its size, its levels and the like.
+TZC_ERR checkQuestion(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
+    if (!type || type->flags & NUR_BUILTIN_ANY_IMAGE) return TZC_OK;
+    return refuseTypes(inst, *type, builtinType(NUR_TYPE_IMAGE_2D));
 }
 
 // Operations that do not make each component of the result from the same ones of their sources.
@@ -672,16 +685,18 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
     }
     if (takesAddress(opcode)) return checkAccess(inst);
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
-    if (inst->condition && !(info.flags & NUR_OPF_HAS_CONDITION)) warnOfCondition(inst);
-    if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
+    if (!(info.flags & NUR_OPF_HAS_CONDITION)) {
+        if (inst->condition) warnOfCondition(inst);
+    } else if (opcode != NUR_OP_CSELECT) {  // its source 1 is a value to choose
         TZC_TRY(checkComparison(inst));
-    if (opcode == NUR_OP_MUL) TZC_TRY(checkProduct(inst));
-    if (!(info.flags & NUR_OPF_COMPONENTWISE)) {
-        TZC_TRY(checkOther(inst));
-        const Numbers numbers = kNumbers[opcode];
-        if (numbers != Numbers::kFloats && numbers != Numbers::kIntegers) return TZC_OK;
     }
-    return checkValues(inst);
+    if (opcode == NUR_OP_MUL) TZC_TRY(checkProduct(inst));
+    if (info.flags & NUR_OPF_COMPONENTWISE) return checkValues(inst);
+    TZC_TRY(checkOther(inst));
+    // NORM, FWIDTH, LENGTH and BITINSERT still take the kind of number that they give.
+    const Numbers numbers = kNumbers[opcode];
+    return numbers == Numbers::kFloats || numbers == Numbers::kIntegers ? checkValues(inst)
+                                                                        : TZC_OK;
 }
 
 TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,

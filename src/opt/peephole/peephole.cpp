@@ -43,7 +43,7 @@ TZC_ERR removeKnownCondition(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         isMove ? becomeMove(inst, 2) : becomeJump(inst);  // a CMOV moves its source 2
     }
     context.trace.show(kTraceConditions, "==>change to\n", inst);
-    context.chains.spoilGraph();
+    context.chains.spoilGraph();  // a MOV ends earlier values, which the CMOV let through
     return TZC_OK;
 }
 

@@ -100,18 +100,19 @@ uint32_t tzcDIGetPCByFuncName(const TZC_DI_CONTEXT* context, const char* name) {
 TZC_DIE* tzcDIGetSubProgramByPC(const TZC_DI_CONTEXT* context, uint32_t pc) {
     uint32_t line = 0;
     if (!context || !findLine(context, pc, &line)) return nullptr;
-    TZC_DIE* stop = &context->dies[context->cuDie];
-    TZC_DIE* entry = tzcDIGetDIE(context, stop->firstChild);
+    TZC_DIE* scope = &context->dies[context->cuDie];
+    TZC_DIE* entry = tzcDIGetDIE(context, scope->firstChild);
     while (entry) {
         const bool holds = holdsLine(*entry, line);
         if (isScope(*entry))
-            stop = entry;
+            scope = entry;
         else if (holds)
             break;
         entry = tzcDIGetDIE(context, holds ? entry->firstChild : entry->nextSibling);
     }
-    while (stop && stop->tag != TZC_DI_TAG_SUBPROGRAM) stop = tzcDIGetDIE(context, stop->parent);
-    return stop;
+    while (scope && scope->tag != TZC_DI_TAG_SUBPROGRAM)
+        scope = tzcDIGetDIE(context, scope->parent);
+    return scope;
 }
 
 static const TZC_DIE* innermostScope(const TZC_DI_CONTEXT* context, uint32_t line) {
@@ -160,6 +161,7 @@ static void locate(const TZC_DI_CONTEXT* context, const TZC_DI_SW_LOCATION& loca
         if (candidate.startPc > pc || pc > candidate.endPc) continue;
         place = candidate.place;
         if (!location.isRegister) return;
+        /* The chip may keep a register of the shader in memory, 4 bytes for each channel. */
         if (place.isRegister)
             place.channelMask = place.channelMask ? place.channelMask : location.channelMask;
         else if (location.channelMask != 0)

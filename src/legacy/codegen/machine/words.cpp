@@ -34,6 +34,19 @@ uint32_t shiftSwizzle(uint32_t swizzle, uint32_t shift) {
     return swizzle;
 }
 
+// A bit for each slot in which channel c of the result comes from position c alone.
+uint32_t perChannelSlots(const TZC_MC_INST& inst) {
+    const uint32_t opcode = cg::opcodeOf(inst);
+    if (mcIsMemoryAccess(opcode) ||
+        mcIsAny(opcode, MC_OP_DP2, MC_OP_DP3, MC_OP_DP4, MC_OP_NORM_DP2, MC_OP_NORM_DP3,
+                MC_OP_NORM_DP4, MC_OP_IMG_ADDR, MC_OP_IMG_ADDR_3D, MC_OP_SWIZZLE))
+        return 0;
+    // Its last source has the field's offset in x and the width in y, for all channels.
+    if (opcode == MC_OP_BIT_INSERT2) return 0b011;
+    // These two conditions look at all channels of slot 0 for each channel of the result.
+    return mcIsAny(mcGet(inst, kCondition), MC_COND_ANYMSB, MC_COND_ALLMSB) ? 0b110 : 0b111;
+}
+
 }  // namespace
 
 uint32_t _ztCG_TypeOfFormat(uint32_t format) {
@@ -150,18 +163,6 @@ bool isTextureRead(const TZC_MC_INST& inst) {
     const uint32_t opcode = opcodeOf(inst);
     return mcIsAny(_tzcMC_GetCategory(nullptr, opcode, mcGetSubOpcode(opcode, &inst), &inst, 1),
                    MC_CAT_TEXTURE, MC_CAT_TEXTURE_EXT);
-}
-
-uint32_t perChannelSlots(const TZC_MC_INST& inst) {
-    const uint32_t opcode = opcodeOf(inst);
-    if (mcIsMemoryAccess(opcode) ||
-        mcIsAny(opcode, MC_OP_DP3, MC_OP_DP4, MC_OP_NORM_DP2, MC_OP_NORM_DP3, MC_OP_NORM_DP4,
-                MC_OP_IMG_ADDR, MC_OP_IMG_ADDR_3D, MC_OP_SWIZZLE))
-        return 0;
-    // Its last source has the field's offset in x and the width in y, for all channels.
-    if (opcode == MC_OP_BIT_INSERT2) return 0b011;
-    // These two conditions look at all channels of slot 0 for each channel of the result.
-    return mcIsAny(mcGet(inst, kCondition), MC_COND_ANYMSB, MC_COND_ALLMSB) ? 0b110 : 0b111;
 }
 
 // A texture read fills its register, and so is never shifted.

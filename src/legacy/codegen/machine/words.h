@@ -147,8 +147,6 @@ bool isSameRegister(const TZC_MC_SRC& a, const TZC_MC_SRC& b);
 // Whether the source may lie in the register that `writer` writes.
 bool mayReadDest(const TZC_MC_SRC& source, const TZC_MC_INST& writer);
 
-// A bit for each slot in which channel c of the result comes from position c alone.
-uint32_t perChannelSlots(const TZC_MC_INST& inst);
 bool isTextureRead(const TZC_MC_INST& inst);
 // These give one result for all channels of an instruction.
 constexpr bool isScalarOperation(uint32_t opcode) {

@@ -45,6 +45,7 @@ bool reconcile(uint32_t& one, uint32_t& other) {
 ztSTATUS reconcileGeometry(Shaders shaders, ztGEOMETRY_LAYOUT& main) {
     for (ztSHADER* shader : shaders) {
         ztGEOMETRY_LAYOUT& other = shader->layout.geometry;
+        // Of two counts that of main stands.
         if (main.invocations == ztLAYOUT_UNDECLARED) main.invocations = other.invocations;
         if (!reconcile(main.inputPrimitive, other.inputPrimitive))
             return complain("ERROR: mismatched input layout of geometry shader\n");
@@ -54,6 +55,7 @@ ztSTATUS reconcileGeometry(Shaders shaders, ztGEOMETRY_LAYOUT& main) {
     }
     if (main.inputPrimitive == ztLAYOUT_UNDECLARED)
         return complain("ERROR: no input layout is defined for geometry shader\n");
+    // Where only one of the two is missing, the link names it.
     if (main.outputPrimitive == ztLAYOUT_UNDECLARED && main.maxVertices == ztLAYOUT_UNDECLARED)
         return complain("ERROR: no output layout is defined for geometry shader\n");
     return ztSTATUS_OK;
@@ -67,7 +69,7 @@ void dumpIncoming(const ztSHADER* shader) {
     sl::dumpTitled(nullptr, title, shader);
 }
 
-// Calls of either go to the one of main, and a source that has the function twice is none.
+// Nobody has to declare what main defines itself, so the Resolver does not see a second body.
 void warnOfSecondBody(const ztSHADER* main, Shaders shaders) {
     for (const ztSHADER* shader : shaders)
         for (const ztFUNCTION* function : functionsOf(shader)) {
