@@ -47,16 +47,19 @@ static bool isLoadBalance(const char* item) {
     return lowerCase(*item) == 'l';
 }
 
-/* Calls readItem for each item of a list; it returns the place after the item, or null to end. */
+/* Behind an item its word ends, or the next one begins. */
+static bool isItemsEnd(const char* at) {
+    return *at == ':' || !wordLength(at);
+}
+
+/* Calls readItem for each item of a list. It returns the place behind the item, and null for what
+ * it cannot read, or for a window or load balance: these are the last of their list. */
 template <class ReadItem>
 static void forEachItem(const char* at, ReadItem readItem) {
     while (at && *at == ':') {
         const char* item = at + 1;
         at = readItem(item);
-        /* Behind an item the word ends, or the next one begins. Windows and load balances are
-         * understood too, and end the list. */
-        const bool isRead =
-            at ? *at == ':' || !wordLength(at) : isWindow(item) || isLoadBalance(item);
+        const bool isRead = at ? isItemsEnd(at) : isWindow(item) || isLoadBalance(item);
         if (!isRead && wordLength(item)) return complain(item);
     }
 }

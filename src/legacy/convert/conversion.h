@@ -50,8 +50,8 @@ enum Variant : uint8_t {
     kLod,
     kGather,
     kFetchMS,
-    kTexU,
-    kTexULod,
+    kWholeCoordinates,
+    kWholeCoordinatesLod,
     // STARR
     kStoresTarget = 1,
     kStoresSource,

@@ -8,16 +8,14 @@
 //     with other stages    refused       refused                  new linker
 //     kernel               NUR passes, generator                  new linker
 //
-// A kernel that NUR does not take, such as one with 64-bit integers, goes to the generator at once.
+// What NUR does not take goes to the generator at once: a kernel with 64-bit integers, and a shader
+// outside the window of -NURCG, which at level 2 is for kernels alone.
 #include "config/gates.h"
 #include "legacy/link/image_samplers.h"
 #include "legacy/link/interfaces.h"
 #include "legacy/link/phases.h"
 #include "legacy/link/work_groups.h"
-#include "legacy/shader/members/variables.h"
-#include "legacy/shader/operand.h"
 #include "legacy/shader/refusal.h"
-#include "legacy/shader/temps.h"
 #include "support/destroyed.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/dump.h"
@@ -64,95 +62,6 @@ Slot slotOf(const ztSHADER* shader) {
         default:
             return kSlotCount;
     }
-}
-
-// It may be meant so, or the output may be misspelt.
-void warnWithoutPosition(const Stages& stages) {
-    const ztSHADER* last = nullptr;
-    for (const Slot slot : {kVertex, kTessEvaluation, kGeometry})
-        if (stages[slot]) last = stages[slot];
-    const auto isPosition = [](const ztOUTPUT* output) {
-        return sl::isBuiltin(output, ztBUILTIN_POSITION);
-    };
-    if (!last || !stages[kFragment] || outputsOf(last).find(isPosition)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-                         "the %s stage has no output gl_Position", sl::stageName(last));
-}
-
-// The tessellator reads as many levels as a patch has sides, and further ones for its inside.
-void warnOfMissingLevels(const Stages& stages) {
-    if (!stages[kTessControl] || !stages[kTessEvaluation]) return;
-    constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
-    const uint32_t mode = stages[kTessEvaluation]->layout.tes.primitiveMode;
-    if (mode >= std::size(kOuter)) return;  // it comes from an earlier link
-    const struct {
-        int32_t id;
-        uint32_t needed;
-        const char* name;
-    } levels[] = {{ztBUILTIN_TESS_LEVEL_OUTER, kOuter[mode], "gl_TessLevelOuter"},
-                  {ztBUILTIN_TESS_LEVEL_INNER, kInner[mode], "gl_TessLevelInner"}};
-    for (const auto& [id, needed, name] : levels) {
-        const auto isLevel = [id = id](const ztOUTPUT* output) {
-            return sl::isBuiltin(output, id);
-        };
-        const ztOUTPUT* output = outputsOf(stages[kTessControl]).find(isLevel);
-        const uint32_t count = output ? output->arrayLength : 0;
-        if (count < needed)
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-                                 "the tessellation control stage gives %u elements of %s, of which "
-                                 "the chip reads %u",
-                                 count, name, needed);
-    }
-}
-
-bool readsInput(const ztSHADER* shader, const ztOUTPUT* output) {
-    for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
-        for (const uint32_t i : {0u, 1u}) {
-            const sl::Source source = sl::sourceOf(inst, i);
-            if (source.kind != ztSL_KIND_ATTRIBUTE) continue;
-            const ztATTRIBUTE* input = attributesOf(shader).at(source.number());
-            if (input && input->nameLength == output->nameLength &&
-                sl::nameOf(input) == sl::nameOf(output))
-                return true;
-        }
-    }
-    return false;
-}
-
-// Warns of one output: of those that the fragment stage or the chip needs, the first to whose temp
-// no instruction writes. It may be meant so, or forgotten.
-ztSTATUS warnOfUnwritten(const Stages& stages) {
-    const ztSHADER *vertex = stages[kVertex], *fragment = stages[kFragment];
-    if (!vertex || !fragment || hasMiddleStages(stages)) return ztSTATUS_OK;
-    sl::Scratch<uint8_t> written;  // components
-    TZC_TRY(written.grow(vertex->tempRegCount));
-    for (const ztSL_INSTRUCTION& inst : codeOf(vertex)) {
-        for (const sl::TempUse& use : sl::tempsOf(inst)) {
-            if (!use.isWritten()) continue;
-            const uint32_t first = use.temp + use.offset;
-            const sl::TempRange temps = use.isIndexed ? sl::indexingRangeAt(vertex, first)
-                                                      : sl::TempRange{first, first + use.count};
-            if (!temps.size()) return ztSTATUS_OK;  // perhaps to any
-            for (uint32_t temp = temps.first; temp < std::min(temps.end, written.size()); ++temp)
-                written[temp] |= use.components;
-        }
-    }
-    const ztOUTPUT* unwritten = outputsOf(vertex).find([&](const ztOUTPUT* output) {
-        const uint32_t temp = output->tempIndex;
-        const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(output);
-        const uint32_t declared =
-            type.isPacked ? +ztSL_ENABLE_XYZW : sl::firstComponents(type.components);
-        const bool isWritten = temp < written.size() && written[temp] & declared;
-        return !isWritten && temp != ztNO_TEMP &&
-               (sl::isBuiltin(output, ztBUILTIN_POSITION) || readsInput(fragment, output));
-    });
-    if (unwritten) {
-        tzcERR_ReportWarning(
-            __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-            "the vertex stage never writes its output '%s', which the next one needs",
-            sl::shownName(unwritten));
-    }
-    return ztSTATUS_OK;
 }
 
 ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& stages) {
@@ -269,14 +178,6 @@ void ignoreGarbage(ztPROGRAM_STATE* state) {
     *state = {};
 }
 
-// Whether the code runs from video memory, through the cache: on some chips always, on others when
-// it is too long for the instruction states. That is a guess before there is machine code: when the
-// states turn out too small, generate() goes to video memory by itself.
-bool usesInstructionCache(const Link& link, bool mayOutgrow) {
-    return chipHas(TZC_HW_LAST_INST_STATE) ||
-           (mayOutgrow && chipHas(TZC_HW_SEPARATE_START_END_STATES) && link.outgrowsStates());
-}
-
 // Other lists of flags have other bits, and stages that are linked together know each other.
 void warnOfFlags(const Stages& stages, uint32_t flags) {
     constexpr uint32_t kGenerators = ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN;
@@ -290,37 +191,33 @@ void warnOfFlags(const Stages& stages, uint32_t flags) {
                              "alone, and ztLinkProgramPipeline joins them");
 }
 
-// All that graphics stages take before their road, and all that a link without a state does.
-ztSTATUS linkGraphics(Link& link, const Stages& stages, const ztPROGRAM_STATE* state) {
-    warnWithoutPosition(stages);
-    TZC_TRY(warnOfUnwritten(stages));
+// Down the road that the table above gives, to the states and what the driver reads beside them.
+ztSTATUS fillState(Link& link, const Stages& stages, ztPROGRAM_STATE* state) {
+    TZC_TRY(link.finishTrees());
+    if (link.takesNewLinker()) {
+        TZC_TRY(link.linkThroughNur(state));
+    } else {
+        if (present(stages).find(ztSHADER_GoNURPass)) TZC_TRY(link.passThroughNur());
+        TZC_TRY(link.generate(state));
+    }
+    for (ztSHADER* shader : present(stages)) _ztSetUniformStageType(shader);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS linkGraphics(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
+    warnOfFlags(stages, flags);
+    Link link(stages, flags);
+    // Where the passes of NUR come first, passThroughNur() packs behind them.
+    link.packs = linkLevel() == ztNURCG_LEGACY;
     TZC_TRY(link.prepare());
-    warnOfMissingLevels(stages);
     TZC_TRY(link.rewriteGraphics());
     TZC_TRY(link.optimize());
     if (!hasMiddleStages(stages)) TZC_TRY(checkLanguages(stages));
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildTrees());
     TZC_TRY(link.linkTrees());
-    return state ? link.finishTrees() : ztSTATUS_OK;
-}
-
-ztSTATUS linkPair(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
-    warnOfFlags(stages, flags);
-    Link link(stages, flags);
-    // Where the passes of NUR come first, passThroughNur() packs behind them.
-    link.packs = linkLevel() == ztNURCG_LEGACY;
-    TZC_TRY(linkGraphics(link, stages, state));
     if (!state) return ztSTATUS_OK;
-    if (usesFullNewLinker()) {
-        TZC_TRY(link.linkThroughNur(state));
-    } else {
-        if (present(stages).find(ztSHADER_GoNURPass)) TZC_TRY(link.passThroughNur());
-        // A stage without the other is tried in the instruction states first, however long it is.
-        const bool mayOutgrow = present(stages).count() == 2;
-        TZC_TRY(link.generate(state, usesInstructionCache(link, mayOutgrow)));
-        for (ztSHADER* shader : present(stages)) _ztSetUniformStageType(shader);
-    }
+    TZC_TRY(fillState(link, stages, state));
     markLinked(stages);
     return ztSTATUS_OK;
 }
@@ -334,13 +231,7 @@ ztSTATUS _ztLinkMultiStageProgram(const Stages& stages, uint32_t flags, ztPROGRA
     dumpIncoming(stages[kFragment], "Incoming fragment Shader");
     TZC_TRY(checkVersions(stages));
     TZC_TRY(checkLinkerForAllStages());
-    warnOfFlags(stages, flags);
-    Link link(stages, flags);
-    TZC_TRY(linkGraphics(link, stages, state));
-    if (!state) return ztSTATUS_OK;
-    TZC_TRY(link.linkThroughNur(state));
-    markLinked(stages);
-    return ztSTATUS_OK;
+    return linkGraphics(stages, flags, state);
 }
 
 ztSTATUS linkCompute(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
@@ -354,14 +245,7 @@ ztSTATUS linkCompute(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* stat
     TZC_TRY(link.optimize());
     TZC_TRY(link.buildTrees());
     if (!state) return ztSTATUS_OK;
-    TZC_TRY(link.finishTrees());
-    if (usesFullNewLinker()) {
-        TZC_TRY(link.linkThroughNur(state));
-    } else {
-        if (linkLevel() == ztNURCG_NUR) TZC_TRY(link.passThroughNur());
-        TZC_TRY(link.generate(state, usesInstructionCache(link, true)));
-    }
-    _ztSetUniformStageType(shader);
+    TZC_TRY(fillState(link, stages, state));
     markLinked(stages);
     return ztSTATUS_OK;
 }
@@ -455,8 +339,7 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     if (usesFullNewLinker()) return state ? link.linkThroughNur(state) : ztSTATUS_OK;
     TZC_TRY(link.linkTrees());
     if (!state) return ztSTATUS_OK;
-    TZC_TRY(link.generate(
-        state, chipHas(TZC_HW_SEPARATE_START_END_STATES) && usesInstructionCache(link, true)));
+    TZC_TRY(link.generate(state));
     for (const Slot slot : {kVertex, kFragment}) {
         if (!stages[slot]) continue;
         // The driver has only the constant block of the given shader.
@@ -521,7 +404,7 @@ ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
     TZC_TRY(checkVersions(stages));
     if (!vertex && !fragment)
         return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "the program has no stages");
-    return emptiedOnFailure(state, linkPair(stages, flags, state));
+    return emptiedOnFailure(state, linkGraphics(stages, flags, state));
 }
 
 ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) {
@@ -532,8 +415,6 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "ztLinkKernel takes a compute shader for a kernel, and gives its work "
                              "groups no shared memory of their own, as ztLinkProgram does");
-    // Of a kernel this asks for no option that the flags set.
-    const bool goesThroughNur = ztSHADER_GoNURPass(kernel);
     ztSetOptimizerOption(flags);
     dumpIncoming(kernel, "Incoming Shader");
     Stages stages{};
@@ -542,21 +423,13 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
     Link link(stages, flags, true);
     TZC_TRY(link.prepare());
     TZC_TRY(link.optimize());
-    kernel->maxKernelFunctionArgs = 0;
+    kernel->maxKernelFunctionArgs = 0;  // set behind ztSHADER_LoadKernel, it spoils a saved program
     if ((flags & ztLINK_PAIR_IMAGE_SAMPLERS) && !ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH])
         TZC_TRY(_ztLinkPairImageSamplers(kernel, flags));
-    if (!goesThroughNur && (flags & ztLINK_MULTI_GPU) && chipHas(TZC_HW_MULTI_GPU))
+    if (!ztSHADER_GoNURPass(kernel) && (flags & ztLINK_MULTI_GPU) && chipHas(TZC_HW_MULTI_GPU))
         TZC_TRY(_ztLinkOffsetWorkGroupId(kernel));
     TZC_TRY(link.buildTrees());
-    if (state) TZC_TRY(link.finishTrees());
-    if (state && goesThroughNur && usesFullNewLinker()) {
-        TZC_TRY(link.linkThroughNur(state));
-    } else if (state) {
-        if (goesThroughNur) TZC_TRY(link.passThroughNur());
-        // The generator itself has all kernels run from video memory, where the chip can.
-        TZC_TRY(link.generate(state, /*usesCache=*/false));
-        _ztSetUniformStageType(kernel);
-    }
+    if (state) TZC_TRY(fillState(link, stages, state));
     markLinked(stages);
     return ztSTATUS_OK;
 }

@@ -119,7 +119,7 @@ void Link::dump(Slot slot, std::string_view title) const {
 // ---------------------------------------------------------------- the shaders
 
 ztSTATUS Link::prepare() {
-    for (const ztSHADER* shader : present(stages_)) TZC_TRY(checkHandedOver(shader));
+    TZC_TRY(checkHandedOver(stages_));
     if (stages_[kCompute] && !isKernel_)
         TZC_TRY(_ztLinkSharedInGlobalMemory(stages_[kCompute], has(ztLINK_VALIDATED)));
     return ztPreLinkShaders(stages_.data(), flags_);
@@ -208,9 +208,7 @@ ztSTATUS Link::rewriteForTree(ztSHADER* shader) {
         TZC_TRY(ztLINKTREE_ThreadJumps(shader));
         TZC_TRY(ztLINKTREE_MergeJumpTails(shader));
     }
-    // Kernels with 64-bit integers come to the legacy generator at every level.
-    if (linkLevel() == ztNURCG_FULL_LINKER && (!isKernel_ || ztSHADER_GoNURPass(shader)))
-        return ztSTATUS_OK;
+    if (takesNewLinker()) return ztSTATUS_OK;
     if (!isKernel_) TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
     TZC_TRY(_ztLinkConvert32BitModulus(shader, ztSHADER_DumpCodeGenVerbose(shader)));
     if (isKernel_) return ztSTATUS_OK;
@@ -325,6 +323,12 @@ ztSTATUS Link::ztLINKTREE_ConvertConv(bool relinks) {
 
 // ---------------------------------------------------------------- the roads
 
+// Options keep some kernels from it, such as those with 64-bit integers.
+bool Link::takesNewLinker() const {
+    return linkLevel() == ztNURCG_FULL_LINKER &&
+           (!isKernel_ || ztSHADER_GoNURPass(stages_[kCompute]));
+}
+
 ztSTATUS Link::linkThroughNur(ztPROGRAM_STATE* state) {
     dropTrees();
     return _ztLinkThroughNUR(stages_, isKernel_, flags_, state, isPipeline);
@@ -349,17 +353,22 @@ ztSTATUS Link::passThroughNur() {
     });
 }
 
-bool Link::outgrowsStates() const {
+// A chip with an instruction cache runs all code from video memory, or only what is too long for
+// the instruction states. That is a guess before there is machine code.
+bool Link::startsInVideoMemory() const {
+    if (!chipHas(TZC_HW_SEPARATE_START_END_STATES)) return false;
+    if (chipHas(TZC_HW_LAST_INST_STATE)) return true;
+    // A graphics stage that is linked alone is tried in the states first, however long it is.
+    if (isPair() && !isPipeline && present(stages_).count() == 1) return false;
     uint64_t count = 0;
     for (const ztSHADER* shader : present(stages_)) count += codeOf(shader).size();
     return count >= ztGetHWCaps()->instStateAreaSize;
 }
 
-// Machine code may be longer than what outgrowsStates() has counted. Then it is made anew for video
-// memory, where the chip can run it from there.
-ztSTATUS Link::generate(ztPROGRAM_STATE* state, bool usesCache) {
-    const bool isLastTry =
-        usesCache || !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_SEPARATE_START_END_STATES);
+// When the states turn out too small, the code is made anew for video memory.
+ztSTATUS Link::generate(ztPROGRAM_STATE* state) {
+    const bool usesCache = startsInVideoMemory();
+    const bool isLastTry = usesCache || !chipHas(TZC_HW_SEPARATE_START_END_STATES);
     const ztSTATUS status = generateStages(state, usesCache, isLastTry);
     if (isLastTry || status != ztSTATUS_TOO_MANY_INSTRUCTIONS) return status;
     TZC_TRY(ztFreeProgramState(state));

@@ -20,7 +20,7 @@ inline uint32_t linkLevel() {
 }
 
 // What a front end hands over, before the link changes it.
-ztSTATUS checkHandedOver(const ztSHADER* shader);
+ztSTATUS checkHandedOver(const Stages& stages);
 
 // Of a state that is about to be overwritten and still holds a program, which nobody would free.
 void warnOfHeldProgram(const ztPROGRAM_STATE& state);
@@ -50,20 +50,21 @@ class Link {
     ztSTATUS ztLINKTREE_ConvertConv(bool relinks);
 
     // The three roads to the states: through the new linker; through its passes and back, which
-    // the legacy generator must follow; and through that generator. With `usesCache` its code runs
-    // from video memory.
+    // the legacy generator must follow; and through that generator.
     ztSTATUS linkThroughNur(ztPROGRAM_STATE* state);
     ztSTATUS passThroughNur();
-    ztSTATUS generate(ztPROGRAM_STATE* state, bool usesCache);
+    ztSTATUS generate(ztPROGRAM_STATE* state);
 
-    // Whether the stages together are longer than the instruction states.
-    bool outgrowsStates() const;
+    // Whether the first of the roads is theirs.
+    bool takesNewLinker() const;
 
     bool packs = false;       // varyings, whenever the trees are linked
     bool isPipeline = false;  // whose stages keep the samplers that each has had alone
 
   private:
-    // Says why it fails, unless another try may do better.
+    bool startsInVideoMemory() const;
+    // With `usesCache` the code runs from video memory. Says why it fails, unless another try may
+    // do better.
     ztSTATUS generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLastTry);
     bool has(uint32_t flag) const { return flags_ & flag; }
     bool isPair() const { return !stages_[kCompute] && !hasMiddleStages(stages_); }

@@ -63,8 +63,8 @@ uint32_t countTemps(const ztLINKTREE* tree) {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) reach(argument.temp, 1);
     for (const ztSL_INSTRUCTION& inst : codeOf(tree->shader))
         for (const sl::TempUse& use : sl::tempsOf(inst)) reach(use.temp + use.offset, use.count);
-    // No step needs the spare entry behind the last temp. But an index of unknown reach counts it
-    // in, and so it takes a register there.
+    // No code names the entry behind the last temp. An index of unknown reach takes all temps up to
+    // the end for its array, and this one keeps a register free behind them.
     return end ? end + 1 : 0;
 }
 

@@ -140,7 +140,7 @@ uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, 
     uint32_t storedKind = 0, lastWord;
     io.tag("EPSS");
     io.words(storedKind);
-    // After a kind that nobody knows there is nothing to read.
+    // Nothing is stored of a kind that nobody knows, and it is loaded as an empty profile.
     io.check(storedKind == kind || !isKnown(storedKind));
     if (io.isGood()) describeBody(io, storedKind, profile);
     io.words(lastWord);  // where the closing tag is; any word will do

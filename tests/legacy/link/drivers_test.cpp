@@ -1906,4 +1906,95 @@ TEST(LegacyLink, StructuresInABlockNeedNoPlaceOfTheirOwn) {
     }
 }
 
+// Code runs from memory only where the chip can do both, whichever of the two features it has.
+TEST(LegacyLink, StagesShareTheStatesOfAChipWithoutACache) {
+    const std::string sines =
+        "uniform float4 u\n MOV t1, u\n" + repeated(100, "SIN t2, t1\n ADD t1, t2, u");
+    useChip("unified-" + std::to_string(TZC_HW_SEPARATE_START_END_STATES) + "+" +
+            std::to_string(TZC_HW_LAST_INST_STATE));
+    const uint32_t flags = useLevel(ztNURCG_LEGACY) & ~ztLINK_FOLD_LTC;
+    LegacyProgram program({"vertex\n output float4 gl_Position = t1\n" + sines,
+                           "fragment\n output float4 o location(0) = t1\n" + sines});
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(flags), ztSTATUS_TOO_MANY_INSTRUCTIONS);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("instructions together"));
+}
+
+// Also those that no code reads.
+TEST(LegacyLink, UniformsAndBlocksKnowTheirStageOnEveryRoad) {
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        useChip("full");
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program(
+            {"vertex\n uniform float4 unread\n uniformblock B size(16) { float4 m offset(0) }\n"
+             "output float4 gl_Position = t1\n MOV t1, 1.0",
+             "fragment\n output float4 o location(0) = t1\n MOV t1, 1.0"});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        const ztSHADER* vertex = program.shaders[0].get();
+        for (const ztUNIFORM* uniform : tzc::uniformsOf(vertex))
+            EXPECT_EQ(uniform->stageBits.shaderType, vertex->type) << level << uniform->name;
+        for (const ztUNIFORM_BLOCK* block : tzc::uniformBlocksOf(vertex))
+            EXPECT_EQ(block->stageWord, vertex->type) << level;
+    }
+}
+
+// The level is that of this link, and not of the last one.
+TEST(LegacyLink, AComputeShaderTakesItsRoadAsAKernelToo) {
+    const std::string text = R"(compute size(1, 1, 1)
+        uniform uint4 a
+        uniform uint4 b
+        storageblock S size(32) { uint4 m offset(0) uint4 n offset(16) }
+        MOD u1, a, b
+        DIV u2, a, b
+        STORE u1, S, 0u
+        STORE u2, S, 16u)";
+    constexpr uint32_t kLevels[] = {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER};
+    for (const uint32_t last : kLevels) {
+        for (const uint32_t level : kLevels) {
+            useChip("full");
+            const uint32_t flags = useLevel(level);
+            const LegacyProgram source({text});
+            LegacyProgram linked({text});
+            useLevel(last);
+            hepTestCaptureConsole();  // it warns that this is no kernel
+            const ztSTATUS status = ztLinkKernel(linked.shaders[0].get(), flags, &linked.state);
+            (void)hepTestTakeConsole();
+            ASSERT_EQ(status, ztSTATUS_OK) << last << level;
+            EXPECT_EQ(difference(source, linked), "") << last << level;
+        }
+    }
+}
+
+TEST(LegacyLink, AKernelCanBeSavedThoughItsRoomForArgumentsWasSetTooLate) {
+    const std::string text =
+        "kernels\n uniform uint4 a\n kernel k(global data = u8.x) size(1, 1, 1) {\n"
+        "MOV u9, a\n STORE u9, u8.x, 0u\n RET\n }";
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    const LegacyProgram source({text});
+    LegacyProgram linked({text});
+    ASSERT_EQ(ztSHADER_SetMaxKernelFunctionArgs(linked.shaders[0].get(), 3), ztSTATUS_OK);
+    ASSERT_EQ(linked.link(flags), ztSTATUS_OK);
+    linked.reload();
+    EXPECT_EQ(difference(source, linked), "");
+}
+
+TEST(LegacyLink, TheWindowOfNurIsForAllStages) {
+    const OptionWord first(ztOPTION_NURCG_WINDOW, INT32_MAX - 1);
+    const OptionWord dumps(ztOPTION_DUMP_CODEGEN_VERBOSE, 1);
+    for (const char* text :
+         {"vertex\n output float4 gl_Position = t1\n MOV t1, 1.0",
+          "compute size(1, 1, 1)\n storageblock S size(16) { uint4 m offset(0) }\n"
+          "MOV u1, 7u\n STORE u1, S, 0u"}) {
+        useChip("full");
+        const uint32_t flags = useLevel(ztNURCG_NUR);
+        const LegacyProgram source({text});
+        LegacyProgram linked({text});
+        hepTestCaptureConsole();
+        ASSERT_EQ(linked.link(flags), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::Not(testing::HasSubstr("from NUR")));
+        EXPECT_EQ(difference(source, linked), "");
+    }
+}
+
 }  // namespace

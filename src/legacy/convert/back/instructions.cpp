@@ -228,13 +228,14 @@ void Expansion::writeComparison() {
 //     CMP.lt    t, a, b, v     CMP.lt m, a, b     CMP.z t, m, m     CMP.nz t, m, v
 //     CMOV.lt   t, a, b, v     CMP.lt m, a, b     CMP.z t, m, t     CMP.nz t, m, v
 //
-// These test whether the comparison is 0, that is, has failed.
+// Here m is 0 where the comparison has failed. A test of the highest bit has no opposite: both CMPs
+// have the same one.
 void Expansion::writePair(const Target& target, const Test& test, const Source& ifHolds,
                           const Source& ifNot) {
-    uint32_t inverse = test.condition;
-    if (!sl::isMsbTest(test.condition)) ztSL_InvertCondition(test.condition, &inverse);
+    uint32_t second = test.condition;
+    (void)ztSL_InvertCondition(test.condition, &second);
     emit(ztSL_CMP, target.when(test.condition), test.a, ifHolds);
-    emit(ztSL_CMP, target.when(inverse), test.a, ifNot);
+    emit(ztSL_CMP, target.when(second), test.a, ifNot);
 }
 
 void Expansion::writeSelect() {

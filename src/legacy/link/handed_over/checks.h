@@ -332,4 +332,10 @@ void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& lo
 void warnOfMistakenTemp(HandedOver& handed, std::span<const TempNotes> temps);
 void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps);
 
+// ---- stages.cpp
+
+void warnWithoutPosition(const Stages& stages);
+void warnOfMissingLevels(const Stages& stages);
+ztSTATUS warnOfUnwritten(const Stages& stages);
+
 }  // namespace tzc::tree

@@ -17,6 +17,7 @@
 //     images.cpp        reads and writes of images: their shape, their texels and qualifiers
 //     unconverted.cpp   floats that are taken for integers, or the other way round
 //     temps.cpp         what is read before it is written, or never written
+//     stages.cpp        outputs that another stage or the chip waits for in vain
 //
 // The functions check...() refuse what has no meaning, and end the link. The functions warnOf...()
 // tell of what is legal but odd, and change nothing; most tell of a kind of Doubt once for a
@@ -98,9 +99,7 @@ ztSTATUS checkCode(HandedOver& handed) {
     return ztSTATUS_OK;
 }
 
-}  // namespace
-
-ztSTATUS checkHandedOver(const ztSHADER* shader) {
+ztSTATUS checkShader(const ztSHADER* shader) {
     if (shader->flags & ztSHADER_FLAG_LINKED) return ztSTATUS_OK;
     HandedOver handed = {shader};
     TZC_TRY(checkRecords(handed));
@@ -109,6 +108,15 @@ ztSTATUS checkHandedOver(const ztSHADER* shader) {
     warnOfUnknownOutput(shader);
     warnOfForeignOutput(shader);
     return checkArguments(shader);
+}
+
+}  // namespace
+
+ztSTATUS checkHandedOver(const Stages& stages) {
+    for (const ztSHADER* shader : present(stages)) TZC_TRY(checkShader(shader));
+    warnWithoutPosition(stages);
+    warnOfMissingLevels(stages);
+    return warnOfUnwritten(stages);
 }
 
 }  // namespace tzc::tree

@@ -1,0 +1,99 @@
+// What the stages of a program lack together, where each by itself is sound.
+#include "legacy/link/handed_over/checks.h"
+
+namespace tzc::tree {
+
+// It may be meant so, or the output may be misspelt.
+void warnWithoutPosition(const Stages& stages) {
+    const ztSHADER* last = nullptr;
+    for (const Slot slot : {kVertex, kTessEvaluation, kGeometry})
+        if (stages[slot]) last = stages[slot];
+    const auto isPosition = [](const ztOUTPUT* output) {
+        return sl::isBuiltin(output, ztBUILTIN_POSITION);
+    };
+    if (!last || !stages[kFragment] || outputsOf(last).find(isPosition)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+                         "the %s stage has no output gl_Position", sl::stageName(last));
+}
+
+// The tessellator reads as many levels as a patch has sides, and further ones for its inside.
+void warnOfMissingLevels(const Stages& stages) {
+    if (!stages[kTessControl] || !stages[kTessEvaluation]) return;
+    constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
+    const uint32_t mode = stages[kTessEvaluation]->layout.tes.primitiveMode;
+    if (mode >= std::size(kOuter)) return;  // it comes from an earlier link
+    const struct {
+        int32_t id;
+        uint32_t needed;
+        const char* name;
+    } levels[] = {{ztBUILTIN_TESS_LEVEL_OUTER, kOuter[mode], "gl_TessLevelOuter"},
+                  {ztBUILTIN_TESS_LEVEL_INNER, kInner[mode], "gl_TessLevelInner"}};
+    for (const auto& [id, needed, name] : levels) {
+        const auto isLevel = [id = id](const ztOUTPUT* output) {
+            return sl::isBuiltin(output, id);
+        };
+        const ztOUTPUT* output = outputsOf(stages[kTessControl]).find(isLevel);
+        const uint32_t count = output ? output->arrayLength : 0;
+        if (count < needed)
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+                                 "the tessellation control stage gives %u elements of %s, of which "
+                                 "the chip reads %u",
+                                 count, name, needed);
+    }
+}
+
+namespace {
+
+bool readsInput(const ztSHADER* shader, const ztOUTPUT* output) {
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        for (const uint32_t i : {0u, 1u}) {
+            const sl::Source source = sl::sourceOf(inst, i);
+            if (source.kind != ztSL_KIND_ATTRIBUTE) continue;
+            const ztATTRIBUTE* input = attributesOf(shader).at(source.number());
+            if (input && input->nameLength == output->nameLength &&
+                sl::nameOf(input) == sl::nameOf(output))
+                return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+// Warns of one output: of those that the fragment stage or the chip needs, the first to whose temp
+// no instruction writes. It may be meant so, or forgotten.
+ztSTATUS warnOfUnwritten(const Stages& stages) {
+    const ztSHADER *vertex = stages[kVertex], *fragment = stages[kFragment];
+    if (!vertex || !fragment || hasMiddleStages(stages)) return ztSTATUS_OK;
+    sl::Scratch<uint8_t> written;  // components
+    TZC_TRY(written.grow(vertex->tempRegCount));
+    for (const ztSL_INSTRUCTION& inst : codeOf(vertex)) {
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (!use.isWritten()) continue;
+            const uint32_t first = use.temp + use.offset;
+            const sl::TempRange temps = use.isIndexed ? sl::indexingRangeAt(vertex, first)
+                                                      : sl::TempRange{first, first + use.count};
+            if (!temps.size()) return ztSTATUS_OK;  // perhaps to any
+            for (uint32_t temp = temps.first; temp < std::min(temps.end, written.size()); ++temp)
+                written[temp] |= use.components;
+        }
+    }
+    const ztOUTPUT* unwritten = outputsOf(vertex).find([&](const ztOUTPUT* output) {
+        const uint32_t temp = output->tempIndex;
+        const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(output);
+        const uint32_t declared =
+            type.isPacked ? +ztSL_ENABLE_XYZW : sl::firstComponents(type.components);
+        const bool isWritten = temp < written.size() && written[temp] & declared;
+        return !isWritten && temp != ztNO_TEMP &&
+               (sl::isBuiltin(output, ztBUILTIN_POSITION) || readsInput(fragment, output));
+    });
+    if (unwritten) {
+        tzcERR_ReportWarning(
+            __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+            "the vertex stage never writes its output '%s', which the next one needs",
+            sl::shownName(unwritten));
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace tzc::tree
