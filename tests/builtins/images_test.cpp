@@ -116,10 +116,14 @@ std::string contentOf(const std::vector<EvalWord>& words, size_t first, size_t c
     return text;
 }
 
-EvalResult runOnEmptyImages(NUR_Shader* shader, const CompileSetup& setup) {
+EvalResult runOnEmptyImages(NUR_Shader* shader, const CompileSetup& setup,
+                            bool isLoadedOrStored = true) {
     const CompiledStage compiled(shader, setup);
     EXPECT_EQ(compiled.complaint, "");
     if (!compiled.complaint.empty()) return {"not compiled"};
+    // The driver learns of it, also where the library computes the address.
+    const NUR_Uniform* image = findSymbol(compiled.shader, "picture0")->uniform;
+    EXPECT_EQ(image->resOpMasks && image->resOpMasks[0], isLoadedOrStored);
     EvalInput input;
     input.memory["picture0"] = input.memory["picture0$ExtraLayer"] = std::vector<uint32_t>(256);
     return compiled.run(input, {{"picture0", {}}, {"picture0$ExtraLayer", {}}});
@@ -231,7 +235,7 @@ TEST(LibraryImages, GiveAtomicsTheAddressOfTheNearestTexel) {
     for (const ShaderPtr& shader : shaders) {
         for (const bool hasInsts : {true, false}) {
             EvalResult result = runOnEmptyImages(
-                shader.get(), {.chip = libraryChip({{TZC_HW_IMAGE_ALL_STAGES, hasInsts}})});
+                shader.get(), {.chip = libraryChip({{TZC_HW_IMAGE_ALL_STAGES, hasInsts}})}, false);
             ASSERT_EQ(result.error, "");
             EXPECT_EQ(contentOf(result.memory["picture0"], 64 * 6 + 3 * (hasInsts ? 16 : 4), 1),
                       "4d");

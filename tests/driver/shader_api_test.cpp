@@ -102,9 +102,10 @@ TEST_F(ShaderApi, EndsWithACodeWhenMemoryRunsOut) {
          }},
         {"copy",
          [&] {
-             NUR_Shader* shader = nullptr;
+             NUR_Shader* shader = source.get();  // which no failure may leave there
              const ztSTATUS status = tzcCopyShader(&shader, source.get());
-             if (shader) (void)tzcDestroyShader(shader);
+             EXPECT_NE(shader, source.get());
+             if (shader != source.get()) (void)tzcDestroyShader(shader);
              return status;
          }},
         {"save",

@@ -290,7 +290,7 @@ TZC_ERR FoundCode::readInst(NUR_Inst* inst) {
         if (!err && info.flags & NUR_OPNDINFO_SAMPLE_MASK)
             addOutside(HW_SPECIAL_DEF_INST, regs, operand, info, TZC_DEF_SAMPLE_MASK);
     };
-    if (inst->opcode == NUR_OP_LDARR) {
+    if (inst->opcode == NUR_OP_LDARR) {  // its index says which elements it reads
         forEachRead(inst, addRead);
         return err;
     }

@@ -18,22 +18,16 @@ struct RegChannels {
         return range && range.channelMask & mask && range.first < regs.first + regs.count &&
                regs.first < range.first + range.count;
     }
-    bool hasWriter(const TZC_DU_INFO* du) const {
+    // The first real definition whose instruction is accepted, or null.
+    template <class Accept>
+    NUR_Inst* findWriter(const TZC_DU_INFO* du, Accept accepts) const {
         for (uint32_t i = 0; i < knownRegs(du, regs.first, regs.count); ++i) {
             for (const TZC_DU_DEF* def : defsOfReg(du, regs.first + i)) {
-                if (isRealInst(def->inst)) return true;
+                if (nurEnableHas(mask, def->channel) && isRealInst(def->inst) && accepts(def->inst))
+                    return def->inst;
             }
         }
-        return false;
-    }
-    // visit(inst) for each real definition.
-    template <class Visit>
-    void forEachWriter(const TZC_DU_INFO* du, Visit visit) const {
-        for (uint32_t i = 0; i < knownRegs(du, regs.first, regs.count); ++i) {
-            for (const TZC_DU_DEF* def : defsOfReg(du, regs.first + i)) {
-                if (nurEnableHas(mask, def->channel) && isRealInst(def->inst)) visit(def->inst);
-            }
-        }
+        return nullptr;
     }
 };
 
@@ -57,7 +51,7 @@ class RedefinitionSearch {
 
     // The writer, or the start itself when memory is out; null when the channels stay as they are.
     NUR_Inst* run() {
-        if (!channels_.hasWriter(du_)) return nullptr;
+        if (!channels_.findWriter(du_, [](NUR_Inst*) { return true; })) return nullptr;
         NUR_Inst* before = to_ == to_->block->first ? nullptr : to_->prev;
         TZC_ERR err = follow(before, to_->block, nullptr);
         while (!err && !found_ && !pending_.empty()) {
@@ -76,8 +70,9 @@ class RedefinitionSearch {
     // Those with a writer, and their callers.
     TZC_ERR findWritingFunctions() {
         TZC_ERR err = TZC_OK;
-        channels_.forEachWriter(du_, [&](const NUR_Inst* inst) {
-            if (!err) err = writingFunctions_.set(functionOf(inst)->callNode);
+        channels_.findWriter(du_, [&](const NUR_Inst* inst) {
+            err = writingFunctions_.set(functionOf(inst)->callNode);
+            return err != TZC_OK;
         });
         for (uint32_t i = 0; !err && i < writingFunctions_.size(); ++i) {
             const TZC_CALL_GRAPH_NODE* callee = writingFunctions_.begin()[i].key;
@@ -168,8 +163,8 @@ uint32_t tzcDU_IsRedefinedBetweenInsts(TZC_MM* mm, TZC_DU_INFO* du, NUR_Inst* fr
     } else if (from->inBlock && to->inBlock && from->block->cfg == to->block->cfg) {
         _tzcDU_PathHasRedef(mm, du, from, to, info.first, info.count, channels.mask, &writer);
     } else {
-        channels.forEachWriter(du, [&](NUR_Inst* inst) {
-            if (!writer && _tzcDU_IsReachableBackward(from, to, inst)) writer = inst;
+        writer = channels.findWriter(du, [&](const NUR_Inst* inst) {
+            return _tzcDU_IsReachableBackward(from, to, inst) != 0;
         });
     }
     if (writer && outInst) *outInst = writer;

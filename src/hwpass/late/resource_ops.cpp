@@ -23,11 +23,22 @@ bool isResource(const NUR_Symbol* symbol) {
     return symbol && hasUniform(symbol) && symbol->kind != NUR_SYM_UNIFORM;
 }
 
-// Their source 0 says which one; a factor or addend that comes from a resource is of the same one.
+// Without image instructions, the libraries compute the address of a texel:
+//
+//     (image.x + y * image.y + x * size) & inside
+//
+// So any source may come from the image. That names too many where the size of one leads to the
+// address of another.
+bool isAddressArithmetic(uint32_t opcode) {
+    return opcode == NUR_OP_ADD || opcode == NUR_OP_MAD || opcode == NUR_OP_IMADLO0 ||
+           opcode == NUR_OP_IMADLO1 || opcode == NUR_OP_AND_BITWISE;
+}
+
+// Whether the result stands for the same resource as a source: source 0, but in arithmetic any.
 bool passesResourceOn(uint32_t opcode) {
-    return opcode == NUR_OP_MOV || opcode == NUR_OP_MOVA || opcode == NUR_OP_ADD ||
-           opcode == NUR_OP_MAD || opcode == NUR_OP_IMG_ADDR || opcode == NUR_OP_IMG_ADDR_3D ||
-           opcode == NUR_OP_GET_SAMPLER_IDX || opcode == NUR_OP_LDARR;
+    return opcode == NUR_OP_MOV || opcode == NUR_OP_MOVA || opcode == NUR_OP_IMG_ADDR ||
+           opcode == NUR_OP_IMG_ADDR_3D || opcode == NUR_OP_GET_SAMPLER_IDX ||
+           opcode == NUR_OP_LDARR || isAddressArithmetic(opcode);
 }
 
 class ResourceFinder {
@@ -69,8 +80,7 @@ class ResourceFinder {
         return TZC_OK;
     }
 
-    // A sampler's number that has gone through memory may be any that the code makes. What a
-    // register has spilled comes back under its own name, and so does not lead here.
+    // A sampler's number that has gone through memory may be any that the code makes.
     TZC_ERR followAllChoices() {
         if (choicesFollowedFor_ >> resOpType_ & 1) return TZC_OK;
         choicesFollowedFor_ |= 1u << resOpType_;
@@ -84,6 +94,7 @@ class ResourceFinder {
         Reg& reg = regs_[firstRegOf(symbol)];
         if (reg.followedFor >> resOpType_ & 1) return TZC_OK;
         reg.followedFor |= 1u << resOpType_;
+        // With other writes, the load is taken to bring back what they wrote: it was spilled.
         if (isSampling_ && reg.isLoaded && reg.lastWrite == NUR_NONE) return followAllChoices();
         for (uint32_t write = reg.lastWrite; write != NUR_NONE; write = writes_[write].previous) {
             TZC_TRY(work_.push(writes_[write].inst));
@@ -91,17 +102,21 @@ class ResourceFinder {
         return TZC_OK;
     }
 
-    static uint32_t elementOf(const NUR_Inst* inst) {
-        const NUR_Operand* resource = inst->src[0];
-        const auto element = static_cast<uint32_t>(constantOffsetOf(resource));
+    static uint32_t elementOf(const NUR_Inst* inst, const NUR_Operand* resource) {
         if (hasRunTimeIndex(resource) || inst->opcode == NUR_OP_LDARR) return kAllElements;
+        const auto element = static_cast<uint32_t>(constantOffsetOf(resource));
         if (inst->opcode != NUR_OP_GET_SAMPLER_IDX) return element;
         const NUR_Operand* index = sourceAt(inst, 1);
         return isOfKind(index, NUR_OPND_IMMEDIATE) ? element + index->immediate : kAllElements;
     }
 
     TZC_ERR follow(const NUR_Inst* inst) {
-        const NUR_Operand* source = sourceAt(inst, 0);
+        const uint32_t count = isAddressArithmetic(inst->opcode) ? inst->srcCount : 1;
+        for (uint32_t i = 0; i < count; ++i) TZC_TRY(follow(inst, sourceAt(inst, i)));
+        return TZC_OK;
+    }
+
+    TZC_ERR follow(const NUR_Inst* inst, const NUR_Operand* source) {
         if (!source || !namesSymbol(source->kind)) return TZC_OK;
         NUR_Symbol* symbol = source->symbol;
         // Where code computes the slot of a sampler, it reads the base sampler, which stands for
@@ -112,7 +127,8 @@ class ResourceFinder {
             return followRegister(symbolAt(shader_, indexSymbolId(source)));
         }
         if (!isResource(symbol)) return followRegister(symbol);
-        return NUR_Uniform_SetResOpBits(shader_, symbol->uniform, resOpType_, elementOf(inst));
+        return NUR_Uniform_SetResOpBits(shader_, symbol->uniform, resOpType_,
+                                        elementOf(inst, source));
     }
 
     NUR_Shader* shader_;

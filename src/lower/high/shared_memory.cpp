@@ -16,7 +16,8 @@ namespace {
 constexpr const char* kSharedBlock = "#sh_sharedVar";
 constexpr uint32_t kAlignment = 16;
 
-bool isNamedBySource(const NUR_Symbol* block) {
+// Whether the front end has left it to the code below to find a group's part of the block.
+bool needsOwnPart(const NUR_Symbol* block) {
     return block && block->storageBlock->flags & NUR_BLOCK_SHARED &&
            std::strcmp(textAt(shaderOf(block), block->nameId), kSharedBlock) != 0;
 }
@@ -82,6 +83,7 @@ TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* blo
     TZC_TRY(findOrAddVariable(shader, NUR_NAME_GL_WORK_GROUP_INDEX, NUR_STORAGE_IN, &index));
     TZC_TRY(addGlobal(shader, kGroupPlace, &group));
     TZC_TRY(addGlobal(shader, "#sh_localMemoryAddress", &address));
+    // Before the code that finds the address, which must go on naming the block itself.
     if (replaceSources(shader, block, address) && !shader->localMemorySize) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the code uses shared memory of no bytes; nurSymbolSetSharedMemory says "
@@ -100,7 +102,8 @@ TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* blo
     const uint32_t divided = dividesWords ? NUR_TYPE_UINT : NUR_TYPE_USHORT;
     Emitter code = Emitter::atStart(shader->mainFunction);
     // The group's index modulo the number of groups that run at a time. By the mark the register
-    // allocator finds the instruction, and puts in the real number.
+    // allocator finds the instruction, and puts in the real number: a power of two, so that the low
+    // 16 bits of the index are enough.
     code.into(Dest(group, divided))
         .op(NUR_OP_IMOD,
             {Value(index, divided), Value::immediate(divided, kGroupCountPlaceholder)});
@@ -116,7 +119,7 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     for (const uint32_t id : idsOf(shader->storageBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
         warnOfLostMemory(block);
-        if (!isNamedBySource(block)) continue;
+        if (!needsOwnPart(block)) continue;
         if (shared) {
             return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                               "'%s' and '%s' are both shared memory; one block holds it all",

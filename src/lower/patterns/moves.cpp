@@ -139,7 +139,8 @@ constexpr TZC_PATTERN kMov[] = {
 };
 
 // SWIZZLE result, packed value, selectors, mask. What takes two registers is done in parts: from
-// each register of the value to each of the result.
+// each register of the value to each of the result. What no row can part, as its selectors or its
+// mask are not known, stays whole and is refused later: see beyondTheChip().
 constexpr TZC_PATTERN kSwizzle[] = {
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(destIs<needsNoHalving>, readsTwoRegisters)},
      {emit(NUR_OP_SWIZZLE, o1, o2(toLowHalf), o3(select<kToLow, kFromLow>), o4),

@@ -34,7 +34,7 @@ uint32_t shaderKindOf(uint32_t clientKind) {
 }
 
 ztSTATUS allocateShader(NUR_Shader** outShader) {
-    void* memory;
+    void* memory = nullptr;
     const ztSTATUS status = ztoOS_Allocate(nullptr, sizeof(NUR_Shader), &memory);
     *outShader = static_cast<NUR_Shader*>(memory);
     return status;
@@ -89,11 +89,10 @@ ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
 
 ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
     if (!shaderOut) return refusePointer();
+    *shaderOut = nullptr;  // which the caller may destroy after any failure
     TZC_TRY(checkGiven(source));
-    NUR_Shader* shader;
-    TZC_TRY(allocateShader(&shader));
-    *shaderOut = shader;
-    return tzcERR_ErrToStatus(tzcNUR_CopyShader(shader, source));
+    TZC_TRY(allocateShader(shaderOut));
+    return tzcERR_ErrToStatus(tzcNUR_CopyShader(*shaderOut, source));
 }
 
 ztSTATUS tzcPrintShader(NUR_Shader* shader, TZC_DUMPER* dumper, const char* title, uint32_t flag) {

@@ -25,6 +25,7 @@ uint32_t matrixStride(const NUR_BuiltinTypeInfo& matrix, uint32_t layoutFlags) {
     const uint32_t length = layoutFlags & NUR_LAYOUT_ROW_MAJOR ? columns : rows;
     // Only std430 puts the two-component rows of taller matrices next to one another.
     const bool isPair = length == 2 && (rows == 2 || layoutFlags & NUR_LAYOUT_STD430);
+    // Halves also by std140, and when packed.
     if (matrix.componentTypeId == NUR_TYPE_HALF) return isPair ? 4 : 8;
     if (layoutFlags & NUR_LAYOUT_STD140) return 16;
     if (layoutFlags & NUR_LAYOUT_PACKED) return length * 4;

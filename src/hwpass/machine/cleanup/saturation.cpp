@@ -19,8 +19,8 @@ bool saturatesAsInteger(const NUR_Inst* inst) {
                                  opcode == NUR_OP_I2F || opcode == NUR_OP_MOV;
     const bool testsTopBit =
         inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
-    return isTypedBySource &&
-           typeInfo(inst->src[selects && testsTopBit]).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
+    const uint32_t typeSource = selects && testsTopBit ? 1 : 0;
+    return isTypedBySource && typeInfo(inst->src[typeSource]).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
 }
 
 // Saturates by a move of its own. A CMOV leaves the old value in some channels, which must not be

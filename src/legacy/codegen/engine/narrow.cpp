@@ -10,15 +10,23 @@ bool isNarrow(uint32_t format) {
     return format >= ztSL_INT8 && format <= ztSL_UINT16;
 }
 
-// Moves and selects hand on the bits that they read, and a char stays signed in 16 bits.
+// Whether the result is extended as the format that the instruction writes.
 bool extendsResult(const ztSL_INSTRUCTION& inst) {
-    if (inst.opcode == ztSL_MOV) return inst.source[0].format == inst.target.format;
-    if (inst.opcode == ztSL_CONV)
-        return inst.source[0].format != ztSL_INT8 || inst.target.format != ztSL_UINT16;
-    if (inst.opcode != ztSL_SET && inst.opcode != ztSL_CMP) return true;
-    const bool maySelect =
-        sl::isZeroTest(inst.target.condition) || sl::isMsbTest(inst.target.condition);
-    return !maySelect || inst.source[1].format == inst.target.format;
+    const uint32_t format = inst.target.format;
+    switch (inst.opcode) {
+        case ztSL_MOV:  // hands on all bits of its source
+            return inst.source[0].format == format;
+        case ztSL_CONV:  // gives a char its sign in all bits, also where it becomes a ushort
+            return inst.source[0].format != ztSL_INT8 || format != ztSL_UINT16;
+        case ztSL_SET:
+        case ztSL_CMP: {  // may be half of a select, which hands on source 1: see isSelectPair()
+            const uint32_t condition = inst.target.condition;
+            const bool maySelect = sl::isZeroTest(condition) || sl::isMsbTest(condition);
+            return !maySelect || inst.source[1].format == format;
+        }
+        default:
+            return true;
+    }
 }
 
 }  // namespace

@@ -237,7 +237,7 @@ void Image::loadTimeConstants() {
     if (io_.array(s.ltcExpressions, count).isGood()) s.ltcInstructionCount = count;
 }
 
-// A list comes back in reverse.
+// A list comes back in reverse. It is only ever searched, so its order means nothing.
 void Image::list(ztINDEX_LIST*& head, bool namesUniforms) {
     uint32_t count = 0;
     for ([[maybe_unused]] const ztINDEX_LIST* node : Chain(head)) ++count;
