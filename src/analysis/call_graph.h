@@ -19,7 +19,7 @@ TZC_ERR tzcNUR_DestroyCallGraph(TZC_CALL_GRAPH* callGraph);
 
 // Null when memory is out.
 TZC_CALL_GRAPH_NODE* tzcCG_NewFuncNode(TZC_CALL_GRAPH* callGraph, NUR_Function* function);
-// With removeFunction the function leaves the shader as well.
+// With removeFunction the function leaves the shader as well. The two do the same.
 TZC_ERR tzcCG_RemoveFuncNode(TZC_CALL_GRAPH* callGraph, TZC_CALL_GRAPH_NODE* node,
                              uint32_t removeFunction);
 void _tzcCG_DoRemoveFuncNode(TZC_CALL_GRAPH* callGraph, TZC_CALL_GRAPH_NODE* node,

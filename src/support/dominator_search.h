@@ -21,8 +21,8 @@ struct DominatorLink {
 // A node's immediate dominator is the nearest one that all nodes before it have in common. Where
 // loops come back, what is known at first comes from some of them only, so the steps repeat until
 // nothing changes. forEachBefore(place, visit) gives the places of the nodes before one. The links
-// of the roots are set, and all others are zero. No node may be reached from two roots: such nodes
-// have no dominator in common, and the search for one would not end.
+// of the roots are set, and all others are zero. Each node must be reached from one root: those
+// that two lead to have no dominator in common, and the search for one would not end.
 template <class ForEachBefore>
 void findDominators(std::span<DominatorLink> links, ForEachBefore forEachBefore) {
     // Leaps of such lengths that any common dominator is a few of them away: two of one length are

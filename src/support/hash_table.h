@@ -78,7 +78,7 @@ TZC_HASH_NODE* tzcHTBLIterator_Next(TZC_HASH_ITERATOR* iterator);
 TZC_HASH_NODE* tzcHTBLIterator_Last(TZC_HASH_ITERATOR* iterator);
 TZC_HASH_PAIR tzcHTBLIterator_DirectFirst(TZC_HASH_ITERATOR* iterator);
 TZC_HASH_PAIR tzcHTBLIterator_DirectNext(TZC_HASH_ITERATOR* iterator);
-const void* tzcHTBLIterator_DirectLast(TZC_HASH_ITERATOR* iterator);
+const void* tzcHTBLIterator_DirectLast(TZC_HASH_ITERATOR* iterator);  // the key alone
 
 uint32_t tzcHTBL_HashIdentity(const void* key);
 uint32_t tzcHTBL_HashPointer(const void* key);

@@ -86,7 +86,7 @@ TZC_API TZC_ERR NUR_Shader_AddCompilerUniform(NUR_Shader* shader, const char* na
 /* These two return NULL when memory is out. */
 TZC_API NUR_Uniform* NUR_Shader_GetConstBorderValueUniform(NUR_Shader* shader);
 TZC_API NUR_Uniform* NUR_Shader_GetTempRegSpillMemAddrUniform(NUR_Shader* shader,
-                                                              uint32_t threeComponents);
+                                                              uint32_t hasBounds);
 /* The block of uniforms that stand outside any block. Without `create` the outputs are NULL when
  * there is none. Each output pointer may be NULL. */
 TZC_API TZC_ERR NUR_Shader_GetDefaultUBO(NUR_Shader* shader, uint32_t create, NUR_Symbol** outBlock,

@@ -20,7 +20,8 @@ extern tzc::Slot<ztSHADER> ztBlendLib;
 
 extern "C" {
 
-// `compileType` is the shader type for the callback, `type` a ztLIB_TYPE.
+// `type` is a ztLIB_TYPE, and `compileType` the shader type for the callback. Each library has one:
+// only fragment shaders ask for blend equations, and all others are compiled as libraries.
 ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
                                       ztSHADER** library);
 ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,

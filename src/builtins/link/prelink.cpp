@@ -61,6 +61,7 @@ ztSTATUS loadCounter(sl::Emitter& code, const ztSHADER* shader, ztUNIFORM* count
                           "uniform with its address",
                           counter->name, sl::stageName(shader));
     counter->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
+    // As of any uniform, y is the word behind x.
     const uint32_t element = sl::componentAt(source.swizzle, 0) + source.offset();
     sl::Source offset = sl::constant(counter->offset + kCounterBytes * element);
     if (source.isIndexed()) {
@@ -91,7 +92,8 @@ ztSTATUS loadCounters(ztSHADER* shader) {
         ++index;
         for (const uint32_t which : {1, 0}) {
             sl::Source source = sl::sourceOf(inst, which);
-            if (inst.opcode == ztSL_LOAD || !isCounter(uniformOf(shader, source))) continue;
+            const bool isAddress = inst.opcode == ztSL_LOAD && which == 0;
+            if (isAddress || !isCounter(uniformOf(shader, source))) continue;
             code.check(loadCounter(code, shader, uniformOf(shader, source), source));
             sl::setSource(inst, which, source);
         }

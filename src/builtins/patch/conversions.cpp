@@ -26,7 +26,7 @@ enum Format : uint32_t {
     kS8D32FInTwoLayers = 607,  // on the oldest chips a float depth alone
     kD24S8 = 608,
 };
-// The chip samples these, and only gathers need the function.
+// The driver's codes of four formats that the chip samples. Only gathers need the function.
 constexpr uint32_t kGatherOnlyFormats[] = {1207, 1209, 1515, 1517};
 
 // What the functions are told of a load; text/patch/format_conversion.glsl has the same numbers.
@@ -238,9 +238,9 @@ ztSTATUS swizzleGather(ztSHADER* shader, const ztINPUT_CONVERSION& conversion, c
 //                        with flagA                       a swizzle alone
 //     gather             calls the function, which        gathers the swizzled channel, or becomes
 //                        gathers the swizzled channel     a MOV of 0 or 1
-//     compared gather    calls the function               stays: its result is no texel
-//     compared load      as without flagA: its result     is repeated, and then swizzled
-//                        is no texel
+//     compared gather    calls the function               stays: it gives no texels
+//     compared load      as without flagA: the chip       is repeated, and then swizzled
+//                        compares                         as if it gave a texel
 //     any other load     calls the function, and then     is repeated, and then swizzled
 //                        one that swizzles if wanted
 ztSTATUS convertLoad(ztSHADER* shader, ztINPUT_CONVERSION& conversion, const Load& load) {
@@ -280,6 +280,8 @@ ztSTATUS convertLoad(ztSHADER* shader, ztINPUT_CONVERSION& conversion, const Loa
 
 // ---------------------------------------------------------------- depth comparison
 
+// How the function finds the depth in what the chip's driver has stored. Without a suffix it takes
+// the red channel, which is right for every format on a chip with TZC_HW_FULL_LINKER.
 const char* depthSuffixOf(uint32_t format) {
     if (chipHas(TZC_HW_FULL_LINKER)) return "";
     if (!chipHas(TZC_HW_UNIFORM_BLOCKS))

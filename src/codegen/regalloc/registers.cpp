@@ -116,7 +116,8 @@ TZC_RA_COLOR findRow(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t startReg
     return {};
 }
 
-// The place of what a MOV copies, so that the MOV has nothing to do.
+// The place of what a MOV copies, so that the MOV has nothing to do. That is worth a wait for
+// memory, so here only the channels must be free.
 TZC_RA_COLOR preferredColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t startReg) {
     if (lr->copyOf == NUR_NONE || lr->regCount != 1) return {};
     const TZC_RA_LR* source = tzcRA_GetMasterLR(ctx, lr->copyOf);
@@ -200,8 +201,8 @@ bool tzcRA_DoMeet(const TZC_RA_LR* a, const TZC_RA_LR* b) {
     }
 }
 
-// A register whose ranges are all dead while this one lives. Dual-16 code does not ask for it, so
-// no second thread needs a place.
+// For a range of one register: one whose ranges are all dead while this one lives. Dual-16 code
+// does not ask for it, so no second thread needs a place.
 TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     const uint32_t firstReg = ctx->usage[TZC_RA_GENERAL].firstReg;
     for (uint32_t i = ctx->active.size(); i--;) {

@@ -1,8 +1,10 @@
-// Gathers the uniforms of a program's stages. Two symbols are one uniform when they have one name;
-// their locations must then agree.
+// Gathers the uniforms of a program's stages. Symbols of one kind and name are one uniform, and
+// their locations must agree. Within a stage no two are alike, but a sampler and an image may share
+// a name.
 #include "hwpass/uniform_blocks/table.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "nur/refusal.h"
 #include "support/dumper.h"
@@ -32,6 +34,15 @@ bool belongsToOneStage(const NUR_Shader* shader, const NUR_Symbol* symbol) {
         uint32_t(symbol->uniform->blockIndex) == shader->constUboIndex;
     return isConstantBlockAddress || (symbol->flags & kOwnConstant) == kOwnConstant ||
            symbol->storageClass == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS;
+}
+
+uint32_t hashKindAndName(const void* symbol) {
+    const auto* uniform = static_cast<const NUR_Symbol*>(symbol);
+    return tzcHTBL_HashString(nameOf(uniform)) ^ uniform->kind;
+}
+uint32_t haveOneKindAndName(const void* a, const void* b) {
+    const auto *one = static_cast<const NUR_Symbol*>(a), *other = static_cast<const NUR_Symbol*>(b);
+    return one->kind == other->kind && !std::strcmp(nameOf(one), nameOf(other));
 }
 
 void _tzcUF_InitGlobalUniformItem(Item* item, Items* collection) {
@@ -88,33 +99,20 @@ TZC_ERR _tzcUF_AddSymbolToGlobalUniformItem(Item* item, NUR_Shader* shader,
     item->regCount = NUR_Type_GetVirRegCount(shader, type, UINT32_MAX);
     item->byteSize = NUR_Type_GetTypeByteSize(shader, type);
     if (belongsToOneStage(shader, symbol)) return TZC_OK;
-    return tzcHTBL_DirectSet(&collection.itemByName, textAt(shader, symbol->nameId), item);
+    return tzcHTBL_DirectSet(&collection.itemBySymbol, symbol, item);
 }
 
-// The oldest item that starts at the location, or starts below and reaches over it.
+// The item that starts at the location, or else one that starts below and reaches over it.
 Item* _tzcUF_FindGlobalUniformByLocation(const Items* collection, uint32_t location,
                                          bool* outIsExact) {
-    Item* found = nullptr;
     for (Item** place = locatedBehind(*collection, location); place != collection->located;) {
         Item* item = *--place;
         const uint32_t distance = location - item->location;
-        if (distance && distance >= collection->longestRange) break;
-        if ((!distance || distance < item->range) && (!found || item->id < found->id)) found = item;
+        *outIsExact = !distance;
+        if (!distance || distance < item->range) return item;
+        if (distance >= collection->longestRange) break;
     }
-    *outIsExact = found && found->location == location;
-    return found;
-}
-
-Item* _tzcUF_FindGlobalUniformByName(Items* collection, const char* name) {
-    return static_cast<Item*>(tzcHTBL_DirectGet(&collection->itemByName, name));
-}
-
-// Whether a symbol may join the item of its name. Types are the linker's to compare; but a stage
-// has one place in an item, and may give one name to a sampler and to an image.
-bool _tzcUF_CheckGlobalUniformCompatible(const Item* item, const NUR_Shader* shader,
-                                         const NUR_Symbol* symbol) {
-    return item->symbolIds[NUR_ShaderKind_GetStageIndex(shader->kind)] == NUR_NONE &&
-           !belongsToOneStage(shader, symbol);
+    return nullptr;
 }
 
 TZC_ERR refuseLocation(TZC_ERR err, const NUR_Shader* shader, const NUR_Symbol* uniform,
@@ -123,32 +121,38 @@ TZC_ERR refuseLocation(TZC_ERR err, const NUR_Shader* shader, const NUR_Symbol* 
                       nameOf(uniform), stageName(shader), locationOf(uniform), why);
 }
 
-// *outItem is null when the uniform is a new one.
+// *outItem is null when the uniform is a new one:
+//
+//     at its location            of its kind and name       the uniform
+//     another item starts        any or none                is refused: LOCATION_MISMATCH
+//     an item reaches over it    any or none                is refused: LOCATION_USED_TWICE
+//     its own item starts        that one                   joins it
+//     nothing                    one elsewhere              is refused: LOCATION_MISMATCH
+//     nothing                    one without a location     joins it
+//     nothing                    none                       is new
+//
+// Without a location it joins what has its kind and name. In OpenCL nothing is at a location.
 TZC_ERR _tzcUF_MatchGlobalUniform(Items* collection, const NUR_Shader* shader,
                                   const NUR_Symbol* symbol, Item** outItem) {
-    Item* named = _tzcUF_FindGlobalUniformByName(collection, textAt(shader, symbol->nameId));
+    Item* own = belongsToOneStage(shader, symbol)
+                    ? nullptr
+                    : static_cast<Item*>(tzcHTBL_DirectGet(&collection->itemBySymbol, symbol));
+    *outItem = own;
     const uint32_t location = locationOf(symbol);
-    // OpenCL knows no locations: there the name alone tells uniforms apart.
-    if (location != kNoLocation && shader->clientKind != NUR_CLIENT_CL) {
-        bool isExact;
-        if (const Item* there =
-                _tzcUF_FindGlobalUniformByLocation(collection, location, &isExact)) {
-            if (there != named)
-                return refuseLocation(
-                    isExact ? TZC_ERR_LOCATION_MISMATCH : TZC_ERR_LOCATION_USED_TWICE, shader,
-                    symbol, "which another one has too");
-            if (!isExact)
-                return refuseLocation(TZC_ERR_LOCATION_USED_TWICE, shader, symbol,
-                                      "and an earlier one in another stage");
-        }
-    }
-    if (named && location != kNoLocation && named->location != kNoLocation &&
-        named->location != location) {
+    if (location == kNoLocation) return TZC_OK;
+    bool isExact;
+    const Item* there = shader->clientKind == NUR_CLIENT_CL
+                            ? nullptr
+                            : _tzcUF_FindGlobalUniformByLocation(collection, location, &isExact);
+    if (there && there != own)
+        return refuseLocation(isExact ? TZC_ERR_LOCATION_MISMATCH : TZC_ERR_LOCATION_USED_TWICE,
+                              shader, symbol, "which another one has too");
+    if (there && !isExact)
+        return refuseLocation(TZC_ERR_LOCATION_USED_TWICE, shader, symbol,
+                              "and an earlier one in another stage");
+    if (own && own->location != kNoLocation && own->location != location)
         return refuseLocation(TZC_ERR_LOCATION_MISMATCH, shader, symbol,
                               "and another one in another stage");
-    }
-    *outItem =
-        named && _tzcUF_CheckGlobalUniformCompatible(named, shader, symbol) ? named : nullptr;
     return TZC_OK;
 }
 
@@ -181,8 +185,8 @@ TZC_ERR tzcUF_InitGlobalUniformTable(TZC_GLOBAL_UNIFORM_TABLE* table, NUR_Shader
     }
     table->collection.located = allocArray<Item*>(mm, uniformCount + 1);
     if (!table->collection.located) return TZC_ERR_OUT_OF_MEMORY;
-    return tzcHTBL_Initialize(&table->collection.itemByName, mm, tzcHTBL_HashString,
-                              tzcHTBL_StringKeyEqual, static_cast<int32_t>(uniformCount + 1));
+    return tzcHTBL_Initialize(&table->collection.itemBySymbol, mm, hashKindAndName,
+                              haveOneKindAndName, static_cast<int32_t>(uniformCount + 1));
 }
 
 TZC_ERR tzcUF_BuildGlobalUniformTable(TZC_GLOBAL_UNIFORM_TABLE* table) {

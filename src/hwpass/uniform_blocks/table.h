@@ -31,8 +31,8 @@ struct TZC_GLOBAL_UNIFORM_ITEM {
 
 struct TZC_GLOBAL_UNIFORM_ITEMS {
     TZC_GLOBAL_UNIFORM_TABLE* owner;
-    TZC_UNI_LIST items;  // in the order they were made
-    TZC_HASH_TABLE itemByName;
+    TZC_UNI_LIST items;                 // in the order they were made
+    TZC_HASH_TABLE itemBySymbol;        // by its kind and name, whatever the stage
     TZC_GLOBAL_UNIFORM_ITEM** located;  // those that have a location, in its order
     uint32_t locatedCount;
     uint32_t longestRange;

@@ -7,6 +7,7 @@
 
 namespace tzc::sl {
 
+// Numbers of temps, no flags. What the others hold, such as 0 and 3, only the front end knows.
 enum SharedTemp : uint32_t {
     kPrivateAddressTemp = 1,   // of the memory that each work item has for itself
     kLocalAddressTemp = 2,     // of that of the work group

@@ -54,8 +54,8 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
                          static_cast<uint32_t>(end), nameOf(block), size);
 }
 
-// The chip reads whole components. What a block is aligned to leaves its offsets as they are; a
-// kernel may have pointers into one that are not.
+// The chip reads whole components. Blocks begin aligned, so the constant offset alone decides. In a
+// kernel the pointer itself may be unaligned.
 TZC_ERR checkAlignment(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockIn(inst->src[0]);
     const NUR_Operand* offset = inst->src[1];

@@ -169,12 +169,11 @@ NUR_Uniform* NUR_Shader_GetConstBorderValueUniform(NUR_Shader* shader) {
                               NUR_UNIFORM_CONST_BORDER_VALUE, NUR_PRECISION_DEFAULT);
 }
 
-NUR_Uniform* NUR_Shader_GetTempRegSpillMemAddrUniform(NUR_Shader* shader,
-                                                      uint32_t threeComponents) {
+NUR_Uniform* NUR_Shader_GetTempRegSpillMemAddrUniform(NUR_Shader* shader, uint32_t hasBounds) {
     char name[40];
     std::snprintf(name, sizeof(name), "#TempRegSpillMemAddr%u", shader->id);
     NUR_Uniform* uniform =
-        getCompilerUniform(shader, name, threeComponents ? NUR_TYPE_UINT_X3 : NUR_TYPE_UINT,
+        getCompilerUniform(shader, name, hasBounds ? NUR_TYPE_UINT_X3 : NUR_TYPE_UINT,
                            NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS, NUR_PRECISION_HIGH);
     if (uniform) symbolAt(shader, uniform->symbolId)->flags |= NUR_UNIFLAG_USED;
     return uniform;
@@ -188,6 +187,7 @@ TZC_ERR NUR_Shader_GetDefaultUBO(NUR_Shader* shader, uint32_t create, NUR_Symbol
         block = symbolAt(shader, shader->uniformBlocks.ids[shader->defaultUboIndex]);
         address = symbolAt(shader, block->uniformBlock->uniformId);
     } else if (create) {
+        // Whoever wants the bounds widens the address: NUR_Shader_SetAddrUniformType().
         constexpr CompilerBlock kDefault = {"#DefaultUBO", "#DefaultUBO", NUR_TYPE_UINT,
                                             NUR_UBOFLAG_DEFAULT_BLOCK};
         TZC_TRY(addCompilerBlock(shader, kDefault, &block, &address));

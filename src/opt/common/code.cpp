@@ -19,7 +19,8 @@ uint32_t storageOf(const NUR_Operand* operand) {
     return variable ? variable->storageClass : uint32_t{NUR_STORAGE_NONE};
 }
 
-// Clears the symbol that the source has named, and its index: a number has neither.
+// Clears the symbol that the source has named, and its index: a number has neither. It comes
+// first, since the id of a constant takes the symbol's place.
 void forgetPlace(NUR_Operand* source) {
     source->payload = 0;
     source->indexWord = 0;
@@ -149,9 +150,9 @@ bool areAllEqual(const LaneValues& values, uint32_t lanes) {
 }
 
 void setImmediate(NUR_Operand* source, uint32_t scalarTypeId, uint32_t bits) {
+    forgetPlace(source);
     NUR_Operand_SetImmediate(source, scalarTypeId, bits);
     source->swizzle = NUR_SWIZZLE_XXXX;
-    forgetPlace(source);
 }
 
 void becomeVisionModifier(NUR_Operand* immediate) {

@@ -60,11 +60,11 @@ uint32_t factorBeside(const NUR_Inst* reader, const NUR_Operand* source) {
 
 class Hoister {
   public:
-    // The option licm says how many instructions make a loop large.
+    // The option licm says how many instructions make a loop long.
     explicit Hoister(TZC_LOOP_INFO* loop)
         : loop_(loop),
           opts_(loop->opts),
-          isLarge_(tzcLOOP_GetInstCount(loop) > opts_->options->licm && !opts_->hasRelaxedLimits) {}
+          isLong_(tzcLOOP_GetInstCount(loop) > opts_->options->licm && !opts_->hasRelaxedLimits) {}
 
     TZC_ERR run();
     TZC_ERR moveIntoAddresses();
@@ -94,11 +94,13 @@ class Hoister {
     bool isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const;
     TZC_ERR decide(NUR_Inst* inst, bool* outAllowed);
     TZC_ERR hoist(NUR_Inst* inst);
+    // Whether the loop is large, in the sense of the top: a long one that stays a loop.
+    bool sparesRegisters() const { return isLong_ && !isUnrolled_; }
 
     TZC_LOOP_INFO* loop_;
     TZC_LOOP_OPTS* opts_;
-    bool isLarge_;
-    // It will become copies; see the top. run() asks only about large loops, since small ones have
+    bool isLong_;
+    // It will become copies; see the top. run() asks only about long loops, since short ones have
     // registers to spare anyway.
     bool isUnrolled_ = false;
 };
@@ -151,7 +153,7 @@ bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
     if (isEmit(reader) || !isInSameBlock(inst, reader) || namesOutput(inst->dest)) return false;
     if (inst->opcode == NUR_OP_LSHIFT)
         return isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
-    if (inst->opcode == NUR_OP_MUL && (isUnrolled_ || isLarge_))
+    if (inst->opcode == NUR_OP_MUL && (isUnrolled_ || isLong_))
         return (reader->opcode == NUR_OP_ADD || reader->opcode == NUR_OP_SUB) &&
                (isUnrolled_ || !canDoWithout(inst, reader)) && !elementsFoundBy(reader).buffer;
     const NUR_Operand* source = inst->src[0];
@@ -204,10 +206,11 @@ bool Hoister::readersAllow(NUR_Inst* inst, bool* isUsedOutside) const {
 }
 
 // Whether the gain is worth a register: in a large loop, or when many values have been hoisted,
-// only while there are some to spare.
+// only while there are some to spare. But a large loop gains much by each load that leaves it, and
+// a value that is used behind it needs a register anyway.
 TZC_ERR Hoister::isWorthIt(const NUR_Inst* inst, bool isUsedOutside, bool* outIs) {
     const bool areMany = opts_->hoistedCount >= opts_->hoistBudget;
-    *outIs = !areMany && (!isLarge_ || isUsedOutside || isPlainLoad(inst->opcode));
+    *outIs = !areMany && (!sparesRegisters() || isUsedOutside || isPlainLoad(inst->opcode));
     if (*outIs) return TZC_OK;
     const uint32_t most = areMany ? opts_->hoistBudget * NUR_CHANNEL_COUNT : kSpareChannels;
     TZC_TRY(opts_->liveChannels.open(opts_));
@@ -272,8 +275,7 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
 // Learns what the loop writes, whether it will become copies, and which blocks always run.
 TZC_ERR Hoister::look() {
     TZC_TRY(tzcLOOP_BuildDefTable(loop_));
-    if (isLarge_) TZC_TRY(willUnrollFully(loop_, &isUnrolled_));
-    isLarge_ = isLarge_ && !isUnrolled_;
+    if (isLong_) TZC_TRY(willUnrollFully(loop_, &isUnrolled_));
     return tzcLOOP_ComputeBackBone(loop_);
 }
 

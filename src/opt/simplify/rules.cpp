@@ -197,7 +197,7 @@ TZC_ERR joinNegated(NUR_Inst* inst) {
 }
 
 // ---- the rules, in the order of their opcodes: what must hold, and the change. A SWIZZLE with the
-// mask 0 writes nothing.
+// mask 0 writes nothing. 0 times anything is taken for 0, even if that may be infinite or NaN.
 
 // clang-format off
 constexpr SimplifyRule kRules[] = {

@@ -47,4 +47,5 @@ TZC_CONST_SUB_ARRAY_MAPPING* subArrayOf(const Sep& sep, const NUR_Symbol* unifor
 TZC_ERR tzcSEP_BuildIoMappingTable(NUR_Shader* shader, tzc::IoSide side, const TZC_HW_CONFIG* hw,
                                    tzc::IoSymbols symbols, TZC_IO_MAPPING_TABLE* table);
 TZC_ERR tzcSEP_BuildConstMappings(NUR_Shader* shader, tzc::Sep* sep, tzc::MappingStep step);
+// "Uav" stands for storage blocks, images and spill memory.
 TZC_ERR tzcSEP_BuildUavMappings(NUR_Shader* shader, tzc::Sep* sep, tzc::MappingStep step);

@@ -409,4 +409,17 @@ TEST(Prelink, AnArrayOfTheLanguageIsCapturedAsAWholeAndByElements) {
     }
 }
 
+TEST(Prelink, ALoadMayHaveACounterForItsOffset) {
+    useLibraries();
+    const LegacyShaderPtr shader = parseLegacy(R"(fragment
+        uniform uint buffer
+        uniform atomic_uint count offset(4)
+        output uint o = t1
+        LOAD u1.x, buffer.x, count.x)");
+    shader->uniforms[1]->counterBuffer = 0;
+    ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+    const EvalResult result = run(shader.get(), {.memory = {{"buffer", {10, 8, 12}}}});
+    EXPECT_EQ(result.outputs.at("o")[0].bits, 12u);
+}
+
 }  // namespace

@@ -342,6 +342,38 @@ TEST(UnifiedUniforms, LocationsMustAgree) {
     }
 }
 
+// A stage has no two uniforms of one kind and name, but `t` may be a sampler and an image.
+TEST(UnifiedUniforms, AStageSharesWhatIsOfOneKindAndName) {
+    const std::string sampler = "sampler2D uniform t;", image = "image_2d uniform other;",
+                      located = "sampler2D uniform layout(location=1) t;",
+                      locatedImage = "image_2d uniform layout(location=2) other;";
+    const struct {
+        std::string vertex, fragment;
+        const char *vertexPlaces, *fragmentPlaces;
+    } cases[] = {
+        {"vec4 uniform t;", image, "c0.xyzw", "c1.xyzw"},
+        {sampler + image, sampler, "s0 c0.xyzw", "s0"},
+        {sampler + image, image + sampler, "s0 c0.xyzw", "c0.xyzw s0"},
+        {located + image, located, "s0 c0.xyzw", "s0"},
+        {located + locatedImage, locatedImage + located, "s0 c0.xyzw", "c0.xyzw s0"},
+    };
+    for (const auto& [vertex, fragment, vertexPlaces, fragmentPlaces] : cases) {
+        Program program(reading("vertex", vertex, {}), reading("fragment", fragment, {}));
+        for (const Subject* stage : {&program.vertex, &program.fragment}) {
+            NUR_Shader* shader = stage->shader.get();
+            uint32_t name;
+            ASSERT_EQ(NUR_Shader_AddString(shader, "t", &name), TZC_OK);
+            for (uint32_t id : idsOf(shader->uniforms)) {
+                symbolAt(shader, id)->nameId = name;
+                symbolAt(shader, id)->flags |= NUR_UNIFLAG_USED;
+            }
+        }
+        EXPECT_EQ(program.allocate(), TZC_OK) << vertex << fragment;
+        EXPECT_EQ(placesOf(program.vertex.shader.get()), vertexPlaces) << vertex << fragment;
+        EXPECT_EQ(placesOf(program.fragment.shader.get()), fragmentPlaces) << vertex << fragment;
+    }
+}
+
 // ---- by a resource layout
 
 TEST(LayoutUniforms, EveryBindingAndRangeHasItsWholePlace) {

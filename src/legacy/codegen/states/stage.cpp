@@ -15,8 +15,15 @@ namespace {
 constexpr uint32_t kSmallArea = 256;
 constexpr uint32_t kMediumArea = 1024;
 
-// The states that say where a pipe's code lies. Each generation of chips has some of them, and
-// those with TZC_HW_INST_STATES_V2 have the ones with V2.
+// The states that say where a pipe's code lies. An end is the last instruction, a limit the place
+// behind it:
+//
+//     the code lies in                    its start and end          and besides
+//     small states                        smallStart, smallLimit
+//     states that both pipes share        range, which has both
+//     states, with an instruction cache   start, end                 codeAddress, flush
+//     video memory                        start, end                 codeAddress, flush, lastInst
+//     video memory, by V2 states          start, limitV2             the same, with V2
 struct Pipe {
     HwState start, end, limitV2, range, smallStart, smallLimit, codeAddress, lastInst, lastInstV2;
     uint32_t flush;

@@ -191,7 +191,7 @@ ztSTATUS ztSHADER_InsertNOP2BeforeCode(ztSHADER* shader, int32_t index, int32_t 
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (index < 0 || count <= 0) return ztSTATUS_OK;
     const ztFUNCTION* routine = routineStartingAt(shader, index);
-    callsEnter |= routine && sl::asKernel(routine);
+    callsEnter |= routine && sl::asKernel(routine);  // a gap at its start belongs to a kernel
     const int entry = (jumpsEnter ? sl::kJumpsEnter : 0) | (callsEnter ? sl::kCallsEnter : 0);
     sl::Gap gap{static_cast<uint32_t>(index), sl::Entry(entry), static_cast<uint32_t>(count)};
     ztSHADER_UpdateTempCount(shader, 0);  // which an empty instruction names as its target
