@@ -413,6 +413,15 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  sampler_2d_shadow uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLDPCF c, s, vec2(0.5, 0.5)\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLDPCF .* types sampler_2d_shadow and vec2"},
+        {"group_size 1 1 1  sampler_2d_shadow uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLDPCF c, s, vec2(0.5, 0.5), [lod, 0.0]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLDPCF .* types sampler_2d_shadow and vec2"},
+        {"group_size 1 1 1  sampler_2d_shadow uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLDPCF c, s, ivec3(1, 2, 3)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLDPCF .* types sampler_2d_shadow and ivec3"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLDPROJ c, s, ivec3(1, 2, 3)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLDPROJ .* types sampler2D and ivec3"},
         {"group_size 1 1 1  sampler uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5)\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* sampler without a texture, 's'"},

@@ -25,9 +25,9 @@ void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* ki
     if (range) _tzcDU_TransferInstDefs(du, set, killed, inst, range, overwrites(du, inst, range));
 }
 
-// Takes the elements from `start` up to, not including, `end` out of one set and puts them into the
-// other, which may be null. The first element of a word is its highest bit.
-static void moveRun(TZC_BIT_VECTOR* from, TZC_BIT_VECTOR* to, uint32_t start, uint32_t end) {
+// Takes the elements from `start` up to, not including, `end` out of the set, and puts them all
+// into `killed`, which may be null. The first element of a word is its highest bit.
+static void killRun(TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed, uint32_t start, uint32_t end) {
     if (start == end) return;
     const uint32_t first = start / 32;
     const uint32_t last = (end - 1) / 32;
@@ -42,8 +42,8 @@ static void moveRun(TZC_BIT_VECTOR* from, TZC_BIT_VECTOR* to, uint32_t start, ui
         std::fill(words + first + 1, words + last, isIn ? ~uint32_t{0} : 0);
         writeMasked(last, lastMask);
     };
-    write(from->words, false);
-    if (to) write(to->words, true);
+    write(set->words, false);
+    if (killed) write(killed->words, true);
 }
 
 // The definitions of a channel that the build has found have numbers in a row, and go at once.
@@ -52,7 +52,7 @@ static void moveRun(TZC_BIT_VECTOR* from, TZC_BIT_VECTOR* to, uint32_t start, ui
 void killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
                     uint32_t reg, uint32_t channel) {
     const TZC_DU_REG& defs = regsOf(du)[reg];
-    moveRun(set, killed, defs.builtDefs[channel], defs.builtDefs[channel + 1]);
+    killRun(set, killed, defs.builtDefs[channel], defs.builtDefs[channel + 1]);
     uint32_t index = defs.newestDef;
     while (index != NUR_NONE && index >= du->builtDefCount) {
         const TZC_DU_DEF* def = defAt(du, index);

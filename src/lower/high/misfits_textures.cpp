@@ -9,6 +9,18 @@ using namespace tzc::misfits;
 
 namespace {
 
+bool compares(uint32_t opcode) {
+    return opcode == NUR_OP_TEXLDPCF || opcode == NUR_OP_TEXLDPCFPROJ;
+}
+bool projects(uint32_t opcode) {
+    return opcode == NUR_OP_TEXLDPROJ || opcode == NUR_OP_TEXLDPCFPROJ;
+}
+// Whether it goes through a sampler, with a coordinate of floats. What is neither of these nor a
+// TEXLD_U has been made by lowering.
+bool samples(uint32_t opcode) {
+    return opcode == NUR_OP_TEXLD || compares(opcode) || projects(opcode);
+}
+
 uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
     if (sampler.flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE)) return 3;
     return sampler.flags & NUR_BUILTIN_SAMPLER_2D ? 2 : 1;
@@ -21,13 +33,20 @@ bool isLayered(const NUR_BuiltinTypeInfo& sampler) {
     return sampler.flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
 }
 
+// Whether the value to compare with stands apart from the place to read. For an array of cubes,
+// whose place is full, it may also come as the bias.
+bool hasReferenceApart(const NUR_BuiltinTypeInfo& sampler, const NUR_Operand* modifiers) {
+    return modifiers->texld[NUR_TEXLD_GATHER_REFZ] ||
+           sampler.typeId == NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW;
+}
+
 // The components that the place to read must have. Behind it and its layer stand the value to
-// compare with, unless that comes as a modifier, and the divisor.
-uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, bool isModified) {
-    const uint32_t opcode = inst->opcode;
-    const bool compares = opcode == NUR_OP_TEXLDPCF || opcode == NUR_OP_TEXLDPCFPROJ,
-               projects = opcode == NUR_OP_TEXLDPROJ || opcode == NUR_OP_TEXLDPCFPROJ;
-    return dimensionsOf(sampler) + isLayered(sampler) + (compares && !isModified) + projects;
+// compare with, unless that comes as a modifier, and the divisor. `modifiers` may be null.
+uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                       const NUR_Operand* modifiers) {
+    const bool holdsReference =
+        compares(inst->opcode) && !(modifiers && hasReferenceApart(sampler, modifiers));
+    return dimensionsOf(sampler) + isLayered(sampler) + holdsReference + projects(inst->opcode);
 }
 
 // An isampler2D and a usampler2D give integers.
@@ -84,10 +103,8 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
 // A depth texture may be read for its depth, or the comparison forgotten. And one that is compared
 // may have been declared as any other.
 void warnOfOtherRead(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
-    const bool isShadow = sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW,
-               isPlain = inst->opcode == NUR_OP_TEXLD || inst->opcode == NUR_OP_TEXLDPROJ,
-               compares = inst->opcode == NUR_OP_TEXLDPCF || inst->opcode == NUR_OP_TEXLDPCFPROJ;
-    if (isShadow ? !isPlain : !compares) return;
+    const bool isShadow = sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW;
+    if (!samples(inst->opcode) || compares(inst->opcode) == isShadow) return;
     const NUR_Operand* texture = inst->src[0];
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage %s what it reads from '%s', a %s",
@@ -149,25 +166,29 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
         return refuseTypes(inst, sampler, *result);
     // The texels of a multisampled texture or a buffer are counted, and only fetched.
     const bool takesFloats =
-                   !(sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER)),
-               isModified = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
-    if (isModified)
-        TZC_TRY(checkModifiers(inst, sampler, inst->src[2],
+        !(sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER));
+    const NUR_Operand* modifiers =
+        inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD ? inst->src[2] : nullptr;
+    if (modifiers)
+        TZC_TRY(checkModifiers(inst, sampler, modifiers,
                                takesFloats && inst->opcode != NUR_OP_TEXLD_U));
     warnOfOtherRead(inst, sampler);
     warnOfForgottenSwizzle(inst);
     if (!coordinate) return TZC_OK;
-    const uint32_t needed = coordinatesOf(inst, sampler, isModified);
+    const uint32_t needed = coordinatesOf(inst, sampler, modifiers);
     if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
     if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
         return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
-    if (inst->opcode != NUR_OP_TEXLD) return TZC_OK;
+    if (!samples(inst->opcode)) return TZC_OK;
     if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
         return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
                             alone);
     if (holdsFloats(coordinate) != takesFloats) return refuseTypes(inst, sampler, *coordinate);
     if (sampler.flags & NUR_BUILTIN_SAMPLER_BUFFER) return refuseBuffer(inst, sampler);
-    return checkComponents(inst, inst->src[1], leadingChannels(needed));
+    // The divisor and the value to compare with may stand further behind than they must.
+    return inst->opcode == NUR_OP_TEXLD
+               ? checkComponents(inst, inst->src[1], leadingChannels(needed))
+               : TZC_OK;
 }
 
 // A texture with its sampler is bound as such, unless its texels lie in a buffer or an attachment.

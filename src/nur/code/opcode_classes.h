@@ -24,7 +24,6 @@ inline constexpr bool isImageAccess(uint32_t opcode) {
            (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_STORE_3D);
 }
 
-// Both have the base as source 0 and the offset as source 1.
 inline bool isPlainLoad(uint32_t opcode) {
     return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L;
 }

@@ -259,7 +259,7 @@ uint32_t NUR_Operand_GetUsedChannels(const NUR_Operand* operand, const NUR_Inst*
             case NUR_OP_STORE_L:
                 enable = NUR_ENABLE_XYZW;
                 break;
-            default:
+            default:  // leaves *outSwizzle alone
                 return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
         }
     }

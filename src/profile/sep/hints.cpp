@@ -91,6 +91,7 @@ void fillTessControl(Hints& hints) {
 void fillTessEvaluation(Hints& hints) {
     const auto& layout = hints.shader->layout.tess;
     hints.set(TZC_HINT_inputCtrlPointCount, layout.inputVertexCount);
+    // There the control stage declares the rest.
     if (hints.shader->clientKind == NUR_CLIENT_D3D) return;
     hints.translate(TZC_HINT_tessDomainType, tessField(layout.code, kTessDomain),
                     {TZC_TESS_DOMAIN_TRIANGLE, TZC_TESS_DOMAIN_QUAD, TZC_TESS_DOMAIN_ISOLINE});

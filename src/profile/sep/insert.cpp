@@ -6,6 +6,7 @@ using namespace tzc;
 
 namespace {
 
+// Leaves alone what is no jump or call, and what cannot be decoded.
 bool moveTarget(const TZC_MC_CODEC& codec, uint32_t firstMoved, uint32_t distance,
                 TZC_MC_INST* inst) {
     TZC_MC_DECODED_INST decoded;

@@ -166,7 +166,8 @@ void warnOfRange(HandedOver& handed, const Inst& range) {
 
 }  // namespace
 
-// Nobody says what that gives. Kernels may shift by any number, of which only some bits count.
+// Nobody says what a division by 0 gives, or a shift by more bits than there are. Kernels may shift
+// by any number, of which only some bits count.
 void warnOfConstant(HandedOver& handed, const Inst& inst) {
     const Source source = sl::sourceOf(inst, 1);
     if (inst.opcode == ztSL_BITRANGE) return warnOfRange(handed, inst);

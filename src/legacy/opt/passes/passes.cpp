@@ -7,6 +7,7 @@ bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
     ztSL_INSTRUCTION changed = code->instruction;
     // These name a place, and not a value.
     if (which == 0 && (hasFlag(changed, kAtomic) || changed.opcode == ztSL_ATTR_LD)) return false;
+    // There is always a next code: the last one of a function is a RET, which reads nothing.
     const ztOPT_CODE* member = code;
     while (member->joinsPrevious) member = member->prev;
     do {

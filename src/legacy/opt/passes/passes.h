@@ -144,7 +144,8 @@ class History {
     bool isTouchedAfter(uint32_t cell, const ztOPT_CODE* earlier) const {
         return ztOpt_IsTempWrittenBetween(cell, earlier) || cells_[cell].read > earlier->id + 1;
     }
-    // Whether something that the instruction reads was written behind `earlier`.
+    // Whether something that the instruction reads was written behind `earlier`. Each of its
+    // operands must be one register.
     bool ztOpt_IsOperandRedefined(const ztSL_INSTRUCTION& inst, const ztOPT_CODE* earlier) const;
 
   private:
