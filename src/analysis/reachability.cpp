@@ -126,6 +126,7 @@ TZC_ERR fillSets(const TZC_BV_DFA* dfa) {
     turnRound(sets, sets + blockCount, blockCount);
     tzcMM_Free(dfa->dfa.scratchMM, sets);
     for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) fillLocalSets(&node->cfg);
+    // No pass reads the copies.
     forEachBlock(callGraph, [](TZC_BASIC_BLOCK* block) {
         for (TZC_BB_REACH_SETS* sets : {&block->globalReach, &block->localReach}) {
             tzcBV_Copy(&sets->reachableCopy, &sets->reachable);

@@ -295,6 +295,23 @@ TEST(LowPreprocess, ChoicesByWholeNumbersAreThoseOfTheirFloats) {
     }
 }
 
+// What a driver makes of `a < 0.5 ? 1.0 : 2.0`, with each kind of mask.
+TEST(LowPreprocess, TheMaskOfAComparisonIsSeenOnAChipWithoutIntegers) {
+    for (const char* code : {
+             "COMPARE.lt b, a, 0.5\nCSELECT.selmsb b, b, true, false\nCSELECT.nz r, b, 1.0, 2.0",
+             "COMPARE.lt b, a, 0.5\nMOV r, a\nCSELECT.selmsb r, b, 1.0, 2.0",
+             "COMPARE.lt i, a, 0.5\nCSELECT.selmsb r, i, 1.0, 2.0",
+             "COMPARE.lt i, a, 0.5\nCONVERT r, i",
+             "COMPARE.lt i, a, 0.5\nCOMPARE.selmsb b, i\nCSELECT.selmsb r, b, 1.0, 2.0",
+             "CONVERT i, a\nCSELECT.selmsb r, i, 1.0, 2.0",
+         }) {
+        const std::string text = withMain(
+            "ES20:vertex\nlevel 5\nfloat in a;\nfloat out r;\nint global i;\nbool global b;", code);
+        Subject subject(text, chipWith({TZC_HW_INTEGER, {TZC_HW_TORVE0, false}}));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "") << code;
+    }
+}
+
 TEST(LowPreprocess, AResultOfAnyPrecisionTakesThatOfItsSources) {
     Subject subject(
         withMain("ES30:fragment\nlevel 5\nvec4 in hp a;\nvec4 in mp b;\nvec4 out r;",

@@ -106,7 +106,7 @@ typedef enum NUR_TexldFlag {
     NUR_TEXLDFLAG_LOD = 0x2,
     NUR_TEXLDFLAG_GRADIENT = 0x4,
     NUR_TEXLDFLAG_OFFSET = 0x8,
-    NUR_TEXLDFLAG_GATHER = 0x10,
+    NUR_TEXLDFLAG_GATHER = 0x10, /* COMP, REFZ or both */
     NUR_TEXLDFLAG_FETCH_MS = 0x20,
 } NUR_TexldFlag;
 
@@ -160,7 +160,7 @@ struct NUR_Operand {
         };
         __extension__ struct {
             uint32_t kindAndId : 25;
-            uint32_t texldFlags : 6; /* NUR_TexldFlag, for NUR_OPND_TEXLD */
+            uint32_t texldFlags : 6; /* NUR_TexldFlag; a NUR_OPND_TEXLD has these in their place */
             uint32_t spareHeaderBit : 1;
         };
         uint32_t header;
@@ -184,7 +184,8 @@ struct NUR_Operand {
         uint32_t hwWord;
     };
     union {
-        NUR_Operand* texld[NUR_TEXLD_SLOT_COUNT]; /* NUR_TexldSlot; NULL when absent */
+        /* all that a NUR_OPND_TEXLD has of this union: NUR_TexldSlot; NULL when absent */
+        NUR_Operand* texld[NUR_TEXLD_SLOT_COUNT];
         __extension__ struct {
             uint32_t flags; /* NUR_OperandFlag */
             uint32_t reserved;

@@ -113,7 +113,7 @@ ztSTATUS _ztLIB_AddLevelBaseSizeArgs(ztSHADER* shader, ztFUNCTION* function, boo
 }
 
 ztSTATUS _ztLIB_PassLevelBaseSize(ztSHADER* shader, const ztFUNCTION* function, uint32_t kind) {
-    const uint32_t count = kind == ztFUNCTION_KIND_TEXTURE_SIZE ? 2 : 1;
+    const uint32_t count = 1 + takesLevelRange(kind);
     if (function->argumentCount <= count) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
     const uint32_t sampler = function->arguments[0].temp;
     patch::OpaqueArguments opaque(shader);

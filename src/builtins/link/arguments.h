@@ -14,9 +14,13 @@ uint32_t _ztFUNCTION_FindArgumentByTemp(const ztSHADER* shader, const ztFUNCTION
 // The first function that has the temp for an argument, or null.
 ztFUNCTION* _ztSHADER_FindFunctionByArgumentTemp(const ztSHADER* shader, uint32_t temp);
 
+constexpr bool takesLevelRange(uint32_t kind) {
+    return kind == ztFUNCTION_KIND_TEXTURE_SIZE;
+}
+
 // Texture queries and gathers get the size of the sampler's base level behind the sampler, and
-// `withLod` the range of its levels too. The second fills them in every call, and takes the
-// ztFUNCTION_KIND of the function.
+// `withLod` the range of its levels too: see takesLevelRange(). The second fills them in every
+// call, and takes the ztFUNCTION_KIND of the function.
 ztSTATUS _ztLIB_AddLevelBaseSizeArgs(ztSHADER* shader, ztFUNCTION* function, bool withLod);
 ztSTATUS _ztLIB_PassLevelBaseSize(ztSHADER* shader, const ztFUNCTION* function, uint32_t kind);
 

@@ -37,7 +37,7 @@ ztSTATUS addArguments(ztSHADER* shader, const ztFUNCTION* original, ztFUNCTION* 
     const uint32_t kind = declared->kind;
     if (declared->argumentCount >= original->argumentCount) return ztSTATUS_OK;
     if (takesLevelSizes(kind))
-        return _ztLIB_AddLevelBaseSizeArgs(shader, declared, kind == ztFUNCTION_KIND_TEXTURE_SIZE);
+        return _ztLIB_AddLevelBaseSizeArgs(shader, declared, takesLevelRange(kind));
     return interpolates(kind) ? patch::addSampleArguments(shader, declared, kind) : ztSTATUS_OK;
 }
 

@@ -1,4 +1,4 @@
-// The bits of an immediate source, by its McImmediateKind.
+// Masks for the 20 bits of an immediate source. McImmediateKind in inst.h says how they are read.
 #pragma once
 
 #include "nur/code/data_types.h"

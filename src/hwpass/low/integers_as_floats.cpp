@@ -100,29 +100,36 @@ TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     return code.finish();
 }
 
-// Whether the bits of the sources count, and not their value, so that they stay as they are.
-bool keepsSources(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_COMPARE && inst->condition == NUR_COND_SELMSB;
+// COMPARE gives an integer or bool the mask ~0, whose top bit SELMSB tests, but a float 1.0:
+//
+//     its result is    becomes    and SELMSB of that
+//     a bool           1.0        becomes NZ
+//     an integer       -1.0       stays, for the top bit of a float is the sign as well
+bool isBool(const NUR_Operand* operand) {
+    return typeInfo(operand).componentTypeId == NUR_TYPE_BOOL;
 }
 
-// Whether the result is a mask whose top bit the next instruction tests, or goes to memory.
-bool keepsDest(const NUR_Inst* inst) {
-    const bool feedsSignTest = inst->opcode == NUR_OP_COMPARE &&
-                               inst->condition == NUR_COND_SELMSB && inst->next &&
-                               inst->next->condition == NUR_COND_SELMSB;
-    return feedsSignTest || opcodeInfo(inst->opcode).flags & NUR_OPF_WRITES_MEMORY;
+TZC_ERR negateResult(NUR_Inst* inst) {
+    Emitter code = Emitter::after(inst);
+    code.into(inst->dest).op(NUR_OP_SUB, {0.0f, inst->dest});  // -0.0 would have the top bit
+    return code.finish();
 }
 
 TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
+    if (inst->condition == NUR_COND_SELMSB && isBool(inst->src[0])) inst->condition = NUR_COND_NZ;
+    const bool givesInteger = !isBool(inst->dest);
     bool wasSourceWhole = false;
     bool wasDestWhole = false;
-    for (NUR_Operand* source : keepsSources(inst) ? std::span<NUR_Operand*>() : sourcesOf(inst)) {
+    for (NUR_Operand* source : sourcesOf(inst)) {
         bool wasWhole;
         TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, source, &wasWhole));
         wasSourceWhole |= wasWhole;
     }
-    if (!keepsDest(inst)) TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, inst->dest, &wasDestWhole));
+    // The destination of a store to an image, or to another stage, is typed like what lies there.
+    if (!(opcodeInfo(inst->opcode).flags & NUR_OPF_WRITES_MEMORY))
+        TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, inst->dest, &wasDestWhole));
     if (wasDestWhole) inst->typeId = inst->dest->typeId;
+    if (inst->opcode == NUR_OP_COMPARE && wasDestWhole && givesInteger) return negateResult(inst);
 
     if (inst->opcode != NUR_OP_CONVERT ||
         typeInfo(inst->dest).componentTypeId != typeInfo(inst->src[0]).componentTypeId) {

@@ -14,8 +14,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kLodQueryResOp = 13;  // what the profile gives as the use of the texture
-
 // The third source of a texture read holds its modifiers, an operand for each that is given: level,
 // bias, gradients (DX and DY), offset, and the component (COMP) and reference (REFZ) of a gather.
 bool hasOffset(const NUR_Inst* inst) {
@@ -143,7 +141,7 @@ class OffsetRewrite {
         // Otherwise LODQ asks the sampler itself.
         const Value bias = slot(NUR_TEXLD_BIAS) ? Value(slot(NUR_TEXLD_BIAS)) : Value(0.0f);
         const Value chosen = code_.op(NUR_OP_LODQ, NUR_TYPE_INT, {inst_->src[0], coordinate, bias});
-        if (code_.last()) code_.last()->resOpType = kLodQueryResOp;
+        if (code_.last()) code_.last()->resOpType = NUR_RESOP_LOD_QUERY;
         return chosen;
     }
 

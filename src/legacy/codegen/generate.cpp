@@ -41,7 +41,7 @@ void readChip(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     codegen->hasIsaExtensions = has(TZC_HW_IMMEDIATES);
     codegen->hasIntJmpCompare = has(TZC_HW_INT_JMP_COMPARE);
     codegen->storesThroughDest = has(TZC_HW_MEMORY_DEST);
-    codegen->instructionCache = has(TZC_HW_SEPARATE_START_END_STATES);
+    codegen->instructionCache = has(TZC_HW_SEPARATE_START_END_STATES);  // chips have both
     codegen->altStateAddresses = has(TZC_HW_INST_STATES_V2);
     codegen->fragmentCodeLow = caps.psInstStateBase == kLowFragmentInstBase;
     const uint32_t* options = ztGetOptimizerOption();
@@ -186,7 +186,7 @@ ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hi
     hints.samplerBaseOffsets[slot] =
         tree->hwCaps.stageSamplerBase[std::min<uint32_t>(slot, ztHINTS_STAGE_COMPUTE)];
     hints.disableEZ |= shader->disableEZ != 0;
-    if (slot == ztHINTS_STAGE_VERTEX) {
+    if (slot == ztHINTS_STAGE_VERTEX) {  // comes before the fragment stage
         hints.vsConstAddress = 4 * codegen->constantBase;
         hints.vsConstRegBase = hints.psFlatMode = 0;
         hints.positionMatrixChain = tree->positionMatrixChain;

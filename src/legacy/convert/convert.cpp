@@ -160,8 +160,8 @@ TZC_ERR makeTables(Conversion& c) {
     return c.uniforms.resize(shader->uniformCount);
 }
 
-// The vertex and instance ids lie in registers that cannot be written. Code that writes their temp
-// gets a copy to work on.
+// Of the inputs only some built-in ones lie on temps, such as the vertex id (see builtinStorage).
+// Their registers cannot be written, so code that writes such a temp gets a copy to work on.
 TZC_ERR copyWrittenInputs(Conversion& c) {
     for (const ztSL_INSTRUCTION& inst : codeOf(c.shader)) {
         const sl::Target target = sl::targetOf(inst);

@@ -64,8 +64,8 @@ ztUNIFORM* ztLINKTREE_FindMemberAtOffset(const ztSHADER* shader, int32_t firstMe
 ztSTATUS _ztLinkDefaultUniformBlocks(ztSHADER* vertex, ztSHADER* fragment, uint32_t* uploadMode);
 // A block for the literals that the registers may not hold, where chip and options allow one.
 ztSTATUS _ztLinkAddConstantUBO(ztSHADER* shader);
-// Gives registers to as many members as the budget allows. `used` may be null; `anyInMemory` is
-// only ever set.
+// Gives registers to as many members as the budget allows. The library itself needs neither of the
+// answers: `used` may be null, and `anyInMemory` is only ever set.
 ztSTATUS _ztLinkPlaceUniformBlocks(ztSHADER* shader, uint32_t budget, uint32_t* used,
                                    bool* anyInMemory);
 ztSTATUS ztLINKTREE_LoadsToUniforms(ztSHADER* shader);

@@ -5,9 +5,8 @@
 //     was read by an index, which the code has lost  in the default block, and in no other
 //     is any other                                   while there is room
 //
-// Those with a choice are taken block by block. A block that has all its members in registers needs
-// no address, so the blocks come first that need none so far, and what addresses have given back
-// goes to members that found no room.
+// Those with a choice are taken block by block. The blocks come first that may lie in registers as
+// a whole. Each that does releases a spare register, which may let members of others come back.
 #include "config/chip.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/shader/operand.h"
@@ -55,10 +54,10 @@ class Placement {
         if (left_ < 0) return ztSTATUS_LIMIT_EXCEEDED;
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (!block->isInMemory) place(block);
-        // These need their address in any case.
+        // These have members in memory in any case, or a load that an earlier link had to leave.
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (!block->isPlaced) place(block);
-        // Addresses that nobody needs have given back registers, which may be left over.
+        // The spare registers that have been released may be left over.
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (block->isInMemory && left_ > 0) bringBack(block);
         return ztSTATUS_OK;
@@ -74,7 +73,8 @@ class Placement {
         TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &plainVectors));
         // Each block but the first has a register set aside for its address. But the generator
         // packs four addresses into one: those of five blocks take two of the four, and two are
-        // spare. Of four or eight blocks this leaves one unused.
+        // spare. Of four or eight blocks this leaves one unused. All could be given out at
+        // once, which would only change who gets registers.
         const int64_t forAddresses = int64_t{shader_->uniformBlockCount} - 1;
         left_ -= plainVectors + forAddresses;
         spare_ = forAddresses - (shader_->uniformBlockCount / 4 + 1);
@@ -106,7 +106,7 @@ class Placement {
                 moveToMemory(block, member);
         }
         block->isPlaced = true;
-        if (!block->isInMemory) giveBackAddress();
+        if (!block->isInMemory) releaseSpare();
     }
 
     void bringBack(ztUNIFORM_BLOCK* block) {
@@ -118,13 +118,12 @@ class Placement {
             else
                 block->isInMemory = true;
         }
-        if (!block->isInMemory) giveBackAddress();
+        if (!block->isInMemory) releaseSpare();
     }
 
-    // For a block with all members in registers, which needs no address. The generator places that
-    // all the same (codegen/resources/uniforms.cpp, at (b)), so what comes back is one of the spare
-    // registers, while there are any.
-    void giveBackAddress() { left_ += spare_-- > 0; }
+    // For a block with all members in registers. Its address keeps its place all the same, since
+    // whoever reads a member marks the address as used (shader/members/uniform_usage.cpp).
+    void releaseSpare() { left_ += spare_-- > 0; }
 
     bool fits(const ztUNIFORM* member) const { return sl::registerCountOf(member) <= left_; }
     void take(ztUNIFORM* member) {

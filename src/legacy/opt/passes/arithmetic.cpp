@@ -37,8 +37,9 @@ float saturated(float value) {
     return value <= 0 ? 0 : value < 1 ? value : 1;
 }
 
-// How many sources it has; 0 for an opcode that is left to the chip. What floatResult() knows
-// besides these is for load-time constants, which the driver computes in any case.
+// How many sources it has; 0 for an opcode that is left to the chip. Of all others floatResult() or
+// integerResult() must know the result. What floatResult() knows besides is for load-time
+// constants, which the driver computes in any case.
 uint32_t foldedSourceCount(uint32_t opcode, bool isFloatResult) {
     switch (opcode) {
         case ztSL_MOV:

@@ -26,7 +26,8 @@ ztSTATUS makeMoves(ztOPTIMIZER* optimizer, const Scratch<Move>& moves) {
     return ztSTATUS_OK;
 }
 
-// A quotient that was written as a product with a reciprocal keeps its own rounding.
+// A quotient of medium precision, of a uniform and a value that both have a high one, written as a
+// product with the reciprocal. It keeps its own rounding.
 bool isMediumQuotient(const ztOPTIMIZER* optimizer, const ztOPT_CODE* product) {
     const auto isHigh = [](const auto& word) { return word.precision == ztPRECISION_HIGH; };
     const ztSL_INSTRUCTION& inst = product->instruction;
@@ -77,7 +78,7 @@ bool isGatherableLoad(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
 
 // What the walk finds out about a LOAD.
 struct Load {
-    ztOPT_CODE* next;
+    ztOPT_CODE* next;  // the next LOAD; null until the walk is there, and its users stand right
     ztOPT_CODE* lastUser;
     bool isStuck;  // one of its users mustStay() or cannot rise, so the others stay too
 };
@@ -230,9 +231,9 @@ ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
         while (skips.size() && skips[skips.size() - 1]->target->id <= code->id) skips.pop();
         for (const Place place : {Place::Source0, Place::Source1}) {
             ztOPT_CODE* definer = definerOf(optimizer, readAt(optimizer, code, place));
-            // The definer reads no temp, and stands in front of a jump that may skip its only
-            // reader, with no head of a loop in between. What looks at neighbouring fragments needs
-            // the value also of those that jump.
+            // The definer reads no temp, so that none is moved in front of it, and stands in front
+            // of a jump that may skip its only reader, with no head of a loop in between. What
+            // looks at neighbouring fragments needs the value also of those that jump.
             if (!definer || !skips.size() || skips[skips.size() - 1]->id < definer->id ||
                 behindLoopHead > definer->id || definer->flow.onlyUser() != code ||
                 definer->flow.readCount || !isMovable(optimizer, definer) || isInGroup(code) ||
