@@ -5,6 +5,7 @@
 #include "config/chip.h"
 #include "driver/compile.h"
 #include "hwpass/passes.h"
+#include "link/feedback_checks.h"
 #include "link/hw/link.h"
 #include "link/primitive_checks.h"
 #include "link/uniform_checks.h"
@@ -114,8 +115,8 @@ uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output, uint32_
 
 // An output without a write may be meant so, or forgotten. A colour may be meant for a part of its
 // target, and of a missing position the next stage tells. A depth, a mask of samples, which is an
-// array of one element, and a layer are only declared to be written.
-// Legacy stages are asked when they are linked.
+// array of one element, and a layer are only declared to be written, and only what is written is
+// worth to be captured. Legacy stages are asked when they are linked.
 void warnOfUnwritten(const NUR_Shader* shader) {
     if (shader->clientKind != NUR_CLIENT_VK) return;
     for (const uint32_t id : idsOf(shader->outputs)) {
@@ -124,7 +125,7 @@ void warnOfUnwritten(const NUR_Shader* shader) {
         const bool isResult =
             shader->kind == NUR_SHADER_FRAGMENT
                 ? output->location != -1 || isMask || isNamed(output, NUR_NAME_GL_FRAG_DEPTH)
-                : isNamed(output, NUR_NAME_GL_LAYER);
+                : isNamed(output, NUR_NAME_GL_LAYER) || isCaptured(shader, id);
         const bool isPosition =
             shader->state->nextKind == NUR_SHADER_FRAGMENT && isNamed(output, NUR_NAME_GL_POSITION);
         const uint32_t typeId =
@@ -159,6 +160,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
                                       : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
     TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     for (const NUR_Shader* shader : shaders()) warnOfLackingStage(shader, hw_);
+    TZC_TRY(checkFeedbackLists(shaders()));
     TZC_TRY(prepareStages());
     TZC_TRY(connectStages());
 

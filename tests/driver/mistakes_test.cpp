@@ -1026,12 +1026,17 @@ TEST(Mistakes, WithImagesAreNamed) {
 }
 
 TEST(Mistakes, WarnOfResultsThatNobodyGets) {
-    for (const auto& [parameter, isNoticed] : {std::pair{"inparm", true}, {"outparm", false}}) {
+    for (const auto& [parameter, code, isNoticed] :
+         {std::tuple{"inparm", "MOV result, 1.0", true},
+          {"inparm", "ADD result, result, 1.0", true},
+          {"inparm", "MUL result, result, 2.0\nMOV v, result", false},
+          {"ioparm", "ADD result, result, 1.0", false},
+          {"outparm", "MOV result, 1.0", false}}) {
         const ShaderPtr shader = readShader(std::string(R"(VK:fragment
             vec4 out layout(location=0) color;
             vec4 global v;
             function @f(void)(vec4 )") + parameter +
-                                            R"( result) { MOV result, 1.0
+                                            " result) { " + code + R"(
                 RET }
             function @main(void)() {
                 MOV v, 0.5

@@ -441,6 +441,86 @@ TEST(Misfits, FeedbackOfWhatIsNoOutput) {
     }
 }
 
+TEST(Misfits, ListsOfOutputsToCapture) {
+    enum Stage {
+        kVertex,
+        kGeometry,
+        kFragment
+    };
+    const struct {
+        Stage stage;
+        std::vector<const char*> names;
+        int32_t mode;
+        ztSTATUS status;
+        const char* words;
+    } rows[] = {
+        {kVertex, {"v0", "v1", "v2", "v3"}, 1, ztSTATUS_OK, "^$"},
+        {kVertex, {"v0", "v1", "v2", "v3", "v4"}, 0, ztSTATUS_OK, "^$"},
+        {kVertex,
+         {"v0", "v1", "v2", "v3", "v4"},
+         1,
+         ztSTATUS_VERTEX_BUFFER_FULL,
+         "5 buffers of transform feedback, of at most 4"},
+        {kVertex,
+         {"v0", "v1", "v0"},
+         0,
+         ztSTATUS_INVALID_DATA,
+         "captures the output 'v0' .* twice"},
+        {kVertex, {"v0"}, 2, ztSTATUS_INVALID_DATA, "has the bufferMode 2"},
+        {kVertex, {"v0", "rest"}, 0, ztSTATUS_OK, "vertex stage never writes its output 'rest'"},
+        {kGeometry, {"tone"}, 0, ztSTATUS_OK, "^$"},
+        {kGeometry, {"v0"}, 0, ztSTATUS_OK, "captures nothing of the vertex stage"},
+        {kFragment, {"color"}, 0, ztSTATUS_OK, "captures nothing of the fragment stage"},
+    };
+    for (const auto& [stage, names, mode, status, words] : rows) {
+        const std::string vertex = vertexText(
+            numbered(5, "vec4 out layout(location=#) v#;") + "vec4 out layout(location=5) rest;",
+            numbered(5, "MUL v#, place, #.5"));
+        const std::string geometry =
+            stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+                      "vec4 in per_vertex layout(location=0) v0; vec4 out layout(location=0) tone;"
+                      "vec4 out gl_Position;",
+                      "ATTR_LD tone, v0, 0, 0\nMOV gl_Position, 1.0\nEMIT0");
+        std::vector<std::string> texts = {vertex, fragmentText()};
+        if (stage == kGeometry) texts.insert(texts.begin() + 1, geometry);
+        LinkRequest request(useChip("full"), texts);
+        for (NUR_Shader* shader : request.param.shaders) {
+            const NUR_Symbol* first = shader ? findSymbol(shader, names[0]) : nullptr;
+            if (!first || first->storageClass != NUR_STORAGE_OUT) continue;
+            shader->transformFeedback.bufferMode = mode;
+            NUR_IdList** captured = &shader->transformFeedback.varyings;
+            ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 4, captured), TZC_OK);
+            for (const char* name : names)
+                ASSERT_EQ(NUR_IdList_Add(*captured, findSymbol(shader, name)->id), TZC_OK);
+        }
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << words;
+        EXPECT_TRUE(std::regex_search(hepTestTakeConsole(), std::regex(words))) << words;
+    }
+}
+
+TEST(Misfits, ALoopThatNothingLeaves) {
+    for (const auto& [code, isEndless] :
+         {std::pair{"MOV i, 0\nLABEL on:\nJMPC.ge out, i, 3\nADD color, color, 1.0\nJMP on\n"
+                    "LABEL out:",
+                    true},
+          {"CONVERT i, v.x\nLABEL on:\nJMPC.ge out, i, 3\nMUL i, i, 2\nADD color, color, 1.0\n"
+           "JMP on\nLABEL out:",
+           false},
+          {"LABEL on:\nADD color, color, v\nKILL.lt color.x, v.y\nJMP on", false}}) {
+        LinkRequest request(useChip("full"),
+                            {vertexText("vec4 out layout(location=0) v;", "MOV v, place"),
+                             fragmentText("int global i; vec4 in layout(location=0) v;",
+                                          "MOV color, v\n" + std::string(code))});
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole().find("fragment stage has a loop that nothing leaves") !=
+                      std::string::npos,
+                  isEndless)
+            << code;
+    }
+}
+
 TEST(Misfits, GeometryStages) {
     const std::string out = "vec4 out layout(location=0) tone;",
                       in = "vec4 in per_vertex layout(location=0) tone;",

@@ -876,6 +876,25 @@ TEST(Programs, FeedbackCapturesAnArrayOfOneThatNobodyReads) {
     EXPECT_EQ(linksRight(std::vector{vertex.get(), fragment.get()}, {.chip = useChip("full")}), "");
 }
 
+// What a vertex stage gives to a geometry stage never reaches the rasterizer.
+TEST(Programs, FeedbackCapturesOnlyTheLastStage) {
+    const auto statesWith = [](const char* captured) {
+        const ShaderPtr vertex =
+            readShader(vertexText("vec4 out layout(location=0) v;", "MUL v, place, 0.5"));
+        const ShaderPtr geometry =
+            readShader(stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+                                 "vec4 in per_vertex layout(location=0) v; vec4 out gl_Position;",
+                                 "ATTR_LD gl_Position, v, 0, 0\nEMIT0"));
+        if (captured) capture(vertex.get(), {captured});
+        NUR_Shader* const stages[] = {vertex.get(), geometry.get()};
+        const LinkedProgram program(stages, {.chip = useChip("full")});
+        EXPECT_EQ(program.complaint + program.difference(), "");
+        const std::span<const uint32_t> words = wordsOf(program.states);
+        return std::vector(words.begin(), words.end());
+    };
+    EXPECT_EQ(statesWith("v"), statesWith(nullptr));
+}
+
 TEST(Programs, FeedbackFillsFourBuffers) {
     for (const uint32_t count : {4, 5}) {
         std::string outputs, writes;

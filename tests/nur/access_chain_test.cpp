@@ -343,20 +343,24 @@ TEST_F(AccessChain, RefusesWhatHasNoPlace) {
     const struct {
         uint32_t typeId;
         Indices indices, kinds;
+        const char* words;
     } cases[] = {
-        {blockId, {2}, {kNumber}},
-        {0x12345, {2}, {kNumber}},
-        {NUR_TYPE_FLOAT_X4, {1, 0}, {kNumber, kNumber}},  // into a component
-        {shader.arrayOf(NUR_TYPE_FLOAT, 4), {realId}, {kSymbol}},
+        {blockId, {2}, {kNumber}, "a member behind the last one"},
+        {blockId, {realId}, {kSymbol}, "a float"},
+        {0x12345, {2}, {kNumber}, ""},
+        {NUR_TYPE_FLOAT_X4, {1, 0}, {kNumber, kNumber}, "one number"},  // into a component
+        {shader.arrayOf(NUR_TYPE_FLOAT, 4), {realId}, {kSymbol}, "a float"},
     };
     function = shader.function("main");
     NUR_AccessChainResult result = {};
-    for (const auto& [typeId, indices, kinds] : cases) {
+    for (const auto& [typeId, indices, kinds, words] : cases) {
+        hepTestCaptureConsole();
         EXPECT_NE(NUR_Operand_EvaluateOffsetByAccessChain(
                       shader, function, 1, base, typeId, &options, indices.data(), kinds.data(),
                       static_cast<uint32_t>(indices.size()), &result),
                   0u)
             << typeId;
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(words));
     }
     EXPECT_FALSE(result.isValid);
 }

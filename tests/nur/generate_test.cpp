@@ -1,6 +1,7 @@
 // The generated moves are run, and what they leave is compared with a copy of the value in memory.
 #include <vector>
 
+#include "hep_test.h"
 #include "register_machine.h"
 
 namespace tzc::test {
@@ -177,14 +178,26 @@ TEST_F(Generate, VectorFromParts) {
               0u);
     machine.run(function);
     EXPECT_THAT(machine.at(to), testing::ElementsAre(1, 21, 22, 4));
-    // what does not fill the register, or does not fit in it, is refused
+    // what does not fill the register, or does not fit in it, is refused, and leaves no code
     const uint32_t pairs[] = {middle->id, middle->id, middle->id};
     const uint32_t symbols[] = {3, 3, 3};
+    NUR_Function* none = shader.function("none");
     for (const uint32_t count : {1, 3}) {
-        EXPECT_NE(NUR_Shader_CompositeConstruct(shader, function, nullptr, to->id,
-                                                NUR_TYPE_FLOAT_X4, 0, pairs, symbols, count),
+        hepTestCaptureConsole();
+        EXPECT_NE(NUR_Shader_CompositeConstruct(shader, none, nullptr, to->id, NUR_TYPE_FLOAT_X4, 0,
+                                                pairs, symbols, count),
                   0u);
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::HasSubstr(std::to_string(2 * count) + " components in all"));
     }
+    EXPECT_FALSE(firstInst(none));
+    const NUR_Symbol* whole = variable("whole", NUR_TYPE_INT_X4);
+    const uint32_t wholeId = whole->id;
+    hepTestCaptureConsole();
+    EXPECT_EQ(NUR_Shader_CompositeConstruct(shader, none, nullptr, to->id, NUR_TYPE_FLOAT_X4, 0,
+                                            &wholeId, symbols, 1),
+              0u);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("gets the bits of 'whole'"));
 }
 
 TEST_F(Generate, AggregatesFromParts) {
@@ -236,14 +249,9 @@ TEST_F(Generate, AggregatesFromParts) {
 
 TEST_F(Generate, RefusesWhatIsNotThere) {
     const NUR_Symbol* to = variable("to", structId);
-    const NUR_Symbol* unplaced =
-        shader.add(NUR_SYM_VARIABLE, "unplaced", structId, NUR_STORAGE_GLOBAL);
-    const_cast<NUR_Symbol*>(unplaced)->flags |= NUR_SYMFLAG_NEEDS_EXPANSION;
-    for (uint32_t from : {unplaced->id, 0x12345u}) {
-        EXPECT_NE(NUR_Shader_GenStructAssignment(shader, function, nullptr, shader.type(structId),
-                                                 to->id, from, 12, 0, 12, 0),
-                  0u);
-    }
+    EXPECT_NE(NUR_Shader_GenStructAssignment(shader, function, nullptr, shader.type(structId),
+                                             to->id, 0x12345, 12, 0, 12, 0),
+              0u);
     EXPECT_NE(NUR_Shader_GenZeroInit(shader, function, nullptr, 0x12345, structId), 0u);
     EXPECT_NE(NUR_Shader_CompositeConstruct(shader, function, nullptr, to->id, 0x12345, 0, nullptr,
                                             nullptr, 0),

@@ -14,6 +14,7 @@ TZC_BEGIN_DECLS
  *
  *     kind                    word of an index                 word of a value
  *     NUR_GENKIND_IMMEDIATE   the index itself                 a constant's id
+ *     NUR_GENKIND_NONE        the index itself                 a symbol's id
  *     any other               id of the symbol with it in x    a symbol's id
  *
  * An index without a kind is the number itself. Indices count registers, but for those of access

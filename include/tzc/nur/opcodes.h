@@ -211,8 +211,8 @@ typedef enum NUR_Opcode {
     NUR_OP_SURRED = 193,
     NUR_OP_SURQUERY = 194,
     NUR_OP_BARRIER = 195,     /* waits for the work group */
-    NUR_OP_MEM_BARRIER = 196, /* waits for memory */
-    NUR_OP_FENCE = 197,
+    NUR_OP_MEM_BARRIER = 196, /* no access to memory crosses it; waits for no other thread */
+    NUR_OP_FENCE = 197,       /* the same */
     NUR_OP_FLUSH = 198,       /* empties the caches of the chip */
     NUR_OP_ATOMADD = 199,     /* adds the integer c at a + b; all of these give what was there */
     NUR_OP_ATOMSUB = 200,     /* subtracts c from memory at a + b */

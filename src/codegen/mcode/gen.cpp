@@ -148,6 +148,27 @@ static const NUR_Inst* targetOf(const NUR_Inst* inst) {
     return firstInst(target->function);
 }
 
+// A loop that nothing leaves ends with a plain jump back. Most others have a way out at their
+// start.
+static bool isEndless(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* start, const NUR_Inst* jump) {
+    const auto pcOf = [ctx](const NUR_Inst* inst) { return ctx->entries[inst->id].pc; };
+    if (jump->opcode != NUR_OP_JMP || pcOf(start) > pcOf(jump)) return false;
+    const auto isInside = [&](const NUR_Inst* target) {
+        return target && pcOf(target) >= pcOf(start) && pcOf(target) <= pcOf(jump);
+    };
+    for (const NUR_Inst* inst = start; inst && inst != jump; inst = inst->next) {
+        const bool mayEnd = inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_KILL ||
+                            inst->opcode == NUR_OP_CALL;
+        if (mayEnd || (isJump(inst) && !isInside(targetOf(inst)))) return false;
+    }
+    return true;
+}
+
+static void warnOfEndless(const NUR_Shader* shader) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the %s stage has a loop that nothing leaves", stageName(shader));
+}
+
 void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
     for (NUR_Inst* jump = ctx->lastJump; jump; jump = ctx->entries[jump->id].previousJump) {
         const NUR_Inst* target = targetOf(jump);
@@ -157,6 +178,8 @@ void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
             reject(ctx, jump);
             continue;
         }
+        if (ctx->shader->clientKind == NUR_CLIENT_VK && isEndless(ctx, target, jump))
+            warnOfEndless(ctx->shader);
         TZC_MC_SRC& pc = decoded.sources[decoded.sourceCount++];
         pc = {};
         pc.type = MC_SRC_IMMEDIATE;

@@ -81,6 +81,14 @@ struct Outputs {
 Outputs collectOutputs(StateContext& context, const StageRecord& record);
 // The hints of the stage that the rasterizer follows; a later stage overwrites them.
 void noteRasterizerInputs(StateContext& context, const StageRecord& record, const Outputs& outputs);
+// The I/O indices that transform feedback captures: only of the stage that the rasterizer follows.
+inline uint64_t capturedBy(const StateContext& context, const StageRecord& record) {
+    const bool isLast =
+        record.outputStage == TZC_SEP_STAGE_UNKNOWN || record.outputStage == TZC_SEP_STAGE_PS;
+    return isLast && context.has(TZC_HW_STREAM_OUT)
+               ? record.sep->outputMapping.perVertex.soIoIndexMask
+               : 0;
+}
 // The stage's part of the vertex buffer: what it was given, and the KB that each stage has anyway.
 // Then the state that holds this part, with the stage's window and threads.
 inline uint32_t bufferUnitsOf(const StageRecord& record) {

@@ -200,13 +200,14 @@ void tzcHSP_ProgramStreamOut(const StageRecord& record, StateContext& context) {
     constexpr uint32_t kBufferCount = 4,
                        kCaptured = TZC_IO_CHANNEL_USED | TZC_IO_CHANNEL_STREAM_OUT;
     const TZC_IO_MAPPING_TABLE& table = record.sep->outputMapping.perVertex;
-    if (!context.has(TZC_HW_STREAM_OUT) || !table.soIoIndexMask) return;
+    const uint64_t captured = capturedBy(context, record);
+    if (!captured) return;
     CapturedRun runs[kMaxIoIndices * NUR_CHANNEL_COUNT];
     CapturedRun* end = runs;
     for (uint32_t index : usedIndicesOf(table)) {
         const TZC_IO_REG_MAPPING& output = table.ioRegMappings[index];
         const uint32_t slot = record.outputLinks[index].slot;
-        if (!(table.soIoIndexMask >> index & 1) || slot == kUnassigned) continue;
+        if (!(captured >> index & 1) || slot == kUnassigned) continue;
         for (const TZC_IO_CHANNEL_MAPPING& channel : output.ioChannelMapping) {
             if ((channel.flags & kCaptured) != kCaptured) continue;
             *end = capturedChannel(output, channel, slot);

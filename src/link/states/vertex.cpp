@@ -58,7 +58,7 @@ void noteVertexOutputs(StateContext& context, const StageRecord& record, const O
     const TZC_IO_MAPPING_TABLE& table = record.sep->outputMapping.perVertex;
     ztHINTS& hints = *context.hints;
     noteRasterizerInputs(context, record, outputs);
-    const uint64_t captured = context.has(TZC_HW_STREAM_OUT) ? table.soIoIndexMask : 0;
+    const uint64_t captured = capturedBy(context, record);
     hints.psizeOut = hints.psizeOut2;
     hints.psizeLast = hints.psizeOut && hints.psizeSlot != kUnassigned &&
                       hints.psizeSlot + 1 == record.outputSlotCount;

@@ -124,9 +124,12 @@ bool losesResult(const NUR_Inst* inst) {
     if (!dest || dest->kind != NUR_OPND_SYMBOL ||
         dest->symbol->storageClass != NUR_STORAGE_INPARM || dest->symbol->kind != NUR_SYM_VARIABLE)
         return false;
+    const auto reads = [dest](const NUR_Operand* source) {
+        return source->kind == NUR_OPND_SYMBOL && source->symbol == dest->symbol;
+    };
     for (NUR_Inst* reader : instsOf(functionOf(inst)))
         for (const NUR_Operand* source : AllSources(reader))
-            if (source->kind == NUR_OPND_SYMBOL && source->symbol == dest->symbol) return false;
+            if (reader != inst && reads(source)) return false;
     return true;
 }
 

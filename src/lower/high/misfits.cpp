@@ -475,6 +475,42 @@ bool fills(const NUR_Symbol* parameter, const NUR_BuiltinTypeInfo& type,
     return given.componentCount >= type.componentCount;
 }
 
+// Whether each register of a value has the same in both types. A matrix may stand for an array.
+bool haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t idB) {
+    if (idA == idB) return true;
+    const NUR_Type *a = typeAt(shader, idA), *b = typeAt(shader, idB);
+    if (isBuiltinType(idA) && isBuiltinType(idB)) {
+        const NUR_BuiltinTypeInfo &infoA = builtinType(idA), &infoB = builtinType(idB);
+        return areAlike(infoA, infoB) && infoA.componentCount == infoB.componentCount &&
+               infoA.regCount == infoB.regCount;
+    }
+    if (!a || !b) return false;
+    if (a->kind != b->kind)
+        return NUR_Type_GetDataRegCount(shader, a, false) ==
+               NUR_Type_GetDataRegCount(shader, b, false);
+    if (a->kind == NUR_TYPEKIND_ARRAY)
+        return arrayLengthOf(a) == arrayLengthOf(b) &&
+               haveSameRegisters(shader, a->baseTypeId, b->baseTypeId);
+    return a->kind != NUR_TYPEKIND_STRUCT ||
+           std::ranges::equal(fieldsOf(a), fieldsOf(b), [shader](uint32_t x, uint32_t y) {
+               return haveSameRegisters(shader, symbolAt(shader, x)->typeId,
+                                        symbolAt(shader, y)->typeId);
+           });
+}
+
+// Of an array or a struct, which goes to the parameter register by register.
+TZC_ERR checkWholeArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
+                           const NUR_Operand* argument) {
+    if (!symbolOfKinds(argument, NUR_SYM_VARIABLE, NUR_SYM_UNIFORM) ||
+        haveSameRegisters(shaderOf(parameter), parameter->typeId, argument->typeId))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "a call of '%s' in the %s stage gives '%s' for '%s', which is an array or a "
+                      "struct of another type or length",
+                      nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)),
+                      nameOf(argument->symbol), nameOf(parameter));
+}
+
 void warnOfOneNumber(const NUR_Inst* parm, const NUR_Symbol* parameter,
                      const NUR_BuiltinTypeInfo& type) {
     tzcERR_ReportWarning(
@@ -709,6 +745,7 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                           nameOfFunction(parm->dest->function));
     }
     const NUR_BuiltinTypeInfo& type = typeInfo(parameter->typeId);
+    if (!isBuiltinType(parameter->typeId)) return checkWholeArgument(parm, parameter, argument);
     if (!(type.flags & NUR_BUILTIN_HAS_DATA)) return TZC_OK;
     const NUR_Symbol* texture = textureIn(argument);
     if (texture && type.kind != NUR_TYPEKIND_SAMPLER && !(type.flags & NUR_BUILTIN_ANY_IMAGE))

@@ -74,6 +74,7 @@ class Chain {
     TZC_ERR enterRowMajorMatrix(Index column, Indices& rest);
     TZC_ERR enterVector(Index component);
     bool isArrayOfBlocks(const NUR_Type* array) const;
+    TZC_ERR refuse(const char* why) const;
     TZC_ERR refuseWithoutStride() const;
     TZC_ERR addScaled(Index index, uint32_t stride);
     uint32_t strideOf(const NUR_Type* element, uint32_t layoutStride) const;
@@ -135,7 +136,7 @@ TZC_ERR Chain::follow(const NUR_Type* type, Indices indices) {
         // Registers hold the columns of a matrix, however it lies in memory.
         const bool isRowMajor = inBytes_ && layoutFlags_ & NUR_LAYOUT_ROW_MAJOR;
         const Index index = indices.takeFirst();
-        if (isFloat(index)) return TZC_ERR_INVALID_ARGUMENT;
+        if (isFloat(index)) return refuse("has an index that is a float");
         switch (type_->kind) {
             case NUR_TYPEKIND_STRUCT:
                 TZC_TRY(enterStruct(index));
@@ -150,7 +151,7 @@ TZC_ERR Chain::follow(const NUR_Type* type, Indices indices) {
                 TZC_TRY(enterVector(index));
                 break;
             case NUR_TYPEKIND_SCALAR:
-                return TZC_ERR_INVALID_ARGUMENT;
+                return refuse("has an index for what is one number");
             default:
                 break;
         }
@@ -167,7 +168,8 @@ TZC_ERR Chain::follow(const NUR_Type* type, Indices indices) {
 
 TZC_ERR Chain::enterStruct(Index index) {
     const auto fields = fieldsOf(type_);
-    if (!index.isNumber() || index.value >= fields.size()) return TZC_ERR_INVALID_ARGUMENT;
+    if (!index.isNumber()) return refuse("has a symbol for the number of a member");
+    if (index.value >= fields.size()) return refuse("names a member behind the last one");
     const NUR_Symbol* field = symbolAt(shader_, fields[index.value]);
     const NUR_Type* fieldType = field ? typeAt(shader_, field->typeId) : nullptr;
     if (!fieldType) return TZC_ERR_INVALID_DATA;
@@ -215,6 +217,11 @@ TZC_ERR Chain::enterArray(Index element) {
 bool Chain::isArrayOfBlocks(const NUR_Type* array) const {
     return base_ && base_->typeId == array->typeId &&
            (base_->kind == NUR_SYM_UBO || base_->kind == NUR_SYM_BUFFER);
+}
+
+TZC_ERR Chain::refuse(const char* why) const {
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "an access chain into '%s' %s",
+                      base_ ? nameOf(base_) : "", why);
 }
 
 TZC_ERR Chain::refuseWithoutStride() const {

@@ -29,9 +29,11 @@ class Side {
         : symbolId(symbolId), indexKind(indexKind), index(index), code_(code) {
         const NUR_Symbol* symbol = NUR_Function_GetSymFromId(code.function, symbolId);
         if (!symbol) return;
-        // An input is read through its own symbol; whatever is written has registers.
-        isInRegs_ = isDest ? symbol->kind != NUR_SYM_UNIFORM : NUR_Symbol_IsVirRegBacked(symbol);
+        // An input is read through its own symbol; whatever is written has registers, unless the
+        // variables of the shader still wait for theirs.
         firstReg_ = firstRegOf(symbol);
+        isInRegs_ = firstReg_ != NUR_NONE &&
+                    (isDest ? symbol->kind != NUR_SYM_UNIFORM : NUR_Symbol_IsVirRegBacked(symbol));
     }
 
     // Turns to the part that begins `reg` registers behind the first; never back.
@@ -140,8 +142,8 @@ TZC_ERR NUR_Shader_GenStructAssignment(NUR_Shader* shader, NUR_Function* functio
 TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
                                uint32_t addend, uint32_t kind, uint32_t value, uint32_t* outKind,
                                uint32_t* outValue) {
-    if (kind == NUR_GENKIND_IMMEDIATE) {
-        *outKind = kind;
+    if (isNumber(kind)) {
+        *outKind = NUR_GENKIND_IMMEDIATE;
         *outValue = value + addend;
         return TZC_OK;
     }

@@ -1,6 +1,7 @@
 // Moves that construct a value from its parts, or clear it.
 #include "nur/generate/moves.h"
 
+#include "nur/refusal.h"
 #include "nur/type/table.h"
 #include "support/try.h"
 #include "tzc/nur/generate.h"
@@ -39,7 +40,7 @@ struct Part {
 };
 
 TZC_ERR applyIndex(const NUR_Function* function, Index index, Value* value) {
-    if (index.kind != NUR_GENKIND_IMMEDIATE) {
+    if (!isNumber(index.kind)) {
         const NUR_Symbol* reg = NUR_Function_GetSymFromId(function, index.value);
         if (!reg) return TZC_ERR_INVALID_ARGUMENT;
         *value = value->indexedBy(Value(reg).x());
@@ -96,18 +97,23 @@ struct Parts {
 
     // None, or as many as the vector has room for.
     TZC_ERR intoChannels(const NUR_BuiltinTypeInfo& vector) const {
-        uint32_t channel = 0;
+        uint32_t given = 0, channel = 0;
+        for (uint32_t i = 0; i < count; ++i) given += componentsOf(i, vector);
+        if (count && given != vector.channels)
+            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                              "%u values with %u components in all make no %s", count, given,
+                              vector.name);
         for (uint32_t i = 0; i < count; ++i) {
             TZC_TRY(NUR_Shader_GenComponentMove(shader, function, before, destId,
                                                 NUR_GENKIND_IMMEDIATE, 0, kinds[i], ids[i],
                                                 channel));
             channel += builtinType(Part(function, kinds[i], ids[i]).typeId()).channels;
         }
-        return !count || channel == vector.channels ? TZC_OK : TZC_ERR_INVALID_ARGUMENT;
+        return TZC_OK;
     }
 
     TZC_ERR intoColumns(const NUR_BuiltinTypeInfo& matrix) const {
-        if (count > matrix.regCount) return TZC_ERR_INVALID_ARGUMENT;
+        if (count > matrix.regCount) return refuseCount(matrix.regCount, "columns");
         for (uint32_t i = 0; i < count; ++i) {
             TZC_TRY(movePart(i, matrix.rowTypeId, 0, i));
         }
@@ -117,7 +123,7 @@ struct Parts {
     TZC_ERR intoElements(const NUR_Type* array) const {
         const NUR_Type* element = typeAt(shader, array->baseTypeId);
         if (!element) return TZC_ERR_INVALID_DATA;
-        if (count > arrayLengthOf(array)) return TZC_ERR_INVALID_ARGUMENT;
+        if (count > arrayLengthOf(array)) return refuseCount(arrayLengthOf(array), "elements");
         const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
         for (uint32_t i = 0; i < count; ++i) {
             TZC_TRY(move(i, element, i * regs));
@@ -126,7 +132,7 @@ struct Parts {
     }
 
     TZC_ERR intoFields(const NUR_Type* type) const {
-        if (count > fieldsOf(type).size()) return TZC_ERR_INVALID_ARGUMENT;
+        if (count > fieldsOf(type).size()) return refuseCount(fieldsOf(type).size(), "members");
         uint32_t i = 0;
         return forEachField(shader, type, 0, [&](const NUR_Type* fieldType, uint32_t index) {
             return i < count ? move(i++, fieldType, index) : TZC_OK;
@@ -134,6 +140,21 @@ struct Parts {
     }
 
   private:
+    TZC_ERR refuseCount(size_t most, const char* what) const {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "%u values are given for %zu %s", count, most,
+                          what);
+    }
+    // Of a value for the vector. A move keeps its bits, whatever they are.
+    uint32_t componentsOf(uint32_t i, const NUR_BuiltinTypeInfo& vector) const {
+        const Part part(function, kinds[i], ids[i]);
+        if (!part) return 0;
+        const NUR_BuiltinTypeInfo& type = typeInfo(part.typeId());
+        if (part.symbol && (type.flags ^ vector.flags) & NUR_BUILTIN_FLOAT)
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                                 "a %s gets the bits of '%s', whose type is %s", vector.name,
+                                 nameOf(part.symbol), type.name);
+        return type.channels;
+    }
     TZC_ERR movePart(uint32_t i, uint32_t typeId, uint32_t index, uint32_t subIndex) const {
         return NUR_Shader_GenPartMove(shader, function, before, destId, typeId,
                                       NUR_GENKIND_IMMEDIATE, index, kinds[i], ids[i],

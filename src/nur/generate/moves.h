@@ -4,6 +4,7 @@
 #include "nur/emitter.h"
 #include "support/try.h"
 #include "tzc/nur/function.h"
+#include "tzc/nur/generate.h"
 #include "tzc/nur/type.h"
 
 namespace tzc {
@@ -11,6 +12,11 @@ namespace tzc {
 // A value that one move can carry.
 inline bool isPrimitive(const NUR_Type* type) {
     return type->kind == NUR_TYPEKIND_SCALAR || type->kind == NUR_TYPEKIND_VECTOR;
+}
+
+// Whether an index of that kind is known.
+inline bool isNumber(uint32_t indexKind) {
+    return indexKind == NUR_GENKIND_IMMEDIATE || indexKind == NUR_GENKIND_NONE;
 }
 
 // The types of a struct's fields, at the registers where they begin.

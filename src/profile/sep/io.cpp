@@ -179,9 +179,9 @@ void forEachCapture(const NUR_Shader* shader, uint32_t reg, const Visit& visit) 
         const NUR_FeedbackRegInfo* info = NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, i);
         const uint32_t count = info ? info->itemCount : regCountOf(varying);
         const uint32_t offset = reg - firstRegOf(varying);
-        // If they are not interleaved, each variable has one of the four buffers for itself.
+        // If they are not interleaved, each variable has a buffer for itself.
         if (offset < count) {
-            visit(capturedComponents(varying), isInterleaved ? buffer : i & 3,
+            visit(capturedComponents(varying), isInterleaved ? buffer : i,
                   isInterleaved ? position + offset : offset);
         }
         position += count;

@@ -224,6 +224,53 @@ TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
     EXPECT_EQ(findSymbol(shader.get(), "passed[1].q")->location, 4);
 }
 
+// A front end may have whole values assigned by functions, while its variables wait for registers.
+TEST(Expand, GeneratedAssignmentsDoWhatAMoveDoes) {
+    const std::string text = inMain(kStructs + R"(
+        struct Inner[3] in layout(location=0) passed;
+        mat3 in layout(location=9) turned;
+        uint in flat layout(location=12) which;
+        struct Inner[3] global list;
+        mat3 global m;
+        uint global index;
+        struct Inner out layout(location=0) first;
+        struct Inner[3] out layout(location=3) all;
+        mat3 out layout(location=12) last;)",
+                                    R"(
+        AND_BITWISE index, which, 1u
+        MUL index, index, 3u
+        MOV list, passed
+        MOV struct Inner list[index.x], struct Inner passed[6]
+        MOV first, struct Inner list[3]
+        MOV struct Inner list[6], struct Inner passed[index.x]
+        MOV all, list
+        MOV m, turned
+        MOV last, m)");
+    const ShaderPtr shader = readShader(text);
+    NUR_Function* main = shader->mainFunction;
+    const auto indexOf = [](const NUR_Operand* operand) {
+        if (operand->indexMode != NUR_INDEX_NONE)
+            return std::pair(NUR_GENKIND_SYMBOL, indexSymbolId(operand));
+        const uint32_t element = operand->isImmediateIndex ? operand->index : 0;
+        return std::pair(element % 2 ? NUR_GENKIND_IMMEDIATE : NUR_GENKIND_NONE, element);
+    };
+    for (NUR_Inst* inst : instsOf(main)) {
+        if (inst->opcode != NUR_OP_MOV) continue;
+        const NUR_Type* type = typeAt(shader.get(), inst->dest->typeId);
+        const auto assign = type->kind == NUR_TYPEKIND_STRUCT  ? NUR_Shader_GenStructAssignment
+                            : type->kind == NUR_TYPEKIND_ARRAY ? NUR_Shader_GenArrayAssignment
+                                                               : NUR_Shader_GenSimpleAssignment;
+        const auto [toKind, to] = indexOf(inst->dest);
+        const auto [fromKind, from] = indexOf(inst->src[0]);
+        EXPECT_EQ(assign(shader.get(), main, inst, type, inst->dest->symbol->id,
+                         inst->src[0]->symbol->id, toKind, to, fromKind, from),
+                  TZC_OK);
+        EXPECT_EQ(NUR_Function_DeleteInstruction(main, inst), TZC_OK);
+    }
+    EXPECT_EQ(Compiler(shader.get()).compileTo(2), "");
+    EXPECT_EQ(sameBehaviour(readShader(text).get(), shader.get()), "");
+}
+
 // A move under a condition leaves an output alone, wherever an index leads.
 TEST(Expand, ConditionalWritesThroughAnIndexMayKeepWhatIsThere) {
     const ShaderPtr shader = readShader(inMain(kStructs + R"(
@@ -442,6 +489,42 @@ TEST(Expand, RefusesArgumentsThatWereNeverFilled) {
         hepTestCaptureConsole();
         EXPECT_EQ(Compiler(shader.get()).compileTo(2).empty(), !reason) << code;
         EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason ? reason : "")) << code;
+    }
+}
+
+// They go to the parameter register by register.
+TEST(Expand, RefusesArraysAndStructsOfAnotherKindForAParameter) {
+    for (const auto& [type, argument, fits] : {std::tuple{"vec4[3]", "same", true},
+                                               {"vec4[3]", "long", false},
+                                               {"vec4[3]", "w", false},
+                                               {"vec4[3]", "whole", false},
+                                               {"mat3[2]", "turned", true},
+                                               {"struct Given", "pair", true},
+                                               {"struct Given", "swapped", false},
+                                               {"struct Given", "same", false}}) {
+        for (const std::string way : {"inparm", "outparm"}) {
+            const ShaderPtr shader =
+                readShader(inMain(R"(
+                struct Given { float a; ivec2 b; }
+                struct Pair { float x; ivec2 y; }
+                struct Swapped { ivec2 b; float a; }
+                struct Pair global pair;
+                struct Swapped global swapped;
+                vec4[3] global same;
+                vec4[4] global long;
+                ivec4[3] global whole;
+                mat3[2] global turned;
+                vec4 global w;
+                function @f(void)()" + std::string(type) +
+                                      " " + way + " given) { RET }",
+                                  "PARM @f, [" + std::string(argument) + "]\n CALL @f"));
+            hepTestCaptureConsole();
+            EXPECT_EQ(Compiler(shader.get()).compileTo(2).empty(), fits) << argument;
+            EXPECT_THAT(hepTestTakeConsole(),
+                        testing::ContainsRegex(fits ? "^$"
+                                                    : "a call of 'f' .* gives '" +
+                                                          std::string(argument) + "' for 'given'"));
+        }
     }
 }
 
