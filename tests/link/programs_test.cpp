@@ -896,7 +896,8 @@ TEST(Programs, FeedbackCapturesOnlyTheLastStage) {
 }
 
 TEST(Programs, FeedbackFillsFourBuffers) {
-    for (const uint32_t count : {4, 5}) {
+    for (const auto& [count, isApart] :
+         {std::pair(4u, false), {5u, false}, {4u, true}, {5u, true}}) {
         std::string outputs, writes;
         std::vector<std::string> names;
         for (uint32_t i = 0; i < count; ++i) {
@@ -905,9 +906,11 @@ TEST(Programs, FeedbackFillsFourBuffers) {
             writes += "MUL " + names[i] + ", place, " + std::to_string(i) + ".5\n";
         }
         const ShaderPtr vertex = readShader(vertexText(outputs, writes));
-        capture(vertex.get(), names);
+        capture(vertex.get(), names, isApart);
         for (const std::string& name : names)
-            findSymbol(vertex.get(), name.c_str())->flags2 |= NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+            if (!isApart)
+                findSymbol(vertex.get(), name.c_str())->flags2 |=
+                    NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
         NUR_Shader* const stages[] = {vertex.get()};
         const LinkedProgram program(stages, {.chip = useChip("full")});
         EXPECT_EQ(program.status, count > 4 ? ztSTATUS_VERTEX_BUFFER_FULL : ztSTATUS_OK);

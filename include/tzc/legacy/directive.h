@@ -277,6 +277,7 @@ TZC_API ztSTATUS ztCreateSampleMaskDirective(uint32_t hasAlphaToCoverage,
 TZC_API ztSTATUS ztCreateTcsInputMismatch(uint32_t inputVertices, ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateCLLongULongDirective(uint32_t instruction, uint32_t extra,
                                               ztPATCH_DIRECTIVE** list);
+/* Kills black fragments of a shader that writes gl_FragColor; any other stays as it is. */
 TZC_API ztSTATUS ztCreateColorKillDirective(ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateAlphaBlendDirective(int32_t location, ztPATCH_DIRECTIVE** list);
 /* All of the list. */

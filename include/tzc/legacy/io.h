@@ -163,10 +163,10 @@ typedef struct ztOUTPUT {
     char name[];
 } ztOUTPUT;
 
-/* ztSHADER.feedbackBufferMode; any other value is separate. */
+/* ztSHADER.feedbackBufferMode. */
 enum {
     ztFEEDBACK_INTERLEAVED = 0,
-    ztFEEDBACK_SEPARATE = 1,
+    ztFEEDBACK_SEPARATE = 1, /* each varying has a buffer; a chip with TZC_HW_STREAM_OUT has four */
 };
 
 typedef struct ztFEEDBACK_VARYING {
@@ -272,8 +272,8 @@ TZC_API ztSTATUS ztOUTPUT_GetName(const ztSHADER* shader, const ztOUTPUT* output
 TZC_API ztSTATUS ztOUTPUT_GetNameEx(const ztSHADER* shader, const ztOUTPUT* output,
                                     uint32_t* length, char** name);
 
-/* Replaces the varyings; a failure leaves none. "gl_NextBuffer" among the names ends a buffer. No
- * output may be captured twice. */
+/* Replaces the varyings, of which the next link takes note; a failure leaves none. "gl_NextBuffer"
+ * among the names ends a buffer. No output may be captured twice. */
 TZC_API ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
                                                       const char* const* names, uint32_t mode);
 TZC_API ztSTATUS ztSHADER_GetTransformFeedbackVaryingCount(const ztSHADER* shader, uint32_t* count);
@@ -281,7 +281,8 @@ TZC_API ztSTATUS ztSHADER_GetTransformFeedbackVarying(const ztSHADER* shader, ui
                                                       const char** name, uint32_t* length,
                                                       uint32_t* type, uint32_t* isArray,
                                                       uint32_t* arrayLength);
-/* Adds to the offset of each buffer the bytes that one vertex takes there. */
+/* Adds to the offset of each buffer the bytes that one vertex takes there. Only "gl_NextBuffer"
+ * ends one, so for ztFEEDBACK_SEPARATE the next function is the right one. */
 TZC_API ztSTATUS ztSHADER_GetTransformFeedbackVaryingStride(const ztSHADER* shader,
                                                             uint32_t* offsets);
 TZC_API ztSTATUS ztSHADER_GetTransformFeedbackVaryingStrideSeparate(const ztSHADER* shader,

@@ -125,7 +125,7 @@ typedef enum ztSL_OPCODE {
     ztSL_TEXU_LOD = 116,
     ztSL_MEM_BARRIER = 117,     /* waits for the memory */
     ztSL_SAMPLER_ASSIGN = 118,  /* the number of a sampler, as GET_SAMPLER_IDX gives it */
-    ztSL_GET_SAMPLER_IDX = 119, /* the number of the sampler a, which ztSL_KIND_SAMPLER takes */
+    ztSL_GET_SAMPLER_IDX = 119, /* the number of the sampler a, or a[b], for ztSL_KIND_SAMPLER */
     ztSL_IMAGE_RD_3D = 120,     /* like IMAGE_RD, of a three-dimensional image or an array */
     ztSL_IMAGE_WR_3D = 121,     /* like IMAGE_WR, of a three-dimensional image or an array */
     ztSL_CLAMP0MAX = 122,       /* a between 0 and b */

@@ -287,9 +287,9 @@ TZC_API ztSTATUS ztUNIFORM_GetFormat(const ztUNIFORM* uniform, uint32_t* format,
 TZC_API ztSTATUS ztUNIFORM_SetFormat(ztUNIFORM* uniform, uint32_t format, int32_t isPointer);
 TZC_API uint32_t ztUNIFORM_GetModelViewProjMatrix(const ztUNIFORM* uniform);
 
-/* Upload so many elements through the platform, with their bits as they are: those of a float
- * uniform need the functions with an F. One that no code reads needs none; samplers and what lies
- * in a block have no such values. */
+/* Upload so many elements through the platform, but no more than the uniform has. Their bits stay
+ * as they are: those of a float uniform need the functions with an F. One that no code reads needs
+ * none; samplers and what lies in a block have no such values. */
 TZC_API ztSTATUS ztUNIFORM_SetValue(const ztUNIFORM* uniform, uint32_t count,
                                     const int32_t* values);
 TZC_API ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const float* values);

@@ -68,12 +68,11 @@ uint32_t declaredTypeOf(const Conversion& c, uint32_t temp) {
 }
 
 // Only the first failure of an instruction is told.
-Value Operands::fail() {
+Value Operands::fail(const char* what, uint32_t number) {
     if (code_.check(TZC_OK))
         code_.check(TZC_REFUSE(TZC_ERR_FAILURE,
-                               "an operand in the %s shader names an input, output, uniform or "
-                               "register that is not there",
-                               sl::stageName(c_.shader)));
+                               "an operand in the %s shader names the %s %u, which is not there",
+                               sl::stageName(c_.shader), what, number));
     return {};
 }
 
@@ -87,7 +86,7 @@ Value Operands::inRegister(uint32_t temp, uint32_t format, uint32_t precision) {
 
 // An operand has a field for the low bits of the offset, and its constant index for the rest.
 Value Operands::inSymbol(const NUR_Symbol* symbol, uint32_t offset) {
-    if (!symbol) return fail();
+    if (!symbol) return {};
     const uint32_t low = offset & ztSL_LOW_OFFSET_MASK;
     const Value value = Value(symbol).withSubIndex(low);
     return offset == low ? value : value.element(offset - low);
@@ -95,7 +94,7 @@ Value Operands::inSymbol(const NUR_Symbol* symbol, uint32_t offset) {
 
 Value Operands::inUniform(const sl::Source& source) {
     int32_t position = sl::uniformPosition(c_.shader, source.number());
-    if (!symbolIn(c_.uniforms, position)) return fail();
+    if (!symbolIn(c_.uniforms, position)) return fail("uniform", source.number());
     const ztUNIFORM* uniform = c_.shader->uniforms[position];
     int32_t offset = source.offset();
     if (source.isIndexed()) {
@@ -113,18 +112,19 @@ Value Operands::inUniform(const sl::Source& source) {
     } else if (uniform->parent != -1 && source.offset() >= sl::registerCountOf(uniform)) {
         if (failed(ztSHADER_GetUniformIndexingRange(c_.shader, position, offset, nullptr, &position,
                                                     &offset)))
-            return fail();
+            return fail("uniform", source.number());
     }
     NUR_Symbol* symbol = symbolIn(c_.uniforms, position);
-    if (symbol) symbol->flags |= NUR_UNIFLAG_USED;
-    if (symbol && symbol->kind != NUR_SYM_UNIFORM && offset && !source.isIndexed())
+    if (!symbol) return fail("uniform", source.number());
+    symbol->flags |= NUR_UNIFLAG_USED;
+    if (symbol->kind != NUR_SYM_UNIFORM && offset && !source.isIndexed())
         return Value(symbol).element(offset);
     return inSymbol(symbol, offset);
 }
 
 Value Operands::inOutput(const sl::Source& source, bool staysWhole) {
     const NUR_Symbol* symbol = symbolIn(c_.outputs, source.number());
-    if (!symbol) return fail();
+    if (!symbol) return fail("output", source.number());
     const ztOUTPUT* output = c_.shader->outputs[source.number()];
     const uint32_t offset =
         source.offset() + (output ? output->arrayIndex * sl::typeInfoOf(output).rows : 0);
@@ -146,7 +146,7 @@ Value Operands::inSampler(const sl::Source& source) {
             const Value sampler = c_.uniforms[position];
             return element ? sampler.element(element) : sampler;
         }
-        return fail();
+        return fail("sampler", source.samplerNumber());
     }
     uint32_t nameId;
     if (!code_.check(NUR_Shader_AddString(c_.nur, "#BaseSamplerSym", &nameId))) return {};
@@ -171,8 +171,10 @@ Value Operands::place(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
     switch (source.kind) {
         case ztSL_KIND_TEMP:
             return inRegister(source.number() + source.offset(), source.format, source.precision);
-        case ztSL_KIND_ATTRIBUTE:
-            return inSymbol(symbolIn(c_.attributes, source.number()), source.offset());
+        case ztSL_KIND_ATTRIBUTE: {
+            const NUR_Symbol* input = symbolIn(c_.attributes, source.number());
+            return input ? inSymbol(input, source.offset()) : fail("input", source.number());
+        }
         case ztSL_KIND_UNIFORM:
             return inUniform(source);
         case ztSL_KIND_OUTPUT:
@@ -180,13 +182,14 @@ Value Operands::place(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
         case ztSL_KIND_SAMPLER:
             return inSampler(source);
         default:
-            return fail();
+            return fail("ztSL_KIND", source.kind);
     }
 }
 
 Value Operands::indexed(const Value& value, uint32_t indexMode, uint32_t indexReg) {
     if (indexMode == ztSL_NOT_INDEXED) return value;
-    if (indexMode > ztSL_INDEXED_W || indexReg > sl::kLastIndexRegister) return fail();
+    if (indexMode > ztSL_INDEXED_W || indexReg > sl::kLastIndexRegister)
+        return fail("index in temp", indexReg);
     const Value index = inRegister(indexReg, ztSL_INT, ztPRECISION_ANY);
     return value.indexedBy(index.withSwizzle(sl::replicate(indexMode - ztSL_INDEXED_X)));
 }

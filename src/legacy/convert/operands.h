@@ -22,7 +22,7 @@ class Operands {
     Dest dest(const ztSL_INSTRUCTION& inst);
 
   private:
-    Value fail();
+    Value fail(const char* what, uint32_t number);
     Value inRegister(uint32_t temp, uint32_t format, uint32_t precision);
     Value inSymbol(const NUR_Symbol* symbol, uint32_t offset);
     Value inUniform(const sl::Source& source);

@@ -1,6 +1,7 @@
 // Making, searching and freeing lists of patch directives, by which a driver has a shader do what
 // the chip cannot.
 #include "legacy/shader/memory.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/views.h"
 #include "tzc/legacy/directive.h"
 
@@ -36,6 +37,13 @@ const ztINPUT_CONVERSION* findInputConversion(const ztPATCH_DIRECTIVE* list,
             return conversion;
     }
     return nullptr;
+}
+
+// GL_REPEAT or GL_MIRRORED_REPEAT.
+bool wrapsLikeOpenGl(const ztNP2_TEXTURE_ENTRY& entry) {
+    const size_t count = std::min<size_t>(entry.coordinateCount, std::size(entry.wrap));
+    return std::ranges::any_of(std::span(entry.wrap, count),
+                               [](uint32_t wrap) { return wrap == 0x2901 || wrap == 0x8370; });
 }
 
 }  // namespace
@@ -88,6 +96,8 @@ ztSTATUS ztCreateDepthComparisonDirective(const ztFORMAT_INFO* format, ztUNIFORM
 ztSTATUS ztCreateColorFactoringDirective(int32_t location, int32_t count, const float* factors,
                                          uint32_t append, List list) {
     if (count > 0 && !factors) return ztSTATUS_INVALID_ARGUMENT;
+    if (count < 0)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a colour is multiplied by %d factors", count);
     ztCOLOR_FACTORING factoring = {location, {1, 1, 1, 1}};
     std::copy_n(factors, std::clamp(count, 0, 4), factoring.factors);
     return add(list, ztPATCH_COLOR_FACTORING, factoring, append);
@@ -103,6 +113,10 @@ ztSTATUS ztCreateDepthBiasDirective(List list) {
 
 ztSTATUS ztCreateNP2TextureDirective(int32_t count, const ztNP2_TEXTURE_ENTRY* entries, List list) {
     if (count > 0 && !entries) return ztSTATUS_INVALID_ARGUMENT;
+    if (std::ranges::any_of(std::span(entries, std::max(count, 0)), wrapsLikeOpenGl))
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "a texture wraps by a number of OpenGL, which ztWRAP_REPEAT and "
+                             "ztWRAP_MIRRORED_REPEAT stand for");
     ztNP2_TEXTURE texture = {static_cast<uint32_t>(std::max(count, 0))};
     TZC_TRY(sl::duplicate(entries, texture.count, &texture.entries));
     const ztSTATUS status = add(list, ztPATCH_NP2_TEXTURE, texture);
@@ -132,6 +146,12 @@ ztSTATUS ztCreateWriteImageDirective(uint32_t image, uint32_t imageData, uint32_
 }
 
 ztSTATUS ztCreateYFlippedTextureDirective(ztUNIFORM* sampler, List list) {
+    for (const ztPATCH_DIRECTIVE* other : Chain(list ? *list : nullptr))
+        if (sampler && other->kind == ztPATCH_Y_FLIPPED_TEXTURE &&
+            other->yFlippedTexture->uniform == sampler)
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                                 "two directives flip the texture '%s', which undoes it",
+                                 sampler->name);
     return add(list, ztPATCH_Y_FLIPPED_TEXTURE, ztPATCH_UNIFORM{sampler});
 }
 

@@ -62,16 +62,14 @@ TEST_F(Directive, FactorsReachTheEndOfRandomShaders) {
     }
 }
 
-// Each of these undoes itself.
-ztSTATUS flipAndSwapTwice(ztSHADER* shader, List list) {
-    for (int twice = 0; twice < 2; ++twice) {
-        TZC_TRY(ztCreateYFlippedShaderDirective(list));
-        for (ztUNIFORM* uniform : uniformsOf(shader)) {
-            if (!sl::isSampler(uniform)) continue;
-            TZC_TRY(ztCreateYFlippedTextureDirective(uniform, list));
-            for (int32_t element = 0; element < uniform->arrayLength; ++element)
-                TZC_TRY(convertInput(uniform, element, {}, {1, 0, 3, 2}, list));
-        }
+// Each of these undoes itself when it is applied again.
+ztSTATUS flipAndSwap(ztSHADER* shader, List list) {
+    TZC_TRY(ztCreateYFlippedShaderDirective(list));
+    for (ztUNIFORM* uniform : uniformsOf(shader)) {
+        if (!sl::isSampler(uniform)) continue;
+        TZC_TRY(ztCreateYFlippedTextureDirective(uniform, list));
+        for (int32_t element = 0; element < uniform->arrayLength; ++element)
+            TZC_TRY(convertInput(uniform, element, {}, {1, 0, 3, 2}, list));
     }
     return ztSTATUS_OK;
 }
@@ -80,7 +78,8 @@ TEST_F(Directive, LoadsOfRandomShadersArePatchedWhereverTheyLie) {
     for (const uint32_t seed : seeds(40)) {
         const LegacyShaderPtr shader = makeRandomLegacy(seed);
         const auto change = [&] {
-            EXPECT_EQ(applyTo(shader.get(), flipAndSwapTwice), ztSTATUS_OK);
+            for (int twice = 0; twice < 2; ++twice)
+                EXPECT_EQ(applyTo(shader.get(), flipAndSwap), ztSTATUS_OK);
         };
         EXPECT_EQ(keepsBehaviour(shader.get(), change), "") << seed;
     }

@@ -499,7 +499,7 @@ TEST(ConvertToNur, WhatHasNoFormIsRefused) {
             tzc::sl::makeSource(kind, 99, ztSL_SWIZZLE_XYZW, ztSL_FLOAT, ztPRECISION_HIGH));
         hepTestCaptureConsole();
         EXPECT_EQ(Converted(damaged.get()).status, ztSTATUS_FAILED) << kind;
-        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("that is not there")) << kind;
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(" 99, which is not there")) << kind;
     }
 }
 

@@ -160,6 +160,8 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
          "reads 'gl_WorkGroupID', which only a compute shader has"},
         {"attribute uint gl_SubgroupSize\n I2F t1, gl_SubgroupSize.x", kInvalid,
          "reads 'gl_SubgroupSize', which no legacy shader has"},
+        {"attribute int gl_InstanceIndex\n I2F t1, gl_InstanceIndex.x", kInvalid,
+         "reads 'gl_InstanceIndex', which no legacy shader has"},
         {"MOV t1, a\n JMP on\n function f() {\n RET\n }\n on:\n MUL t1, a, a", ztSTATUS_OK, ""},
         {"MOV t1, a\n JMP on\n on:\n function f() {\n RET\n }\n MUL t1, a, a", ztSTATUS_OK, ""},
         {"TEXLOD s, 1.0\n TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
@@ -303,6 +305,15 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "reads temp 9, to which nothing writes"},
         {"again:\n JMP.GE end, t2.x, a.x\n ADD t2.x, t2.x, 1.0\n JMP again\n end:\n MOV t1, a",
          "reads temp 2 before it is written"},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n ADD t1, t1, a\n"
+         "ADD t2.y, a.x, 1.0\n JMP again\n end:",
+         "closes a loop that changes nothing of what it tests"},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n ADD t1, t1, a\n JMP.L again, t2.x, 4.0",
+         "closes a loop that changes nothing of what it tests"},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n ADD t1, t1, a\n"
+         "JMP.G end, t1.x, 4.0\n JMP again\n end:",
+         ""},
+        {"MOV t1, a\n again:\n JMP.GE end, u.x, a.x\n ADD t1, t1, a\n JMP again\n end:", ""},
         {"variable float4 sum = t7\n MOV t2.x, 0.0\n again:\n JMP.GE end, t2.x, a.x\n"
          "ADD t7, t7, a\n ADD t2.x, t2.x, 1.0\n JMP again\n end:\n ADD t7, t7, a\n MOV t1, t7",
          "reads 'sum' before it is written"},
@@ -436,6 +447,8 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
          "has a matrix whose vectors overlap"},
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_2X2, last->vectorStride = 8; },
          "has a member that its layout places elsewhere"},
+        {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_4X4, last->vectorStride = 16; },
+         "has members behind its byteSize"},
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_X2, last->offset = 20; },
          "has a member that its layout places elsewhere"},
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT, last->offset = 20; }, ""},

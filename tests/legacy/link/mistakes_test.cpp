@@ -186,6 +186,7 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
     const std::string head =
         "fragment\n attribute float4 g location(0)\n uniform sampler2D s\n uniform sampler3D deep\n"
         "uniform sampler2DMS several\n uniform samplerBuffer row\n uniform int4 whole[3]\n"
+        "uniform isampler2D counts[2]\n attribute float4 gl_PointCoord\n"
         "output float4 color location(0) = t1\n F2I i3, g\n ";
     const std::tuple<const char*, ztSTATUS, const char*> rows[] = {
         {"TEXFETCH_MS several, 1\n TEXLD t1, several, i3.xy", ztSTATUS_OK, ""},
@@ -196,6 +197,17 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"TEXGATHER 3, 0\n TEXLD t1, s, g.xy", ztSTATUS_OK, ""},
         {"TEXGATHER 4, 0\n TEXLD t1, s, g.xy", kInvalid, "takes the component 4 of 's'"},
         {"TEXGATHER 0, 0\n TEXLD t1, deep, g", kInvalid, "not for 'deep', .* type sampler3D"},
+        {"TEXGATHER s, 0\n TEXLD t1, s, g.xy", kInvalid, "takes the sampler 's' for a value"},
+        {"TEXLD_U t1, s, i3.xy", ztSTATUS_OK, ""},
+        {"TEXLD_U t1, s, g.xy", kInvalid, "counts the texels of 's', and its coordinate"},
+        {"GET_SAMPLER_LBS i4, s\n I2F t1, i4", ztSTATUS_OK, ""},
+        {"GET_SAMPLER_LBS t1, s", ztSTATUS_OK, "the format of floats, and computes integers"},
+        {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
+         ztSTATUS_OK, ""},
+        {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD t1, sampler(0+i4.x), g.xy", ztSTATUS_OK,
+         "integers through 'counts' into a target of floats"},
+        {"MUL t1, g, gl_PointCoord.xyyy", ztSTATUS_OK, ""},
+        {"MUL t1, g, gl_PointCoord.xyzz", ztSTATUS_OK, "component z of 'gl_PointCoord', .* has 2"},
         {"BITRANGE i4.x, 2, 4\n MOV t1, g", kInvalid, "BITRANGE .* no BITEXTRACT or BITINSERT"},
         {"BITRANGE i4.x, 2, 31\n BITEXTRACT i4.x, i3.x\n I2F t1, i4.x", ztSTATUS_OK, "up to 33"},
         {"CMP.Z t1, g, 0.5\n MOV t2.x, 0.0\n CMP.NZ t1, g, 1.0", ztSTATUS_OK, "only in a pair"},
@@ -236,13 +248,55 @@ TEST(LegacyMistakes, AnAtomicOperationChangesOneWord) {
               "");
 }
 
+// An index reaches as far as the array around the structure, which only its records tell.
+TEST(LegacyMistakes, AnArrayOfStructuresHasARecordWithDimensions) {
+    const std::pair<void (*)(ztSHADER*), const char*> rows[] = {
+        {[](ztSHADER*) {}, ""},
+        {[](ztSHADER* shader) {
+             shader->uniforms[0]->arrayDimCount = 0;
+             shader->uniforms[0]->arrayLength = 1;
+         },
+         "reads 'lights.0..color' through an index, and no record"},
+        {[](ztSHADER* shader) {
+             for (ztUNIFORM* uniform : tzc::uniformsOf(shader))
+                 if (uniform->category == ztUNIFORM_NORMAL) uniform->parent = -1;
+         },
+         "reads 'lights.0..color' through an index, and no record"},
+        {[](ztSHADER* shader) { shader->uniforms[1]->category = ztUNIFORM_NORMAL; },
+         "'lights.0.' .* has members, and the category ztUNIFORM_NORMAL"},
+    };
+    useChip("full");
+    for (const auto& [spoil, reason] : rows) {
+        LegacyProgram program(
+            {kVertex,
+             "fragment\n attribute float4 v location(0)\n output float4 o location(0) = t1\n"
+             "uniform struct lights[2] { float4 place  float4 color }\n"
+             "F2I i2.x, v.x\n MOV t1, uniform(3+i2.x)"});
+        spoil(program.shaders[ztHINTS_STAGE_FRAGMENT].get());
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "");
+    }
+}
+
 TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
     useChip("full");
     const LegacyShaderPtr vertex = parseLegacy(kVertex);
     const LegacyShaderPtr kernels = parseLegacy("kernels\n kernel k() {\n RET\n }");
-    const auto capture = [&](std::vector<const char*> names) {
-        return ztSHADER_SetTransformFeedbackVarying(vertex.get(), names.size(), names.data(),
-                                                    ztFEEDBACK_INTERLEAVED);
+    const LegacyShaderPtr fragment = parseLegacy("fragment\n uniform sampler2D s");
+    const auto capture = [&](std::vector<const char*> names,
+                             uint32_t mode = ztFEEDBACK_INTERLEAVED) {
+        return ztSHADER_SetTransformFeedbackVarying(vertex.get(), names.size(), names.data(), mode);
+    };
+    ztPATCH_DIRECTIVE* list = nullptr;
+    const auto wrap = [&](uint32_t how) {
+        const ztNP2_TEXTURE_ENTRY entry = {0, {ztWRAP_REPEAT, how}, 2};
+        return ztCreateNP2TextureDirective(1, &entry, &list);
+    };
+    const auto flip = [&] {
+        return ztCreateYFlippedTextureDirective(fragment->uniforms[0], &list);
+    };
+    const auto factor = [&](int32_t count) {
+        const float factors[4] = {};
+        return ztCreateColorFactoringDirective(0, count, factors, false, &list);
     };
     const auto giveSize = [&](uint32_t count) {
         const uint32_t size[3] = {4, 1, 1};
@@ -272,6 +326,14 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
              return capture({"v", "gl_Position", "v"});
          },
          ztSTATUS_INVALID_ARGUMENT, "captures 'v' twice"},
+        {[&] { return capture({"v"}, ztFEEDBACK_SEPARATE); }, ztSTATUS_OK, ""},
+        {[&] { return capture({"v"}, 0x8c8d); }, ztSTATUS_OK, "0x8c8d of transform feedback is"},
+        {[&] { return wrap(ztWRAP_MIRRORED_REPEAT); }, ztSTATUS_OK, ""},
+        {[&] { return wrap(0x2901); }, ztSTATUS_OK, "wraps by a number of OpenGL"},
+        {flip, ztSTATUS_OK, ""},
+        {flip, ztSTATUS_OK, "two directives flip the texture 's'"},
+        {[&] { return factor(4); }, ztSTATUS_OK, ""},
+        {[&] { return factor(-1); }, ztSTATUS_INVALID_ARGUMENT, "multiplied by -1 factors"},
         {[&] { return giveSize(3); }, ztSTATUS_OK, ""},
         {[&] { return giveSize(0); }, ztSTATUS_OK, "is 3 numbers, and the kernel 'k' gets 0"},
         {[&] { return patch(ztPATCH_IGNORED, 0); }, ztSTATUS_OK, ""},
@@ -289,6 +351,7 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << console;
         EXPECT_NE(console.find(reason), console.npos) << console;
     }
+    EXPECT_EQ(ztDestroyPatchDirective(&list), ztSTATUS_OK);
 }
 
 TEST(LegacyMistakes, TheMemoryOfAWorkGroupHasASize) {

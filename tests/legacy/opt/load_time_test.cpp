@@ -258,6 +258,12 @@ TEST_F(LoadTimeConstants, AnExpressionIsNotComputedOfNothing) {
     EXPECT_EQ(ztOPT_GetUniformSrcLTC(shader.get(), 0, 0, table, nullptr, nullptr, nullptr, nullptr,
                                      nullptr),
               ztSTATUS_INVALID_ARGUMENT);
+    ztUNIFORM* uniform;
+    int32_t offsets[3];
+    for (const uint32_t source : {0, 2})
+        EXPECT_EQ(ztOPT_GetUniformSrcLTC(shader.get(), 0, source, table, &uniform, &offsets[0],
+                                         &offsets[1], &offsets[2], &value),
+                  source ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK);
 }
 
 TEST_F(LoadTimeConstants, ThoseWithoutUniformsDecideJumps) {

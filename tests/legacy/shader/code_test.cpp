@@ -168,6 +168,8 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddOpcode(s, ztSL_MOV, 1, 1, ztSL_FLOAT, 9, 0); });
     refuses("'gl_PointSize' of the vertex shader has 19 elements", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddOutput(s, "gl_PointSize", ztTYPE_FLOAT, 19, 1, kHigh); });
+    refuses("5 is no ztSL_ROUNDING", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddRoundingMode(s, ztSL_ROUND_RTN + 1); });
     refuses("0x1e4 is no ztSL_SWIZZLE", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1, 0x1e4, ztSL_FLOAT, kHigh); });
     refuses("57 is no ztSL_INDEX_MODE", ztSTATUS_INVALID_ARGUMENT, [&] {
@@ -269,6 +271,7 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddSourceAttribute(s, attribute, 0, 1));
     require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
     require(ztSHADER_AddSourceUniformIndexed(s, uniform, 0, 0, ztSL_NOT_INDEXED, 5));
+    require(ztSHADER_AddSourceUniformIndexed(s, uniform, 0, 6, ztSL_INDEXED_X, 5));
     require(ztSHADER_AddOpcodeIndexed(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_NOT_INDEXED, 6,
                                       ztSL_FLOAT, kHigh, 0));
     require(ztSHADER_AddOutput(s, "plain", ztTYPE_FLOAT_X4, 0, 1, kHigh));
@@ -279,6 +282,9 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     EXPECT_NE(console.find("register 1 of 'a', which has 1"), console.npos) << console;
     EXPECT_NE(console.find("the index in temp 5 does not count"), console.npos) << console;
     EXPECT_NE(console.find("the index in temp 6 does not count"), console.npos) << console;
+    EXPECT_NE(console.find("offset 6 beside an index in the vertex shader counts as 2"),
+              console.npos)
+        << console;
     EXPECT_NE(console.find("output 'plain' of the vertex shader has no"), console.npos) << console;
 
     require(ztSHADER_AddLabel(s, 7));

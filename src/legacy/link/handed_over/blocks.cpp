@@ -64,11 +64,22 @@ int64_t endOfFirstVector(const Member* member) {
     if (!isOfWords(member) || placeOf(member) < 0) return -1;
     return placeOf(member) + int64_t{4} * sl::typeInfoOf(member).components;
 }
+// A matrix goes on at least that far, whether its columns or its rows lie in a row each.
+int64_t endOfFirstElement(const ztUNIFORM* member) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
+    const int64_t end = endOfFirstVector(member);
+    if (end < 0 || type.rows <= 1) return end;
+    const int64_t words = std::min(type.rows, type.components);
+    return member->offset + (words - 1) * std::max<int64_t>(member->vectorStride, 0) + 4 * words;
+}
+int64_t endOfFirstElement(const ztVARIABLE* member) {
+    return endOfFirstVector(member);
+}
 template <class Member>
 int64_t endOf(const Member* member) {
     if (isUnsized(member)) return placeOf(member);
     const int64_t before = std::max(member->arrayLength - 1, 0);
-    return endOfFirstVector(member) + before * std::max(strideOf(member), 0);
+    return endOfFirstElement(member) + before * std::max(strideOf(member), 0);
 }
 // A structure may have no place of its own: its values have theirs.
 template <class Member>

@@ -27,7 +27,7 @@ BuiltinForm formOf(int32_t id) {
             return {ztSHADER_TYPE_FRAGMENT, Numbers::kAny, 4};
         case ztBUILTIN_POINT_COORD:
         case ztBUILTIN_SAMPLE_POSITION:
-            return {ztSHADER_TYPE_FRAGMENT, Numbers::kFloats, 4};
+            return {ztSHADER_TYPE_FRAGMENT, Numbers::kFloats, 2};
         case ztBUILTIN_GROUP_ID:
         case ztBUILTIN_LOCAL_ID:
         case ztBUILTIN_GLOBAL_ID:
@@ -70,7 +70,7 @@ bool isOfVulkan(std::string_view name) {
     constexpr std::string_view kNames[] = {
         "NumWorkGroups", "WorkGroupSize", "WorkGroupIndex", "LocalInvocationIndex",
         "NumSubgroups",  "SubgroupSize",  "SubgroupID",     "SubgroupInvocationID",
-        "DeviceIndex",   "ViewIndex"};
+        "DeviceIndex",   "ViewIndex",     "VertexIndex",    "InstanceIndex"};
     if (!name.starts_with("gl_")) return false;
     name.remove_prefix(3);
     return std::ranges::find(kNames, name) != std::end(kNames);

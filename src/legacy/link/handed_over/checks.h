@@ -144,6 +144,7 @@ class Reach {
     ztSTATUS checkTarget(const Inst& jump, uint32_t index);
     bool isBeside(uint32_t index) const { return index >= besideStart_ && index < besideEnd_; }
     void noteJump(const Inst& jump, uint32_t index);
+    bool testsOldTemp(std::span<const Inst> loop) const;
     void warnOfLost(const Inst& inst, const char* function);
     const ztFUNCTION* findFunction(uint32_t index);
 
@@ -278,6 +279,15 @@ class Textures {
 
     // For an instruction of either kind, with the sampler that it names.
     ztSTATUS check(const Inst& inst, const ztUNIFORM* sampler);
+    // For a GET_SAMPLER_IDX: its target is an index for the source of a load.
+    void choose(const Inst& inst, const ztUNIFORM* sampler) {
+        chosen_ = sampler;
+        chosenBy_ = inst.target.index;
+    }
+    // The sampler, or the array of them, that the last choice leads to; null for any other source.
+    const ztUNIFORM* chosenFor(const Source& source) const {
+        return source.isIndexed() && source.indexReg == chosenBy_ ? chosen_ : nullptr;
+    }
     // For each instruction, behind its checks: it may modify the next one.
     ztSTATUS leave(const Inst& inst) {
         const Inst* before =
@@ -304,6 +314,8 @@ class Textures {
     sl::Scratch<Coordinate> inTemps_;
     const Inst* modifier_ = nullptr;  // of the next instruction; the last one
     const ztUNIFORM* modifiersSampler_ = nullptr;
+    const ztUNIFORM* chosen_ = nullptr;
+    uint32_t chosenBy_ = 0;  // a temp
 };
 
 // ---- sources.cpp

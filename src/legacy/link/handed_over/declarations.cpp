@@ -68,16 +68,24 @@ ztSTATUS checkTypes(const ztSHADER* shader) {
 ztSTATUS checkUniformNames(const ztSHADER* shader) {
     sl::Scratch<const ztUNIFORM*> uniforms;
     TZC_TRY(uniforms.reserve(shader->uniformCount));
-    const ztUNIFORM* empty = nullptr;
+    const ztUNIFORM *empty = nullptr, *parent = nullptr;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
         if (uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
             uniform->nameLength > 0 && !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE))
             uniforms.pushReserved(uniform);
         if (uniform->category == ztUNIFORM_STRUCT && uniform->firstChild == -1) empty = uniform;
+        if (uniform->category == ztUNIFORM_NORMAL && uniform->firstChild != -1 &&
+            numbersOf(uniform) != Numbers::kAny)
+            parent = uniform;
     }
     if (empty)
         TZC_WARN("no uniform names the structure '%s' of the %s shader as its parent", empty->name,
                  sl::stageName(shader));
+    if (parent)
+        TZC_WARN(
+            "the uniform '%s' of the %s shader has members, and the category ztUNIFORM_NORMAL: "
+            "a structure has ztUNIFORM_STRUCT",
+            parent->name, sl::stageName(shader));
     std::ranges::sort(uniforms, {}, sl::nameOf<ztUNIFORM>);
     const auto hasNameOfUniform = [&](const auto* block) {
         return std::ranges::binary_search(uniforms, sl::nameOf(block), {}, sl::nameOf<ztUNIFORM>);

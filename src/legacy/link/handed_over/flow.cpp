@@ -141,6 +141,54 @@ ztSTATUS Reach::checkTarget(const Inst& jump, uint32_t index) {
                       sl::stageName(shader_), entered->name);
 }
 
+namespace {
+
+bool isWrittenIn(std::span<const Inst> code, const sl::TempUse& read) {
+    const auto writes = [&](const sl::TempUse& use) {
+        const uint32_t first = use.temp + use.offset, wanted = read.temp + read.offset;
+        return use.isWritten() &&
+               (use.isIndexed || (first < wanted + read.count && wanted < first + use.count &&
+                                  use.components & read.components));
+    };
+    return std::ranges::any_of(
+        code, [&](const Inst& inst) { return std::ranges::any_of(sl::tempsOf(inst), writes); });
+}
+
+// The jump that alone decides, each time round, whether the loop goes on: its first or its last
+// one. Null where there may be others.
+const Inst* onlyTest(const ztSHADER* shader, std::span<const Inst> loop) {
+    const Inst& last = loop.back();
+    const Inst* test = last.target.condition ? &last : nullptr;
+    bool isFirst = true;
+    for (const Inst& inst : loop.first(loop.size() - 1)) {
+        if (inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL || inst.opcode == ztSL_CALL)
+            return nullptr;
+        if (!sl::isJump(inst)) continue;
+        if (inst.target.index > indexOf(shader, last)) {
+            if (test || !isFirst || !inst.target.condition) return nullptr;
+            test = &inst;
+        }
+        isFirst = false;
+    }
+    return test;
+}
+
+}  // namespace
+
+// The counter of a loop may have been forgotten. A test of uniforms alone may be meant to keep the
+// loop from ever running.
+bool Reach::testsOldTemp(std::span<const Inst> loop) const {
+    constexpr size_t kLongLoop = 256;  // many nested ones would take long
+    const Inst* test = loop.size() < kLongLoop ? onlyTest(shader_, loop) : nullptr;
+    if (!test) return false;
+    bool hasTemp = false;
+    for (const sl::TempUse& use : sl::tempsOf(*test)) {
+        if (use.isIndexed || isWrittenIn(loop, use)) return false;
+        hasTemp = true;
+    }
+    return hasTemp;
+}
+
 // A loop ends by a jump behind it, by a RET or KILL, or perhaps by what it calls.
 void Reach::noteJump(const Inst& jump, uint32_t index) {
     const uint32_t target = jump.target.index;
@@ -154,6 +202,11 @@ void Reach::noteJump(const Inst& jump, uint32_t index) {
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader closes a loop that nothing leaves", nameOf(jump),
                       sl::stageName(shader_));
+    else if (target < index && testsOldTemp(codeOf(shader_).subspan(target, index + 1 - target)))
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in the %s shader closes a loop that changes nothing of what it tests, "
+                      "and never ends unless it does at once",
+                      nameOf(jump), sl::stageName(shader_));
 }
 
 // A RET too many does no harm.

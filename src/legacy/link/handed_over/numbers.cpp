@@ -90,6 +90,7 @@ bool isOfIntegersAlone(const Inst& inst) {
         case ztSL_POPCOUNT:
         case ztSL_BIT_REVERSAL:
         case ztSL_FINDLSB:
+        case ztSL_GET_SAMPLER_LBS:
             return true;
         default:
             return isShift(inst);
@@ -137,18 +138,20 @@ Numbers numbersIn(const ztSHADER* shader, const Source& source, bool isAddress) 
 }
 
 Numbers numbersGiven(const ztSHADER* shader, const Inst& inst) {
-    if (inst.opcode == ztSL_F2I) return Numbers::kIntegers;
+    if (inst.opcode == ztSL_F2I || inst.opcode == ztSL_GET_SAMPLER_LBS) return Numbers::kIntegers;
     if (inst.opcode == ztSL_I2F || isOfFloatsAlone(inst)) return Numbers::kFloats;
     // One that tests against zero may be the half of a select.
     const bool isTest =
         inst.opcode == ztSL_SET && inst.target.condition && inst.target.condition < ztSL_COND_NZ;
     if (isArithmetic(inst) || isTest) return numbersOfFormat(inst.target.format);
     const Source source = sl::sourceOf(inst, 0);
-    if (!sl::hasFlag(inst, sl::kTextureLoad) || inst.opcode == ztSL_TEXLODQ || !source.isUniform())
-        return Numbers::kAny;
-    const ztUNIFORM* texture = sl::uniformByNumber(shader, source.number());
-    return texture && sl::isSampler(texture) ? numbersOfFormat(ztTYPE_GetFormat(texture->type))
-                                             : Numbers::kAny;
+    if (!sl::hasFlag(inst, sl::kTextureLoad) || !source.isUniform()) return Numbers::kAny;
+    return numbersRead(inst, sl::uniformByNumber(shader, source.number()));
+}
+
+Numbers numbersRead(const Inst& load, const ztUNIFORM* texture) {
+    const bool isTexel = load.opcode != ztSL_TEXLODQ && texture && sl::isSampler(texture);
+    return isTexel ? numbersOfFormat(ztTYPE_GetFormat(texture->type)) : Numbers::kAny;
 }
 
 Numbers numbersWritten(const ztSHADER* shader, const Inst& inst) {

@@ -47,8 +47,10 @@ Numbers numbersIn(const ztSHADER* shader, const sl::Source& source, bool isAddre
 // What it computes, whatever the format of its target says: a conversion or a texture gives the
 // same. kAny for a MOV.
 Numbers numbersGiven(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
-// The same, and for a MOV what it copies. It may mean the bits, unless its target has the format of
-// what it reads.
+// What a texture load reads there.
+Numbers numbersRead(const ztSL_INSTRUCTION& load, const ztUNIFORM* texture);
+// As numbersGiven, and for a MOV what it copies. It may mean the bits, unless its target has the
+// format of what it reads.
 Numbers numbersWritten(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
 
 }  // namespace tzc::tree

@@ -101,19 +101,31 @@ ztSTATUS checkRegister(const ztSHADER* shader, const Inst& inst, const Source& s
 }
 
 // A sampler has a number, and no register that could be read. Only the first source of a texture
-// load, or of what modifies one, stands for it.
+// load, or of what modifies one, stands for it; a TEXGATHER has the component there.
 ztSTATUS checkSampler(const ztSHADER* shader, const Inst& inst, uint32_t which,
                       const ztUNIFORM* sampler) {
     const bool isOfTexture = sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier);
+    const bool isComponent = inst.opcode == ztSL_TEXGATHER;
     const bool accessesImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
     const bool isAddress = takesAddress(inst) && !which;
-    if (!computes(inst) && !(isOfTexture && which) && !accessesImage && !isAddress)
+    if (!computes(inst) && !(isOfTexture && (which || isComponent)) && !accessesImage && !isAddress)
         return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader takes the sampler '%s' for %s",
                       nameOf(inst), sl::stageName(shader), sampler->name,
                       accessesImage ? "an image"
                       : isAddress   ? "an address"
                                     : "a value");
+}
+
+// A lone uniform may be meant as an array of one, for ztSHADER_AddUniform makes no difference. A
+// member needs an array around it, which the records of its structures tell.
+bool liesInNoArray(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    if (uniform->parent == -1 && sl::nameOf(uniform).find('.') == std::string_view::npos)
+        return false;
+    const Members<ztUNIFORM> uniforms = uniformsOf(shader);
+    for (const ztUNIFORM* around = uniform; around; around = uniforms.at(around->parent))
+        if (around->arrayDimCount > 0 || sl::typeInfoOf(around).rows > 1) return false;
+    return true;
 }
 
 ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
@@ -132,6 +144,12 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
     if ((isSampler || sl::isBufferSampler(uniform)) && !which &&
         sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier))
         TZC_TRY(textures.check(inst, uniform));
+    if (isSampler && !which && inst.opcode == ztSL_GET_SAMPLER_IDX) textures.choose(inst, uniform);
+    if (source.isIndexed() && liesInNoArray(shader, uniform))
+        TZC_WARN_ONCE(handed, Doubt::kIndex,
+                      "%s in the %s shader reads '%s' through an index, and no record of a "
+                      "structure around it has dimensions",
+                      nameOf(inst), sl::stageName(shader), uniform->name);
     warnOfComponents(handed, inst, source, takesAddress(inst) && !which, uniform);
     return ztSTATUS_OK;
 }
@@ -184,6 +202,9 @@ ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst) 
                               which ? "second" : "first");
         }
         if (source.isUniform()) TZC_TRY(checkUniform(handed, textures, inst, source, which));
+        if (source.kind == ztSL_KIND_SAMPLER && !which)
+            if (const ztUNIFORM* sampler = textures.chosenFor(source))
+                TZC_TRY(textures.check(inst, sampler));
         if (source.kind == ztSL_KIND_ATTRIBUTE) TZC_TRY(checkInput(handed, inst, source, which));
         warnOfOtherNumbers(handed, inst, which);
     }

@@ -65,6 +65,11 @@ ztSTATUS Textures::checkKind(const Inst& load, const ztUNIFORM* sampler) const {
                           nameOf(load), sl::stageName(shader_), sampler->name,
                           namesSample ? "has no samples" : "has several samples",
                           namesSample ? "with" : "without");
+    if (load.opcode == ztSL_TEXLD_U && !modifier_ && sl::isFloat(load.source[1].format))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "TEXLD_U in the %s shader counts the texels of '%s', and its coordinate "
+                          "has the format of floats",
+                          sl::stageName(shader_), sampler->name);
     return modifier_ && modifier_->opcode == ztSL_TEXGATHER ? checkGather(sampler) : ztSTATUS_OK;
 }
 

@@ -74,7 +74,7 @@ void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM
 
 // A load gives what the texture holds, whatever the format of its target.
 void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler) {
-    const Numbers given = numbersGiven(handed.shader, load);
+    const Numbers given = numbersRead(load, sampler);
     if (given != otherThan(numbersOfFormat(load.target.format)) || !chipHas(TZC_HW_INTEGER) ||
         handed.shader->type == ztSHADER_TYPE_CL)
         return;

@@ -120,6 +120,12 @@ ztSTATUS addRecordSource(ztSHADER* shader, const Source& source, uint32_t offset
                          uint32_t indexMode, uint32_t indexReg) {
     TZC_TRY(checkIndex(indexMode, indexReg));
     const Source operand = withIndex(shader, source, indexMode, indexReg).atOffset(offset);
+    if (operand.isIndexed() && offset > ztSL_LOW_OFFSET_MASK)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the offset %d beside an index in the %s shader counts as %u: add the "
+                             "rest to the index",
+                             static_cast<int32_t>(offset), sl::stageName(shader),
+                             offset & ztSL_LOW_OFFSET_MASK);
     // Whoever copies operands gives the offset's part too.
     if (indexReg && indexReg != operand.indexReg) warnOfNoMode(indexReg);
     return addSource(shader, operand);
@@ -526,6 +532,8 @@ ztSTATUS ztSHADER_AddSourceConstant(ztSHADER* shader, float value) {
 
 ztSTATUS ztSHADER_AddRoundingMode(ztSHADER* shader, uint32_t rounding) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    if (rounding > ztSL_ROUND_RTN)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_ROUNDING", rounding);
     ztSL_INSTRUCTION* inst;
     TZC_TRY(modifiedInstruction(shader, &inst));
     inst->rounding = rounding;

@@ -251,6 +251,11 @@ ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
     if (count && shader->type == ztSHADER_TYPE_FRAGMENT)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "transform feedback captures nothing from the fragment shader");
+    if (mode > ztFEEDBACK_SEPARATE)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the mode 0x%x of transform feedback is neither "
+                             "ztFEEDBACK_INTERLEAVED nor ztFEEDBACK_SEPARATE",
+                             mode);
     sl::freeFeedback(shader);
     const ztSTATUS status = addVaryings(shader, {names, count});
     if (failed(status)) sl::freeFeedback(shader);
