@@ -51,19 +51,10 @@ size_t classOf(const Type& image) {
     return std::min<size_t>(image.element->shape().scalar, Shape::Uint);
 }
 
-// Texels of 16 bytes, which some chips keep in two images.
-bool isWide(const Type& image) {
-    const spv::ImageFormat format = image.image.format;
-    return (format == spv::ImageFormatRgba32f || format == spv::ImageFormatRgba32i ||
-            format == spv::ImageFormatRgba32ui) &&
-           image.image.dim != spv::DimBuffer &&
-           !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_FORMAT_IN_INST);
-}
-
 // The instructions for slices want a descriptor of two registers, which nothing allots to an image.
 // The functions of the library do with one, and take the coordinate as GLSL has it.
 bool needsLibrary(const Type& image) {
-    return directionOf(image) == 3 || image.image.isArrayed || isWide(image);
+    return directionOf(image) == 3 || image.image.isArrayed;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "config/pass_options.h"
 #include "nur/dump/trace.h"
 #include "nur/refusal.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -40,7 +41,7 @@ struct Region {
         for (const NUR_Inst* inst = last; isJump(inst); inst = inst->prev) {
             if (jumpTarget(inst) == next->label) return true;
         }
-        return !isLeft() && !endsTheFunction() && last->next == next->first;
+        return !isLeft() && !endsTheFunction() && place + 1 == next->place;
     }
     NUR_Inst* earlyJumpTo(const Region* next) const {
         if (!hasEarlyJump || !next) return nullptr;
@@ -146,7 +147,24 @@ class PhiReplacer {
             return refuse("has a value for a label behind which the function ends");
         if (isLeftEarly && region->leadsTo(here))
             return refuse("is reached twice from one label: another must begin the rest of that");
+        if (here && !isLeftEarly && !region->leadsTo(here))
+            warn("has a value for a label that is not the last one on any way to it");
         return TZC_OK;
+    }
+
+    void warn(const char* what) const {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "SPV_PHI in the %s stage %s", stageName(function_->shader), what);
+    }
+
+    // The copies keep the bits, and only a zero has the same as a float and as an integer.
+    void warnOfType(const NUR_Inst* phi, const NUR_Operand* value) const {
+        const NUR_BuiltinTypeInfo &type = typeInfo(phi->dest->typeId),
+                                  &given = typeInfo(value->typeId);
+        const bool isZero = value->kind == NUR_OPND_IMMEDIATE && !value->immediate;
+        if (type.flags & given.flags & NUR_BUILTIN_HAS_DATA && !isZero &&
+            (type.flags ^ given.flags) & NUR_BUILTIN_FLOAT)
+            warn("takes an integer for a float, or a float for an integer");
     }
 
     TZC_ERR replace(NUR_Inst* phi, Region* here) {
@@ -156,6 +174,7 @@ class PhiReplacer {
         for (const NUR_PhiOperand& entry : incoming) {
             const Region* region = regionOf(entry.label);
             TZC_TRY(checkEntry(entry, region, here));
+            warnOfType(phi, entry.value);
             const bool isBehind = !here || region->place >= here->place;
             isInPlace |= (isBehind && region->endsInConditionalJump()) || region->earlyJumpTo(here);
         }

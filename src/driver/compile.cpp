@@ -77,12 +77,17 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
                       "the request has something else for a shader, which tzcCreateShader makes");
 }
 
+// A block of outputs is captured whole.
+static bool mayCapture(const NUR_Symbol* symbol) {
+    if (symbol->kind == NUR_SYM_VARIABLE) return symbol->storageClass == NUR_STORAGE_OUT;
+    return symbol->kind == NUR_SYM_IOBLOCK || symbol->kind == NUR_SYM_VIRREG;
+}
+
 TZC_ERR tzc::checkFeedback(const NUR_Shader* shader) {
     const NUR_IdList* captured = shader->transformFeedback.varyings;
     for (const uint32_t id : captured ? idsOf(*captured) : std::span<uint32_t>()) {
         const NUR_Symbol* output = symbolAt(shader, id);
-        if (output && (output->kind != NUR_SYM_VARIABLE || output->storageClass == NUR_STORAGE_OUT))
-            continue;
+        if (output && mayCapture(output)) continue;
         return TZC_REFUSE(TZC_ERR_OUTPUT_NOT_FOUND,
                           "transform feedback captures the symbol %u, which is no output of the %s "
                           "stage",

@@ -305,6 +305,25 @@ TEST(OutOfSsa, RefusesPhisThatCannotBeMeant) {
     }
 }
 
+// They run, but hardly do what somebody wanted.
+TEST(OutOfSsa, WarnsOfPhisThatMayNotBeMeant) {
+    for (const auto& [phi, warning] :
+         {std::pair{"SPV_PHI i, {[1, a], [2, b]}\nSPV_PHI x, {[f, a], [2.0, b]}", "^$"},
+          {"SPV_PHI i, {[1, start], [2, b]}", "not the last one on any way"},
+          {"SPV_PHI x, {[f, a], [0, b]}", "^$"},
+          {"SPV_PHI x, {[f, a], [i, b]}", "an integer for a float"},
+          {"SPV_PHI i, {[1, a], [f, b]}", "an integer for a float"}}) {
+        const ShaderPtr shader = readShader(
+            "VK:vertex\nint global i; float global f; float global x;\nfunction @main(void)() {\n"
+            "LABEL start:\nMOV f, 1.0\nMOV i, 1\nJMPC.lt b, i, 3\nLABEL a:\nMOV f, 2.0\nJMP c\n"
+            "LABEL b:\nLABEL c:\n" +
+            std::string(phi) + "\nRET\n}\n");
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcNUR_TransformFromSpirvSSA(shader.get()), TZC_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning)) << phi;
+    }
+}
+
 TEST(OutOfSsa, AliasesTakeTheirSymbolsPlace) {
     const std::string text =
         "VK:fragment\nvec4 global x; vec4 global y; vec4 global z; vec4 global t;\n"

@@ -615,6 +615,8 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"MOV v, vec4 b", "MOV .* LOAD must get it, from 'b'"},
         {"ATOMADD_L u, b, 0u, 1u", "ATOMADD_L .* chip's own memory, where there is no 'b'"},
         {"STORE_L u, b, 0u, 1u", "STORE_L .* chip's own memory"},
+        {"LOAD v, table, 0u", "LOAD .* for an address all of 'table'"},
+        {"LDARR v, table, 0", ""},
         {"ATOMADD u, b, 0u, pair", "ATOMADD .* types uint and uvec2"},
         {"TEXLD_U v, texels, i", ""},
         {"TEXLD v, texels, i", "TEXLD .* samplerBuffer, whose texels TEXLD_U reads"},
@@ -633,6 +635,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
             struct S buffer layout(std430 set=0 binding=0) b;
             samplerBuffer uniform layout(set=0 binding=1) texels;
             image_2d uniform layout(set=0 binding=2) img;
+            vec4[2] uniform table = { vec4(1.0, 2.0, 3.0, 4.0), vec4(5.0, 6.0, 7.0, 8.0) };
             vec4 global v; uvec2 global pair; int global i; uint global u;
             function @main(void)() {
                 MOV v, 0.5
@@ -881,6 +884,49 @@ TEST(Mistakes, WarnOfMembersThatOverlapInTheOrderOfTheirBlock) {
     }
 }
 
+TEST(Mistakes, WarnOfElementsThatOverlap) {
+    for (const auto& [stride, isNoticed] : {std::pair{16, false}, {32, false}, {12, true}}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            struct Item { vec3 place; float weight; }
+            struct S { struct Item[2] items; }
+            struct S buffer layout(std430 set=0 binding=3) b;
+            function @main(void)() { RET })");
+        const NUR_Type* type = tzc::typeAt(shader.get(), findSymbol(shader.get(), "b")->typeId);
+        NUR_Symbol* items = tzc::symbolAt(shader.get(), tzc::fieldsOf(type)[0]);
+        const uint32_t itemId = tzc::typeAt(shader.get(), items->typeId)->baseTypeId;
+        ASSERT_EQ(NUR_Shader_AddArrayType(shader.get(), itemId, 2, stride, &items->typeId), TZC_OK);
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("12 bytes apart, and take 16") != console.npos, isNoticed)
+            << console;
+    }
+}
+
+// One id in place of the list is taken for an address.
+TEST(Mistakes, AnArrayOfConstantsNeedsAListOfThem) {
+    for (const uint32_t id : {0, 3}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            vec4[2] uniform table = { vec4(1.0, 2.0, 3.0, 4.0), vec4(5.0, 6.0, 7.0, 8.0) };
+            vec4 out layout(location=0) color;
+            function @main(void)() { MOV color, table[1]
+                RET })");
+        NUR_Uniform* table = findSymbol(shader.get(), "table")->uniform;
+        table->constIds = nullptr;
+        table->constId = id;
+        Request request;
+        request.param.shader = shader.get();
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_INVALID_DATA);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                                "'table' .* no list of constants in its uniform->constIds"),
+                  "");
+    }
+}
+
 TEST(Mistakes, WarnOfMembersBehindAnArrayWithoutALength) {
     for (const size_t unsizedField : {0, 1}) {
         const ShaderPtr shader = readShader(R"(VK:compute
@@ -1008,6 +1054,13 @@ TEST(Mistakes, WithImagesAreNamed) {
          ztSTATUS_INVALID_ARGUMENT, "what is only sampled at set 0, binding 3"},
         {"image_2d uniform", store, TZC_DESCRIPTOR_STORAGE_TEXEL_BUFFER, ztSTATUS_INVALID_ARGUMENT,
          "a buffer of texels at set 0, binding 3"},
+        {"image_2d uniform", store, TZC_DESCRIPTOR_INPUT_ATTACHMENT, ztSTATUS_INVALID_ARGUMENT,
+         "an input attachment at set 0, binding 3"},
+        {"image_2d uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT, ztSTATUS_OK,
+         ""},
+        {"image_2d uniform layout(image_format=3)", store, kStored, ztSTATUS_OK, ""},
+        {"image_2d uniform layout(image_format=9)", store, kStored, ztSTATUS_INVALID_DATA,
+         "'img' .* a format of integers, and the type image_2d"},
     };
     for (const auto& [type, code, descriptor, status, words] : rows) {
         SCOPED_TRACE(std::string(type) + " " + code);
@@ -1122,6 +1175,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LOAD n, b{matrix 64}, 112u",
          "'m' of 'b' for columns 64 bytes apart, and it has columns 16"},
         {"LOAD n, b{matrix 16 row_major}, 112u", "'m' of 'b' for rows 16 bytes apart"},
+        {"LOAD o, b{matrix 16}, 112u", "byte 112 of 'b', and goes on behind 'm'"},
     };
     for (const auto& [access, warning] : cases) {
         SCOPED_TRACE(access);
@@ -1130,7 +1184,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
             struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; vec4 end; }
             struct S uniform layout(std140 set=0 binding=3) b;
             vec4 out layout(location=0) color;
-            int global i; float global f; vec4 global v; mat3 global n;
+            int global i; float global f; vec4 global v; mat3 global n; mat3X4 global o;
             function @main(void)() { )") +
                                  access + "\n MOV color, v\n RET }";
         const ShaderPtr shader = readShader(text);

@@ -194,6 +194,11 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
          {{TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 0, 1}, kInFragment},
          ztSTATUS_INVALID_ARGUMENT,
          "no push constants at byte 0, .* 'pushed'"},
+        {data + "push_constant pushed; struct Data push_constant more; vec4 global v;",
+         "LOAD v, more, 0u\nLOAD color, pushed, 0u\nADD color, color, v",
+         {{TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 0, 1}, kInFragment},
+         ztSTATUS_INVALID_ARGUMENT,
+         "'more' and 'pushed', .* more than one block"},
         {"image_2d uniform layout(set=0 binding=0) picture; ivec4 global n;",
          "GET_SAMPLER_LS n, picture, 0\nCONVERT color, n",
          {{TZC_DESCRIPTOR_STORAGE_IMAGE, 0, 0, 1}, kInFragment},
@@ -428,9 +433,14 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
 TEST(Misfits, FeedbackOfWhatIsNoOutput) {
     for (const auto& [name, status] : {std::pair{"v", ztSTATUS_OK},
                                        {"place", ztSTATUS_OUTPUT_NOT_FOUND},
+                                       {"data", ztSTATUS_OUTPUT_NOT_FOUND},
+                                       {"stored", ztSTATUS_OUTPUT_NOT_FOUND},
                                        {nullptr, ztSTATUS_OUTPUT_NOT_FOUND}}) {
-        LinkRequest request(useChip("full"), pairWith("vec4 out layout(location=1) v;",
-                                                      "vec4 in layout(location=1) v;"));
+        LinkRequest request(useChip("full"),
+                            pairWith("vec4 out layout(location=1) v; struct Data { vec4 a; }"
+                                     "struct Data uniform layout(std140 set=0 binding=0) data;"
+                                     "struct Data buffer layout(std430 set=0 binding=1) stored;",
+                                     "vec4 in layout(location=1) v;"));
         NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
         NUR_IdList** captured = &vertex->transformFeedback.varyings;
         ASSERT_EQ(NUR_IdList_Init(&vertex->pool.mm, 1, captured), TZC_OK);
@@ -786,6 +796,38 @@ TEST(Misfits, Interfaces) {
         {"behind the last location", pairWith(out + "mat4 out layout(location=33) w;", in),
          ztSTATUS_INVALID_ARGUMENT, "'w' .* location 33"},
     });
+}
+
+TEST(Misfits, StagesThatTheDriverJoins) {
+    const auto joinedReport = [](const std::vector<std::string>& texts, uint32_t from, uint32_t to,
+                                 ztSTATUS status) {
+        LinkRequest apart(useChip("full"), texts);
+        apart.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
+        EXPECT_EQ(tzcLinkProgram(&apart.param, &apart.pep, nullptr), ztSTATUS_OK);
+        TZC_HW_LINK_REQUEST stages = {&apart.context, {&apart.pep.stages[0]}};
+        stages.stages[0] = tzcIsValidSEP(stages.stages[0]) ? stages.stages[0] : nullptr;
+        stages.stages[to] = &apart.pep.stages[from];
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcProgramHwShaderStages(&stages, &apart.states, 0), status);
+        return hepTestTakeConsole();
+    };
+    constexpr uint32_t kFragment = TZC_PEP_STAGE_FRAGMENT;
+    const std::string out = "vec2 out layout(location=1) v;";
+    EXPECT_EQ(joinedReport(pairWith(out, "vec2 in layout(location=1) v;"), kFragment, kFragment,
+                           ztSTATUS_OK),
+              "");
+    const std::vector<std::string> mixed = {
+        pairWith(out, "")[0],
+        fragmentText("ivec2 in flat layout(location=1) v;", "CONVERT color, v.xxxx")};
+    EXPECT_NE(joinedReport(mixed, kFragment, kFragment, ztSTATUS_OK)
+                  .find("one has integers at location 1 and the other floats"),
+              std::string::npos);
+
+    const std::vector<std::string> compute = {stageText("VK:compute\ngroup_size 1 1 1", "", "")};
+    EXPECT_EQ(joinedReport(compute, TZC_PEP_STAGE_COMPUTE, 0, ztSTATUS_OK), "");
+    EXPECT_NE(
+        joinedReport(compute, TZC_PEP_STAGE_COMPUTE, kFragment, ztSTATUS_FAILED).find("place 0"),
+        std::string::npos);
 }
 
 // The application binds only one of them.

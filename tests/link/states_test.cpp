@@ -402,6 +402,8 @@ TEST(States, ADescriptionThatLeavesOutWhatAProgramNeedsIsNoticed) {
         {[](ztHW_CAPS& caps) { caps.renderTargetCount = 0; }, "renderTargetCount of 0", UINT32_MAX},
         {[](ztHW_CAPS& caps) { caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] = 0; },
          "no stageConstStateBase[4]", 0},
+        {[](ztHW_CAPS& caps) { caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] = UINT32_MAX; },
+         "stageConstStateBase for stage 4 that is behind the last state", 0},
         {[](ztHW_CAPS& caps) {
              caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] =
                  caps.stageConstStateBase[TZC_PEP_STAGE_VERTEX];

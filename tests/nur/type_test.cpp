@@ -303,6 +303,17 @@ TEST(TypeLayout, GivenValuesWin) {
     EXPECT_EQ(fieldInfo(shader, members, 2)->offset, 128);
     EXPECT_EQ(block->storageBlock->dataSize, 272u);
 
+    // An array type may say its stride too, as may the one inside it. Code counts by that.
+    const uint32_t wide = shader.arrayOf(NUR_TYPE_FLOAT_X4, 3, 32);
+    const uint32_t lists = shader.structOf(
+        "L", {{"one", wide}, {"several", shader.arrayOf(wide, 2)}, {"next", NUR_TYPE_FLOAT}});
+    fieldInfo(shader, lists, 0)->arrayStride = 16;
+    block = shader.add(NUR_SYM_BUFFER, "L", lists);
+    ASSERT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
+    EXPECT_EQ(fieldInfo(shader, lists, 0)->arrayStride, 32);
+    EXPECT_EQ(fieldInfo(shader, lists, 1)->arrayStride, 96);
+    EXPECT_EQ(fieldInfo(shader, lists, 2)->offset, 3 * 96);
+
     // Two columns as far apart as the front end says.
     const uint32_t matrix = shader.structOf("N", {{"m", NUR_TYPE_MAT2}, {"f", NUR_TYPE_FLOAT}});
     fieldInfo(shader, matrix, 0)->matrixStride = 16;

@@ -172,7 +172,8 @@ static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* bloc
 }
 
 /* Bytes between the elements of an array member and between the columns, or rows, of a matrix; -1
- * where there are none. The field must be in its struct already: NUR_Type_AddField makes room. */
+ * where there are none. Where the array type says a stride, that counts. The field must be in its
+ * struct already: NUR_Type_AddField makes room. */
 static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
                                       int32_t matrixStride) {
     if (!field->fieldInfo) {

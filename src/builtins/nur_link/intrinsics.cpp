@@ -2,6 +2,7 @@
 // more than the intrinsic says, and get it as further arguments.
 #include "builtins/nur_link/call.h"
 #include "builtins/nur_link/link.h"
+#include "hwpass/middle/samplers.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"

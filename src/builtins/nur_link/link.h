@@ -68,9 +68,8 @@ FunctionName intrinsicFunctionName(const TZC_LIB_LINK_CONTEXT& context, const Li
 
 // The uniform, sampler or image that a source reads, itself or through copies; else null.
 NUR_Symbol* resourceIn(const NUR_Inst* inst, const NUR_Operand* source);
-// Whether the texels of the image, of 16 bytes, lie half in a second image.
-bool hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw);
-// The sampler or image that holds that second half. It is made when first asked for.
+// The sampler or image that holds the second half of the texels: see hasExtraLayer(). It is made
+// when first asked for.
 TZC_ERR getExtraLayer(NUR_Symbol* resource, uint32_t tag, NUR_Symbol** outLayer);
 // The same for a texel buffer that is read as an image.
 TZC_ERR getTexelBufferImage(NUR_Symbol* sampler, uint32_t tag, NUR_Symbol** outImage);

@@ -3,6 +3,7 @@
 // format. ../text/glsl has a function for each name that is formed here.
 #include "builtins/nur_link/link.h"
 #include "hep.h"
+#include "hwpass/middle/samplers.h"
 #include "hwpass/walks.h"
 #include "nur/code/intrinsics.h"
 #include "tzc/nur/api.h"

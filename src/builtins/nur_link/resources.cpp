@@ -62,14 +62,6 @@ NUR_Symbol* tzc::resourceIn(const NUR_Inst* inst, const NUR_Operand* source) {
     return uniformIn(_tzcIMG_TraceSamplerSource(inst, source).operand);
 }
 
-bool tzc::hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw) {
-    const uint32_t format = image->imageFormat;
-    return (format == NUR_IMAGE_RGBA32F || format == NUR_IMAGE_RGBA32I ||
-            format == NUR_IMAGE_RGBA32UI) &&
-           !tzcHW_HasFeature(hw, TZC_HW_IMAGE_FORMAT_IN_INST) &&
-           !(innermostType(shaderOf(image), image->typeId).flags & NUR_BUILTIN_IMAGE_BUFFER);
-}
-
 TZC_ERR tzc::getExtraLayer(NUR_Symbol* resource, uint32_t tag, NUR_Symbol** outLayer) {
     resource = ownerOfCompanions(resource);
     return getCompanion(

@@ -174,7 +174,9 @@ void LayoutAllocator::recordLastMember(const NUR_Symbol* address,
                                (memberType && memberType->flags & NUR_TYPEFLAG_UNSIZED_ARRAY);
         if (!isUnsized) continue;
         entry->lastMemberOffset = static_cast<uint32_t>(member->fieldInfo->offset);
-        entry->lastMemberStride = static_cast<uint32_t>(member->fieldInfo->arrayStride);
+        entry->lastMemberStride = memberType && memberType->arrayStride
+                                      ? memberType->arrayStride
+                                      : static_cast<uint32_t>(member->fieldInfo->arrayStride);
         return;
     }
 }
@@ -375,10 +377,25 @@ void warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses) {
     }
 }
 
+const NUR_Symbol* otherPushedBlock(const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    for (const uint32_t id : idsOf(shader->uniformBlocks)) {
+        const NUR_Symbol* other = symbolAt(shader, id);
+        if (other != block && other->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT) return other;
+    }
+    return nullptr;
+}
+
 TZC_ERR refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     const char* stage = stageName(shaderOf(symbol));
     const char* name = nameOf(declaredFor(symbol));
     if (isPushedBlock(symbol) || symbol->storageClass == NUR_UNIFORM_PUSH_CONSTANT) {
+        if (const NUR_Symbol* other = otherPushedBlock(declaredFor(symbol))) {
+            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                              "the %s stage has the push constants '%s' and '%s', and may have no "
+                              "more than one block of them",
+                              stage, nameOf(other), name);
+        }
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "the resource layout has no push constants at byte %u, or not for this "
                           "stage, where the %s stage has '%s'",

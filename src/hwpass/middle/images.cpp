@@ -128,7 +128,22 @@ TZC_ERR turnIntoCall(NUR_Inst* inst, NUR_Uniform* image, const ImageFunctionName
     return TZC_OK;
 }
 
+// Of a texel that lies in two images only the library finds both halves. It may have been linked
+// already into a shader of another client.
+bool needsBothHalves(const NUR_Symbol* image, const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
+    return isImageAccess(inst->opcode) && shaderOf(image)->clientKind == NUR_CLIENT_VK &&
+           hasExtraLayer(image, hw);
+}
+
 }  // namespace
+
+bool hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw) {
+    const uint32_t format = image->imageFormat;
+    return (format == NUR_IMAGE_RGBA32F || format == NUR_IMAGE_RGBA32I ||
+            format == NUR_IMAGE_RGBA32UI) &&
+           !tzcHW_HasFeature(hw, TZC_HW_IMAGE_FORMAT_IN_INST) &&
+           !(innermostType(shaderOf(image), image->typeId).flags & NUR_BUILTIN_IMAGE_BUFFER);
+}
 
 TZC_ERR _tzcIMG_BindImageToSampler(NUR_Inst* read) {
     NUR_Symbol* image = imageOf(read);
@@ -170,12 +185,16 @@ TZC_ERR _tzcIMG_ReplaceWriteWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* write
 // The library for graphics has a function for each format, so an image must have one.
 TZC_ERR _tzcIMG_ReplaceWithIntrinsic(const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     const NUR_Symbol* image = imageOf(inst);
-    if (!image || NUR_Shader_HwSupportsImageInst(shaderOf(image), hw, false)) return TZC_OK;
+    if (!image || (NUR_Shader_HwSupportsImageInst(shaderOf(image), hw, false) &&
+                   !needsBothHalves(image, inst, hw)))
+        return TZC_OK;
     if (!image->imageFormat) {
         return TZC_REFUSE(TZC_ERR_LIBRARY_UNAVAILABLE,
                           "the image '%s' has no format, by which the chip's code would know it",
                           nameOf(image));
     }
+    // A read may have empty sources behind the place, where the function takes other things.
+    NUR_Inst_SetSrcNum(inst, writesMemory(inst->opcode) ? 3 : 2);
     TZC_TRY(gatherArguments(inst));
     NUR_Operand_SetIntrinsic(inst->src[0], inst->opcode == NUR_OP_IMG_ADDR ? NUR_INTRIN_IMAGE_ADDR
                                            : writesMemory(inst->opcode)    ? NUR_INTRIN_IMAGE_STORE

@@ -26,6 +26,8 @@ TZC_ERR getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture);
 
 // ---- images.cpp
 
+// Whether the texels of the image, of 16 bytes, lie half in a second image.
+bool hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw);
 // Makes a read name the variant of its image that goes with its sampler.
 TZC_ERR _tzcIMG_BindImageToSampler(NUR_Inst* read);
 // Where the chip cannot do it, the instruction becomes an EXTCALL.

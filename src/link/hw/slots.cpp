@@ -127,12 +127,27 @@ TZC_ERR refuseUnwritten(const Passage& passage, uint32_t index) {
         index, stageName(passage.producer));
 }
 
+// Stages that were compiled together have had their types compared. The chip hands on the bits.
+void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
+    if (clientOf(passage.producer) != TZC_SEP_CLIENT_VK) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INTERFACE_MISMATCH),
+                         "of the %s stage and the one behind it, one has integers at location %u "
+                         "and the other floats",
+                         stageName(passage.producer), index);
+}
+
 TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
     if (!linksByIndex(passage.producer)) return TZC_ERR_FAILURE;
     if (!isUsed(passage.outputs, index)) return refuseUnwritten(passage, index);
     const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
     const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
+    uint32_t differences = 0;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        const TZC_IO_CHANNEL_MAPPING &read = input.ioChannelMapping[channel],
+                                     &written = output.ioChannelMapping[channel];
+        if (read.ioUsage == TZC_IO_USAGE_GENERIC &&
+            read.flags & written.flags & TZC_IO_CHANNEL_USED)
+            differences |= read.flags ^ written.flags;
         if (isOfDistances(passage, index) ||
             isChannelUsed(input, channel) == isChannelUsed(output, channel))
             continue;
@@ -144,6 +159,7 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
         if (ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN_VERBOSE])
             ztoOS_Print("!!!Shader has redundant components, can be optimized!!!");
     }
+    if (differences & TZC_IO_CHANNEL_INTEGER) warnOfOtherNumbers(passage, index);
     passage.giveSlot(index, input);
     // Stages that were compiled apart may keep it in different places.
     if (output.inMemory && input.inMemory && slotOf(output) != slotOf(input)) {
@@ -353,10 +369,11 @@ TZC_ERR tzcLNK_CheckHwLinkRequest(const TZC_HW_LINK_REQUEST* request) {
             }
         }
     }
-    const bool hasCompute = request->stages[0] && isCompute(*request->stages[0]);
-    if (count && !(hasCompute && count > 1)) return TZC_OK;
+    const bool hasCompute =
+        std::ranges::any_of(request->stages, [](const Sep* sep) { return sep && isCompute(*sep); });
+    if (count && (!hasCompute || (count == 1 && request->stages[0]))) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_FAILURE, "%s",
-                      count ? "a compute stage makes a pipeline of its own"
+                      count ? "a compute stage makes a pipeline of its own, and goes into place 0"
                             : "the pipeline has no stages; a compute stage goes into place 0");
 }
 

@@ -237,6 +237,13 @@ void tzc::programConstants(StateContext& context, const StageRecord& record, con
                              "the constants of a stage lie",
                              unit.stage);
     }
+    constexpr uint32_t kStateCount = 0x10000;
+    if (hasConstants && window - 4 * record.constRegBase >= kStateCount) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                             "the chip's description has a stageConstStateBase for stage %u that "
+                             "is behind the last state, %#x",
+                             unit.stage, kStateCount - 1);
+    }
     noteConstants(*context.hints, unit.stage, 4 * window, record.constRegBase);
     tzcHSP_ProgramConstValues(record, window, context);
 }

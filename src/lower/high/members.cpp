@@ -1,6 +1,8 @@
 // What a LOAD or STORE with a constant offset finds in its block, by the block's members. One that
 // begins between two of them, or takes floats for integers, is legal: code may read a register of
 // memory whole, or for its bits. Far more often somebody has counted bytes wrongly.
+#include <algorithm>
+
 #include "lower/high/expand.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
@@ -95,7 +97,12 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
     const auto extentOf = [=](const NUR_BuiltinTypeInfo& matrix) {
         return static_cast<uint32_t>(stride) * (hasRows ? matrix.componentCount : matrix.regCount);
     };
-    if (place.offset + extentOf(typeInfo(inst->dest->typeId)) > extentOf(*place.type))
+    const NUR_BuiltinTypeInfo& taken = typeInfo(inst->dest->typeId);
+    const auto lengthOf = [=](const NUR_BuiltinTypeInfo& matrix) {
+        return hasRows ? matrix.regCount : matrix.componentCount;
+    };
+    if (place.offset + extentOf(taken) > extentOf(*place.type) ||
+        lengthOf(taken) > lengthOf(*place.type))
         warnOfPlace(inst, block, "and goes on behind", place.member);
 }
 
@@ -111,6 +118,31 @@ int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
     const bool hasRows = isRowMajor(member, isRowMajor(block, false));
     const int64_t parts = hasRows ? type.componentCount : type.regCount;
     return info.offset + (parts - 1) * info.matrixStride + 1;
+}
+
+// The byte behind the last member that tells where it ends, or behind a scalar or vector.
+int64_t endOfElement(const NUR_Type* element, const NUR_Symbol* block) {
+    if (element->kind == NUR_TYPEKIND_SCALAR || element->kind == NUR_TYPEKIND_VECTOR)
+        return typeInfo(element->typeId).byteSize;
+    int64_t end = 0;
+    if (element->kind == NUR_TYPEKIND_STRUCT)
+        for (const uint32_t id : fieldsOf(element))
+            end = std::max(end, endOf(symbolAt(shaderOf(block), id), block));
+    return end;
+}
+
+void warnOfShortStride(const NUR_Symbol* member, const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* array = typeAt(shader, member->typeId);
+    if (array->kind != NUR_TYPEKIND_ARRAY) return;
+    const int64_t stride = array->arrayStride ? array->arrayStride : member->fieldInfo->arrayStride,
+                  end = endOfElement(typeAt(shader, array->baseTypeId), block);
+    if (stride <= 0 || stride >= end) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the elements of '%s' of '%s' in the %s stage are %d bytes apart, and "
+                         "take %d",
+                         nameOf(member), nameOf(block), stageName(shader), static_cast<int>(stride),
+                         static_cast<int>(end));
 }
 
 }  // namespace
@@ -139,6 +171,7 @@ void tzc::warnOfOverlap(const NUR_Symbol* block) {
     const NUR_Type* type = typeInsideArrays(shader, block->typeId);
     if (type->kind != NUR_TYPEKIND_STRUCT || type->flags & NUR_TYPEFLAG_UNION) return;
     const std::span<const uint32_t> ids = fieldsOf(type);
+    for (const uint32_t id : ids) warnOfShortStride(symbolAt(shader, id), block);
     for (size_t i = 1; i < ids.size(); ++i) {
         const NUR_Symbol *first = symbolAt(shader, ids[i - 1]), *second = symbolAt(shader, ids[i]);
         if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);

@@ -32,6 +32,23 @@ bool givesFloats(const NUR_BuiltinTypeInfo& image) {
     return !(image.flags & (NUR_BUILTIN_IMAGE_SIGNED | NUR_BUILTIN_IMAGE_UNSIGNED));
 }
 
+constexpr bool isFormatOfIntegers(uint32_t format) {
+    const bool isPacked = format == NUR_IMAGE_ABGR8I_PACKED || format == NUR_IMAGE_ABGR8UI_PACKED ||
+                          format == NUR_IMAGE_A2B10G10R10UI;
+    return isPacked || (format >= NUR_IMAGE_RGBA32I && format <= NUR_IMAGE_R32UI) ||
+           (format >= NUR_IMAGE_RGBA16I && format <= NUR_IMAGE_R16UI) ||
+           (format >= NUR_IMAGE_RGBA8I && format <= NUR_IMAGE_R8UI);
+}
+
+TZC_ERR checkFormat(const NUR_Symbol* symbol, const NUR_BuiltinTypeInfo& image) {
+    if (!symbol->imageFormat || isFormatOfIntegers(symbol->imageFormat) != givesFloats(image))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "the image '%s' of the %s stage has a format of %s, and the type %s",
+                      nameOf(symbol), stageName(shaderOf(symbol)),
+                      givesFloats(image) ? "integers" : "floats", image.name);
+}
+
 TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     if (access.image->kind != NUR_OPND_SYMBOL) return TZC_OK;
     const NUR_Symbol* symbol = access.image->symbol;
@@ -44,6 +61,7 @@ TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
         return refuseSymbol(inst, "takes one number, as its swizzle says, for all that describes",
                             symbol);
 
+    TZC_TRY(checkFormat(symbol, image));
     const NUR_BuiltinTypeInfo* place = valueTypeOf(access.place);
     const bool fits = !place || ((access.isRead || !holdsFloats(place)) &&
                                  place->componentCount >= coordinatesOf(image));
@@ -103,15 +121,21 @@ TZC_ERR tzc::checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_L
         const bool isSampled = binding.type <= TZC_DESCRIPTOR_SAMPLED_IMAGE ||
                                binding.type == TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER;
         const bool bindsBuffer = binding.type == TZC_DESCRIPTOR_STORAGE_TEXEL_BUFFER;
-        if (!isOwn || (!isSampled && bindsBuffer == isBuffer)) continue;
+        const bool isOnlyRead =
+            binding.type == TZC_DESCRIPTOR_INPUT_ATTACHMENT && writesMemory(inst->opcode);
+        if (!isOwn || (!isSampled && !isOnlyRead && bindsBuffer == isBuffer)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "the resource layout has %s at set %u, binding %u, where %s in the %s "
                           "stage takes '%s' for %s",
                           isSampled     ? "what is only sampled"
+                          : isOnlyRead  ? "an input attachment"
                           : bindsBuffer ? "a buffer of texels"
                                         : "an image",
                           binding.set, binding.binding, nameOf(inst), stageName(shaderOf(image)),
-                          nameOf(image), isBuffer ? "a buffer of texels" : "an image");
+                          nameOf(image),
+                          isOnlyRead ? "what it may write"
+                          : isBuffer ? "a buffer of texels"
+                                     : "an image");
     }
     return TZC_OK;
 }

@@ -132,6 +132,8 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     const NUR_Operand *address = inst->src[0], *offset = inst->src[1];
     if (const NUR_Symbol* texture = textureIn(address))
         return refuseSymbol(inst, "takes for memory the texture", texture);
+    if (address->kind == NUR_OPND_SYMBOL && !isBuiltinType(address->typeId) && !blockIn(address))
+        return refuseSymbol(inst, "takes for an address all of", address->symbol);
     if (const NUR_Symbol* block = blockIn(offset))
         return refuseSymbol(inst, "takes for an offset", block);
     if (const NUR_Symbol* block = isForOwnMemory(inst->opcode) ? blockIn(address) : nullptr)

@@ -39,15 +39,25 @@ void eraseIf(NUR_IdList& list, Predicate predicate) {
 // A front end may have marked a uniform with a value, and forgotten that. Then the first constant
 // is taken for it, if there is one.
 TZC_ERR checkValue(const NUR_Symbol* uniform) {
-    if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED) || !isBuiltinType(uniform->typeId))
-        return TZC_OK;
-    const NUR_Const* value = constantAt(shaderOf(uniform), uniform->uniform->constId);
+    if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED)) return TZC_OK;
+    const NUR_Shader* shader = shaderOf(uniform);
+    if (typeAt(shader, uniform->typeId)->kind == NUR_TYPEKIND_ARRAY) {
+        constexpr uintptr_t kLowestAddress = 0x10000;  // below it there can only be one id
+        if (reinterpret_cast<uintptr_t>(uniform->uniform->constIds) >= kLowestAddress)
+            return TZC_OK;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage is an array with NUR_UNIFLAG_INITIALIZED, and has "
+                          "no list of constants in its uniform->constIds",
+                          nameOf(uniform), stageName(shader));
+    }
+    if (!isBuiltinType(uniform->typeId)) return TZC_OK;
+    const NUR_Const* value = constantAt(shader, uniform->uniform->constId);
     if (value && typeInfo(value->typeId).byteSize >= builtinType(uniform->typeId).byteSize)
         return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "'%s' of the %s stage is marked with NUR_UNIFLAG_INITIALIZED, and its "
                       "uniform->constId names no constant that is as large",
-                      nameOf(uniform), stageName(shaderOf(uniform)));
+                      nameOf(uniform), stageName(shader));
 }
 
 TZC_ERR flattenUniforms(NUR_Shader* shader) {

@@ -49,6 +49,8 @@ struct Shape {
     const NUR_Type* element;
     uint64_t outerLength = 1;
     uint64_t innerCount = 1;  // elements in one element of the outermost array
+    uint64_t stride = 0;      // that the type of the outermost array says, or 0
+    uint64_t innerSize = 0;   // of one element of that, if a type inside it says its stride
     bool isArray = false;
 };
 
@@ -58,8 +60,10 @@ Shape shapeOf(const NUR_Shader* shader, uint32_t typeId) {
         const uint32_t length = arrayLengthOf(shape.element);
         if (shape.isArray) {
             shape.innerCount = std::min<uint64_t>(shape.innerCount * length, UINT32_MAX);
+            if (!shape.innerSize) shape.innerSize = shape.element->arrayStride * shape.innerCount;
         } else {
             shape.outerLength = length;
+            shape.stride = shape.element->arrayStride;
         }
         shape.isArray = true;
         shape.element = typeAt(shader, shape.element->baseTypeId);
@@ -75,15 +79,18 @@ struct Placement {
     uint32_t alignment;
 };
 
-// Values that the front end gave win. Advances *offset past the field.
+// Values that the front end gave win, and those of the type over the field's, as where code counts
+// offsets. Advances *offset past the field.
 TZC_ERR placeField(const NUR_Symbol* field, const Shape& shape, const Placement& place,
                    uint32_t* offset, bool writeBack) {
     NUR_FieldInfo* info = field->fieldInfo;
     const bool hasStride = shape.isArray && info && info->arrayStride != kNotGiven;
     const bool hasOffset = info && info->offset != kNotGiven;
     const uint64_t start = hasOffset ? static_cast<uint32_t>(info->offset) : place.offset;
-    const uint64_t stride =
-        hasStride ? static_cast<uint32_t>(info->arrayStride) : place.elementSize * shape.innerCount;
+    const uint64_t stride = shape.stride      ? shape.stride
+                            : hasStride       ? static_cast<uint32_t>(info->arrayStride)
+                            : shape.innerSize ? shape.innerSize
+                                              : place.elementSize * shape.innerCount;
     if (stride > UINT32_MAX || start + stride * shape.outerLength > UINT32_MAX) {
         return TZC_ERR_OUT_OF_RESOURCES;
     }

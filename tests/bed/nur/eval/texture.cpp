@@ -317,7 +317,14 @@ void EvalRun::accessImage() {
         value.fill({address.value_or(0), true});
         return writeResult(value);
     }
-    accessTexel(address, texelFormatOf(first), isWrite ? inst_->src[2] : nullptr);
+    const NUR_Operand* stored = isWrite ? inst_->src[2] : nullptr;
+    const uint32_t format = texelFormatOf(first);
+    // A front end means the whole texel. The compile makes accesses to both images of it.
+    if (!address || !(first[3] & kSplitTexels) || shader_->level > NUR_LEVEL_HIGH)
+        return accessTexel(address, format, stored);
+    const uint32_t typeId = evalInnermostType(shader_, image->typeId)->typeId;
+    const uint32_t layer = state_.memory.extraLayer(first[0], typeId).address;
+    accessSplitTexel({*address, *address - first[0] + layer}, format ? 2 : 4, stored);
 }
 
 // There is no address outside the image.
