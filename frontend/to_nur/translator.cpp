@@ -39,8 +39,8 @@ void Translator::setModes(const PipelineState& state) {
         case Stage::Vertex:
             break;
         case Stage::TessControl:
+            nurShaderSetInputVertexCount(shader, state.patchVertices);
             nurShaderSetOutputVertexCount(shader, layout.outputVertices);
-            shader->layout.tess.inputVertexCount = state.patchVertices;
             break;
         case Stage::TessEvaluation:
             nurShaderSetTessellation(shader, layout.domain, layout.spacing, layout.ordering,

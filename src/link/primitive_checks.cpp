@@ -152,17 +152,22 @@ void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
 TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,
                                uint32_t most) {
     if (evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
-    const uint32_t count = control->layout.tess.outputVertexCount;
+    const uint32_t count = control->layout.tess.outputVertexCount,
+                   taken = control->layout.tess.inputVertexCount;
+    if (!taken) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the tessellation control stage says not how many vertices the patches "
+                          "of the pipeline have, which nurShaderSetInputVertexCount does");
+    }
     if (!count) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the tessellation control stage says no number of vertices, which "
                           "nurShaderSetOutputVertexCount does");
     }
-    if (most && count > most) {
+    if (most && std::max(count, taken) > most) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "the tessellation control stage gives patches of %u vertices, of at most "
-                          "%u",
-                          count, most);
+                          "the tessellation control stage %s patches of %u vertices, of at most %u",
+                          count > most ? "gives" : "takes", std::max(count, taken), most);
     }
     const uint32_t code = evaluation->layout.tess.code, domain = tessField(code, kTessDomain);
     if (domain == kTessDomain.unset) {

@@ -317,6 +317,8 @@ TZC_ERR ProgramLinker::connectStages() {
         inheritTessLayout(control, evaluation);
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
         TZC_TRY(checkTessellation(control, evaluation, mostPatchVertices()));
+        // What the driver says of its patches holds, whatever vertices the code names.
+        if (control->clientKind == NUR_CLIENT_VK) control->flags |= NUR_SHADERFLAG_PER_PATCH_LAYOUT;
         TZC_TRY(checkPrimitives(evaluation, request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     }
     // Of stages that are compiled apart, only these two know each other.
@@ -450,9 +452,14 @@ TZC_ERR checkVerticesRead(const NUR_Shader* shader, const char* what, uint32_t c
 }
 
 // Code that asks how many vertices a patch has may name others for larger ones.
-bool asksForVertexCount(NUR_Shader* evaluation) {
-    return NUR_Shader_FindSymbolByNameId(evaluation, NUR_SYM_VARIABLE,
-                                         NUR_NAME_GL_PATCH_VERTICES_IN);
+bool asksForVertexCount(NUR_Shader* shader) {
+    return NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_PATCH_VERTICES_IN);
+}
+
+TZC_ERR checkPatchVerticesRead(NUR_Shader* shader) {
+    return asksForVertexCount(shader)
+               ? TZC_OK
+               : checkVerticesRead(shader, "patches", shader->layout.tess.inputVertexCount);
 }
 
 // The language lets it name any vertex that a patch can have.
@@ -470,23 +477,13 @@ TZC_ERR ProgramLinker::runProgramPasses() {
     if (geometry)
         TZC_TRY(checkVerticesRead(geometry, "primitives",
                                   verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)));
-    const NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
+    NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
-    const uint32_t most = mostPatchVertices();
-    if (control && control->clientKind == NUR_CLIENT_VK && most &&
-        control->layout.tess.inputVertexCount > most) {
-        return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
-                          "the tessellation control stage reads vertex %u, and a patch has at most "
-                          "%u vertices",
-                          control->layout.tess.inputVertexCount - 1, most);
-    }
-    if (evaluation && !asksForVertexCount(evaluation)) {
-        if (evaluation->clientKind == NUR_CLIENT_VK)
-            TZC_TRY(
-                checkVerticesRead(evaluation, "patches", evaluation->layout.tess.inputVertexCount));
-        else if (control)
-            warnOfVerticesRead(evaluation);
-    }
+    if (control && control->clientKind == NUR_CLIENT_VK) TZC_TRY(checkPatchVerticesRead(control));
+    if (evaluation && evaluation->clientKind == NUR_CLIENT_VK)
+        TZC_TRY(checkPatchVerticesRead(evaluation));
+    else if (evaluation && control && !asksForVertexCount(evaluation))
+        warnOfVerticesRead(evaluation);
     TZC_TRY(assignMemOffsets(context_, shaders()));
     TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun, 0,
                                  nullptr));

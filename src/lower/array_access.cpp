@@ -70,9 +70,6 @@ class AccessLowering {
     TZC_ERR lowerSource(NUR_Inst* inst, NUR_Operand* source);
     TZC_ERR lowerDest(NUR_Inst* inst);
     void completeAttributeAccess(NUR_Inst* inst);
-    bool notesVertices() const {
-        return shader_->kind == NUR_SHADER_GEOMETRY || shader_->kind == NUR_SHADER_TE;
-    }
     void noteAttributeRead(const NUR_Inst* load);
     void noteRestart();
 
@@ -243,10 +240,9 @@ void AccessLowering::noteAttributeRead(const NUR_Inst* load) {
     const bool isInput = variable->storageClass == NUR_STORAGE_IN;
     const NUR_Operand* vertex = load->src[1];
     const uint32_t vertexCount = isInput && isImmediate(vertex) ? vertex->immediate + 1 : 0;
-    if (notesVertices()) {
-        uint32_t& known = shader_->state->inputVerticesRead;
-        known = std::max(known, vertexCount);
-    } else if (shader_->kind == NUR_SHADER_TC) {
+    uint32_t& known = shader_->state->inputVerticesRead;
+    known = std::max(known, vertexCount);
+    if (shader_->kind == NUR_SHADER_TC) {
         auto& layout = shader_->layout.tess;
         if (!(shader_->flags & NUR_SHADERFLAG_PER_PATCH_LAYOUT)) {
             layout.inputVertexCount = std::max(layout.inputVertexCount, vertexCount);
@@ -281,7 +277,7 @@ TZC_ERR AccessLowering::lower(NUR_Inst* inst) {
 }
 
 TZC_ERR AccessLowering::run() {
-    if (notesVertices()) shader_->state->inputVerticesRead = 0;
+    if (reachesOtherVertices_) shader_->state->inputVerticesRead = 0;
     for (NUR_Function* function : functionsOf(shader_)) {
         for (NUR_Inst* inst : instsOf(function)) {
             if (reachesOtherVertices_ || hasIndexRegister(inst)) TZC_TRY(lower(inst));

@@ -671,6 +671,8 @@ TEST(Mistakes, OfVertexStagesAreNamed) {
          "'a' .* type sampler2D, of which there are no values"},
         {"image_2d in layout(location=0) a;", "MOV gl_Position, 1.0", ztSTATUS_INVALID_DATA,
          "'a' .* type image_2d, of which there are no values"},
+        {"bool in layout(location=0) a;", "MOV gl_Position, 1.0", ztSTATUS_INVALID_DATA,
+         "'a' of the vertex stage is a bool"},
         {"vec4 patch in layout(location=0) a;", "MOV gl_Position, a", ztSTATUS_INVALID_DATA,
          "'a' .* NUR_STORAGE_PATCH_IN, which only the tessellation evaluation"},
         {"vec4 in layout(location=0) a; function @unused(void)() { KILL.lt a.x, 0.0\n RET }",

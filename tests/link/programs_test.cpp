@@ -744,6 +744,34 @@ TEST(Programs, AnEvaluationStageMayNameBuiltInsThatNobodyWrites) {
         "");
 }
 
+// Code that asks how many vertices a patch has may name those of larger ones, and goes through them
+// all by a variable.
+TEST(Programs, AControlStageKnowsHowManyVerticesAPatchHas) {
+    const std::string evaluation =
+        stageText("VK:TE\ntess triangles equal cw",
+                  "vec4 in per_vertex layout(location=0) w; vec4 out gl_Position; vec4 global t;",
+                  "ATTR_LD t, w, 1, 0\nMOV gl_Position, t");
+    for (const uint32_t count : {2u, 3u, 9u}) {
+        const std::string control = stageText(
+            "VK:TC\noutput_vertices 3\ninput_vertices " + std::to_string(count),
+            "vec4 in per_vertex layout(location=0) v; vec4 out per_vertex layout(location=0) w;"
+            "int in gl_InvocationID; int in gl_PatchVerticesIn; float[4] patch out "
+            "gl_TessLevelOuter; float[2] patch out gl_TessLevelInner; vec4 global t;"
+            "vec4 global sum; int global i;",
+            "MOV i, 0\nCONVERT sum, gl_PatchVerticesIn.xxxx\n"
+            "JMPC.le small, gl_PatchVerticesIn, 4\nATTR_LD t, v, 4, 0\nMAD sum, t, 3.0, sum\n"
+            "LABEL small:\nLABEL next:\nATTR_LD t, v, i, 0\nADD sum, sum, t\nADD i, i, 1\n"
+            "JMPC.lt next, i, gl_PatchVerticesIn\nATTR_ST w, gl_InvocationID, 0, sum\n"
+            "MOV gl_TessLevelInner[0], 1.0\n" +
+                numbered(3, "MOV gl_TessLevelOuter[#], 2.0"));
+        EXPECT_EQ(linksRight({vertexText("vec4 out layout(location=0) v;", "ADD v, place, 1.0"),
+                              control, evaluation, fragmentText()},
+                             {.chip = useChip("full")}),
+                  "")
+            << count;
+    }
+}
+
 TEST(Programs, AStageMayBeCompiledByItselfAndJoined) {
     const std::string vertex = vertexText("int out flat gl_Layer; vec2 out layout(location=1) a;",
                                           "MOV a, place.zx\nMOV gl_Layer, 3");

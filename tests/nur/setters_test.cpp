@@ -27,8 +27,11 @@ TEST(Setters, DescribeTheStage) {
     } cases[] = {
         {"VK:compute\ngroup_size 8 4 2", NUR_SHADER_COMPUTE,
          [](NUR_Shader* shader) { nurShaderSetWorkGroupSize(shader, 8, 4, 2); }},
-        {"VK:TC\noutput_vertices 3", NUR_SHADER_TC,
-         [](NUR_Shader* shader) { nurShaderSetOutputVertexCount(shader, 3); }},
+        {"VK:TC\ninput_vertices 4\noutput_vertices 3", NUR_SHADER_TC,
+         [](NUR_Shader* shader) {
+             nurShaderSetInputVertexCount(shader, 4);
+             nurShaderSetOutputVertexCount(shader, 3);
+         }},
         {"VK:TE\ntess isolines odd ccw point_mode", NUR_SHADER_TE,
          [](NUR_Shader* shader) {
              nurShaderSetTessellation(shader, NUR_TESS_ISOLINES, NUR_TESS_FRACTIONAL_ODD,

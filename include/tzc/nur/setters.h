@@ -39,7 +39,13 @@ static inline void nurShaderSetWorkGroupSize(NUR_Shader* shader, uint32_t x, uin
     shader->layout.compute.isGroupSizeDeclared = 1;
 }
 
-/* Of tessellation control. */
+/* Of tessellation control: how many vertices the patches of the pipeline have, for which its code
+ * is made. */
+static inline void nurShaderSetInputVertexCount(NUR_Shader* shader, uint32_t count) {
+    shader->layout.tess.inputVertexCount = count;
+}
+
+/* Of tessellation control: how many vertices it makes of them. */
 static inline void nurShaderSetOutputVertexCount(NUR_Shader* shader, uint32_t count) {
     shader->layout.tess.outputVertexCount = count;
 }
@@ -93,6 +99,9 @@ static inline void nurSymbolSetPrecision(NUR_Symbol* symbol, uint32_t precision)
     symbol->precision = precision;
 }
 
+/* Of the fragment stage. The states tell a chip with TZC_HW_VARYING_STATES_V2. Any other corrects
+ * all inputs for perspective, and only their channels in the profile lack
+ * TZC_IO_CHANNEL_PERSPECTIVE. */
 static inline void nurSymbolSetNoPerspective(NUR_Symbol* input) {
     input->flags2 |= NUR_SYMFLAG2_NOPERSPECTIVE;
 }

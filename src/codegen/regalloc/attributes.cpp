@@ -13,6 +13,7 @@
 // and with a constant i, or no more than eight vertices, without the first of these.
 #include "codegen/regalloc/forms.h"
 #include "codegen/regalloc/stages.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/operand.h"
@@ -293,6 +294,18 @@ TZC_RA_IO_LOCATION tzcRA_GetIoLocation(const NUR_Symbol* variable, const NUR_Ope
     return {component / NUR_CHANNEL_COUNT, component % NUR_CHANNEL_COUNT};
 }
 
+// A loop may lead behind the last vertex, or a variable. Code that asks how many there are may have
+// made sure that it does not.
+static void warnOfVertexBehind(TZC_RA_CONTEXT* ctx, uint32_t vertex, uint32_t count) {
+    NUR_Shader* shader = ctx->shader;
+    if (shader->clientKind != NUR_CLIENT_VK || std::exchange(ctx->hasMissedVertex, true) ||
+        NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_PATCH_VERTICES_IN))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
+                         "the %s stage reads vertex %u, of which there are %u, and gets 0",
+                         stageName(shader), vertex, count);
+}
+
 TZC_ERR tzcRA_LowerPerVertexAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     if (!hasAttributeMemory(ctx->shader)) return TZC_ERR_INVALID_DATA;
     TZC_TRY(rewriteLoadOperands(ctx, inst));
@@ -300,6 +313,7 @@ TZC_ERR tzcRA_LowerPerVertexAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
         verticesOf(ctx->shader, NUR_Operand_GetUnderlyingSymbol(inst->src[0]));
     Emitter code = Emitter::before(inst);
     if (isConstantIndex(inst->src[1]) && constantOf(inst->src[1]) >= vertices.count) {
+        warnOfVertexBehind(ctx, constantOf(inst->src[1]), vertices.count);
         code.into(inst->dest).mov(0.0f);
     } else {
         const Vertex vertex = findVertex(ctx, code, vertices, inst->src[1]);

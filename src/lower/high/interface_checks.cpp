@@ -63,6 +63,12 @@ bool isOfFragment(const NUR_Symbol* io) {
     return io->nameId == NUR_NAME_GL_FRAG_DEPTH || io->nameId == NUR_NAME_GL_SAMPLE_MASK;
 }
 
+// Whether only a fragment stage of OpenGL may have the input.
+bool isOfOldFragment(const NUR_Symbol* input) {
+    return input->nameId == NUR_NAME_GL_POINT_SIZE || input->nameId == NUR_NAME_GL_COLOR ||
+           input->nameId == NUR_NAME_GL_LAST_FRAG_DATA;
+}
+
 // Refuses built-in inputs and outputs that their stage does not have:
 //
 //     inputs that one stage owns     in all other stages (ownerOf)
@@ -70,6 +76,8 @@ bool isOfFragment(const NUR_Symbol* io) {
 //     gl_FragDepth, gl_SampleMask    everywhere but among the outputs of the fragment stage
 //     gl_Position, gl_PointSize      as inputs of the vertex stage, before which nobody writes
 //                                    them, and as outputs of the fragment stage
+//     gl_PointSize, gl_Color,        as inputs of the fragment stage in Vulkan
+//     gl_LastFragData
 TZC_ERR checkOwner(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     const bool isInput = io->storageClass == NUR_STORAGE_IN;
@@ -78,8 +86,10 @@ TZC_ERR checkOwner(const NUR_Symbol* io) {
     const bool isMisplaced =
         isOfFragment(io) &&
         (isInput || (shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_LIBRARY));
-    const bool isLate = shader->kind == NUR_SHADER_FRAGMENT &&
-                        io->storageClass == NUR_STORAGE_OUT && isForRasterizer(io);
+    const bool isFragment = shader->kind == NUR_SHADER_FRAGMENT;
+    const bool isLate =
+        isFragment && (isInput ? shader->clientKind == NUR_CLIENT_VK && isOfOldFragment(io)
+                               : io->storageClass == NUR_STORAGE_OUT && isForRasterizer(io));
     if (isInput && shader->kind == NUR_SHADER_GEOMETRY && io->nameId == NUR_NAME_GL_PRIMITIVE_ID) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "'gl_PrimitiveID' is an output of the geometry stage, and the input "
@@ -236,6 +246,16 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
     }
 }
 
+// Behind its levels the chip keeps others.
+TZC_ERR checkTessLevels(const NUR_Symbol* io) {
+    if (!isTessLevelName(io->nameId) || isBuiltinType(io->typeId)) return TZC_OK;
+    const uint32_t length = arrayLengthOf(typeAt(shaderOf(io), io->typeId)),
+                   most = io->nameId == NUR_NAME_GL_TESS_LEVEL_OUTER ? 4 : 2;
+    if (length <= most) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has %u elements, and may have %u",
+                      nameOf(io), stageName(shaderOf(io)), length, most);
+}
+
 // Textures and images are no values, and each vertex has one position.
 TZC_ERR checkType(const NUR_Symbol* io) {
     const NUR_Type* type = typeInsideArrays(shaderOf(io), io->typeId);
@@ -246,6 +266,13 @@ TZC_ERR checkType(const NUR_Symbol* io) {
                           "'%s' of the %s stage has the type %s, of which there are no values",
                           nameOf(io), stageName(shaderOf(io)), builtinType(type->typeId).name);
     }
+    if (shaderOf(io)->kind == NUR_SHADER_VERTEX && io->storageClass == NUR_STORAGE_IN &&
+        io->location != -1 && flags & NUR_BUILTIN_BOOL) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the vertex stage is a bool, which no vertex buffer has",
+                          nameOf(io));
+    }
+    TZC_TRY(checkTessLevels(io));
     const bool isOne = isForRasterizer(io) || io->nameId == NUR_NAME_GL_IN_GL_POSITION ||
                        io->nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
     if (!isOne || isBuiltinType(io->typeId) || arrayLengthOf(typeAt(shaderOf(io), io->typeId)) < 2)
@@ -255,10 +282,19 @@ TZC_ERR checkType(const NUR_Symbol* io) {
                       nameOf(io), stageName(shaderOf(io)));
 }
 
+void warnOfTwoPlaces(const NUR_Symbol* io) {
+    constexpr uint32_t kBoth = NUR_IOFLAG_CENTROID | NUR_IOFLAG_SAMPLE;
+    if ((io->flags & kBoth) != kBoth) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "'%s' of the %s stage is for the centroid, and for each sample",
+                         nameOf(io), stageName(shaderOf(io)));
+}
+
 }  // namespace
 
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     TZC_TRY(checkType(io));
+    warnOfTwoPlaces(io);
     TZC_TRY(checkIsKnown(io));
     TZC_TRY(checkVertexOrPatch(io));
     const char* wanted = wantedTypeOf(io);

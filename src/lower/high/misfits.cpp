@@ -85,11 +85,15 @@ uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
     return inst->dest->swizzle;
 }
 
-// How many components the operand's variable has; 4 where it is more than one plain vector.
+// The components that the variable's type has, or an element of it, as far as that is one vector.
 uint32_t componentsOf(const NUR_Operand* operand) {
     if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VARIABLE)
         return NUR_CHANNEL_COUNT;
-    const NUR_BuiltinTypeInfo& type = typeInfo(operand->symbol->typeId);
+    const NUR_Symbol* variable = operand->symbol;
+    const bool isElement = !isBuiltinType(variable->typeId) && isBuiltinType(operand->typeId);
+    const NUR_BuiltinTypeInfo& type =
+        typeInfo(isElement ? typeInsideArrays(shaderOf(variable), variable->typeId)->typeId
+                           : variable->typeId);
     const bool isVector = type.regCount == 1 && !(type.flags & NUR_BUILTIN_PACKED) && type.channels;
     return isVector ? type.channels : uint32_t{NUR_CHANNEL_COUNT};
 }
@@ -225,10 +229,16 @@ void warnOfNumber(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
                          isShift ? "shifts by" : "divides by", static_cast<int>(number));
 }
 
-// A copy of a whole array or struct takes as many registers from the source. Behind a shorter one
-// lie other variables.
-TZC_ERR checkWholeCopy(const NUR_Inst* inst) {
-    if (inst->opcode != NUR_OP_MOV || isBuiltinType(inst->dest->typeId)) return TZC_OK;
+// Only a copy makes a whole array or struct at once, and takes as many registers from the source.
+// Behind a shorter one lie other variables.
+TZC_ERR checkWhole(const NUR_Inst* inst) {
+    if (isBuiltinType(inst->dest->typeId)) return TZC_OK;
+    if (inst->opcode != NUR_OP_MOV) {
+        return inst->dest->kind == NUR_OPND_SYMBOL
+                   ? refuseSymbol(inst, "makes one value, where MOV copies all of",
+                                  inst->dest->symbol)
+                   : TZC_OK;
+    }
     const NUR_Symbol* source = symbolOfKinds(inst->src[0], NUR_SYM_VARIABLE, NUR_SYM_UNIFORM);
     // Arrays of vertices may be declared without their length.
     if (!source || source->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) return TZC_OK;
@@ -255,7 +265,7 @@ TZC_ERR checkNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result, Nu
 
 TZC_ERR checkValues(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
-    if (!result) return checkWholeCopy(inst);
+    if (!result) return checkWhole(inst);
     TZC_TRY(checkResultModifier(inst, *result));
     if (inst->opcode >= NUR_OP_I2F && inst->opcode <= NUR_OP_F2IRND)
         TZC_TRY(checkConversion(inst, *result));
@@ -366,12 +376,26 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
 
 // ---- products and elements
 
+// The product of a matrix and a vector is as long as a column, or has a component for each column.
+void warnOfShortProduct(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
+                        const NUR_BuiltinTypeInfo& b) {
+    const bool isColumn = a.kind == NUR_TYPEKIND_MATRIX && b.kind == NUR_TYPEKIND_VECTOR,
+               isRow = a.kind == NUR_TYPEKIND_VECTOR && b.kind == NUR_TYPEKIND_MATRIX;
+    if (!isColumn && !isRow) return;
+    const uint32_t count = isColumn ? a.componentCount : b.regCount;
+    if (!(inst->dest->swizzle >> count)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage makes more components than the %u of a %s and a %s",
+                         nameOf(inst), stageName(functionOf(inst)->shader), count, a.name, b.name);
+}
+
 TZC_ERR checkProduct(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     if (!a || !b) return TZC_OK;
-    const bool fit = areAlike(*a, *b) && canMultiply(inst->opcode, *a, *b);
-    return fit ? TZC_OK : refuseTypes(inst, *a, *b);
+    if (!areAlike(*a, *b) || !canMultiply(inst->opcode, *a, *b)) return refuseTypes(inst, *a, *b);
+    if (inst->opcode == NUR_OP_MUL) warnOfShortProduct(inst, *a, *b);
+    return TZC_OK;
 }
 
 // DP2 to DP4 say themselves how many components they read.
@@ -543,9 +567,22 @@ TZC_ERR checkVertexValue(const NUR_Inst* inst, const NUR_Operand* vertex, const 
                       static_cast<int>(vertex->immediate));
 }
 
+// A register may choose an element, or have come to a wrong place.
+TZC_ERR checkElementChoice(const NUR_Inst* inst, const NUR_Operand* io,
+                           const NUR_Operand* element) {
+    if (element->kind != NUR_OPND_SYMBOL || io->kind != NUR_OPND_SYMBOL ||
+        io->symbol->kind != NUR_SYM_VARIABLE || !fitsOneRegister(io->symbol->typeId))
+        return TZC_OK;
+    return refuseSymbol(inst, "has a register for the element of what is no array,", io->symbol);
+}
+
 TZC_ERR checkAttributeLoad(const NUR_Inst* inst) {
     TZC_TRY(checkAttributeAccess(inst));
-    return checkVertexValue(inst, inst->src[1], inst->src[0], inst->dest);
+    TZC_TRY(checkVertexValue(inst, inst->src[1], inst->src[0], inst->dest));
+    TZC_TRY(checkElementChoice(inst, inst->src[0], inst->src[2]));
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
+    if (type) warnOfShortVector(inst, inst->src[0], *type);
+    return TZC_OK;
 }
 
 // Only a tessellation control stage stores its outputs, each invocation those of its own vertex or
@@ -559,6 +596,7 @@ TZC_ERR checkAttributeStore(const NUR_Inst* inst) {
         return refuseSymbol(inst, "stores what a MOV and its like write,", output->symbol);
     const NUR_Operand* vertex = inst->src[0];
     TZC_TRY(checkVertexValue(inst, vertex, output, inst->src[2]));
+    TZC_TRY(checkElementChoice(inst, output, inst->src[1]));
     const uint32_t count = shader->layout.tess.outputVertexCount;
     if (isPerPatch(output->symbol) || vertex->kind != NUR_OPND_IMMEDIATE || count < 2)
         return TZC_OK;

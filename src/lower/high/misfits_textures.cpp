@@ -134,6 +134,21 @@ TZC_ERR refuseBuffer(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), sampler.name);
 }
 
+// Which level or sample. The chip's own TEXLDL and TEXLDB can also have it behind the place.
+TZC_ERR checkIsChosen(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                      const NUR_BuiltinTypeInfo& coordinate) {
+    const bool isOfChip = inst->opcode == NUR_OP_TEXLDL || inst->opcode == NUR_OP_TEXLDB,
+               needsLevel = isOfChip && coordinate.componentCount < NUR_CHANNEL_COUNT,
+               needsSample =
+                   inst->opcode == NUR_OP_TEXLD_U && sampler.flags & NUR_BUILTIN_SAMPLER_MS;
+    const bool isGiven = inst->srcCount > 2 && inst->src[2]->kind != NUR_OPND_UNDEF;
+    if (isGiven || (!needsLevel && !needsSample)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no %s",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                      needsSample ? "sample, which NUR_Operand_SetTexldFetchMS gives it"
+                                  : "level or bias: TEXLD has one by NUR_Operand_SetTexldLod");
+}
+
 // The variable that stands for an image without a sampler, or null.
 const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
     const NUR_Symbol* symbol = symbolOfKinds(texture, NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
@@ -179,6 +194,7 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
     if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
     if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
         return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
+    TZC_TRY(checkIsChosen(inst, sampler, *coordinate));
     if (!samples(inst->opcode)) return TZC_OK;
     if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
         return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",

@@ -424,6 +424,14 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"TEXLD w, tex, vec2 v.wwww", "TEXLD .* component behind the last one of 'v'"},
         {"TEXLD w, tex, v.xy, [dpdx, v.xy]", "TEXLD .* no value for its gradient in y"},
         {"INTRINSIC v, normalize, [v, v, v]", "normalize .* has 3 arguments, and takes 1"},
+        {"MOV list, more"},
+        {"ADD list, more, more", "ADD .* makes one value, where MOV copies all of 'list'"},
+        {"CMOV.lt list, a, more, more", "CMOV .* makes one value"},
+        {"ADD vec4 list[1], a, more[2]"},
+        {"MOV vec4 pairs[1], a", "behind the last one of 'pairs'"},
+        {"TEXLD_U w, samples, i.xy", "TEXLD_U .* no sample, which NUR_Operand_SetTexldFetchMS"},
+        {"TEXLD_U w, samples, i.xy, [fetchms, 1]"},
+        {"TEXLDL w, tex, v.xy", "TEXLDL .* no level"},
     };
     for (const auto& [code, reason] : rows) {
         const ShaderPtr shader = readShader(inMain(R"(
@@ -438,6 +446,10 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
             mat3X2 global o;
             vec3 global v;
             vec4 global w;
+            vec4[3] global list;
+            vec4[3] global more;
+            vec2[3] global pairs;
+            sampler_2d_ms uniform layout(set=0 binding=2) samples;
             ivec4 global k;)",
                                                    code));
         hepTestCaptureConsole();
@@ -623,14 +635,18 @@ TEST(Expand, AConstantElementOfAVertexStaysInItsArray) {
 }
 
 TEST(Expand, WarnsOfWhatMayBeMeant) {
-    for (const auto& [code, warning] : {std::pair{"BARRIER", "BARRIER .* nobody to wait for"},
-                                        {"LOAD w, empty, 0u", "byte 16 of 'empty', which has 0"},
-                                        {"CALL @f", "calls 'f', which has no code"},
-                                        {"CALL @g", "^$"}}) {
+    for (const auto& [code, warning] :
+         {std::pair{"BARRIER", "BARRIER .* nobody to wait for"},
+          {"LOAD w, empty, 0u", "byte 16 of 'empty', which has 0"},
+          {"CALL @f", "calls 'f', which has no code"},
+          {"CALL @g", "^$"},
+          {"MUL w, tall, w", "MUL .* than the 3 of a mat4X3 and a vec4"},
+          {"MUL w.xyz, tall, w", "^$"},
+          {"MUL w, w.xyz, tall", "^$"}}) {
         const ShaderPtr shader = readShader(inMain(R"(
             struct Empty { }
             struct Empty uniform layout(std140 set=0 binding=0) empty;
-            vec4 global w;
+            vec4 global w; mat4X3 global tall;
             function @f(void)() { }
             function @g(void)() { RET })",
                                                    code));
