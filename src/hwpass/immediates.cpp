@@ -47,8 +47,6 @@ bool fitsImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value, bool mustFit
 
 }  // namespace
 
-// What one channel of a constant, or of a uniform with a value, holds; before swizzle and
-// modifiers. Nothing for other operands and for 64-bit values.
 std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Operand* source,
                                        uint32_t channel) {
     if (hasLongComponents(typeInfo(source)) || hasRunTimeIndex(source)) return {};
@@ -97,7 +95,6 @@ void tzc::makeImmediate(NUR_Operand* source, uint32_t word) {
     source->indexWord = 0;
 }
 
-// An immediate takes its negation and absolute value into its bits.
 void tzc::applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source) {
     // For complex numbers the same bits mean the conjugate.
     if (!isOfKind(source, NUR_OPND_IMMEDIATE) || !(source->modifier & kSignModifiers) ||
@@ -329,7 +326,6 @@ TZC_ERR packImmediates(NUR_Shader* shader, NUR_Inst* inst, const NUR_Const* valu
 
 }  // namespace
 
-// Afterwards the instruction has no constant operands, and only immediates that it has room for.
 TZC_ERR tzc::moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool* outChanged) {
     NUR_Shader* shader = functionOf(inst)->shader;
     NUR_Const values[NUR_MAX_SOURCES];

@@ -1,5 +1,6 @@
 /* The types of the legacy side. X gives the components of a vector, P those of a packed one, and a
- * matrix has its columns first. Shader files store the numbers. */
+ * matrix has its columns first. Images and samplers whose names end in _T are those of OpenCL C.
+ * Shader files store the numbers. */
 #ifndef TZC_LEGACY_TYPE_IDS_H
 #define TZC_LEGACY_TYPE_IDS_H
 

@@ -36,8 +36,8 @@ bool isFloat(const Value& value) {
     return typeInfo(&value.operand()).flags & NUR_BUILTIN_FLOAT;
 }
 
-// The instruction in front of which the reader's loads go. What lowering has written for an atomic
-// must stay together, so there it is the first of that.
+// The instruction in front of which a load without index goes. What lowering has written for an
+// atomic must stay together, so there it is the first of that.
 NUR_Inst* placeForLoads(NUR_Inst* reader) {
     const auto follows = [](const NUR_Inst* inst, uint32_t opcode) {
         return !startsBlock(inst) && inst->prev->opcode == opcode;
@@ -205,6 +205,7 @@ TZC_ERR LoadWriter::_tzcUF_LoadUniformFromUBO(Access& access, const NUR_Inst* sc
     uint32_t typeId = _tzcUF_GetUniformElementType(uniform);
     if (uniform->flags & NUR_UNIFLAG_MOVED_TO_CUBO)
         typeId = NUR_TypeId_ConvertHalfToUshort(shader_, typeId);
+    // What computes the address of an indexed load may stand right in front of the reader.
     Emitter code = Emitter::before(scaling ? access.inst : placeForLoads(access.inst));
     code.op(NUR_OP_LOAD, typeId, {address, &distance});
     access.load = code.last();
@@ -242,6 +243,8 @@ TZC_ERR LoadWriter::rewrite(Access& access) {
     return TZC_OK;
 }
 
+// While there are LDARRs, no operand names an address register as its own index: all that read one
+// are sources.
 TZC_ERR LoadWriter::deleteUnreadMovas() {
     if (bypassed_.empty()) return TZC_OK;
     for (NUR_Inst* inst : AllInsts(shader_)) {

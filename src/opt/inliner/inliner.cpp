@@ -30,10 +30,16 @@ uint32_t instructionLimit(const TZC_HW_CONFIG* hw, uint32_t shaderKind) {
     }
 }
 
-// How long the shader may grow. A chip with an instruction cache runs longer code than it holds.
+// How long the shader may grow. A chip with an instruction cache runs longer code than it holds:
+//
+//     level        other chips                 with a cache
+//     USUAL        what the chip holds         the same
+//     MORE         the same                    twice that, but the limit is soft
+//     UNLIMITED    the same, but with long     any length, with long
+//                  functions                   functions
 Plan::Limit limitFor(const TZC_HW_CONFIG* hw, uint32_t shaderKind, uint32_t level) {
-    const int64_t limit = instructionLimit(hw, shaderKind);
     if (level == TZC_IL_LEVEL_NONE) return {0};
+    const int64_t limit = instructionLimit(hw, shaderKind);
     const bool hasCache = tzcHW_HasFeature(hw, TZC_HW_SEPARATE_START_END_STATES);
     const bool isUnlimited = level == TZC_IL_LEVEL_UNLIMITED;
     if (level == TZC_IL_LEVEL_USUAL || !hasCache)

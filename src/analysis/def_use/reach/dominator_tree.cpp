@@ -1,4 +1,3 @@
-// The dominator tree of a whole shader's control flow, and its dominance frontiers.
 #include "analysis/def_use/reach/dominator_tree.h"
 
 #include "support/dominator_search.h"
@@ -14,7 +13,7 @@ TZC_ERR DominatorTree::build(const ShaderFlow& flow) {
 // Until numberNodes() has numbered the tree, numberOf() gives a stretch's place in flow.order().
 TZC_ERR DominatorTree::findDominators(const ShaderFlow& flow) {
     const auto order = flow.order();
-    TZC_TRY(nodes_.resize(order.size(), {.dominator = NUR_NONE, .below = {0, 1}}));
+    TZC_TRY(nodes_.resize(flow.size(), {.dominator = NUR_NONE, .below = {0, 1}}));
     for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].below.first = i;
     Vector<DominatorLink> links(mm_);
     TZC_TRY(links.resize(order.size()));
@@ -32,7 +31,7 @@ TZC_ERR DominatorTree::numberNodes(const ShaderFlow& flow) {
     for (size_t i = order.size(); --i;)
         nodes_[nodes_[order[i]].dominator].below.count += nodes_[order[i]].below.count;
     Vector<uint32_t> nextFree(mm_);  // by stretch: the number for the next one right below it
-    TZC_TRY(nextFree.resize(order.size(), 1));
+    TZC_TRY(nextFree.resize(flow.size(), 1));
     for (const uint32_t stretch : order.subspan(1)) {
         Node& node = nodes_[stretch];
         node.below.first = nextFree[node.dominator];

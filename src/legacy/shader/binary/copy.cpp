@@ -1,4 +1,6 @@
 // The copy of a legacy shader in memory. Every pointer of the copy leads to something of its own.
+// Besides what ztSHADER_Copy is declared to leave out, it lacks what is made anew on demand or by a
+// link: the built-in inputs, the data of the constant block and the maps of library links.
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/shader.h"
@@ -59,7 +61,8 @@ ztUNIFORM* twinOf(const ztSHADER& to, const ztUNIFORM* uniform) {
 }
 
 void copyLayout(ztSHADER& to, const ztSHADER& from) {
-    if (from.type != ztSHADER_TYPE_COMPUTE && from.type < ztSHADER_TYPE_TCS) return;
+    const bool isTessellationOrGeometry = from.type >= ztSHADER_TYPE_TCS;
+    if (from.type != ztSHADER_TYPE_COMPUTE && !isTessellationOrGeometry) return;
     to.layout = from.layout;
     to.inputPatchVertices = from.inputPatchVertices;
     to.workGroupSize = from.workGroupSize;

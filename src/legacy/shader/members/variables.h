@@ -29,7 +29,8 @@ TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const zt
 
 // All of the outermost array around it.
 TempRange indexingRangeOf(const ztSHADER* shader, const ztVARIABLE* variable);
-// The same for what the temp lies in: a variable with elements, or an array of outputs. Else empty.
+// The same for what the temp lies in: a variable, unless its length is 0, or an array of outputs.
+// Else empty.
 TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp);
 
 }  // namespace tzc::sl
