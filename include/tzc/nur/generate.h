@@ -10,16 +10,17 @@
 
 TZC_BEGIN_DECLS
 
-/* An index and a value are each given by a kind and a word:
+/* An index and a value are each given by a kind and a word, in two parameters:
  *
  *     kind                    word of an index                 word of a value
  *     NUR_GENKIND_IMMEDIATE   the index itself                 a constant's id
  *     NUR_GENKIND_NONE        the index itself                 a symbol's id
  *     any other               id of the symbol with it in x    a symbol's id
  *
- * An index without a kind is the number itself. Indices count registers, but for those of access
- * chains, and a sub-index, up to 3, is added to them. */
-#define NUR_GENKIND_NONE 0u
+ * Where a function takes an index and no kind for it, that is the number itself. Indices count
+ * registers, but for those of access chains. A sub-index is the column of a matrix, from 0 to 3,
+ * that begins at the index. */
+#define NUR_GENKIND_NONE 0u /* only of an offset that an access chain does not have */
 #define NUR_GENKIND_SYMBOL 3u
 #define NUR_GENKIND_IMMEDIATE 12u
 #define NUR_GENKIND_REGISTER 13u /* a symbol too: the new register of NUR_Shader_GenIndexAdd */

@@ -119,7 +119,7 @@ bool isFree(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_COLOR color) {
     return true;
 }
 
-// The weight of a range is its length for each of its links from a definition to a use.
+// The short and busy range is the lighter one, and goes: see tzcRA_ComputeLRWeights().
 TZC_RA_LR* findLighterRange(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     for (uint32_t i = ctx->active.size(); i--;) {
         TZC_RA_LR* other = ctx->active[i];

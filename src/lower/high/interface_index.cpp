@@ -62,6 +62,7 @@ class Choice {
     // Calls access(operand in one leaf, registers to add to it) for each leaf.
     template <class Access>
     void write(const Access& access) {
+        // Offsets count from the register that the operand names, which may lie inside a leaf.
         const uint32_t base = firstRegOf(operand_.symbol);
         const Value offset = wholeOffset();
         NUR_Label* done = code_.newLabel();
@@ -71,8 +72,10 @@ class Choice {
             NUR_Label* other = next ? code_.newLabel() : nullptr;
             if (next) code_.jumpIf(NUR_COND_GE, offset, ownEndOf(leaf) - base, other);
             accessLeaf(leaf, offset, leaf->firstVirReg - base, access);
-            if (next) code_.jump(done);
-            if (next) code_.place(other);
+            if (next) {
+                code_.jump(done);
+                code_.place(other);
+            }
             leaf = next;
         }
         code_.place(done);

@@ -5,7 +5,6 @@
 // *passes*, which share the registers: 64 threads on 4 cores take 4 passes, and each thread may
 // have a quarter of the registers that it could have alone.
 #include <algorithm>
-#include <cmath>
 
 #include "config/hw_limits.h"
 #include "tzc/nur/query.h"
@@ -13,27 +12,29 @@
 
 namespace {
 
-// Threads that a shader core runs in step.
-constexpr uint32_t kThreadsInStep = 4;
+// Threads that a shader core runs in step, each in a lane with its own part of the registers.
+constexpr uint32_t kLanesPerCore = 4;
 // With fewer, spilling may lack the registers that it needs itself.
 constexpr uint32_t kEnoughRegisters = 8;
 
-// Threads that one group of cores runs at a time.
-uint32_t threadsPerCoreGroup(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    return std::max(kThreadsInStep * hw->caps.threadBudget * (shader->dual16Mode ? 2 : 1), 1u);
+// Of one group of cores. In dual-16 mode each lane runs two threads, and counts twice.
+uint32_t laneCount(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    return kLanesPerCore * hw->caps.threadBudget * (shader->dual16Mode ? 2 : 1);
 }
 
-float registersOf(const NUR_Shader* shader) {
-    return static_cast<float>(std::max(shader->hwRegCount, 1u));
+// Never 0, so that one can divide by it.
+uint32_t threadsAtATime(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    return std::max(laneCount(shader, hw), 1u);
 }
 
-uint32_t passesNeeded(uint32_t items, uint32_t threads) {
-    return static_cast<uint32_t>(
-        std::ceil(static_cast<float>(items) / static_cast<float>(threads)));
+uint32_t divideUp(uint64_t dividend, uint32_t divisor) {
+    return static_cast<uint32_t>((dividend + divisor - 1) / divisor);
 }
 
-float registersPerThreadGroup(const TZC_HW_CONFIG* hw) {
-    return static_cast<float>(hw->caps.tempRegFileSize) / kThreadsInStep;
+// How many times a lane has the registers of one thread, or of `passes` threads.
+uint32_t roomInLane(const NUR_Shader* shader, const TZC_HW_CONFIG* hw, uint32_t passes = 1) {
+    const uint64_t registers = uint64_t{std::max(shader->hwRegCount, 1u)} * passes;
+    return static_cast<uint32_t>(hw->caps.tempRegFileSize / (kLanesPerCore * registers));
 }
 
 }  // namespace
@@ -61,7 +62,7 @@ uint32_t NUR_Shader_IsRegCountLimitedByWorkGroup(const NUR_Shader* shader) {
 uint32_t NUR_Shader_GetMaxRegCountForWorkGroup(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const uint32_t base = tzcGetHwMaxTempRegCount(hw);
     if (!NUR_Shader_IsRegCountLimitedByWorkGroup(shader)) return base;
-    const uint32_t threads = threadsPerCoreGroup(shader, hw);
+    const uint32_t threads = threadsAtATime(shader, hw);
     uint32_t passes;
     if (shader->kind == NUR_SHADER_COMPUTE) {
         auto& layout = shader->layout.compute;
@@ -69,9 +70,9 @@ uint32_t NUR_Shader_GetMaxRegCountForWorkGroup(NUR_Shader* shader, const TZC_HW_
             layout.isGroupSizeAdjusted = 1;
             layout.defaultGroupSize = ztGetHWCaps()->assumedWorkGroupSize;
         }
-        passes = passesNeeded(NUR_Shader_GetWorkGroupSize(shader), threads);
+        passes = divideUp(NUR_Shader_GetWorkGroupSize(shader), threads);
     } else if (shader->kind == NUR_SHADER_TC) {
-        passes = passesNeeded(shader->layout.tess.outputVertexCount, threads);
+        passes = divideUp(shader->layout.tess.outputVertexCount, threads);
     } else {
         return base;
     }
@@ -90,40 +91,31 @@ uint32_t NUR_Shader_CheckEvenWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONF
     return size[0] % 2 == 0 || size[1] % 2 == 0 || size[2] % 2 == 0;
 }
 
+// How many threads may be there at a time: twice as many as have room, as of groups below.
 uint32_t NUR_Shader_CalcConcurrentWorkItems(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    auto count = static_cast<uint32_t>(registersPerThreadGroup(hw) / registersOf(shader));
-    count *= (shader->dual16Mode ? 2 : 1) * hw->caps.threadBudget;
-    return count ? 2 * kThreadsInStep * count : 2;
+    return std::max(2 * roomInLane(shader, hw) * laneCount(shader, hw), 2u);
 }
 
-// How many groups may be there at a time. For example, with 256 registers, 10 for each thread, and
-// 16 threads at a time, 25 times 16 threads have room:
+// How many groups may be there at a time. For example, with 16 lanes of 256 registers, and 10 for
+// each thread, 25 times 16 threads have room:
 //
 //     groups of 8 threads     so 50 groups have
-//     groups of 40 threads    take 3 passes each, so 8 groups have. But where only one thread is
-//                             left, two of the passes have ended, and others have come: 24
+//     groups of 40 threads    take 3 passes each, so 8 groups have. But when two passes of each
+//                             have ended, others have come in their place: 24
 //
 // And groups find their places in turn, so that one that runs longer still holds its own when as
 // many others have come and gone: hence twice as many.
 uint32_t NUR_Shader_CalcConcurrentWorkGroups(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    const uint32_t threads = threadsPerCoreGroup(shader, hw);
+    const uint32_t threads = threadsAtATime(shader, hw);
     const uint32_t items = std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
-    const float file = registersPerThreadGroup(hw);
-    const float registers = registersOf(shader);
-    uint32_t count;
-    if (threads >= items) {
-        const double ready = static_cast<double>(threads) * std::trunc(file / registers);
-        count = static_cast<uint32_t>(std::ceil(ready / items));
-    } else {
-        const float passes = static_cast<float>(passesNeeded(items, threads));
-        count = static_cast<uint32_t>(passes * std::floor(file / (registers * passes)));
-    }
-    return count ? 2 * count : 2;
+    const uint32_t passes = divideUp(items, threads);
+    const uint32_t count = passes == 1 ? divideUp(uint64_t{threads} * roomInLane(shader, hw), items)
+                                       : passes * roomInLane(shader, hw, passes);
+    return std::max(2 * count, 2u);
 }
 
 uint32_t NUR_Shader_CalcWorkGroupsPerCoreGroup(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    uint32_t count =
-        threadsPerCoreGroup(shader, hw) / std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
+    uint32_t count = threadsAtATime(shader, hw) / std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
     const uint32_t localSize = NUR_Shader_GetLocalMemorySize(shader);
     if (shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY && localSize) {
         count = std::min(count, hw->caps.localMemorySize / localSize);

@@ -176,7 +176,7 @@ void Plan::keepShort(Vector<Row*>& candidates) {
             if (callee.isTaken) caller.size = std::min(caller.size + callee.size, kMany);
         }
     }
-    candidates.eraseIf([](const Row* row) { return !row->isTaken; });
+    candidates.eraseIf([](Row* row) { return !std::exchange(row->isTaken, false); });
 }
 
 // Whether the shader would stay within the limit with all of them.

@@ -42,6 +42,7 @@ uint32_t updateOpcode(const TZC_LOOP_IV* iv) {
     return iv->update->opcode == NUR_OP_SUB ? uint32_t{NUR_OP_ADD} : iv->update->opcode;
 }
 
+// Only a uint is counted by shifts.
 uint32_t nextValue(const TZC_LOOP_IV* iv, uint32_t value) {
     if (iv->typeId == NUR_TYPE_FLOAT)
         return std::bit_cast<uint32_t>(std::bit_cast<float>(value) +
@@ -95,7 +96,8 @@ bool isVisionButReadOrDot(const NUR_Inst* inst) {
     return isVision(inst) && !std::ranges::count(kReadsAndDots, uint32_t{inst->opcode});
 }
 
-// Whether the loop reads memory often enough for the reads of several rounds to overlap.
+// Whether the loop reads memory often enough for the reads of several rounds to overlap. Its first
+// and last block count, which every round runs; what lies between is mostly one of several ways.
 bool gainsByOverlap(const TZC_LOOP_INFO* loop) {
     const TZC_BASIC_BLOCK* head = loop->head;
     uint32_t reads = countInsts(head, loadsOrSamples) + countInsts(head, readsImage);

@@ -165,8 +165,8 @@ bool areHeldApart(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
            });
 }
 
-// Whether B's result would fit beside A's, but for others that write there, or a value that A's
-// register holds for a whole loop.
+// Whether B's result would fit beside A's if nobody else wrote to A's register, and that kept no
+// value for a whole loop.
 bool isCrowdedOut(const TZC_VEC& vec, const NUR_Inst* a, const NUR_Inst* b) {
     const uint32_t wanted = channelCount(b->dest->swizzle);
     return regOf(a->dest) != regOf(b->dest) &&
@@ -418,11 +418,9 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     TZC_TRY(bringTogether(vec, a, b, &areTogether));
     if (!areTogether) return TZC_OK;
 
-    const bool isMerged = b->dest->swizzle != 0;
-    *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
-    if (isMerged) {
-        TZC_TRY(merge(vec, a, b));
-    }
+    const bool hasRest = b->dest->swizzle != 0;
+    *outcome = isAtA || !hasRest ? Outcome::kAtA : Outcome::kAtB;
+    if (hasRest) TZC_TRY(merge(vec, a, b));
     if (*outcome == Outcome::kAtB) TZC_TRY(vec.chains.moveBefore(b, a));
     // Merged constants are counted, since each takes a constant register. B's go.
     for (const NUR_Operand* source : sourcesOf(b)) vec.mergedConstants.erase(source);
@@ -504,7 +502,8 @@ TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_
     return TZC_OK;
 }
 
-// Such as the places on both sides of another. Each has met its own kind by then.
+// Merges sums with differences, such as `place + step` with `place - step`. Each has met its own
+// kind by then.
 TZC_ERR joinSumsAndDifferences(TZC_VEC& vec, std::span<const Group> groups,
                                Vector<NUR_Inst*>& both) {
     const auto groupOf = [groups](uint32_t opcode) {

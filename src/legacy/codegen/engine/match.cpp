@@ -61,6 +61,7 @@ bool isClosedRun(const Site& site, uint32_t count) {
         if (tree->codeArray[site.index + row].owner != tree->codeArray[site.index].owner ||
             isEnteredFromOutside(tree, site.index, site.index + row))
             return false;
+        // Of what a jump guards, only MOVs read anything, and they have one source.
         if (startsWithJump && (inst.saturate || inst.target.indexMode || inst.source[0].indexMode))
             return false;
     }
@@ -162,8 +163,8 @@ bool bindSource(Match& match, int8_t reference, uint32_t row, uint32_t slot) {
             agreeAt(inst.target.enable, inst.source[slot].swizzle, ztSL_SWIZZLE_XYZW));
 }
 
-// Ties each number of the rows to the operand that it names. Where a source comes twice,
-// repeatsAgree() compares them, once all are seen in the channels of the result.
+// Ties each number of the rows to the operand that it names; 0 names none. Where a source comes
+// twice, repeatsAgree() compares them, once all are seen in the channels of the result.
 bool bind(Match& match, Rows rows) {
     for (uint32_t row = 0; row < rows.size(); ++row) {
         if (rows[row].dest && !bindTarget(match, match.operands[rows[row].dest], row)) return false;

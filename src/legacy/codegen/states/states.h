@@ -62,7 +62,9 @@ uint32_t countInputRows(const StageStates& stage);
 // Tells the chip the sizes of a kernel's inputs, the ids of its work items. The first id takes
 // none, and each other counts as a varying of two components.
 void programIdSizes(StageStates& stage);
+// Tells the chip these control bits, and those that any stage has.
 void programControl(StageStates& stage, uint32_t bits);
+// Without those behind the last one that is used.
 uint32_t usedConstantCount(const ztCODEGEN* codegen);
 
 // State number `index` of those that hold `bits` bits of each value.

@@ -134,6 +134,7 @@ ztSTATUS gatherUniforms(const Side& other, Side& side, int32_t* offset) {
         if (!uniform || !belongsInBlock(side.shader, uniform)) continue;
         if (!side.block)
             TZC_TRY(addBlock(side.shader, ztDEFAULT_UBO_NAME, ztBLOCK_LAYOUT_PACKED, &side.block));
+        // So it is laid out alone. Its siblings have their own turn.
         uniform->nextSibling = uniform->prevSibling = -1;
         TZC_TRY(_ztLayoutDefaultUBOUniforms(other, side, position, offset));
         _ztInsertDefaultUBOUniform(side, static_cast<int16_t>(position));

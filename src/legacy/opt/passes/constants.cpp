@@ -102,7 +102,8 @@ class Propagation {
     }
 
     // Finds whether any way into the block is open, and which merged values are constants. Ways
-    // from the end of a loop, whose blocks the block dominates, do not make it reached.
+    // from the end of a loop, whose blocks the block dominates, do not make it reached. The start
+    // of a function, a block without codes, never comes here, and its way is open.
     void enter(uint32_t at) {
         const Block& block = flow_.blocks[at];
         bool isReached = false;
