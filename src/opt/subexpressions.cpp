@@ -172,7 +172,8 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
     return hash;
 }
 
-// A hash that stays the same when the first two sources of a commutative operation change places.
+// A hash that stays the same when the first two sources of a common commutative operation change
+// places. Rare ones are only found as they stand.
 uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
     const bool isCommutative = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_MUL ||
                                inst->opcode == NUR_OP_MUL_Z || inst->opcode == NUR_OP_MAD;

@@ -258,6 +258,20 @@ TEST_F(Dump, PrintsTypesIntoABuffer) {
               "}");
 }
 
+TEST_F(Dump, RefusesTypesWithEndlessNames) {
+    shader_ = readShader("VK:vertex");
+    NUR_Shader* shader = shader_.get();
+    uint32_t nameId, structId, arrayId;
+    ASSERT_EQ(NUR_Shader_AddString(shader, std::string(2000, 'n').c_str(), &nameId), TZC_OK);
+    ASSERT_EQ(NUR_Shader_AddStructType(shader, 0, nameId, 0, &structId), 0u);
+    ASSERT_EQ(NUR_Shader_AddArrayType(shader, structId, 3, 0, &arrayId), 0u);
+    for (const uint32_t typeId : {structId, arrayId}) {
+        char text[3000] = "untouched";
+        EXPECT_EQ(NUR_Type_DumpToString(shader, typeId, text, sizeof text), TZC_ERR_TOO_SHORT);
+        EXPECT_STREQ(text, "untouched");
+    }
+}
+
 TEST_F(Dump, PrintsTheNamesOfTypes) {
     shader_ = readShader("VK:vertex");
     NUR_Shader* shader = shader_.get();

@@ -1,5 +1,5 @@
 // The handlers of the patch directives. ztSHADER_DynamicPatch has checked the stage and the
-// payload, and hands them packed code.
+// payload, and hands them code without spare NOPs.
 #pragma once
 
 #include "builtins/patch/members.h"

@@ -16,7 +16,8 @@ namespace {
 struct Choice {
     const char* suffix;
     uint8_t code;
-    // the same where the chip reads images itself, and so converts the formats that it knows
+    // The same where the chip reads images itself, and so converts the formats that it knows. There
+    // halves and ARGB still have codes of their own, but share the functions of others.
     const char* readSuffix;
     uint8_t readCode;
 };
@@ -199,5 +200,5 @@ uint32_t tzcImageSamplerNeedLibFuncForHWCfg(const TZC_IMAGE_DESC* image, uint32_
                     isImage ? tzcGetImageLibModeForHWCfg(hw) : uint32_t{TZC_IMAGE_LIB_LOAD});
     if (outMode) *outMode = read.mode;
     if (outConfig) *outConfig = isImage ? read.configWord(true) : 0;
-    return !canReadItself(*image, read, sampler, hw);
+    return !canReadItself(*image, read, sampler, hw);  // so 1 also without an image
 }

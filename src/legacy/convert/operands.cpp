@@ -117,6 +117,7 @@ Value Operands::inUniform(const sl::Source& source) {
     NUR_Symbol* symbol = symbolIn(c_.uniforms, position);
     if (!symbol) return fail("uniform", source.number());
     symbol->flags |= NUR_UNIFLAG_USED;
+    // Samplers and images have no registers: their elements are counted one by one.
     if (symbol->kind != NUR_SYM_UNIFORM && offset && !source.isIndexed())
         return Value(symbol).element(offset);
     return inSymbol(symbol, offset);

@@ -22,6 +22,7 @@ using namespace tzc;
 
 namespace {
 
+// The slots of the stages. A compute stage is alone, and takes the first.
 constexpr uint32_t kFirst = TZC_PEP_STAGE_VERTEX, kFragment = TZC_PEP_STAGE_FRAGMENT;
 
 // Calls place(slot, record, profile) for the stages that are there, until one does not fit.
@@ -94,8 +95,8 @@ bool codeFitsStates(const ztHW_CAPS& caps, CodeLengths lengths, Shortage& shorta
            shortage.fits(fragment.stage, fragment.instCount, caps.psInstLimit);
 }
 
-// In all but a small area the fragment code ends at the top. The stages between vertex and fragment
-// always run from video memory.
+// In all but a small area the fragment code ends at the top. For stages between vertex and fragment
+// the place means nothing: link/states/primitives.cpp always puts their code into video memory.
 void placeInStates(uint32_t areaSize, TZC_HW_STAGE_RECORD& record) {
     constexpr uint32_t kSmallArea = 256, kMediumArea = 1024;
     if (areaSize <= kSmallArea) return;
@@ -146,6 +147,7 @@ bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& short
     const uint32_t mode = modeOf(records, TZC_HINT_allocCrByUnifiedMode);
     uint32_t next = 0;
     return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
+        // Compute has no partition of its own.
         const uint32_t partition = isCompute(sep) ? kFragment : slot;
         const auto fitsPartition = [&] {
             return shortage.fits(sep, constantsOf(sep), partitions[partition]);

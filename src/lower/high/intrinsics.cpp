@@ -242,22 +242,22 @@ constexpr TZC_PATTERN kQuerySamples[] = {{{kCall},
 // The layer of an array is the nearest whole number from 0 on; a line is the row y = 0 of a plane.
 constexpr Slot kModifiers = o3(takeModifiers);
 constexpr Slot kLineModifiers = o3(inTurn<takeModifiers, flattenGradients>);
-#define LINE_AND_LAYER                                                                            \
-    emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_X>), o3(inTurn<takeArgument<1>, pickX>)),         \
-    emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_Y>), kZero),                                      \
-    emit(NUR_OP_ADD, t1(writeFloatTo<NUR_ENABLE_Z>), o3(inTurn<takeArgument<1>, pickY>), kHalf),  \
+#define LINE_AND_LAYER                                                                             \
+    emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_X>), o3(inTurn<takeArgument<1>, pickX>)),          \
+    emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_Y>), kZero),                                       \
+    emit(NUR_OP_ADD, t1(writeFloatTo<NUR_ENABLE_Z>), o3(inTurn<takeArgument<1>, pickY>), kHalf),   \
     emit(NUR_OP_FLOOR, t1(writeFloatTo<NUR_ENABLE_Z>), t1(inTurn<readZ, setType<NUR_TYPE_FLOAT>>)),\
-    emit(NUR_OP_MAX, t1(writeFloatTo<NUR_ENABLE_Z>), t1(inTurn<readZ, setType<NUR_TYPE_FLOAT>>),  \
+    emit(NUR_OP_MAX, t1(writeFloatTo<NUR_ENABLE_Z>), t1(inTurn<readZ, setType<NUR_TYPE_FLOAT>>),   \
          kZero)
-#define SAMPLE_OTHER_ARRAYS(opcode)                                                      \
-    {{kCall.when(argumentIs<0, isRectangle>, argumentIs<1, isFloat>)},                      \
-     {emit(opcode, o1, a0, a1, kModifiers)}},                                            \
-    {{kCall.when(argumentIs<0, isLayered>, argumentIs<1, isFloat>)},                             \
+#define SAMPLE_OTHER_ARRAYS(opcode)                                    \
+    {{kCall.when(argumentIs<0, isRectangle>, argumentIs<1, isFloat>)}, \
+     {emit(opcode, o1, a0, a1, kModifiers)}},                          \
+    {{kCall.when(argumentIs<0, isLayered>, argumentIs<1, isFloat>)},   \
      {emit(NUR_OP_MOV, t1, o3(takeCoordinate)),                        \
-      emit(NUR_OP_ADD, t1(onLayer), t1(onLayer), kHalf),                                 \
-      emit(NUR_OP_FLOOR, t1(onLayer), t1(onLayer)),                                      \
-      emit(NUR_OP_MAX, t1(onLayer), t1(onLayer), kZero),                                 \
-      emit(opcode, o1, a0, t1(readWhole), kModifiers)},           \
+      emit(NUR_OP_ADD, t1(onLayer), t1(onLayer), kHalf),               \
+      emit(NUR_OP_FLOOR, t1(onLayer), t1(onLayer)),                    \
+      emit(NUR_OP_MAX, t1(onLayer), t1(onLayer), kZero),               \
+      emit(opcode, o1, a0, t1(readWhole), kModifiers)},                \
      TZC_PATTERN_UNTYPED_TEMPS}
 
 constexpr TZC_PATTERN kTexld[] = {

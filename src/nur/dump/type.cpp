@@ -127,13 +127,15 @@ TZC_ERR NUR_Type_DumpPrefix(TZC_DUMPER* dumper, const NUR_Type* type, uint32_t d
 TZC_ERR NUR_Type_DumpToString(NUR_Shader* shader, uint32_t typeId, char* buffer, uint32_t size) {
     const NUR_Type* type = typeAt(shader, typeId);
     if (!type) return TZC_ERR_FAILURE;
-    char text[1024] = "";
+    // What does not fit the dumper is lost with all before it, and so with the mark.
+    constexpr char kMark = 1;
+    char text[1024] = {kMark};
     TZC_DUMPER dumper;
     tzcDumper_Initialize(&dumper, nullptr, nullptr, text, sizeof text);
+    dumper.position = 1;
     dumper.shader = shader;
     TZC_TRY(NUR_Type_Dump(&dumper, type, true, NUR_TYPEDUMP_PLAIN_POINTER | NUR_TYPEDUMP_TIGHT));
-    if (size < dumper.position + 1) return TZC_ERR_TOO_SHORT;
-    std::memcpy(buffer, text, dumper.position);
-    buffer[dumper.position] = '\0';
+    if (text[0] != kMark || size < dumper.position) return TZC_ERR_TOO_SHORT;
+    std::memcpy(buffer, text + 1, dumper.position);  // with the zero at its end
     return TZC_OK;
 }

@@ -88,7 +88,7 @@ void tzcDIDestroyContext(TZC_DI_CONTEXT* context) {
 uint32_t tzcDIAddString(TZC_DI_CONTEXT* context, const char* string) {
     if (!context || !string) return TZC_DI_NO_NAME;
     const size_t size = strlen(string) + 1;
-    if (size > 1) {
+    if (size > 1) { /* an empty one is not worth the search */
         for (uint32_t offset = 0; offset < context->stringSize;) {
             const char* stored = context->strings + offset;
             if (ztoOS_StrCmp(stored, string) == 0) return offset;

@@ -59,8 +59,8 @@ void makeUnconditional(ztSL_INSTRUCTION& jump) {
     setSource(jump, 1, {});
 }
 
-// Whether the jump may be the first of several that become one; see mergeRun(). The vector jump is
-// taken when no member is, so it must need all components, as all but NE do.
+// Whether the jump may be the first of several that become one; see mergeRun(). That one has the
+// inverse condition, which must need all components: so no EQ, for NE needs only one.
 bool startsRun(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
     const uint32_t condition = inst.target.condition;
     const bool isOrdered =
@@ -91,7 +91,7 @@ bool continuesRun(const ztOPT_CODE* first, const ztOPT_CODE* code) {
 
 // `JMP.L far, a.x, b.x; JMP.L far, a.y, b.y; next:` becomes `JMP.GE next, a.xy, b.xy; JMP far;
 // next:`. A JMP needs all components, so the first is taken only when neither test holds. Gives the
-// last jump of the run.
+// last jump of the run, behind which stands at least the RET that ends each list.
 ztOPT_CODE* mergeRun(ztOPT_CODE* first) {
     ztSL_INSTRUCTION& merged = first->instruction;
     ztOPT_CODE* last = first;
@@ -169,7 +169,8 @@ ztSTATUS ztOpt_MergeBranches(ztOPTIMIZER* optimizer) {
     for (uint32_t id = 0; id < codes.size(); ++id) {
         if (!startsRun(optimizer, codes[id]->instruction)) continue;
         const uint32_t last = mergeRun(codes[id])->id;
-        hasChanged |= std::exchange(id, last) != last;
+        hasChanged |= last != id;
+        id = last;
     }
     // A jump to the jump right behind it goes where that one goes.
     for (uint32_t id = codes.size(); id--;) {

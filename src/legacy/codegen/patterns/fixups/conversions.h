@@ -58,7 +58,8 @@ ztSTATUS clamp(Row& row) {
     return placeConstant(row.codegen, row.inst, 1, isFloat ? bitsOf(bound) : uint32_t(bound));
 }
 
-// The mask, or the distance of the shifts, that cuts a value to the format of the result.
+// The mask, or the distance of the shifts, that cuts a value to the format of the result. Their
+// rows never have one without a width: long integers are left to the built-in library.
 inline ztSTATUS _ztCG_SetMaskByTarget(Row& row) {
     TZC_TRY(setType(row, ztSL_UINT));
     return placeConstant(row.codegen, row.inst, 2, UINT32_MAX >> (32 - widthOf(row.format())));
