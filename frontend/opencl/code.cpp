@@ -116,11 +116,6 @@ Operand Code::operandOf(const Value& value, bool keepsHalves) {
     return whole.picked(components);
 }
 
-// Whatever has 64-bit integers takes the road that knows them.
-void Code::noteFormat(const Value& value) {
-    if (value.isLong()) builder_.shader()->flags |= ztSHADER_FLAG_NEEDS_INT64;
-}
-
 Value Code::gathered(const Value& value) {
     const auto isWithFirst = [&](const Lane& lane) { return shareOperand(lane, value.lanes[0]); };
     return std::ranges::all_of(value.lanes, isWithFirst) ? value : copy(value);
@@ -128,7 +123,6 @@ Value Code::gathered(const Value& value) {
 
 void Code::write(uint32_t opcode, const Value& target, const Value& a, const Value& b,
                  const Modifiers& modifiers) {
-    for (const Value& operand : {target, a}) noteFormat(operand);
     const bool converts = opcode == ztSL_CONV;
     builder_.add({opcode, operandOf(target, converts), operandOf(gathered(a), converts),
                   operandOf(gathered(b)), modifiers.condition, modifiers.rounding,
@@ -250,7 +244,6 @@ std::pair<Value, Value> Code::split(const Value& value) {
 }
 
 void Code::jump(uint32_t label, uint32_t condition, const Value& a, const Value& b) {
-    noteFormat(a);
     builder_.jumpIf(condition, operandOf(a), operandOf(b.as(a.format)), label);
 }
 

@@ -109,7 +109,6 @@ class Code {
 
   private:
     Operand operandOf(const Value& value, bool keepsHalves = false);
-    void noteFormat(const Value& value);
 
     legacy::Builder builder_;
     // The words that 64-bit lanes were made of, by temp and component.

@@ -201,8 +201,8 @@ TZC_ERR ProgramLinker::checkStages() const {
     }
     if (slots[TZC_PEP_STAGE_COMPUTE] && isOpenClKernel(slots[TZC_PEP_STAGE_COMPUTE])) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                          "the compute stage is a kernel of NUR_API_CL, which tzcCreateKernel "
-                          "takes");
+                          "the compute stage is a kernel: tzcCreateKernel takes those of NUR, and "
+                          "ztLinkKernel those of a ztSHADER");
     }
     if (has(TZC_COMPILE_SEPARATE_STAGES)) return TZC_OK;
     if (slots[TZC_PEP_STAGE_COMPUTE]) {

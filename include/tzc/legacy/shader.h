@@ -49,7 +49,7 @@ enum {
     ztSHADER_FLAG_FIXED_ENTRY_TEMPS = 0x400, /* entry parts of kernels work in temps 0 to 7 */
     /* A link gives each work group its part of the memory for shared variables. */
     ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY = 0x800,
-    ztSHADER_FLAG_NEEDS_INT64 = 0x1000, /* the 64-bit integer library patch */
+    ztSHADER_FLAG_NEEDS_INT64 = 0x1000, /* a kernel with 64-bit integers: builders set it */
     ztSHADER_FLAG_TO_NUR_2000 = 0x2000,
     ztSHADER_FLAG_KEEP_RESULTS = 0x4000,       /* also those that nobody reads */
     ztSHADER_FLAG_CHIP_SHARED_MEMORY = 0x8000, /* shared variables lie in the chip's own memory */

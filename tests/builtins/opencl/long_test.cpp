@@ -80,7 +80,6 @@ class Longs : public testing::TestWithParam<std::tuple<bool, uint32_t>> {
         useChip("full");
         const uint32_t flags = useKernelLevel(std::get<uint32_t>(GetParam()));
         Kernel kernel(parseLegacy(kernelFor(rows, format())).get(), "k");
-        kernel.shader()->flags |= ztSHADER_FLAG_NEEDS_INT64;
         frontend::patchLongIntegers(kernel.shader());
         ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
 

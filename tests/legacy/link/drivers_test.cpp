@@ -1879,6 +1879,28 @@ TEST(LegacyLink, WarnsOfAStateThatHoldsAProgram) {
     (void)ztFreeProgramState(&state);
 }
 
+// The driver keeps the places of the link beside the binary.
+TEST(LegacyLink, WarnsOfAStateThatHoldsAComputeProgramWhereOneIsLoaded) {
+    useChip("full");
+    Shaders shaders(
+        {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n"
+         "MOV u2, 1u\n STORE u2, S, 0u"});
+    ztPROGRAM_STATE linked{}, loaded{}, first{};
+    ASSERT_EQ(ztLinkProgram(1, shaders.all.data(), kFlags, nullptr, &linked), ztSTATUS_OK);
+    void* binary = nullptr;
+    uint32_t size = 0;
+    ASSERT_EQ(ztSaveComputeProgram(shaders.all[0], &linked, &binary, &size), ztSTATUS_OK);
+    loaded.patchOffsets = linked.patchOffsets;
+    for (const bool isHeld : {false, true}) {
+        first = loaded;
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztLoadComputeProgram(binary, size, shaders.all[0], &loaded), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole().find("still has a program") != std::string::npos, isHeld);
+    }
+    for (ztPROGRAM_STATE* state : {&first, &loaded, &linked}) (void)ztFreeProgramState(state);
+    (void)ztoOS_Free(nullptr, binary);
+}
+
 // The driver frees the state whatever the link says.
 TEST(LegacyLink, AStateThatWasNeverZeroedIsNotFreed) {
     useChip("full");

@@ -3,11 +3,13 @@
 #include <gmock/gmock.h>
 
 #include "bed/chip.h"
+#include "bed/option_word.h"
 #include "bed/refusal.h"
 #include "hep_test.h"
 #include "legacy/link/random_programs.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/views.h"
+#include "tzc/legacy/binary.h"
 #include "tzc/legacy/merge.h"
 #include "tzc/legacy/patch.h"
 
@@ -365,6 +367,169 @@ TEST(LegacyMistakes, TheMemoryOfAWorkGroupHasASize) {
         EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
                           isWrong ? "nothing of the kind ztUNIFORM_KIND_KERNEL_ARG_LOCAL" : ""),
                   "");
+    }
+}
+
+TEST(LegacyMistakes, AnAtomicCounterHasAPlaceInABuffer) {
+    constexpr ztSTATUS kInvalid = ztSTATUS_INVALID_DATA;
+    const std::tuple<void (*)(ztUNIFORM * counter), ztSTATUS, const char*> rows[] = {
+        {[](ztUNIFORM*) {}, ztSTATUS_OK, ""},
+        {[](ztUNIFORM* counter) { counter->offset = -1; }, kInvalid, "'hits' .* the offset -1"},
+        {[](ztUNIFORM* counter) { counter->offset = 2; }, kInvalid, "'hits' .* the offset 2"},
+        {[](ztUNIFORM* counter) { counter->counterBuffer = 1; }, kInvalid,
+         "counterBuffer of 'hits' .* is a counter"},
+        {[](ztUNIFORM* counter) { counter->type = ztTYPE_UINT; }, ztSTATUS_OK,
+         "'hits' .* of type uint, and not ztTYPE_ATOMIC_UINT"},
+    };
+    useChip("full");
+    for (const auto& [change, status, reason] : rows) {
+        LegacyProgram program(
+            {"compute layout(4, 1, 1, 1)\n uniform uint buffer\n uniform atomic_uint hits "
+             "offset(4)\n"
+             "ATOMADD u2.x, hits, 1u"});
+        ztUNIFORM* counter = program.shaders[0]->uniforms[1];
+        counter->flags |= ztUNIFORM_FLAG_ATOMIC_COUNTER;
+        counter->counterBuffer = 0;
+        change(counter);
+        EXPECT_EQ(faultOf(program, kFlags, status, reason), "") << reason;
+    }
+}
+
+TEST(LegacyMistakes, OnlySomeStagesOfAChipReachImagesThemselves) {
+    const std::string code =
+        " uniform image2D flat\n MOV i2, 0\n IMAGE_RD t1, flat, i2\n IMAGE_WR t1, flat, i2";
+    for (const bool hasImages : {true, false}) {
+        useChip("full");
+        ztHW_SetFeature(ztGetHWCaps(), TZC_HW_IMAGE_INSTS, hasImages);
+        LegacyProgram program({"compute layout(4, 1, 1, 1)\n" + code});
+        EXPECT_EQ(faultOf(program, kFlags, hasImages ? ztSTATUS_OK : ztSTATUS_INVALID_DATA,
+                          hasImages ? "" : "the chip has no instructions for images"),
+                  "");
+    }
+}
+
+TEST(LegacyMistakes, SharedVariablesFitIntoTheirBlock) {
+    useChip("full");
+    for (const uint32_t size : {64, 16}) {
+        LegacyProgram program(
+            {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n"
+             "storageblock #mine size(64) shared { uint4 a[4] offset(0) }\n"
+             "MOV u3.x, 0u\n LOAD u2, #mine, u3.x\n STORE u2, S, 0u"});
+        program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
+        program.shaders[0]->storageBlocks[1]->byteSize = size;
+        program.shaders[0]->variables[1]->arrayStride = 16;
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          size == 64 ? "" : "'#mine' .* has members behind its byteSize"),
+                  "");
+    }
+}
+
+// Its arguments reach the body through temps, which the entry part fills.
+TEST(LegacyMistakes, AKernelTakesItsArgumentsAsItDeclaresThem) {
+    const std::string text =
+        "kernels\n uniform uint #constants\n"
+        "kernel k(global data = u8.x, global part = u9.x, global size = u10.x) size(1, 1, 1) {\n"
+        "LOAD u11.x, #constants, 4u\n STORE u11.x, u8.x, 0u\n STORE u11.x, u9.x, 0u\n RET\n }";
+    const std::tuple<void (*)(ztSHADER*), ztSTATUS, const char*> rows[] = {
+        {[](ztSHADER*) {}, ztSTATUS_OK, ""},
+        {[](ztSHADER* kernel) {
+             kernel->kernelFunctions[0]->function.arguments[0].qualifier = ztARGUMENT_OUT;
+         },
+         ztSTATUS_OK, "of 'k' in temp 8 .* is a ztARGUMENT_OUT, and a kernel has no results"},
+        {[](ztSHADER* kernel) { kernel->kernelFunctions[0]->function.arguments[0].enable = 2; },
+         ztSTATUS_OK, "moves 'data' to components of temp 8"},
+        {[](ztSHADER* kernel) { kernel->constantMemorySize = 4; }, ztSTATUS_OK,
+         "reads byte 4 of its constant memory, which has 4"},
+        {[](ztSHADER* kernel) {
+             for (ztSL_INSTRUCTION& inst : tzc::codeOf(kernel))
+                 if (inst.opcode == ztSL_LOAD) inst.opcode = ztSL_STORE;
+         },
+         ztSTATUS_INVALID_DATA, "writes to its constant memory"},
+    };
+    useChip("full");
+    constexpr uint32_t kConstants[2] = {1, 2};
+    for (const auto& [change, status, reason] : rows) {
+        LegacyProgram program({text});
+        ztSHADER* kernel = program.shaders[0].get();
+        ASSERT_EQ(ztSHADER_SetConstantMemorySize(kernel, sizeof kConstants, kConstants),
+                  ztSTATUS_OK);
+        for (ztUNIFORM* uniform : tzc::uniformsOf(kernel))
+            if (tzc::sl::nameOf(uniform) == "#constants")
+                tzc::sl::setKind(uniform, ztUNIFORM_KIND_CONSTANT_ADDRESS);
+        change(kernel);
+        EXPECT_EQ(faultOf(program, kFlags, status, reason), "") << reason;
+    }
+}
+
+// The number of the group times that size leads to its part.
+TEST(LegacyMistakes, TheEntryPartTellsTheLocalMemoriesOfGroupsApart) {
+    useChip("full");
+    for (const bool isTold : {true, false}) {
+        LegacyProgram program(
+            {"kernels\n attribute uint3 #group_id\n"
+             "kernel k(global data = u8.x, global part = u9.x, global size = u10.x) "
+             "size(1, 1, 1) {\n MUL u11.x, #group_id.x, u10.x\n ADD u11.x, u11.x, u9.x\n"
+             "STORE u8, u11.x, 0u\n STORE u8, u8.x, 0u\n RET\n }"});
+        ztSHADER* kernel = program.shaders[0].get();
+        tzc::sl::setKind(kernel->uniforms[1], ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
+        tzc::sl::setKind(kernel->uniforms[2], ztUNIFORM_KIND_LOCAL_MEMORY_SIZE);
+        for (const uint32_t argument : {1, 2})
+            if (isTold || argument == 1)
+                kernel->uniforms[argument]->flags |= ztUNIFORM_FLAG_READ_DIRECTLY;
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("nothing reads 'size'") == std::string::npos, isTold) << console;
+    }
+}
+
+// The chip only moves them, word by word, and the driver leads the rest to a library.
+TEST(LegacyMistakes, SumsOf64BitsNeedADirective) {
+    useChip("full");
+    const OptionWord leavesThemToTheDriver(ztOPTION_CL_INT64_IN_NUR, 0);
+    for (const char* opcode : {"XOR_BITWISE", "ADD"}) {
+        LegacyProgram program(
+            {std::string("kernels\n kernel k(global data = u8.x) size(1, 1, 1) {\n"
+                         "LOAD temp.long(9).hp.x, u8.x, 0u\n ") +
+             opcode +
+             " temp.long(9).hp.x, temp.long(9).hp.x, temp.long(9).hp.x\n"
+             "STORE temp.long(9).hp.x, u8.x, 8u\n RET\n }"});
+        const bool isSum = opcode[0] == 'A';
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), isSum ? ztSTATUS_FAILED : ztSTATUS_OK) << opcode;
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::HasSubstr(isSum ? "needs ADD of 64-bit integers" : ""));
+    }
+}
+
+// Code names them as if they were uniforms of the program.
+TEST(LegacyMistakes, AStoredProgramOfKernelsSaysWhyItCannotBeLoaded) {
+    const std::tuple<void (*)(ztSHADER*), ztSTATUS, const char*> rows[] = {
+        {[](ztSHADER*) {}, ztSTATUS_OK, ""},
+        {[](ztSHADER* program) { program->maxKernelFunctionArgs = 0; }, ztSTATUS_INVALID_DATA,
+         "'k' has 1 arguments, and ztSHADER_SetMaxKernelFunctionArgs has left room for 0"},
+        {[](ztSHADER* program) { program->kernelFunctions[0]->codeEnd = 0; }, ztSTATUS_INVALID_DATA,
+         "the body of the kernel 'k' has no end"},
+        {[](ztSHADER* program) { program->code[0].target.index = 77; }, ztSTATUS_INVALID_DATA,
+         "the stored kernel shader is damaged, or was built wrongly"},
+    };
+    useChip("full");
+    for (const auto& [change, status, reason] : rows) {
+        const LegacyShaderPtr program = parseLegacy(
+            "kernels\n function f() {\n JMP on\n on:\n RET\n }\n"
+            "kernel k(global data = u8.x) size(1, 1, 1) {\n STORE u8, u8.x, 0u\n RET\n }");
+        change(program.get());
+        uint32_t size = 0;
+        ASSERT_EQ(ztSHADER_SaveEx(program.get(), nullptr, &size), ztSTATUS_OK);
+        std::vector<char> image(size);
+        ASSERT_EQ(ztSHADER_SaveEx(program.get(), image.data(), &size), ztSTATUS_OK);
+        ztSHADER* loaded = nullptr;
+        ASSERT_EQ(ztSHADER_Construct(ztSHADER_TYPE_CL, &loaded), ztSTATUS_OK);
+        loaded->compilerVersion = program->compilerVersion;
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztSHADER_LoadEx(loaded, image.data(), size), status) << reason;
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
+        EXPECT_EQ(ztSHADER_Destroy(loaded), ztSTATUS_OK);
     }
 }
 

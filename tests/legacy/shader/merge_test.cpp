@@ -672,10 +672,10 @@ TEST(Merge, RefusesFunctionsThatCallEachOtherFromAfar) {
 }
 
 TEST(Merge, RefusesAFunctionThatHasOtherArguments) {
-    EXPECT_EQ((Merge{"vertex flags(0x800000)\nfunction f()\nCALL f",
-                     "vertex\nfunction f(in t1) {\nRET\n}"})
-                  .status,
-              ztSTATUS_LIBRARY_FUNCTION_MISSING);
+    const Merge merge{"vertex flags(0x800000)\nfunction f()\nCALL f",
+                      "vertex\nfunction f(in t1) {\nRET\n}"};
+    EXPECT_EQ(merge.status, ztSTATUS_LIBRARY_FUNCTION_MISSING);
+    EXPECT_THAT(merge.messages, testing::HasSubstr("'f' has 0 arguments where it is declared"));
 }
 
 TEST(Merge, SaysWhatIsWrong) {
@@ -711,6 +711,9 @@ TEST(Merge, SaysWhatIsWrong) {
           "MOV i2.x, S.x\nSTORE i3.x, i2.x, 16" +
               body},
          "shared variable b is declared in two ways"},
+        {{"kernels\nfunction f(in t1)\nkernel k() {\nCALL f\nRET\n}",
+          "kernels\nfunction f(in t1, out t2) {\nMOV t2, t1\nRET\n}"},
+         "'f' has 1 arguments where it is declared, and 2 with its code"},
         {{"kernels\nfunction f()"}, "program has unresolved extern symbols"},
         {{"kernels\nkernel k() {\nCALL 9\nRET\n}", "kernels"}, ""},
         {{"kernels" + body, "kernels" + body}, "ERROR: function \"f\" multiply defined"},

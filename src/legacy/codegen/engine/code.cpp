@@ -136,10 +136,14 @@ ztSTATUS Generator::generateAt(uint32_t index, uint32_t* count) {
     if (inst.opcode == ztSL_CALL) TZC_TRY(generateCallee(index));
     Match match;
     if (!findMatch({codegen_, &inst, index}, &match)) {
-        dbg_dumpIR(&tree_->shader->code[index], index);
+        const ztSL_INSTRUCTION& given = tree_->shader->code[index];
+        dbg_dumpIR(&given, index);
+        const bool isLong = sl::isLong(given.target.format) || sl::isLong(given.source[0].format);
         return TZC_REFUSE(ztSTATUS_FAILED,
-                          "the %s stage needs %s, and the chip has no instructions for that",
-                          sl::stageName(tree_->shader), sourceNameOf(inst.opcode));
+                          "the %s stage needs %s%s, and the chip has no instructions for that%s",
+                          sl::stageName(tree_->shader), sourceNameOf(given.opcode),
+                          isLong ? " of 64-bit integers" : "",
+                          isLong ? ": see ztCreateCLLongULongDirective" : "");
     }
     *count = match.count;
     codegen_->currentInstruction = index + match.count;

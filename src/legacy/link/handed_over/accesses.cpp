@@ -1,5 +1,6 @@
-// Whether code uses the address of a block as one, and where in the block it reads or writes. An
-// access takes the address from its first source, and the place from its second:
+// Whether code uses the address of a block as one, and where in the block it reads or writes; the
+// same of atomic counters and of a kernel's constant memory. An access takes the address from its
+// first source, and the place from its second:
 //
 //     LOAD  t1, B, 16     the vector at byte 16 of the block B
 //
@@ -131,7 +132,51 @@ void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
         warnOfAccessAcross(handed, inst, block, bytes);
 }
 
+// ---------------------------------------------------------------- no block
+
+// What a kernel takes to be constant lies in memory that the driver fills, and its uniform has the
+// address.
+ztSTATUS checkConstantMemory(HandedOver& handed, const Inst& inst, const ztUNIFORM* address) {
+    const ztSHADER* shader = handed.shader;
+    if (sl::hasFlag(inst, sl::kWritesMemory))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader writes to its constant memory, at '%s'",
+                          nameOf(inst), sl::stageName(shader), address->name);
+    const Source offset = sl::sourceOf(inst, 1);
+    if (offset.isConstant() && offset.bits() >= shader->constantMemorySize)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader reads byte %u of its constant memory, which has %u",
+                      nameOf(inst), sl::stageName(shader), offset.bits(),
+                      shader->constantMemorySize);
+    return ztSTATUS_OK;
+}
+
 }  // namespace
+
+ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
+    const ztSHADER* shader = handed.shader;
+    const auto isCounter = [](const ztUNIFORM* uniform) {
+        return sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC;
+    };
+    if (!isCounter(counter)) {
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "the atomic counter '%s' of the %s shader is of type %s, and not "
+                      "ztTYPE_ATOMIC_UINT, so its offset does not count",
+                      counter->name, sl::stageName(shader), sl::typeInfoOf(counter).name);
+        return ztSTATUS_OK;
+    }
+    const ztUNIFORM* buffer = uniformsOf(shader).at(counter->counterBuffer);
+    if (buffer && isCounter(buffer))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the counterBuffer of '%s' in the %s shader is a counter, and not the "
+                          "uniform with the address of the buffer",
+                          counter->name, sl::stageName(shader));
+    if (counter->offset >= 0 && counter->offset % 4 == 0) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the atomic counter '%s' of the %s shader has the offset %d, where no word "
+                      "of its buffer begins",
+                      counter->name, sl::stageName(shader), counter->offset);
+}
 
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform) {
@@ -156,6 +201,8 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
         if (storage) warnOfPlace(handed, inst, storage);
         if (storage && sl::hasFlag(inst, sl::kWritesMemory)) warnOfReadOnly(handed, inst, storage);
     }
+    if (sl::kindOf(uniform) == ztUNIFORM_KIND_CONSTANT_ADDRESS && takesAddress(inst))
+        return checkConstantMemory(handed, inst, uniform);
     const bool isLocal = inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L;
     return isLocal ? checkLocalAccess(shader, inst, uniform) : ztSTATUS_OK;
 }

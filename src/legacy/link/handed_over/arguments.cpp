@@ -71,6 +71,8 @@ class Arguments {
         if (!argument.isRead && !argument.isWritten) return nullptr;
         if (!argument.record->enable) return "has no components";
         if (argument.record->qualifier != ztARGUMENT_OUT) return nullptr;
+        if (sl::asKernel(argument.function))
+            return "is a ztARGUMENT_OUT, and a kernel has no results";
         if (argument.isWritten && argument.isReadFirst)
             return "is a ztARGUMENT_OUT, which it reads before it writes to it";
         return argument.isWritten || argument.isHandedOn
@@ -129,7 +131,8 @@ ztSTATUS checkArguments(const ztSHADER* shader) {
 }
 
 // The driver gives a work group its part of the memory by these two kinds.
-void warnOfLocalSize(const ztSHADER* shader) {
+void warnOfLocalSize(HandedOver& handed) {
+    const ztSHADER* shader = handed.shader;
     if (shader->type != ztSHADER_TYPE_CL) return;
     const auto findKind = [&](uint32_t kind) {
         return uniformsOf(shader).find(
@@ -137,11 +140,25 @@ void warnOfLocalSize(const ztSHADER* shader) {
     };
     const ztUNIFORM* pointer = findKind(ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
     const ztUNIFORM* size = findKind(ztUNIFORM_KIND_LOCAL_MEMORY_SIZE);
+    constexpr uint32_t kIsRead = ztUNIFORM_FLAG_READ_DIRECTLY | ztUNIFORM_FLAG_READ_INDEXED;
+    if (pointer && size && pointer->flags & kIsRead && !(size->flags & kIsRead))
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "all work groups of the kernel share the memory of '%s': nothing reads '%s', "
+                      "by which their parts are told apart",
+                      pointer->name, size->name);
     if (!pointer == !size) return;
     TZC_WARN("the kernel has '%s' of the kind %s, and nothing of the kind %s",
              (pointer ? pointer : size)->name,
              pointer ? "ztUNIFORM_KIND_KERNEL_ARG_LOCAL" : "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE",
              pointer ? "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE" : "ztUNIFORM_KIND_KERNEL_ARG_LOCAL");
+}
+
+// Whether the argument goes to components of its temp that the body does not declare.
+static bool missesArgument(const ztKERNEL_FUNCTION* kernel, const Inst& move) {
+    uint32_t declared = 0;
+    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(&kernel->function))
+        if (argument.temp == move.target.index) declared |= argument.enable;
+    return declared && !(declared & move.target.enable) && !sl::targetOf(move).isIndexed();
 }
 
 // Once the kernel is chosen, its entry part is what stands behind it.
@@ -158,6 +175,11 @@ void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
                       "all work groups of the kernel share the memory of '%s': its entry part adds "
                       "nothing to the address for the number of the group",
                       argument->name);
+    if (missesArgument(kernel, move))
+        TZC_WARN_ONCE(handed, Doubt::kComponents,
+                      "the entry part of the kernel moves '%s' to components of temp %u that are "
+                      "no argument of the body",
+                      argument->name, static_cast<uint32_t>(move.target.index));
     warnOfArgumentNumbers(handed, move, argument);
 }
 

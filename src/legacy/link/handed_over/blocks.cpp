@@ -170,13 +170,15 @@ const char* faultOf(const Block* block, Members<Member> members) {
     return lost ? "has a member without a prevSibling, which is not its firstMember" : nullptr;
 }
 
-// What a compiler makes for itself, and a storage block of which the application sees nothing. A
-// link refuses shared variables without a size when code reads them.
+// What a compiler makes for itself, and a storage block of which the application sees nothing. But
+// when shared variables are listed, they need their room. A link refuses those without a size when
+// code reads them.
 bool needsNoList(const ztSHADER*, const ztUNIFORM_BLOCK* block) {
     return *block->name == '#';
 }
 bool needsNoList(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
-    return *block->name == '#' || (isShared(block) && !block->byteSize) ||
+    return (*block->name == '#' && (!isShared(block) || block->description.firstMember == -1)) ||
+           (isShared(block) && !block->byteSize) ||
            (block->description.firstMember == -1 &&
             !variablesOf(shader).find([&](const ztVARIABLE* variable) {
                 return variable->category == ztVARIABLE_BLOCK_MEMBER &&

@@ -165,7 +165,7 @@ class Reach {
 
 // What functions declare of their arguments. Goes over their code a second time.
 ztSTATUS checkArguments(const ztSHADER* shader);
-void warnOfLocalSize(const ztSHADER* shader);
+void warnOfLocalSize(HandedOver& handed);
 // For a MOV, which may hand an argument to the body of the chosen kernel.
 void warnOfKernelArgument(HandedOver& handed, const Inst& move);
 
@@ -327,6 +327,8 @@ ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst);
 // Of a uniform that the instruction reads: whether it uses the address of a block as one.
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform);
+// Of an atomic counter that an instruction names.
+ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter);
 
 // ---- images.cpp
 

@@ -44,7 +44,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkUniformNames(shader));
     warnOfBlocks(handed);
     warnOfUncalledKernel(shader);
-    warnOfLocalSize(shader);
+    warnOfLocalSize(handed);
     warnOfComputedOutput(shader);
     return ztSTATUS_OK;
 }

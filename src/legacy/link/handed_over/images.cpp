@@ -2,6 +2,7 @@
 // image, an image of another shape or other texels, and what its qualifiers forbid.
 //
 // Kernels have images of their own, of which only those who call a kernel know more.
+#include "builtins/library/sources.h"
 #include "legacy/convert/types.h"
 #include "legacy/link/handed_over/checks.h"
 #include "nur/type/table.h"
@@ -85,12 +86,22 @@ ztSTATUS checkAccessedImage(HandedOver& handed, const Inst& access, const ztUNIF
     return ztSTATUS_OK;
 }
 
+ztSTATUS checkImageOfKernel(const Inst& inst, const ztUNIFORM* uniform) {
+    if (!sl::hasFlag(inst, sl::kImageAccess) ||
+        sl::typeInfoOf(uniform).category != ztCATEGORY_CL_SAMPLER)
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the kernel shader takes the sampler '%s' for an image", nameOf(inst),
+                      uniform->name);
+}
+
 }  // namespace
 
 ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
                     const ztUNIFORM* uniform) {
     const ztSHADER* shader = handed.shader;
-    if (which || shader->type == ztSHADER_TYPE_CL) return ztSTATUS_OK;
+    if (which) return ztSTATUS_OK;
+    if (shader->type == ztSHADER_TYPE_CL) return checkImageOfKernel(inst, uniform);
     const bool isImage = sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE;
     if (!sl::hasFlag(inst, sl::kImageAccess)) {
         if (!isImage || !takesAddress(inst)) return ztSTATUS_OK;
@@ -99,6 +110,11 @@ ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
                           "IMAGE_ADDR gives",
                           nameOf(inst), sl::stageName(shader), uniform->name);
     }
+    if (!usesImageInsts(shader))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader: there the chip has no instructions for images, and "
+                          "only functions of the library reach '%s'",
+                          nameOf(inst), sl::stageName(shader), uniform->name);
     if (isImage) return checkAccessedImage(handed, inst, uniform);
     if (sl::isBufferSampler(uniform)) return ztSTATUS_OK;
     return TZC_REFUSE(

@@ -141,6 +141,7 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
     if (isSampler) TZC_TRY(checkSampler(shader, inst, which, uniform));
     TZC_TRY(checkImage(handed, inst, which, uniform));
     TZC_TRY(checkAccess(handed, inst, which, uniform));
+    if (uniform->flags & ztUNIFORM_FLAG_ATOMIC_COUNTER) TZC_TRY(checkCounter(handed, uniform));
     if ((isSampler || sl::isBufferSampler(uniform)) && !which &&
         sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier))
         TZC_TRY(textures.check(inst, uniform));

@@ -7,6 +7,7 @@
 #include "legacy/shader/binary/image.h"
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/merge/load_kernel.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "support/destroyed.h"
 
@@ -213,6 +214,19 @@ void restore(ztSHADER* shader, Variant variant) {
         for (ztVARIABLE* local : localVariablesOf(routine)) flatten(local);
 }
 
+// Of a shader that does not hold together. Besides the bytes that may be the fault of whoever built
+// it: code names the arguments of kernels by numbers for which the program must have room.
+ztSTATUS refuseUnsound(const ztSHADER* shader) {
+    for (const ztKERNEL_FUNCTION* kernel : kernelsOf(shader)) {
+        if (shader->flags & ztSHADER_FLAG_LOADED_KERNEL) break;
+        if (kernel->function.codeLength) TZC_TRY(sl::checkBody(kernel));
+        TZC_TRY(sl::checkRoom(shader, kernel));
+    }
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the stored %s shader is damaged, or was built wrongly",
+                      sl::stageName(shader));
+}
+
 ztSTATUS read(ztSHADER* shader, Variant variant, const void* buffer, uint32_t size) {
     TZC_TRY(ztSHADER_LoadHeader(shader, buffer, size, nullptr));
     sl::Stream io = sl::Stream::toRead(buffer, size);
@@ -225,7 +239,9 @@ ztSTATUS read(ztSHADER* shader, Variant variant, const void* buffer, uint32_t si
         return io.status();
     }
     restore(shader, variant);
-    TZC_TRY(sl::checkLoaded(shader, variant));
+    const ztSTATUS status = sl::checkLoaded(shader, variant);
+    if (status == ztSTATUS_INVALID_DATA) return refuseUnsound(shader);
+    TZC_TRY(status);
 
     ztKERNEL_FUNCTION* loaded = kernelsOf(shader).find([&](const ztKERNEL_FUNCTION* kernel) {
         return shader->flags & ztSHADER_FLAG_LOADED_KERNEL &&

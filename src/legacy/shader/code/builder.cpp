@@ -31,6 +31,12 @@ uint32_t nextIndex(const ztSHADER* shader) {
     return shader->lastInstruction + (shader->instructionState != ztBUILD_NOTHING);
 }
 
+// Kernels with 64-bit integers take a road of their own.
+void noteFormat(ztSHADER* shader, uint32_t format) {
+    if (sl::isLong(format) && shader->type == ztSHADER_TYPE_CL)
+        shader->flags |= ztSHADER_FLAG_NEEDS_INT64;
+}
+
 // Rounding and saturation stay as the slot has them: they may be given beforehand.
 ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint32_t srcLoc) {
     if (opcode >= ztSL_OPCODE_COUNT)
@@ -42,6 +48,7 @@ ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint3
     inst->target = target;
     inst->targetIndexReg = target.indexReg;
     inst->srcLoc = srcLoc;
+    noteFormat(shader, target.format);
     shader->lastInstruction = index;
     shader->instructionState = ztBUILD_OPCODE;
     return ztSTATUS_OK;
@@ -96,6 +103,7 @@ ztSTATUS addSource(ztSHADER* shader, const Source& source) {
                           sl::stageName(shader));
     const bool isSecond = shader->instructionState != ztBUILD_OPCODE;
     sl::setSource(shader->code[shader->lastInstruction], isSecond, source);
+    noteFormat(shader, source.format);
     if (isSecond)
         ztSHADER_NextInstruction(shader);
     else

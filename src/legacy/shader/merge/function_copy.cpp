@@ -93,7 +93,10 @@ using ArgumentMoves = sl::Scratch<ArgumentMove>;
 // do not lie in there.
 ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* original,
                    ztFUNCTION* copy, ArgumentMoves& moves) {
-    if (copy->argumentCount != original->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    if (copy->argumentCount != original->argumentCount)
+        return TZC_REFUSE(ztSTATUS_LIBRARY_FUNCTION_MISSING,
+                          "'%s' has %u arguments where it is declared, and %u with its code",
+                          copy->name, copy->argumentCount, original->argumentCount);
     const auto isInBlock = [=](uint32_t temp) {
         return temp - original->firstTemp < original->tempCount;
     };

@@ -13,6 +13,10 @@ using namespace tzc;
 
 namespace {
 
+uint32_t bodyLengthOf(const ztKERNEL_FUNCTION* kernel) {
+    return kernel->codeEnd - kernel->function.codeStart;
+}
+
 // Afterwards only the body is left in the kernel, so a second load has nothing to look at.
 ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     const char* name = kernel->function.name;
@@ -28,18 +32,13 @@ ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
         return other != kernel && sl::haveOneName(&other->function, &kernel->function);
     });
     if (twin) return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the program has two kernels '%s'", name);
-    const uint32_t length = kernel->function.codeLength;
-    const uint32_t bodyLength = kernel->codeEnd - kernel->function.codeStart;
-    if (!length)
+    if (!kernel->function.codeLength)
         return TZC_REFUSE(
             ztSTATUS_INVALID_DATA,
             "the kernel '%s' has no code, as ztSHADER_EndKernelFunction did not end it", name);
-    if (!bodyLength || bodyLength > length)
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "the body of the kernel '%s' has no end, which "
-                          "ztKERNEL_FUNCTION_SetCodeEnd marks",
-                          name);
-    if (bodyLength == length)
+    TZC_TRY(sl::checkBody(kernel));
+    TZC_TRY(sl::checkRoom(shader, kernel));
+    if (bodyLengthOf(kernel) == kernel->function.codeLength)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                              "the kernel '%s' does nothing: behind the end of its body there is no "
                              "entry part that calls it",
@@ -51,13 +50,8 @@ ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
 ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     const uint32_t room = shader->maxKernelFunctionArgs;
     const uint32_t count = shader->uniformCount;
-    const bool isFirstLoad = !(shader->flags & ztSHADER_FLAG_LOADED_KERNEL);
-    if (kernel->uniformArgumentCount > room && (room || isFirstLoad))
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "the kernel '%s' has %u arguments, and ztSHADER_SetMaxKernelFunctionArgs "
-                          "has left room for %u",
-                          kernel->function.name, kernel->uniformArgumentCount, room);
     if (!room) return ztSTATUS_OK;
+    TZC_TRY(sl::checkRoom(shader, kernel));
     TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, count, room));
     for (ztUNIFORM* uniform : uniformsOf(shader)) sl::shiftLinks(uniform, room);
     for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader))
@@ -111,6 +105,24 @@ void dumpLoaded(const ztSHADER* shader, const char* name) {
 }  // namespace
 
 namespace tzc::sl {
+
+ztSTATUS checkBody(const ztKERNEL_FUNCTION* kernel) {
+    const uint32_t bodyLength = bodyLengthOf(kernel);
+    if (bodyLength && bodyLength <= kernel->function.codeLength) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the body of the kernel '%s' has no end, which "
+                      "ztKERNEL_FUNCTION_SetCodeEnd marks",
+                      kernel->function.name);
+}
+
+ztSTATUS checkRoom(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
+    if (kernel->uniformArgumentCount <= shader->maxKernelFunctionArgs) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the kernel '%s' has %u arguments, and ztSHADER_SetMaxKernelFunctionArgs has "
+                      "left room for %u",
+                      kernel->function.name, kernel->uniformArgumentCount,
+                      shader->maxKernelFunctionArgs);
+}
 
 void shiftLinks(ztUNIFORM* uniform, int32_t shift) {
     for (int16_t* link : {&uniform->firstChild, &uniform->nextSibling, &uniform->prevSibling,

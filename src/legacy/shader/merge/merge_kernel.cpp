@@ -292,7 +292,12 @@ class Merger {
             if (!entry) continue;
             const Input& definer = inputs_[entry->input];
             const ztFUNCTION* defined = entry->record;
-            for (uint32_t i = 0; i < std::min(declared->argumentCount, defined->argumentCount); ++i)
+            if (declared->argumentCount != defined->argumentCount)
+                return TZC_REFUSE(
+                    ztSTATUS_INVALID_DATA,
+                    "'%s' has %u arguments where it is declared, and %u with its code",
+                    declared->name, declared->argumentCount, defined->argumentCount);
+            for (uint32_t i = 0; i < declared->argumentCount; ++i)
                 lead(input, declared->arguments[i].temp, definer, defined->arguments[i].temp,
                      sl::tempsOfArgument(definer.shader, defined, i));
         }
