@@ -130,23 +130,37 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
 }
 
 void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
-    if (!geometry || geometry->clientKind != NUR_CLIENT_VK) return;
+    if (!geometry) return;
     const uint32_t most = geometry->layout.geometry.maxVertices;
+    const char* layout =
+        geometry->clientKind == NUR_CLIENT_VK ? "nurShaderSetGeometry" : "layout.geometry";
     const bool emits =
         anyInst(geometry, [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; });
-    uint32_t count = 0;
-    forEachFirst(geometry, [&](const NUR_Inst* inst) { count += inst->opcode == NUR_OP_EMIT0; });
+    uint32_t count = 0, verticesRead = 0;
+    forEachFirst(geometry, [&](const NUR_Inst* inst) {
+        count += inst->opcode == NUR_OP_EMIT0;
+        const bool reads = inst->opcode == NUR_OP_ATTR_LD || inst->opcode == NUR_OP_LOAD_ATTR;
+        if (reads && inst->src[1]->kind == NUR_OPND_IMMEDIATE)
+            verticesRead = std::max(verticesRead, inst->src[1]->immediate + 1);
+    });
+    const uint32_t given = verticesPerPrimitive(geometry->layout.geometry.inputPrimitive);
+    if (verticesRead > given && geometry->state->inputVerticesRead <= given)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
+                             "the geometry stage reads vertex %u in a loop, and its primitives "
+                             "have %u vertices",
+                             verticesRead - 1, given);
     if (emits && most && count > most) {
         return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                                     "the geometry stage emits %u vertices, and may emit %u by the "
-                                    "maxVertices of nurShaderSetGeometry",
-                                    count, most);
+                                    "maxVertices of %s",
+                                    count, most, layout);
     }
     if (emits && most) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          emits ? "the geometry stage may emit no vertex, which the maxVertices of "
-                                 "nurShaderSetGeometry says"
-                               : "the geometry stage emits no vertex");
+                                 "%s says"
+                               : "the geometry stage emits no vertex",
+                         layout);
 }
 
 TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,

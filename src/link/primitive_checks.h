@@ -7,7 +7,8 @@ namespace tzc {
 
 // Of a geometry stage by itself, or null.
 TZC_ERR checkGeometry(const NUR_Shader* geometry);
-// Warns of one that emits too many vertices, or none. Where loops are unrolled, they are counted.
+// Warns of one that emits too many vertices, or none, or reads more than there are. Where loops are
+// unrolled, they are counted.
 void warnOfVertexCount(const NUR_Shader* geometry);
 // Of the two tessellation stages, once they know each other's layout. The last number is that of
 // the vertices that a patch may have, or 0 when it is not known.

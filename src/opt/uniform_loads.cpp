@@ -78,8 +78,11 @@ class Joiner {
         NUR_Inst* first;
         uint32_t place;     // of the first, in the code
         uint32_t channels;  // that any of them takes
-        bool isWorthIt;     // TZC_LCSE would not find that they are the same
-        Value value;        // of the one load for them all
+        // Integers if any of them loads such: where denormal numbers are not kept, a load of floats
+        // makes small integers 0.
+        uint32_t scalar;
+        bool isWorthIt;  // TZC_LCSE would not find that they are the same
+        Value value;     // of the one load for them all
     };
     struct Load {
         NUR_Inst* inst;
@@ -87,6 +90,7 @@ class Joiner {
     };
 
     TZC_ERR add(NUR_Inst* load, uint32_t place) {
+        const uint32_t scalar = scalarTypeOf(load->dest->typeId);
         // The uniform that holds the block's address, the 16 bytes, the channel of the address.
         const NUR_Operand* block = load->src[0];
         const uint64_t key = uint64_t{block->symbol->id} << 32 |
@@ -100,11 +104,12 @@ class Joiner {
             group.isWorthIt |=
                 channelsOf(load) != channelsOf(group.first) || lastCall_ > group.place;
             group.channels |= channelsOf(load);
+            if (builtinType(group.scalar).flags & NUR_BUILTIN_FLOAT) group.scalar = scalar;
             return loads_.push({load, *known});
         }
         TZC_TRY(newest_.set(key, groups_.size()));
         TZC_TRY(loads_.push({load, groups_.size()}));
-        return groups_.push({load, place, channelsOf(load), false, {}});
+        return groups_.push({load, place, channelsOf(load), scalar, false, {}});
     }
 
     TZC_ERR isAlwaysBefore(const NUR_Inst* above, const NUR_Inst* inst, bool* outIs) {
@@ -119,9 +124,8 @@ class Joiner {
     TZC_ERR loadTogether(Group& group) {
         isChanged_ = true;
         const NUR_Inst* first = group.first;
-        const uint32_t scalar = scalarTypeOf(first->dest->typeId);
         Emitter code = Emitter::before(group.first);
-        group.value = code.op(NUR_OP_LOAD, vectorType(scalar, std::bit_width(group.channels)),
+        group.value = code.op(NUR_OP_LOAD, vectorType(group.scalar, std::bit_width(group.channels)),
                               {first->src[0], first->src[1]->immediate / kSlotSize * kSlotSize});
         return code.finish();
     }

@@ -274,6 +274,8 @@ TZC_API ztSTATUS ztCreateYFlippedShaderDirective(ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateSampleMaskDirective(uint32_t hasAlphaToCoverage,
                                              uint32_t hasSampleCoverage, uint32_t hasSampleMask,
                                              ztPATCH_DIRECTIVE** list);
+/* How many vertices the application's patches have. Otherwise they count as having as many as the
+ * control shader gives. */
 TZC_API ztSTATUS ztCreateTcsInputMismatch(uint32_t inputVertices, ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateCLLongULongDirective(uint32_t instruction, uint32_t extra,
                                               ztPATCH_DIRECTIVE** list);

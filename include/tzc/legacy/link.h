@@ -73,7 +73,8 @@ TZC_API ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t fl
 TZC_API ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state);
 
 /* Of stages that were linked one by one with ztLINK_SEPARATE_STAGES, which has given their inputs
- * and uniforms places; they stay as they are. ztLINK_ROBUST_ACCESS is for all of them or none. */
+ * and uniforms places; they stay as they are. ztLINK_ROBUST_ACCESS is for all of them or none, and
+ * the new linker takes all as with ztLINK_NO_DENORM_FLAG. */
 TZC_API ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STATE* state);
 /* Fails unless the outputs of each stage are exactly the inputs of the next. Both 0 and 1 say that
  * they are. An output and its input have one location, or both -1: ztSHADER_AddOutput gives each

@@ -210,8 +210,10 @@ struct ztSHADER {
     uint32_t functionLabelCount;              /* given out so far */
 
     ztSTAGE_LAYOUT layout;
-    uint32_t inputPatchVertices; /* of a compute shader: whether workGroupSize was changed */
-    uint32_t workGroupSize;      /* invocations to compile for, if the source declares no size */
+    /* Of a control shader: how many vertices the application's patches have, which counts with
+     * tcsInputVerticesPatched. Of a compute shader: whether workGroupSize was changed. */
+    uint32_t inputPatchVertices;
+    uint32_t workGroupSize; /* invocations to compile for, if the source declares no size */
     uint16_t workGroupCutFactors[3]; /* how much smaller the work group was made, in x, y and z */
 
     uint32_t codeCount;                      /* slots of `code` */
@@ -256,7 +258,7 @@ struct ztSHADER {
     uint32_t blendModeQualifier;   /* ztBLEND_* */
     uint32_t earlyFragTest;        /* the source asks for an early test */
     uint32_t usesLastFragData;
-    uint32_t tcsInputVerticesPatched;
+    uint32_t tcsInputVerticesPatched; /* see ztCreateTcsInputMismatch */
     ztSTATUS notStagesRelatedLinkError;
     struct TZC_DI_CONTEXT* debugInfo;
     uint32_t fragOutUsage;         /* 0 to 2, handed on to the driver */
@@ -327,7 +329,7 @@ TZC_API ztSTATUS ztSHADER_SetDefaultUBO(ztSHADER* shader, uint32_t value);
 TZC_API ztSTATUS ztSHADER_SetOptimizationOption(ztSHADER* shader, uint32_t option);
 TZC_API ztSTATUS ztSHADER_SetDisableEZ(ztSHADER* shader, uint32_t value);
 TZC_API ztSTATUS ztSHADER_GetDisableEZ(const ztSHADER* shader, uint32_t* value);
-/* Only a fragment shader takes it. */
+/* Leaves all but fragment shaders as they are. */
 TZC_API ztSTATUS ztSHADER_SetEarlyFragTest(ztSHADER* shader, uint32_t value);
 TZC_API ztSTATUS ztSHADER_GetEarlyFragTest(const ztSHADER* shader, uint32_t* value);
 TZC_API ztSTATUS ztSHADER_SetNotStagesRelatedLinkError(ztSHADER* shader, ztSTATUS error);

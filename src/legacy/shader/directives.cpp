@@ -3,6 +3,7 @@
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/views.h"
+#include "support/refuse.h"
 #include "tzc/legacy/directive.h"
 
 using namespace tzc;
@@ -26,6 +27,12 @@ ztSTATUS add(List list, ztPATCH_KIND kind, const Payload& payload, bool append =
     *directive = {kind, {copy}, *list};
     *list = directive;
     return ztSTATUS_OK;
+}
+
+ztSTATUS checkLayers(uint32_t count) {
+    if (count <= ztPATCH_MAX_LAYERS) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_FAILED, "a conversion between %u layers, of at most %u", count,
+                      uint32_t{ztPATCH_MAX_LAYERS});
 }
 
 const ztINPUT_CONVERSION* findInputConversion(const ztPATCH_DIRECTIVE* list,
@@ -73,7 +80,7 @@ ztSTATUS ztCreateInputConversionDirective(ztUNIFORM* sampler, uint32_t arrayInde
         .swizzle = {swizzle[0], swizzle[1], swizzle[2], swizzle[3]},
         .shaderType = shaderType,
     };
-    if (conversion.layers > ztPATCH_MAX_LAYERS) return ztSTATUS_FAILED;
+    TZC_TRY(checkLayers(conversion.layers));
     return add(list, ztPATCH_INPUT_CONVERSION, conversion, append);
 }
 
@@ -81,7 +88,7 @@ ztSTATUS ztCreateOutputConversionDirective(int32_t location, const ztFORMAT_INFO
                                            uint32_t layers, uint32_t append, List list) {
     if (!format) return ztSTATUS_INVALID_ARGUMENT;
     const ztOUTPUT_CONVERSION conversion = {layers ? layers : format->layers, *format, location};
-    if (conversion.layers > ztPATCH_MAX_LAYERS) return ztSTATUS_FAILED;
+    TZC_TRY(checkLayers(conversion.layers));
     return add(list, ztPATCH_OUTPUT_CONVERSION, conversion, append);
 }
 
@@ -174,6 +181,8 @@ ztSTATUS ztCreateSampleMaskDirective(uint32_t hasAlphaToCoverage, uint32_t hasSa
 }
 
 ztSTATUS ztCreateTcsInputMismatch(uint32_t inputVertices, List list) {
+    if (!inputVertices)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a patch has at least one vertex");
     return add(list, ztPATCH_TCS_INPUT_MISMATCH, ztTCS_INPUT_MISMATCH{inputVertices});
 }
 

@@ -68,6 +68,17 @@ TZC_ERR refuseQualifiers(const NUR_Symbol* output, const NUR_Symbol* input) {
 }
 
 TZC_ERR refuseUnwritten(const NUR_Symbol* input, const NUR_Shader* producer) {
+    const auto isNamesake = [&](uint32_t id) {
+        return !std::strcmp(nameOf(symbolAt(producer, id)), nameOf(input));
+    };
+    const bool isOfPatch = isPerPatch(input);
+    if (std::ranges::any_of(idsOf(isOfPatch ? producer->outputs : producer->perPatchOutputs),
+                            isNamesake))
+        return TZC_REFUSE(TZC_ERR_NO_MATCHING_OUTPUT,
+                          "the %s stage reads '%s' of %s, and the %s stage writes it for %s",
+                          stageName(shaderOf(input)), nameOf(input),
+                          isOfPatch ? "the patch" : "a vertex", stageName(producer),
+                          isOfPatch ? "each vertex" : "the patch");
     const auto lacksLocation = [&](uint32_t id) {
         const NUR_Symbol* output = symbolAt(producer, id);
         return output->location == -1 && !std::strcmp(nameOf(output), nameOf(input));

@@ -97,12 +97,6 @@ float towardZero(double exact) {
     return std::fabs(nearest) > std::fabs(exact) ? std::nextafter(nearest, 0.0f) : nearest;
 }
 
-// Arithmetic gives no denormal number, unless the instruction keeps them.
-uint32_t resultBits(const TZC_MC_DECODED_INST& inst, float value) {
-    const bool isLost = std::fpclassify(value) == FP_SUBNORMAL && !inst.control.denorm;
-    return bitsOf(isLost ? std::copysign(0.0f, value) : value);
-}
-
 // What the product loses when it is rounded toward zero.
 float lowProduct(float a, float b) {
     return static_cast<float>(double{a} * b - towardZero(double{a} * b));
@@ -294,6 +288,11 @@ uint32_t dotProductSize(uint32_t opcode) {
 }
 
 }  // namespace
+
+uint32_t resultBits(const TZC_MC_DECODED_INST& inst, float value) {
+    const bool isLost = std::fpclassify(value) == FP_SUBNORMAL && !inst.control.denorm;
+    return bitsOf(isLost ? std::copysign(0.0f, value) : value);
+}
 
 std::array<bool, 4> McRunner::condition() {
     const uint32_t condition = inst_.control.condition;

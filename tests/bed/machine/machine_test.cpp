@@ -246,12 +246,20 @@ TEST_F(Machine, LoadsAndStoresWords) {
             .to(1, 1)
             .with([](auto& control) { control.memoryFlags = MC_MEM_LOCAL; })
             .from(mcUint(0), mcUint(0)),
+        // As a float 2 is a denormal number.
+        McInst(MC_OP_LOAD).to(2, 1).from(mcUint(0x1000), mcUint(4)),
+        McInst(MC_OP_LOAD)
+            .to(3, 1)
+            .with([](auto& control) { control.denorm = 1; })
+            .from(mcUint(0x1000), mcUint(4)),
     };
     EXPECT_THAT(run(program).error, IsEmpty());
     EXPECT_EQ(machine.temps[0][1], 4u);
     EXPECT_EQ(machine.temps[0][3], 6u);
     EXPECT_THAT(machine.memory[0x2000], ElementsAre(0, 6));
     EXPECT_EQ(machine.temps[1][0], 42u);
+    EXPECT_EQ(machine.temps[2][0], 0u);
+    EXPECT_EQ(machine.temps[3][0], 2u);
 }
 
 // f(n) = n > 0 ? n * f(n - 1) : 60 for n = 2, then the sum of 1 to 10 in a loop.

@@ -83,8 +83,10 @@ void McRunner::loadOrStore(bool isStore) {
         const uint32_t inside = at % 4 / size * size;
         const uint32_t mask = UINT32_MAX >> (32 - type.width) << 8 * inside;
         uint32_t& word = wordAt(at - inside);
-        if (isStore) word = (word & ~mask) | (type.narrow(value[channel]) << 8 * inside & mask);
-        value[channel] = type.widen(word >> 8 * inside);
+        uint32_t bits = isStore ? value[channel] : type.widen(word >> 8 * inside);
+        if (type.isFloat) bits = resultBits(inst_, std::bit_cast<float>(bits));
+        if (isStore) word = (word & ~mask) | (type.narrow(bits) << 8 * inside & mask);
+        value[channel] = bits;
     }
     isStore ? spoilDest() : write(value);
 }

@@ -20,6 +20,10 @@ struct McFormat {
 inline constexpr McFormat kMcFloat = {true, false, 32}, kMcInt = {false, true, 32},
                           kMcUint = {false, false, 32};
 
+// Arithmetic gives no denormal number, and neither do loads and stores of floats, unless the
+// instruction keeps them.
+uint32_t resultBits(const TZC_MC_DECODED_INST& inst, float value);
+
 class McRunner {
   public:
     // The memory is that of `group`, the first thread of the work group.

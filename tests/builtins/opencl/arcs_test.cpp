@@ -25,7 +25,8 @@ TEST(OpenClArcs, FollowTheLanguageAtZerosLimitsAndNoNumbers) {
 
     frontend::legacy::installCompilers();
     useChip("full");
-    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    // Beside 0 there are denormal numbers.
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER) & ~ztLINK_NO_DENORM_FLAG;
     Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(R"(
         kernel void k(global const float* values, global float* out) {
             const float x = values[get_global_id(0)], y = values[get_global_id(1)];

@@ -406,6 +406,7 @@ TEST_F(Directive, OtherStagesAreLeftAlone) {
             EXPECT_EQ(create(list), ztSTATUS_OK);
         EXPECT_EQ(ztCreateSampleMaskDirective(1, 1, 1, list), ztSTATUS_OK);
         EXPECT_EQ(ztCreateAlphaBlendDirective(0, list), ztSTATUS_OK);
+        EXPECT_EQ(ztCreateTcsInputMismatch(0, list), ztSTATUS_INVALID_ARGUMENT);
         EXPECT_EQ(ztCreateTcsInputMismatch(7, list), ztSTATUS_OK);
         return factor(shader, list);
     };

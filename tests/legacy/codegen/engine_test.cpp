@@ -583,8 +583,8 @@ TEST(Engine, Dual16LoadsAConstantForEachThread) {
         output mediump float4 o = t1
         ADD t2.mp, a.mp, k.mp.xyzz
         MUL t1.mp, t2.mp, 0.25)"),
-              "add r2, r1, c0.hp.xyz\nload.t0 r3.x, c0.hp.w, 0\nload.t1 r3.x, c0.hp.w, 0\nmul r1, "
-              "r2, r3.x\n");
+              "add r2, r1, c0.hp.xyz\nload.t0.denorm r3.x, c0.hp.w, 0\n"
+              "load.t1.denorm r3.x, c0.hp.w, 0\nmul r1, r2, r3.x\n");
 }
 
 // In r0 and r1 lie the positions of the two fragments, and in all other registers both have a half.

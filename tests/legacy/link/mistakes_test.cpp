@@ -68,6 +68,20 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kControl, "layout.3.", "layout(33)", kInvalid, "gives patches of 33 vertices, of at most"},
         {kControl, "layout.3.", "layout(2)", ztSTATUS_OK, "reads vertex 2, and .* have 2 vertices"},
         {kControl, "Outer.4.", "Outer[2]", ztSTATUS_OK, "2 elements of gl_TessLevelOuter, .* 3"},
+        {kControl, "Outer.4.", "Outer[8]", kInvalid, "'gl_TessLevelOuter' with 8 elem.* most 4"},
+        {kControl, "patch = t2", "= t2", kInvalid,
+         "'gl_TessLevelOuter' .* ztOUTPUT_FLAG_PER_PATCH\n"},
+        {kControl, "c pervertex", "c", kInvalid, "'c' .*PER_PATCH, and no .*PER_VERTEX_ARRAY"},
+        {kControl, "v pervertex", "v", kInvalid, "'v', .* ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY\n"},
+        {kControl, "v, i10.x", "v, 40", kInvalid, "names the vertex 40, .* at most 32"},
+        {kControl, "t9, i10.x", "t9, 3", kInvalid, "names the vertex 3, and a patch gets 3"},
+        {kControl, "t9, i10.x", "t9, 0", ztSTATUS_OK, "vertex 0, and writes .* gl_InvocationID"},
+        {kControl, "MOV t4.x, 3.0", "", ztSTATUS_OK, "never writes gl_TessLevelOuter.2., which"},
+        {kControl, "MOV t5.x, 4.0", "", ztSTATUS_OK, ""},  // a triangle has three sides
+        {kControl, "MOV t6.x, 1.0", "", ztSTATUS_OK, "never writes gl_TessLevelInner.0., which"},
+        {kEvaluation, "c pervertex", "c", kInvalid, "'c', .*PER_VERTEX_ARRAY, and no .*PER_PATCH"},
+        {kEvaluation, "c pervertex", "c patch", ztSTATUS_NO_MATCHING_OUTPUT,
+         "reads 'c' of the patch, and the tessellation control stage writes it for each vertex"},
         {kEvaluation, "0, 0, 2, 0", "3, 0, 2, 0", kInvalid, "the primitiveMode 3"},
         {kEvaluation, "0, 0, 2, 0", "0, 4, 2, 0", kInvalid, "the vertexSpacing 4"},
         {kEvaluation, "0, 0, 2, 0", "0, 0, 3, 0", kInvalid, "the ordering 3"},
@@ -78,13 +92,24 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
          "ATTR_LD t2, c, 3\n on:",
          ztSTATUS_OK, ""},
         {kGeometry, "", "", ztSTATUS_OK, ""},
+        {kGeometry, "t1, v, 0", "t1, 0, v", kInvalid, "takes 'v' for the number of a vertex"},
+        {kGeometry, "v pervertex", "v", kInvalid, "'v', .* ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY\n"},
         {kGeometry, "1, 3, 3, 6", "0, 3, 3, 6", kInvalid, "has 0 invocations of up to 3"},
         {kGeometry, "1, 3, 3, 6", "128, 3, 3, 6", kInvalid, "has 128 invocations"},
         {kGeometry, "1, 3, 3, 6", "1, 512, 3, 6", kInvalid, "up to 512 vertices"},
         {kGeometry, "1, 3, 3, 6", "1, -1, 3, 6", kInvalid, "has no maxVertices"},
         {kGeometry, "1, 3, 3, 6", "1, 3, 5, 6", kInvalid, "inputPrimitive 5 and"},
         {kGeometry, "1, 3, 3, 6", "1, 3, 3, 3", kInvalid, "outputPrimitive 3, and"},
-        {kGeometry, "1, 3, 3, 6", "1, 1, 3, 6", ztSTATUS_OK, "more vertices than the 1 of"},
+        {kGeometry, "1, 3, 3, 6", "1, 1, 3, 6", ztSTATUS_OK,
+         "emits 2 .* 1 by the .* layout.geometry"},
+        {kGeometry, "ATTR_LD t1, v, 2\n EMIT_VERTEX",
+         "MOV i9.x, 0\n on: ATTR_LD t1, v, i9.x\n EMIT_VERTEX\n ADD i9.x, i9.x, 1\n"
+         "JMP.L on, i9.x, 3",
+         ztSTATUS_OK, "emits 4 vertices, and may emit 3"},
+        {kGeometry, "ATTR_LD t1, v, 2\n EMIT_VERTEX",
+         "MOV i9.x, 2\n on: ATTR_LD t1, v, i9.x\n EMIT_VERTEX\n ADD i9.x, i9.x, 1\n"
+         "JMP.L on, i9.x, 4",
+         ztSTATUS_OK, "reads vertex 3 in a loop, and its primitives have 3"},
         {kGeometry, "EMIT_VERTEX", "", ztSTATUS_OK, "emits no vertex"},
         {kGeometry, "ATTR_LD t1, v, 2", "", ztSTATUS_OK, "without writing its gl_Position"},
         {kGeometry, "ATTR_LD t1, v, 2", "ATTR_ST t1, t2, 2", kInvalid, "only tessellation control"},
@@ -113,6 +138,22 @@ TEST(LegacyMistakes, PatchesOfTheDriverHaveALimitToo) {
     control->tcsInputVerticesPatched = true;
     control->inputPatchVertices = 77;
     EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_INVALID_DATA, "takes patches of 77 vertices"), "");
+}
+
+TEST(LegacyMistakes, ThePatchesOfTheApplicationAreTheDriversToDescribe) {
+    useChip("full");
+    const std::string asking = replaced(kControl, "MOV t2.x, 1.0",
+                                        "attribute int gl_PatchVerticesIn\n"
+                                        "I2F t2.x, gl_PatchVerticesIn.x");
+    for (const bool isPatched : {false, true}) {
+        LegacyProgram program({kVertex, asking, kEvaluation, kFragment});
+        ztSHADER* control = program.shaders[ztHINTS_STAGE_TESS_CONTROL].get();
+        control->inputPatchVertices = 16;
+        control->tcsInputVerticesPatched = isPatched;
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          isPatched ? "" : "gl_PatchVerticesIn is 3, .* 16, do not count without"),
+                  "");
+    }
 }
 
 // ztLAYOUT_UNDECLARED stands for one.

@@ -496,6 +496,24 @@ TEST(Roads, TheFullLinkerDoesWhatItsDriverAsks) {
     EXPECT_TRUE(codeWith(0) != usual);
 }
 
+// Bit by bit they are denormal numbers, which no load of floats keeps here.
+TEST(Roads, SmallIntegersLieBesideFloatsInABlock) {
+    const std::string vertex =
+        "vertex\n attribute float4 a\n output float4 #Position = t1\n"
+        "output float4 v location(0) = t2\n MOV t1, a\n MOV t2, a";
+    const std::string fragment =
+        "fragment\n attribute float4 v location(0)\n output float4 color location(0) = t1\n"
+        "uniformblock Light size(16) { float power offset(0)  int count offset(4) }\n"
+        "LOAD t2.x, Light.x, 0u\n LOAD i3.x, Light.x, 4u\n I2F t4.x, i3.x\n"
+        "MUL t1, v, t2.x\n ADD t1, t1, t4.x";
+    for (const uint32_t level : {0, 1, 2})
+        for (const bool isPipeline : {false, true})
+            EXPECT_EQ(
+                legacyLinksRight({vertex, fragment}, {.level = level, .isPipeline = isPipeline}),
+                "")
+                << level << isPipeline;
+}
+
 TEST(Roads, AListedApplicationGivesAUniformTwoPrecisions) {
     for (const bool isListed : {false, true}) {
         std::optional<ListedApp> app;

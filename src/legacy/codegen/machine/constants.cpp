@@ -66,6 +66,8 @@ ztSTATUS loadFromBlock(ztCODEGEN* codegen, ztCG_CONST_ENTRY& entry) {
     const uint32_t mask = sl::firstComponents(entry.count);
     TZC_TRY(takeScratch(codegen, mask, &entry.reg));
     TZC_MC_INST load = instruction(MC_OP_LOAD);
+    // Small integers are denormal numbers to it.
+    if (codegen->hasIsaExtensions) mcSet(load, mcField::kDenorm, 1);
     setDest(load, entry.reg, mask);
     _ztCG_SetSource(load, 0, registerSource(MC_SRC_UNIFORM, address->physical, address->swizzle));
     _ztCG_SetImmediateSource(load, 1, offset);

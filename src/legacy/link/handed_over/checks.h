@@ -39,12 +39,14 @@ enum class Doubt : uint8_t {
     kBitTest,            // a condition tests the bits of floats
     kNeverRuns,          // what stands behind a RET, or behind a loop without an end
     kQualifier,          // what is read-only is written, or the other way round
+    kPatchSize,          // it is given, and does not count
 };
 
 // A shader, and what has been told of it.
 struct HandedOver {
     const ztSHADER* shader;
-    uint32_t told = 0;  // a bit for each Doubt
+    const ztSHADER* evaluation;  // the program's stage of this kind, or null
+    uint32_t told = 0;           // a bit for each Doubt
 
     // Gives whether it was untold.
     bool markTold(Doubt doubt) {
@@ -248,6 +250,13 @@ class Temps {
 ztSTATUS checkLayout(const ztSHADER* shader);
 // For an ATTR_LD or ATTR_ST.
 ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access);
+// For an input that a tessellation or geometry stage reads: whether it says whose it is.
+ztSTATUS checkOwner(const ztSHADER* shader, const Inst& inst, uint32_t which,
+                    const ztATTRIBUTE* input);
+// For an input that is read.
+void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input);
+// At the end, when it is known which temps are written.
+void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps);
 
 // Follows the walk through a geometry shader, and knows what it surely emits: up to the first jump
 // or call of main.
@@ -262,8 +271,6 @@ class Vertices {
     bool isInFunction(const Inst& inst) const;
 
     const ztSHADER* shader_;
-    uint32_t count_ = 0;
-    bool emits_ = false;         // anywhere
     bool isStraight_ = true;     // no jump, call or return so far
     bool hasPosition_ = false;   // since the last vertex
     bool isPositioned_ = false;  // some vertex is
@@ -349,7 +356,6 @@ void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps);
 // ---- stages.cpp
 
 void warnWithoutPosition(const Stages& stages);
-void warnOfMissingLevels(const Stages& stages);
 ztSTATUS warnOfUnwritten(const Stages& stages);
 
 }  // namespace tzc::tree

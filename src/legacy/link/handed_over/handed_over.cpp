@@ -96,12 +96,14 @@ ztSTATUS checkCode(HandedOver& handed) {
     warnOfMistakenTemp(handed, temps.notes());
     warnOfOutputNumbers(handed, temps.notes());
     temps.warnOfOutputComponents();
+    warnOfLevels(handed, temps.notes());
     return ztSTATUS_OK;
 }
 
-ztSTATUS checkShader(const ztSHADER* shader) {
+// The evaluation stage is that of the program, or null.
+ztSTATUS checkShader(const ztSHADER* shader, const ztSHADER* evaluation) {
     if (shader->flags & ztSHADER_FLAG_LINKED) return ztSTATUS_OK;
-    HandedOver handed = {shader};
+    HandedOver handed = {shader, evaluation};
     TZC_TRY(checkRecords(handed));
     TZC_TRY(checkCode(handed));
     warnOfSharedTemp(shader);
@@ -113,9 +115,9 @@ ztSTATUS checkShader(const ztSHADER* shader) {
 }  // namespace
 
 ztSTATUS checkHandedOver(const Stages& stages) {
-    for (const ztSHADER* shader : present(stages)) TZC_TRY(checkShader(shader));
+    for (const ztSHADER* shader : present(stages))
+        TZC_TRY(checkShader(shader, stages[kTessEvaluation]));
     warnWithoutPosition(stages);
-    warnOfMissingLevels(stages);
     return warnOfUnwritten(stages);
 }
 

@@ -9,6 +9,31 @@ namespace tzc::tree {
 
 namespace {
 
+// The first element of an array stands for all of them.
+ztSTATUS checkControlOutputs(const ztSHADER* shader) {
+    constexpr uint32_t kMostOuter = 4, kMostInner = 2;
+    for (const ztOUTPUT* output : outputsOf(shader)) {
+        if (output->arrayIndex) continue;
+        const bool isOuter = sl::isBuiltin(output, ztBUILTIN_TESS_LEVEL_OUTER);
+        const bool isLevel = isOuter || sl::isBuiltin(output, ztBUILTIN_TESS_LEVEL_INNER);
+        const uint32_t kinds = isLevel ? +ztOUTPUT_FLAG_PER_PATCH
+                                       : ztOUTPUT_FLAG_PER_PATCH | ztOUTPUT_FLAG_PER_VERTEX_ARRAY;
+        if (!(output->flags & kinds))
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "the output '%s' of the tessellation control shader has no "
+                              "ztOUTPUT_FLAG_PER_PATCH%s",
+                              sl::shownName(output),
+                              isLevel ? "" : ", and no ztOUTPUT_FLAG_PER_VERTEX_ARRAY either");
+        const uint32_t most = isOuter ? kMostOuter : kMostInner;
+        if (isLevel && output->arrayLength > most)
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "the tessellation control shader declares '%s' with %u elements, of "
+                              "at most %u",
+                              sl::shownName(output), output->arrayLength, most);
+    }
+    return ztSTATUS_OK;
+}
+
 ztSTATUS checkControl(const ztSHADER* shader) {
     const uint32_t count = shader->layout.tcs.outputVertices;
     if (!count)
@@ -17,7 +42,7 @@ ztSTATUS checkControl(const ztSHADER* shader) {
                           "layout.tcs.outputVertices is 0");
     const uint32_t most = ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES];
     const uint32_t taken = shader->tcsInputVerticesPatched ? shader->inputPatchVertices : 0;
-    if (!most || std::max(count, taken) <= most) return ztSTATUS_OK;
+    if (!most || std::max(count, taken) <= most) return checkControlOutputs(shader);
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "the tessellation control shader %s patches of %u vertices, of at most %u",
                       count > most ? "gives" : "takes", std::max(count, taken), most);
@@ -72,23 +97,119 @@ ztSTATUS checkLayout(const ztSHADER* shader) {
 
 // ---------------------------------------------------------------- vertices
 
+namespace {
+
+// A control stage stores the outputs of its own vertex, whichever the instruction names.
+ztSTATUS checkStoredVertex(const ztSHADER* shader, const Inst& store, uint32_t number) {
+    const uint32_t temp = sl::targetOf(store).number();
+    const ztOUTPUT* output =
+        outputsOf(shader).find([temp](const ztOUTPUT* each) { return each->tempIndex == temp; });
+    if (!output || output->flags & ztOUTPUT_FLAG_PER_PATCH) return ztSTATUS_OK;
+    const uint32_t count = shader->layout.tcs.outputVertices;
+    if (number >= count)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "ATTR_ST in the %s shader names the vertex %u, and a patch gets %u",
+                          sl::stageName(shader), number, count);
+    if (count > 1)
+        TZC_WARN(
+            "ATTR_ST in the %s shader names the vertex %u, and writes that of its "
+            "gl_InvocationID",
+            sl::stageName(shader), number);
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
 // How many a patch or primitive has is known when the stages meet.
 ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
     const Source vertex = sl::sourceOf(access, 1);
+    if (vertex.kind == ztSL_KIND_ATTRIBUTE) {
+        const ztATTRIBUTE* input = attributesOf(shader).at(vertex.number());
+        if (!input || !(input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY)) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader takes '%s' for the number of a vertex, which comes "
+                          "second",
+                          nameOf(access), sl::stageName(shader), sl::shownName(input));
+    }
     if (!vertex.isConstant() || sl::isFloat(vertex.format)) return ztSTATUS_OK;
     const int32_t number = static_cast<int32_t>(vertex.bits());
-    if (number >= 0) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader names the vertex %d",
-                      nameOf(access), sl::stageName(shader), number);
+    if (number < 0)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader names the vertex %d",
+                          nameOf(access), sl::stageName(shader), number);
+    if (access.opcode == ztSL_ATTR_ST) return checkStoredVertex(shader, access, number);
+    const uint32_t most = ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES];
+    if (shader->type == ztSHADER_TYPE_GEOMETRY || !most || vertex.bits() < most) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader names the vertex %d, and a patch has at most %u",
+                      nameOf(access), sl::stageName(shader), number, most);
+}
+
+// Of the built-in ones only those of a vertex need a flag.
+ztSTATUS checkOwner(const ztSHADER* shader, const Inst& inst, uint32_t which,
+                    const ztATTRIBUTE* input) {
+    constexpr uint32_t kOwners = ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY | ztATTRIBUTE_FLAG_PER_PATCH;
+    const bool isOfVertex = inst.opcode == ztSL_ATTR_LD && !which;
+    if (input->flags & kOwners || (!isOfVertex && hasBuiltinName(input))) return ztSTATUS_OK;
+    return TZC_REFUSE(
+        ztSTATUS_INVALID_DATA,
+        "%s in the %s shader reads '%s', which has no "
+        "ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY%s",
+        nameOf(inst), sl::stageName(shader), sl::shownName(input),
+        shader->type == ztSHADER_TYPE_TES ? ", and no ztATTRIBUTE_FLAG_PER_PATCH either" : "");
+}
+
+void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input) {
+    const ztSHADER* shader = handed.shader;
+    const uint32_t given = shader->inputPatchVertices, counted = shader->layout.tcs.outputVertices;
+    if (shader->type != ztSHADER_TYPE_TCS || !given || given == counted ||
+        shader->tcsInputVerticesPatched || !sl::isBuiltin(input, ztBUILTIN_PATCH_VERTICES_IN))
+        return;
+    TZC_WARN_ONCE(handed, Doubt::kPatchSize,
+                  "gl_PatchVerticesIn is %u, as many as the tessellation control shader gives: its "
+                  "inputPatchVertices, %u, do not count without ztCreateTcsInputMismatch",
+                  counted, given);
+}
+
+// The tessellator reads as many levels as a patch has sides, and further ones for its inside.
+void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps) {
+    const ztSHADER *shader = handed.shader, *evaluation = handed.evaluation;
+    if (shader->type != ztSHADER_TYPE_TCS || !evaluation) return;
+    constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
+    const uint32_t mode = evaluation->layout.tes.primitiveMode;
+    if (mode >= std::size(kOuter)) return;  // it comes from an earlier link
+    const struct {
+        int32_t id;
+        uint32_t needed;
+        const char* name;
+    } levels[] = {{ztBUILTIN_TESS_LEVEL_OUTER, kOuter[mode], "gl_TessLevelOuter"},
+                  {ztBUILTIN_TESS_LEVEL_INNER, kInner[mode], "gl_TessLevelInner"}};
+    for (const auto& [id, needed, name] : levels) {
+        const auto isLevel = [id = id](const ztOUTPUT* output) {
+            return sl::isBuiltin(output, id);
+        };
+        const ztOUTPUT* first = outputsOf(shader).find(isLevel);
+        const uint32_t count = first ? first->arrayLength : 0;
+        if (count < needed) {
+            TZC_WARN(
+                "the tessellation control stage gives %u elements of %s, of which the chip "
+                "reads %u",
+                count, name, needed);
+            continue;
+        }
+        for (uint32_t i = 0; i < needed; ++i) {
+            const uint32_t temp = first->tempIndex + i;
+            if (temp >= temps.size() || temps[temp].written & ztSL_ENABLE_X) continue;
+            TZC_WARN("the tessellation control stage never writes %s[%u], which the chip reads",
+                     name, i);
+            break;
+        }
+    }
 }
 
 void Vertices::note(const Inst& inst) {
-    const bool emits = inst.opcode == ztSL_EMIT_VERTEX;
-    emits_ |= emits;
     if (!isStraight_ || isInFunction(inst)) return;
     isStraight_ = !sl::isJump(inst) && inst.opcode != ztSL_CALL && inst.opcode != ztSL_RET;
-    if (emits) {
-        ++count_;
+    if (inst.opcode == ztSL_EMIT_VERTEX) {
         lacksPosition_ |= !std::exchange(hasPosition_, false);
     } else if (sl::roleOf(inst) == sl::Role::Written) {
         const ztOUTPUT* position = outputsOf(shader_).find(
@@ -105,15 +226,7 @@ bool Vertices::isInFunction(const Inst& inst) const {
 }
 
 void Vertices::warn() const {
-    const uint32_t most = shader_->layout.geometry.maxVertices;
-    if (!emits_)
-        TZC_WARN("the geometry shader emits no vertex");
-    else if (count_ > most || !most)
-        TZC_WARN(
-            "the geometry shader emits more vertices than the %u of "
-            "layout.geometry.maxVertices",
-            most);
-    else if (isPositioned_ && lacksPosition_)
+    if (isPositioned_ && lacksPosition_)
         TZC_WARN(
             "the geometry shader emits a vertex without writing its gl_Position, which is "
             "undefined behind each EMIT_VERTEX");

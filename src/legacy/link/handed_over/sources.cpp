@@ -174,6 +174,10 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
     if (!which && sl::hasFlag(inst, sl::kTextureLoad)) return refuseTexture(shader, input);
     TZC_TRY(checkBuiltinInput(handed, inst, input));
     if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
+    if (shader->type >= ztSHADER_TYPE_TCS && shader->type <= ztSHADER_TYPE_GEOMETRY) {
+        TZC_TRY(checkOwner(shader, inst, which, input));
+        warnOfPatchSize(handed, input);
+    }
     // A member of a block may stand in an array of blocks.
     if (source.isIndexed() && !input->isArray && sl::typeInfoOf(input).rows == 1 &&
         input->ioBlockIndex == -1)

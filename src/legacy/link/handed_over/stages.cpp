@@ -16,32 +16,6 @@ void warnWithoutPosition(const Stages& stages) {
                          "the %s stage has no output gl_Position", sl::stageName(last));
 }
 
-// The tessellator reads as many levels as a patch has sides, and further ones for its inside.
-void warnOfMissingLevels(const Stages& stages) {
-    if (!stages[kTessControl] || !stages[kTessEvaluation]) return;
-    constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
-    const uint32_t mode = stages[kTessEvaluation]->layout.tes.primitiveMode;
-    if (mode >= std::size(kOuter)) return;  // it comes from an earlier link
-    const struct {
-        int32_t id;
-        uint32_t needed;
-        const char* name;
-    } levels[] = {{ztBUILTIN_TESS_LEVEL_OUTER, kOuter[mode], "gl_TessLevelOuter"},
-                  {ztBUILTIN_TESS_LEVEL_INNER, kInner[mode], "gl_TessLevelInner"}};
-    for (const auto& [id, needed, name] : levels) {
-        const auto isLevel = [id = id](const ztOUTPUT* output) {
-            return sl::isBuiltin(output, id);
-        };
-        const ztOUTPUT* output = outputsOf(stages[kTessControl]).find(isLevel);
-        const uint32_t count = output ? output->arrayLength : 0;
-        if (count < needed)
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-                                 "the tessellation control stage gives %u elements of %s, of which "
-                                 "the chip reads %u",
-                                 count, name, needed);
-    }
-}
-
 namespace {
 
 bool readsInput(const ztSHADER* shader, const ztOUTPUT* output) {
