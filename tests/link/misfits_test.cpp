@@ -432,6 +432,20 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
     }
 }
 
+TEST(Misfits, EachVariableThatIsNeverWrittenIsNoticedOnce) {
+    LinkRequest request(useChip("full"),
+                        {vertexText(), fragmentText("vec4[2] global a; vec4[2] global b;",
+                                                    "ADD color, a[0], b[0]\n"
+                                                    "ADD color, color, a[1]\n"
+                                                    "ADD color, color, b[1]")});
+    hepTestCaptureConsole();
+    EXPECT_EQ(request.link(), ztSTATUS_OK);
+    const std::string console = hepTestTakeConsole();
+    EXPECT_EQ(std::ranges::count(console, '\n'), 2) << console;
+    for (const char* name : {"reads from 'a'", "reads from 'b'"})
+        EXPECT_NE(console.find(name), console.npos) << console;
+}
+
 TEST(Misfits, FeedbackOfWhatIsNoOutput) {
     for (const auto& [name, status] : {std::pair{"v", ztSTATUS_OK},
                                        {"place", ztSTATUS_OUTPUT_NOT_FOUND},

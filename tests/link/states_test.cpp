@@ -352,6 +352,19 @@ TEST(States, EachChipIsToldOfTheInputsInItsOwnWay) {
     }
 }
 
+TEST(States, AComputeStageMakesAPipelineOfItsOwn) {
+    for (uint32_t place = 1; place < TZC_HW_STAGE_COUNT; ++place) {
+        Pipeline pipeline("full"), other("full");
+        pipeline.add(TZC_SEP_STAGE_VS);
+        pipeline.request.stages[place] = &other.add(TZC_SEP_STAGE_GPS);
+        TZC_HW_PIPELINE_SHADERS_STATES states = {};
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_FAILED);
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("a pipeline of its own")) << place;
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
 TEST(States, NoStageHasMoreThanTheChip) {
     constexpr uint32_t kMost = 16, kMostColours = 8;
     const struct {

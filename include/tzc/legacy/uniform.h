@@ -163,11 +163,10 @@ typedef struct ztUNIFORM_STAGE_BITS {
 typedef struct ztUNIFORM {
     uint32_t magic;
     uint16_t index;
-    int16_t blockIndex; /* a storage block for the two kinds that say so, else a uniform block */
-    int16_t
-        pairedSampler; /* of ztUNIFORM_SAMPLER_FOR_CL_IMAGE: the sampler, -1 for a constant one */
-    uint16_t auxHalf;  /* of the same: its place among the pairs of the kernel */
-    int16_t linkHalf;  /* position of the same uniform in the other stage of a link */
+    int16_t blockIndex;    /* a storage block for the two kinds that say so, else a uniform block */
+    int16_t pairedSampler; /* of ztUNIFORM_SAMPLER_FOR_CL_IMAGE; -1 for a constant sampler */
+    uint16_t auxHalf;      /* of the same: its place among the pairs of the kernel */
+    int16_t linkHalf;      /* position of the same uniform in the other stage of a link */
     uint8_t category;
     uint8_t swizzle; /* the low two bits: its first component in the register */
     ztUNIFORM_STAGE_BITS stageBits;

@@ -28,13 +28,14 @@ struct FoundRead {
 };
 
 struct FoundCode {
+    // The first definition and the first read from some point of the code on.
     struct Place {
         uint32_t def;
         uint32_t read;
     };
     struct Block {
         const TZC_BASIC_BLOCK* block;
-        bool isBehindCall;
+        bool isBehindCall;  // the part of the block behind its CALL
         Place start;
     };
 
@@ -52,11 +53,12 @@ struct FoundCode {
     // The channel that stands for all that are alike.
     static uint32_t firstOf(uint32_t alike) { return std::countr_zero(alike); }
 
-    Vector<FoundDef> defs;  // behind those of an instruction come the values from outside it reads
+    // What an instruction writes, and behind it what it reads from outside the shader.
+    Vector<FoundDef> defs;
     Vector<FoundRead> reads;
     Vector<Block> blocks;
-    Vector<Place> starts;  // by stretch
-    Vector<uint32_t> indexes;
+    Vector<Place> starts;          // by stretch of the flow, from placeIn()
+    Vector<uint32_t> indexes;      // of definitions: see FoundDef::firstIndex
     Vector<uint8_t> alike;         // by register
     uint32_t firstReg = NUR_NONE;  // with a definition
     uint32_t regCount = 0;

@@ -1,6 +1,4 @@
-// Zips two chains of instructions that lead to one node into one chain, from the bottom up. Neither
-// depends on the other, so the rules only choose a good order: what feeds a KILL goes early, and a
-// load gets other work between itself and its user.
+// The first step of a zip:
 //
 //     F -> a2 -> a1 -> J              F -> a2 -> a1 -> J
 //     F -> b2 -> b1 -> J              F -> b2 -> b1 -> a1

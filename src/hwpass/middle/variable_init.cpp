@@ -37,8 +37,8 @@ bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
 // Whether a loop can collect something by the operation: a sum, a product, the largest so far.
 // Not by a selection, which may write its own source component by component.
 bool collects(uint32_t opcode) {
-    return (opcode >= NUR_OP_ADD && opcode <= NUR_OP_MUL) || opcode == NUR_OP_MAD ||
-           opcode == NUR_OP_MIN || opcode == NUR_OP_MAX;
+    return opcode == NUR_OP_ADD || opcode == NUR_OP_SUB || opcode == NUR_OP_MUL ||
+           opcode == NUR_OP_MAD || opcode == NUR_OP_MIN || opcode == NUR_OP_MAX;
 }
 
 // Whether a channel is read to which no write leads. A write on one of several ways is enough: the
@@ -105,17 +105,19 @@ struct Start {
     bool isNeverWritten;
 };
 
-// Once for each variable.
-void warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>& starts) {
-    const NUR_Symbol* last = nullptr;
+// Once for each variable, of which several registers may be listed.
+TZC_ERR warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>& starts,
+                        TZC_MM* mm) {
+    Set<const NUR_Symbol*> named(mm);
     for (const auto& [reg, start] : starts) {
         const NUR_Symbol* variable = variableOf(reg);
-        if (!start.isNeverWritten || !variable || variable == std::exchange(last, variable))
-            continue;
+        if (!start.isNeverWritten || !variable || named.contains(variable)) continue;
+        TZC_TRY(named.set(variable));
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                              "the %s stage reads from '%s' what nothing has written before",
                              stageName(shader), nameOf(variable));
     }
+    return TZC_OK;
 }
 
 TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, Start>& starts) {
@@ -206,7 +208,7 @@ TZC_ERR TZC_VARINIT_Perform(TZC_PASS_WORKER* worker) {
     const bool needsPointSize = lacksPointSize && shader->kind == NUR_SHADER_GEOMETRY;
     if (starts.empty() && !needsPointSize) return TZC_OK;
 
-    warnOfUnwritten(shader, starts);
+    TZC_TRY(warnOfUnwritten(shader, starts, worker->mm));
     report(worker, TZC_PASS_SPOILS_CFG | TZC_PASS_SPOILS_DEF_USE);
     for (const auto& [reg, start] : starts) TZC_TRY(_tzcHWP_PrependInitMov(reg, start));
     if (needsPointSize) TZC_TRY(emitUnitPointSize(shader, pointSize));

@@ -359,9 +359,11 @@ IoOrder tzcLNK_SortIoByRegister(const TZC_IO_MAPPING_TABLE& table) {
 
 TZC_ERR tzcLNK_CheckHwLinkRequest(const TZC_HW_LINK_REQUEST* request) {
     uint32_t count = 0;
+    bool hasCompute = false;
     for (const Sep* sep : request->stages) {
         if (!sep) continue;
         ++count;
+        hasCompute |= isCompute(*sep);
         for (const TZC_IO_MAPPING* mapping : {&sep->inputMapping, &sep->outputMapping}) {
             if (mapping->perVertex.countOfIoRegMapping > TZC_HW_IO_LINK_COUNT ||
                 mapping->perPrim.countOfIoRegMapping > TZC_HW_IO_LINK_COUNT) {

@@ -35,7 +35,7 @@ ztSTATUS release(const TZC_SYSTEM_CONTEXT* system, VideoMemoryType type, const c
 
 // How far down the pipeline the stage works.
 uint32_t rankOf(const Sep& sep) {
-    constexpr uint32_t kRanks[] = {0, 1, 5, 4, 2, 3, 1};  // by TZC_SEP_STAGE
+    constexpr uint32_t kRanks[] = {0, 1, 5, 4, 2, 3};  // by TZC_SEP_STAGE
     return kRanks[std::min<size_t>(stageOf(sep), std::size(kRanks) - 1)];
 }
 
@@ -59,8 +59,8 @@ ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                               "a stage of the pipeline has no code: its profile was never filled");
         }
-        const bool isTwice = before && !isCompute(*sep) && stageOf(*sep) == stageOf(*before);
-        if (isTwice || (before && rankOf(*sep) < rankOf(*before))) {
+        if (isCompute(*sep)) continue;  // tzcLinkHwShaders() refuses what stands beside it
+        if (before && rankOf(*sep) <= rankOf(*before)) {
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                               "the profile in place %u of the pipeline is that of a stage before "
                               "the one in front of it, or of the same",

@@ -48,7 +48,7 @@ uint32_t typeOfIntrinsic(uint32_t kind, const NUR_Parameters& arguments) {
         case NUR_INTRIN_TEXLD_GATHER:
             return NUR_RESOP_GATHER;
         case NUR_INTRIN_IMAGE_FETCH: {
-            // Of the two only the texture can have the flag, and no matter where it stands.
+            // The texture may be either of the two, and only a texture has the flag.
             const uint32_t flags = tzc::typeFlagsOf(arguments.args[0]->typeId) |
                                    tzc::typeFlagsOf(arguments.args[1]->typeId);
             return flags & NUR_BUILTIN_SAMPLER_MS ? NUR_RESOP_FETCH_MS : NUR_RESOP_FETCH;

@@ -107,13 +107,13 @@ bool findPlaces(const TZC_VEC& vec, const Gathered& known, const Gathered& wante
                 NUR_Inst* inst, bool isOpposite, uint32_t& places) {
     const uint32_t reg = regOf(known.dest);
     for (const uint32_t channel : Channels(read)) {
+        const auto holdsIt = [&](uint32_t place) {
+            const Content& content = known.channels[place];
+            return content.writer && content.isSameAs(wanted.channels[channel], isOpposite) &&
+                   !vec.chains.writerBetween(content.writer, inst, {reg, 1, 1u << place});
+        };
         uint32_t place = 0;
-        while (
-            place < NUR_CHANNEL_COUNT &&
-            !(known.channels[place].writer &&
-              known.channels[place].isSameAs(wanted.channels[channel], isOpposite) &&
-              !vec.chains.writerBetween(known.channels[place].writer, inst, {reg, 1, 1u << place})))
-            ++place;
+        while (place < NUR_CHANNEL_COUNT && !holdsIt(place)) ++place;
         if (place == NUR_CHANNEL_COUNT) return false;
         places = nurSwizzleSetChannel(places, channel, place);
     }

@@ -231,6 +231,25 @@ TEST(LegacyStates, AFragmentRunsForEachSampleWhenItAsksWhichOne) {
     }
 }
 
+// What a fragment reads of its sample lies behind the registers that its code names.
+TEST(LegacyStates, TheValuesOfASampleTakeOneRegister) {
+    for (const char* allocator : {"", "-RA:on"}) {
+        setenv("TZC_OPTION", allocator, true);
+        for (const char* chip : {"es3", "full"}) {
+            useChip(chip);
+            const uint32_t flags = useLevel(ztNURCG_NUR);
+            LegacyProgram program({kVertex, R"(fragment
+                attribute int gl_SampleID flags(0x20000)
+                output float4 color = t1
+                I2F t1, gl_SampleID.x)"});
+            ASSERT_EQ(program.link(flags), ztSTATUS_OK) << chip << allocator;
+            EXPECT_LE(program.state.hints->psTempCount, 5u) << chip << allocator;
+            EXPECT_TRUE(program.state.hints->psSampleFreq) << chip << allocator;
+        }
+    }
+    unsetenv("TZC_OPTION");
+}
+
 TEST(LegacyStates, RunOnChipsOfOtherKinds) {
     const std::pair<const char*, std::vector<uint32_t>> chips[] = {
         {"unified", {TZC_HW_FIXED_CONST_ALLOC, TZC_HW_SAMPLERS_FROM_BOTTOM}},

@@ -303,6 +303,11 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_EndFunction(s, f));
     refuses("'g' is none of the fragment shader", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_BeginFunction(other.get(), g); });
+    const LegacyShaderPtr kernels = newShader(ztSHADER_TYPE_CL);
+    ztKERNEL_FUNCTION* kernel;
+    require(ztSHADER_AddKernelFunction(kernels.get(), "k", &kernel));
+    refuses("'k' ends without a beginning", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_EndKernelFunction(kernels.get(), kernel, 0); });
 }
 
 // The sanitizers tell of those that read its memory.

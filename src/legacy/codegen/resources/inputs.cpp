@@ -103,7 +103,9 @@ ztSTATUS assignRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE
         attribute->inputIndex = *next;
         *next += rows;
     }
-    // One without readers may still be read by a prologue, and stays until the first instruction.
+    // Registers that are shared stay taken: each of those that share them knows its own readers
+    // alone. One without readers may still be read by a prologue, and stays until the first
+    // instruction.
     const int32_t mark = owner                             ? int32_t{ztCG_FOR_GOOD}
                          : !entry.users                    ? 0
                          : entry.lastUse == ztLAST_USE_END ? int32_t{ztCG_FOR_GOOD}
@@ -149,7 +151,10 @@ void _ztCG_MapPreallocatedAttributes(const ztLINKTREE* tree, ztCODEGEN* codegen,
         if (!isInUse(tree, attribute) || attribute->inputIndex < 0) continue;
         if (!isFragment(codegen) || !isSpecial(attribute))
             attribute->flags |= ztATTRIBUTE_FLAG_OWNS_REGISTERS;
-        _ztCG_NoteRegisterUse(codegen, attribute->inputIndex + sl::registerCountOf(attribute) - 1);
+        // The values of a sample have numbers that name no register.
+        if (!cg::sampleSourceOf(attribute))
+            _ztCG_NoteRegisterUse(codegen,
+                                  attribute->inputIndex + sl::registerCountOf(attribute) - 1);
         noteInput(tree, codegen, attribute, hints);
     }
 }

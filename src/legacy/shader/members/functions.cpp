@@ -56,12 +56,16 @@ ztSTATUS begin(ztSHADER* shader, ztFUNCTION* routine) {
                            sl::asKernel(routine) ? nullptr : routine);
 }
 
-void end(ztSHADER* shader, ztFUNCTION* routine) {
+ztSTATUS end(ztSHADER* shader, ztFUNCTION* routine, bool hasBegun) {
+    if (!hasBegun)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the function '%s' ends without a beginning",
+                          routine->name);
     sl::closeInstruction(shader);
     routine->tempCount = shader->tempRegCount - routine->firstTemp;
     // ztSHADER_NewTempRegs() has noted the last one that it gave the function, if there was any.
     if (!routine->lastTemp) routine->lastTemp = shader->tempRegCount - 1;
     routine->codeLength = shader->lastInstruction - routine->codeStart;
+    return ztSTATUS_OK;
 }
 
 bool isInARow(uint32_t enable) {
@@ -156,10 +160,7 @@ ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function) {
 
 ztSTATUS ztSHADER_EndFunction(ztSHADER* shader, ztFUNCTION* function) {
     if (!shader || !function) return ztSTATUS_INVALID_ARGUMENT;
-    if (shader->currentFunction != function)
-        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the function '%s' ends without a beginning",
-                          function->name);
-    end(shader, function);
+    TZC_TRY(end(shader, function, shader->currentFunction == function));
     shader->currentFunction = nullptr;
     return ztSTATUS_OK;
 }
@@ -249,7 +250,7 @@ ztSTATUS ztKERNEL_FUNCTION_SetCodeEnd(ztKERNEL_FUNCTION* kernel) {
 ztSTATUS ztSHADER_EndKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel,
                                     uint32_t localMemorySize) {
     if (!shader || !kernel) return ztSTATUS_INVALID_ARGUMENT;
-    end(shader, &kernel->function);
+    TZC_TRY(end(shader, &kernel->function, shader->currentKernelFunction == kernel));
     kernel->localMemorySize = localMemorySize;
     shader->currentKernelFunction = nullptr;
     return ztSTATUS_OK;
