@@ -371,8 +371,6 @@ TZC_ERR tzcLNK_CheckHwLinkRequest(const TZC_HW_LINK_REQUEST* request) {
             }
         }
     }
-    const bool hasCompute =
-        std::ranges::any_of(request->stages, [](const Sep* sep) { return sep && isCompute(*sep); });
     if (count && (!hasCompute || (count == 1 && request->stages[0]))) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_FAILURE, "%s",
                       count ? "a compute stage makes a pipeline of its own, and goes into place 0"
