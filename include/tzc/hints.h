@@ -89,7 +89,7 @@ typedef struct ztHINTS {
     uint32_t psExtraInst1[3];
 
     /* Flags, two bits each. */
-    uint32_t psAlphaAlone : 2; /* older generator: something writes but a colour's alpha */
+    uint32_t psAlphaAlone : 2; /* older generator: some code writes only a colour's alpha */
     uint32_t reservedFlag1 : 2;
     uint32_t psizeOut : 2;  /* the vertex stage writes the size of points */
     uint32_t psizeLast : 2; /* in its last slot */

@@ -16,7 +16,7 @@ enum : uint32_t {
     kFunctionFromLibrary = 0x10000,
     kFunctionUsesSampler = 0x40000,
 };
-// Those below are numbered alike.
+// Below ztFUNCTION_FLAG_STATIC both sides number their flags alike.
 constexpr uint32_t kSharedFunctionFlags = ztFUNCTION_FLAG_STATIC - 1;
 constexpr FlagPair kFunctionFlags[] = {
     {ztFUNCTION_FLAG_STATIC, NUR_FUNCFLAG_STATIC},
@@ -57,11 +57,11 @@ TZC_ERR convertArgument(Conversion& c, NUR_Function* function,
     parameter->firstVirReg = argument.temp;
     parameter->precision = precision;
     if (argument.flags & ztARGUMENT_FLAG_PRECISE) reg->flags |= NUR_SYMFLAG_PRECISE;
+    // A register of an array, an input or an output stays there, where an index may reach it.
     const bool hasOwner = reg->variableId != NUR_NONE;
     if (!hasOwner || reg->storageClass == NUR_STORAGE_GLOBAL ||
         reg->storageClass == NUR_STORAGE_LOCAL)
         reg->storageClass = storage;
-    // An array keeps its registers, since an index may run through them.
     if (hasOwner) return TZC_OK;
     parameter->endVirReg = argument.temp + 1;
     reg->variableId = id;
@@ -200,7 +200,7 @@ TZC_ERR addWrittenRegisters(Conversion& c) {
         const sl::Role role = sl::roleOf(inst);
         if (!place++->owner || (role != sl::Role::Written && role != sl::Role::Updated)) continue;
         const sl::Target target = sl::targetOf(inst);
-        ztSHADER_UpdateTempCount(c.shader, target.index);
+        ztSHADER_UpdateTempCount(c.shader, target.index);  // a loaded shader may say fewer
         const uint32_t count =
             target.packedCount ? target.packedCount : std::bit_width(target.enable);
         const uint32_t typeId =

@@ -327,10 +327,12 @@ TZC_ERR convertFeedback(Conversion& c) {
         const ztFEEDBACK_VARYING& varying = c.shader->feedbackVaryings[i];
         const ztOUTPUT* output = varying.output;
         if (!output) continue;
-        NUR_Symbol* symbol = varying.isWholeOutput ? symbolIn(c.outputs, output->index)
-                                                   : symbolIn(c.registers, output->tempIndex);
-        if (!symbol) continue;
         const ztFEEDBACK_INFO& info = c.shader->feedbackInfos[i];
+        NUR_Symbol* symbol = symbolIn(c.outputs, output->index);
+        // An element is captured by its register in the array, wherever the record says it lies.
+        if (symbol && !varying.isWholeOutput)
+            symbol = symbolIn(c.registers, symbol->firstVirReg + output->arrayIndex * info.rows);
+        if (!symbol) continue;
         NUR_FeedbackRegInfo captured = {};
         captured.symbolId = symbol->id;
         captured.byteSize = info.byteSize;

@@ -247,6 +247,7 @@ ztSTATUS ztQueryFormatConvertionDirectiveSampler(const ztPATCH_DIRECTIVE* list,
 ztSTATUS ztQueryOutputConversionDirective(const ztPATCH_DIRECTIVE* list, int32_t location,
                                           int32_t* outLocations, uint32_t* layerCount) {
     ztSTATUS status = ztSTATUS_UNBOUND_REFERENCE;
+    // Of several for the location the last one counts.
     for (const ztPATCH_DIRECTIVE* directive : Chain(list)) {
         const ztOUTPUT_CONVERSION* conversion = directive->outputConversion;
         if (directive->kind != ztPATCH_OUTPUT_CONVERSION || conversion->location != location)

@@ -63,11 +63,8 @@ Form formOf(uint32_t typeId) {
         default:
             return {};
     }
-    if (row->flags & NUR_BUILTIN_PACKED) {
-        form.bytes = builtinType(row->componentTypeId).byteSize;
-        // packed halves keep their 16 bits, of which only the sign can be worked on
-        if (form.arithmetic == Arithmetic::kFloat) form.bytes = 2;
-    }
+    // Packed halves keep their 16 bits, of which only the sign can be worked on.
+    if (row->flags & NUR_BUILTIN_PACKED) form.bytes = builtinType(row->componentTypeId).byteSize;
     constexpr uint32_t kValueBytes = sizeof(NUR_Const::value);
     if (form.count * form.bytes > kValueBytes) form.count = kValueBytes / form.bytes;
     return form;

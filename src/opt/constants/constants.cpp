@@ -294,7 +294,7 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
     flow.cpf.constants.forgetAll();
     TZC_TRY(findLoops(flow, cfg));
     TZC_TRY(reach(flow, entryBlock(cfg), 0));
-    TZC_TRY(turnBack(flow));
+    TZC_TRY(turnBack(flow));  // the entry is block 0, which counts as the head of a loop
     while (!flow.workList.empty()) {
         std::ranges::pop_heap(flow.workList, std::greater());
         const uint32_t id = flow.workList.pop();

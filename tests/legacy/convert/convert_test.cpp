@@ -21,6 +21,7 @@
 #include "legacy/shader/samples.h"
 #include "legacy/shader/views.h"
 #include "nur/code/questions.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "tzc/legacy/merge.h"
 
@@ -778,6 +779,26 @@ TEST(ConvertToNur, IntegersAreComparedByTheFormatOfTheFirst) {
          false},
     };
     checkIdioms(kHead, comparisons);
+}
+
+// Whatever temps the element has, or shares with another output.
+TEST(ConvertToNur, ACapturedElementIsARegisterOfItsOutput) {
+    useChip("full");
+    for (const uint32_t temp : {2u, 3u, uint32_t{ztNO_TEMP}}) {
+        const LegacyShaderPtr shader = parseLegacy(
+            "vertex client(7)\noutput float4 gl_Position = t1\noutput float4 a[2] = t2\n"
+            "output float4 b[2] = t2\nMOV t1, 1.0\nMOV t2, 2.0\nMOV t3, 3.0");
+        const char* names[] = {"b[1]", "gl_Position"};
+        require(ztSHADER_SetTransformFeedbackVarying(shader.get(), 2, names, 0));
+        for (uint32_t i : {3, 4}) shader->outputs[i]->tempIndex = temp;
+        const Converted converted(shader.get());
+        ASSERT_EQ(converted.status, ztSTATUS_OK);
+        const std::span captured = tzc::idsOf(*converted.nur->transformFeedback.varyings);
+        ASSERT_EQ(captured.size(), 2u);
+        const NUR_Symbol* reg = tzc::symbolAt(converted.nur, captured[0]);
+        EXPECT_STREQ(tzc::textAt(converted.nur, tzc::variableOf(reg)->nameId), "b");
+        EXPECT_EQ(reg->regOffset, 1u);
+    }
 }
 
 }  // namespace

@@ -128,6 +128,11 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     ztATTRIBUTE* attribute;
     require(ztSHADER_AddUniform(other.get(), "u", ztTYPE_FLOAT_X4, 1, kHigh, &uniform));
     require(ztSHADER_AddAttribute(other.get(), "a", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh, &attribute));
+    require(ztSHADER_AddOutput(other.get(), "c", ztTYPE_FLOAT_X4, 1, 1, kHigh));
+    const auto readOutput = [&](const ztOUTPUT* output, uint32_t offset) {
+        return ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
+            s, output, 0, offset, ztSL_NOT_INDEXED, 0, ztSL_FLOAT, kHigh);
+    };
     const auto refuses = [](const char* reason, ztSTATUS wanted, auto call) {
         hepTestCaptureConsole();
         const ztSTATUS status = call();
@@ -172,6 +177,8 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddRoundingMode(s, ztSL_ROUND_RTN + 1); });
     refuses("0x1e4 is no ztSL_SWIZZLE", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1, 0x1e4, ztSL_FLOAT, kHigh); });
+    refuses("0x1e4 is no ztSL_SWIZZLE", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSourceSamplerIndexed(s, 0x1e4, ztSL_NOT_INDEXED, 0); });
     refuses("57 is no ztSL_INDEX_MODE", ztSTATUS_INVALID_ARGUMENT, [&] {
         return ztSHADER_AddSourceIndexed(s, ztSL_KIND_TEMP, 1, 0, 57, ztSL_INDEXED_X, ztSL_FLOAT,
                                          kHigh);
@@ -186,6 +193,8 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, 0); });
     refuses("'a' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSourceAttribute(s, attribute, 0, 0); });
+    refuses("'c' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return readOutput(other->outputs[0], 0); });
     // Each kernel numbers its arguments from 0.
     const LegacyShaderPtr program = parseLegacy(
         "kernels\n kernel k(uint a = u8.x) {\n RET\n }\n kernel l(uint b = u9.x) {\n RET\n }");
@@ -262,6 +271,8 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddAttribute(s, "a", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh, &attribute));
     refuses("reads 'm' at the offset -1", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, -1); });
+    refuses("reads 'o' at the offset -1", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return readOutput(s->outputs[0], -1); });
     hepTestCaptureConsole();
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 3));
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 4));
@@ -274,12 +285,14 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddSourceUniformIndexed(s, uniform, 0, 6, ztSL_INDEXED_X, 5));
     require(ztSHADER_AddOpcodeIndexed(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_NOT_INDEXED, 6,
                                       ztSL_FLOAT, kHigh, 0));
+    require(readOutput(s->outputs[0], 2));
     require(ztSHADER_AddOutput(s, "plain", ztTYPE_FLOAT_X4, 0, 1, kHigh));
     const std::string console = hepTestTakeConsole();
     EXPECT_EQ(console.find("register 3"), console.npos);
     EXPECT_NE(console.find("register 4 of 'm', which has 4"), console.npos) << console;
     EXPECT_NE(console.find("register 2 of 'array', which has 2"), console.npos) << console;
     EXPECT_NE(console.find("register 1 of 'a', which has 1"), console.npos) << console;
+    EXPECT_NE(console.find("register 2 of 'o', which has 2"), console.npos) << console;
     EXPECT_NE(console.find("the index in temp 5 does not count"), console.npos) << console;
     EXPECT_NE(console.find("the index in temp 6 does not count"), console.npos) << console;
     EXPECT_NE(console.find("offset 6 beside an index in the vertex shader counts as 2"),

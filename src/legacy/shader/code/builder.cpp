@@ -134,7 +134,7 @@ ztSTATUS addRecordSource(ztSHADER* shader, const Source& source, uint32_t offset
                              "rest to the index",
                              static_cast<int32_t>(offset), sl::stageName(shader),
                              offset & ztSL_LOW_OFFSET_MASK);
-    // Whoever copies operands gives the offset's part too.
+    // A copied operand brings a part of its offset as indexReg, where atOffset() puts it too.
     if (indexReg && indexReg != operand.indexReg) warnOfNoMode(indexReg);
     return addSource(shader, operand);
 }
@@ -175,6 +175,9 @@ bool endsAlone(const ztUNIFORM* uniform) {
 }
 bool endsAlone(const ztATTRIBUTE* input) {
     return input->ioBlockIndex == -1 && !(input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY);
+}
+bool endsAlone(const ztOUTPUT* output) {
+    return output->ioBlockIndex == -1 && !(output->flags & ztOUTPUT_FLAG_PER_VERTEX_ARRAY);
 }
 
 // Code that never runs may reach behind the end, so that is no error.
@@ -450,6 +453,8 @@ ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, output));
     TZC_TRY(checkSwizzle(swizzle));
+    TZC_TRY(checkOwner(shader, output, outputsOf(shader).at(output->index)));
+    if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, output, offset));
     const Source source =
         sl::makeSource(ztSL_KIND_OUTPUT, output->index, swizzle, format, precision);
     return addRecordSource(shader, source, offset, indexMode, indexReg);
@@ -498,6 +503,7 @@ ztSTATUS ztSHADER_AddSourceSamplerIndexedFormattedWithPrecision(ztSHADER* shader
                                                                 uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkIndex(indexMode, indexReg));
+    TZC_TRY(checkSwizzle(swizzle));
     const Source source =
         withIndex(shader, sl::makeSource(ztSL_KIND_SAMPLER, 0, swizzle, format, precision),
                   indexMode, indexReg);
@@ -577,7 +583,7 @@ ztSTATUS ztSHADER_UpdateSourcePacked(ztSHADER* shader, uint32_t source, uint32_t
     if (source != 1 && source != 2)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "an instruction has no source %u", source);
     ztSL_INSTRUCTION* inst;
-    // The second source has closed its instruction.
+    // The first source leaves its instruction open, and the second has closed it.
     TZC_TRY(source == 1 ? slotAt(shader, shader->lastInstruction, &inst)
                         : latestInstruction(shader, &inst));
     inst->source[source - 1].packedCount = count;
