@@ -80,6 +80,7 @@ typedef enum TZC_HINT {
 } TZC_HINT;
 /* clang-format on */
 
+/* Of the hint, & 31 leaves only the number of bits; 32 of them become a shift by 0. */
 static inline uint32_t tzcHintMask(TZC_HINT hint) {
     return 0xffffffffu >> ((32 - hint) & 31);
 }

@@ -353,10 +353,10 @@ typedef struct TZC_KEP_IMAGE_ARGUMENT {
     uint32_t imageNumber; /* of the argument */
     uint32_t hasNoSampler;
     uint32_t samplerNumber;  /* of the sampler argument paired with it, or 0xffffffff */
-    uint32_t ownSamplerWord; /* the value that the code was made for, without a paired sampler */
+    uint32_t ownSamplerWord; /* without one: the sampler value that the code was made for */
     TZC_CONST_SUB_ARRAY_MAPPING* descriptor;
     uint32_t imageInfo[8];      /* TZC_IMAGE_DESC, which the code was made for */
-    uint32_t pairedSamplerWord; /* the same as ownSamplerWord with one */
+    uint32_t pairedSamplerWord; /* with one: that value */
 } TZC_KEP_IMAGE_ARGUMENT;
 
 typedef struct TZC_KEP_CONSTANT_ARGUMENT {

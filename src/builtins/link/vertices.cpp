@@ -182,7 +182,8 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
     ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);
     // Without VERTEX_ID_FROM_START the chip counts the vertices of a draw from 0, and the language
-    // from the draw's start. The oldest chips, those without TORVE0, are left as they are.
+    // from the draw's start. The oldest chips, those without TORVE0, are left as they are, and so
+    // is an id that only the capture reads, which is added below.
     const bool addsStart =
         vertexId && chipHas(TZC_HW_TORVE0) && !chipHas(TZC_HW_VERTEX_ID_FROM_START);
     // Without VERTEX_ID_INPUTS the ids come as floats.

@@ -117,7 +117,7 @@ uint32_t _tzcGEN_GetMcOpcode(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst
         case NUR_OP_DIV:
             if (isInteger) *opcode = integerForm(form.opcode, saturates);
             break;
-        case NUR_OP_NEG:
+        case NUR_OP_NEG:  // as 0 - x, since a move negates only floats
             if (typeFlags(source(0)) & NUR_BUILTIN_INTEGER_OR_BOOL) *opcode = MC_OP_ADD;
             break;
         case NUR_OP_ABS:

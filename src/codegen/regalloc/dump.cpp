@@ -15,8 +15,7 @@ void ra::traceInsts(const TZC_RA_CONTEXT* ctx, const char* title, const NUR_Inst
 }
 
 const char* ra::nameOf(const TZC_RA_FUNCTION* function) {
-    const NUR_Shader* shader = function->function->shader;
-    return textAt(shader, symbolAt(shader, function->function->symbolId)->nameId);
+    return nameOfFunction(function->function);
 }
 
 static const char* specialName(uint32_t reg) {

@@ -229,28 +229,44 @@ TEST(NarrowKernels, ReadTheirConstantsFromMemory) {
     }
 }
 
+const std::pair<const char*, int64_t> kConstantsOfLongs[] = {{"int(-256)", -256},
+                                                             {"uint(4294967040)", 0xffffff00},
+                                                             {"long(-3)", -3},
+                                                             {"-|long(-5)|", -5},
+                                                             {"|long(-6)|", 6},
+                                                             {"-long(-7)", 7},
+                                                             {"ulong(81985529216)", 81985529216}};
+
+// Without the zeros at the end, as resultOf() gives them.
+std::vector<uint8_t> bytesOf(int64_t value) {
+    std::vector<uint8_t> bytes(8);
+    std::memcpy(bytes.data(), &value, 8);
+    while (!bytes.empty() && !bytes.back()) bytes.pop_back();
+    return bytes;
+}
+
+TEST(LongKernels, StoreConstantsOfAllWidths) {
+    for (const auto& [text, value] : kConstantsOfLongs)
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER})
+            EXPECT_EQ(
+                resultOf("", std::string("ADD u9.x, u8.x, 64u\nSTORE1 t12.long.x, u9.x, ") + text,
+                         kHead, std::nullopt, level),
+                bytesOf(value))
+                << text << " at level " << level;
+}
+
 TEST(LongKernels, CombineWithConstantsOfAllWidths) {
     constexpr int64_t kLoaded = 0x0807060504030201;
-    const std::pair<const char*, int64_t> constants[] = {{"int(-256)", -256},
-                                                         {"uint(4294967040)", 0xffffff00},
-                                                         {"long(-3)", -3},
-                                                         {"-|long(-5)|", -5},
-                                                         {"|long(-6)|", 6},
-                                                         {"-long(-7)", 7},
-                                                         {"ulong(81985529216)", 81985529216}};
-    for (const auto& [text, value] : constants)
+    for (const auto& [text, value] : kConstantsOfLongs)
         for (const auto& [opcode, expected] :
              {std::pair{"AND", kLoaded & value}, {"OR", kLoaded | value}, {"XOR", kLoaded ^ value}})
             for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
-                std::vector<uint8_t> bytes(8);
-                std::memcpy(bytes.data(), &expected, 8);
-                while (!bytes.empty() && !bytes.back()) bytes.pop_back();
                 EXPECT_EQ(resultOf("",
                                    std::string("LOAD t10.long.x, u8.x, 0u\n") + opcode +
                                        "_BITWISE t12.long.x, t10.long.x, " + text +
                                        "\nSTORE t12.long.x, u8.x, 64u",
                                    kHead, std::nullopt, level),
-                          bytes)
+                          bytesOf(expected))
                     << opcode << " " << text << " at level " << level;
             }
 }

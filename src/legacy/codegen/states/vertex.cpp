@@ -126,10 +126,10 @@ void balanceLoad(StageStates& stage, const Slots& slots) {
     const ztHW_CAPS& caps = stage.tree->hwCaps;
     const bool hasOutputs = stage.shader->outputCount;
     // The slots of a vertex, in pairs, with those that packing has freed; or, on some chips, as
-    // many as its components would fill, and one.
+    // many as its components would fill, and one. There the point size counts twice.
     uint32_t size = (stage.tree->packedOutputCount + slots.count + 1) & ~1u;
     if (stage.has(TZC_HW_VS_OUTPUT_BY_COMPONENTS))
-        size = (slots.components + 7) / 4 + (slots.hasPointSize && slots.components % 4 == 0);
+        size = (slots.components + slots.hasPointSize + 3) / 4 + 1;
     if (!hasOutputs) size = 1;
     const uint32_t room = caps.vsRateWordA - caps.vsRateWordB * size;
     int32_t least = outputRateFor(room);

@@ -2,8 +2,8 @@
 // stored. The analyses take it for written, so it is a new register that nobody reads.
 //
 // docs/lowering.md explains the words of the tables. Where several ztSL opcodes have become one of
-// NUR, withVariant() says which is meant. kRefusal, the last of a table, takes half a group, which
-// has no meaning, and ends the link.
+// NUR, withVariant() says which is meant. A sampler or a modifier means nothing without the access
+// behind it: kRefusal, the last of such a table, ends the link.
 #include "legacy/convert/convert.h"
 #include "legacy/convert/patterns/lists.h"
 #include "lower/high/cl_intrinsics.h"
@@ -17,6 +17,8 @@ namespace {
 
 // ---- stores
 
+// An int constant that goes to a long stays one, so that the upper word repeats its sign. What goes
+// to a half keeps its type too: the machine code takes that of the destination.
 void _tzcConv_TakeDestType(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     const NUR_Operand* dest = inst->dest;
     if (componentOf(dest) == NUR_TYPE_HALF || (isImmediate(operand) && isInt64(dest))) return;
@@ -94,8 +96,9 @@ void _tzcConv_SetImageDataType(PatternContext* context, NUR_Inst*, NUR_Operand* 
 }
 
 bool precedesImageAccess(PatternContext*, NUR_Inst* inst) {
-    const uint32_t next = inst->next ? inst->next->opcode : NUR_OP_NOP + 0u;
-    return next == NUR_OP_STARR || next == NUR_OP_IMG_ADDR || next == NUR_OP_IMG_ADDR_3D;
+    const NUR_Inst* next = inst->next;
+    return next && (next->opcode == NUR_OP_STARR || next->opcode == NUR_OP_IMG_ADDR ||
+                    next->opcode == NUR_OP_IMG_ADDR_3D);
 }
 
 bool isTextureLoad(PatternContext*, NUR_Inst* inst) {

@@ -28,7 +28,7 @@ using namespace tzc;
 
 namespace {
 
-// So many from 0 on the entry parts of kernels may work in.
+// With ztSHADER_FLAG_FIXED_ENTRY_TEMPS the entry parts of all kernels work in the temps below this.
 constexpr uint32_t kFixedEntryTemps = 8;
 
 constexpr uint32_t kLeastAlignment = 8;
@@ -80,7 +80,8 @@ uint32_t alignmentOf(uint32_t size) {
     return std::clamp(std::bit_floor(size), kLeastAlignment, kMostAlignment);
 }
 
-// Gives the sources of one kind from `first` on the numbers that `map` has for them.
+// Gives the sources of one kind the numbers that `map` has for them, from the instruction `first`
+// to the end of the code.
 template <class Map>
 void remapSources(ztSHADER* shader, uint32_t first, uint32_t kind, Map map) {
     for (ztSL_INSTRUCTION& inst : codeOf(shader).subspan(first)) {
@@ -98,8 +99,9 @@ class Merger {
     Merger(std::span<Input> inputs, const sl::KernelNames& names, ztSHADER* merged)
         : inputs_(inputs), names_(names), merged_(merged) {}
 
-    // All inputs take each step before any takes the next: their code may name the temps of another
-    // input and call its functions, which must have their places by then.
+    // The code of an input may name the temps of another and call its functions, so all of these
+    // get their places before any code is added. Then each input is finished before the next one's
+    // code follows: what gives its sources new numbers goes on to the end of the code.
     ztSTATUS run() {
         TZC_TRY(layOutMemories());
         TZC_TRY(addBaseAddresses());
@@ -162,6 +164,7 @@ class Merger {
             to.flags |= from.flags & kInheritedFlags;
         }
         to.privateMemorySize = alignUp(to.privateMemorySize, privateAlignment);
+        // At least one: a base address in temp 0 would mean that there is none.
         to.tempRegCount = std::max(
             to.sharedTempCount, to.flags & ztSHADER_FLAG_FIXED_ENTRY_TEMPS ? kFixedEntryTemps : 1);
         TZC_TRY(ztSHADER_SetConstantMemorySize(&to, constantSize, nullptr));
