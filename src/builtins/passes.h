@@ -3,15 +3,14 @@
 
 #include "pass/pass.h"
 
-// TZC_LINKINTLIB may get a uint32_t: whether image functions are linked too, as they are without
-// it. This is for TZC_LINKLIB.
+// Makes the changes that the driver's request lists: most replace operations by functions from the
+// libraries that it brings, such as reads of formats that the chip does not know.
+TZC_DECLARE_PASS(TZC_LINKLIB);
 struct TZC_LINKLIB_PASS_DATA {
     uint32_t reportsChanges;
     uint32_t hasLinked;  // set by the pass, with reportsChanges
 };
 
-// Makes the changes that the driver's request lists: most replace operations by functions from the
-// libraries that it brings, such as reads of formats that the chip does not know.
-TZC_DECLARE_PASS(TZC_LINKLIB);
-// Links functions of the built-in library, for what the chip has no instruction.
+// Links functions of the built-in library, for what the chip has no instruction. Its data may be a
+// uint32_t, 0 to leave out image functions.
 TZC_DECLARE_PASS(TZC_LINKINTLIB);

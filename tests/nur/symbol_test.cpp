@@ -488,6 +488,21 @@ TEST_F(LinkTest, Uniforms) {
     }
 }
 
+TEST_F(LinkTest, AStructHasOneLocation) {
+    const auto addStruct = [](TestShader& shader) {
+        const uint32_t type = shader.structOf("S", {{"x", NUR_TYPE_FLOAT}});
+        return shader.add(NUR_SYM_UNIFORM, "s", type, NUR_UNIFORM_UNIFORM_STRUCT);
+    };
+    NUR_Symbol *a = addStruct(a_), *b = addStruct(b_);
+    for (const auto& [location, expected] :
+         {std::pair{-1, TZC_OK}, {2, TZC_OK}, {1, TZC_ERR_DECLARATION_MISMATCH}}) {
+        a->location = 2;
+        b->location = location;
+        uint32_t matched = 0;
+        EXPECT_EQ(NUR_Symbol_CheckIdentical(a_, a, b_, b, 0, &matched), expected) << location;
+    }
+}
+
 // Uniforms of one name in two stages are one only if their blocks are.
 TEST_F(LinkTest, MembersOfBlocks) {
     const auto addMember = [](TestShader& shader, NUR_Symbol** block) {

@@ -103,7 +103,7 @@ ztSTATUS readWhole(void* file, const char* path, char** buffer, uint32_t* size) 
     return ztSTATUS_OK;
 }
 
-ztSTATUS loadShader(ztSHADER* shader, const FileContent& file, const char* path) {
+ztSTATUS loadLegacyShader(ztSHADER* shader, const FileContent& file, const char* path) {
     uint32_t version;
     const auto load = shader->type == ztSHADER_TYPE_CL ? ztSHADER_LoadEx : ztSHADER_Load;
     const ztSTATUS header = ztSHADER_LoadHeader(shader, file.bytes, file.size, &version);
@@ -276,7 +276,7 @@ ztSTATUS ztSHADER_ReadShaderFromFile(const char* path, ztSHADER** shader) {
     }
     ztSHADER* loaded;
     TZC_TRY(ztSHADER_Construct(type, &loaded));
-    const ztSTATUS status = loadShader(loaded, file, path);
+    const ztSTATUS status = loadLegacyShader(loaded, file, path);
     if (status)
         (void)ztSHADER_Destroy(loaded);
     else

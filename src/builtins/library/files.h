@@ -33,8 +33,8 @@ ztSTATUS ztSHADER_GetTemporaryName(uint32_t isPatch, uint32_t hasImages, uint32_
 // `path` is a directory, and becomes that of a file in it.
 ztSTATUS ztAppendLibFileName(const char* name, char* path);
 
-// In the directory KEX_LIB_SHADER_DIR, or else in the temporary one. There, a file that is not the
-// user's own is neither read nor written.
+// These lie in the directory KEX_LIB_SHADER_DIR, or else in the temporary one. There, a file that
+// is not the user's own is neither read nor written.
 ztSTATUS ztSHADER_WriteBuiltinLibToFile(const ztSHADER* library, uint32_t hasImages, uint32_t type);
 ztSTATUS ztSHADER_ReadBuiltinLibFromFile(uint32_t hasImages, uint32_t type, ztSHADER** library);
 ztSTATUS ztSHADER_WritePatchLibToFile(const ztSHADER* library, uint32_t hasImages, uint32_t type);

@@ -133,7 +133,7 @@ ztSTATUS patch::maskSamples(ztSHADER* shader, ztSAMPLE_MASK* masking) {
 ztSTATUS patch::blendColor(ztSHADER* shader, ztALPHA_BLEND* blend) {
     TZC_TRY(_ztSHADER_LoadBlendLibrary());
     ztOUTPUT* color = findColor(shader, blend->location);
-    if (!color) return ztSTATUS_OK;
+    if (!color) return ztSTATUS_OK;  // nothing to blend
     blend->output = color;
     TZC_TRY(addBlendState(shader, *blend));
     ztFUNCTION* function;

@@ -164,7 +164,7 @@ TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     TZC_TRY(err);
     TZC_TRY(tzcRA_RewriteDestOperand(ctx, inst));
     if (writesChannelPairs(ctx, inst)) {
-        // Either pair of channels finds the value to compare with and the new one.
+        // An ATOMCMPXCHG: either pair finds the value to compare with and the new one.
         inst->dest->swizzle = widenToPairs(inst->dest->swizzle);
         NUR_Operand* values = inst->src[2];
         values->swizzle = Value(values).swizzled("xyxy").operand().swizzle;

@@ -54,6 +54,10 @@ class Driver {
     // what they do.
     bool isDebugged() const { return optimizer_->usesFullLinker && optimizer_->shader->debugInfo; }
     bool has(uint32_t bit) const { return optimizer_->optionWord & bit; }
+    bool goesOnToNur() const {
+        return ztGetNURCGLevel(ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_FULL_LINKER)) !=
+               ztNURCG_LEGACY;
+    }
     bool hasFunctions() const { return optimizer_->calleesFirst.size() > 1; }
     // These two tell whether it changed something.
     bool run(Pass pass) {
@@ -101,9 +105,7 @@ class Driver {
         if (isDebugged()) word &= ztOPTIMIZE_KEEP_OUTPUTS;
         if (optimizer_->usesFullLinker) word &= ~kLeftToFullLinker;
         if (has(ztOPTIMIZE_REDUCED)) word &= ~kLeftOutWhenReduced;
-        const bool nurInlines =
-            ztGetNURCGLevel(ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_FULL_LINKER)) &&
-            ztGetOptimizerOption()[ztOPTION_INLINER];
+        const bool nurInlines = goesOnToNur() && ztGetOptimizerOption()[ztOPTION_INLINER];
         inlines_ = has(ztOPTIMIZE_INLINE) && !has(ztOPTIMIZE_NO_INLINE) && !nurInlines;
     }
 
@@ -191,13 +193,11 @@ class Driver {
         // An earlier run may have done it.
         if (!has(ztOPTIMIZE_FOLD_LTC) || shader->ltcInstructionCount || shader->ltcUniformCount)
             return;
-        // What reads numbers alone is left to the passes of NUR, if there are any.
+        // What reads numbers alone is left to the passes of NUR, if they come.
         const auto mayBegin = [&](const ztSL_INSTRUCTION& inst) {
             return readsKnownUniform(shader, inst);
         };
-        const uint32_t level =
-            ztGetNURCGLevel(ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_FULL_LINKER));
-        if (level != ztNURCG_LEGACY && !countCodes(optimizer_, mayBegin)) return;
+        if (goesOnToNur() && !countCodes(optimizer_, mayBegin)) return;
         run(ztOpt_OptimizeMOVInstructions);
         run(ztOpt_RemoveDeadCode);
         run(ztOpt_RemoveNOPs);

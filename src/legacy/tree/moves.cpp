@@ -24,6 +24,8 @@ bool isPlainTemp(const sl::Source& source) {
     return source.isTemp() && !source.isIndexed() && !source.offset();
 }
 
+// FoldMovIntoWriter() asks it of the MOV's source, and the other two ways of its target. Nothing is
+// known to need that: it is so that programs stay as they are.
 bool isUntouchable(const ztLINKTREE_TEMP& temp) {
     return temp.variable && (temp.variable->flags & ztVARIABLE_FLAG_LOCAL);
 }
@@ -94,7 +96,8 @@ const ztLINKTREE_TEMP* sourceOnlyFor(const ztLINKTREE* tree, const ztSL_INSTRUCT
 bool names(const ztLINKTREE* tree, uint32_t index, uint32_t temp, bool isWrite) {
     for (const sl::TempUse& use : sl::tempsOf(tree->shader->code[index])) {
         if (use.role == sl::Role::Named) continue;
-        const bool isIndex = use.place >= sl::Place::Source0Index && use.place < sl::Place::Target;
+        const bool isIndex =
+            use.place >= sl::Place::Source0Index && use.place <= sl::Place::TargetIndex;
         const auto [first, end] = isIndex ? TempRange{use.temp, use.temp + 1} : rangeOf(tree, use);
         if (temp < first || temp >= end) continue;
         if (isWrite ? !isIndex && use.isWritten() : isIndex || use.isRead()) return true;
@@ -126,9 +129,10 @@ bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
     if (!source || isUntouchable(*source) || !index ||
         !ztLINKTREE_IsStraightRange(tree, index - 1, index) ||
         !isWritten(tree, mov.source[0].index, index - 1, index) ||
-        !canRetarget(tree, index - 1, mov.target.format) ||
-        isRead(tree, mov.target.index, index - 1, index))
+        !canRetarget(tree, index - 1, mov.target.format))
         return false;
+    // Some expansions cannot bear an instruction that reads its own target.
+    if (isRead(tree, mov.target.index, index - 1, index)) return false;
     ztSL_INSTRUCTION& writer = tree->shader->code[index - 1];
     const uint32_t swizzle = mov.source[0].swizzle;
     if (sl::componentsRead(swizzle, mov.target.enable) != writer.target.enable) return false;
@@ -143,7 +147,7 @@ bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
 }
 
 // With several writers, or others between them and the MOV: ADD t.x, ...; MUL t.y, ...; MOV u, t
-// becomes ADD u.x, ...; MUL u.y, ...
+// becomes ADD u.x, ...; MUL u.y, ... They keep their precision, so it must be that of u already.
 bool ztLINKTREE_RenameMovSource(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);

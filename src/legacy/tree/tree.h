@@ -235,9 +235,9 @@ ztFUNCTION* ztLINKTREE_FindArgumentFunction(const ztSHADER* shader, uint32_t tem
                                             uint32_t qualifier);
 // What only the legacy code generator and the dump read; it holds until the next refresh.
 ztSTATUS ztLINKTREE_ComputeLiveRanges(ztLINKTREE* tree);
-// The last instruction that calls the function, directly or through others, from code of this call
-// level or a lower one. The position moves there, unless it lies behind that already, at no deeper
-// level; -1 is before all. Needs the live ranges.
+// Moves the position on to the last instruction that calls the function, directly or through
+// others, from code of this call level or a lower one. One that lies behind that already, at no
+// deeper level, stays; -1 is before all. Needs the live ranges.
 ztSTATUS ztLINKTREE_FindCallSite(const ztLINKTREE* tree, const ztFUNCTION* function,
                                  int32_t callLevel, int32_t* position);
 // Whether `to` runs exactly when `from` has just run, with all that lies between.

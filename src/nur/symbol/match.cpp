@@ -29,7 +29,7 @@ namespace {
 struct BuiltinPair {
     uint32_t read;
     uint32_t written;
-    bool isMutual;  // pairs also when the output is given first
+    bool isMutual;  // pairs also when the output is given first, as only outsiders do
 };
 
 constexpr BuiltinPair kBuiltinPairs[] = {
@@ -73,6 +73,7 @@ bool samePlace(const NUR_Symbol* a, const NUR_Symbol* b) {
     return a->binding == b->binding && a->descriptorSet == b->descriptorSet;
 }
 
+// A client has it so in all stages or in none: the symbol of one stage tells for both.
 bool matchesByLocation(const NUR_Symbol* a) {
     return a->flags & NUR_SYMFLAG_MATCH_BY_LOCATION;
 }
@@ -216,6 +217,8 @@ TZC_ERR NUR_Symbol_CheckIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a
     if (!areTypesKnown && !NUR_Type_Identical(shaderA, typeA, shaderB, typeB)) {
         return TZC_ERR_DECLARATION_MISMATCH;
     }
+    const bool haveLocations = a->location != -1 && b->location != -1;
+    if (haveLocations && a->location != b->location) return TZC_ERR_DECLARATION_MISMATCH;
     if (typeA && typeB && typeA->kind == NUR_TYPEKIND_STRUCT) {
         return checkFields(shaderA, typeA, shaderB, typeB, checkPrecision);
     }
@@ -224,10 +227,9 @@ TZC_ERR NUR_Symbol_CheckIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a
         precisionOf(shaderA, a) != precisionOf(shaderB, b)) {
         return TZC_ERR_DECLARATION_MISMATCH;
     }
-    const bool haveLocations = a->location != -1 && b->location != -1;
     if ((!matchesByLocation(a) && !samePlace(a, b)) ||
         (a->kind == NUR_SYM_IMAGE && a->imageFormat != b->imageFormat) ||
-        (haveLocations && a->location != b->location) || a->storageClass != b->storageClass) {
+        a->storageClass != b->storageClass) {
         return TZC_ERR_DECLARATION_MISMATCH;
     }
     if (isBlockMember(a) && isBlockMember(b) && !membersShareBlock(shaderA, a, shaderB, b)) {

@@ -23,7 +23,7 @@ bool computes(const Inst& inst) {
     return compares(inst) || sl::hasFlag(inst, sl::kPerComponent) || sl::isDotProduct(inst);
 }
 
-// Without one it has no register.
+// A uniform or input without a type has no register.
 template <class Record>
 ztSTATUS checkType(const ztSHADER* shader, const Inst& inst, const Record* record) {
     if constexpr (requires { record->category; })
@@ -105,16 +105,16 @@ ztSTATUS checkRegister(const ztSHADER* shader, const Inst& inst, const Source& s
 ztSTATUS checkSampler(const ztSHADER* shader, const Inst& inst, uint32_t which,
                       const ztUNIFORM* sampler) {
     const bool isOfTexture = sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier);
-    const bool isComponent = inst.opcode == ztSL_TEXGATHER;
-    const bool accessesImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
+    const bool isValue =
+        computes(inst) || (isOfTexture && (which || inst.opcode == ztSL_TEXGATHER));
+    const bool isImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
     const bool isAddress = takesAddress(inst) && !which;
-    if (!computes(inst) && !(isOfTexture && (which || isComponent)) && !accessesImage && !isAddress)
-        return ztSTATUS_OK;
+    if (!isValue && !isImage && !isAddress) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader takes the sampler '%s' for %s",
                       nameOf(inst), sl::stageName(shader), sampler->name,
-                      accessesImage ? "an image"
-                      : isAddress   ? "an address"
-                                    : "a value");
+                      isImage     ? "an image"
+                      : isAddress ? "an address"
+                                  : "a value");
 }
 
 // A lone uniform may be meant as an array of one, for ztSHADER_AddUniform makes no difference. A
