@@ -71,7 +71,7 @@ bool mayOpenGroup(const ztSL_INSTRUCTION& inst) {
 
 // What may stand between an instruction and its partner.
 bool liesBetween(const ztSL_INSTRUCTION& first, const ztSL_INSTRUCTION& inst) {
-    if (isBitRange(first)) return inst.opcode == ztSL_LOAD;
+    if (isBitRange(first)) return inst.opcode == ztSL_LOAD;  // of what the partner reads
     if (first.opcode == ztSL_PARAM_CHAIN) return inst.opcode == ztSL_PARAM_CHAIN;
     return hasFlag(first, kTextureModifier) && hasFlag(inst, kTextureModifier);
 }

@@ -9,7 +9,8 @@ namespace tzc::tree {
 
 class Sources {
   public:
-    // With whole arrays, an index through which something is written needs all that it may reach.
+    // With whole arrays, what writes by an index needs all elements that it may reach, as if it
+    // read them.
     explicit Sources(ztLINKTREE* tree, bool hasWholeArrays = false)
         : tree_(tree), hasWholeArrays_(hasWholeArrays) {}
 

@@ -144,6 +144,7 @@ constexpr TZC_PATTERN kOneSourceByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
+// Without the full linker the legacy generator takes a division apart, for all channels at once.
 constexpr TZC_PATTERN kDivByChannel[] = {
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(isVector, hasFullLinker, unless<chipHas<TZC_HW_INT_DIV>>, destIs<isIntOrBool>)},
@@ -238,7 +239,8 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
      {emit(NUR_OP_ADD, t1(makeHighp), o2, _(setLessOne)),
       emit(NUR_OP_CSELECT, NUR_COND_LZ, t2(makeHighp), o2, t1, o2),
       emit(NUR_OP_RSHIFT, o1, t2, _(setLog2))}},
-    // Here too the quotient of a negative number is one too small.
+    // Here too the quotient of a negative number is one too small. The row that finds its sign reads
+    // it as unsigned, where |a| would be a.
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(dividesIntByNumber, sourceIs<0, isUnmodified>,
                 sourceIs<1, isPositive, needsNoShift>)},

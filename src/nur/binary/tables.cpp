@@ -23,6 +23,7 @@ bool hasIdList(const NUR_Type& type) {
            type.kind == NUR_TYPEKIND_ENUM;
 }
 
+// A list of ids follows its type: the record has only its address, which means nothing in a file.
 template <class Io>
 void describe(Io& io, RecordOf<Io, NUR_Type>& type) {
     NUR_Type raw = type;

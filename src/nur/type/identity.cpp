@@ -51,7 +51,7 @@ class TypeComparer {
                        a->alignmentLog2 == b->alignmentLog2 && sameBases(here);
             case NUR_TYPEKIND_ARRAY:
                 return arrayLengthOf(a) == arrayLengthOf(b) && sameBases(here);
-            default:
+            default:  // typedefs and enums are of kernels, which share nothing
                 return false;
         }
     }

@@ -861,18 +861,17 @@ TEST(Constants, AreFoundInsideOneEntry) {
     ztCODEGEN codegen{};
     ASSERT_EQ(codegen.constantImage.grow(2), ztSTATUS_OK);
     _ztCG_MarkRegisterMap(codegen.constantImage, ztSL_ENABLE_XYZW, ztCG_FREE);
-    const auto place = [&](std::vector<uint32_t> values, bool isAligned = false) {
+    const auto place = [&](std::vector<uint32_t> values) {
         ztCG_CONSTANT found;
-        const ztSTATUS status =
-            _ztCG_AllocConstant(&codegen, tzc::sl::firstComponents(values.size()), values.data(),
-                                isAligned, true, &found);
+        const ztSTATUS status = _ztCG_AllocConstant(
+            &codegen, tzc::sl::firstComponents(values.size()), values.data(), &found);
         return status ? status : int(found.reg << 8 | found.swizzle);
     };
     EXPECT_EQ(place({5}), 0x000);
     EXPECT_EQ(place({6, 7, 8}), 0x0f9);  // yzww
     EXPECT_EQ(place({7}), 0x0aa);
     EXPECT_EQ(place({7, 8}), 0x0fe);
-    EXPECT_EQ(place({6}, true), 0x100);
+    EXPECT_EQ(place({9}), 0x100);
     EXPECT_EQ(place({5, 6}), 0x1a9);
     EXPECT_EQ(place({1, 2}), ztSTATUS_LIMIT_EXCEEDED);
 }

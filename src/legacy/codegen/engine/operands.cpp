@@ -80,8 +80,7 @@ ztSTATUS readAsConstant(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC
     // The literals that are still to come need the room more.
     if (codegen->constantList.size() * 4 > codegen->constantCount) return ztSTATUS_OK;
     ztCG_CONSTANT constant;
-    const ztSTATUS status =
-        _ztCG_AllocConstant(codegen, components, temp.constValue, false, true, &constant);
+    const ztSTATUS status = _ztCG_AllocConstant(codegen, components, temp.constValue, &constant);
     if (failed(status)) return status == ztSTATUS_OUT_OF_MEMORY ? status : ztSTATUS_OK;
     *read = registerSource(constant.isInTemp ? MC_SRC_TEMP : MC_SRC_UNIFORM, constant.reg,
                            _ztCG_RemapSwizzle(source.swizzle, constant.swizzle));

@@ -232,9 +232,8 @@ ztSTATUS Emission::placeConstants(Row& row) {
         if (positions[slot] == count) values[count++] = bits;
     }
     ztCG_CONSTANT shared;
-    const bool isShared =
-        count > 1 && !failed(_ztCG_AllocConstant(codegen_, sl::firstComponents(count), values,
-                                                 false, true, &shared));
+    const bool isShared = count > 1 && !failed(_ztCG_AllocConstant(
+                                           codegen_, sl::firstComponents(count), values, &shared));
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) {
         if (!(slots >> slot & 1)) continue;
         if (!isShared) {

@@ -24,7 +24,7 @@ bool holdsAt(const ztCG_CONST_ENTRY& entry, uint32_t position, uint32_t mask,
 }
 
 bool findInRegisters(const ztCODEGEN* codegen, uint32_t mask, const uint32_t* values,
-                     bool isAligned, ztCG_CONSTANT* constant) {
+                     ztCG_CONSTANT* constant) {
     const uint32_t count = std::bit_width(mask);
     // A single component that had to be loaded shows that the registers are full. Behind it there
     // may be any number of entries, but they are loaded ones too, and not worth a look.
@@ -32,9 +32,7 @@ bool findInRegisters(const ztCODEGEN* codegen, uint32_t mask, const uint32_t* va
         if (entry.isInTemp && entry.count == 1) break;
         if (entry.isInTemp) continue;
         for (uint32_t position = 0; position + count <= entry.count; ++position) {
-            if (!holdsAt(entry, position, mask, values) ||
-                (isAligned && sl::componentAt(entry.swizzle, position) != X))
-                continue;
+            if (!holdsAt(entry, position, mask, values)) continue;
             *constant = {entry.reg, readInOrder(entry.swizzle, position, count), false};
             return true;
         }
@@ -81,12 +79,12 @@ ztSTATUS loadFromBlock(ztCODEGEN* codegen, ztCG_CONST_ENTRY& entry) {
 }  // namespace
 
 ztSTATUS _ztCG_AllocConstant(ztCODEGEN* codegen, uint32_t mask, const uint32_t* values,
-                             bool isAligned, bool mayReuse, ztCG_CONSTANT* constant) {
-    if (mayReuse && findInRegisters(codegen, mask, values, isAligned, constant)) return ztSTATUS_OK;
+                             ztCG_CONSTANT* constant) {
+    if (findInRegisters(codegen, mask, values, constant)) return ztSTATUS_OK;
     ztCG_CONST_ENTRY entry{};
     entry.count = std::bit_width(mask);
     std::copy_n(values, entry.count, entry.values);
-    const ztCG_REQUEST request = {.type = _ztCG_MaskToVectorType(mask), .isAligned = isAligned};
+    const ztCG_REQUEST request = {.type = _ztCG_MaskToVectorType(mask)};
     if (ztCG_PLACE place; failed(_ztCG_AllocRegister(codegen->constantImage, request, &place))) {
         TZC_TRY(loadFromBlock(codegen, entry));
     } else {
@@ -125,9 +123,10 @@ bool findConstant(const ztCODEGEN* codegen, const TZC_MC_INST& inst, uint32_t sl
     for (const ztCG_CONST_ENTRY& entry : codegen->constantList) {
         if (entry.isInTemp || entry.reg != source.reg) continue;
         for (uint32_t position = 0; position < entry.count; ++position) {
+            if (sl::componentAt(entry.swizzle, position) != sl::componentAt(source.swizzle, X))
+                continue;
             *bits = entry.values[position];
-            if (sl::componentAt(entry.swizzle, position) == sl::componentAt(source.swizzle, X))
-                return true;
+            return true;
         }
     }
     return false;

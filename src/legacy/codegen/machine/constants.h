@@ -11,11 +11,10 @@ struct ztCG_CONSTANT {
 };
 
 // The values are those of x up to the highest component of the mask; the mask says which matter. An
-// aligned constant starts at x of its register, any other where there is room. One that may reuse
-// shares the place of an earlier constant with the same values. Outside the generation of code
-// nothing is loaded. No room is ztSTATUS_LIMIT_EXCEEDED.
+// earlier constant that has them in a row gives its place. Outside the generation of code nothing
+// is loaded. No room is ztSTATUS_LIMIT_EXCEEDED.
 ztSTATUS _ztCG_AllocConstant(ztCODEGEN* codegen, uint32_t mask, const uint32_t* values,
-                             bool isAligned, bool mayReuse, ztCG_CONSTANT* constant);
+                             ztCG_CONSTANT* constant);
 
 namespace tzc::cg {
 
@@ -23,8 +22,7 @@ namespace tzc::cg {
 template <class... Values>
 ztSTATUS allocWords(ztCODEGEN* codegen, ztCG_CONSTANT* constant, Values... values) {
     const uint32_t words[] = {std::bit_cast<uint32_t>(values)...};
-    return _ztCG_AllocConstant(codegen, sl::firstComponents(sizeof...(values)), words, false, true,
-                               constant);
+    return _ztCG_AllocConstant(codegen, sl::firstComponents(sizeof...(values)), words, constant);
 }
 
 }  // namespace tzc::cg
@@ -32,15 +30,15 @@ ztSTATUS allocWords(ztCODEGEN* codegen, ztCG_CONSTANT* constant, Values... value
 // clang-format off
 inline constexpr auto _ztCG_AllocConstFloat1 = tzc::cg::allocWords<float>;
 inline constexpr auto _ztCG_AllocConstFloat2 = tzc::cg::allocWords<float, float>;
+inline constexpr auto _ztCG_AllocConstFloat3 = tzc::cg::allocWords<float, float, float>;
+inline constexpr auto _ztCG_AllocConstFloat4 = tzc::cg::allocWords<float, float, float, float>;
 inline constexpr auto _ztCG_AllocConstUint1 = tzc::cg::allocWords<uint32_t>;
 inline constexpr auto _ztCG_AllocConstUint2 = tzc::cg::allocWords<uint32_t, uint32_t>;
 inline constexpr auto _ztCG_AllocConstUint3 = tzc::cg::allocWords<uint32_t, uint32_t, uint32_t>;
 inline constexpr auto _ztCG_AllocConstUint4 = tzc::cg::allocWords<uint32_t, uint32_t, uint32_t, uint32_t>;
-inline constexpr auto _ztCG_AllocConstFloat3 = tzc::cg::allocWords<float, float, float>;
-inline constexpr auto _ztCG_AllocConstFloat4 = tzc::cg::allocWords<float, float, float, float>;
 // clang-format on
 
-// Keeps the negation of a register that the slot read before.
+// A row may have negated the slot before its constant is known (-K), and that stays.
 void _ztCG_SetConstSource(TZC_MC_INST& inst, uint32_t slot, const ztCG_CONSTANT& constant);
 
 namespace tzc::cg {

@@ -239,8 +239,8 @@ class Mapping {
         ztCG_CONST_ENTRY value;
         ztCG_CONSTANT place;
         TZC_TRY(valueOf(shader_, uniform, 0, &value));
-        TZC_TRY(_ztCG_AllocConstant(codegen_, sl::firstComponents(value.count), value.values, false,
-                                    true, &place));
+        TZC_TRY(
+            _ztCG_AllocConstant(codegen_, sl::firstComponents(value.count), value.values, &place));
         uniform->usedArraySize = 1;
         put(position, place.reg, place.swizzle);
         return ztSTATUS_OK;

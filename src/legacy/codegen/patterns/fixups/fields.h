@@ -43,7 +43,7 @@ ztSTATUS absolute(Row& row) {
     return ztSTATUS_OK;
 }
 template <uint32_t kSlot>
-ztSTATUS negated(Row& row) {
+ztSTATUS negated(Row& row) {  // once more, if it is already
     _ztCG_SetSourceNeg(row.inst, kSlot);
     return ztSTATUS_OK;
 }
@@ -140,15 +140,6 @@ inline ztSTATUS roundFraction(Row& row) {
     return isListedApp ? ztSTATUS_OK : rounding<MC_ROUND_ZERO>(row);
 }
 
-// The mad of a MUL and the SUB behind it: `a * b - -c` adds c, and `-(a * b) - c` negates a.
-inline ztSTATUS _ztCG_SetSrc2NegFromNext(Row& row) {
-    mcSet(row.inst, kMcSlots[2].negate, !row.matched(1).source[1].negate);
-    return ztSTATUS_OK;
-}
-inline ztSTATUS _ztCG_SetSrc0NegFromNext(Row& row) {
-    return row.matched(1).source[0].negate ? negated<0>(row) : ztSTATUS_OK;
-}
-
 inline ztSTATUS _ztCG_SetMaskFromZtsl(Row& row) {
     mcSet(row.inst, mcField::kWriteMask, row.first().target.enable);
     return ztSTATUS_OK;
@@ -228,6 +219,10 @@ inline constexpr Fixup
     _ztCG_SetSignLongPos  = all<condition<MC_COND_GZ>, constant<1, 1>, type<ztSL_INT>>,
     _ztCG_SetSignLongZero = all<_ztCG_SetCondEqZero, type<ztSL_INT>>,
     _ztCG_SetSignLongNeg  = all<condition<MC_COND_LZ>, constant<1, UINT32_MAX>, type<ztSL_INT>>,
+
+    // The MAD of a MUL and the SUB behind it: `-(a * b) - c` negates a, and `a * b - -c` adds c.
+    _ztCG_SetSrc0NegFromNext = negated<0>,
+    _ztCG_SetSrc2NegFromNext = negated<2>,
 
     _ztCG_SetExtFlush   = extended<MC_EXT_FLUSH>,
     _ztCG_SetExtLodq    = extended<MC_EXT_LODQ>,
