@@ -132,8 +132,8 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
 void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
     if (!geometry) return;
     const uint32_t most = geometry->layout.geometry.maxVertices;
-    const char* layout =
-        geometry->clientKind == NUR_CLIENT_VK ? "nurShaderSetGeometry" : "layout.geometry";
+    const bool wasLegacy = geometry->clientKind != NUR_CLIENT_VK;
+    const char* layout = wasLegacy ? "layout.geometry" : "nurShaderSetGeometry";
     const bool emits =
         anyInst(geometry, [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; });
     uint32_t count = 0, verticesRead = 0;
@@ -144,7 +144,8 @@ void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
             verticesRead = std::max(verticesRead, inst->src[1]->immediate + 1);
     });
     const uint32_t given = verticesPerPrimitive(geometry->layout.geometry.inputPrimitive);
-    if (verticesRead > given && geometry->state->inputVerticesRead <= given)
+    // Of others the register allocation tells.
+    if (wasLegacy && verticesRead > given && geometry->state->inputVerticesRead <= given)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
                              "the geometry stage reads vertex %u in a loop, and its primitives "
                              "have %u vertices",
