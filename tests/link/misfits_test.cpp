@@ -225,6 +225,7 @@ TEST(Misfits, TexturesAndSamplersThatAreBoundApart) {
         uint32_t first, second;  // what the layout has at the two bindings
         ztSTATUS status;
         const char* reason;
+        std::string codeBefore = "";
     } rows[] = {
         {image + sampler + pair, TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_OK,
          ""},
@@ -243,19 +244,25 @@ TEST(Misfits, TexturesAndSamplersThatAreBoundApart) {
         {"uimage_2d uniform layout(set=0 binding=0) map;" + sampler + pair,
          TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_DATA,
          "'map' the type uimage_2d"},
+        {"uimage_2d uniform layout(set=0 binding=0) map;" + sampler +
+             "usampler2D global sampled(map, filter) right; uvec4 global n;" + pair,
+         TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_DATA,
+         "'both' .* type sampler2D, and its image 'map' the type uimage_2d",
+         "TEXLD n, right, vec2(0.5, 0.5)\n"},
         {"image_2d[2] uniform layout(set=0 binding=0) map;" + sampler +
              "sampler2D global sampled(map[2], filter) both;",
          TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_INDEX,
          "element 2 of 'map', which has 2"},
     };
-    for (const auto& [declarations, first, second, status, reason] : rows) {
+    for (const auto& [declarations, first, second, status, reason, codeBefore] : rows) {
         const TZC_PROGRAM_BINDING bindings[] = {{{first, 0, 0, 1}, 1 << TZC_PEP_STAGE_FRAGMENT},
                                                 {{second, 0, 1, 1}, 1 << TZC_PEP_STAGE_FRAGMENT}};
         const TZC_PROGRAM_DESCRIPTOR_SET set = {2, bindings};
         TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
         LinkRequest request(
             useChip("full"),
-            {vertexText(), fragmentText(declarations, "TEXLD color, both, vec2(0.5, 0.5)")});
+            {vertexText(),
+             fragmentText(declarations, codeBefore + "TEXLD color, both, vec2(0.5, 0.5)")});
         request.param.resourceLayout = &layout;
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), status) << declarations;

@@ -174,6 +174,11 @@ TEST_F(Dump, PrintsValues) {
     EXPECT_EQ(valueText(NUR_TYPE_SHORT_X2, {0xffffffff, 2}), "svec2(-1, 2)");
     EXPECT_EQ(valueText(NUR_TYPE_CHAR_P4, {0x04ff0201}), "char_P4(1, 2, -1, 4)");
     EXPECT_EQ(valueText(NUR_TYPE_USHORT_P2, {0x00020001}), "ushort_P2(1, 2)");
+    // A half lies in a float, but for packed ones.
+    EXPECT_EQ(valueText(NUR_TYPE_HALF_X2, {0x3f800000, 0xbf000000}),
+              "hvec2(1.000000[3f800000], -0.500000[bf000000])");
+    EXPECT_EQ(valueText(NUR_TYPE_HALF_P3, {0xb8003c00, 0x00003555}),
+              "half_P3(1.000000[3c00], -0.500000[b800], 0.333252[3555])");
     EXPECT_EQ(valueText(NUR_TYPE_BOOL_X2, {2, 0}), "bvec2(true, false)");
     EXPECT_EQ(valueText(NUR_TYPE_INT64, {0xfffffffe, 0xffffffff}), "int64(-2)");
     EXPECT_EQ(valueText(NUR_TYPE_MAT2, {1}), "mat2()");

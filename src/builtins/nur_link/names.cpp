@@ -38,6 +38,7 @@ struct Shape {
         isLine = has(NUR_BUILTIN_SAMPLER_1D, NUR_BUILTIN_IMAGE_1D);
         isCube = has(NUR_BUILTIN_SAMPLER_CUBE, NUR_BUILTIN_IMAGE_CUBE);
         isSolid = has(NUR_BUILTIN_SAMPLER_3D, NUR_BUILTIN_IMAGE_3D);
+        // These have the flag of arrays too.
         const bool isRectangle = type.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
                                  type.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
         isArray = has(NUR_BUILTIN_SAMPLER_ARRAY, NUR_BUILTIN_IMAGE_ARRAY) && !isRectangle;

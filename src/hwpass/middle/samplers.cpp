@@ -162,12 +162,10 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
                           "NUR_SYM_IMAGE, and then a NUR_SYM_SAMPLER",
                           nameOf(pair), stageName(shader), image ? "sampler" : "image");
     nurSymbolSetSampledImage(pair, image, pair->imageIndex, sampler, pair->samplerIndex);
+    TZC_TRY(checkPair(pair, image, sampler));
 
     NUR_Symbol* combined = findCombined(shader, pair);
-    if (!combined) {
-        TZC_TRY(checkPair(pair, image, sampler));
-        TZC_TRY(addCombined(shader, pair, image, sampler, &combined));
-    }
+    if (!combined) TZC_TRY(addCombined(shader, pair, image, sampler, &combined));
     source->kind = NUR_OPND_SYMBOL;
     source->symbol = combined;
     return TZC_OK;
@@ -182,8 +180,7 @@ bool hasTextures(const NUR_Shader* shader) {
 
 }  // namespace
 
-// The driver fills a uniform with the size of an image, its companion, once for each binding. Of
-// several variables with one binding, all use that of the longest array.
+// It is the one with the longest array, whose companion has room for the elements of all.
 NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
     if (!isImage(image) || image->binding < 0) return image;
     NUR_Symbol* owner = nullptr;

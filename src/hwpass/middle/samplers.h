@@ -16,8 +16,8 @@ struct SamplerSource {
 // that leads nowhere.
 SamplerSource _tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source);
 
-// Of the variables that read the image's binding, the one whose companions all of them use: a
-// driver is told of one set for each binding.
+// A companion is a uniform in which the driver tells the size of an image, or the like, once for
+// each binding. So all variables with the binding of this image use those of one, which is given.
 NUR_Symbol* ownerOfCompanions(NUR_Symbol* image);
 
 // What stands for a texture where it is not sampled: it has an entry in the profile, like that of a

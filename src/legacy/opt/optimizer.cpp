@@ -195,7 +195,7 @@ ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
 
 // An output that some path leaves unwritten is 0 there, for those who read it; but of an array that
 // the code indexes only the first element. Not so in a geometry shader, where each emit leaves them
-// undefined.
+// undefined. A colour leaves the shader with four components, whatever its type.
 ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;
@@ -323,22 +323,23 @@ ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// Writes back and starts anew, with the options that the driver has set.
 ztSTATUS ztOpt_RebuildOptimizer(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_CopyBackShader(optimizer));
     ztSHADER* const shader = optimizer->shader;
     void* const dumpFile = optimizer->dumpFile;
-    const uint32_t optionWord = optimizer->optionWord;
     const bool usesFullLinker = optimizer->usesFullLinker;
     const uint8_t* const outputsRead = optimizer->outputsRead;
+    const uint32_t optionWord = optimizer->optionWord;
     const bool hasWorkaround = optimizer->compareFunctionWorkaround;
     std::destroy_at(optimizer);
     std::construct_at(optimizer);
+    optimizer->dumpFile = dumpFile;
+    optimizer->usesFullLinker = usesFullLinker;
     optimizer->outputsRead = outputsRead;
     const ztSTATUS status = ztOpt_ConstructOptimizer(shader, optimizer);
-    optimizer->dumpFile = dumpFile;
+    // This has taken these two from the shader again. But driver.cpp has changed the options since,
+    // and the functions by whose names the workaround was chosen may be gone.
     optimizer->optionWord = optionWord;
-    optimizer->usesFullLinker = usesFullLinker;
     optimizer->compareFunctionWorkaround = hasWorkaround;
     return status;
 }

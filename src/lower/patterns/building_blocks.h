@@ -70,9 +70,9 @@ inline bool inFragmentShader(PatternContext* context, NUR_Inst*) {
 }
 
 // Whether the destination enables exactly these channels,
-template <uint32_t... enables>
+template <uint32_t enable>
 bool enablesOnly(const NUR_Operand* dest) {
-    return ((dest->swizzle == enables) || ...);
+    return dest->swizzle == enable;
 }
 template <uint32_t enable>
 inline constexpr auto writesOnly = destIs<enablesOnly<enable>>;

@@ -5,6 +5,7 @@
 #include "nur/dump/text.h"
 #include "nur/dump/value_format.h"
 #include "nur/type/table.h"
+#include "support/numeric.h"
 
 using namespace tzc;
 
@@ -71,11 +72,13 @@ constexpr FormatTable kFormats = [] {
     return table;
 }();
 
-// The bytes from one component to the next. Only packed types have narrow ones side by side.
+// The bytes from one component to the next. Only packed types have narrow ones side by side: any
+// other half is kept as a float.
 uint32_t componentSize(const NUR_ValueFormat& format, uint32_t typeFlags) {
     if (format.width == 64) return 8;
-    const bool isNarrow = format.width == 8 || format.width == 16;
-    return isNarrow && typeFlags & NUR_BUILTIN_PACKED ? static_cast<uint32_t>(format.width) / 8 : 4;
+    if (!(typeFlags & NUR_BUILTIN_PACKED)) return 4;
+    const int32_t width = typeFlags & NUR_BUILTIN_FLOAT ? 16 : format.width;
+    return width == 8 || width == 16 ? static_cast<uint32_t>(width) / 8 : 4;
 }
 
 }  // namespace
@@ -98,7 +101,8 @@ TZC_ERR NUR_Dump_Values(TZC_DUMPER* dumper, const void* values, const NUR_ValueF
         } else if (size == 8) {
             tzcDumper_PrintStrSafe(dumper, format->format, bits);
         } else if (format->width == 32 && typeFlags & NUR_BUILTIN_FLOAT) {
-            tzcDumper_PrintStrSafe(dumper, format->format, double{std::bit_cast<float>(word)});
+            const uint32_t value = size == 2 ? tzcFloat16ToFloat32(word) : word;
+            tzcDumper_PrintStrSafe(dumper, format->format, double{std::bit_cast<float>(value)});
             tzcDumper_PrintStrSafe(dumper, "[%x]", word);
         } else {
             tzcDumper_PrintStrSafe(dumper, format->format, word);

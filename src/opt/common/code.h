@@ -185,9 +185,11 @@ using LaneValues = std::array<uint32_t, NUR_CHANNEL_COUNT>;
 LaneValues literalValues(const NUR_Shader* shader, const NUR_Operand* literal);
 bool areAllEqual(const LaneValues& values, uint32_t lanes);
 
+// A number among the sources of a vision instruction is its modifier, which says how it works.
+void becomeVisionModifier(NUR_Operand* immediate);
+
 // These keep the source's modifiers.
 void setImmediate(NUR_Operand* source, uint32_t scalarTypeId, uint32_t bits);
-void becomeVisionModifier(NUR_Operand* immediate);
 // A vector with each lane's value in its own channel.
 TZC_ERR setConstant(NUR_Shader* shader, NUR_Operand* source, uint32_t scalarTypeId,
                     const LaneValues& values, uint32_t lanes);

@@ -80,7 +80,8 @@ bool tzcLOOP_InitIV(TZC_LOOP_IV* iv, NUR_Inst* update, uint32_t channel) {
     const uint32_t typeId = scalarTypeOf(update->dest->typeId);
     const NUR_Operand* old = update->src[0];
     const NUR_Operand* step = update->src[1];
-    if (update->opcode == NUR_OP_ADD && old->kind == NUR_OPND_IMMEDIATE) std::swap(old, step);
+    const bool isCommutative = update->opcode == NUR_OP_ADD || update->opcode == NUR_OP_MUL;
+    if (isCommutative && old->kind == NUR_OPND_IMMEDIATE) std::swap(old, step);
     const uint32_t reg = regOf(update->dest);
     if (step->kind != NUR_OPND_IMMEDIATE || reg == NUR_NONE || !reads(old, channel, reg, channel))
         return false;

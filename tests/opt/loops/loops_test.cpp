@@ -278,6 +278,7 @@ TEST(Loops, CountTheirRounds) {
         {"k.x, 0", "ADD k.x, k.x, 3", "le top, k.x, 9", 4},
         {"k.x, 10", "SUB k.x, k.x, 1", "lt top, k.x, 5", 1},
         {"k.x, 1", "MUL k.x, k.x, 3", "lt top, k.x, 30", 4},
+        {"k.x, 1", "MUL k.x, 3, k.x", "lt top, k.x, 30", 4},
         {"m.x, 64u", "RSHIFT m.x, m.x, 2u", "gt top, m.x, 0u", 4},
         {"t.x, 0.0", "ADD t.x, t.x, 0.01", "lt top, t.x, 0.1", 11},
         {"t.x, 0.0", "ADD t.x, t.x, 0.25", "ne top, t.x, 1.0", 4},

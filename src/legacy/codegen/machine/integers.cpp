@@ -1,7 +1,14 @@
-// Integer operations on chips with typed instructions. The first of these chips (hasIntTypeField)
-// do one channel at a time and, but for their divider, know only 32 bits: a narrow value lies
-// extended in its word, and every operation leaves it so. The later ones (hasIntTypeField2) split
-// only products and quotients. docs/legacy_generator.md says which slots an instruction reads.
+// Integer operations on chips with typed instructions. An instruction of the chip does so many
+// channels at a time:
+//
+//                  hasIntTypeField   hasIntTypeField2, the later chips
+//     quotients    one               one
+//     products     one               one of 32 bits, two of 16, all of 8
+//     all others   one               all
+//
+// The first of these chips, but for their divider, know only 32 bits: a narrow value lies extended
+// in its word, and every operation leaves it so. docs/legacy_generator.md says which slots an
+// instruction reads.
 #include <utility>
 
 #include "legacy/codegen/machine/constants.h"
@@ -152,7 +159,7 @@ ztSTATUS emitSaturatingSum(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
     const bool subtracts = std::exchange(b.negate, 0);
     if (typeOf(inst) != MC_TYPE_S32) {
         if (subtracts) return keepIfPositive(steps, inst, sum);
-        TZC_MC_INST carry = steps.choice(MC_OP_CMP, MC_COND_LT, {sum, a, sum});
+        TZC_MC_INST carry = steps.choice(MC_OP_CMP, MC_COND_LT, {sum, a, {}});
         TZC_TRY(placeConstant(codegen, carry, 2, UINT32_MAX));
         TZC_TRY(steps.intoScratch(carry, &first));
         return steps.intoDest(steps.choice(MC_OP_SELECT, MC_COND_NZ, {first, first, sum}));
@@ -269,11 +276,12 @@ ztSTATUS _ztCG_EmitNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t opcode = opcodeOf(inst);
     const IntegerType type(typeOf(inst));
     const bool saturates = mcIsAny(opcode, MC_OP_IADDSAT, MC_OP_IMULLOSAT0, MC_OP_IMADLOSAT0);
-    if (type.width == 32 && (!saturates || codegen->hasNarrowIntTypes))
-        return _ztCG_AppendInstruction(codegen, inst);
-    if (type.width == 32)
+    if (type.width == 32) {
+        // Chips that know narrow types saturate whole words themselves.
+        if (!saturates || codegen->hasNarrowIntTypes) return _ztCG_AppendInstruction(codegen, inst);
         return opcode == MC_OP_IADDSAT ? emitSaturatingSum(codegen, inst)
                                        : emitSaturatingProduct(codegen, inst);
+    }
     if (mcIsAny(opcode, MC_OP_IDIV0, MC_OP_IMOD0)) return emitNarrowDivision(codegen, inst, type);
 
     _ztCG_SetInstType(inst, type.wide());

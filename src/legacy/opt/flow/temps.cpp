@@ -111,10 +111,10 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
 // work on the temps of their caller.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
-    if (temp.function == function && !function->isRecursive) return;
+    const bool isOwn = temp.function == function;
     const bool isPassed =
         temp.argument && !temp.isInArray && temp.function->callerBeingWalked == function;
-    temp.isGlobal |= (temp.function != function && !isPassed) || function->isRecursive;
+    temp.isGlobal |= function->isRecursive || !(isOwn || isPassed);
 }
 
 // What the code does with each temp.

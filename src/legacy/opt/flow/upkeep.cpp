@@ -101,7 +101,7 @@ ztSTATUS opt::endUpkeep(ztOPTIMIZER* optimizer) {
     if (!optimizer->hasFlow) return ztSTATUS_OK;
     dropLists(optimizer);
     Flow& flow = optimizer->flow;
-    flow.isKeptUp = true;
+    flow.isKeptUp = true;  // else the data flow would go with the first NOP
     for (ztOPT_CODE* code : flow.order) {
         code->flow.user = nullptr;
         code->flow.hasOtherUsers = false;
@@ -110,7 +110,7 @@ ztSTATUS opt::endUpkeep(ztOPTIMIZER* optimizer) {
         code->flow.readCount = 0;
     }
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
-    if (!optimizer->hasFlow) return ztSTATUS_OK;
+    if (!optimizer->hasFlow) return ztSTATUS_OK;  // it goes with a block that loses all its code
     for (Value& value : flow.values) value.isUsed = false;
     return ztOpt_MarkDefinitionsUsed(optimizer);
 }
