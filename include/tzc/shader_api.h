@@ -20,7 +20,8 @@ typedef enum TZC_ClientShaderKind {
 } TZC_ClientShaderKind;
 
 /* A shader is the caller's until tzcDestroyShader. What was destroyed is refused, here and by a
- * link, a save or a copy, until another object has its memory. */
+ * link, a save or a copy, until another object has its memory. `clientKind` is a
+ * TZC_ClientShaderKind, and not what the shader has under that name. */
 TZC_API ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind);
 TZC_API ztSTATUS tzcDestroyShader(NUR_Shader* shader);
 /* The copy shares the source's debug information. After a failed copy *shaderOut is only good to be

@@ -35,7 +35,8 @@ uint32_t channelsOf(TZC_RA_COLOR color, uint32_t mask) {
     return mask << color.shift | (color.hasHigh() ? mask << color.highShift : 0);
 }
 
-// Only the x of B0 can index. In dual-16 mode the second thread's index follows the first.
+// Only the x of B0 can index. In dual-16 mode it does so for both threads; in A0 the index of the
+// second follows that of the first.
 TZC_RA_COLOR findChannels(const TZC_RA_CONTEXT* ctx, TZC_RA_CLASS regClass, uint32_t mask) {
     const uint32_t width = std::bit_width(mask);
     const uint32_t highOffset = ctx->shader->dual16Mode && regClass == TZC_RA_A0 ? width : 0;
@@ -128,6 +129,14 @@ TZC_ERR colorIndex(AddressWalk& walk, TZC_RA_LR* lr) {
     return hold(walk, {lr, regClass, channelsOf(lr->color, lr->channelMask), lr->end, 0});
 }
 
+// Null when the index has lost its channels, or never had any.
+Holder* holderOf(AddressWalk& walk, const TZC_RA_LR* index) {
+    if (!index) return nullptr;  // a single access holds channels without a range, too
+    const auto isIts = [=](const Holder& holder) { return holder.lr == index; };
+    const auto found = std::ranges::find_if(walk.holders, isIts);
+    return found == walk.holders.end() ? nullptr : &*found;
+}
+
 // A sampler or image is always read in place. Other elements are while channels are not scarce: not
 // in dual-16 mode, where each index takes two, and not by the last channel.
 bool isWorthFolding(const TZC_RA_CONTEXT* ctx, const TZC_RA_INST& entry) {
@@ -146,16 +155,15 @@ TZC_ERR tzcRA_ColorAddressRegsOfInst(AddressWalk& walk, TZC_RA_INST& entry) {
     const uint32_t opaqueEnd = isOpaque(array) ? entry.foldEnd : 0;
     const TZC_RA_LR* index = tzcRA_GetLRByUse(ctx, inst, indexOf(inst));
 
-    for (Holder& holder : walk.holders) {
-        if (!index || holder.lr != index) continue;
+    if (Holder* holder = holderOf(walk, index)) {
         const uint32_t channel = nurSwizzleChannel(indexOf(inst)->swizzle, NUR_CHANNEL_X);
         entry.address = index->color;
         entry.address.shift = index->color.shift + channel;
         entry.address.highShift = index->color.highShift + channel;
         if (!entry.foldEnd || !isWorthFolding(ctx, entry)) return TZC_OK;
         setFolded(walk, entry, true);
-        holder.end = std::max(holder.end, entry.foldEnd);
-        holder.keptUntil = std::max(holder.keptUntil, opaqueEnd);
+        holder->end = std::max(holder->end, entry.foldEnd);
+        holder->keptUntil = std::max(holder->keptUntil, opaqueEnd);
         return TZC_OK;
     }
 

@@ -153,7 +153,7 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
             if (err == TZC_ERR_NO_REGISTER) {
                 // Before anything spills, this comes from the inputs or the address registers, and
                 // nothing helps. Later it may come from the scan, in which outputs give way neither
-                // to each other nor to inputs. Without them the scan cannot fail.
+                // to each other nor to inputs. Without outputs the scan cannot fail.
                 if (!ctx->isSpilling || std::exchange(ctx->setsOutputsAside, true)) return err;
                 continue;
             }

@@ -64,6 +64,21 @@ Slot slotOf(const ztSHADER* shader) {
     }
 }
 
+// Of a shader that the caller has put into this slot; null is no stage. A link that failed may have
+// left a function half changed, which the next would take for done.
+ztSTATUS checkStage(const ztSHADER* shader, Slot slot) {
+    TZC_TRY(checkNotDestroyed(shader));
+    if (!shader) return ztSTATUS_OK;
+    const Slot own = slotOf(shader);
+    if (own != slot && own != kSlotCount)
+        return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "a %s shader is given for the %s",
+                          sl::stageName(shader),
+                          slot == kVertex     ? "vertex stage"
+                          : slot == kFragment ? "fragment stage"
+                                              : "kernel");
+    return shader->notStagesRelatedLinkError;
+}
+
 ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& stages) {
     if (count > int32_t{kSlotCount}) {
         return TZC_REFUSE(ztSTATUS_TOO_MANY_SHADERS, "%d shaders, and a program has at most %u",
@@ -372,7 +387,7 @@ ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
 }  // namespace
 
 void tzc::tree::warnOfHeldProgram(const ztPROGRAM_STATE& state) {
-    if (isEmpty(state) || !holdsProgram(state)) return;
+    if (!holdsProgram(state)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                          "the ztPROGRAM_STATE still has a program, which is lost: "
                          "ztFreeProgramState frees it");
@@ -394,8 +409,8 @@ ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
 
 ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
                        ztPROGRAM_STATE* state) {
-    TZC_TRY(checkNotDestroyed(vertex));
-    TZC_TRY(checkNotDestroyed(fragment));
+    TZC_TRY(checkStage(vertex, kVertex));
+    TZC_TRY(checkStage(fragment, kFragment));
     ignoreGarbage(state);
     Stages stages{};
     stages[kVertex] = vertex;
@@ -412,7 +427,7 @@ ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
 ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) {
     ignoreGarbage(state);
     if (!kernel) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no kernel to link");
-    TZC_TRY(checkNotDestroyed(kernel));
+    TZC_TRY(checkStage(kernel, kCompute));
     if (kernel->type == ztSHADER_TYPE_COMPUTE)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "ztLinkKernel takes a compute shader for a kernel, and gives its work "
@@ -425,7 +440,10 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
     Link link(stages, flags, true);
     TZC_TRY(link.prepare());
     TZC_TRY(link.optimize());
-    kernel->maxKernelFunctionArgs = 0;  // set behind ztSHADER_LoadKernel, it spoils a saved program
+    // What a front end has set behind ztSHADER_LoadKernel would keep a saved kernel from loading.
+    kernel->maxKernelFunctionArgs = 0;
+    // NUR has passes for the next two: hwpass/middle/images.cpp, which runs on the driver's NUR
+    // path alone, and TZC_MCPREPROC.
     if ((flags & ztLINK_PAIR_IMAGE_SAMPLERS) && !ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH])
         TZC_TRY(_ztLinkPairImageSamplers(kernel, flags));
     if (!ztSHADER_GoNURPass(kernel) && (flags & ztLINK_MULTI_GPU) && chipHas(TZC_HW_MULTI_GPU))

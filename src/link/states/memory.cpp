@@ -76,6 +76,34 @@ void tzcHSP_ProgramConstValues(const StageRecord& record, uint32_t window, State
     }
 }
 
+// Warns of a description of the chip that gives the stage's constants no place of their own. Those
+// of the vertex stage have been noted by now.
+void checkConstantWindow(const StateContext& context, const StageRecord& record, const Unit& unit) {
+    constexpr uint32_t kStateCount = 0x10000;
+    if (!record.sep->constMapping.hwConstRegCount) return;
+    const uint32_t* bases = context.caps->stageConstStateBase;
+    if (unit.stage != TZC_PEP_STAGE_VERTEX && context.hints->vsConstAddress &&
+        bases[unit.stage] == bases[TZC_PEP_STAGE_VERTEX] && !record.constBaseState) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                             "the chip's description has one stageConstStateBase for the vertex "
+                             "stage and for stage %u, whose constants overwrite each other",
+                             unit.stage);
+    }
+    const uint32_t base = constantWindowOf(context, record, unit) - 4 * record.constRegBase;
+    if (!base) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                             "the chip's description has no stageConstStateBase[%u], from which on "
+                             "the constants of a stage lie",
+                             unit.stage);
+    }
+    if (base >= kStateCount) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                             "the chip's description has a stageConstStateBase for stage %u that "
+                             "is behind the last state, %#x",
+                             unit.stage, kStateCount - 1);
+    }
+}
+
 // The stage is that of the unit, so it is never the compute stage, which borrows one.
 void noteConstants(ztHINTS& hints, TZC_PEP_STAGE stage, uint32_t address, uint32_t base) {
     uint32_t* const addresses[] = {&hints.vsConstAddress, &hints.hsConstAddress,
@@ -176,13 +204,17 @@ uint32_t tzcHSP_AllocImmSpillMemory(StateContext& context, const Unit& unit, con
     return address;
 }
 
-// The drivers of the other clients provide blocks and shared memory themselves.
+// Who provides the memory:
+//
+//                                           registers     constants     shared variables
+//     Vulkan, and kernels of OpenCL         this link     this link     this link
+//     a kernel that spans several chips     the driver    this link     the driver
+//     all else                              this link     the driver    the driver
 bool leavesMemoryToUs(const Sep& sep) {
     return clientOf(sep) == TZC_SEP_CLIENT_VK ||
            (isCompute(sep) && clientOf(sep) == TZC_SEP_CLIENT_CL);
 }
 
-// So does a driver that spreads the work groups over several chips.
 bool spansChips(const Sep& sep) {
     return isCompute(sep) && hintOf(sep, TZC_HINT_groupIdOffset);
 }
@@ -222,28 +254,7 @@ void tzc::programConstants(StateContext& context, const StageRecord& record, con
         }
     }
     const uint32_t window = constantWindowOf(context, record, unit);
-    const bool hasConstants = record.sep->constMapping.hwConstRegCount != 0;
-    const uint32_t* bases = context.caps->stageConstStateBase;
-    if (hasConstants && unit.stage != TZC_PEP_STAGE_VERTEX && context.hints->vsConstAddress &&
-        bases[unit.stage] == bases[TZC_PEP_STAGE_VERTEX] && !record.constBaseState) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "the chip's description has one stageConstStateBase for the vertex "
-                             "stage and for stage %u, whose constants overwrite each other",
-                             unit.stage);
-    }
-    if (hasConstants && window == 4 * record.constRegBase) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "the chip's description has no stageConstStateBase[%u], from which on "
-                             "the constants of a stage lie",
-                             unit.stage);
-    }
-    constexpr uint32_t kStateCount = 0x10000;
-    if (hasConstants && window - 4 * record.constRegBase >= kStateCount) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "the chip's description has a stageConstStateBase for stage %u that "
-                             "is behind the last state, %#x",
-                             unit.stage, kStateCount - 1);
-    }
+    checkConstantWindow(context, record, unit);
     noteConstants(*context.hints, unit.stage, 4 * window, record.constRegBase);
     tzcHSP_ProgramConstValues(record, window, context);
 }

@@ -17,9 +17,9 @@ struct ImageAccess {
 };
 
 bool hasSlices(const NUR_BuiltinTypeInfo& image) {
-    const bool isRow = image.flags & NUR_BUILTIN_IMAGE_1D;  // the layers of such images are rows
+    const bool areLayersRows = image.flags & NUR_BUILTIN_IMAGE_1D;
     return image.flags & (NUR_BUILTIN_IMAGE_3D | NUR_BUILTIN_IMAGE_CUBE) ||
-           (image.flags & NUR_BUILTIN_IMAGE_ARRAY && !isRow);
+           (image.flags & NUR_BUILTIN_IMAGE_ARRAY && !areLayersRows);
 }
 
 uint32_t coordinatesOf(const NUR_BuiltinTypeInfo& image) {
@@ -41,8 +41,8 @@ constexpr bool isFormatOfIntegers(uint32_t format) {
 }
 
 TZC_ERR checkFormat(const NUR_Symbol* symbol, const NUR_BuiltinTypeInfo& image) {
-    if (!symbol->imageFormat || isFormatOfIntegers(symbol->imageFormat) != givesFloats(image))
-        return TZC_OK;
+    const bool fits = isFormatOfIntegers(symbol->imageFormat) != givesFloats(image);
+    if (!symbol->imageFormat || fits) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "the image '%s' of the %s stage has a format of %s, and the type %s",
                       nameOf(symbol), stageName(shaderOf(symbol)),
@@ -109,6 +109,14 @@ TZC_ERR misfits::checkImage(const NUR_Inst* inst) {
         hasSlices(image) ? ", which NUR_INTRIN_IMAGE_LOAD and NUR_INTRIN_IMAGE_STORE take" : "");
 }
 
+TZC_ERR misfits::checkImageFunction(const NUR_Inst* inst) {
+    const uint32_t function = inst->src[0]->intrinsic;
+    const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
+    const bool writes = function == NUR_INTRIN_IMAGE_STORE || function == NUR_INTRIN_IMAGE_STORE_3D;
+    if (args.size() < (writes ? 3u : 2u)) return TZC_OK;
+    return checkAccessTo(inst, {args[0], args[1], writes ? args[2] : nullptr, !writes});
+}
+
 // A texture has another description than an image, and a buffer of texels none of its rows.
 TZC_ERR tzc::checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     const NUR_Symbol* image = symbolOfKinds(inst->src[0], NUR_SYM_IMAGE, NUR_SYM_IMAGE);
@@ -138,12 +146,4 @@ TZC_ERR tzc::checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_L
                                      : "an image");
     }
     return TZC_OK;
-}
-
-TZC_ERR misfits::checkImageFunction(const NUR_Inst* inst) {
-    const uint32_t function = inst->src[0]->intrinsic;
-    const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
-    const bool writes = function == NUR_INTRIN_IMAGE_STORE || function == NUR_INTRIN_IMAGE_STORE_3D;
-    if (args.size() < (writes ? 3u : 2u)) return TZC_OK;
-    return checkAccessTo(inst, {args[0], args[1], writes ? args[2] : nullptr, !writes});
 }

@@ -89,6 +89,7 @@ bool isCubeArray(PatternContext* context, NUR_Inst*) {
 
 void makeRoomForReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* coordinate) {
     const uint32_t sampler = samplerTypeOf(context);
+    // The table of types calls a rectangle an array, too.
     const bool hasLayer = typeInfo(sampler).flags & NUR_BUILTIN_SAMPLER_ARRAY &&
                           sampler != NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
     // One dimension is read as two.
@@ -424,7 +425,7 @@ constexpr TZC_PATTERN kProjectiveShadow[] = {
       emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(readX), t2(readWhole), o4, t2)}},
 };
 
-// Which level would be read
+// Which level would be read.
 constexpr TZC_PATTERN kLevelQuery[] = {
     {{match(NUR_OP_LODQ, o1, o2, o3)},
      {}, TZC_PATTERN_KEEP},

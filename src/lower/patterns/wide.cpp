@@ -25,6 +25,7 @@ uint32_t halfType(const NUR_BuiltinTypeInfo& type) {
                : vectorType(type.componentTypeId, count);
 }
 
+// The operand has the type of the half by now.
 TZC_ERR halveConstant(NUR_Shader* shader, NUR_Operand* operand, Half half) {
     const NUR_Const* whole = constantAt(shader, operand->constId);
     const uint32_t wordCount = typeInfo(operand).regCount * NUR_CHANNEL_COUNT;

@@ -138,7 +138,7 @@ TZC_ERR addLabel(NUR_Function* function, uint32_t nameId, uint32_t* outLabelId) 
     const BlockTableView<NUR_Label> labels(&function->labelTable);
     const uint32_t id = labels.addUnique(key);
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
-    labels[id] = {.id = id, .symbolId = key.symbolId};
+    labels[id] = {.id = id, .symbolId = key.symbolId};  // one that was there loses its jumps
     if (outLabelId) *outLabelId = id;
     return TZC_OK;
 }
@@ -164,7 +164,7 @@ TZC_ERR NUR_Function_DupLabel(NUR_Function* function, const NUR_Label* label,
                               uint32_t* outLabelId) {
     constexpr int kMaxNameLength = 56;
     NUR_Shader* shader = function->shader;
-    // the label may be another function's
+    // The id of another function's label may be nobody's here.
     const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, label->symbolId);
     const char* name = symbol && hasName(symbol) ? textAt(shader, symbol->nameId) : "";
     uint32_t nameId;

@@ -42,7 +42,7 @@ struct OptionKind {
     OptionStart start;
     bool hasSwitch;  // TZC_OPTION may say ":on" and ":off"
     uint32_t instanceCount;
-    uint32_t instances[2];  // the TZC_PASS_OPTIONS::instance of each record
+    uint32_t instances[2];  // TZC_PASS_OPTIONS::instance of each; only the scheduler goes by it
     std::span<const OptionField> fields;
 };
 

@@ -17,6 +17,7 @@
 #include "legacy/link/random_programs.h"
 #include "legacy/tree/tree.h"
 #include "tzc/legacy/merge.h"
+#include "tzc/legacy/patch.h"
 
 namespace {
 
@@ -76,6 +77,53 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
     Shaders shaders({"vertex", "fragment"});
     shaders.all[1]->notStagesRelatedLinkError = ztSTATUS_UNIFORM_MISMATCH;
     EXPECT_EQ(shaders.link(), ztSTATUS_UNIFORM_MISMATCH);
+}
+
+// A library without the variant for an image's format leaves calls half changed. The next link must
+// not take them for done, and read the texels in another format.
+TEST(LegacyLink, AHalfLinkedFunctionEndsEachLink) {
+    useChip("full");
+    const LegacyShaderPtr library =
+        parseLegacy("fragment\nfunction load(in u2, out u3) {\nMOV u3, u2\nRET\n}");
+    const std::pair<const char*, ztSTATUS (*)(ztSHADER*)> links[] = {
+        {"fragment",
+         [](ztSHADER* shader) { return ztLinkProgram(1, &shader, kFlags, nullptr, nullptr); }},
+        {"fragment",
+         [](ztSHADER* shader) { return ztLinkShaders(nullptr, shader, kFlags, nullptr); }},
+        {"compute size(1, 1, 1)",
+         [](ztSHADER* shader) { return ztLinkKernel(shader, kFlags, nullptr); }},
+    };
+    for (const auto& [stage, link] : links) {
+        const LegacyShaderPtr shader =
+            parseLegacy(stage + std::string("\nuniform uimage2D image\nuniform uint to\n"
+                                            "function load(in u4, out u5) kind(79)\n"
+                                            "MOV u4, image\nCALL load\nSTORE u5, to, 0u"));
+        shader->uniforms[0]->imageTexelFormat = ztIMAGE_RGBA32UI;
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztSHADER_LinkLibFunction(shader.get(), library.get(), "load", nullptr),
+                  ztSTATUS_LIBRARY_FUNCTION_MISSING);
+        EXPECT_EQ(link(shader.get()), ztSTATUS_LIBRARY_FUNCTION_MISSING) << stage;
+        (void)hepTestTakeConsole();
+    }
+}
+
+TEST(LegacyLink, AStageInThePlaceOfAnotherIsRefused) {
+    useChip("full");
+    Shaders shaders({"vertex\n output float4 gl_Position = t1\n MOV t1, 1.0",
+                     "fragment\n output float4 o location(0) = t1\n MOV t1, 1.0"});
+    ztSHADER *const vertex = shaders.all[0], *const fragment = shaders.all[1];
+    const auto expectRefusal = [](auto link, const char* reason) {
+        hepTestCaptureConsole();
+        const ztSTATUS status = link();
+        EXPECT_EQ(status, ztSTATUS_STAGES_NOT_LINKABLE);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+    };
+    expectRefusal([&] { return ztLinkShaders(fragment, vertex, kFlags, nullptr); },
+                  "a fragment shader is given for the vertex stage");
+    expectRefusal([&] { return ztLinkShaders(nullptr, vertex, kFlags, nullptr); },
+                  "a vertex shader is given for the fragment stage");
+    expectRefusal([&] { return ztLinkKernel(vertex, kFlags, nullptr); },
+                  "a vertex shader is given for the kernel");
 }
 
 TEST(LegacyLink, TellsWhereTheOtherStageHasAMember) {

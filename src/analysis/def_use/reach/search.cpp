@@ -32,7 +32,7 @@ TZC_ERR ReachSearch::goTo(uint32_t channel, uint32_t stretch, bool isAtEnd, bool
 
 // To wherever the value at the start of a place comes from.
 TZC_ERR ReachSearch::goBefore(uint32_t channel, Step step) {
-    const Place place = places_[step.place];
+    const Place place = places_[step.place];  // a copy: goTo() may add places, and move this one
     if (place.isReturn && flow_.callee(place.stretch)) return goBeforeCall(channel, step);
     if (place.isEntry) {
         // A summary has come in by certain calls, and goes back to these alone. Any other search
@@ -44,6 +44,7 @@ TZC_ERR ReachSearch::goBefore(uint32_t channel, Step step) {
         });
         TZC_TRY(err);
     }
+    // Only above the entry of the main function is there something left: values from outside.
     if (!place.isMeeting) return go({place.above, true, step.isInCallee});
     const auto ways = flow_.predecessors(place.stretch);
     if (place.firstBefore == kNone) {
@@ -69,7 +70,7 @@ TZC_ERR ReachSearch::goBefore(uint32_t channel, Step step) {
 // leaveCallee() goes on in front of that call, and there is the first one: g is known to let the
 // value pass, so this call is stepped over.
 TZC_ERR ReachSearch::goBeforeCall(uint32_t channel, Step step) {
-    const Place place = places_[step.place];
+    const Place place = places_[step.place];  // a copy, as above
     const TZC_CALL_GRAPH_NODE* callee = flow_.callee(place.stretch);
     const Summary* summary = summaries_.find(keyOf(channel, callee));
     if (!summary && !step.isInCallee) {

@@ -103,7 +103,7 @@ ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
     if (count > shader->codeCount / 2 && count < shader->codeCount) shader->codeCount = count;
     TZC_TRY(sl::resizeArray(shader->code, shader->codeCount, std::min(count, shader->codeCount),
                             count));
-    if (!count) return ztSTATUS_OK;
+    if (!count) return ztSTATUS_OK;  // a label in front of all code is still to get its jumps
     sl::forEachResolvedUser(
         shader, [&](uint32_t user, uint32_t target) { shader->code[user].target.index = target; });
     sl::freeLabels(shader);
