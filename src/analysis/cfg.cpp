@@ -73,6 +73,7 @@ TZC_ERR addEdgesFrom(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* next
     return tzcCFG_AddEdge(cfg, block, target, isConditional ? TZC_EDGE_TRUE : TZC_EDGE_ALWAYS);
 }
 
+// The blocks of the code stand behind the entry and the exit, which build() adds first.
 TZC_ERR addEdges(TZC_CFG* cfg) {
     TZC_BASIC_BLOCK* exit = exitBlock(cfg);
     TZC_BASIC_BLOCK* block = entryBlock(cfg);

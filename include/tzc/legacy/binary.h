@@ -20,7 +20,8 @@ TZC_API ztSTATUS ztSHADER_Save(const ztSHADER* shader, void* buffer, uint32_t* s
 TZC_API ztSTATUS ztSHADER_SaveEx(const ztSHADER* shader, void* buffer, uint32_t* size);
 
 /* Whether the image suits this chip and the type of the shader; a precompiled shader takes any
- * type. The shader gets its language, version, flags and client from it. */
+ * type. The shader gets its language, version, flags and client from it. *version, which may be
+ * null, becomes the image's ztBINARY_VERSION, also when it does not suit. */
 TZC_API ztSTATUS ztSHADER_LoadHeader(ztSHADER* shader, const void* buffer, uint32_t size,
                                      uint32_t* version);
 /* These replace all that the shader holds. The bytes are not trusted; a failure leaves it empty. */

@@ -141,7 +141,7 @@ TZC_API void NUR_ScalarConstVal_Mul(uint32_t typeId, const void* a, const void* 
 TZC_API uint32_t NUR_ScalarConstVal_IsOne(uint32_t typeId, const void* value);
 TZC_API void NUR_ConstVec_Negate(uint32_t typeId, const void* in, void* out);
 TZC_API void NUR_ConstVec_Abs(uint32_t typeId, const void* in, void* out);
-TZC_API void NUR_ConstVec_Double(uint32_t typeId, const void* in, void* out);
+TZC_API void NUR_ConstVec_Double(uint32_t typeId, const void* in, void* out); /* 2 * in */
 TZC_API void NUR_ConstVec_Scale(uint32_t typeId, const void* in, const void* scalar, void* out);
 TZC_API void NUR_ConstVec_Add(uint32_t typeId, const void* a, const void* b, void* out);
 TZC_API void NUR_ConstVec_MulComponents(uint32_t typeId, const void* a, const void* b, void* out);

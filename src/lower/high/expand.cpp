@@ -154,6 +154,7 @@ TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURC
         TZC_TRY(checkOperands(inst));  // that none is missing
         TZC_TRY(checkIndices(inst));
         TZC_TRY(checkTypes(inst, layout));  // that they go together
+        TZC_TRY(moveWholeElement(inst));    // of an LDARR or STARR
         if (losesResult(inst)) warnOfLostResult(inst);
         if (layout && isImageAccess(inst->opcode)) TZC_TRY(checkImageBinding(inst, *layout));
         // All of a work group must then run at a time, and each invocation has fewer registers.

@@ -56,6 +56,9 @@ TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);
 TZC_ERR checkOperands(const NUR_Inst* inst);
 // Whether indices are whole; a constant one that leads out of its array is mended.
 TZC_ERR checkIndices(NUR_Inst* inst);
+// An LDARR or STARR of a matrix, an array or a struct becomes a MOV, which is taken apart later. So
+// does one whose array has an index already: the MOV has the sum.
+TZC_ERR moveWholeElement(NUR_Inst* inst);
 // Whether its operands go together by their kinds and types, and the layout, or null, binds a
 // texture that it reads as one.
 TZC_ERR checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout);

@@ -1,11 +1,12 @@
-// Constant indices that lead out of their arrays, where other variables, textures or blocks lie.
+// What indices lead to: a constant one must stay in its array, behind which other variables,
+// textures or blocks lie.
 #include <algorithm>
 
 #include "lower/high/expand.h"
+#include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/type/table.h"
-#include "tzc/nur/operand.h"
-#include "tzc/nur/type.h"
+#include "tzc/nur/api.h"
 
 using namespace tzc;
 
@@ -15,9 +16,13 @@ bool isBlock(const NUR_Symbol* symbol) {
     return symbol->kind == NUR_SYM_UBO || symbol->kind == NUR_SYM_BUFFER;
 }
 
+bool isAggregate(uint32_t typeId) {
+    return !isBuiltinType(typeId) || builtinType(typeId).kind == NUR_TYPEKIND_MATRIX;
+}
+
+// Whether an index may choose a part of the symbol. It does so of a matrix too.
 bool isArray(const NUR_Symbol* symbol) {
-    return !isBuiltinType(symbol->typeId) ||
-           builtinType(symbol->typeId).kind == NUR_TYPEKIND_MATRIX;
+    return isAggregate(symbol->typeId);
 }
 
 // What an index of the symbol counts: the blocks of an array, and else the registers, textures or
@@ -32,9 +37,9 @@ uint32_t elementsOf(const NUR_Symbol* symbol, uint32_t elementTypeId) {
                                        isTexture || isImage);
 }
 
-// Of an index that leads into the midst of a matrix. Somebody may have counted the matrices.
-void warnOfAmidMatrix(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elementTypeId,
-                      uint32_t index) {
+// The index leads into the midst of a matrix: somebody may have counted the matrices.
+void warnOfPlaceInMatrix(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elementTypeId,
+                         uint32_t index) {
     const NUR_BuiltinTypeInfo& type = builtinType(elementTypeId);
     if (type.kind != NUR_TYPEKIND_MATRIX ||
         typeInsideArrays(shaderOf(symbol), symbol->typeId)->typeId != elementTypeId)
@@ -61,7 +66,7 @@ TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elem
                    size = isBlock(symbol) ? 1 : std::max(1u, builtinType(elementTypeId).regCount),
                    last = count - std::min(count, size);
     if (const auto place = static_cast<uint32_t>(*index); *index >= 0 && place <= last) {
-        if (size > 1 && place % size) warnOfAmidMatrix(inst, symbol, elementTypeId, place);
+        if (size > 1 && place % size) warnOfPlaceInMatrix(inst, symbol, elementTypeId, place);
         return TZC_OK;
     }
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
@@ -132,7 +137,7 @@ TZC_ERR checkVertex(const NUR_Inst* inst, const NUR_Operand* operand) {
 TZC_ERR checkSourceIndex(const NUR_Inst* inst, const NUR_Operand* array, NUR_Operand* index,
                          const NUR_Operand* value) {
     if (array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
-        index->kind != NUR_OPND_IMMEDIATE || isFloat(index) || !fitsOneRegister(value->typeId))
+        index->kind != NUR_OPND_IMMEDIATE || isFloat(index) || !isBuiltinType(value->typeId))
         return TZC_OK;
     int32_t number = static_cast<int32_t>(index->immediate);
     TZC_TRY(keepInside(inst, array->symbol, value->typeId, &number));
@@ -167,4 +172,31 @@ TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
     };
     for (NUR_Operand* source : AllSources(inst)) TZC_TRY(check(source));
     return check(inst->dest);
+}
+
+TZC_ERR tzc::moveWholeElement(NUR_Inst* inst) {
+    const bool isRead = inst->opcode == NUR_OP_LDARR;
+    if (!isRead && inst->opcode != NUR_OP_STARR) return TZC_OK;
+    NUR_Operand *element = isRead ? inst->src[0] : inst->dest, *index = inst->src[isRead ? 1 : 0];
+    const uint32_t typeId = isRead ? inst->dest->typeId : inst->src[1]->typeId;
+    if (!isAggregate(typeId) && !isIndexedByRegister(element)) return TZC_OK;
+
+    Emitter code = Emitter::before(inst);
+    Value place = code.op(isFloat(index) ? NUR_OP_F2I : NUR_OP_MOV, NUR_TYPE_INT, {index});
+    if (const int32_t offset = constantOffsetOf(element))
+        place = code.add(NUR_TYPE_INT, place, offset);
+    if (isIndexedByRegister(element)) {
+        const Value reg(symbolAt(functionOf(inst)->shader, indexSymbolId(element)), NUR_TYPE_INT);
+        place = code.add(NUR_TYPE_INT, place,
+                         reg.withSwizzle((element->indexMode - NUR_INDEX_X) * NUR_SWIZZLE_YYYY));
+    }
+    TZC_TRY(code.finish());
+    element->typeId = typeId;
+    element->indexWord = 0;
+    NUR_Operand_SetRelIndexing(element, place.symbol()->id);
+    nurOperandSetIndexMode(element, NUR_INDEX_X);
+    if (!isRead) std::swap(inst->src[0], inst->src[1]);
+    NUR_Inst_SetSrcNum(inst, 1);
+    inst->opcode = NUR_OP_MOV;
+    return TZC_OK;
 }

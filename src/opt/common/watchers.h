@@ -13,6 +13,7 @@ class Watchers {
   public:
     explicit Watchers(TZC_MM* mm) : newest_(mm), entries_(mm) {}
 
+    // Registers that are made later are not watched: add() and written() pass them over.
     TZC_ERR open(const NUR_Shader* shader) {
         return newest_.resize(uint64_t{NUR_Shader_GetVirRegCount(shader)} * NUR_CHANNEL_COUNT,
                               kEnd);

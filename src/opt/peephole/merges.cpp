@@ -238,7 +238,7 @@ bool canJoin(const TZC_PH_CONTEXT& context, NUR_Inst* first, NUR_Inst* inst, uin
            scalarTypeOf(first->src[0]->typeId) == scalarTypeOf(inst->src[0]->typeId) &&
            NUR_Operand_GetPrecision(first->dest) == NUR_Operand_GetPrecision(inst->dest) &&
            !chains.writerBetween(first, inst, regsRead(inst, inst->src[0])) &&
-           // In a loop that would still be the value from the last round.
+           // In a loop, such a reader wants the value from the last round, not the new one.
            !chains.readerBetween(first, inst, regsWritten(inst));
 }
 

@@ -44,18 +44,20 @@ void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
     const bool isFullLinker = usesFullLinker(hw);
     const uint32_t patchId = *ztGetPatchId();
     if (isFullLinker) {
-        turn(options, TZC_OPTION_IS, 1);
+        options->is[0].on = 1;
         options->ra.on = 1;
         options->gen.on = 1;
     } else {
         options->ph.opts |= TZC_PH_OPT_VECTORIZE;
         options->il.on = 0;
     }
+    options->is[1].on = 0;  // the second run of the scheduler is only for those who ask for it
+    if (isListed(kNoFirstSchedulerApps, patchId)) options->is[0].on = 0;
+    if (isListed(kNoAtomicPatchApps, patchId)) options->atomPatch.on = 0;
     if (tzcHW_HasFeature(hw, TZC_HW_FIXED_CONST_ALLOC) &&
         tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
         options->unifiedUniform.on = 1;
     }
-    if (isListed(kNoFirstSchedulerApps, patchId)) options->is[0].on = 0;
 
     char* workGroupSize = nullptr;
     (void)ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &workGroupSize);
@@ -63,11 +65,11 @@ void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
     const bool isGroupSizeFree = workGroupSize && std::strcmp(workGroupSize, "1") == 0;
     const bool hasGroupState = tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) ||
                                tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT);
-    if (hasGroupState && !isGroupSizeFree) options->ph.opts |= TZC_PH_OPT_LOCAL_MEMORY;
-    if (!isFullLinker) options->ph.opts &= ~TZC_PH_OPT_LOCAL_MEMORY;
-
-    options->is[1].on = 0;  // the second run of the scheduler is only for those who ask for it
-    if (isListed(kNoAtomicPatchApps, patchId)) options->atomPatch.on = 0;
+    if (!isFullLinker) {
+        options->ph.opts &= ~TZC_PH_OPT_LOCAL_MEMORY;
+    } else if (hasGroupState && !isGroupSizeFree) {
+        options->ph.opts |= TZC_PH_OPT_LOCAL_MEMORY;
+    }
 }
 
 void applyProcessOptions(TZC_OPTIONS* options) {

@@ -258,7 +258,7 @@ void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
         table->soIoIndexMask |= bit;
 
     TZC_IO_USAGE_MAPPING& record = table->usageMappings[usage];
-    record.usageIndexMask = 1u << (channel.usageIndex & 31);
+    record.usageIndexMask = 1u << (channel.usageIndex & 31);  // of the last slot alone
     record.ioIndexMask |= bit;
     // The copy of w that goes to the next stage as a varying must not stand for the position.
     if (channel.usageIndex == 0 && !isNamed(io.symbol, NUR_NAME_GL_POSITION_W)) {

@@ -224,6 +224,53 @@ TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
     EXPECT_EQ(findSymbol(shader.get(), "passed[1].q")->location, 4);
 }
 
+// The evaluator moves one register there, so each has a MOV that means the same.
+TEST(Expand, ElementsOfSeveralRegistersMoveWhole) {
+    const std::string declarations = kStructs + R"(
+        struct Inner[3] in layout(location=0) passed;
+        mat2[2] in layout(location=9) a;
+        vec2 in layout(location=13) v;
+        uvec2 in flat layout(location=14) which;
+        mat2[2] uniform u;
+        struct Inner[3] global list;
+        mat2[2] global g;
+        mat2 global m;
+        uvec2 global k;
+        float global f;
+        struct Inner out layout(location=0) o;
+        vec2 out layout(location=3) w;)";
+    const std::string start = R"(
+        AND_BITWISE k, which, 1u
+        MUL k, k, uvec2(2u, 3u)
+        I2F f, k.y
+        MOV g, a
+        MOV list, passed
+        )";
+    const std::pair<const char*, const char*> cases[] = {
+        {"LDARR m, g, 2\n MUL w, m, v", "MOV m, mat2 g[2]\n MUL w, m, v"},
+        {"LDARR m, a, k.x\n MUL w, m, v", "MOV m, mat2 a[k.x]\n MUL w, m, v"},
+        {"LDARR m, u, k.x\n MUL w, m, v", "MOV m, mat2 u[k.x]\n MUL w, m, v"},
+        {"STARR g, k.x, mat2 u\n MUL w, mat2 g[2], v",
+         "MOV mat2 g[k.x], mat2 u\n MUL w, mat2 g[2], v"},
+        {"LDARR o, list, k.y", "MOV o, struct Inner list[k.y]"},
+        {"LDARR o, list[3], k.y", "MOV o, struct Inner list[3 + k.y]"},
+        {"LDARR o, list[k.y], 3", "MOV o, struct Inner list[3 + k.y]"},
+        {"LDARR w, vec2 g[k.x], 1", "MOV w, vec2 g[1 + k.x]"},
+        {"LDARR o, list, f", "MOV o, struct Inner list[k.y]"},
+        {"STARR list, k.y, struct Inner passed[6]\n MOV o, struct Inner list[3]",
+         "MOV struct Inner list[k.y], struct Inner passed[6]\n MOV o, struct Inner list[3]"},
+    };
+    for (const auto& [code, meaning] : cases) {
+        SCOPED_TRACE(code);
+        const ShaderPtr shader = readShader(inMain(declarations, start + code));
+        ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+        EXPECT_EQ(leftovers(shader.get()), "");
+        EXPECT_EQ(
+            sameBehaviour(readShader(inMain(declarations, start + meaning)).get(), shader.get()),
+            "");
+    }
+}
+
 // A front end may have whole values assigned by functions, while its variables wait for registers.
 TEST(Expand, GeneratedAssignmentsDoWhatAMoveDoes) {
     const std::string text = inMain(kStructs + R"(
@@ -575,6 +622,7 @@ TEST(Expand, AConstantIndexBehindTheEndGivesTheLastElement) {
           {"MOV values[#], w", -1, 3, "values"},
           {"MOV w, table[#]", 3, 2, "table"},
           {"MOV w.xyz, vec3 m[#].xyz", 7, 2, "m"},
+          {"LDARR m, pair, #", 4, 3, "pair"},
           {"TEXLD w, maps[#], vec2(0.5, 0.5)", 2, 1, "maps"},
           {"LOAD w, blocks[#], 0u", 4, 1, "blocks"}}) {
         const auto expandedWith = [code](int element) {
@@ -587,6 +635,7 @@ TEST(Expand, AConstantIndexBehindTheEndGivesTheLastElement) {
                 vec4[3] uniform table;
                 vec4[4] global values;
                 mat3 global m;
+                mat3[2] global pair;
                 vec4 global w;)",
                                   text.replace(text.find('#'), 1, std::to_string(element))));
             EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << text;

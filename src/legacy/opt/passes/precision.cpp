@@ -1,6 +1,7 @@
 // Gives the temps and constants of a fragment shader their precisions, by which later stages choose
 // between 16 and 32 bits. A temp has the highest of its writes, and a write without one takes it
-// from its sources. Uniforms and attributes keep what they were declared with, even if it is none.
+// from its sources. An element that an index chooses counts as the first of its array. Uniforms and
+// attributes keep what they were declared with, even if it is none.
 #include "legacy/opt/passes/passes.h"
 #include "support/numeric.h"
 
@@ -23,7 +24,8 @@ uint32_t given(uint32_t precision) {
 uint32_t precisionOfConstant(const Source& source) {
     const auto mediumIf = [](bool fits) { return fits ? ztPRECISION_MEDIUM : ztPRECISION_HIGH; };
     const uint32_t forced = ztGetOptimizerOption()[ztOPTION_DUAL16_HIGHP];
-    if (forced & (kHighConstants | kMediumConstants)) return mediumIf(!(forced & kHighConstants));
+    if (forced & kHighConstants) return ztPRECISION_HIGH;
+    if (forced & kMediumConstants) return ztPRECISION_MEDIUM;
     const uint32_t bits = source.bits();
     switch (source.format) {
         case ztSL_INT:
@@ -68,7 +70,7 @@ bool update(ztSL_INSTRUCTION& inst, const Scratch<uint8_t>& temps) {
         if (source.isConstant())
             inst.source[which].precision = precisionOfConstant(source);
         else if (source.kind == ztSL_KIND_SAMPLER && source.isIndexed() && !which)
-            // The sampler is known by its number alone, which is in that temp.
+            // GET_SAMPLER_IDX has put the sampler's number into that temp, with its precision.
             inst.source[which].precision = temps[source.indexReg];
         else if (source.isTemp())
             inst.source[which].precision =
@@ -76,10 +78,12 @@ bool update(ztSL_INSTRUCTION& inst, const Scratch<uint8_t>& temps) {
     }
     if (!targetIsTemp(inst)) return false;
     uint8_t& temp = temps[targetOf(inst).number()];
-    const bool stores = roleOf(inst) == Role::Read || roleOf(inst) == Role::Updated;
-    if (stores && !given(inst.target.precision)) inst.target.precision = temp;
-    if (roleOf(inst) != Role::Written ||
-        opcodeInfo(inst.opcode).precisionRule == PrecisionRule::None)
+    const Role role = roleOf(inst);
+    if (role == Role::Read || role == Role::Updated) {  // a store, whose value is in the target
+        if (!given(inst.target.precision)) inst.target.precision = temp;
+        return false;
+    }
+    if (role != Role::Written || opcodeInfo(inst.opcode).precisionRule == PrecisionRule::None)
         return false;
     const uint32_t wanted =
         given(inst.target.precision) ? inst.target.precision : precisionByRule(inst);

@@ -7,7 +7,7 @@ namespace tzc::cg {
 
 // The lowering of NUR has clamped and cut in the graphics stages that went through it.
 inline bool isLeftToPatterns(const Site& at) {
-    return !ztGetNURCGLevel(tree::hasFeature(at.tree(), TZC_HW_FULL_LINKER)) ||
+    return ztGetNURCGLevel(tree::hasFeature(at.tree(), TZC_HW_FULL_LINKER)) == ztNURCG_LEGACY ||
            !mcIsAny(at.tree()->shader->type, ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_FRAGMENT);
 }
 inline bool promotes(const Site& at) {
@@ -22,7 +22,8 @@ bool roundsBy(const Site& at) {
 }
 
 // The rows of patterns/rows/conversions.inc are tried from the top and the first that fits is
-// taken, so a predicate need not rule out what the rows above its own have taken.
+// taken, so a predicate need not rule out what the rows above its own have taken. Nor need it think
+// of conversions that no row can do: engine/canonical.cpp refuses them.
 // clang-format off
 inline constexpr Predicate
     toChar    = formatIs<ztSL_INT8, ztSL_UINT8>,
