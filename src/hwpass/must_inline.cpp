@@ -10,8 +10,6 @@
 
 using namespace tzc;
 
-// Flags each function in which an instruction satisfies the question, and all functions that lead
-// to one, but for main.
 TZC_ERR tzc::markForInlining(TZC_PASS_WORKER* worker,
                              bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*)) {
     // The flag cannot tell who has been visited: front ends set it too.
@@ -88,8 +86,8 @@ bool tzc::needsOpenResource(NUR_Shader* shader) {
     return false;
 }
 
-// Only one that lies in a plain uniform is known to be no argument. The functions that use any
-// other are inlined, to be on the safe side.
+// Most textures and images have symbols of their own kinds, and count here though they may be no
+// arguments. To inline too much makes longer code, and never wrong code.
 static bool usesResource(const TZC_PASS_WORKER*, NUR_Inst* inst) {
     const NUR_Operand* resource = resourceOf(inst);
     return resource && !(symbolIn(resource) && resource->symbol->kind == NUR_SYM_UNIFORM);

@@ -1,8 +1,8 @@
 // The handle in front of the managers, and the primary memory pool, in one file because nearly
 // every allocation goes from the one straight into the other.
 //
-// A pool carves its blocks one after the other from the tail chunk, and gives nothing back before
-// it ends.
+// A pool carves its blocks one after the other from the tail chunk, and uses none again. Until it
+// ends or is reset, only whole chunks go back: those that one large block has for itself.
 //
 // The size that the caller asked for stands in the four bytes before each block. A chunk's payload
 // starts four bytes before a multiple of the alignment, so that the blocks are the aligned ones.
@@ -37,9 +37,9 @@ uint64_t spaceFor(const TZC_PMP* pmp, uint32_t size) {
 }
 
 uint8_t* payloadOf(const TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
-    const auto end = reinterpret_cast<uintptr_t>(chunk + 1);
-    const uint64_t firstBlock = tzc::alignUp(end + kSizeWord, pmp->alignment);
-    return reinterpret_cast<uint8_t*>(chunk + 1) + (firstBlock - kSizeWord - end);
+    const auto behindHead = reinterpret_cast<uintptr_t>(chunk + 1);
+    const uint64_t firstBlock = tzc::alignUp(behindHead + kSizeWord, pmp->alignment);
+    return reinterpret_cast<uint8_t*>(chunk + 1) + (firstBlock - kSizeWord - behindHead);
 }
 
 // The payload of the next chunk that is not made for one large block. The first chunks double, so
@@ -168,6 +168,7 @@ TZC_ERR tzcPMP_Finalize(TZC_PMP* pmp) {
 void* tzcPMP_Alloc(TZC_PMP* pmp, uint32_t size) {
     const uint64_t space = spaceFor(pmp, size);
     auto* chunk = tzc::tailOf<TZC_PMP_CHUNK>(pmp->chunks);
+    // A block that just fits goes the other way, which notes whether it has the chunk for itself.
     if (chunk && reinterpret_cast<uintptr_t>(chunk->free) + space <
                      reinterpret_cast<uintptr_t>(chunk->end)) [[likely]]
         return carve(chunk, size, space);

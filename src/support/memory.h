@@ -1,5 +1,5 @@
-// Memory managers: the pool (PMP; never gives back before it ends), the buddy system (BMS; gives
-// back for reuse) and the arena (AMS; is reset as a whole), all behind the TZC_MM handle.
+// Memory managers, all behind the TZC_MM handle. The pool (PMP) hands out no freed block again, the
+// buddy system (BMS) does, and the arena (AMS) is reset as a whole.
 //
 // Blocks are aligned to 8 bytes at least and not cleared; the typed helpers below clear.
 #pragma once
@@ -38,7 +38,7 @@ extern "C" {
 
 void tzcMM_Initialize(TZC_MM* mm, void* allocator, uint32_t kind);
 void tzcMM_Finalize(TZC_MM* mm);
-// A block that shrinks stays as it is, and keeps its recorded size.
+// A block that shrinks stays as it is, except in a pool without TZC_PMP_POOLED.
 void* tzcMM_Realloc(TZC_MM* mm, void* block, uint32_t size);
 
 void* tzcPMP_Alloc(TZC_PMP* pmp, uint32_t size);
@@ -53,7 +53,7 @@ inline bool tzcPMP_IsInitialized(const TZC_PMP* pmp) {
 // Appends a chunk with room for at least `need` bytes.
 TZC_PMP_CHUNK* tzcPMP_AddChunk(TZC_PMP* pmp, uint32_t need);
 void tzcPMP_FreeChunk(TZC_PMP* pmp, TZC_PMP_CHUNK* chunk);
-// Returns the chunk that holds nothing but `block` to the system.
+// Returns the chunk that holds nothing but `block` to the system, if there is one.
 void tzcPMP_FreeChunkBlock(TZC_PMP* pmp, void* block);
 // Returns every chunk that was made for one large block to the system.
 void tzcPMP_ReleaseBigChunks(TZC_PMP* pmp);
@@ -65,7 +65,7 @@ void* tzcBMS_Realloc(TZC_BMS* bms, void* block, uint32_t size);
 void tzcBMS_Free(TZC_BMS* bms, void* block);
 // Takes the smallest free block of at least this order off its list.
 TZC_BMS_BLOCK* tzcBMS_GetFreeBlock(TZC_BMS* bms, uint32_t order);
-void* tzcBMS_AllocFromPool(TZC_BMS* bms, uint32_t size);
+void* tzcBMS_AllocFromPool(TZC_BMS* bms, uint32_t size);  // for areas and oversized blocks
 inline bool tzcBMS_IsInitialized(const TZC_BMS* bms) {
     return bms->flags & 1;
 }

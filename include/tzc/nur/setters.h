@@ -99,9 +99,9 @@ static inline void nurSymbolSetPrecision(NUR_Symbol* symbol, uint32_t precision)
     symbol->precision = precision;
 }
 
-/* Of the fragment stage. The states tell a chip with TZC_HW_VARYING_STATES_V2. Any other corrects
- * all inputs for perspective, and only their channels in the profile lack
- * TZC_IO_CHANNEL_PERSPECTIVE. */
+/* For an input of the fragment stage that is not to be corrected for perspective. Only a chip with
+ * TZC_HW_VARYING_STATES_V2 can do without. For any other, no more comes of it than channels in the
+ * profile that lack TZC_IO_CHANNEL_PERSPECTIVE. */
 static inline void nurSymbolSetNoPerspective(NUR_Symbol* input) {
     input->flags2 |= NUR_SYMFLAG2_NOPERSPECTIVE;
 }
@@ -139,15 +139,15 @@ static inline void nurSymbolSetImageFormat(NUR_Symbol* image, uint32_t format) {
     image->layoutFlags |= NUR_LAYOUT_HAS_IMAGE_FORMAT;
 }
 
-/* The element of an array that a register chooses: the index of the variable that stands for the
- * pair. Where one register chooses both an image and a sampler, those of the first sampler come
- * first. */
+/* An element that a register chooses. The variable that stands for the pair is then an array, and
+ * is indexed by the element of the image or of the sampler. Where both are chosen, its index is
+ * sampler * (length of the image's array) + image. */
 #define NUR_ELEMENT_BY_REGISTER 0xffffu
 
-/* Makes a variable stand for an image and a sampler that are bound apart; for an image alone, when
- * the sampler is null: that can be fetched from. The elements are 0 where these are no arrays. The
- * variable is a NUR_SYM_VARIABLE of NUR_STORAGE_GLOBAL. Its type is that of the texture as code
- * reads it, such as NUR_TYPE_SAMPLER_2D, or an array of these when a register chooses among them.
+/* Makes a variable stand for an image and a sampler that are bound apart. The sampler may be null:
+ * then code can only fetch texels. An element is 0 where there is no array. The variable is a
+ * NUR_SYM_VARIABLE of NUR_STORAGE_GLOBAL. Its type is that of the texture as code reads it, such as
+ * NUR_TYPE_SAMPLER_2D, or an array of these when a register chooses among them.
  */
 static inline void nurSymbolSetSampledImage(NUR_Symbol* variable, const NUR_Symbol* image,
                                             uint16_t imageElement, const NUR_Symbol* sampler,
@@ -170,7 +170,7 @@ static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
     }
 }
 
-/* Makes a storage block what a work group shares. Its type is uint, whatever lies in it. A symbol
+/* Makes a storage block the memory of a work group. Its type is uint, whatever lies in it. A symbol
  * of another kind stays as it is. */
 static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* block,
                                             uint32_t byteSize) {
@@ -194,8 +194,8 @@ static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
 }
 
 /* For an array type of length 1 that is sized at run time. It ends a storage block. Code that reads
- * the block itself as a NUR_TYPE_UINT_X2 gets the bytes that are bound in y; less the offset of the
- * array, by its stride, that is the length. */
+ * the block itself as a NUR_TYPE_UINT_X2 gets in y how many bytes are bound. The length of the
+ * array is (y - its offset) / its stride. */
 static inline void nurTypeSetUnsized(NUR_Type* arrayType) {
     arrayType->flags |= NUR_TYPEFLAG_UNSIZED_ARRAY;
 }
@@ -214,7 +214,7 @@ static inline void nurInstSetSourceLocation(NUR_Inst* inst, uint32_t file, uint3
     inst->sourceColumn = column;
 }
 
-/* `inst` is the LABEL that jumps to the label lead to. */
+/* `inst` is the LABEL instruction, where jumps to the label go on. */
 static inline void nurLabelSetDefinition(NUR_Label* label, NUR_Inst* inst) {
     label->definition = inst;
 }

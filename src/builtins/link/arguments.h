@@ -8,22 +8,24 @@
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/opcodes.h"
 
-// The position of the argument that lies on the temp, or kNoPosition.
+// The position of the argument that lies on the temp, or kNoPosition. An input is what the function
+// reads, any other what it writes; an argument may be both.
 uint32_t _ztFUNCTION_FindArgumentByTemp(const ztSHADER* shader, const ztFUNCTION* function,
                                         uint32_t temp, bool isInput);
 // The first function that has the temp for an argument, or null.
 ztFUNCTION* _ztSHADER_FindFunctionByArgumentTemp(const ztSHADER* shader, uint32_t temp);
 
+// Texture queries and gathers get the size of the sampler's base level, as an argument behind the
+// sampler. textureSize() alone gets the range of the sampler's levels too.
 constexpr bool takesLevelRange(uint32_t kind) {
     return kind == ztFUNCTION_KIND_TEXTURE_SIZE;
 }
-
-// Texture queries and gathers get the size of the sampler's base level behind the sampler, and
-// `withLod` the range of its levels too: see takesLevelRange(). The second fills them in every
-// call, and takes the ztFUNCTION_KIND of the function.
+// The first declares these arguments, and the second fills them in every call. `withLod` is
+// takesLevelRange() of the kind.
 ztSTATUS _ztLIB_AddLevelBaseSizeArgs(ztSHADER* shader, ztFUNCTION* function, bool withLod);
 ztSTATUS _ztLIB_PassLevelBaseSize(ztSHADER* shader, const ztFUNCTION* function, uint32_t kind);
 
+// Adds the uniform when the image has none.
 ztSTATUS _ztLIB_GetImageSizeUniform(ztSHADER* shader, const ztUNIFORM* image, ztUNIFORM** size);
 
 namespace tzc::patch {
@@ -44,11 +46,12 @@ ztSTATUS findCalls(const ztSHADER* shader, const ztFUNCTION* function,
 // kNoPosition.
 uint32_t findArgumentMove(const ztSHADER* shader, uint32_t call, uint32_t temp);
 
-// The size of the image takes its place in every call.
+// For imageSize(): every call passes the size of the image in place of the image.
 ztSTATUS passImageSizes(ztSHADER* shader, const ztFUNCTION* function);
 // Every call goes to the variant for the format of its image.
 ztSTATUS chooseImageVariants(ztSHADER* shader, ztSHADER* library, const ztFUNCTION* function);
 
+// For interpolateAt...(): the fragment's position, and where its samples lie.
 ztSTATUS addSampleArguments(ztSHADER* shader, ztFUNCTION* function, uint32_t kind);
 ztSTATUS passSampleArguments(ztSHADER* shader, const ztFUNCTION* function, uint32_t kind);
 

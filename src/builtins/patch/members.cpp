@@ -107,7 +107,8 @@ ztSTATUS _ztPATCH_GetSamplerRectUniforms(ztSHADER* shader, const ztUNIFORM* samp
 }
 
 ztSTATUS _ztSHADER_GetSubsampleDepthOutput(ztSHADER* shader, ztOUTPUT** out) {
-    if ((*out = patch::findOutput(shader, ztBUILTIN_SUBSAMPLE_DEPTH))) return ztSTATUS_OK;
+    if (ztOUTPUT* depths = patch::findOutput(shader, ztBUILTIN_SUBSAMPLE_DEPTH))
+        return sl::give(out, depths);
     TZC_TRY(ztSHADER_AddOutput(shader, "#Subsample_Depth", ztTYPE_UINT_X4, 1,
                                ztSHADER_NewTempRegs(shader, 1, ztTYPE_UINT_X4), ztPRECISION_HIGH));
     return sl::give(out, shader->outputs[shader->outputCount - 1]);

@@ -5,14 +5,15 @@
 
 namespace tzc {
 
-// Most vision instructions take their sources as they lie.
+// Most vision instructions take the first components as they lie, with the last one repeated.
 inline bool takesSwizzle(const NUR_Inst* inst, uint32_t swizzle) {
     return !isVision(inst) || swizzle == NUR_SWIZZLE_XXXX || swizzle == NUR_SWIZZLE_XYYY ||
            swizzle == NUR_SWIZZLE_XYZZ || swizzle == NUR_SWIZZLE_XYZW;
 }
 
 // Whether a move's channels hold what its source's do. That of a packed value counts components
-// where others count channels, and halves are not held as floats are.
+// where others count channels, and halves are not held as floats are. A kept move is there for its
+// own sake, so nobody may read past it.
 inline bool copiesBits(const NUR_Inst* move) {
     const uint32_t to = move->dest->typeId;
     const uint32_t from = move->src[0]->typeId;
@@ -21,8 +22,8 @@ inline bool copiesBits(const NUR_Inst* move) {
            !move->isKept;
 }
 
-// Whether it hands on a float's bits as an integer, or the other way. They are others once its
-// result has another precision.
+// Whether it hands on a float's bits as an integer, or the other way. A float has other bits in
+// another precision, so that of its operands must stay.
 inline bool reinterprets(const NUR_Inst* inst) {
     return (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_BITCAST) &&
            isFloat(inst->dest) != isFloat(inst->src[0]);

@@ -451,6 +451,16 @@ TEST_F(Directive, SamplerRectanglesAreMadeOnce) {
     EXPECT_EQ(levels->parent, 1);
 }
 
+TEST_F(Directive, WhoAddsTheDepthOfSamplesNeedNotTakeIt) {
+    const LegacyShaderPtr shader = parseLegacy(kColorHead);
+    for (int twice = 0; twice < 2; ++twice)
+        ASSERT_EQ(_ztSHADER_GetSubsampleDepthOutput(shader.get(), nullptr), ztSTATUS_OK);
+    ASSERT_EQ(shader->outputCount, 2u);
+    ztOUTPUT* depths = nullptr;
+    ASSERT_EQ(_ztSHADER_GetSubsampleDepthOutput(shader.get(), &depths), ztSTATUS_OK);
+    EXPECT_EQ(depths, shader->outputs[1]);
+}
+
 const std::string kEverything = shapesOfMain(kColorHead + R"(
     attribute float4 gl_Position
     uniform sampler2D tex

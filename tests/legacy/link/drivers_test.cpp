@@ -573,6 +573,8 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
     const std::tuple<std::string, ztSTATUS, const char*> rows[] = {
         {"ATOMADD u2.x, S.x, 1u", ztSTATUS_OK, ""},
         {"MOV u3.x, 1u\n ATOMADD u2.x, u3.x, S.x", ztSTATUS_OK, "the address of 'S' for the value"},
+        {"ATOMADD u2.x, S[1].x, 1u", ztSTATUS_OK, "register 1 of 'S', .* must be added to"},
+        {"LOAD u2, S[1], 0u\n STORE u2, S, 0u", ztSTATUS_OK, "register 1 of 'S', .* second source"},
         {"LOAD u2, S.y, 0u\n STORE u2, S, 0u", ztSTATUS_OK, "takes the size of 'S'"},
         {"LOAD u2.x, S, 2u\n STORE u2.x, S, 0u", ztSTATUS_OK, "'S' at byte 2, where"},
         {"LOAD u2.x, S, 96u\n STORE u2.x, S, 0u", ztSTATUS_OK, ""},
@@ -603,6 +605,12 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
         {"storageblock Mine size(16) shared { uint4 a offset(0) }\n"
          "LOAD u2, Mine, 16u\n STORE u2, S, 0u",
          "reaches to byte 32 of 'Mine', which has 16"},
+        {"storageblock Mine size(16) shared { uint4 a offset(0) }\n"
+         "LOAD_L u2, Mine, 16u\n STORE u2, S, 0u",
+         "LOAD_L in the compute shader reaches to byte 32 of 'Mine', which has 16"},
+        {"storageblock Mine size(32) shared { uint4 a[2] offset(0) }\n"
+         "LOAD_L u2, Mine, 16.0\n STORE u2, S, 0u",
+         "LOAD_L in the compute shader takes the bits of a float for an integer"},
         {"storageblock S size(16) shared { uint4 a offset(0) }\n MOV u2, 1u\n STORE u2, S, 0u",
          "'S' of the compute shader has the name of another one"},
         {"storageblock #s size(16) shared\n storageblock #s size(16)\n MOV u2, 1u\n"

@@ -16,10 +16,9 @@ struct Body {
     uint32_t start, end;
 };
 
-// A jump or a call, and the label or the function that it goes to; the Layout for the end of main.
 struct Transfer {
-    uint32_t index;
-    const void* place;
+    uint32_t index;     // of a jump or a call
+    const void* place;  // the label or the function that it goes to; the Layout for the end of main
 };
 
 struct PlacedOutput {
@@ -32,11 +31,11 @@ struct Layout {
     Vector<Body> bodies{mm};
     Vector<Transfer> transfers{mm};
     Vector<PlacedOutput> outputs{mm};
-    Map<const void*, uint32_t> places{mm};
+    Map<const void*, uint32_t> places{mm};  // where each Transfer::place begins in the code
 };
 
-// Those that call nothing come first, and main last. One that nobody calls is left out: the passes
-// may not have looked at it.
+// Main comes last, as it ends without a RET, and before all others those that call nothing. One
+// that nobody calls is left out: the passes may not have looked at it.
 TZC_ERR orderFunctions(NUR_Shader* nur, TZC_MM* mm, Vector<Body>& bodies) {
     if (!nur->mainFunction) return TZC_ERR_FAILURE;
     Map<const NUR_Function*, bool> called(mm);
@@ -58,7 +57,7 @@ TZC_ERR orderFunctions(NUR_Shader* nur, TZC_MM* mm, Vector<Body>& bodies) {
     return bodies.push({nur->mainFunction, 0, 0});
 }
 
-// Main ends with the code, so there a return is a jump to the end.
+// A return from main is a jump to its end, where placeOutputs() may add more.
 void _tzcConvBack_ConvertFunction(BackWriter& writer, Layout& layout, Body& body) {
     const bool isMain = body.function == writer.nur->mainFunction;
     const auto goesTo = [&](const void* place) {
@@ -115,7 +114,8 @@ uint32_t gatherRows(BackWriter& writer, uint32_t firstReg, const ztSHADER_TYPE_I
     return first;
 }
 
-// Behind all else that main does. The legacy generator finds the outputs by their temps.
+// Behind all else that main does. The legacy generator finds the outputs by their temps. Each
+// element of an array is an output, and `whole` the variable of them all.
 void placeOutputs(BackWriter& writer, Layout& layout) {
     const NUR_Symbol* whole = nullptr;
     for (ztOUTPUT* output : outputsOf(writer.shader)) {
@@ -173,7 +173,8 @@ ztSTATUS addArguments(BackWriter& writer, ztFUNCTION* function, NUR_Function* fr
 }
 
 ztSTATUS addFunction(BackWriter& writer, const Body& body) {
-    constexpr uint32_t kSharedFlags = 2 * NUR_FUNCFLAG_BYVAL - 1;  // numbered alike, up to that one
+    // Up to this one, both kinds of functions have the same flags.
+    constexpr uint32_t kSharedFlags = 2 * NUR_FUNCFLAG_BYVAL - 1;
     NUR_Function* from = body.function;
     ztFUNCTION* function;
     TZC_TRY(ztSHADER_AddFunction(writer.shader,

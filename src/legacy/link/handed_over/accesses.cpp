@@ -1,8 +1,9 @@
 // Whether code uses the address of a block as one, and where in the block it reads or writes; the
-// same of atomic counters and of a kernel's constant memory. An access takes the address from its
-// first source, and the place from its second:
+// same of atomic counters and of a kernel's constant memory. The first source of an access is the
+// address. The second one is either the place in the block or a value:
 //
-//     LOAD  t1, B, 16     the vector at byte 16 of the block B
+//     LOAD    t1, B, 16     16 is the place, in bytes; also for LOAD_L and STORE
+//     STORE1  t1, B, t2     t2 is the value; also for STORE_L and the atomics
 //
 // Whether the block is declared rightly is checked in blocks.cpp.
 #include <bit>
@@ -26,20 +27,22 @@ void warnOfAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* unifor
     if (!source.isIndexed() && source.offset() >= count && !isOfArray)
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "%s in the %s shader takes its address from register %u of '%s', which has "
-                      "%u: the second source is the place in the block",
+                      "%u: %s",
                       nameOf(inst), sl::stageName(handed.shader), source.offset(), uniform->name,
-                      count);
+                      count,
+                      takesOffset(inst) ? "the second source is the place in the block"
+                                        : "the place in the block must be added to the address");
     else if (storage && sl::componentAt(source.swizzle, 0) == 1)
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "%s in the %s shader takes the size of '%s', in component y, for its address",
                       nameOf(inst), sl::stageName(handed.shader), uniform->name);
 }
 
-// The front end may have swapped the sources. What lies behind the address is the block's size.
+// The front end may have swapped the address and the value. Only component x is the address: the
+// block's size, in y, may well be stored.
 void warnOfStoredAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* uniform) {
-    const bool isStored =
-        sl::hasFlag(inst, sl::kAtomic) || inst.opcode == ztSL_STORE1 || inst.opcode == ztSL_STORE_L;
-    if (isStored && !sl::componentAt(inst.source[1].swizzle, 0))
+    const bool isValue = takesAddress(inst) && !takesOffset(inst);
+    if (isValue && !sl::componentAt(inst.source[1].swizzle, 0))
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "%s in the %s shader takes the address of '%s' for the value, which is the "
                       "second source",
@@ -110,8 +113,8 @@ bool hasEnd(const ztSTORAGE_BLOCK* block) {
 template <class Block>
 void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
     const Source offset = sl::sourceOf(inst, 1);
-    if ((inst.opcode != ztSL_LOAD && inst.opcode != ztSL_STORE) || !offset.isConstant() ||
-        sl::isFloat(offset.format) || !inst.target.enable || !block)
+    if (!takesOffset(inst) || !offset.isConstant() || sl::isFloat(offset.format) ||
+        !inst.target.enable || !block)
         return;
     const bool isWord = inst.target.format <= ztSL_UINT;
     const uint32_t enable = inst.target.enable;
@@ -132,7 +135,28 @@ void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
         warnOfAccessAcross(handed, inst, block, bytes);
 }
 
-// ---------------------------------------------------------------- no block
+// ---------------------------------------------------------------- each kind of memory
+
+void warnOfStorageBlock(HandedOver& handed, const Inst& inst, const ztUNIFORM* address) {
+    if (!takesAddress(inst)) return;
+    const ztSTORAGE_BLOCK* block = storageBlocksOf(handed.shader).at(address->blockIndex);
+    warnOfAddress(handed, inst, address, block);
+    if (!block) return;
+    warnOfPlace(handed, inst, block);
+    if (sl::hasFlag(inst, sl::kWritesMemory)) warnOfReadOnly(handed, inst, block);
+}
+
+ztSTATUS checkUniformBlock(HandedOver& handed, const Inst& inst, const ztUNIFORM* address) {
+    const ztSHADER* shader = handed.shader;
+    if (sl::hasFlag(inst, sl::kWritesMemory))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader writes to the uniform block '%s'", nameOf(inst),
+                          sl::stageName(shader), address->name);
+    if (!takesAddress(inst)) return ztSTATUS_OK;
+    warnOfPlace(handed, inst, uniformBlocksOf(shader).at(address->blockIndex));
+    warnOfAddress(handed, inst, address, nullptr);
+    return ztSTATUS_OK;
+}
 
 // What a kernel takes to be constant lies in memory that the driver fills, and its uniform has the
 // address.
@@ -180,31 +204,19 @@ ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
 
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform) {
-    const ztSHADER* shader = handed.shader;
-    const bool isAddress = uniform->category == ztUNIFORM_BLOCK_ADDRESS;
+    const bool isOfBlock = uniform->category == ztUNIFORM_BLOCK_ADDRESS;
     if (which) {
-        if (isAddress) warnOfStoredAddress(handed, inst, uniform);
+        if (isOfBlock) warnOfStoredAddress(handed, inst, uniform);
         return ztSTATUS_OK;
     }
-    const ztSTORAGE_BLOCK* storage = nullptr;
-    if (isAddress && sl::standsForStorageBlock(uniform)) {
-        storage = storageBlocksOf(shader).at(uniform->blockIndex);
-    } else if (isAddress) {
-        if (sl::hasFlag(inst, sl::kWritesMemory))
-            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                              "%s in the %s shader writes to the uniform block '%s'", nameOf(inst),
-                              sl::stageName(shader), uniform->name);
-        warnOfPlace(handed, inst, uniformBlocksOf(shader).at(uniform->blockIndex));
-    }
-    if (isAddress && takesAddress(inst)) {
-        warnOfAddress(handed, inst, uniform, storage);
-        if (storage) warnOfPlace(handed, inst, storage);
-        if (storage && sl::hasFlag(inst, sl::kWritesMemory)) warnOfReadOnly(handed, inst, storage);
-    }
+    if (isOfBlock && sl::standsForStorageBlock(uniform))
+        warnOfStorageBlock(handed, inst, uniform);
+    else if (isOfBlock)
+        TZC_TRY(checkUniformBlock(handed, inst, uniform));
     if (sl::kindOf(uniform) == ztUNIFORM_KIND_CONSTANT_ADDRESS && takesAddress(inst))
         return checkConstantMemory(handed, inst, uniform);
     const bool isLocal = inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L;
-    return isLocal ? checkLocalAccess(shader, inst, uniform) : ztSTATUS_OK;
+    return isLocal ? checkLocalAccess(handed.shader, inst, uniform) : ztSTATUS_OK;
 }
 
 }  // namespace tzc::tree

@@ -55,6 +55,10 @@ bool takesAddress(const Inst& inst) {
     }
 }
 
+bool takesOffset(const Inst& inst) {
+    return inst.opcode == ztSL_LOAD || inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE;
+}
+
 bool isOfFloatsAlone(const Inst& inst) {
     switch (inst.opcode) {
         case ztSL_NORM:
@@ -108,12 +112,13 @@ Numbers numbersOfType(const ztSHADER_TYPE_INFO& type) {
 }
 
 Numbers numbersTaken(const Inst& inst, uint32_t which) {
-    const bool hasOffset = inst.opcode == ztSL_LOAD || inst.opcode == ztSL_STORE;
-    if (which ? hasOffset || isShift(inst) : takesAddress(inst)) return Numbers::kIntegers;
-    if (which && computesInMemory(inst)) return numbersOfFormat(inst.target.format);
-    if (inst.opcode == ztSL_I2F) return Numbers::kIntegers;
+    if (takesAddress(inst)) {
+        if (!which || takesOffset(inst)) return Numbers::kIntegers;
+        return computesInMemory(inst) ? numbersOfFormat(inst.target.format) : Numbers::kAny;
+    }
+    if (inst.opcode == ztSL_I2F || (which && isShift(inst))) return Numbers::kIntegers;
     if (inst.opcode == ztSL_F2I || isOfFloatsAlone(inst)) return Numbers::kFloats;
-    // A texel is fetched with integers.
+    // Integers fetch a texel, and floats sample the texture: the coordinate's format says which.
     if (which && sl::hasFlag(inst, sl::kTextureLoad)) return numbersOfFormat(inst.source[1].format);
     if (compares(inst) && inst.target.condition >= ztSL_COND_NE &&
         inst.target.condition <= ztSL_COND_GE)
@@ -122,8 +127,9 @@ Numbers numbersTaken(const Inst& inst, uint32_t which) {
     return isArithmetic(inst) || isConstant ? numbersOfFormat(inst.target.format) : Numbers::kAny;
 }
 
-// Where the builder is told no format it takes floats, so the declaration says more than that. An
-// offset leads to other members of a structure.
+// A format of floats may only mean that the builder was told none, and an address is read as an
+// integer whatever it is: there the declaration says more. An offset may lead to another member of
+// a structure, which the declaration does not tell of.
 Numbers numbersIn(const ztSHADER* shader, const Source& source, bool isAddress) {
     if (source.isConstant() && !source.longBits()) return Numbers::kAny;  // a zero is one of all
     if (source.isTemp() || source.isConstant() || (!sl::isFloat(source.format) && !isAddress))

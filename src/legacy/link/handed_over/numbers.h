@@ -25,6 +25,8 @@ inline bool compares(const ztSL_INSTRUCTION& inst) {
 }
 // Whether the first source is an address in memory.
 bool takesAddress(const ztSL_INSTRUCTION& inst);
+// Whether the second one is added to it. For all others that take an address it is a value.
+bool takesOffset(const ztSL_INSTRUCTION& inst);
 // Such as SIN, which means nothing for integers.
 bool isOfFloatsAlone(const ztSL_INSTRUCTION& inst);
 // Such as AND_BITWISE, which gives an integer whatever it reads.
@@ -41,7 +43,8 @@ Numbers numbersOf(const Record* record) {
 
 // What the instruction takes a source for; kAny where it does not compute with the bits.
 Numbers numbersTaken(const ztSL_INSTRUCTION& inst, uint32_t which);
-// What the source holds, as far as its declaration or its own format tells.
+// What the source holds, as far as its declaration or its own format tells. `isAddress` says that
+// the instruction takes it for one, so that its format is no sign of what it was declared as.
 Numbers numbersIn(const ztSHADER* shader, const sl::Source& source, bool isAddress);
 
 // What it computes, whatever the format of its target says: a conversion or a texture gives the
