@@ -31,8 +31,9 @@ void hepTestCaptureConsole();
 std::string hepTestTakeConsole();
 /* What this thread prints meanwhile, whether the console's text is kept or not. */
 std::string hepTestPrintedBy(const std::function<void()>& print);
-/* Of all lines that were ever printed or kept, in whatever order, but for places in the sources,
- * numbers of shaders and paths of files. Leaves out what is said while allocations may fail. */
+/* One number for all lines that were ever printed or kept, in whatever order. Places in the
+ * sources, numbers of shaders, paths of files, and what is said while allocations may fail do not
+ * count. */
 uint64_t hepTestConsoleHash();
 
 /* What ztoHAL_* answers. A query with a negative status leaves its outputs alone. */

@@ -221,6 +221,7 @@ inline void tzcULDNODE_Finalize(TZC_UNI_LIST_DATA_NODE*) {}
 inline TZC_UNI_LIST_DATA_NODE* tzcULDNODE_GetNext(const TZC_UNI_LIST_DATA_NODE* node) {
     return reinterpret_cast<TZC_UNI_LIST_DATA_NODE*>(node->links.next);
 }
+// Null gives null, so that one can ask the head of an empty list.
 inline void* tzcULDNODE_GetUserData(const TZC_UNI_LIST_DATA_NODE* node) {
     return node ? node->userData : nullptr;
 }

@@ -284,6 +284,28 @@ TEST(Kernel, HasAnEmptyProfileAfterAFailure) {
     }
 }
 
+// The index would be the x alone.
+TEST(Kernel, HasNoInvocationIndexInGroupsOfUnknownSize) {
+    for (const bool isSized : {false, true}) {
+        Kernel kernel("full", R"(VK:compute
+            uint in gl_LocalInvocationIndex;
+            uint uniform results;
+            float uniform unread;
+            uvec2 uniform scale;
+            uint global none;
+            function @main(void)() {
+                STORE none, results, 0u, gl_LocalInvocationIndex
+            })");
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        if (isSized) nurShaderSetWorkGroupSize(kernel.shader.get(), 4, 2, 1);
+        const ztSTATUS status = isSized ? ztSTATUS_OK : ztSTATUS_INVALID_DATA;
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), status);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "reads 'gl_LocalInvocationIndex'"),
+                  "");
+    }
+}
+
 TEST(Kernel, MistakesAreNamed) {
     const struct {
         void (*make)(Kernel&);

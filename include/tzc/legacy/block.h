@@ -2,8 +2,11 @@
  *
  * Code reaches a uniform or storage block through a uniform that holds its address. The members are
  * uniforms, variables, and for an io block attributes or outputs. Whoever adds them writes the
- * block's index into their blockIndex, ownerBlock or ioBlockIndex, and the first into firstMember.
- * An array of blocks is a chain of records. */
+ * block's index into their blockIndex, ownerBlock or ioBlockIndex, and the first one's index into
+ * the block's description.firstMember.
+ *
+ * An array of blocks is a chain of records: the description of each element has the one before it
+ * in prevBlock, and that of any other block -1. */
 #ifndef TZC_LEGACY_BLOCK_H
 #define TZC_LEGACY_BLOCK_H
 
@@ -16,7 +19,7 @@ TZC_BEGIN_DECLS
 #define ztSTORAGE_BLOCK_MAGIC 0x4b4c4253u /* "SBLK" */
 #define ztIO_BLOCK_MAGIC 0x4b424f49u      /* "IOBK" */
 
-/* A shader has one of each at most; the second is the start of a name. */
+/* A shader has one of each at most. The name of the second may have more behind it. */
 #define ztDEFAULT_UBO_NAME "#DefaultUBO"
 #define ztCONSTANT_UBO_NAME "#ConstantUBO"
 

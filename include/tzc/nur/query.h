@@ -96,7 +96,8 @@ TZC_API TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target);
 /* Computes it from gl_LocalInvocationID, before `before` or first in the function. With
  * `reuseRegister`, as the library itself always has it, the result goes to the register that the
  * variable has, and if the shader lacks that input, it is added at the next free location. Without,
- * the variable gets a new register, and the input no location. */
+ * the variable gets a new register, and the input no location. Invalid data when the size of the
+ * work groups is not known. */
 TZC_API TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* function,
                                                    NUR_Symbol* indexVariable, NUR_Inst* before,
                                                    uint32_t reuseRegister);

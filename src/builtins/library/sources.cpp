@@ -106,9 +106,9 @@ ztSTATUS ztBuildGLSLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char
     return buildSource(file, *ztGetHWCaps(), variant, nullptr, source);
 }
 
-ztSTATUS ztBuildCLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char** source) {
-    return buildSource(type == ztLIB_CL ? "cl/builtin.cl" : "cl/header.cl", *ztGetHWCaps(),
-                       {takesNurClLibrary(shader)}, nullptr, source);
+ztSTATUS ztBuildCLBuiltinLibSource(const ztSHADER*, uint32_t type, char** source) {
+    return buildSource(type == ztLIB_CL ? "cl/builtin.cl" : "cl/header.cl", *ztGetHWCaps(), {},
+                       nullptr, source);
 }
 
 // One text serves all of these chips.

@@ -1,7 +1,8 @@
 // The source of each library: a file of ../text, expanded for the chip. Every text may ask for the
 // switches of the tables in sources.cpp, and for these:
 //
-//     $IMAGES    image instructions may be used; for OpenCL, the variant for NUR or for image reads
+//     $IMAGES    the shader may use image instructions; in cl/intrinsic.cl, the chip reads images
+//                itself, and no function has to load their texels
 //     $DESKTOP   the shader is one of desktop OpenGL
 //     $ATOMICS   atomics are serialised by library functions
 //     $CORES     the number of shader cores
@@ -40,8 +41,10 @@ struct TextVariant {
 ztSTATUS buildSource(const char* file, const ztHW_CAPS& caps, const TextVariant& variant,
                      TZC_MM* mm, char** source);
 
-// Which variant of the built-in library a legacy shader gets.
+// Whether a legacy shader gets the GLSL library with image instructions.
 bool usesImageInsts(const ztSHADER* shader);
+// Whether a kernel gets the OpenCL library of those that go through NUR. It has the same text as
+// the other, but a slot and a file of its own.
 bool takesNurClLibrary(const ztSHADER* kernel);
 
 inline bool needsAtomicsPatch(const ztHW_CAPS& caps) {

@@ -24,6 +24,7 @@ static constexpr const char* kTypeNames[16] = {
 static constexpr const char* kStageNames[4] = {"", ".TCS", ".TES", ".GS"};
 static constexpr const char* kRelativeNames[8] = {"",       "[a0.x]", "[a0.y]",       "[a0.z]",
                                                   "[a0.w]", "[aL]",   "[InstanceId]", "[b0]"};
+// By McSourceType.
 static constexpr const char* kRegisterPrefixes[8] = {"r", "vFace", "c", "c", "r", "Ext", "L", "I"};
 static constexpr const char* kComplexNames[3] = {"cmul", "cmad", "cadd"};
 
@@ -249,7 +250,8 @@ static void _tzcMC_DumpSrc(const TZC_MC_CODEC* codec, const TZC_MC_SRC& src, boo
     if (src.absolute) print(dumper, "|");
     if (const char* name = specialRegisterName(src)) {
         print(dumper, name);
-        if (src.reg >= 16) printSwizzle(dumper, src.swizzle);
+        const bool isOfSample = src.reg >= 16;  // the others are single numbers
+        if (isOfSample) printSwizzle(dumper, src.swizzle);
     } else {
         if (rangeForm && src.type == MC_SRC_TEMP_PAIR) {
             tzcDumper_PrintStrSafe(dumper, "r%u-%u", src.reg, src.reg + 1);

@@ -205,11 +205,11 @@ ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
                                   "ztLANGUAGE_CL, as ztSHADER_SetCompilerVersion should say");
             continue;
         }
-        const char* saver = saverOf(type);
         // These have no binary. It is no mistake to ask: a driver may try whatever it has linked.
         if (type == ztSHADER_TYPE_TCS || type == ztSHADER_TYPE_TES ||
             type == ztSHADER_TYPE_GEOMETRY)
             return ztSTATUS_INVALID_ARGUMENT;
+        const char* saver = saverOf(type);
         if (!saver)
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                               "the %s shader cannot be saved: no loader takes the type %u of its "
@@ -265,7 +265,7 @@ ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STA
                           "without `size` nobody knows how long the saved program is");
     Writer counter(nullptr);
     TZC_TRY(counter.program(kind, shaders, *state));
-    const uint32_t room = size ? *size : counter.size();
+    const uint32_t room = size ? *size : counter.size();  // else the caller knows that it fits
     if (size) *size = counter.size();
     if (buffer && *buffer && room < counter.size())
         return TZC_REFUSE(ztSTATUS_BUFFER_TOO_SMALL, "the saved program has %u bytes, and %u fit",
@@ -347,20 +347,29 @@ ztSTATUS checkLanguage(Kind kind, uint32_t language) {
 }
 
 // An image does not hold the registers of the attributes. Every link gives them to the enabled ones
-// in a row, but to those that share a location. The ids of the chip come in one behind all others,
-// or in special ones.
+// in a row. Of several at one location, as the oldest language allows, the legacy generator marks
+// those that own registers, and each other one has those of the last before it. The new linker
+// marks none: there all have the same, as many as the largest takes.
 void placeAttributes(ztSHADER* vertex) {
     uint32_t next = 0;
+    const auto hasPlace = [](const ztATTRIBUTE* attribute) {
+        return attribute->flags & ztATTRIBUTE_FLAG_ENABLED && !sl::isIdFromChip(attribute);
+    };
     for (ztATTRIBUTE* attribute : attributesOf(vertex)) {
-        if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED) || sl::isIdFromChip(attribute)) continue;
-        const bool shares = attribute->flags & ztATTRIBUTE_FLAG_SHARES_LOCATION &&
-                            !(attribute->flags & ztATTRIBUTE_FLAG_OWNS_REGISTERS);
-        const ztATTRIBUTE* owner = attributesOf(vertex).find([&](const ztATTRIBUTE* other) {
-            return shares && other->inputIndex != -1 && other->location == attribute->location;
-        });
-        attribute->inputIndex = owner ? owner->inputIndex : next;
-        if (!owner) next += sl::registerCountOf(attribute);
+        if (!hasPlace(attribute)) continue;
+        const ztATTRIBUTE* shared = nullptr;
+        uint32_t count = sl::registerCountOf(attribute);
+        if (attribute->location != -1 && !(attribute->flags & ztATTRIBUTE_FLAG_OWNS_REGISTERS)) {
+            for (const ztATTRIBUTE* other : attributesOf(vertex)) {
+                if (other->location != attribute->location || !hasPlace(other)) continue;
+                if (other->inputIndex != -1) shared = other;
+                count = std::max(count, sl::registerCountOf(other));
+            }
+        }
+        attribute->inputIndex = shared ? shared->inputIndex : next;
+        if (!shared) next += count;
     }
+    // The ids of the chip come in one behind all others, or in special ones.
     if (!next) next = !chipHas(TZC_HW_VS_COUNT_IDS);  // as if there were one
     const auto placeId = [&](int32_t id, uint32_t special) {
         for (ztATTRIBUTE* attribute : attributesOf(vertex))
@@ -501,10 +510,10 @@ ztSTATUS dumpToFile(Bytes binary) {
 // The program now belongs to these shaders, which have other ids.
 void takeOver(ztHINTS& hints, std::span<ztSHADER* const> shaders) {
     forgetDestroyed(&hints);
-    for (uint32_t* id : {&hints.vertexShaderId, &hints.fragmentShaderId})
-        if (const ztSHADER* shader = id == &hints.vertexShaderId ? shaders.front() : shaders.back();
-            *id && shader)
-            *id = shader->id;
+    const ztSHADER* vertex = shaders.front();
+    const ztSHADER* fragment = shaders.back();  // or the only one, of a compute program
+    if (hints.vertexShaderId && vertex) hints.vertexShaderId = vertex->id;
+    if (hints.fragmentShaderId && fragment) hints.fragmentShaderId = fragment->id;
 }
 
 ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* const> shaders,

@@ -67,7 +67,7 @@ bool keepsFirstSources(PatternContext*, NUR_Inst*);
 // ---------------------------------------------------------------- actions
 
 // Reads the coordinate without the reference value at its end. That of a cube array has no room for
-// one.
+// one, and where another keeps it, the chip does not read it.
 void leaveOutReference(PatternContext*, NUR_Inst*, NUR_Operand*);
 void readWrittenChannels(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Makes the destination all four channels, and its register one of four.
@@ -82,8 +82,8 @@ void reverseCondition(PatternContext*, NUR_Inst*, NUR_Operand*);
 void clearCondition(PatternContext*, NUR_Inst*, NUR_Operand*);
 
 // clang-format off
-// Words of an image's descriptor, which takes two registers. A size is width | height << 16, a format
-// channel order | channel type << 16.
+// Words of an image's descriptor, which takes two registers. A size is width | height << 16, and a
+// format channel order | channel type << 16.
 inline constexpr auto readAddress = readIntX;
 inline constexpr auto readSize = inTurn<readZ, setType<NUR_TYPE_UINT>>;
 inline constexpr auto readSliceBytes = inTurn<readIntX, toNextRegister>;

@@ -197,6 +197,7 @@ TZC_ERR dumpName(TZC_DUMPER* dumper, const NUR_Symbol* symbol) {
     }
 }
 
+// That of a kernel's argument may stand in its uniform record alone.
 const NUR_Type* typeOf(const NUR_Symbol* symbol) {
     const NUR_Shader* shader = shaderOf(symbol);
     const NUR_Type* type = typeAt(shader, symbol->typeId);
@@ -284,7 +285,7 @@ TZC_ERR NUR_Symbol_Dump(TZC_DUMPER* dumper, const NUR_Symbol* symbol, uint32_t f
     const NUR_Type* type = typeOf(symbol);
     if (!type) return TZC_ERR_FAILURE;
     TZC_TRY(NUR_Type_DumpPrefix(dumper, type, true, flags & NUR_TYPEDUMP_FIELDS));
-    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, true, flags));
+    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, true, /*withLayout=*/flags));
     dumpPlace(dumper, symbol, type);
 
     if (dumper->verbose) {

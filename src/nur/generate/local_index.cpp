@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
-#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
@@ -70,6 +70,13 @@ TZC_ERR findOrAddInvocationId(NUR_Shader* shader, const NUR_Symbol* indexVariabl
 TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* function,
                                            NUR_Symbol* indexVariable, NUR_Inst* before,
                                            uint32_t reuseRegister) {
+    const uint32_t* size = shader->layout.compute.groupSize;
+    if (!size[0]) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the code reads '%s' in work groups whose size is not known; "
+                          "nurShaderSetWorkGroupSize says it",
+                          nameOf(indexVariable));
+    }
     NUR_Symbol* index = nullptr;
     if (reuseRegister) {
         index = NUR_Shader_FindVirRegSymbol(shader, indexVariable->firstVirReg);
@@ -84,7 +91,6 @@ TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* fun
     TZC_TRY(findOrAddInvocationId(shader, indexVariable, /*withLocation=*/reuseRegister,
                                   &invocationId));
     const Value id = Value(invocationId, NUR_TYPE_UINT_X3).as(NUR_TYPE_UINT);
-    const uint32_t* size = shader->layout.compute.groupSize;
     Emitter code = before ? Emitter::before(before) : Emitter::atStart(function);
     Value rows = id.y();
     if (size[2] != 1) {

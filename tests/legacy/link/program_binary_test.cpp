@@ -275,6 +275,14 @@ TEST(ProgramBinary, IsLoadedByTheFunctionForItsKind) {
     }
 }
 
+std::string inputRegistersOf(const LegacyProgram& program) {
+    const ztSHADER* vertex = program.shaders[0].get();
+    std::string all;
+    for (const ztATTRIBUTE* attribute : tzc::attributesOf(vertex))
+        all += " " + std::to_string(attribute->inputIndex);
+    return all + " ids " + std::to_string(ztSHADER_GetVertexInstIdInputIndex(vertex));
+}
+
 // The chip gives the ids behind all attributes, wherever the shader declares them.
 TEST(ProgramBinary, AttributesHaveTheRegistersOfTheLink) {
     const std::pair<const char*, const char*> inputs[] = {
@@ -299,20 +307,39 @@ TEST(ProgramBinary, AttributesHaveTheRegistersOfTheLink) {
                     LegacyProgram program({text + "output float4 gl_Position = t1\n" + code,
                                            "fragment\n output float4 o = t1\n MOV t1, 0.5"});
                     ASSERT_EQ(program.link(flags), ztSTATUS_OK) << text;
-                    const auto registers = [&] {
-                        std::string all;
-                        for (const ztATTRIBUTE* attribute :
-                             tzc::attributesOf(program.shaders[0].get()))
-                            all += " " + std::to_string(attribute->inputIndex);
-                        return all + " ids " +
-                               std::to_string(
-                                   ztSHADER_GetVertexInstIdInputIndex(program.shaders[0].get()));
-                    };
-                    const std::string linked = registers();
+                    const std::string linked = inputRegistersOf(program);
                     program.reload();
-                    EXPECT_EQ(registers(), linked) << chip << level << text;
+                    EXPECT_EQ(inputRegistersOf(program), linked) << chip << level << text;
                 }
             } while (std::ranges::next_permutation(order).found);
+        }
+    }
+}
+
+// In the oldest language they may, and a small one has no room for the large one behind it.
+TEST(ProgramBinary, AttributesThatShareALocationHaveTheRegistersOfTheLink) {
+    const std::string oldest = " client(3) version(1, 1)\n";
+    std::array<std::string, 4> inputs = {"float4 a", "matrix2x4 b", "matrix2x4 c", "matrix3x4 d"};
+    for (const char* chip : {"full", "es3", "small"}) {
+        useChip(chip);
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+            const uint32_t flags = useLevel(level);
+            do {
+                std::string text = "vertex" + oldest;
+                for (const std::string& input : inputs)
+                    text += "attribute " + input + " location(0)\n";
+                LegacyProgram program({text + R"(attribute float4 behind location(6)
+                                          output float4 gl_Position = t1
+                                          ADD t1, a, b[1]
+                                          ADD t1, t1, c[1]
+                                          ADD t1, t1, d[2]
+                                          ADD t1, t1, behind)",
+                                       "fragment" + oldest + "output float4 o = t1\n MOV t1, 0.5"});
+                ASSERT_EQ(program.link(flags), ztSTATUS_OK) << text;
+                const std::string linked = inputRegistersOf(program);
+                program.reload();
+                EXPECT_EQ(inputRegistersOf(program), linked) << chip << level << text;
+            } while (std::ranges::next_permutation(inputs).found);
         }
     }
 }

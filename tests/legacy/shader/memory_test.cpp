@@ -46,6 +46,24 @@ TEST(LegacyMemory, BuildingCopyingSavingAndLoading) {
     }
 }
 
+// Who reads that a saved shader is damaged would look for the fault in the file.
+TEST(LegacyMemory, LoadingBlamesNoFileForALackOfMemory) {
+    for (const auto make : {richVertexShader, richKernelProgram}) {
+        const std::string image = saveLegacy(make().get());
+        ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
+        for (uint64_t successes = 0; status == ztSTATUS_OUT_OF_MEMORY; ++successes) {
+            const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_PRECOMPILED);
+            const auto load = make == richVertexShader ? ztSHADER_Load : ztSHADER_LoadEx;
+            hepTestCaptureConsole();
+            hepTestFailAllocationsAfter(successes);
+            status = load(shader.get(), image.data(), image.size());
+            hepTestFailAllocationsAfter(kHepNeverFail);
+            EXPECT_EQ(hepTestTakeConsole().find("damaged"), std::string::npos) << successes;
+        }
+        EXPECT_EQ(status, ztSTATUS_OK);
+    }
+}
+
 TEST(LegacyMemory, Inserting) {
     failEachAllocation([](auto arm) {
         const LegacyShaderPtr shader = richVertexShader();

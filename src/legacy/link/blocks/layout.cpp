@@ -67,6 +67,7 @@ bool locate(const ztUNIFORM* member, int32_t bytes, uint32_t* row, uint32_t* com
         *row += vector;
         return vector < type.rows && !rest;
     }
+    // Here a vector has one component of all registers.
     *row += rest / kWordBytes;
     *component = vector;
     return vector < type.components && rest / kWordBytes < type.rows;

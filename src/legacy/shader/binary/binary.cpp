@@ -163,6 +163,7 @@ void restoreBlocks(ztSHADER* shader, Variant variant) {
             block->description.isOutput = true;
     for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) {
         if (sl::nameOf(block) == ztDEFAULT_UBO_NAME) shader->defaultUboIndex = block->index;
+        // The other form says this index itself.
         if (variant == Variant::Kernel && sl::nameOf(block).starts_with(ztCONSTANT_UBO_NAME))
             shader->constantUboIndex = block->index;
     }
@@ -233,6 +234,7 @@ ztSTATUS read(ztSHADER* shader, Variant variant, const void* buffer, uint32_t si
     io.advance(sizeof(Header));
     sl::Image(io, shader, variant, nullptr).transfer();
     if (!io.require(io.left() == 0)) {
+        if (io.status() == ztSTATUS_OUT_OF_MEMORY) return io.status();
         const bool isKernel = variant == Variant::Kernel;
         ztoOS_Print("ztSHADER_Load%s: the shader is damaged, or was stored by ztSHADER_Save%s\n",
                     isKernel ? "Ex" : "", isKernel ? "" : "Ex");

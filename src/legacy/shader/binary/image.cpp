@@ -272,7 +272,7 @@ void Image::debugInfo() {
     if (!io_.u8(isThere).isGood() || !isThere) return;
     const uint8_t* cursor = io_.cursor();
     uint32_t left = io_.left();
-    io_.require(!failed(tzcDILoadDebugInfo(&shader_->debugInfo, &cursor, &left)));
+    io_.check(tzcDILoadDebugInfo(&shader_->debugInfo, &cursor, &left));
     io_.advance(io_.left() - left);
 }
 
