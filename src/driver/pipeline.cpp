@@ -210,7 +210,8 @@ void Pipeline::highToMiddle() {
         runWith(TZC_PASS(TZC_LINKINTLIB), linksImages);
         inlineCalls({.runNumber = 0});
         run(TZC_PASS(TZC_TEMPFOLD));
-        // What is left of other moves goes at the low level, where chains are built anyway.
+        // Code with arrays becomes shorter if its copies go before it is lowered. What is left of
+        // other moves goes at the low level, where chains are built anyway.
         hasPropagated_ = accessesArrays(shader_);
         if (hasPropagated_) {
             initVariables();
@@ -386,7 +387,8 @@ TZC_ERR tzcRunShaderPassPipeline(TZC_SHADER_PASS_MANAGER* pm, TZC_SHADER_EXECUTA
     return Pipeline(pm).compile(sep, standalone);
 }
 
-// The first entry names it. A shader stops at even levels only, and never goes back.
+// The first entry names it. A shader may come at an odd level, but stops at even ones only, and
+// never goes back.
 uint32_t tzc::libraryLevelOf(const TZC_COMPILE_PARAM* request) {
     const TZC_LIB_LINK_TABLE* links = request->libraryLinks;
     const uint32_t wanted = links && links->count ? links->entries[0].linkLevel : 0;

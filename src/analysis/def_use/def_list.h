@@ -43,5 +43,5 @@ class TZC_DU_DEF_LIST {
         uint32_t* many_;
     };
     uint32_t size_ = 0;
-    uint32_t capacity_ = 0;  // of many_
+    uint32_t capacity_ = 0;  // of many_; 0 while few_ has them
 };

@@ -91,8 +91,8 @@ bool isInvocationId(const NUR_Symbol* variable) {
            isNamed(variable, NUR_NAME_GL_GLOBAL_INVOCATION_ID);
 }
 
-// Finds the registers that each invocation needs for itself: all that are written, and the ids.
-// Other inputs are the same for the whole work group.
+// Finds the registers that each invocation needs for itself: all but those of inputs that the code
+// only reads. These are the same for the whole work group, unless they are ids.
 TZC_ERR findOwnRegisters(TZC_CUTWGSIZE_CONTEXT* ctx) {
     TZC_TRY(ctx->isOwn.resize(ctx->regCount));
     TZC_TRY(ctx->variables.resize(uint64_t{ctx->regCount} * ctx->factor));
@@ -160,6 +160,7 @@ TZC_ERR findDuplicate(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Symbol* symbol, uint32_t c
     return TZC_OK;
 }
 
+// No operand has an index register at this level, which would need a duplicate too.
 TZC_ERR _tzcHWP_DuplicateOperandSymbol(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Operand* operand,
                                        uint32_t copy) {
     return namesRegister(operand) ? findDuplicate(ctx, operand->symbol, copy, &operand->symbol)
@@ -279,6 +280,7 @@ TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const ui
     }
     code.place(following);
     TZC_TRY(code.finish());
+    // A copied LABEL has a new label, and the copied jumps still lead to the old one.
     for (const uint32_t place : places) {
         const NUR_Label* target =
             place < ctx->code.size() ? jumpTarget(ctx->code[place].inst) : nullptr;

@@ -151,7 +151,11 @@ ztSTATUS ztLINKTREE_ScalarizeMod(ztSHADER* shader) {
 ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps) {
     if (!chipHas(TZC_HW_TORVE0) || std::ranges::none_of(codeOf(shader), dividesIntegers))
         return ztSTATUS_OK;
-    // The instruction of these chips takes one component, unless they have TZC_HW_INT_DIV as well.
+    // What the chip has decides:
+    //
+    //     TZC_HW_INT32_DIV and TZC_HW_INT_DIV    all stays as it is
+    //     TZC_HW_INT32_DIV alone                 an instruction for each component
+    //     no TZC_HW_INT32_DIV                    the same, and those for 32 bits become steps
     const bool divides = chipHas(TZC_HW_INT32_DIV);
     if (!divides || !chipHas(TZC_HW_INT_DIV)) TZC_TRY(scalarize(shader, dividesIntegers));
     if (divides || std::ranges::none_of(codeOf(shader), dividesWords)) return ztSTATUS_OK;

@@ -191,7 +191,7 @@ TZC_ERR pointAtAddress(const NUR_Shader* shader, const NUR_Inst* inst, NUR_Opera
                           "NUR_SYMFLAG_NEEDS_EXPANSION",
                           nameOf(operand->symbol), stageName(shader));
     }
-    // The members of a struct that is loaded or stored whole may have the order of the block.
+    // A struct's matrices lie by rows or columns as the block says, unless a member says it.
     if (inst->dest && holdsStructs(shader, inst->dest->typeId))
         nurOperandSetMatrixLayout(operand, 0, operand->symbol->layoutFlags);
     const NUR_Type* type = typeAt(shader, address->typeId);

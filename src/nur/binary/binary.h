@@ -134,6 +134,7 @@ TZC_ERR tzcNUR_LoadCheckRemaining(TZC_NUR_SHADER_IO* io, uint64_t size);
 TZC_ERR tzcNUR_LoadIdList(TZC_NUR_SHADER_IO* io, NUR_IdList* list);
 // With `allocate` the slot receives a new list, or null.
 TZC_ERR tzcNUR_LoadIdListEx(TZC_NUR_SHADER_IO* io, NUR_IdList** slot, uint32_t allocate);
+// Fills the list in the slot, whose elementSize the file must have too, or a new one.
 TZC_ERR tzcNUR_LoadValueList(TZC_NUR_SHADER_IO* io, NUR_ValueList** slot,
                              NUR_ElementReader* entryReader);
 TZC_ERR tzcNUR_LoadBlockTable(TZC_NUR_SHADER_IO* io, TZC_BLOCK_TABLE* table,

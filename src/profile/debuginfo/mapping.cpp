@@ -7,15 +7,15 @@
 
 using namespace tzc;
 
+/* Registers match where some are the same, uniforms and parts of memory only as a whole. */
 static bool matches(const TZC_DI_SW_LOCATION& record, const TZC_DI_SW_LOCATION& wanted) {
+    if (!record.isRegister != !wanted.isRegister) return false;
+    const bool hasSameNumbers =
+        record.regFirst == wanted.regFirst && record.regLast == wanted.regLast;
     if (!wanted.isRegister)
-        return !record.isRegister && record.isUniform == wanted.isUniform &&
-               record.regFirst == wanted.regFirst && record.regLast == wanted.regLast &&
+        return hasSameNumbers && record.isUniform == wanted.isUniform &&
                record.memStart == wanted.memStart && record.memEnd == wanted.memEnd;
-    if (!record.isRegister) return false;
-    if (wanted.isUniform)
-        return record.isUniform && record.regFirst == wanted.regFirst &&
-               record.regLast == wanted.regLast;
+    if (wanted.isUniform) return hasSameNumbers && record.isUniform;
     return !record.isUniform && record.regFirst <= wanted.regLast &&
            wanted.regFirst <= record.regLast;
 }
@@ -42,8 +42,12 @@ bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION l
 }
 
 /* The channels that hold the variable's components, when the channels `from` of its register went
- * to `to`. A debugger that finds only some takes each for the component of that name, so these
- * count only if they have not moved. */
+ * to `to`. A debugger that finds only some takes each for the component of that name:
+ *
+ *     components    from    to
+ *     xyz           xyz     yzw    yzw
+ *     xyz           xy      xy     xy
+ *     xyz           xy      yz     none, as the x in channel y would pass for the y */
 static uint16_t placedChannels(uint16_t components, uint16_t from, uint16_t to) {
     if (!components || !from || !to) return to;
     const int shift = std::countr_zero(to) - std::countr_zero(from);
@@ -149,7 +153,9 @@ void tzcDIChangeUniformSWLoc(TZC_DI_CONTEXT* context, uint16_t first, uint16_t l
                              uint16_t newRegister) {
     for (uint16_t i = 0; context && i < context->swLocCount; ++i) {
         TZC_DI_SW_LOCATION& record = context->swLocs[i];
-        if (!record.isRegister || record.regFirst != first || record.regLast != last) continue;
+        if (!record.isRegister || record.isUniform || record.regFirst != first ||
+            record.regLast != last)
+            continue;
         record.isUniform = 1;
         record.regFirst = newRegister;
         record.regLast = newRegister;

@@ -10,6 +10,7 @@
 
 using testing::AllOf;
 using testing::Each;
+using testing::ElementsAre;
 using testing::Field;
 
 static std::string nameOf(const DebugContext& context, uint16_t id) {
@@ -250,6 +251,19 @@ TEST(DebugInfo, TraceShowsHowEachLocationMatches) {
               "| 0x3[0x10,0x20]    -> [pc0, pc99] c[40,40] |\n"
               "| 0x3[0x10,0x20]    -> none                       |\n");
     EXPECT_EQ(context->hwLocCount, 5);
+}
+
+TEST(DebugInfo, TheNumberOfAUniformIsNoRegister) {
+    const DebugContext context = makeDebugContext();
+    const uint16_t variable = addVariable(context, 0, "v", {{2, 2}, {8, 8}});
+    tzcDIChangeUniformSWLoc(context.get(), 2, 2, 8);
+    tzcDIChangeUniformSWLoc(context.get(), 8, 8, 9);
+    const auto isUniform = [](uint16_t number) {
+        return AllOf(Field(&TZC_DI_SW_LOCATION::isUniform, 1),
+                     Field(&TZC_DI_SW_LOCATION::regFirst, number),
+                     Field(&TZC_DI_SW_LOCATION::regLast, number));
+    };
+    EXPECT_THAT(locationsOf(context, variable), ElementsAre(isUniform(8), isUniform(9)));
 }
 
 TEST(DebugInfo, LineTableFollowsTheNumberOfInstructions) {

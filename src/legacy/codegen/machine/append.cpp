@@ -87,7 +87,8 @@ ztSTATUS appendScalar(ztCODEGEN* codegen, TZC_MC_INST inst) {
     return ztSTATUS_OK;
 }
 
-// It writes a pair of channels, x and y or z and w, so it goes into a scratch register.
+// It works on pairs of channels, x and y or z and w. Source 2 has one: what is expected and what
+// comes in its place. The result would fill one too, so it goes into a scratch register.
 ztSTATUS appendCompareExchange(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t mask = maskOf(inst);
     const uint32_t pair = !std::has_single_bit(mask) ? kMaskXy | kMaskZw

@@ -34,6 +34,10 @@ bool isNoneOrIn(Members<Record> all, int32_t position) {
     return position == -1 || all.at(position);
 }
 
+bool liesIn(uint32_t size, int32_t place) {
+    return static_cast<uint32_t>(place) < size;
+}
+
 template <class Record>
 bool leadsOn(Members<Record> all, int32_t from, int32_t link) {
     return link == -1 || (link > from && all.at(link));
@@ -96,6 +100,7 @@ class Checker {
             if (!leadsBack(records, position, record->parent) ||
                 !leadsBack(records, position, record->prevSibling))
                 return ztSTATUS_INVALID_DATA;
+            // The links up and down need not agree: the deeper place counts.
             uint8_t& depth = nodes[position].depth;
             if (record->parent != -1)
                 depth = std::max<uint8_t>(depth, nodes[record->parent].depth + 1);
@@ -145,28 +150,23 @@ class Checker {
                isTempOrNone(output->tempIndex);
     }
 
-    // A place in ltcValues.
     bool hasLtcValue(const ztUNIFORM* uniform) const {
-        return static_cast<uint32_t>(uniform->ltcPlace) < shader_->ltcUniformCount;
+        return liesIn(shader_->ltcUniformCount, uniform->ltcPlace);
     }
     bool uniform(const ztUNIFORM* uniform) const {
         const bool hasBlock = standsForStorageBlock(uniform)
                                   ? isNoneOrIn(storageBlocksOf(shader_), uniform->blockIndex)
                                   : isNoneOrIn(uniformBlocksOf(shader_), uniform->blockIndex);
-        const bool liesInMemory = variant_ == Variant::Kernel && uniform->offset >= 0 &&
-                                  uniform->flags & ztUNIFORM_FLAG_INITIALIZED &&
-                                  uniform->blockIndex == -1;
+        const bool hasValueInMemory = variant_ == Variant::Kernel && uniform->offset >= 0 &&
+                                      uniform->flags & ztUNIFORM_FLAG_INITIALIZED &&
+                                      uniform->blockIndex == -1;
         const bool isLtcResult = (uniform->flags & ztUNIFORM_LTC_RESULT) == ztUNIFORM_LTC_RESULT;
-        // The name of a type lies in typeNameBuffer.
-        const auto isBelow = [](int32_t value, uint32_t end) {
-            return static_cast<uint32_t>(value) < end;
-        };
         return uniform->nameLength >= 0 && hasBlock &&
                hasSoundShape(uniform, uniform->category == ztUNIFORM_BLOCK_MEMBER) &&
                isNoneOrIn(uniformsOf(shader_), uniform->counterBuffer) &&
                (uniform->typeNamePlace == -1 ||
-                isBelow(uniform->typeNamePlace, shader_->typeNameBufferSize)) &&
-               (!liesInMemory || isBelow(uniform->offset, shader_->constantMemorySize)) &&
+                liesIn(shader_->typeNameBufferSize, uniform->typeNamePlace)) &&
+               (!hasValueInMemory || liesIn(shader_->constantMemorySize, uniform->offset)) &&
                (!isLtcResult || hasLtcValue(uniform));
     }
 
@@ -251,7 +251,7 @@ class Checker {
         const uint32_t end = source.kind == ztSL_KIND_ATTRIBUTE ? shader_->attributeCount
                              : source.kind == ztSL_KIND_OUTPUT  ? shader_->outputCount
                              : source.isUniform()               ? uniformNumberEnd()
-                                                                : kMostRegisters;
+                                                                : UINT32_MAX;
         // A constant has its upper half where the index register would be.
         if ((source.isConstant() || source.kind == ztSL_KIND_NONE) && source.isIndexed())
             return false;
