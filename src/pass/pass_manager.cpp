@@ -119,7 +119,7 @@ TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
     }
     if (spoiled & (upTo(TZC_PASS_SPOILS_DU_CHAINS) | TZC_PASS_SPOILS_LIVENESS))
         TZC_TRY(tzcNUR_DestroyLiveness(&analyses->lvInfo));
-    // All of it lies in one pool, so that the whole goes faster than a part.
+    // Each of these takes the following ones with it.
     if (spoiled & upTo(TZC_PASS_SPOILS_DEF_USE)) {
         TZC_TRY(tzcNUR_DestroyDefUsage(&analyses->duInfo));
     } else if (spoiled & TZC_PASS_SPOILS_DU_CHAINS) {
@@ -277,10 +277,9 @@ TZC_ERR tzcPM_BuildAnalyses(TZC_PASS_MEMORY* memory, const TZC_PASS_PROPERTY* pr
                             TZC_ANALYSES* const* stages, uint32_t count) {
     const uint32_t flags = property->flags;
     TZC_MM* mm = &memory->analysisBuddy.mm;
-    // Stages after one that changed start afresh as well. That is established; no reason is known.
-    bool isChanged = false;
     for (TZC_ANALYSES* analyses : std::span(stages, count)) {
         if (!analyses) continue;
+        bool isChanged = false;
         TZC_TRY(fixSsaForm(analyses->shader, flags & TZC_PASS_SSA, &isChanged));
         if (isChanged) {
             TZC_TRY(destroyAnalyses(analyses, TZC_PASS_SPOILS_DEF_USE | TZC_PASS_SPOILS_DU_CHAINS |

@@ -350,6 +350,7 @@ TEST_F(AccessChain, RefusesWhatHasNoPlace) {
         {0x12345, {2}, {kNumber}, ""},
         {NUR_TYPE_FLOAT_X4, {1, 0}, {kNumber, kNumber}, "one number"},  // into a component
         {shader.arrayOf(NUR_TYPE_FLOAT, 4), {realId}, {kSymbol}, "a float"},
+        {NUR_TYPE_SAMPLER_2D, {1}, {kNumber}, "an index for"},
     };
     function = shader.function("main");
     NUR_AccessChainResult result = {};

@@ -53,6 +53,7 @@ TZC_API uint32_t ztTYPE_GetFormat(uint32_t type);
 /* Narrow formats give the 32-bit type of their kind, and a shape that no type has the widest. For a
  * matrix, `components` are its columns and `rows` its rows: the reverse of ztSHADER_TYPE_INFO. */
 TZC_API uint32_t ztTYPE_GetTypeFromFormat(uint32_t format, int32_t components, int32_t rows);
+/* The same of a vector, and the registers that it takes. Outputs may be null. */
 TZC_API void ztTYPE_GetTypeAndRowsFromFormat(uint32_t format, int32_t components, uint32_t* rows,
                                              uint32_t* type);
 

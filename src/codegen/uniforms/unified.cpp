@@ -39,7 +39,8 @@ void agreeOnGroups(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage) {
     // Each round takes the group from `first` to `last`; a uniform of its own is a group of one.
     for (uint32_t first = 0, last; first < shader->uniforms.count; first = last + 1) {
         last = tzcUF_FindLinkedUniformIndex(shader, first);
-        for (uint32_t position = first; last != first && position <= last; ++position) {
+        if (last == first) continue;
+        for (uint32_t position = first; position <= last; ++position) {
             NUR_Symbol* member = uniformAt(shader, position);
             const bool isSampler = member && _tzcUA_IsSamplerUniform(member);
             if (!member || (needsRegisters(member) && !isSampler)) continue;
@@ -120,7 +121,7 @@ TZC_ERR placeItems(const TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* h
     return TZC_OK;
 }
 
-// What the stages' agreements have changed in a uniform.
+// What a uniform had before its stages agreed.
 struct OwnUse {
     NUR_Symbol* symbol;
     uint32_t flags;
@@ -142,7 +143,7 @@ TZC_ERR tzcUA_AllocUnifiedUniforms(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW
     const TZC_ERR err = placeItems(table, hw);
     for (NUR_Shader* shader : table->stageShaders) {
         if (!shader) continue;
-        // An earlier link may have found places.
+        // Cleared after a failure too: an earlier link may have found places.
         shader->isUnifiedUniforms = shader->isUniformsAllocated = !err;
         if (err) {
             clearPlaces(shader);
@@ -150,7 +151,8 @@ TZC_ERR tzcUA_AllocUnifiedUniforms(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW
             shader->samplerBase = 0;
         }
     }
-    for (const OwnUse& use : err ? std::span(ownUses) : std::span<OwnUse>()) {
+    if (!err) return TZC_OK;
+    for (const OwnUse& use : ownUses) {
         use.symbol->flags = use.flags;
         use.symbol->uniform->usedCount = use.usedCount;
     }

@@ -23,36 +23,6 @@ bool isFromOutside(const NUR_Symbol* io) {
     return isOutside && !isAdded && !holdsStructs(shader, io->typeId);
 }
 
-// The one stage that has the built-in input, or 0 where several may.
-uint32_t ownerOf(const NUR_Symbol* input) {
-    switch (input->nameId) {
-        case NUR_NAME_GL_VERTEX_ID:
-        case NUR_NAME_GL_VERTEX_INDEX:
-        case NUR_NAME_GL_INSTANCE_ID:
-        case NUR_NAME_GL_INSTANCE_INDEX:
-            return NUR_SHADER_VERTEX;
-        case NUR_NAME_GL_TESS_COORD:
-            return NUR_SHADER_TE;
-        case NUR_NAME_GL_FRONT_FACING:
-        case NUR_NAME_GL_POINT_COORD:
-        case NUR_NAME_GL_HELPER_INVOCATION:
-        case NUR_NAME_GL_SAMPLE_ID:
-        case NUR_NAME_GL_SAMPLE_POSITION:
-        case NUR_NAME_GL_SAMPLE_MASK_IN:
-            return NUR_SHADER_FRAGMENT;
-        case NUR_NAME_GL_NUM_WORK_GROUPS:
-        case NUR_NAME_GL_WORK_GROUP_SIZE:
-        case NUR_NAME_GL_WORK_GROUP_ID:
-        case NUR_NAME_GL_WORK_GROUP_INDEX:
-        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
-        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
-        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
-            return NUR_SHADER_COMPUTE;
-        default:
-            return 0;
-    }
-}
-
 // Whether it is written for the rasterizer, which comes before the fragment stage.
 bool isForRasterizer(const NUR_Symbol* output) {
     return output->nameId == NUR_NAME_GL_POSITION || output->nameId == NUR_NAME_GL_POINT_SIZE;
@@ -63,41 +33,85 @@ bool isOfFragment(const NUR_Symbol* io) {
     return io->nameId == NUR_NAME_GL_FRAG_DEPTH || io->nameId == NUR_NAME_GL_SAMPLE_MASK;
 }
 
-// Whether only a fragment stage of OpenGL may have the input.
-bool isOfOldFragment(const NUR_Symbol* input) {
-    return input->nameId == NUR_NAME_GL_POINT_SIZE || input->nameId == NUR_NAME_GL_COLOR ||
-           input->nameId == NUR_NAME_GL_LAST_FRAG_DATA;
+// Sets of stages, with a bit for each NUR_ShaderKind.
+constexpr uint32_t kVertex = 1u << NUR_SHADER_VERTEX;
+constexpr uint32_t kTessellation = 1u << NUR_SHADER_TC | 1u << NUR_SHADER_TE;
+constexpr uint32_t kGeometry = 1u << NUR_SHADER_GEOMETRY;
+constexpr uint32_t kFragment = 1u << NUR_SHADER_FRAGMENT;
+constexpr uint32_t kAllStages = UINT32_MAX;
+
+uint32_t stagesWithInput(const NUR_Symbol* input) {
+    if (isOfFragment(input)) return 0;
+    const uint32_t fragmentOfOpenGl = shaderOf(input)->clientKind == NUR_CLIENT_VK ? 0 : kFragment;
+    switch (input->nameId) {
+        case NUR_NAME_GL_VERTEX_ID:
+        case NUR_NAME_GL_VERTEX_INDEX:
+        case NUR_NAME_GL_INSTANCE_ID:
+        case NUR_NAME_GL_INSTANCE_INDEX:
+            return kVertex;
+        case NUR_NAME_GL_TESS_COORD:
+            return 1u << NUR_SHADER_TE;
+        case NUR_NAME_GL_PATCH_VERTICES_IN:
+            return kTessellation;
+        case NUR_NAME_GL_INVOCATION_ID:
+            return 1u << NUR_SHADER_TC | kGeometry;
+        case NUR_NAME_GL_PRIMITIVE_IDIN:
+            return kGeometry;
+        case NUR_NAME_GL_PRIMITIVE_ID:
+            return kTessellation | kFragment;
+        case NUR_NAME_GL_IN_GL_POSITION:
+        case NUR_NAME_GL_IN_GL_POINT_SIZE:
+        case NUR_NAME_GL_IN_GL_CLIP_DISTANCE:
+        case NUR_NAME_GL_IN_GL_CULL_DISTANCE:
+            return kTessellation | kGeometry;
+        case NUR_NAME_GL_POSITION:
+        case NUR_NAME_GL_CLIP_DISTANCE:
+        case NUR_NAME_GL_CULL_DISTANCE:
+            return kTessellation | kGeometry | kFragment;
+        case NUR_NAME_GL_POINT_SIZE:
+            return kTessellation | kGeometry | fragmentOfOpenGl;
+        case NUR_NAME_GL_COLOR:
+        case NUR_NAME_GL_LAST_FRAG_DATA:
+            return kVertex | fragmentOfOpenGl;
+        case NUR_NAME_GL_LAYER:
+        case NUR_NAME_GL_FRONT_FACING:
+        case NUR_NAME_GL_POINT_COORD:
+        case NUR_NAME_GL_HELPER_INVOCATION:
+        case NUR_NAME_GL_SAMPLE_ID:
+        case NUR_NAME_GL_SAMPLE_POSITION:
+        case NUR_NAME_GL_SAMPLE_MASK_IN:
+            return kFragment;
+        case NUR_NAME_GL_NUM_WORK_GROUPS:
+        case NUR_NAME_GL_WORK_GROUP_SIZE:
+        case NUR_NAME_GL_WORK_GROUP_ID:
+        case NUR_NAME_GL_WORK_GROUP_INDEX:
+        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
+        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
+        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
+            return 1u << NUR_SHADER_COMPUTE;
+        default:
+            return kAllStages;
+    }
 }
 
-// Refuses built-in inputs and outputs that their stage does not have:
-//
-//     inputs that one stage owns     in all other stages (ownerOf)
-//     gl_PrimitiveID                 as an input of the geometry stage, which has gl_PrimitiveIDIn
-//     gl_FragDepth, gl_SampleMask    everywhere but among the outputs of the fragment stage
-//     gl_Position, gl_PointSize      as inputs of the vertex stage, before which nobody writes
-//                                    them, and as outputs of the fragment stage
-//     gl_PointSize, gl_Color,        as inputs of the fragment stage in Vulkan
-//     gl_LastFragData
+uint32_t stagesWithOutput(const NUR_Symbol* output) {
+    if (isOfFragment(output)) return kFragment;
+    return isForRasterizer(output) ? ~kFragment : kAllStages;
+}
+
+// Refuses built-in inputs and outputs that their stage does not have.
 TZC_ERR checkOwner(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
-    const bool isInput = io->storageClass == NUR_STORAGE_IN;
-    const bool isEarly = shader->kind == NUR_SHADER_VERTEX && isInput && isForRasterizer(io);
-    const uint32_t owner = isInput ? ownerOf(io) : 0;
-    const bool isMisplaced =
-        isOfFragment(io) &&
-        (isInput || (shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_LIBRARY));
-    const bool isFragment = shader->kind == NUR_SHADER_FRAGMENT;
-    const bool isLate =
-        isFragment && (isInput ? shader->clientKind == NUR_CLIENT_VK && isOfOldFragment(io)
-                               : io->storageClass == NUR_STORAGE_OUT && isForRasterizer(io));
+    const bool isInput =
+        io->storageClass == NUR_STORAGE_IN || io->storageClass == NUR_STORAGE_PATCH_IN;
     if (isInput && shader->kind == NUR_SHADER_GEOMETRY && io->nameId == NUR_NAME_GL_PRIMITIVE_ID) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "'gl_PrimitiveID' is an output of the geometry stage, and the input "
                           "'gl_PrimitiveIDIn'");
     }
     // A library may be linked into any stage.
-    const bool isOwn = !owner || owner == shader->kind || shader->kind == NUR_SHADER_LIBRARY;
-    if (isOwn && !isLate && !isEarly && !isMisplaced) return TZC_OK;
+    const uint32_t own = shader->kind == NUR_SHADER_LIBRARY ? kAllStages : 1u << shader->kind;
+    if (own & (isInput ? stagesWithInput(io) : stagesWithOutput(io))) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "the %s stage has no built-in %s '%s'",
                       stageName(shader), isInput ? "input" : "output", nameOf(io));
 }

@@ -153,7 +153,7 @@ TZC_ERR Chain::follow(const NUR_Type* type, Indices indices) {
             case NUR_TYPEKIND_SCALAR:
                 return refuse("has an index for what is one number");
             default:
-                break;
+                return refuse("has an index for what has no parts");
         }
     }
 
@@ -301,8 +301,9 @@ TZC_ERR Chain::copyVector() {
     TZC_TRY(copyToArray("#spv_ac_vector_dynamic", indexedVector_->typeId,
                         builtinType(indexedVector_->componentTypeId), indexedVector_->channels,
                         kChannelBytes));
-    const bool isOffsetUsedUp = !copiesFromVertex();
-    if (isOffsetUsedUp) offset_ = {NUR_GENKIND_NONE, variable_ ? variable_->id : NUR_NONE};
+    if (copiesFromVertex()) return TZC_OK;
+    // The copies were read at the offset, so none is left. The value still names its symbol.
+    offset_ = {NUR_GENKIND_NONE, variable_ ? variable_->id : NUR_NONE};
     return TZC_OK;
 }
 

@@ -1,4 +1,4 @@
-// Symbols of the shader: uniforms, variables, fields, copies.
+// New symbols of a shader: of any kind, inputs and outputs, fields, and copies of variables.
 #include "tzc/nur/create.h"
 
 #include "nur/symbol/builtin_names.h"

@@ -21,6 +21,8 @@ namespace {
 
 constexpr uint32_t kAllElements = UINT32_MAX;
 
+// One half of a sampled image. If it is local, the function says whose: the pair's own functionId
+// is not that of the pair, but of its image.
 NUR_Symbol* separatePart(const NUR_Shader* shader, uint32_t symbolId, uint32_t functionId) {
     if (symbolId == NUR_NONE) return nullptr;
     if (functionId == NUR_NONE) return symbolAt(shader, symbolId);
@@ -217,6 +219,7 @@ TZC_ERR NUR_Uniform_SetResOpBits(NUR_Shader* shader, NUR_Uniform* uniform, uint3
                      symbol->samplerIndex, isAny ? kAllElements : elementIndex / imageCount);
 }
 
+// Adds what the source's first element serves to this element, or to the first if there is none.
 TZC_ERR NUR_Uniform_MergeResOpBits(NUR_Shader* shader, const NUR_Uniform* source,
                                    uint32_t elementIndex, NUR_Uniform* destination) {
     if (!source->resOpMasks) return TZC_OK;

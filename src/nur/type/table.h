@@ -34,7 +34,7 @@ inline uint32_t scalarTypeOf(uint32_t typeId) {
     return isBuiltinType(typeId) ? builtinType(typeId).componentTypeId : typeId;
 }
 
-// Of a type as a shader's table has it
+// The hash of a type, and the type for a row, as a shader's table has them.
 constexpr uint32_t hashOfType(const NUR_Type& type) {
     return (uint32_t{type.kind} << 20 | type.baseTypeId) & 0x7fffffff;
 }
@@ -49,7 +49,7 @@ constexpr NUR_Type makeBuiltinType(const NUR_BuiltinTypeInfo& row) {
     return type;
 }
 
-// To the tables of a new shader, whose strings are the built-in names so far.
+// Adds them to a new shader's tables, whose strings are the built-in names so far.
 TZC_ERR addBuiltinTypes(TZC_BLOCK_TABLE& strings, TZC_BLOCK_TABLE& types);
 
 // Whether one register holds the whole value, so that its four words say all of it.

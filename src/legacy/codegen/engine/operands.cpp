@@ -242,7 +242,7 @@ ztSTATUS _ztCG_SetSourceFromOperand(ztCODEGEN* codegen, TZC_MC_INST& inst, uint3
         case ztSL_KIND_UNIFORM:
             TZC_TRY(readUniform(codegen, source, &read));
             break;
-        case ztSL_KIND_SAMPLER:  // as a value: its number, or the temp that holds it
+        case ztSL_KIND_SAMPLER:  // as a value: its number, or the temp that holds it; no sum
             if (!source.isIndexed())
                 return placeConstant(codegen, inst, slot, source.samplerNumber());
             if (source.samplerNumber()) return ztSTATUS_FAILED;

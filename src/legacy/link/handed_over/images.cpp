@@ -100,7 +100,7 @@ ztSTATUS checkImageOfKernel(const Inst& inst, const ztUNIFORM* uniform) {
 ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
                     const ztUNIFORM* uniform) {
     const ztSHADER* shader = handed.shader;
-    if (which) return ztSTATUS_OK;
+    if (which) return ztSTATUS_OK;  // only the first names an image
     if (shader->type == ztSHADER_TYPE_CL) return checkImageOfKernel(inst, uniform);
     const bool isImage = sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE;
     if (!sl::hasFlag(inst, sl::kImageAccess)) {

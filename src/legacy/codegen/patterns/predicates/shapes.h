@@ -208,7 +208,7 @@ bool longComponentsAre(const Site& at) {
     return _ztCG_GetLongComponents(at.inst->target) == kCount;
 }
 
-// A store whose value does not come from a temp that is as narrow already.
+// A store that must cut its value: a uniform, or a wider temp. Constants have been cut before.
 template <uint32_t kByte, uint32_t kShort>
 bool storesWiderValue(const Site& at) {
     if (!promotesIntegers(at.codegen) || !formatIs<kByte, kShort>(at)) return false;
