@@ -263,6 +263,8 @@ TZC_ERR ProgramLinker::shareLibraries(uint32_t slot, Stage* stage) {
         if (entry.stageMask >> slot & 1) share.entries[share.count++] = entry.entry;
     }
     stage->request.libraryLinks = &share;
+    // What joins a stage at a high level may come as its front end has made it, and the pass that
+    // expands the stage may be over by then.
     const uint32_t least = linksInterfaces() ? NUR_LEVEL_HIGH_LOWERED : NUR_LEVEL_HIGH;
     return compileLibraries(&stage->request, std::max(libraryLevel_, least));
 }

@@ -42,7 +42,9 @@ TEST(BuildErrors, StructsThatContainThemselves) {
     TestShader shader;
     const uint32_t outer = shader.structOf("Outer", {});
     const uint32_t inner = shader.structOf("Inner", {{"o", shader.arrayOf(outer, 2)}});
-    for (uint32_t typeId : {outer, shader.arrayOf(outer, 3), inner}) {
+    uint32_t alias;
+    ASSERT_EQ(NUR_Shader_AddTypedefType(shader, outer, shader.name("Alias"), 0, 0, &alias), 0u);
+    for (uint32_t typeId : {outer, shader.arrayOf(outer, 3), inner, alias}) {
         uint32_t fieldId;
         ASSERT_EQ(
             NUR_Shader_AddFieldSymbol(shader, shader.name(("f" + std::to_string(typeId)).c_str()),

@@ -13,7 +13,7 @@ TZC_BEGIN_DECLS
 TZC_API TZC_ERR NUR_Shader_AddBuiltInType(NUR_Shader* shader, const NUR_BuiltinTypeInfo* row,
                                           uint32_t* outId);
 
-/* Powers of two up to 128 bytes; others change nothing. */
+/* 0 for none, and powers of two up to 128 bytes; others change nothing. */
 TZC_API void NUR_Type_SetAlignment(NUR_Type* type, uint32_t bytes);
 TZC_API void NUR_Type_SetQualifier(NUR_Type* type, uint32_t qualifier);
 TZC_API void NUR_Type_SetAddrSpace(NUR_Type* type, uint32_t addressSpace);
@@ -36,7 +36,8 @@ TZC_API TZC_ERR NUR_Shader_AddEnumType(NUR_Shader* shader, uint32_t nameId, uint
 /* With allowDuplicate the struct is always a new one, renamed when its name is taken. */
 TZC_API TZC_ERR NUR_Shader_AddStructType(NUR_Shader* shader, uint32_t isUnion, uint32_t nameId,
                                          uint32_t allowDuplicate, uint32_t* outId);
-/* Counts one more struct of the existing one's name, and names *newTypeId after that number. */
+/* Counts one more struct of the existing one's name, and names *newTypeId after that number, unless
+ * it is NUR_NONE. */
 TZC_API TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existingTypeId,
                                                    const uint32_t* newTypeId);
 /* Not twice, and no struct into itself. */

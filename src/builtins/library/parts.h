@@ -13,7 +13,7 @@
 
 namespace tzc {
 
-inline constexpr uint32_t kPartNameSize = 256;
+inline constexpr uint32_t kPartNameSize = 256;  // of a part's file, with the 0 at its end
 
 // Those that a process has. To find one takes no lock.
 template <class Library>
@@ -38,6 +38,7 @@ class Parts {
         return status;
     }
 
+    // While no compile or link is running.
     template <class Destroy>
     void empty(Destroy destroy) {
         while (Part* part = first_) {

@@ -26,7 +26,8 @@ bool isLoadedFromUniform(const TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand*
            def->opcode == NUR_OP_LDARR && (isUniform(def->src[0]) || isImage(def->src[0]));
 }
 
-// Whether the instruction reads a constant register besides, for which it has only one port.
+// Whether the instruction reads a constant register besides, for which it has only one port. What
+// is loaded from a uniform counts as one: its LDARR may be folded too.
 bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
     // An accessed image lies in a constant register, even if a temporary still names it.
     bool isFound = takesImage(usage->inst->opcode) && !isAccessedImage(usage->inst, usage->operand);
@@ -292,9 +293,9 @@ TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     // Registers that nobody writes have no place, and need no index: any register does for them.
     const bool hasPlace = lr || !namesRegister(array);
     if (isConstantIndex(index)) {
-        const int32_t element =
-            constantIndexOf(index) + (array->isImmediateIndex ? array->index : 0);
-        if (element) NUR_Operand_SetRelIndexingImmed(array, element);
+        const int32_t start = array->isImmediateIndex ? array->index : 0;
+        if (const int32_t element = constantIndexOf(index))
+            NUR_Operand_SetRelIndexingImmed(array, start + element);
     } else if (isSpilled(lr)) {
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, index));
         const Value value = indexValue(ctx, inst);

@@ -43,8 +43,7 @@ struct ztCODEGEN_BRANCH_FIXUP {
     uint32_t target;    // a ztSL instruction; the code count is the end of the entry
 };
 
-// Instructions in a row, with the branches among them, whose targets are set at last. It grows, so
-// an entry needs but one.
+// The instructions of an entry, with the branches among them, whose targets are set at last.
 struct ztCODEGEN_CODE_CHUNK {
     tzc::sl::Scratch<TZC_MC_INST> insts;
     tzc::sl::Scratch<ztCODEGEN_BRANCH_FIXUP> branchFixups;
@@ -132,8 +131,8 @@ struct ztCODEGEN {
 
     // Temp registers.
     tzc::sl::Scratch<ztCODEGEN_REGISTER> registerMap;
-    uint32_t registerCount;
-    uint32_t maxRegister;
+    uint32_t registerCount;  // how many there are
+    uint32_t maxRegister;    // the highest that was taken
     tzc::sl::Scratch<ztCODEGEN_PRESERVER> preservers;
     tzc::sl::Scratch<uint32_t> firstPreserver;  // by the first temp of a run; or empty
     int32_t redirectRegister;                   // takes the loads of a kernel, or -1

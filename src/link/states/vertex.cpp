@@ -11,8 +11,16 @@ uint32_t inputsState(uint32_t count) {
     return field(count, 0, 6) | field(fetchStepsFor(count), 8, 5);
 }
 
-// The vertex and the instance id share one register behind the attributes. The attribute in slot 16
-// has its register in a field of its own.
+// How many registers the chip fills, and whether the last of them has the ids. The vertex and the
+// instance id are two inputs that share it:
+//
+//                          with TZC_HW_VS_COUNT_IDS    without
+//     attributes alone     one for each                one for each
+//     attributes and ids   one more                    one more
+//     ids alone            1                           2: the first is kept for an attribute
+//     nothing              1, as that of the ids       1, as that of an attribute
+//
+// The attribute in slot 16 has its register in a field of its own.
 uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
     constexpr uint32_t kExtraAttributeSlot = 16;
     const TZC_IO_MAPPING_TABLE& table = record.sep->inputMapping.perVertex;
@@ -28,10 +36,8 @@ uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
 
     uint32_t count = std::min(inputs.count, record.vsAttributeCount);
     if (context.has(TZC_HW_VS_COUNT_IDS)) {
-        // One register is the least, and counts as that of the ids where there are no attributes.
         hasIds |= count == 0;
     } else if (hasIds && inputs.count == 1) {
-        // Such a chip keeps the first register for an attribute, also when there is none.
         count = record.vsAttributeCount;
     }
     count = std::max(count, 1u);

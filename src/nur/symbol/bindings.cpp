@@ -30,7 +30,7 @@ const TZC_PROG_VK_BINDING* findBinding(const TZC_SHADER_RESOURCE_LAYOUT* layout,
 bool tzc::isBoundAt(const NUR_Symbol* resource, const TZC_PROG_VK_BINDING& binding) {
     return resource && static_cast<uint32_t>(resource->descriptorSet) == binding.set &&
            static_cast<uint32_t>(resource->binding) == binding.binding &&
-           elementCountOf(resource) <= binding.arraySize;
+           elementCountOf(resource) <= binding.arraySize;  // it may name fewer
 }
 
 uint32_t NUR_ResType_GetBlockAddrUniformKind(uint32_t descriptorType) {
@@ -59,8 +59,9 @@ uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t u
             continue;
         }
         const NUR_Type* type = typeAt(shader, symbol->typeId);
-        if (type && type->kind == NUR_TYPEKIND_STRUCT) continue;
-        const bool isNamed = NUR_Symbol_IsFuncStatic(shader, symbol);  // by the resource layout
+        if (type && type->kind == NUR_TYPEKIND_STRUCT) continue;  // its members are uniforms too
+        // Of a uniform, "static" says that the resource layout has a binding for it.
+        const bool isNamed = NUR_Symbol_IsFuncStatic(shader, symbol);
         if ((mode == NUR_RESBINDING_NAMED && !isNamed) ||
             (mode == NUR_RESBINDING_UNNAMED && isNamed) || !isBoundAt(symbol, *binding)) {
             continue;
@@ -85,8 +86,8 @@ NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(const TZC_SHADER_RESOURC
     const TZC_PROG_VK_BINDING* binding = findBinding(layout, shader, image);
     if (!binding || binding->type != TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER) return nullptr;
     NUR_Uniform* pair[2] = {};
-    NUR_Shader_FindUniformByResBinding(shader, NUR_ResType_GetBlockAddrUniformKind(binding->type),
-                                       binding, NUR_RESBINDING_NAMED, pair);
+    NUR_Shader_FindUniformByResBinding(shader, NUR_UNIFORM_PLAIN, binding, NUR_RESBINDING_NAMED,
+                                       pair);
     return pair[0];
 }
 

@@ -61,7 +61,8 @@ TZC_ERR findOrAddType(NUR_Shader* shader, const NUR_Type& type, uint32_t* outId)
 
 // Whether a value of the type is or contains a value of the struct.
 bool contains(const NUR_Shader* shader, const NUR_Type* type, const NUR_Type* structType) {
-    type = typeInsideArrays(shader, type);
+    while (type && (type->kind == NUR_TYPEKIND_ARRAY || type->kind == NUR_TYPEKIND_TYPEDEF))
+        type = typeAt(shader, type->baseTypeId);
     if (!type || type->kind != NUR_TYPEKIND_STRUCT) return false;
     return type == structType || std::ranges::any_of(fieldsOf(type), [&](uint32_t id) {
                const NUR_Symbol* field = symbolAt(shader, id);
@@ -117,7 +118,7 @@ TZC_ERR NUR_Shader_AddBuiltInType(NUR_Shader* shader, const NUR_BuiltinTypeInfo*
 
     uint32_t id;
     TZC_TRY(addType(shader, type, &id));
-    if (id != row->typeId) return TZC_ERR_OUT_OF_MEMORY;
+    if (id != row->typeId) return TZC_ERR_OUT_OF_MEMORY;  // as if it had no place
     *outId = id;
     return TZC_OK;
 }

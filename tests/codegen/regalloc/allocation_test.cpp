@@ -367,6 +367,10 @@ TEST(Allocation, IndexesAUniformFromAnyElementOn) {
     }
 }
 
+TEST(Allocation, AConstantIndexLeadsBackToTheFirstElement) {
+    expectRightWithAnyBudget(vertexShader("vec4[8] uniform table;", "LDARR result, table[2], -2"));
+}
+
 TEST(Allocation, FollowsAFloatIndexIntoSpillMemory) {
     expectRightWithAnyBudget(
         vertexShader("vec4[4] global a; ivec4 global i; float global f; float global address;",

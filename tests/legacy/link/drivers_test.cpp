@@ -2088,4 +2088,18 @@ TEST(LegacyLink, TheWindowOfNurIsForAllStages) {
     }
 }
 
+// On the other roads a pass of NUR tells of variables.
+TEST(LegacyLink, WarnsOfAVariableWithoutAValueWhereTheLegacyGeneratorFollows) {
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_LEGACY);
+    for (const auto& [code, warning] :
+         {std::pair{"MUL t1, a, t7", "reads 'sum', to which nothing writes"},
+          {"MOV t7.x, a\n MUL t1, a, t7", "reads a component of 'sum', to which nothing writes"}}) {
+        LegacyProgram program({kVertexHead + "variable float4 sum = t7\n" + code});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(flags), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(warning));
+    }
+}
+
 }  // namespace

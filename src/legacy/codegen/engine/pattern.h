@@ -16,7 +16,7 @@
 
 // An operand of the matched instructions, or a scratch register.
 struct ztCG_BINDING {
-    int8_t sourceRow = -1;  // where it is first read, but for the result of a producer
+    int8_t sourceRow = -1;  // where it is first read; none for the result of a producer
     uint8_t sourceSlot = 0;
     int8_t targetRow = -1;  // where it is last written
     // Of a producer's result: how often the pattern reads it, and through which swizzle.

@@ -109,6 +109,7 @@ const NUR_UniformBlock* blockAt(const NUR_Shader* nur, uint32_t index) {
     return symbolAt(nur, nur->uniformBlocks.ids[index])->uniformBlock;
 }
 
+// For either of the blocks to which passes move uniforms: adds it, and ties the address to it.
 ztSTATUS _tzcConvBack_AddDefaultBlock(ztSHADER* shader, NUR_Shader* nur,
                                       const NUR_UniformBlock* from, const char* name,
                                       ztUNIFORM_BLOCK** outBlock) {
@@ -154,7 +155,7 @@ ztSTATUS addDefaultBlock(ztSHADER* shader, NUR_Shader* nur) {
 ztSTATUS storeConstants(const NUR_Shader* nur, const NUR_Symbol* symbol, std::span<uint8_t> data) {
     const NUR_Uniform* record = symbol->uniform;
     const NUR_Type* array = constArrayType(nur, *symbol, *record);
-    uint64_t at = static_cast<uint32_t>(record->offset) & ~3u;
+    uint64_t at = static_cast<uint32_t>(record->offset);
     for (uint32_t id : array ? std::span<const uint32_t>(record->constIds, arrayLengthOf(array))
                              : std::span<const uint32_t>(&record->constId, 1)) {
         const NUR_Const* constant = constantAt(nur, id);
@@ -230,7 +231,7 @@ ztSTATUS addImageVariant(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* sy
     TZC_TRY(ztSHADER_AddUniform(shader, textAt(nur, symbol->nameId), image->type, 1,
                                 image->precision, &variant));
     variant->category = ztUNIFORM_IMAGE_FOR_CL_IMAGE;
-    variant->parent = image->index;
+    variant->parent = image->index;  // its number, where other parents are positions
     variant->initializer[0] = record->image.boundSampler;
     record->physicalIndex = sl::uniformPosition(shader, variant->index);
     return ztSTATUS_OK;
@@ -420,8 +421,8 @@ using namespace tzc;
 
 ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_t linkFlags) {
     if (!shader || !nur) return ztSTATUS_FAILED;
-    // Then the machine code comes from NUR. Else the legacy generator makes it, and needs the code
-    // as the passes have left it.
+    // Where the machine code does not come from NUR, the legacy generator makes it, and needs the
+    // code as the passes have left it.
     const bool keepsCode = usesFullLinker();
     convert::copyHeaderBack(shader, nur);
     TZC_TRY(convert::addDefaultBlock(shader, nur));

@@ -151,7 +151,7 @@ void _tzcConv_SetF2ITypes(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     typeBothSides(inst->dest, inst->src[0]);
 }
 
-// CONV has the format of its source in a constant.
+// CONV has the format of its source in a constant. An immediate half has the bits of a float.
 void _tzcConv_SetConvertType(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     const NUR_Operand* format = context->matched->src[1];
     if (isPacked(operand) || !isImmediate(format)) return;
@@ -174,7 +174,7 @@ bool hasChannelsOfPrevious(PatternContext*, NUR_Inst* inst) {
     return inst->dest->swizzle == inst->prev->dest->swizzle;
 }
 
-// NUR takes one offset and one width for all channels.
+// A BITINSERT takes one offset and one width for all channels; a BITEXTRACT takes one for each.
 bool hasRangeForEachChannel(PatternContext*, NUR_Inst* inst) {
     return isDefined(inst->src[3]) && !(isReplicated(inst->src[2]) && isReplicated(inst->src[3]));
 }
@@ -222,7 +222,10 @@ constexpr TZC_PATTERN kSet[] = {
       match(NUR_OP_COMPARE, NUR_COND_NZ, o4, o1, o3).when(continuesSelect)},
      {emit(NUR_OP_SET, kSame, o1, o2, o3),
       emit(NUR_OP_SELECT, kSame, o4, o2, o3, o5)}},
-    // The same where the old value of the result is saved for the pair, before it or inside it.
+    // The same where the old value of the result is saved for the pair, before it or inside it:
+    //     u = a < b; t = x; if (!u) x = c; if (u) x = b
+    //     u = a < x; if (!u) x = c; t = x; if (u) x = t
+    // The pair writes x at once, so that t has the old value in the second line too.
     {{match(NUR_OP_SET, o1, o2, o3).when(comparesTwoWords),
       match(NUR_OP_MOV, o4, o5).when(sparesComparison),
       match(NUR_OP_COMPARE, NUR_COND_NOT, o6, o1, o7).when(fitsComparison),

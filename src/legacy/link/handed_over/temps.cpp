@@ -60,7 +60,7 @@ void Temps::note(const Inst& inst) {
                               "goes on to temp %u: the shader has %u",
                               nameOf(inst), sl::stageName(shader_), first, temps.end - 1,
                               notes_.size());
-            if (!use.isWritten()) continue;
+            if (!use.isWritten()) continue;  // nobody knows which of them it reads
             mayAllBeWritten_ |= !temps.size();
         }
         for (uint32_t temp = temps.first; temp < std::min(temps.end, notes_.size()); ++temp) {
@@ -84,14 +84,15 @@ void Temps::note(const Inst& inst) {
     }
 }
 
-// A function reads what its caller gives it.
+// A function reads what its caller gives it. An inout argument may be there for its result alone.
 void Temps::noteCall(const Inst& call) {
     const ztFUNCTION* callee = calleeOf(shader_, call);
     if (!callee) return;
     for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(callee)) {
         if (argument.qualifier != ztARGUMENT_IN || argument.temp >= notes_.size()) continue;
         TempNotes& notes = notes_[argument.temp];
-        // The function itself may stand in front of its caller, and have read it first.
+        // Where the function stands in front of its caller, its own read was noted first. The call
+        // takes the place of that, since it runs before.
         if (argument.enable & ~notes.written && notes.end <= indexOf(shader_, call))
             notes.early = 0;
         noteEarlyRead(call, argument.enable, notes);
@@ -156,9 +157,9 @@ void Temps::noteOtherWriters() {
     }
 }
 
-// The other side may be missing: the caller, or the code of the function. Of an input that no
-// caller writes another warning tells, so here counts only one that is written too late. A
-// function may well take the bits of a float, as one that makes a hash.
+// The caller may be missing, or the code of the function, so what an argument declares counts as
+// written there. But an input that its caller writes too late stays so. Of one that no caller
+// writes, warnOfUnwrittenArgument() tells.
 void Temps::noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument) {
     TempNotes& notes = notes_[argument.temp];
     const uint8_t declared = argument.enable ? argument.enable : +ztSL_ENABLE_XYZW;
@@ -166,7 +167,8 @@ void Temps::noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& a
     const bool isLate =
         argument.qualifier == ztARGUMENT_IN && notes.writtenTooLate() && isCalled(shader_, routine);
     notes.elsewhere |= isLate ? missing : declared;
-    notes.written |= missing;
+    notes.written |= declared;
+    // A function may well take the bits of a float, as one that makes a hash.
     notes.writtenAs |= bitOf(Numbers::kAny);
 }
 
@@ -229,13 +231,13 @@ void Temps::warnOfUnwrittenTemp() const {
             [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
         // Of variables that are never written a pass of NUR tells.
         if (variable && !isEarly && linkLevel() != ztNURCG_LEGACY) continue;
+        const char* part = isUnwritten && notes.written ? "a component of " : "";
         const char* when = isUnwritten ? ", to which nothing writes" : " before it is written";
         if (variable)
-            TZC_WARN("the %s shader reads '%s'%s", sl::stageName(shader_), sl::shownName(variable),
-                     when);
+            TZC_WARN("the %s shader reads %s'%s'%s", sl::stageName(shader_), part,
+                     sl::shownName(variable), when);
         else
-            TZC_WARN("the %s shader reads %stemp %u%s", sl::stageName(shader_),
-                     isUnwritten && notes.written ? "a component of " : "", temp, when);
+            TZC_WARN("the %s shader reads %stemp %u%s", sl::stageName(shader_), part, temp, when);
         return;
     }
 }
