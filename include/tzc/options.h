@@ -131,7 +131,7 @@ enum {
     ztOPTIMIZE_NO_INLINE = 0x10000,
     ztOPTIMIZE_INLINE_LEVEL_1 = 0x20000, /* the next three bits are the levels 2 to 4 */
     ztOPTIMIZE_REDUCED = 0x200000,       /* the slower passes are left out */
-    ztOPTIMIZE_DEFAULT = 0x7FC09AFF,
+    ztOPTIMIZE_DEFAULT = 0x7FC09AFF,     /* its bits from 0x400000 on are not read */
 };
 #define ztOPTIMIZE_SINGLE_PASS 0x80000000u /* each pass runs once */
 

@@ -6,7 +6,7 @@
 
 namespace tzc {
 
-// Calls under way at once, main's among them.
+// Calls under way at once: main calls a function, which calls one that calls a third.
 inline constexpr uint32_t kMaxCallDepth = 3;
 
 // A call takes a step there, one back, and a move for each value. A function with so many

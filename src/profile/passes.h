@@ -5,7 +5,7 @@
 
 struct TZC_SEPGEN_PASS_DATA {
     TZC_SHADER_EXECUTABLE_PROFILE* sep;
-    uint32_t standalone;
+    uint32_t standalone;  // no profile of a program or kernel will be made of it
 };
 
 struct TZC_PEPGEN_PASS_DATA {

@@ -49,6 +49,11 @@ TEST(Programs, BuiltInsAndSharedLocations) {
                       "MOV table[0], v.xyyx\nCONVERT i, v.x\nAND_BITWISE i, i, 1\n"
                       "MOV table[i.x], v.yxxy\nMOV table[gl_DeviceIndex.x], v.yyyy\n"
                       "ADD color, table[i.x], table[gl_DeviceIndex.x]")},
+        {"the layer that nobody has written, as the value of a phi", vertexText(out, write),
+         fragmentText("int in flat gl_Layer; int global n;" + in,
+                      "LABEL start:\nMOV color, v.xyyx\nJMPC.gt end, v.x, 0.0\nLABEL other:\n"
+                      "JMP end\nLABEL end:\nSPV_PHI n, {[gl_Layer, start], [7, other]}\n"
+                      "CONVERT color.w, n")},
         {"whether it is a helper", vertexText(out, write),
          fragmentText("bool in gl_HelperInvocation; bool global b;" + in,
                       "MOV color, v.xyyx\nCONVERT color.w, gl_HelperInvocation\n"

@@ -19,7 +19,7 @@ typedef enum ztVARIABLE_CATEGORY {
     ztVARIABLE_IN_ARGUMENT = 7, /* these three have temps like a normal one */
     ztVARIABLE_OUT_ARGUMENT = 8,
     ztVARIABLE_INOUT_ARGUMENT = 9,
-    ztVARIABLE_TOP_LEVEL_STRUCT = 10, /* an array of structures */
+    ztVARIABLE_TOP_LEVEL_STRUCT = 10, /* an array of structures, also inside another one */
 } ztVARIABLE_CATEGORY;
 
 enum {

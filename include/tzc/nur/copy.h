@@ -15,7 +15,7 @@ typedef struct NUR_CopyContext {
     const NUR_Shader* sourceShader;
     NUR_Function* newFunction; /* while one function is copied */
     const NUR_Function* sourceFunction;
-    TZC_UNI_LIST pendingSymbols; /* that have no owner yet */
+    TZC_UNI_LIST pendingSymbols; /* locals, whose functions are copied later */
 } NUR_CopyContext;
 
 /* Makes a copied entry the new shader's. */

@@ -244,7 +244,7 @@ typedef enum NUR_Qualifier {
     NUR_QUALIFIER_WRITE_ONLY = 16,
 } NUR_Qualifier;
 
-/* Flags of a symbol. From bit 17 on the kinds of symbols use the bits each in its own way. */
+/* Flags of a symbol: those that all kinds share, and from bit 17 on each kind's own. */
 typedef enum NUR_SymbolFlag {
     NUR_SYMFLAG_ENABLED = 0x1,  /* front ends set it; an input or output without it is not packed */
     NUR_SYMFLAG_INACTIVE = 0x2, /* a uniform that nothing reads, and that has no place */
@@ -263,18 +263,18 @@ typedef enum NUR_SymbolFlag {
     NUR_SYMFLAG_IOBLOCK_MEMBER = 0x4000,
     NUR_SYMFLAG_INSTANCE_MEMBER = 0x8000,
     NUR_SYMFLAG_MATCH_BY_LOCATION = 0x10000, /* linking compares location and binding, not names */
+
+    /* variables, among them inputs, outputs and parameters */
+    NUR_IOFLAG_CENTROID = 0x20000,
+    NUR_IOFLAG_SAMPLE = 0x40000,
     NUR_SYMFLAG_ALLOCATE_IF_UNUSED = 0x1000000, /* an input has registers though none reads it */
     /* an input or output that its stage does not name; once linked, an output that the next stage
      * does not read */
     NUR_SYMFLAG_UNUSED = 0x2000000,
+    NUR_IOFLAG_POINT_COORD = 0x4000000,
     NUR_SYMFLAG_VECTORIZED_OUT = 0x8000000, /* merged into another symbol */
     NUR_SYMFLAG_UNDEFINED = 0x20000000,     /* no code writes gl_PointSize; or: not to be packed */
     NUR_SYMFLAG_PASS_BY_REF = 0x40000000,
-
-    /* inputs and outputs */
-    NUR_IOFLAG_CENTROID = 0x20000,
-    NUR_IOFLAG_SAMPLE = 0x40000,
-    NUR_IOFLAG_POINT_COORD = 0x4000000,
 
     /* uniforms, samplers, images */
     NUR_UNIFLAG_LOAD_TIME_CONST = 0x20000,
@@ -481,11 +481,11 @@ struct NUR_Uniform {
     uint32_t samplerClass : 2;
     uint32_t spareBits : 16;
     uint32_t flags;     /* NUR_UniformRecordFlag */
-    uint16_t groupEnd;  /* last uniform of its group; 0xffff none */
+    uint16_t groupEnd;  /* an index reaches on to the one with this physicalIndex; 0xffff none */
     int16_t blockIndex; /* uniform block it is a member of; -1 none */
     int32_t offset;     /* bytes in that block; -1 none */
     int32_t usedCount;  /* elements in use; -1 not computed */
-    uint32_t address;
+    uint32_t address;   /* of its constant register, in bytes */
     /* constant registers or sampler slots; all ones = none */
     int32_t requestedReg : 10;
     int32_t hwReg : 10;

@@ -98,8 +98,9 @@ Mode modeOf(const ztSHADER* shader, uint32_t call, uint32_t valueTemp) {
     const uint32_t move = findArgumentMove(shader, call, valueTemp);
     if (move == sl::kNoPosition) return kAtCenter;
     const sl::Source value = sl::sourceOf(shader->code[move], 0);
+    if (value.kind != ztSL_KIND_ATTRIBUTE) return kAtCenter;
     const ztATTRIBUTE* attribute = attributesOf(shader).at(value.number());
-    if (value.kind != ztSL_KIND_ATTRIBUTE || !attribute) return kAtCenter;
+    if (!attribute) return kAtCenter;
     if (attribute->flags & ztATTRIBUTE_FLAG_CENTROID) return kAtCentroid;
     return attribute->flags & ztATTRIBUTE_FLAG_SAMPLE ? kAtSample : kAtCenter;
 }

@@ -78,22 +78,53 @@ const TZC_DU_WEB* ownWebOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
     return web;
 }
 
-// The web of an array's copy has the readers of all elements. Those of this one name its register,
-// unless they name an original already, which the move of another element has brought them.
-bool readsResult(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
-    return namesRegister(usage->operand) &&
-           firstRegOf(usage->operand->symbol) == firstRegOf(move->dest->symbol);
+// Whether the usage still reads the copy that the move makes. The web of an array's copies has the
+// readers of all elements; an index leads to each of them, wherever it counts from.
+bool readsCopy(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
+    return usage->inst && namesRegister(usage->operand) &&
+           (usage->inst->opcode == NUR_OP_LDARR ||
+            firstRegOf(usage->operand->symbol) == firstRegOf(move->dest->symbol));
 }
 
-// Makes the usage read the original, if it can do without the copy. Who only works with an image's
-// descriptor may go on reading that.
-bool readOriginal(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
-    const bool isIndexed = usage->inst->opcode == NUR_OP_LDARR;
-    if (!movesSampler(move) && !isAccessedImage(usage->inst, usage->operand) &&
-        !isWholeMove(usage->inst) && !isIndexed)
-        return false;
-    const uint32_t swizzle = (isIndexed ? usage->operand : move->src[0])->swizzle;
-    Value(move->src[0]).as(usage->operand->typeId).withSwizzle(swizzle).storeIn(usage->operand);
+// Who only works with an image's descriptor may go on reading a copy.
+bool needsOriginal(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
+    return movesSampler(move) || isAccessedImage(usage->inst, usage->operand) ||
+           isWholeMove(usage->inst) || usage->inst->opcode == NUR_OP_LDARR;
+}
+
+void readOriginal(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
+    NUR_Operand* source = usage->operand;
+    Value original = Value(move->src[0]).as(source->typeId).withSwizzle(source->swizzle);
+    // An index may count from another element than the one that is moved here.
+    const auto distance = static_cast<int32_t>(
+        firstRegOf(source->symbol) + constantOffsetOf(source) - firstRegOf(move->dest->symbol));
+    if (distance)
+        original = original.withSubIndex(0).element(constantOffsetOf(move->src[0]) + distance);
+    original.storeIn(source);
+}
+
+// Lets the readers of copies name what these were made of, and says whether any has changed.
+bool forwardCopies(const TZC_RA_CONTEXT* ctx) {
+    bool isChanged = false;
+    for (const NUR_Inst* inst : AllInsts(ctx->shader)) {
+        const TZC_DU_WEB* web = movesOpaque(ctx, inst) ? ownWebOf(ctx, inst) : nullptr;
+        if (!web) continue;
+        for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, web)) {
+            if (!readsCopy(usage, inst) || !needsOriginal(usage, inst)) continue;
+            readOriginal(usage, inst);
+            isChanged = true;
+        }
+    }
+    return isChanged;
+}
+
+// Whether the move makes a copy that nobody reads any more.
+bool isSpent(const TZC_RA_CONTEXT* ctx, const NUR_Inst* move) {
+    const TZC_DU_WEB* web = movesOpaque(ctx, move) ? ownWebOf(ctx, move) : nullptr;
+    if (!web) return false;
+    for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, web)) {
+        if (readsCopy(usage, move)) return false;
+    }
     return true;
 }
 
@@ -175,27 +206,30 @@ class LoadMover {
         return TZC_OK;
     }
 
-    // Lists the load, with its readers, unless it can stay where it is.
+    // Lists the load, with its readers, unless it can stay where it is:
+    //
+    //     a sampler, or an image that is only accessed          if it can be folded
+    //     an image of which only the descriptor is worked with  always: any register can hold that
+    //     an image with readers of both kinds                   never, as it is folded for all
+    //                                                           its readers or for none
     TZC_ERR decide(NUR_Inst* load) {
         const TZC_DU_WEB* web = ownWebOf(ctx_, load);
         if (!web) return TZC_OK;
         const uint32_t readCount = reads_.size(), spentCount = spent_.size();
         TZC_TRY(findReads(load, web));
         const std::span<const Read> reads(reads_.begin() + readCount, reads_.end());
-        const bool isOfImage = isImage(load->src[0]);
-        const auto isAccess = [](const Read& read) {
-            return isAccessedImage(read.reader, read.source);
-        };
-        const bool areAllClose = spent_.size() == spentCount && !isConstantIndex(load->src[1]) &&
+        const bool isCopied = spent_.size() != spentCount;
+        // With a constant index the readers name the element, and need no load.
+        const bool canBeFolded = !reads.empty() && !isCopied && !isConstantIndex(load->src[1]) &&
                                  std::ranges::all_of(reads, [](const Read& read) {
                                      return isClose(read.load, read.reader);
                                  });
-        // A load is folded for all readers or for none. One that only works with an image's
-        // descriptor may have to read that from a general register, and so keep an access from the
-        // array.
-        const bool canStay = isOfImage ? std::ranges::none_of(reads, isAccess) ||
-                                             (areAllClose && std::ranges::all_of(reads, isAccess))
-                                       : areAllClose && !reads.empty();
+        bool canStay = canBeFolded;
+        if (isImage(load->src[0])) {
+            const auto accesses = std::ranges::count_if(
+                reads, [](const Read& read) { return isAccessedImage(read.reader, read.source); });
+            canStay = !accesses || (canBeFolded && accesses == std::ssize(reads));
+        }
         if (!canStay) return spent_.push(load);
         reads_.truncate(readCount);
         spent_.truncate(spentCount);
@@ -228,25 +262,15 @@ class LoadMover {
 }  // namespace
 
 TZC_ERR tzcRA_ForwardOpaqueCopies(TZC_RA_CONTEXT* ctx) {
-    Vector<NUR_Inst*> moves(ctx->mm), spent(ctx->mm);
+    if (!anyInst(ctx->shader, [ctx](const NUR_Inst* inst) { return movesOpaque(ctx, inst); }))
+        return TZC_OK;
+    // What copied a copy now moves the original, and has readers of its own; those of an array wait
+    // until all its elements have come that far. The webs are those of the code as it was. They
+    // still tell who reads a copy, as only operands change here, and no place that is written.
+    while (forwardCopies(ctx)) continue;
+    Vector<NUR_Inst*> spent(ctx->mm);
     for (NUR_Inst* inst : AllInsts(ctx->shader)) {
-        if (movesOpaque(ctx, inst)) TZC_TRY(moves.push(inst));
-    }
-    if (moves.empty()) return TZC_OK;
-    // The webs are those of the code as it was. They still tell who reads a copy, as only operands
-    // change here, and no place that is written.
-    while (!moves.empty()) {
-        NUR_Inst* move = moves.pop();
-        const TZC_DU_WEB* web = ownWebOf(ctx, move);
-        if (!web) continue;
-        bool isRead = false;
-        for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, web)) {
-            if (!usage->inst || !readsResult(usage, move)) continue;
-            if (!readOriginal(usage, move)) isRead = true;
-            // A move of the copy moves the original now, and has readers of its own.
-            if (movesOpaque(ctx, usage->inst)) TZC_TRY(moves.push(usage->inst));
-        }
-        if (!isRead) TZC_TRY(spent.push(move));
+        if (isSpent(ctx, inst)) TZC_TRY(spent.push(inst));
     }
     for (NUR_Inst* move : spent) TZC_TRY(NUR_Function_DeleteInstruction(functionOf(move), move));
     return tzcNUR_BuildDefUsage(ctx->callGraph, ctx->du, 1, 1);

@@ -27,6 +27,12 @@ namespace {
 constexpr uint32_t kChannelSize = 4;
 constexpr uint64_t kMaxSlots = 1 << 16;
 
+// Without immediates the numbers of an instruction lie in a constant register, and it can read no
+// other one.
+bool canReadUniformBesideNumbers(const TZC_RA_CONTEXT* ctx) {
+    return ctx->has(TZC_HW_IMMEDIATES);
+}
+
 Value baseAddress(const TZC_RA_CONTEXT* ctx) {
     return ctx->hasAddressBounds
                ? inRegister(ctx->baseSymbol, ctx->baseReg, NUR_TYPE_UINT_X3, NUR_SWIZZLE_XYZZ)
@@ -104,6 +110,7 @@ uint32_t countNextReads(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, NUR_Ins
     return needsMore ? 0 : count;
 }
 
+// One that has its constant register already, if there are several.
 NUR_Symbol* findAddressUniform(NUR_Shader* shader, bool hasBounds) {
     NUR_Symbol* found = nullptr;
     for (const uint32_t id : idsOf(shader->uniforms)) {
@@ -208,7 +215,7 @@ TZC_ERR tzcRA_AccessSpilledArray(TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Operan
     if (index.typeId() == NUR_TYPE_FLOAT) {
         element = code.into(offset.as(NUR_TYPE_INT)).op(NUR_OP_F2I, {index});
         traceInsts(ctx, "MOV instruction:\n", code.last(), code.last());
-    } else if (isUniform(&index.operand()) && !ctx->has(TZC_HW_IMMEDIATES)) {
+    } else if (isUniform(&index.operand()) && !canReadUniformBesideNumbers(ctx)) {
         element = code.into(offset).mov(index.as(NUR_TYPE_UINT));
     }
     code.into(offset).mad(element.as(NUR_TYPE_UINT), kSpilledRegSize,
@@ -271,8 +278,7 @@ TZC_ERR tzcRA_SetUpSpillMemory(TZC_RA_CONTEXT* ctx) {
     const Value address = base.x().as(NUR_TYPE_UINT);
     const Value slot = spareChannel(ctx);
     Emitter code = Emitter::atStart(ctx->functions[0].function);
-    // Without immediates, an instruction with numbers can read no other constant register.
-    if (!ctx->has(TZC_HW_IMMEDIATES)) memory = code.into(base).mov(memory);
+    if (!canReadUniformBesideNumbers(ctx)) memory = code.into(base).mov(memory);
     code.into(slot).op(NUR_OP_ATOMADD_S, {memory, 0u, 1u});
     if (slots < kMaxSlots) {
         code.into(slot.as(NUR_TYPE_USHORT)).op(NUR_OP_IMOD, {slot.as(NUR_TYPE_USHORT), slots});

@@ -334,7 +334,8 @@ class TableMaker {
     }
 
     void readInst(TZC_RA_FUNCTION& function, NUR_Inst* inst) {
-        // An index has come to an LDARR or STARR by now; nothing else would keep it alive.
+        // Only a NUR_OPND_SYMBOL names a register here (namesRegister). An index has come to an
+        // LDARR or STARR by now; nothing else would keep it alive.
         const auto check = [this](const NUR_Operand* operand) {
             if (!operand || !namesSymbol(operand->kind)) return;
             isValid_ &= operand->kind != NUR_OPND_VIRREG && !isIndexedByRegister(operand);

@@ -12,7 +12,8 @@ using namespace notation;
 namespace {
 
 // Which components of the matched vector: `first`, and from there on each one, or one a channel. Of
-// 16 bytes, four to a channel, those from 1 on are 1, 2, 3, 4 or 1, 5, 9, 13.
+// 16 bytes, four to a channel, those from 1 on are 1, 2, 3, 4 or 1, 5, 9, 13. They count from the
+// first channel that is written, also in a source: its lanes stand where the result is written.
 enum Stride : bool {
     kNeighbours,
     kOneInEachChannel

@@ -32,6 +32,13 @@ void replaceIfItReads(const NUR_Symbol* input, NUR_Operand* operand, uint32_t nu
     }
 }
 
+// A link comes here before the phis of a front end are taken out, and checked.
+std::span<const NUR_PhiOperand> phiValuesOf(const NUR_Inst* inst) {
+    const NUR_Operand* source = inst->opcode == NUR_OP_SPV_PHI ? inst->src[0] : nullptr;
+    if (!source || source->kind != NUR_OPND_PHI || !source->phi) return {};
+    return operandsOf(source->phi);
+}
+
 TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* input, uint32_t uniformKind) {
     // The table finds symbols by kind and name.
     tzcBT_RemoveFromHash(&shader->symbalTable, input);
@@ -39,7 +46,7 @@ TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* input, uint32_t uniformKind)
     input->storageClass = uniformKind;
     input->addressSpace = NUR_ADDRSPACE_CONSTANT;
     input->qualifier = NUR_QUALIFIER_CONST;
-    // For uniforms, the flags from this one on have other meanings.
+    // It has no location any more, and the flags behind that one mean something else for uniforms.
     input->flags &= (NUR_SYMFLAG_MATCH_BY_LOCATION - 1) & ~NUR_SYMFLAG_NEEDS_EXPANSION;
     input->flags |= NUR_SYMFLAG_COMPILER_GEN;
     input->layoutFlags = 0;
@@ -55,9 +62,12 @@ void tzc::readAsNumber(NUR_Shader* shader, uint32_t nameId, uint32_t number) {
         ids, [&](uint32_t id) { return isNamed(symbolAt(shader, id), nameId); });
     if (found == ids.end()) return;
     const NUR_Symbol* input = symbolAt(shader, *found);
+    const auto replace = [&](NUR_Operand* operand) { replaceIfItReads(input, operand, number); };
     for (NUR_Inst* inst : AllInsts(shader)) {
-        if (inst->dest) replaceIfItReads(input, inst->dest, number);
-        for (NUR_Operand* source : AllSources(inst)) replaceIfItReads(input, source, number);
+        forEachOperand(inst, replace);
+        for (const NUR_PhiOperand& entry : phiValuesOf(inst)) {
+            if (entry.value) replace(entry.value);
+        }
     }
     NUR_IdList_DeleteByIndex(&shader->attributes, found - ids.begin());
 }

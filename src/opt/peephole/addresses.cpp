@@ -143,8 +143,8 @@ bool addsDistance(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
            });
 }
 
-// Whether the access could have the distance in its base. Nobody could tell from a register that
-// the buffer may change at any time.
+// Whether the access could have the distance in its base, which then is a register. That does not
+// say of a volatile buffer that it may change at any time.
 bool canTradeBase(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use, const NUR_Operand* base) {
     return isPlainAccess(use) && use.operand == use.inst->src[1] &&
            !isModifiedOrShifted(use.operand) && namesUniform(use.inst->src[0]) &&
@@ -179,7 +179,7 @@ TZC_ERR collectAccesses(TZC_PH_CONTEXT& context, NUR_Inst* sum, UseTable** outUs
 }
 
 // For one element an offset is as good, which accesses to other buffers can share. So a sum waits
-// until another element comes. Of each member context.members has
+// until another element comes. For each member context.members has
 //     no entry     before the first sum
 //     a sum        while it and all later ones wait, since they are for one element
 //     null         when another element has come: from then on nobody waits
@@ -190,7 +190,9 @@ TZC_ERR waitForOthers(TZC_PH_CONTEXT& context, const MemberKey& member, NUR_Inst
     *outWaits = !first || *first;
     if (!*outWaits) return TZC_OK;
     if (!first || sum->id - (*first)->id > kFarthest) return context.members.set(member, sum);
-    if (!comesBefore(*first, sum) || isSameElement(context, *first, sum)) return TZC_OK;
+    // From the loop below, that of another member, a sum comes here for a second time.
+    const bool hasWaited = !comesBefore(*first, sum);
+    if (hasWaited || isSameElement(context, *first, sum)) return TZC_OK;
     *outWaits = false;
     // All that have waited stand between the first one and this one. They have their turn now,
     // which may remove them. The recursion ends, since with the null this comes only once for a

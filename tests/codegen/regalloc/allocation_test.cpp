@@ -487,6 +487,7 @@ level 6
 vec4 in layout(location=0) v; ivec4 in flat layout(location=1) n; vec4 out layout(location=0) r;
 sampler2D[4] uniform layout(set=0 binding=0) textures; sampler2D global s; sampler2D global copy;
 image_2d[4] uniform layout(set=0 binding=1) pictures; image_2d global p; image_2d global q;
+sampler2D[3] global some; image_2d[2] global few;
 uvec4 global d; uint global word; ivec4 global i; int[3] global k; vec4 global t;
 function @main(void)() {
     AND_BITWISE i, n, 1
@@ -502,6 +503,18 @@ function @main(void)() {
         // Another register of the index's array changes in between.
         "LDARR s, textures, k[1]\nMOV k[0], 2\nTEXLD r, s, v.xy\nLDARR i.y, k, i.x\n"
         "I2F t.x, i.y\nADD r, r, t.x",
+        // Arrays whose elements were copied apart, one of them twice
+        "MOV s, sampler2D textures[2]\nMOV sampler2D some[1], s\n"
+        "MOV sampler2D some[0], sampler2D textures[1]\nLDARR s, some, i.x\nTEXLD r, s, v.xy",
+        "MOV p, image_2d pictures[2]\nMOV image_2d few[1], p\n"
+        "MOV image_2d few[0], image_2d pictures[1]\nLDARR q, few, i.x\n"
+        "IMG_LOAD r, q, ivec2(1, 0)",
+        // Nobody writes the first element, from which the indexes count.
+        "MOV sampler2D some[1], sampler2D textures[0]\n"
+        "MOV sampler2D some[2], sampler2D textures[1]\nLDARR s, some, 2\nTEXLD r, s, v.xy\n"
+        "ADD i, i, 1\nLDARR s, some, i.x\nTEXLD t, s, v.xy\nADD r, r, t",
+        "MOV image_2d few[1], image_2d pictures[0]\nLDARR d, few, 1\n"
+        "AND_BITWISE word, d.y, 1u\nI2F t.x, word\nADD r, v, t.x",
     };
     for (const std::string& code : cases) {
         for (const char* options : {"", kUnoptimised}) {

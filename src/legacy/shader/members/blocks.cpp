@@ -198,7 +198,8 @@ ztSTATUS ztSHADER_AddStorageBlock(ztSHADER* shader, const char* name,
     TZC_TRY(sl::makeRoom(shader->storageBlocks, shader->storageBlockArraySize, count));
     ztSTORAGE_BLOCK* block;
     TZC_TRY(sl::newRecord(ztSTORAGE_BLOCK_MAGIC, name, &block));
-    // The driver puts the block's size behind its address.
+    // The driver puts the block's size behind its address. Each element of an array of storage
+    // blocks has such a uniform of its own.
     TZC_TRY(
         addAddress(shader, block, count, ztTYPE_UINT_X2, 1, ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS));
     block->linkedIndex = -1;
