@@ -31,7 +31,7 @@ void mark(TZC_DG_NODE* node, TZC_DG_EDGE* cameBy) {
 struct Visitor {
     bool skip(TZC_DG_NODE*) { return false; }       // on meeting a node; true: go no further there
     void leave(TZC_DG_NODE*) {}                     // behind all that lies below the node
-    bool skipChild(TZC_DG_NODE*) { return false; }  // before an unmarked neighbour is met
+    bool skipChild(TZC_DG_NODE*) { return false; }  // before the walk goes on to a neighbour
     void backFrom(TZC_DG_NODE*) {}    // in the node above, when a neighbour is done or queued
     void meetMarked(TZC_DG_EDGE*) {}  // instead of going where the walk has been
 };

@@ -65,7 +65,7 @@ TZC_BEGIN_DECLS
 
 /* The enabled channels one after the other from x on, the last one repeated. */
 TZC_API uint32_t NUR_Enable_2_Swizzle(uint32_t enable);
-/* The enabled channels in their places; the others repeat a neighbour. */
+/* The enabled channels in their places; another reads the next enabled one, or else the last. */
 TZC_API uint32_t NUR_Enable_2_Swizzle_WShift(uint32_t enable);
 /* The swizzle that reads a vector of so many components; 0 when there is no such vector. */
 TZC_API uint32_t NUR_Swizzle_GenSwizzleByComponentCount(uint32_t componentCount);
@@ -80,7 +80,7 @@ TZC_API uint32_t NUR_Swizzle_Remap(uint32_t first, uint32_t second);
 /* The swizzle that turns first into second: a channel that already agrees stays, and x stands for
  * one that first does not read. */
 TZC_API uint32_t NUR_Swizzle_GetMapping(uint32_t first, uint32_t second);
-/* Puts what `from` reads into the channels that `to` names; later channels win. */
+/* Puts what `from` reads into the channels that `to` names; the last wins, and others stay. */
 TZC_API uint32_t NUR_Swizzle_Scatter(uint32_t to, uint32_t from);
 TZC_API uint32_t NUR_Swizzle_Broadcast(uint32_t swizzle, uint32_t channel);
 TZC_API uint32_t NUR_Swizzle_FromChannels(uint32_t x, uint32_t y, uint32_t z, uint32_t w);

@@ -10,7 +10,7 @@ using namespace tzc;
 
 namespace {
 
-// The kinds from the first to the last level query take the size of a texture's level. The first is
+// textureSize() and the level queries take the size of a texture's level. The first query is
 // textureGather() without offsets, the last texelFetch() of a multisample texture. Gathers with
 // offsets lie between them, and always need the size, to add an offset to the coordinate.
 // docs/libraries.md lists the kinds.

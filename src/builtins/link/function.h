@@ -10,7 +10,7 @@ ztSTATUS _ztSHADER_CopyLibFunction(ztSHADER* shader, ztSHADER* library, const ch
 // The shader's own function of that name, if it has one with code, whatever the library holds.
 ztSTATUS _ztSHADER_FindOrLinkLibFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                          ztFUNCTION** function);
-// Renames the functions of the source that have the name of one in the library. Call it before
+// Renames the shader's own functions that have the name of one in the library. Call it before
 // anything is linked from there.
 void _ztSHADER_FreeLibNames(ztSHADER* shader, const ztSHADER* library);
 

@@ -110,7 +110,7 @@ TZC_ERR collect(const TZC_LIB_LINK_CONTEXT& context, Vector<LinkRequest>& reques
     return TZC_OK;
 }
 
-// The texture read stays, at the place that the function gives.
+// The texture read stays, and takes its place from f(sampler, coordinate, out coordinate).
 TZC_ERR moveCoordinate(NUR_Inst* inst, NUR_Function* function, TZC_MM* mm) {
     NUR_Operand* coordinate = inst->src[1];
     Emitter code = Emitter::before(inst);

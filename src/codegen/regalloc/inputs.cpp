@@ -336,29 +336,31 @@ uint32_t setAside(TZC_RA_CONTEXT* ctx, uint32_t* next, uint32_t count) {
     return std::exchange(*next, *next + count);
 }
 
-// Gives each output that has no place a row of registers from `next` on: put(range, register).
-// Returns the register behind them.
+// Gives each output that has no place a row of registers from `next` on: put(range, register),
+// which binds or spills the range. Returns the register behind them. In dual-16 mode nobody asks
+// for this.
 template <class Put>
 uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Put put) {
-    constexpr uint32_t kWanted = TZC_LR_OUTPUT | TZC_LR_DEFINED;
+    constexpr uint32_t kWritten = TZC_LR_OUTPUT | TZC_LR_DEFINED;
     for (const uint32_t id : idsOf(ctx->shader->outputs)) {
         const NUR_Symbol* output = symbolAt(ctx->shader, id);
         const uint32_t first = firstRegOf(output);
         const uint32_t count = NUR_Symbol_GetVirRegCount(ctx->shader, output);
-        uint32_t place = NUR_NONE;
+        uint32_t row = NUR_NONE;
         for (uint32_t reg = first; reg < first + count; ++reg) {
             for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
                 TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
-                if ((lr->flags & (kWanted | TZC_LR_OF_ATTEMPT)) != kWanted) continue;
+                const bool hasPlace = lr->flags & TZC_LR_OF_ATTEMPT;
+                if (hasPlace || (lr->flags & kWritten) != kWritten) continue;
                 // The members of an array of structs are outputs each, and one range together.
-                const bool isInside =
-                    lr->firstReg >= first && lr->firstReg + lr->regCount <= first + count;
-                if (!isInside) {
+                const bool isShared =
+                    lr->firstReg < first || lr->firstReg + lr->regCount > first + count;
+                if (isShared) {
                     put(lr, std::exchange(next, next + lr->regCount));
-                    continue;
+                } else {
+                    if (row == NUR_NONE) row = std::exchange(next, next + count);
+                    put(lr, row + lr->firstReg - first);
                 }
-                if (place == NUR_NONE) place = std::exchange(next, next + count);
-                put(lr, place + lr->firstReg - first);
             }
         }
     }
@@ -430,6 +432,7 @@ bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
     *outColor = {};
     switch (input->nameId) {
         case NUR_NAME_GL_POSITION:
+        // These two are bits of a special register, and take up none of the others.
         case NUR_NAME_GL_FRONT_FACING:
         case NUR_NAME_GL_HELPER_INVOCATION:
             *outColor = fromRegister(0, 0);
@@ -509,10 +512,9 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
         ctx->samplePosReg = setAside(ctx, &next, shader->dual16Mode ? 2 : 1);
     }
     // These outputs take no part in the scan.
-    if (ctx->setsOutputsAside) {
-        shader->kind == NUR_SHADER_GEOMETRY ? reserveOutputRegs(ctx, &next)
-                                            : spillOutputs(ctx, &next);
-    } else if (ctx->placesFragColorsFirst) {
+    if (ctx->setsOutputsAside && shader->kind != NUR_SHADER_GEOMETRY) {
+        spillOutputs(ctx, &next);
+    } else if (ctx->setsOutputsAside || ctx->placesFragColorsFirst) {
         reserveOutputRegs(ctx, &next);
     }
     usage.highestReg = std::max(next, 1u) - 1;

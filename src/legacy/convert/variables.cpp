@@ -88,7 +88,9 @@ TZC_ERR typeOfVariable(Conversion& c, const ztVARIABLE* variable, uint32_t* outT
                                    : translateType(variable->type, outTypeId));
     const uint32_t partTypeId = *outTypeId;
     const int32_t length = _tzcConv_FoldCLArrayIntoVector(c, variable, outTypeId);
-    if (length > 1 || variable->arrayDimCount > (*outTypeId != partTypeId))
+    // An array of one element is still an array, unless its dimension was that of the parts.
+    const int32_t foldedDimCount = *outTypeId != partTypeId;
+    if (length > 1 || variable->arrayDimCount > foldedDimCount)
         TZC_TRY(NUR_Shader_AddArrayType(c.nur, *outTypeId, std::max(length, 1), 0, outTypeId));
     // An array of pointers is still something to index.
     if (!(variable->flags & ztVARIABLE_FLAG_POINTER) || length > 1) return TZC_OK;
@@ -133,12 +135,16 @@ TZC_ERR _tzcConv_ConvertLocalVariable(Conversion& c, const Declaration& declared
     return err;
 }
 
-// The function in whose range of temps the variable lies, or null.
-const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared) {
+// The function whose name stands before that of a variable of the shader, or null: the one that
+// declares it, or else the one in whose range of temps it lies.
+const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared,
+                            const NUR_Function* declarer) {
+    if (sl::isBuiltin(declared.variable)) return nullptr;
+    if (declarer) return declarer;
     const NUR_Function* user = c.temps[declared.temps.first].user;
     const bool isInRange = user && declared.temps.first - static_cast<uint32_t>(user->firstTemp) <
                                        static_cast<uint32_t>(user->tempCount);
-    return isInRange && user != c.main && !sl::isBuiltin(declared.variable) ? user : nullptr;
+    return isInRange && user != c.main ? user : nullptr;
 }
 
 // Each kernel of a program declares the shared temps anew, and the first declaration serves all.
@@ -200,17 +206,17 @@ TZC_ERR bindLeaves(Conversion& c, const Declaration& declared, const NUR_Symbol*
     return TZC_OK;
 }
 
-TZC_ERR declare(Conversion& c, const Declaration& declared, NUR_Function* scope) {
+// The declarer is the function whose variable it is, or null.
+TZC_ERR declare(Conversion& c, const Declaration& declared, NUR_Function* declarer) {
     NUR_Symbol* symbol = nullptr;
-    const bool isOwn = scope && !(declared.variable->flags & ztVARIABLE_FLAG_STATIC) &&
-                       isNamedOnlyIn(c, declared.temps, scope);
+    const bool isOwn = declarer && !(declared.variable->flags & ztVARIABLE_FLAG_STATIC) &&
+                       isNamedOnlyIn(c, declared.temps, declarer);
     // The code of the main kernel is that of main, which could not name the kernel's locals.
-    if (isOwn && !(scope->flags & NUR_FUNCFLAG_MAIN_KERNEL)) {
-        TZC_TRY(_tzcConv_ConvertLocalVariable(c, declared, scope, &symbol));
+    if (isOwn && !(declarer->flags & NUR_FUNCFLAG_MAIN_KERNEL)) {
+        TZC_TRY(_tzcConv_ConvertLocalVariable(c, declared, declarer, &symbol));
     } else {
-        const bool isScoped = scope && !sl::isBuiltin(declared.variable);
-        TZC_TRY(_tzcConv_ConvertGlobalVariable(c, declared, isScoped ? scope : scopeOf(c, declared),
-                                               &symbol));
+        TZC_TRY(
+            _tzcConv_ConvertGlobalVariable(c, declared, scopeOf(c, declared, declarer), &symbol));
     }
     if (!symbol) return TZC_OK;
     describe(symbol, declared.variable);
@@ -265,7 +271,7 @@ bool takeTempsOfType(const Conversion& c, Declaration& declared) {
 //     another array of structures                           an array of float4, through which an
 //                                                           index can run
 //     another structure                                     what its members become
-TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* scope) {
+TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* declarer) {
     if (variable->flags & (ztVARIABLE_FLAG_OUTPUT | ztVARIABLE_FLAG_UNUSED) ||
         _tzcConv_GetVariableFirstTemp(c.shader, variable) == ztNO_TEMP)
         return TZC_OK;
@@ -278,22 +284,22 @@ TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function*
             (temps.size() == 1 && c.temps[temps.first].isArgument))
             return TZC_OK;
         TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
-        return declare(c, declared, scope);
+        return declare(c, declared, declarer);
     }
     if (!temps.size() || temps.end > c.temps.size()) return TZC_OK;
     // Each register of an argument is a parameter, unless an index may run through them.
     if (isFree(c, temps) && (variable->arrayLength > 1 || !c.temps[temps.first].isArgument)) {
         TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
-        if (takeTempsOfType(c, declared)) return declare(c, declared, scope);
+        if (takeTempsOfType(c, declared)) return declare(c, declared, declarer);
     }
     if (variable->arrayLength > 1) {
         if (c.registers[temps.first]) return TZC_OK;
         TZC_TRY(
             NUR_Shader_AddArrayType(c.nur, NUR_TYPE_FLOAT_X4, temps.size(), 0, &declared.typeId));
-        return declare(c, declared, scope);
+        return declare(c, declared, declarer);
     }
     for (const ztVARIABLE* member : childrenOf(c.shader, variable))
-        TZC_TRY(convertVariable(c, member, scope));
+        TZC_TRY(convertVariable(c, member, declarer));
     return TZC_OK;
 }
 
@@ -315,9 +321,9 @@ int32_t _tzcConv_FoldCLArrayIntoVector(const Conversion& c, const ztVARIABLE* va
 }
 
 TZC_ERR convertVariables(Conversion& c) {
-    const auto convertAll = [&](Members<ztVARIABLE> variables, NUR_Function* scope) {
+    const auto convertAll = [&](Members<ztVARIABLE> variables, NUR_Function* declarer) {
         for (const ztVARIABLE* variable : variables)
-            if (variable->parent == -1) TZC_TRY(convertVariable(c, variable, scope));
+            if (variable->parent == -1) TZC_TRY(convertVariable(c, variable, declarer));
         return TZC_OK;
     };
     // Functions come first, and so keep the temps that the shader's variables name as well. What a

@@ -265,7 +265,7 @@ TEST(ConvertFromNur, AVectorOfLongConstantsIsPutTogetherInTemps) {
 TEST(ConvertFromNur, ElementsAreThoseThatTheIndicesName) {
     useOlderChip("es3");
     for (const bool isWrite : {false, true})
-        for (uint32_t round = 0; round < 12; ++round) {
+        for (uint32_t round = 0; round < 16; ++round) {
             const LegacyShaderPtr shader = parseLegacy(kHead + R"(
                 variable float4 a[4] = t10
                 MOV t10, table[0]
@@ -285,18 +285,21 @@ TEST(ConvertFromNur, ElementsAreThoseThatTheIndicesName) {
                                        ? NUR_Shader_FindSymbolByName(nur, NUR_SYM_UNIFORM, "table")
                                        : reg(10).symbol(),
                                    NUR_TYPE_FLOAT_X4);
+            NUR_Inst* last = tzc::firstInst(nur->mainFunction);
+            while (last->next) last = last->next;
+            tzc::Emitter code = tzc::Emitter::after(last);
+            const uint32_t numbers[] = {0, 0, 0x40000000, 0};
             const std::pair<tzc::Value, tzc::Value> places[] = {
                 {array, 2},
                 {array, 1.0f},
+                {array, code.constant(NUR_TYPE_FLOAT_X4, numbers).z()},
+                {array.element(1), tzc::Value(-1.0f).negated()},
                 {array.element(1), integer.y()},
                 {array.element(1), number.z()},
                 {array.indexedBy(integer.x()), integer.y()},
                 {array.indexedBy(integer.x()), number.z()},
             };
             const auto& [base, index] = places[round / 2];
-            NUR_Inst* last = tzc::firstInst(nur->mainFunction);
-            while (last->next) last = last->next;
-            tzc::Emitter code = tzc::Emitter::after(last);
             if (isWrite) {
                 code.into(base).op(NUR_OP_STARR, {index, result.swizzled("wzyx")});
                 code.into(result).add(reg(10), reg(11));

@@ -246,8 +246,9 @@ sl::Source BackWriter::_tzcConvBack_GetIndexRegister(const NUR_Operand* operand,
     }
     if (index && isDefined(index)) given = _tzcConvBack_AddSource(index).x();
     if (given.isConstant()) {
-        *offset += sl::isFloat(given.format) ? static_cast<int16_t>(index->immediateFloat)
-                                             : static_cast<int32_t>(given.bits());
+        *offset += sl::isFloat(given.format)
+                       ? static_cast<int16_t>(std::bit_cast<float>(given.bits()))
+                       : static_cast<int32_t>(given.bits());
         return own;
     }
     // The allocator writes the index of an array access into the operand as well.
@@ -348,10 +349,12 @@ sl::Source BackWriter::inConstant(const NUR_Operand* operand) {
         for (uint32_t component = 0; component < 4; ++component)
             if (left >> component & 1 && valueOf(component) == bits) enable |= 1u << component;
         const sl::Source value = immediate(bits, format);
-        if (!vector.enable && enable == left) return value;
-        if (!nur->isUniformsAllocated && !nur->isRegsAllocated && !sl::isLong(format))
-            return inNewUniform(operand, constant);
-        if (!vector.enable) vector = _tzcConvBack_NewTemp(sl::target(0, left, format));
+        if (!vector.enable) {
+            if (enable == left) return value;
+            if (!nur->isUniformsAllocated && !nur->isRegsAllocated && !sl::isLong(format))
+                return inNewUniform(operand, constant);
+            vector = _tzcConvBack_NewTemp(sl::target(0, left, format));
+        }
         _tzcConvBack_AddOpcode(ztSL_MOV, vector.only(enable), value);
         left &= ~enable;
     }
