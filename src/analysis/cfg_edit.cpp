@@ -60,9 +60,10 @@ TZC_ERR changeConditional(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTarget,
                           TZC_BASIC_BLOCK* newFallThrough) {
     TZC_BASIC_BLOCK* target = successorOfKind(block, TZC_EDGE_TRUE);
     TZC_BASIC_BLOCK* fallThrough = successorOfKind(block, TZC_EDGE_FALSE);
-    // A block that got its conditional jump since still has the edge to the next one.
+    // Where the jump has just been added, the edge to the next block is still that of a block
+    // without one.
     if (!fallThrough) fallThrough = successorOfKind(block, TZC_EDGE_ALWAYS);
-    // Both ways led to the next block, along one edge.
+    // One edge stood for both ways, since both led to the next block.
     if (!fallThrough && target) fallThrough = tzcCFG_GetNextBBByInstOrder(block);
 
     if (newTarget) {
@@ -75,8 +76,8 @@ TZC_ERR changeConditional(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTarget,
     if (fallThrough) {
         TZC_TRY(tzcCFG_AddEdge(block->cfg, block, fallThrough, TZC_EDGE_FALSE));
     }
-    if (target) return tzcCFG_AddEdge(block->cfg, block, target, TZC_EDGE_TRUE);
-    return TZC_OK;
+    // Last, since an edge that stands for both ways is marked as that of the jump.
+    return target ? tzcCFG_AddEdge(block->cfg, block, target, TZC_EDGE_TRUE) : TZC_OK;
 }
 
 // ---- new code
@@ -174,7 +175,7 @@ TZC_ERR tzcCFG_ChangeBBSuccessors(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTa
     if (last && isConditionalJump(last)) {
         return changeConditional(block, newTarget, newFallThrough);
     }
-    // An unconditional jump has one successor, which the caller may give as either of the two.
+    // Any other block has one successor, which the caller may give as either of the two.
     TZC_BASIC_BLOCK* successor = newTarget ? newTarget : newFallThrough;
     if (last && last->opcode == NUR_OP_JMP) {
         if (successor == tzcCFG_GetNextBBByInstOrder(block)) {

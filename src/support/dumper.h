@@ -17,6 +17,7 @@ void tzcDumper_DumpBuffer(TZC_DUMPER* dumper);
 // One string straight to the file, or to the console when `file` is null.
 void tzcDumper_PrintString(void* os, void* file, const char* text);
 
+// status.cpp
 ztSTATUS tzcERR_ErrToStatus(TZC_ERR code);
 TZC_ERR tzcERR_StatusToErr(ztSTATUS status);
 

@@ -49,6 +49,7 @@ TEST(Constants, Folding) {
              "MOV oi.xy, (-1 5); MOV oi.z, 1; MOV oi.w, 3"},
             {"RSHIFT char k.x, char 100, char 9; MOV oi.x, k.x"},
             {"RSHIFT on, -8, 1"},
+            {"ABS on, -5; ABS oi, 3000000000u", "MOV on, 5u; MOV oi, -1294967296"},
             {"ABS on, 3000000000u; CMP.ne oi, 1, 2, i", "MOV on, 3000000000u; CMP.ne oi, 1, 2, i"},
             {"CONVERT on, true; CONVERT char k.x, 300.0; MOV oi.x, k.x"},
             {"ADD o, 1.0, 2; NEG p, 5"},

@@ -105,6 +105,24 @@ TEST(Inliner, CopiesShareOnlyWhatOneRunHandsToTheNext) {
     EXPECT_EQ(written[NUR_OP_ADD].size(), 2u) << codeOf(shader.get());
 }
 
+// Here that write is the first instruction of all.
+TEST(Inliner, CopiesShareNothingThatEachRunWritesFirst) {
+    const ShaderPtr shader = smallShader(
+        "MOV temp(40), a; CALL @f; MOV o, temp(41); MOV temp(40), b; CALL @f; MOV p, temp(41)",
+        R"(
+    function @f(void)(vec4 inparm x ==> temp(40), vec4 outparm r ==> temp(41)) {
+        MAX t, x, 1.0
+        MUL r, t, t
+        RET
+    })",
+        4);
+    ASSERT_EQ(judge(shader.get(), {kPass}), "");
+    std::set<const NUR_Symbol*> written;
+    for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+        if (inst->opcode == NUR_OP_MAX) written.insert(inst->dest->symbol);
+    EXPECT_EQ(written.size(), 2u) << codeOf(shader.get());
+}
+
 // A jump may lead into a loop behind a write, which the rounds then do without: straight, or by way
 // of code below the loop.
 TEST(Inliner, CopiesShareWhatALoopReadsThatIsEnteredBehindAWrite) {

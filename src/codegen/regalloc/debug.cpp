@@ -105,15 +105,16 @@ void mapRegisters(const TZC_RA_CONTEXT* ctx) {
         // end, so holdPlaces() will put the true one.
         constexpr uint16_t kSomeEnd = UINT16_MAX, kNotYetThere = 0;
         const uint16_t endPc = isDelivered(ctx->shader, lr) ? kSomeEnd : kNotYetThere;
-        for (uint32_t i = 0, end; i < lr.regCount; i = end + 1) {
-            for (end = i; end < lr.regCount && hasValuesOf(ctx, lr, lr.firstReg + end);) ++end;
-            if (end > i)
-                tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
-                                     {.isRegister = 1,
-                                      .regFirst = narrow(shown + i),
-                                      .regLast = narrow(shown + end - 1),
-                                      .channelMask = narrow(lr.channelMask)},
-                                     {.endPc = endPc, .place = placeOf(ctx, lr, i)});
+        for (uint32_t first = 0, end; first < lr.regCount; first = end + 1) {
+            end = first;
+            while (end < lr.regCount && hasValuesOf(ctx, lr, lr.firstReg + end)) ++end;
+            if (end == first) continue;
+            tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
+                                 {.isRegister = 1,
+                                  .regFirst = narrow(shown + first),
+                                  .regLast = narrow(shown + end - 1),
+                                  .channelMask = narrow(lr.channelMask)},
+                                 {.endPc = endPc, .place = placeOf(ctx, lr, first)});
         }
     }
 }
@@ -183,16 +184,24 @@ void mapBlocks(NUR_Shader* shader) {
 }  // namespace
 
 // A debugger's place has 16 bits for an offset, so it may not reach the end of the spill memory.
-// There go the values that no debugger asks for, and in front of them arrays and matrices.
+// That is filled from there on: first with what no debugger asks for, then with arrays and
+// matrices.
 TZC_ERR tzcRA_PlaceVariablesFirst(TZC_RA_CONTEXT* ctx) {
     uint32_t end = ctx->nextSpillOffset;
     if (end <= UINT16_MAX) return TZC_OK;
-    Vector<uint8_t> ranks(ctx->mm);
-    for (const TZC_RA_LR& lr : ctx->ranges)
-        TZC_TRY(ranks.push(!isDebugged(ctx->shader, lr.firstReg) ? 0 : lr.regCount > 1 ? 1 : 2));
-    for (const uint8_t rank : {0, 1, 2})
+    enum Kind : uint8_t {
+        kUnseen,
+        kSeveralRegisters,
+        kOneRegister
+    };
+    Vector<Kind> kinds(ctx->mm);
+    for (const TZC_RA_LR& lr : ctx->ranges) {
+        const Kind kindIfSeen = lr.regCount > 1 ? kSeveralRegisters : kOneRegister;
+        TZC_TRY(kinds.push(isDebugged(ctx->shader, lr.firstReg) ? kindIfSeen : kUnseen));
+    }
+    for (const Kind kind : {kUnseen, kSeveralRegisters, kOneRegister})
         for (TZC_RA_LR& lr : ctx->ranges)
-            if (lr.master == lr.index && isSpilled(&lr) && ranks[lr.index] == rank)
+            if (lr.master == lr.index && isSpilled(&lr) && kinds[lr.index] == kind)
                 lr.spillOffset = end -= kSpilledRegSize * lr.regCount;
     return TZC_OK;
 }

@@ -123,9 +123,8 @@ bool touchesRegister(const NUR_Operand* operand) {
 }
 
 uint32_t channelsOf(const NUR_Inst* inst, const NUR_Operand* operand) {
-    if (isVision(inst) || inst->opcode == NUR_OP_SWIZZLE) {
-        return NUR_ENABLE_XYZW;
-    }
+    // These choose the bytes that they read and write by other means than channels.
+    if (isVision(inst) || inst->opcode == NUR_OP_SWIZZLE) return NUR_ENABLE_XYZW;
     return operand->isDest ? operand->swizzle
                            : NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
 }
@@ -142,9 +141,9 @@ Footprint virtualFootprint(NUR_Inst* inst, NUR_Operand* operand) {
         return {kMemoryCount + firstRegOf(operand->symbol) + offset, 1, channels};
     }
     const uint32_t first = firstRegOf(variable);
-    const uint32_t count = variable->endVirReg > first
-                               ? variable->endVirReg - first
-                               : NUR_Symbol_GetVirRegCount(shaderOf(variable), variable);
+    const bool isEndKnown = variable->endVirReg > first;
+    const uint32_t count = isEndKnown ? variable->endVirReg - first
+                                      : NUR_Symbol_GetVirRegCount(shaderOf(variable), variable);
     return {kMemoryCount + first, count, channels};
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "config/patch_ids.h"
+#include "legacy/shader/members/variables.h"
 
 using namespace tzc;
 using namespace tzc::tree;
@@ -18,7 +19,6 @@ bool hasStorage(const ztVARIABLE* variable) {
            variable->tempIndex != ztNO_TEMP;
 }
 
-// The elements of an array all name its first temp, unless the front end gave each its own.
 ztLINKTREE_OUTPUT outputEntry(const ztSHADER* shader, uint32_t position) {
     ztLINKTREE_OUTPUT entry{};
     entry.tempIndex = entry.attributeIndex = -1;
@@ -29,10 +29,7 @@ ztLINKTREE_OUTPUT outputEntry(const ztSHADER* shader, uint32_t position) {
             [](const ztOUTPUT* other) { return sl::isBuiltin(other, ztBUILTIN_POSITION); });
     if (!output || output->tempIndex == ztNO_TEMP) return entry;
     entry.tempCount = std::max<uint32_t>(sl::typeInfoOf(output).rows, 1);
-    const ztOUTPUT* first = outputsOf(shader).at(int64_t{position} - output->arrayIndex);
-    const uint32_t element =
-        first && first->tempIndex == output->tempIndex ? output->arrayIndex : 0;
-    entry.tempIndex = output->tempIndex + element * entry.tempCount;
+    entry.tempIndex = sl::firstTempOf(shader, output);
     return entry;
 }
 

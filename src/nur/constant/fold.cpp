@@ -230,6 +230,7 @@ uint32_t NUR_Inst_IsConstArith(const NUR_Inst* inst) {
         return 0;
     }
     if (!inst->dest || inst->srcCount != 2 || !keepsMeaningInMove(inst->dest)) return 0;
+    // Halves are calculated as floats, whose bits are others.
     const auto canCalculate = [](uint32_t componentTypeId) {
         return componentTypeId != NUR_TYPE_UNKNOWN && componentTypeId != NUR_TYPE_HALF;
     };

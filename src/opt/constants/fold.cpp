@@ -113,6 +113,7 @@ Result foldHighestBit(const Operation& op) {
 // What the sources and the result must be.
 enum class Domain {
     kAny,
+    kBits,   // no halves, which are held as floats and not by their own bits
     kAlike,  // all floats or all integers
     kFloats,
     kIntegers,
@@ -144,7 +145,7 @@ constexpr Folding kFoldings[] = {
     {NUR_OP_I2F, 1, Domain::kAny, foldConversion},
     {NUR_OP_F2I, 1, Domain::kAny, foldConversion},
     {NUR_OP_ABS, 1, Domain::kAlike,
-     [](const Operation& op) { return Result(absolute(op.a.bits, op.typeId)); }},
+     [](const Operation& op) { return Result(absolute(op.a.bits, op.a.typeId)); }},
     {NUR_OP_NEG, 1, Domain::kAlike,
      [](const Operation& op) { return Result(negated(op.a.bits, op.typeId)); }},
     {NUR_OP_FLOOR, 1, Domain::kFloats, foldFunction<::floor>},
@@ -160,10 +161,10 @@ constexpr Folding kFoldings[] = {
     {NUR_OP_MOD, 2, Domain::kAlike, foldRemainder},
     {NUR_OP_REM, 2, Domain::kAlike, foldRemainder},
     {NUR_OP_MULHI, 2, Domain::kIntegers, foldHighProduct},
-    {NUR_OP_AND_BITWISE, 2, Domain::kAny, foldBinary},
-    {NUR_OP_OR_BITWISE, 2, Domain::kAny, foldBinary},
-    {NUR_OP_XOR_BITWISE, 2, Domain::kAny, foldBinary},
-    {NUR_OP_NOT_BITWISE, 1, Domain::kAny, [](const Operation& op) { return Result(~op.a.bits); }},
+    {NUR_OP_AND_BITWISE, 2, Domain::kBits, foldBinary},
+    {NUR_OP_OR_BITWISE, 2, Domain::kBits, foldBinary},
+    {NUR_OP_XOR_BITWISE, 2, Domain::kBits, foldBinary},
+    {NUR_OP_NOT_BITWISE, 1, Domain::kBits, [](const Operation& op) { return Result(~op.a.bits); }},
     {NUR_OP_LSHIFT, 2, Domain::kIntegers, foldShift},
     {NUR_OP_RSHIFT, 2, Domain::kIntegers, foldShift},
     {NUR_OP_LOGICAL_NOT, 1, Domain::kIntegers,
@@ -186,18 +187,25 @@ const Folding* foldingOf(uint32_t opcode) {
 }
 
 bool isIn(Domain domain, const Operation& op) {
-    // These take any type but a half, which is held as a float and not by its own bits.
-    const bool isBitwise = op.opcode >= NUR_OP_AND_BITWISE && op.opcode <= NUR_OP_NOT_BITWISE;
-    if (isBitwise)
-        return op.typeId != NUR_TYPE_HALF && op.a.typeId != NUR_TYPE_HALF &&
-               op.b.typeId != NUR_TYPE_HALF;
     const bool areAlike =
         areSameClass(op.typeId, op.a.typeId) && areSameClass(op.typeId, op.b.typeId);
-    return domain == Domain::kAny ||
-           (areAlike &&
-            (domain == Domain::kAlike || isFloatType(op.typeId) == (domain == Domain::kFloats)));
+    switch (domain) {
+        case Domain::kAny:
+            return true;
+        case Domain::kBits:
+            return op.typeId != NUR_TYPE_HALF && op.a.typeId != NUR_TYPE_HALF &&
+                   op.b.typeId != NUR_TYPE_HALF;
+        case Domain::kAlike:
+            return areAlike;
+        case Domain::kFloats:
+            return areAlike && isFloatType(op.typeId);
+        case Domain::kIntegers:
+            return areAlike && !isFloatType(op.typeId);
+    }
+    return false;
 }
 
+// A selection picks a source. COMPARE, SET and CMP give 0 where the condition fails.
 Result foldConditional(const NUR_Inst* inst, uint32_t typeId,
                        std::span<const MaybeConstant, 3> sources) {
     const std::optional<bool> holds = foldCondition(inst, sources);

@@ -50,7 +50,7 @@ bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Operand* use) {
 // Whether the reader can still be encoded. At the machine level, each immediate has been found to
 // fit into its instruction, with the type that it has there.
 bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
-    // Below it an immediate is the same number with a sign and without.
+    // An immediate without this bit is the same number with a sign and without.
     constexpr uint32_t kSignBit = 1u << (kMcImmediateBits - 1);
     if (cpp.shader->level < NUR_LEVEL_LOW_LOWERED) return true;
     const NUR_Operand* original = f.original;

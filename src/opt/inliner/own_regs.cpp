@@ -74,11 +74,11 @@ void OwnRegs::look(const NUR_Function* function, const HiddenRegs& hidden, NUR_I
         reg.function = function;
         return &reg;
     };
+    const auto isWritten = [&](const Reg& reg, uint32_t channel) {
+        return nurEnableHas(reg.written, channel) && !isSkipped(reg.writtenAt[channel]);
+    };
     const auto read = [&](Reg& reg, uint32_t channels) {
-        for (const uint32_t channel : Channels(channels)) {
-            const uint32_t place = reg.writtenAt[channel];
-            reg.isShared |= !place || isSkipped(place);
-        }
+        for (const uint32_t channel : Channels(channels)) reg.isShared |= !isWritten(reg, channel);
     };
     forEachSource(inst, [&](NUR_Operand* source) {
         if (Reg* reg = recordOf(source)) read(*reg, channelsRead(inst, source));
@@ -86,10 +86,9 @@ void OwnRegs::look(const NUR_Function* function, const HiddenRegs& hidden, NUR_I
     Reg* reg = inst->dest ? recordOf(inst->dest) : nullptr;
     if (!reg) return;
     if (NUR_Inst_IsPartialDestWrite(inst)) read(*reg, inst->dest->swizzle);
-    for (const uint32_t channel : Channels(inst->dest->swizzle)) {
-        uint32_t& place = reg->writtenAt[channel];
-        if (!place || isSkipped(place)) place = inst->id;
-    }
+    for (const uint32_t channel : Channels(inst->dest->swizzle))
+        if (!isWritten(*reg, channel)) reg->writtenAt[channel] = inst->id;
+    reg->written |= inst->dest->swizzle;
 }
 
 TZC_ERR OwnRegs::find(NUR_Shader* shader) {

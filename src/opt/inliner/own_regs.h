@@ -21,7 +21,8 @@ class OwnRegs {
     struct Reg {
         const NUR_Function* function;           // the only one that names it
         bool isShared;                          // by several functions, or by two runs of one
-        uint32_t writtenAt[NUR_CHANNEL_COUNT];  // the id of a write that all ways pass; 0 for none
+        uint8_t written;                        // the channels with an id in writtenAt
+        uint32_t writtenAt[NUR_CHANNEL_COUNT];  // that of a write which all ways pass
     };
     // What a jump passes over on its way down.
     struct Gap {

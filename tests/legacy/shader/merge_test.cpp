@@ -9,6 +9,7 @@
 #include "bed/chip.h"
 #include "bed/legacy/checker.h"
 #include "bed/legacy/eval.h"
+#include "bed/legacy/program.h"
 #include "bed/legacy/random.h"
 #include "bed/results.h"
 #include "bed/seeds.h"
@@ -195,6 +196,56 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
         for (const ztUNIFORM* uniform : uniformsOf(merge.result))
             for (int32_t i = 0; sl::isSampler(uniform) && i < uniform->arrayLength; ++i)
                 EXPECT_TRUE(samplers.insert(uniform->physical + i).second) << uniform->name;
+    }
+}
+
+// As ztSHADER_AddOutput leaves them: all elements name the temp of the first.
+TEST(MergeShader, AnOutputArrayKeepsAllElements) {
+    const std::string head = "attribute float4 color\noutput float4 o[3] = t1\n";
+    const Merge merge({"fragment flags(0x800000)\n" + head +
+                           "function f()\nMOV t1, color\nMOV t2, color\nMOV t3, color\nCALL f",
+                       "fragment\noutput float4 o[3] = t5\nfunction f() {\nADD t6, t6, t6\n"
+                       "MOV t7, 2.0\nRET\n}"},
+                      [](ztSHADER& last) {
+                          for (ztOUTPUT* output : outputsOf(&last)) output->tempIndex = 5;
+                      });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const LegacyShaderPtr whole =
+        parseLegacy("fragment\n" + head + "MOV t1, color\nADD t2, color, color\nMOV t3, 2.0");
+    EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
+}
+
+// Without a size each object has the one that it needs.
+TEST(MergeShader, AnInputHasTheLengthThatAnyObjectNeeds) {
+    const Merge merge = {
+        "vertex flags(0x800000)\nattribute float4 v[2]\noutput float4 o = t2\n"
+        "function f(out t3)\nCALL f\nADD t2, v[1], t3",
+        "vertex\nattribute float4 v[4]\nfunction f(out t6) {\nMOV t6, v[3]\nRET\n}"};
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const LegacyShaderPtr whole =
+        parseLegacy("vertex\nattribute float4 v[4]\noutput float4 o = t1\nADD t1, v[1], v[3]");
+    EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
+}
+
+// For older chips an output has the number of its record for a location, and so has `a` that of
+// `c`.
+TEST(MergeShader, OutputsOfSeveralObjectsReachTheNextStage) {
+    const auto build = [](LegacyProgram& program) {
+        LegacyShaderPtr main = parseLegacy(
+            "vertex flags(0x800000)\nattribute float4 v\noutput float4 gl_Position = t1\n"
+            "output float4 a = t2\nfunction f()\nMOV t1, v\nMOV t2, v.w\nCALL f");
+        const LegacyShaderPtr object = parseLegacy(
+            "vertex\nattribute float4 v\noutput float4 b = t1\noutput float4 c[2] = t2\n"
+            "function f() {\nMOV t1, v.y\nMOV t2, v.z\nMOV t3, v.x\nRET\n}");
+        ztSHADER *all[] = {main.get(), object.get()}, *merged;
+        require(ztSHADER_MergeShader(2, all, &merged));
+        program.add(std::move(main));
+        program.add(
+            parseLegacy("fragment\nattribute float4 a\nattribute float4 b\nattribute float4 c[2]\n"
+                        "output float4 o = t1\nMUL t2, a, b\nMUL t3, c[0], c[1]\nADD t1, t2, t3"));
+    };
+    for (const uint32_t level : {0, 1, 2}) {
+        EXPECT_EQ(legacyLinksRight(build, {.level = level}), "") << level;
     }
 }
 

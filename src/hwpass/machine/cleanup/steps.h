@@ -5,11 +5,13 @@
 
 namespace tzc {
 
-// LDARR and STARR become indexed operands, as they do in register allocation when there is one.
+// For code that gets no registers here: LDARR and STARR become indexed operands, as register
+// allocation would make them.
 TZC_ERR replaceArrayAccesses(TZC_PASS_WORKER* worker);
 // The casts around vision instructions go into these, or become moves.
 TZC_ERR mergeVisionCasts(TZC_PASS_WORKER* worker);
-// An instruction that the chip takes for one on integers leaves its saturation to a move.
+// Some instructions have the type of what they read or compare. Where that is an integer, the chip
+// does not saturate the float that they give, and a move does it.
 TZC_ERR separateSaturations(TZC_PASS_WORKER* worker);
 // Copies the sources that a vision instruction cannot read where they are.
 TZC_ERR fitVisionSources(TZC_PASS_WORKER* worker);

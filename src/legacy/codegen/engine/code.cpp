@@ -70,12 +70,11 @@ ztCODEGEN_FUNCTION* Generator::entryOf(const ztFUNCTION* function) const {
     const auto positionIn = [](auto* array, uint32_t count, auto* wanted) {
         return std::find(array, array + count, wanted) - array;
     };
-    const ztKERNEL_FUNCTION* kernel = sl::asKernel(function);
-    return &codegen_->functions[1 + (kernel ? shader->functionCount +
-                                                  positionIn(shader->kernelFunctions,
-                                                             shader->kernelFunctionCount, kernel)
-                                            : positionIn(shader->functions, shader->functionCount,
-                                                         function))];
+    const std::span functions = codegen_->functions.subspan(1);
+    if (const ztKERNEL_FUNCTION* kernel = sl::asKernel(function))
+        return &functions[shader->functionCount +
+                          positionIn(shader->kernelFunctions, shader->kernelFunctionCount, kernel)];
+    return &functions[positionIn(shader->functions, shader->functionCount, function)];
 }
 
 // Nothing is known of the instruction that ran before.
@@ -118,7 +117,8 @@ ztSTATUS Generator::generateCallee(uint32_t call) {
     return ztSTATUS_LIMIT_EXCEEDED;
 }
 
-// There is nothing to return to, and the epilogues must run.
+// There is nothing to return to, and the epilogues must run: they do by themselves if no more of
+// main's code comes in between.
 ztSTATUS Generator::returnFromMain(uint32_t index) {
     do ++index;
     while (index < tree_->codeCount &&
@@ -156,7 +156,8 @@ ztSTATUS Generator::generateAt(uint32_t index, uint32_t* count) {
     return ztSTATUS_OK;
 }
 
-// A function that is left by its end, or by a jump, returns too.
+// A function that is left by its end, or by a jump there, returns too. So a label behind the last
+// RET, which has reset lastEmitted, wants another one.
 ztSTATUS Generator::closeFunction() {
     ztCODEGEN_FUNCTION* entry = codegen_->currentFunction;
     const uint32_t size = entry->code.insts.size();
@@ -207,7 +208,7 @@ ztSTATUS resolveBranches(const ztCODEGEN* codegen, ztCODEGEN_FUNCTION& entry) {
             target = codegen->instructionMap[branch.target];
         if (!target.function) return ztSTATUS_INVALID_INDEX;
         const uint32_t pc = target.function->startPC + target.pc;
-        // The field of the target has the bits of the dual-16 threads in it.
+        // In dual-16 code two bits of that field name the threads, so a source has the target.
         if (codegen->isDual16)
             _ztCG_SetImmediateSource(entry.code.insts[branch.position], 2, {ztSL_UINT, pc});
         else

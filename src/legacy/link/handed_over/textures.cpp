@@ -24,6 +24,7 @@ uint32_t typeIdOf(const ztUNIFORM* sampler) {
 uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModified) {
     const uint32_t typeId = typeIdOf(sampler);
     const uint32_t flags = typeFlagsOf(typeId);
+    // The types of rectangle textures carry the flag of arrays, but have no layers.
     const bool isRectangle =
         typeId >= NUR_TYPE_SAMPLER_2D_RECT && typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
     uint32_t count = flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE) ? 3
@@ -39,13 +40,14 @@ uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModif
     return std::min(count, 4u);
 }
 
-// A vector that is read whole repeats its last component in the rest. One component may be meant
-// for all.
+// Whether the load reads a component that is not given, or a vector as it is, which only repeats
+// its last component in the rest. A single one may be meant for all.
 bool isTooShort(uint32_t swizzle, uint32_t given, uint32_t needed) {
     const uint32_t count = std::popcount(given);
     if (count >= needed) return false;
-    return sl::componentsRead(swizzle, sl::firstComponents(needed)) & ~given ||
-           (count > 1 && swizzle == ztSL_ConvertEnable2Swizzle(given));
+    const bool readsMore = sl::componentsRead(swizzle, sl::firstComponents(needed)) & ~given;
+    const bool readsVectorAsItIs = count > 1 && swizzle == ztSL_ConvertEnable2Swizzle(given);
+    return readsMore || readsVectorAsItIs;
 }
 
 }  // namespace

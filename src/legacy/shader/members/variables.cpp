@@ -46,6 +46,13 @@ void walk(const ztSHADER* shader, const ztVARIABLE* variable, const ztVARIABLE*&
 
 namespace tzc::sl {
 
+uint32_t firstTempOf(const ztSHADER* shader, const ztOUTPUT* output) {
+    const ztOUTPUT* first = outputsOf(shader).at(int64_t{output->index} - output->arrayIndex);
+    if (output->tempIndex == ztNO_TEMP || !first || first->tempIndex != output->tempIndex)
+        return output->tempIndex;
+    return output->tempIndex + output->arrayIndex * std::max(typeInfoOf(output).rows, 1u);
+}
+
 TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* from) {
     TempRange range;
     walk(shader, root, from, [&](const ztVARIABLE* leaf) { range.include(tempRangeOf(leaf)); });

@@ -1,4 +1,4 @@
-// The temps that an index into a variable can reach.
+// The temps of variables and outputs, and those that an index into them can reach.
 #pragma once
 
 #include "legacy/shader/views.h"
@@ -23,6 +23,10 @@ inline TempRange tempRangeOf(const ztVARIABLE* variable) {
     if (!hasTemps(variable) || variable->tempIndex == ztNO_TEMP) return {};
     return {variable->tempIndex, variable->tempIndex + registerCountOf(variable)};
 }
+
+// Where an output begins. The elements of an array all name its first temp, unless the front end
+// gave each its own.
+uint32_t firstTempOf(const ztSHADER* shader, const ztOUTPUT* output);
 
 // Those of the tree of `root` in order, from `from` on.
 TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* from);

@@ -131,8 +131,9 @@ class Joiner {
     }
     bool isCommon(uint32_t temp) const { return temp < isCommon_.size() && isCommon_[temp]; }
 
-    void enter(uint32_t from, uint32_t to, uint32_t count) {
-        for (uint32_t i = 0; i < count && isCommon(from + i); ++i) map_->temps[from + i] = to + i;
+    void mapTemps(uint32_t theirs, uint32_t own, uint32_t count) {
+        for (uint32_t i = 0; i < count && isCommon(theirs + i); ++i)
+            map_->temps[theirs + i] = own + i;
     }
 
     // ---- blocks
@@ -301,17 +302,19 @@ class Joiner {
         TZC_TRY(allocate(from_->attributeCount, &map_->attributes));
         pairMembers(theirs, attributesOf(to_), false, attributes_);
         for (const ztATTRIBUTE* attribute : theirs) {
-            Place& place = attributes_[attribute->index];
             ztATTRIBUTE* own = attributesOf(to_).at(attributes_.of(attribute->index));
-            if (!own && !ztSHADER_FindAttributeByFullName(to_, from_, attribute, &own)) {
+            const bool isNew =
+                !own && !ztSHADER_FindAttributeByFullName(to_, from_, attribute, &own);
+            if (isNew) {
                 TZC_TRY(ztSHADER_CopyAttribute(to_, attribute, &own));
                 TZC_TRY(ztSHADER_AddInputLocations(to_, own->location, 1));
-                place.isNew = true;
             } else if (attribute->type != own->type) {
                 return complain("input", attribute->name);
             }
+            // An array without a size has that which its object needs.
+            own->arrayLength = std::max(own->arrayLength, attribute->arrayLength);
             own->flags |= attribute->flags & ztATTRIBUTE_FLAG_STATICALLY_USED;
-            place = {static_cast<int16_t>(own->index), true, place.isNew};
+            attributes_[attribute->index] = {static_cast<int16_t>(own->index), true, isNew};
             map_->attributes[attribute->index] = own->index;
         }
         for (const ztATTRIBUTE* attribute : theirs)
@@ -320,32 +323,51 @@ class Joiner {
         return ztSTATUS_OK;
     }
 
+    // Front ends for older chips give an output without a location the number of its record, so two
+    // objects may use one number. Returns how far the locations of the new output move then.
+    int32_t findShift(const ztOUTPUT* output) const {
+        const bool isNumbered =
+            output->location == output->index && ztSHADER_GetOutputDefaultLocation(to_) != -1;
+        if (!isNumbered) return 0;
+        int64_t end = 0;
+        bool isTaken = false;
+        for (const ztOUTPUT* other : outputsOf(to_)) {
+            const int64_t distance = int64_t{other->location} - output->location;
+            isTaken |= !sl::isBuiltin(other) && distance >= 0 && distance < output->arrayLength;
+            end = std::max(end, distance + 1);
+        }
+        return isTaken ? static_cast<int32_t>(end) : 0;
+    }
+
     ztSTATUS joinOutputs() {
         const Members<ztOUTPUT> theirs = outputsOf(from_);
         TZC_TRY(outputs_.grow(from_->outputCount));
         TZC_TRY(allocate(from_->outputCount, &map_->outputs));
         pairMembers(theirs, outputsOf(to_), true, outputs_);
+        int32_t shift = 0;
         for (const ztOUTPUT* output : theirs) {
-            Place& place = outputs_[output->index];
             ztOUTPUT* own = outputsOf(to_).at(outputs_.of(output->index));
             if (!own)
                 own = outputsOf(to_).find([&](const ztOUTPUT* other) {
                     return other->arrayIndex == output->arrayIndex && haveOneName(other, output);
                 });
-            if (!own) {
+            const bool isNew = !own;
+            if (!output->arrayIndex) shift = isNew ? findShift(output) : 0;
+            if (isNew) {
                 TZC_TRY(makeRoom(to_->outputs, to_->outputArraySize, to_->outputCount));
                 TZC_TRY(cloneRecord(output, &own));
                 own->index = to_->outputCount;
+                own->location += shift;
                 to_->outputs[to_->outputCount++] = own;
                 TZC_TRY(ztSHADER_AddOutputLocations(to_, own->location, 1));
-                place.isNew = true;
             } else if (own->declaredType != output->declaredType) {
                 return complain("output", output->name);
             } else if (own->tempIndex != ztNO_TEMP && output->tempIndex != ztNO_TEMP) {
-                enter(output->tempIndex, own->tempIndex, typeInfo(output->type).rows);
+                mapTemps(firstTempOf(from_, output), firstTempOf(to_, own),
+                         typeInfo(output->type).rows);
             }
             own->flags |= output->flags & ztOUTPUT_FLAG_STATICALLY_USED;
-            place = {static_cast<int16_t>(own->index), true, place.isNew};
+            outputs_[output->index] = {static_cast<int16_t>(own->index), true, isNew};
             map_->outputs[output->index] = own->index;
         }
         for (const ztOUTPUT* output : theirs)
@@ -424,6 +446,22 @@ class Joiner {
                     uniforms_.of(from_->uniforms[i]->counterBuffer);
     }
 
+    // A static variable belongs to its object alone. One of the same name in the shader may be a
+    // function's own.
+    ztVARIABLE* findTwin(const ztVARIABLE* variable, int16_t parent, int16_t block) const {
+        const auto isForAll = [](const ztVARIABLE* one) {
+            return sl::isBuiltin(one) || isGlobal(one);
+        };
+        if (!isForAll(variable)) return nullptr;
+        return variablesOf(to_).find([&](const ztVARIABLE* other) {
+            return other->category == variable->category && other->parent == parent &&
+                   other->ownerBlock == block && haveOneName(other, variable) && isForAll(other) &&
+                   !(hasTemps(other) && isInFunction(to_, other->tempIndex));
+        });
+    }
+
+    // A variable becomes its twin, or is copied. One that is shared then lies behind those that the
+    // shader's block has already.
     ztSTATUS joinVariable(uint32_t position) {
         const ztVARIABLE* variable = from_->variables[position];
         if (!variable) return ztSTATUS_OK;
@@ -435,34 +473,26 @@ class Joiner {
                       block = storageBlocks_.of(variable->ownerBlock);
         const bool isShared =
             block != -1 && placesVariables(storageBlocksOf(from_).at(variable->ownerBlock));
-        // A static variable belongs to its object alone, and one of the same name in the shader may
-        // be a function's own.
-        const bool hasTwin = sl::isBuiltin(variable) || isGlobal(variable);
-        ztVARIABLE* own = !hasTwin ? nullptr : variablesOf(to_).find([&](const ztVARIABLE* other) {
-            return other->category == variable->category && other->parent == parent &&
-                   other->ownerBlock == block && haveOneName(other, variable) &&
-                   (sl::isBuiltin(other) || isGlobal(other)) &&
-                   !(hasTemps(other) && isInFunction(to_, other->tempIndex));
-        });
         Place& place = variables_[position];
+        ztVARIABLE* own = findTwin(variable, parent, block);
         if (own) {
             if (!areAlike(variable, own)) return complain("variable", variable->name);
             place = {static_cast<int16_t>(own->index), true, false};
             if (isShared && variable->memoryOffset != own->memoryOffset) movedVariable_ = variable;
             if (hasTemps(variable))
-                enter(variable->tempIndex, own->tempIndex, registerCountOf(variable));
+                mapTemps(variable->tempIndex, own->tempIndex, registerCountOf(variable));
             return ztSTATUS_OK;
         }
         TZC_TRY(ztSHADER_CopyVariable(to_, variable, &place.position));
         place.isKnown = place.isNew = true;
         own = to_->variables[place.position];
         own->ownerBlock = block;
-        const bool isAdded = isShared && !storageBlocks_[variable->ownerBlock].isNew;
-        if (isAdded && parent == -1)
+        const bool joinsOthers = isShared && !storageBlocks_[variable->ownerBlock].isNew;
+        if (joinsOthers && parent == -1)
             appendMember(to_->storageBlocks[block], own, place.position);
         else
             hang(variablesOf(to_), own, variables_, place.position);
-        if (isAdded) {
+        if (joinsOthers) {
             placeShared(variable, own);
             movedVariable_ = variable;
         }

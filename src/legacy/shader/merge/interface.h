@@ -22,10 +22,15 @@ ztSTATUS lengthenArrays(ztSHADER* shader, const ztSHADER* object);
 // both declare under one name is one thing.
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map);
 
-// The linker gives each work group its part of the shared memory where main first takes the
-// address. So when the initializers that the object has just brought to the start of main take it,
-// they hand it on. The offsets that they add become those of the variables now; the shader's own
-// stay.
+// Code takes the address of the shared memory S once, and adds the offsets of variables. The linker
+// gives each work group its part of S where main first does so, and that is now in the initializers
+// which the object has just brought to the start of main. So these hand the address on, and add the
+// offsets that the object's variables have in the shader:
+//
+//     MOV  t, S                 MOV  t, S       the object's
+//     ADD  c, t, 16             ADD  c, t, 32
+//     MOV  a, S          ->     MOV  a, t       the shader's own
+//     ADD  b, a, 16             ADD  b, a, 16
 void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object,
                          std::span<ztSL_INSTRUCTION> initializers);
 
